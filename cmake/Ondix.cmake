@@ -1,0 +1,43 @@
+# What every target of the project shares: warnings, arithmetic rules, sanitizers and the precompiled header.
+
+find_package(TBB REQUIRED)
+find_package(Threads REQUIRED)
+
+add_library(OndixBuildRules INTERFACE)
+target_compile_options(OndixBuildRules INTERFACE
+    -Wall -Wextra -Wpedantic -Werror
+    # Several results are fixed to the bit, on every machine.
+    -ffp-contract=off
+    -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+if(ONDIX_SANITIZE)
+    add_compile_options(-fsanitize=${ONDIX_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
+    add_link_options(-fsanitize=${ONDIX_SANITIZE})
+    # The sanitizers' instrumentation makes gcc see uninitialised values and overflows that aren't there.
+    target_compile_options(OndixBuildRules INTERFACE -Wno-maybe-uninitialized -Wno-stringop-overflow
+        -Wno-array-bounds -Wno-tsan)
+endif()
+
+# ondix_target(<target>): the project's rules on a target of its own code.
+function(ondix_target target)
+    target_link_libraries(${target} PRIVATE $<BUILD_INTERFACE:OndixBuildRules>)
+    if(ONDIX_PCH)
+        target_precompile_headers(${target} PRIVATE $<$<COMPILE_LANGUAGE:CXX>:${CMAKE_SOURCE_DIR}/cmake/Precompiled.h>)
+    endif()
+endfunction()
+
+# ondix_tests(<name> <folder> <libraries...>): one test program of the .cpp files below a folder. Every case runs
+# in a process of its own, because the engine starts once per process.
+function(ondix_tests name folder)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+    if(NOT sources OR NOT ONDIX_BUILD_TESTS)
+        return()
+    endif()
+    find_package(GTest REQUIRED)
+    include(GoogleTest)
+    add_executable(${name} ${sources})
+    ondix_target(${name})
+    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support)
+    target_compile_definitions(${name} PRIVATE ONDIX_TEST_DATA="${folder}/data")
+    target_link_libraries(${name} PRIVATE ${ARGN} GTest::gtest_main)
+    gtest_discover_tests(${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+endfunction()
