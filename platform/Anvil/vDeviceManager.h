@@ -1,0 +1,23 @@
+#pragma once
+#include <cstdint>
+
+#include <Windows/Windows.h>
+
+#include "Anvil/vSingleton.h"
+
+// A device is only named by its handle; 0 belongs to a window that never draws.
+class vDevice;
+
+// Gives every window the device that draws it.
+class vDeviceManager : public vSingleton<vDeviceManager> {
+public:
+    // Also without a window. linkedGPU is 1 when the device shares the GPU link of its virtual window; never
+    // here unless set. A negative code comes with a device all the same.
+    std::int32_t GetRurRasterizerWindowDevice(HWND window, const RECT& rectangle, bool virtualWindow,
+                                              bool immersive, std::uint32_t& device, std::int32_t& linkedGPU);
+    void SetAnswer(std::int32_t code, std::int32_t linkedGPU);
+
+private:
+    std::int32_t m_Code = 0;
+    std::int32_t m_LinkedGPU = 0;
+};
