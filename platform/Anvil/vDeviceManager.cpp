@@ -1,0 +1,21 @@
+#include "Anvil/vDeviceManager.h"
+
+#include <atomic>
+
+#include "Anvil/vSingletonDefinition.h"
+
+template class vSingleton<vDeviceManager>;
+
+std::int32_t vDeviceManager::GetRurRasterizerWindowDevice(HWND, const RECT&, bool, bool,
+                                                          std::uint32_t& device, std::int32_t& linkedGPU) {
+    // Counts on over a stop and restart: windows keep comparing the handles of devices that are gone.
+    static std::atomic<std::uint32_t> s_Last{0};
+    device = ++s_Last;
+    linkedGPU = m_LinkedGPU;
+    return m_Code;
+}
+
+void vDeviceManager::SetAnswer(std::int32_t code, std::int32_t linkedGPU) {
+    m_Code = code;
+    m_LinkedGPU = linkedGPU;
+}
