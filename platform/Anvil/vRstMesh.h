@@ -1,0 +1,61 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <string>
+
+struct vGeometryTopology {
+    enum Type : uint32_t {
+        Points = 0,
+        LineList = 1,
+        LineStrip = 2,
+        LineLoop = 3,
+        TriangleList = 4,
+        TriangleStrip = 5,
+        TriangleFan = 6,
+        FirstTessellated = 7,
+        QuadPatches = 10,
+    };
+};
+
+struct vCommandData_VertexBuffer {
+    uint32_t m_Buffer = 0;
+    uint64_t m_Offset = 0;
+    uint32_t m_Stride = 0;
+    uint32_t m_Slot = 0;
+};
+
+struct vCommandData_IndexBuffer {
+    uint32_t m_Buffer = 0;
+    uint64_t m_Offset = 0;
+    uint32_t m_ElementSize = 0;
+    uint32_t m_StartOffset = 0;  // what the compression to 16 bits subtracted from every index
+};
+
+// Where the attributes of a vertex lie.
+struct vCommandData_Layout {
+    struct Attribute {
+        std::string m_Name;
+        uint32_t m_Format = 0;
+        uint32_t m_Stream = 0;
+        uint32_t m_Offset = 0;
+    };
+    static constexpr uint32_t kMaxAttributes = 16;
+
+    void Clear() { *this = {}; }
+
+    std::array<Attribute, kMaxAttributes> m_Attributes;
+    uint32_t m_Count = 0;
+};
+
+// What a draw binds; vGraphicsCore keeps the description under the mesh handle.
+struct vRstMesh {
+    struct Desc {
+        std::array<vCommandData_VertexBuffer, 8> m_VertexBuffers;
+        uint32_t m_VertexBufferCount = 0;
+        vCommandData_Layout m_Layout;
+        vGeometryTopology::Type m_Topology = vGeometryTopology::Points;
+        uint32_t m_IndexBuffer = 0;
+        uint64_t m_IndexOffset = 0;
+        uint32_t m_IndexSize = 0;
+    };
+};
