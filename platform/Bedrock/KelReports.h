@@ -8,10 +8,10 @@ struct KelReport {
     enum class Kind { Log, Check, Fatal, Trace, MessageBox, Call };
 
     Kind kind = Kind::Log;
-    std::string channel;  // the function or trace that speaks
+    std::string channel = {};  // the function or trace that speaks
     int level = 0;
-    std::string text;     // what is logged, traced or shown; of a check, the failed expression
-    std::string message;  // a check's explanation, a message box's title
+    std::string text = {};     // what is logged, traced or shown; of a check, the failed expression
+    std::string message = {};  // a check's explanation, a message box's title
     std::source_location place = std::source_location::current();
 };
 

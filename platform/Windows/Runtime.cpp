@@ -1,4 +1,4 @@
-#include "Windows/Runtime.h"
+#include <Windows/Runtime.h>
 
 #include <atomic>
 
