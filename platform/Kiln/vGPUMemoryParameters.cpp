@@ -1,0 +1,3 @@
+#include "Kiln/vGPUMemoryParameters.h"
+
+constinit vGPUMemoryParameters vGPUMemoryParameters::s_instance;

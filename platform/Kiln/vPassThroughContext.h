@@ -1,0 +1,104 @@
+#pragma once
+#include <OndixKernel/vPointers.h>
+#include <OndixMath/vTMatrix44.h>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class vPassThroughPrevMatrices;
+class vPassThroughUnsafeContext;
+class vPushContext;
+class vSemanticContext;
+template <class T>
+class vRecyclePoolRef;
+
+// Latest matrices of every root view, for displays that move on while a frame is made: headsets, walls of
+// several pipes, sensors. The viewpoint holds it; the renderer calls Update once before the culling of each
+// request.
+class vPassThroughContext : public std::enable_shared_from_this<vPassThroughContext> {
+public:
+    struct MatrixSet {
+        using Matrix = ONK::vTMatrix44<double>;
+        Matrix m_View;
+        Matrix m_InverseView;
+        Matrix m_TransposedInverseView;
+        Matrix m_Projection;
+        Matrix m_InverseProjection;
+        Matrix m_TransposedInverseProjection;
+    };
+
+    // One view as the camera was computed (base), as this frame shows it (latest), and the way between.
+    struct BaseToLatest {
+        // Its view leads from the base's eye space to the latest one.
+        void UpdateTransition();
+
+        MatrixSet m_Base;
+        MatrixSet m_Latest;
+        MatrixSet m_Transition;
+    };
+
+    // Derives the views of one camera from the root views.
+    class CameraViewsUpdater {
+    public:
+        virtual ~CameraViewsUpdater() = default;
+        virtual void Update(std::vector<BaseToLatest>& output, const std::vector<BaseToLatest>& input) = 0;
+        // Called by the one who no longer needs it.
+        virtual void DeleteThis() { delete this; }
+    };
+
+    // Shared by several cameras and never deleted.
+    class StaticCameraViewsUpdater : public CameraViewsUpdater {
+    public:
+        void DeleteThis() override {}
+    };
+
+    // viewsPerPass: how many views one pass draws at once
+    vPassThroughContext(std::uint32_t rootViews, std::uint32_t viewsPerPass);
+    vPassThroughContext(const vPassThroughContext&) = delete;
+    vPassThroughContext& operator=(const vPassThroughContext&) = delete;
+
+    virtual ~vPassThroughContext();
+    virtual void ApplyOnFirstRender() {}
+    virtual std::uint8_t Update() = 0;  // the mode flag
+    virtual vPassThroughUnsafeContext* GetUnsafe() { return nullptr; }
+    virtual std::uint32_t GetStereoLayout() = 0;  // 1 for a stereo pair
+    // The cameras' views have to be derived again.
+    virtual void InvalidateCameras() { m_CamerasValid = false; }
+
+    std::uint32_t GetRootViewsCount() const { return static_cast<std::uint32_t>(m_RootViews.size()); }
+    BaseToLatest& GetRootView(std::uint32_t i) { return m_RootViews[i]; }
+    std::uint32_t GetViewsPerPass() const { return m_ViewsPerPass; }
+
+    bool AreCamerasValid() const { return m_CamerasValid; }
+    void SetCamerasValid() { m_CamerasValid = true; }
+
+    void SetPreviousMatricesObject(vPassThroughPrevMatrices* matrices);
+    vPassThroughPrevMatrices* GetPreviousMatricesObject() const { return m_PreviousMatrices.Get(); }
+
+private:
+    std::vector<BaseToLatest> m_RootViews;
+    std::uint32_t m_ViewsPerPass;
+    bool m_CamerasValid = false;
+    ONK::vRefPtr<vPassThroughPrevMatrices> m_PreviousMatrices;
+};
+
+// A pass-through context whose constant buffers are filled again after the culling, from the push context of
+// the frame that is being drawn.
+class vPassThroughUnsafeContext : public vPassThroughContext {
+public:
+    vPassThroughUnsafeContext(std::uint32_t rootViews, std::uint32_t viewsPerPass);
+    ~vPassThroughUnsafeContext() override;
+
+    vPassThroughUnsafeContext* GetUnsafe() override { return this; }
+
+    // Keeps the push context until the next one comes.
+    void SetPushContext(vRecyclePoolRef<vPushContext> context);
+    // What the callbacks read for one camera of the push context; an empty one without push context or
+    // camera.
+    const vSemanticContext& GetSemanticContext(std::uint32_t view, std::uint8_t swapchain, std::int32_t eye);
+
+private:
+    struct Frame;
+    std::unique_ptr<Frame> m_Frame;
+};
