@@ -73,7 +73,7 @@ private:
     }
     bool _Parse();
     template <typename T>
-    bool _ReadNumbers(uint32_t entry, T* out, uint32_t count) const;
+    bool _CopyNumbers(uint32_t first, T* out, uint32_t count) const;
 
     std::string m_Text;
     std::vector<vEntry> m_Entries;

@@ -1,8 +1,9 @@
 #pragma once
 #include <OndixKernel/vPointers.h>
 
-class IRurTexturePtr;
+class IRurTexture;
 class vTextureResource;
+using IRurTexturePtr = ONK::vSmartPtr<IRurTexture>;
 
 /// What the pass system needs of the engine's textures, so that it knows nothing else of the engine. The
 /// render engine implements it and sets the one instance while it runs.

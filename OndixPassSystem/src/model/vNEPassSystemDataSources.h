@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 class vTextureResource;
@@ -52,7 +53,8 @@ private:
     };
 
     const vEntry* _Find(uint32_t hash) const;
-    vEntry& _Insert(uint32_t hash, EType type, size_t offset);
+    vEntry* _Find(uint32_t hash) { return const_cast<vEntry*>(std::as_const(*this)._Find(hash)); }
+    void _Insert(uint32_t hash, EType type, size_t offset);
     void _Link(uint32_t entry);
     void _SetValue(uint32_t hash, EType type, const void* value);
 

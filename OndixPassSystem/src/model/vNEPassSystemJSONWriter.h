@@ -1,16 +1,20 @@
 #pragma once
+#include <OndixKernel/vPointers.h>
+
 #include <array>
+#include <cassert>
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
-class IRurTexturePtr;
+class IRurTexture;
 struct KelRurColorf;
 class vNEPassSystemDataSources;
+using IRurTexturePtr = ONK::vSmartPtr<IRurTexture>;
 
 /// Prints one text of the pass system ("Pass", "Textures", "Cameras", "Filters") in document order. Lives on
 /// the stack of the function that builds the text.
@@ -49,8 +53,11 @@ public:
     /// printed.
     explicit vNEPassSystemJSONWriter(vNEPassSystemDataSources* dataSources = nullptr);
 
-    /// The text so far; complete when every scope has ended. Valid until the next write.
-    std::string_view GetText() const { return {m_Text.get(), m_Size}; }
+    /// To be asked for when every scope has ended; valid until the next write.
+    std::string_view GetText() const {
+        assert(m_Depth == 0);
+        return {m_Text.get(), m_Size};
+    }
 
     // Without a key: the root, or an element of an array.
     vScope BeginObject(std::string_view key = {});
@@ -104,7 +111,14 @@ public:
     static void AppendPointer(std::string& text, const void* value);
 
 private:
+    char* _Reserve(size_t size);
+    void _Commit(const char* end);
+    char* _BeginElement(size_t room);
+    char* _BeginMember(std::string_view key, size_t room);
+    void _EndMember(const char* end);
     void _End(const vScope& scope);
+    void _AddEscapedString(std::string_view key, std::string_view value);
+    std::optional<uint32_t> _DeclareDataSource(const char* set, std::string_view parameter);
 
     vNEPassSystemDataSources* m_DataSources;
     std::unique_ptr<char[]> m_Text;
