@@ -4,10 +4,10 @@
 #include <utility>
 #include <vector>
 
-/// Hash map from an integer key to a small value. Its entries lie densely in a vector, for walking them and
-/// for using an entry's position as an index; chains of them hang from a power-of-two number of buckets,
-/// never more entries than buckets. Inserting and erasing move entries: pointers to them hold until the next
-/// change.
+// Hash map from an integer key to a small value. Its entries lie densely in a vector, for walking them and
+// for using an entry's position as an index; chains of them hang from a power-of-two number of buckets,
+// never more entries than buckets. Inserting and erasing move entries: pointers to them hold until the next
+// change.
 template <typename Value>
 class vNEIndexMap {
 public:
@@ -40,7 +40,7 @@ public:
     bool empty() const { return m_Entries.empty(); }
     size_t GetBucketCount() const { return m_Buckets.size(); }
 
-    /// end() when the key isn't there.
+    // end() when the key isn't there.
     iterator find(uint64_t key) {
         for (Entry* entry = m_Buckets[_GetBucket(key)]; entry; entry = entry->m_Next)
             if (entry->m_Key == key)
@@ -49,7 +49,7 @@ public:
     }
     const_iterator find(uint64_t key) const { return const_cast<vNEIndexMap*>(this)->find(key); }
 
-    /// A key that is there keeps its value. Returns its entry and whether it is new.
+    // A key that is there keeps its value. Returns its entry and whether it is new.
     std::pair<iterator, bool> Insert(uint64_t key, Value value) {
         if (const iterator found = find(key); found != end())
             return {found, false};
@@ -60,10 +60,10 @@ public:
         return {&m_Entries.back(), true};
     }
 
-    /// The key's entry; a new one has the value Value().
+    // The key's entry; a new one has the value Value().
     Entry& FindOrInsert(uint64_t key) { return *Insert(key, Value()).first; }
 
-    /// Changes the number of buckets, a power of two that is at least the number of entries. Positions stay.
+    // Changes the number of buckets, a power of two that is at least the number of entries. Positions stay.
     void Rehash(size_t bucketCount) {
         m_Entries.reserve(bucketCount);
         m_Buckets.assign(bucketCount, nullptr);
@@ -71,8 +71,8 @@ public:
             _Link(entry);
     }
 
-    /// Moves the last entry into the erased place and returns that place: the next entry of a walk. An entry
-    /// that isn't in the map, end() for one, changes nothing.
+    // Moves the last entry into the erased place and returns that place: the next entry of a walk. An entry
+    // that isn't in the map, end() for one, changes nothing.
     iterator Erase(iterator entry) {
         if (entry == end())
             return entry;
@@ -89,7 +89,7 @@ public:
         return entry;
     }
 
-    /// Empty, with as many buckets as a new map.
+    // Empty, with as many buckets as a new map.
     void Reset() {
         m_Entries.clear();
         Rehash(kFirstBucketCount);
@@ -106,7 +106,7 @@ private:
         Entry*& head = m_Buckets[_GetBucket(entry.m_Key)];
         entry.m_Next = std::exchange(head, &entry);
     }
-    /// The pointer that leads to the entry: its bucket's head or its predecessor's link.
+    // The pointer that leads to the entry: its bucket's head or its predecessor's link.
     Entry** _FindLink(const Entry* entry) {
         Entry** link = &m_Buckets[_GetBucket(entry->m_Key)];
         while (*link && *link != entry)

@@ -1,8 +1,8 @@
 #pragma once
 #include <cmath>
 
-/// What the host's points, directions and vectors have in common. Each of them is a type of its own, so that
-/// overloads can tell them apart; arithmetic stays within one type, changing it is explicit.
+// What the host's points, directions and vectors have in common. Each of them is a type of its own, so that
+// overloads can tell them apart; arithmetic stays within one type, changing it is explicit.
 template <typename Self, typename T>
 struct KelMathTuple3 {
     using Scalar = T;
@@ -24,7 +24,7 @@ struct KelMathTuple3 {
         return {y * o.z - z * o.y, z * o.x - x * o.z, x * o.y - y * o.x};
     }
     T Length() const { return std::hypot(x, y, z); }
-    /// A zero vector stays as it is.
+    // A zero vector stays as it is.
     void Normalize() {
         const T length = Length();
         if (length > 0) {
@@ -35,7 +35,7 @@ struct KelMathTuple3 {
     }
 };
 
-/// The same with two components.
+// The same with two components.
 template <typename Self, typename T>
 struct KelMathTuple2 {
     using Scalar = T;
@@ -63,7 +63,7 @@ struct KelMathPointf : KelMathTuple3<KelMathPointf, float> {
     using KelMathTuple3::KelMathTuple3;
 };
 
-/// Looks along z until told otherwise.
+// Looks along z until told otherwise.
 struct KelMathDirection : KelMathTuple3<KelMathDirection, double> {
     using KelMathTuple3::KelMathTuple3;
     constexpr KelMathDirection() : KelMathTuple3(0, 0, 1) {}

@@ -2,11 +2,11 @@
 #include <Abacus/KelMathTypes.h>
 #include <OndixMath/vTMatrix44.h>
 
-/// Placement in space, in the element order of ONK::vTMatrix44: elements 0 to 2, 4 to 6 and 8 to 10 are the
-/// axes, 12 to 14 the origin.
+// Placement in space, in the element order of ONK::vTMatrix44: elements 0 to 2, 4 to 6 and 8 to 10 are the
+// axes, 12 to 14 the origin.
 class Kel4x4Matrix {
 public:
-    /// The identity.
+    // The identity.
     Kel4x4Matrix() = default;
     explicit Kel4x4Matrix(const double* values) : m_Matrix(values) {}
     explicit Kel4x4Matrix(const float* values) : m_Matrix(values) {}
@@ -20,17 +20,17 @@ public:
     void GetComponents(KelMathDirection& first, KelMathDirection& second, KelMathDirection& third,
                        KelMathPoint& origin) const;
 
-    /// Exact, without a tolerance.
+    // Exact, without a tolerance.
     bool IsIdentity() const { return m_Matrix == ONK::vTMatrix44<double>::kIdentity; }
-    /// Length of the first axis: the scaling of a placement that scales all ways alike.
+    // Length of the first axis: the scaling of a placement that scales all ways alike.
     double GetScaling() const { return GetScaleAlongAxis(0); }
-    /// Length of axis 0, 1 or 2.
+    // Length of axis 0, 1 or 2.
     double GetScaleAlongAxis(int axis) const;
     double GetDeterminant() const { return m_Matrix.Determinant(); }
-    /// The identity when there is no inverse.
+    // The identity when there is no inverse.
     Kel4x4Matrix GetInverse() const;
 
-    /// a * b applies b first.
+    // a * b applies b first.
     Kel4x4Matrix operator*(const Kel4x4Matrix& other) const;
     bool operator==(const Kel4x4Matrix&) const = default;
 
@@ -38,13 +38,13 @@ private:
     ONK::vTMatrix44<double> m_Matrix;
 };
 
-/// Affine transformation of the plane: placement of a texture on a surface.
+// Affine transformation of the plane: placement of a texture on a surface.
 class Kel3x3Matrix {
 public:
-    /// The identity.
+    // The identity.
     Kel3x3Matrix() = default;
 
-    /// 16 values as of a 4 x 4 matrix: the axes in elements 0, 1 and 4, 5, the origin in 12, 13.
+    // 16 values as of a 4 x 4 matrix: the axes in elements 0, 1 and 4, 5, the origin in 12, 13.
     const float* GetMatrix() const { return m_Matrix.Data(); }
     void SetComponents(const KelMathVector2Df& first, const KelMathVector2Df& second,
                        const KelMathPoint2Df& origin);
@@ -52,7 +52,7 @@ public:
 
     bool IsIdentity() const { return m_Matrix == ONK::vTMatrix44<float>::kIdentity; }
     double GetDeterminant() const;
-    /// Side of the square that has the area of the transformed unit square.
+    // Side of the square that has the area of the transformed unit square.
     double GetScaling() const;
     bool operator==(const Kel3x3Matrix&) const = default;
 
@@ -60,14 +60,14 @@ private:
     ONK::vTMatrix44<float> m_Matrix;
 };
 
-/// Affine transformation of space by its twelve coefficients.
+// Affine transformation of space by its twelve coefficients.
 class KelMathTransformation {
 public:
-    /// The identity.
+    // The identity.
     KelMathTransformation() = default;
     explicit KelMathTransformation(const Kel4x4Matrix& matrix) : m_Matrix(matrix) {}
 
-    /// The three axes, then the origin.
+    // The three axes, then the origin.
     void GetCoefficients(double out[12]) const;
 
 private:

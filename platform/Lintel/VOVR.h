@@ -1,6 +1,6 @@
 #pragma once
 
-/// The host's headset session. None runs unless a test says so.
+// The host's headset session. None runs unless a test says so.
 class VOVR {
 public:
     static bool SessionIsRunning();

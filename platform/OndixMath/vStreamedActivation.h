@@ -2,7 +2,7 @@
 
 namespace ONK {
 
-/// Switch for the engine's streamed mathematics. There is one version here, so switching it on does nothing.
+// Switch for the engine's streamed mathematics. There is one version here, so switching it on does nothing.
 struct vStreamedActivation {
     static void EnableStreamedVersion() {}
 };

@@ -4,14 +4,14 @@
 
 namespace ONK {
 
-/// Placement, view or projection: 16 values, element = column * 4 + row, applied to column vectors; elements
-/// 12 to 14 are the translation. Plain value; callers compare and copy its bytes.
+// Placement, view or projection: 16 values, element = column * 4 + row, applied to column vectors; elements
+// 12 to 14 are the translation. Plain value; callers compare and copy its bytes.
 template <typename T, int Tag = 0>
 class vTMatrix44 {
 public:
-    /// The identity.
+    // The identity.
     constexpr vTMatrix44() = default;
-    /// From 16 values in element order.
+    // From 16 values in element order.
     template <typename U>
     constexpr explicit vTMatrix44(const U* values) {
         for (int i = 0; i < 16; ++i)
@@ -29,7 +29,7 @@ public:
     constexpr const T* Data() const { return m_Values; }
     constexpr bool operator==(const vTMatrix44&) const = default;
 
-    /// out = a x b: b acts first, a after it. `out` may be `a` or `b`.
+    // out = a x b: b acts first, a after it. `out` may be `a` or `b`.
     static constexpr void MultiplyAB(vTMatrix44& out, const vTMatrix44& a, const vTMatrix44& b) {
         vTMatrix44 product;
         for (int c = 0; c < 4; ++c)
@@ -41,8 +41,8 @@ public:
 
     constexpr T Determinant() const { return _GetMinors().Determinant(); }
 
-    /// General inverse. Returns false and leaves `out` alone when the determinant counts as 0. `out` may be
-    /// `in`.
+    // General inverse. Returns false and leaves `out` alone when the determinant counts as 0. `out` may be
+    // `in`.
     static constexpr bool Invert(vTMatrix44& out, const vTMatrix44& in) {
         const Minors n = in._GetMinors();
         const T determinant = n.Determinant();
@@ -67,7 +67,7 @@ public:
         return true;
     }
 
-    /// `out` may be `in`.
+    // `out` may be `in`.
     static constexpr void Transpose(vTMatrix44& out, const vTMatrix44& in) {
         vTMatrix44 transposed;
         for (int c = 0; c < 4; ++c)
@@ -76,7 +76,7 @@ public:
         out = transposed;
     }
 
-    /// Moved by the translation, without a perspective division.
+    // Moved by the translation, without a perspective division.
     constexpr vTVec3<T> TransformPoint(const vTVec3<T>& p) const {
         return TransformDirection(p) + vTVec3<T>(m_Values[12], m_Values[13], m_Values[14]);
     }
@@ -89,7 +89,7 @@ public:
     static const vTMatrix44 kIdentity;
 
 private:
-    /// The 2 x 2 minors of the first two columns (s) and of the last two (c).
+    // The 2 x 2 minors of the first two columns (s) and of the last two (c).
     struct Minors {
         T s[6];
         T c[6];

@@ -3,7 +3,7 @@
 
 namespace ONK {
 
-/// Three components: a point, direction, scale or colour. Plain value; callers compare and copy its bytes.
+// Three components: a point, direction, scale or colour. Plain value; callers compare and copy its bytes.
 template <typename T>
 struct vTVec3 {
     T x{}, y{}, z{};
@@ -30,9 +30,9 @@ struct vTVec3 {
     constexpr T SquaredLength() const { return Dot(*this); }
     T Length() const { return static_cast<T>(std::sqrt(SquaredLength())); }
 
-    /// (1, 0, 0).
+    // (1, 0, 0).
     static const vTVec3 kAxis0;
-    /// (1, 1, 1): as a scale, "not scaled".
+    // (1, 1, 1): as a scale, "not scaled".
     static const vTVec3 kAxis1;
 };
 
@@ -41,8 +41,8 @@ constexpr vTVec3<T> vTVec3<T>::kAxis0{T(1), T(0), T(0)};
 template <typename T>
 constexpr vTVec3<T> vTVec3<T>::kAxis1{T(1), T(1), T(1)};
 
-/// Four components: a plane {normal, d}, rectangle or colour. Plain value; callers compare and copy its
-/// bytes.
+// Four components: a plane {normal, d}, rectangle or colour. Plain value; callers compare and copy its
+// bytes.
 template <typename T, int Tag = 0>
 struct vTVec4 {
     T x{}, y{}, z{}, w{};
@@ -69,7 +69,7 @@ struct vTVec4 {
     constexpr T SquaredLength() const { return Dot(*this); }
     T Length() const { return static_cast<T>(std::sqrt(SquaredLength())); }
 
-    /// (1, 0, 0, 0): the default clipping plane.
+    // (1, 0, 0, 0): the default clipping plane.
     static const vTVec4 kAxis0;
 };
 

@@ -3,7 +3,7 @@
 
 namespace ONK {
 
-/// Axis-aligned box given by its centre and half its size.
+// Axis-aligned box given by its centre and half its size.
 class vBoxVolume {
 public:
     constexpr vBoxVolume() = default;
@@ -19,8 +19,8 @@ private:
     vTVec3<float> m_HalfSize;
 };
 
-/// Six planes {nx, ny, nz, d} in the order near, far, left, right, bottom, top. A point P is inside when
-/// n.P + d >= 0 for all of them. The near plane's normal is the viewing axis.
+// Six planes {nx, ny, nz, d} in the order near, far, left, right, bottom, top. A point P is inside when
+// n.P + d >= 0 for all of them. The near plane's normal is the viewing axis.
 template <typename T>
 struct vTFrustum {
     vTVec4<T> m_Planes[6];
