@@ -1,0 +1,111 @@
+#pragma once
+#include <Spindle/KelUnicodeString.h>
+#include <Windows/HResult.h>
+
+#include <cstdint>
+#include <memory>
+
+struct KelFreeType {
+    // Of the whole font, in pixels.
+    struct GlobalMetrics {
+        std::int32_t m_Size = 0;
+        std::int32_t m_Ascent = 0;
+        std::int32_t m_MaxAdvance = 0;
+        std::int32_t m_Height = 0;   // ascent and descent
+        std::int32_t m_Descent = 0;  // below the pen line, positive
+    };
+
+    // Of one glyph's bitmap, in pixels, or in subpixels where the face renders them.
+    struct ImageMetrics {
+        std::uint32_t m_Width = 0;
+        std::uint32_t m_Height = 0;
+        std::uint32_t m_Depth = 1;
+        std::int32_t m_TopBearing = 0;   // from the pen line up to the top edge
+        std::int32_t m_LeftBearing = 0;  // from the pen to the left edge
+    };
+};
+
+// One font face at one size: glyph metrics and bitmaps of an installed font. When the family isn't installed,
+// another font stands in; without any font every query fails. Used by one thread at a time.
+class KelFreeTypeFace {
+public:
+    enum Style : std::uint32_t { eRegular = 0, eItalic = 1 };
+    // Bits of the render mode that ask for three subpixels a pixel.
+    enum RenderMode : std::uint32_t { eHorizontalSubpixels = 32 | 64, eVerticalSubpixels = 128 | 256 };
+
+    KelFreeTypeFace(const KelUnicodeString& family, std::uint32_t weight, std::uint32_t style,
+                    std::uint32_t renderMode, std::uint32_t pixelSize);
+    ~KelFreeTypeFace();
+    KelFreeTypeFace(const KelFreeTypeFace&) = delete;
+    KelFreeTypeFace& operator=(const KelFreeTypeFace&) = delete;
+
+    HRESULT GetFontFamily(KelUnicodeString& family) const;
+    std::uint32_t GetFontWeight() const { return m_Weight; }
+    std::uint32_t GetFontStyle() const { return m_Style; }
+    std::uint32_t GetRenderMode() const { return m_RenderMode; }
+    HRESULT GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) const;
+    // Fails for a character that the font doesn't have.
+    HRESULT GetGlyphMetrics(std::uint16_t code, KelFreeType::ImageMetrics& metrics) const;
+    // 8-bit coverage, packed rows, the bottom row first. Never writes beyond `size`: fails when the glyph
+    // doesn't fit.
+    HRESULT GetBitmap(std::uint16_t code, std::uint8_t* buffer, std::uint64_t size) const;
+    // Characters without a glyph count as nothing.
+    HRESULT GetStringSize(const KelUnicodeString& text, int& width, int& height) const;
+    // Way of the pen over one character, in 26.6 fixed point; 0 without a glyph.
+    std::int32_t GetAdvance(std::uint16_t code) const;
+
+    bool GetSubpixel() const { return GetHorizontalSubpixels() > 1 || GetVerticalSubpixels() > 1; }
+    int GetHorizontalSubpixels() const { return m_RenderMode & eHorizontalSubpixels ? 3 : 1; }
+    int GetVerticalSubpixels() const { return m_RenderMode & eVerticalSubpixels ? 3 : 1; }
+    // Above 0 the glyphs are drawn as wide as if a pen of this radius had gone round them.
+    float GetStrokeRadius() const { return m_StrokeRadius; }
+    void SetStrokeRadius(float radius) { m_StrokeRadius = radius; }
+
+    // A face of its own, deleted by the caller.
+    KelFreeTypeFace* Clone() const;
+
+private:
+    struct Font;
+    struct Glyph;
+
+    bool _Render(std::uint16_t code, Glyph& glyph) const;
+
+    KelUnicodeString m_Family;
+    std::uint32_t m_Weight;
+    std::uint32_t m_Style;
+    std::uint32_t m_RenderMode;
+    std::uint32_t m_PixelSize;
+    float m_StrokeRadius = 0.0f;
+    std::unique_ptr<Font> m_Font;
+};
+
+// Walks the pen along a text: after each Next it stands where that character begins.
+class KelFreeTypePen {
+public:
+    // Both must outlive the pen.
+    KelFreeTypePen(const KelFreeTypeFace* face, const KelUnicodeString& text) : m_Face(face), m_Text(text) {}
+
+    void Next(int);
+    // 26.6 fixed point
+    std::int32_t X() const { return m_X; }
+    std::int32_t Y() const { return 0; }
+
+private:
+    const KelFreeTypeFace* m_Face;
+    const KelUnicodeString& m_Text;
+    int m_Index = -1;
+    std::int32_t m_X = 0;
+};
+
+// Turns 8-bit coverage into a distance field: 128 at the outline, more inside, less outside.
+class KelFreeTypeDistanceTransform {
+public:
+    // Steps of the result for one pixel of distance.
+    void SetScale(double scale) { m_Scale = scale; }
+    // The destination may be the source.
+    void Apply(const std::uint8_t* source, std::uint32_t width, std::uint32_t height,
+               std::uint8_t* destination) const;
+
+private:
+    double m_Scale = 16.0;
+};

@@ -1,0 +1,205 @@
+#pragma once
+#include <Arbor/IRurTexture.h>
+#include <Arbor/KelRurColor.h>
+#include <Arbor/list.h>
+#include <Bedrock/KelBaseUnknown.h>
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+class Kel3DViewpoint;
+class KelCharacterFont;
+class KelColorMap;
+class KelCullingRender;
+class KelPixelImage;
+class KelRender;
+class KelTexturePixelImage;
+class KelViewpoint;
+class KelVisuTexture;
+class KelVizDisplayContext;
+class l_KelSupport;
+struct vDirectStats;
+
+// What the host decided about a support. KelSupport's getters answer from it.
+struct KelSupportSettings {
+    int m_StereoMode = 0;  // 0 to 13, 1002
+    float m_StereoValue = 0.0f;
+    std::uint32_t m_ViewMode = 0;
+    int m_AAFactor = 0;
+    int m_AntiAliasingMode = 0;
+    std::uint32_t m_TransparencyMode = 0;  // 0 to 6
+    int m_WireframeMode = 0;
+    int m_BoxNbPlane = 0;
+    int m_Mirror = 0;  // 0 and 3: not mirrored
+    int m_InterruptDraw = 0;
+    int m_BlankingPolygonMode = 1;
+    std::uint32_t m_DisplayLayerType = 31;  // bits 1, 2, 4: 3D layers; 8, 16: 2D layers
+    int m_ShadowOn = 0;
+
+    float m_MMInSupportUnit = 1.0f;
+    float m_PointToPixelScale = 1.0f;
+    float m_SagPrecision = 0.0f;
+    int m_CullingPrecision = 0;
+    float m_CullingPrecisionf = 0.0f;
+    float m_InnerMMInSupportUnit = 1.0f;
+    float m_InnerRatioWH = 1.0f;
+
+    KelRurColorf m_BackgroundColor;
+    std::array<float, 3> m_DefaultMaterialProperties = {0.7f, 0.2f,
+                                                        1.0f};  // lighting scale, specular, shininess
+    std::array<float, 3> m_GlobalAmbientLight = {};
+
+    std::uint32_t m_ClippingPlaneMode = 0;                     // bit 0: on
+    std::vector<std::array<float, 3>> m_ClippingPlanePoints;   // at most 6
+    std::vector<std::array<float, 3>> m_ClippingPlaneNormals;  // as many
+
+    KelColorMap* m_ColorMap = nullptr;
+    KelVizDisplayContext* m_DisplayContext = nullptr;
+
+    int m_ForcedSprites = 0;
+    int m_UpdateSpritesMaps = 0;
+    int m_UpdatePassAlgo = 0;
+};
+
+// A drawing surface of the host with its viewpoints. The engine's windows and off-screen supports derive from
+// it; what the base does here is the host's part: settings, viewpoint list, size and private part.
+class KelSupport : public KelBaseUnknown {
+public:
+    KelSupport(int width, int height, const KelSupport* model);
+    // Takes over the model's size and settings, not its viewpoints. The model may be null.
+    explicit KelSupport(const KelSupport* model);
+    ~KelSupport() override;
+    KelSupport(const KelSupport&) = delete;
+    KelSupport& operator=(const KelSupport&) = delete;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    // Keeps a reference on the viewpoint until it is removed or the support ends. An index outside the list
+    // appends.
+    virtual void AddViewpoint(KelViewpoint* viewpoint, int index = -1);
+    virtual void RemoveViewpoint(KelViewpoint* viewpoint);
+    virtual KelCharacterFont* GetCharacterFont() { return _kelfont; }
+    virtual void SetPointToPixelScale(float scale) { m_Settings.m_PointToPixelScale = scale; }
+    virtual void Draw() {}
+    virtual void Clear() {}
+    virtual void FilterDrawToWindow() {}
+    virtual void ExecuteAndEnd() {}
+    // Deleted by the caller; may be null.
+    virtual KelRender* CreateCullingRender();
+    virtual KelRender* CreateDrawRender() { return nullptr; }
+    virtual void SetViewportSize(float width, float height) { SetWidthAndHeight(width, height); }
+    // Blocks of the process heap, freed by the caller with free().
+    virtual void* CaptureDepth(std::uint32_t mode);
+    virtual void RendertoPixelBuffer() {}
+    virtual bool IsRenderToPixelBufferSupported() { return true; }
+    virtual void SetShadowOnFlag(int on) { m_Settings.m_ShadowOn = on; }
+    // Captures read the last frame. Without an image given they make a new one; the result may be null.
+    virtual KelPixelImage* CapturePixelImage(std::uint32_t x, std::uint32_t y, std::uint32_t width,
+                                             std::uint32_t height, KelPixelImage* image, int mode);
+    virtual KelTexturePixelImage* CaptureTexturePixelImage(std::uint32_t x, std::uint32_t y,
+                                                           std::uint32_t width, std::uint32_t height,
+                                                           KelTexturePixelImage* image, int ignored);
+    virtual void CaptureVisuTexture(std::uint32_t x, std::uint32_t y, std::uint32_t width,
+                                    std::uint32_t height, KelVisuTexture* texture);
+    virtual void CaptureTexture(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height,
+                                IRurTexturePtr texture, std::uint32_t layer);
+    virtual void CaptureTexture(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height,
+                                IRurTexture* texture, std::uint32_t layer);
+    virtual void DrawWithDefaultRender(list<KelViewpoint>& viewpoints);
+    virtual void* GivePBuffer() { return nullptr; }
+    virtual void _Reserved1() {}
+    virtual int _Reserved2() { return 1; }
+    virtual void OnAmbianceModified() {}
+    // Draws one more viewpoint with the others when one is given.
+    virtual void _PerformDraw(KelViewpoint* extra);
+    virtual void GetViewpointMemoryStatistics(KelViewpoint* viewpoint, std::uint64_t sizes[6],
+                                              float fragmentation[2]);
+    virtual void* QueryRasterizer(std::uint32_t value);
+    virtual void _Reserved3() {}
+    virtual void* CaptureColor(int ignored, std::uint32_t mode);
+    virtual void _Reserved4() {}
+    virtual void _Reserved5() {}
+    virtual void _Reserved6() {}
+    virtual vDirectStats& GetObserverStats(KelViewpoint* viewpoint, vDirectStats& stats);
+
+    l_KelSupport* GetLetter() const { return m_Letter.get(); }
+    // In drawing order. May be saved, replaced and put back; references stay with AddViewpoint.
+    list<KelViewpoint>& GetListOfViewpoint() { return m_Viewpoints; }
+    void GetWidthAndHeight(float& width, float& height) const;
+    void SetWidthAndHeight(float width, float height);
+    float GetRatioWH() const { return m_Height > 0.0f ? m_Width / m_Height : 1.0f; }
+    // Empties the filled display lists of these viewpoints.
+    void ResetDL(const list<KelViewpoint>& viewpoints);
+    // Has the render fill the viewpoints' display lists. Called on the culling thread.
+    void DrawWithRender(KelCullingRender* render, const list<KelViewpoint>& viewpoints);
+
+    // Compute support: createSupport lets the engine make a surface of its own behind this one, through the
+    // creator that the host installed. LaunchJobCompute has the submitted jobs run in a frame of that
+    // surface, or runs them at once when there is none.
+    using SupportCreator = std::function<KelSupport*(const KelSupport& model)>;
+    static void SetSupportCreator(SupportCreator creator);
+    bool createSupport();
+    void SetCompute(int mode) { m_ComputeMode = mode; }
+    void Set3DViewpoint(Kel3DViewpoint* viewpoint);
+    void LaunchJobCompute();
+
+    // Shared by all supports; whoever replaces it releases the old one.
+    static KelCharacterFont* _kelfont;
+
+    // Changed by the host side; everything below answers from it.
+    KelSupportSettings m_Settings;
+
+    void GetStereoMode(int* mode, float* value) const;
+    // -1 gives all bits, any other mask whether one of its bits is set.
+    int ViewMode(int mask) const;
+    int GetAAFactor() const { return m_Settings.m_AAFactor; }
+    int GetAntiAliasingMode() const { return m_Settings.m_AntiAliasingMode; }
+    std::uint32_t GetTransparencyMode() const { return m_Settings.m_TransparencyMode; }
+    int GetWireframeMode() const { return m_Settings.m_WireframeMode; }
+    int GetBoxNbPlane() const { return m_Settings.m_BoxNbPlane; }
+    int GetMirror() const { return m_Settings.m_Mirror; }
+    int GetInterruptDraw() const { return m_Settings.m_InterruptDraw; }
+    int GetBlankingPolygonMode() const { return m_Settings.m_BlankingPolygonMode; }
+    std::uint32_t GetDisplayLayerType() const { return m_Settings.m_DisplayLayerType; }
+    float GetMMInSupportUnit() const { return m_Settings.m_MMInSupportUnit; }
+    float GetPointToPixelScale() const { return m_Settings.m_PointToPixelScale; }
+    float GetSagPrecision() const { return m_Settings.m_SagPrecision; }
+    int GetCullingPrecision() const { return m_Settings.m_CullingPrecision; }
+    float GetCullingPrecisionf() const { return m_Settings.m_CullingPrecisionf; }
+    float GetInnerMMInSupportUnit() const { return m_Settings.m_InnerMMInSupportUnit; }
+    float GetInnerRatioWH() const { return m_Settings.m_InnerRatioWH; }
+    void GetBackgroundColor(float& red, float& green, float& blue) const;
+    void GetDefaultMaterialProperties(float& lightingScale, float& specular, float& shininess) const;
+    void GetGlobalAmbientLight(float& red, float& green, float& blue) const;
+    // Number of planes, 0 to 6; three floats a point and a normal, valid until the settings change.
+    std::uint32_t GetClippingPlaneInfo(std::uint32_t& mode, const float*& points,
+                                       const float*& normals) const;
+    KelColorMap* GetColorMap() const { return m_Settings.m_ColorMap; }
+    KelVizDisplayContext* GetDisplayContext() const { return m_Settings.m_DisplayContext; }
+    void ForceSpritesActivation(int on) { m_Settings.m_ForcedSprites = on; }
+    void SetUpdateSpritesMapsFlag(int on) { m_Settings.m_UpdateSpritesMaps = on; }
+    int GetUpdatePassAlgoFlag() const { return m_Settings.m_UpdatePassAlgo; }
+    void SetUpdatePassAlgoFlag(int on) { m_Settings.m_UpdatePassAlgo = on; }
+
+protected:
+    // Size of this support over that of its model.
+    float m_WidthRatio = 1.0f;
+    float m_HeightRatio = 1.0f;
+    // Handed on by the host when it has a support made.
+    std::uint64_t m_HostParameter = 0;
+    std::uint32_t m_HostFlags = 0;
+
+private:
+    std::unique_ptr<l_KelSupport> m_Letter;
+    list<KelViewpoint> m_Viewpoints;
+    // The list may be replaced for a while, so the references are kept apart.
+    std::vector<KelViewpoint*> m_HeldViewpoints;
+    float m_Width = 0.0f;
+    float m_Height = 0.0f;
+    int m_ComputeMode = 0;
+    KelSupport* m_ComputeSupport = nullptr;
+};

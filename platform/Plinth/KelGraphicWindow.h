@@ -1,0 +1,95 @@
+#pragma once
+#include <Arbor/KelSupport.h>
+#include <Bedrock/KelCallbacks.h>
+#include <Bedrock/KelSysWidgetEx.h>
+#include <Windows/HResult.h>
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+class KelGraphicWindow;
+class RurImmersiveData;
+class RurMultipipeData;
+
+// What the host decided about a window beyond KelSupportSettings. Nothing here is owned.
+struct KelGraphicWindowSettings {
+    RurMultipipeData* m_MultipipeData = nullptr;
+    RurImmersiveData* m_ImmersiveData = nullptr;
+    KelGraphicWindow* m_VirtualWindow = nullptr;  // the window that draws this one with its other slaves
+    bool m_IsVirtualWindow = false;
+    bool m_FBO = false;       // draws into an attached texture
+    int m_PartialRedraw = 0;  // 0: every frame is a full frame
+    // A virtual window borrows these two of the slave that it prepares.
+    int m_ViewValue = 0;
+    float m_ViewFactor = 0.0f;
+    float m_TimeWarpValue = 0.0f;
+};
+
+// An on-screen support. The engine's window derives from it and draws; the base keeps the host's side:
+// settings, slave windows and events, which are dispatched on the window's callback manager without
+// notification and data.
+class KelGraphicWindow : public KelSupport {
+public:
+    // A slave window is made with option 0.
+    KelGraphicWindow(int width, int height, int option);
+    ~KelGraphicWindow() override;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    static constexpr KelCallbackEvent GRAPHICWINDOW_EXPOSE = "GRAPHICWINDOW_EXPOSE";
+    static constexpr KelCallbackEvent GRAPHICWINDOW_BEGINDRAWING = "GRAPHICWINDOW_BEGINDRAWING";
+    static constexpr KelCallbackEvent GRAPHICWINDOW_ENDING_DRAW = "GRAPHICWINDOW_ENDING_DRAW";
+    static constexpr KelCallbackEvent GRAPHICWINDOW_BEGINTIMEWARP = "GRAPHICWINDOW_BEGINTIMEWARP";
+    static constexpr KelCallbackEvent GRAPHICWINDOW_TIMEWARP = "GRAPHICWINDOW_TIMEWARP";
+    static constexpr KelCallbackEvent GRAPHICWINDOW_ENDTIMEWARP = "GRAPHICWINDOW_ENDTIMEWARP";
+
+    virtual HRESULT SynchronizeSlaveWindows() { return E_FAIL; }
+    using KelSupport::_PerformDraw;
+    virtual void _PerformDraw(int, int, int forceSprites);
+    virtual void _ForceSynchro() {}
+    // Null past the last slave.
+    virtual KelGraphicWindow* GetSlaveWindow(int index);
+    virtual void _GetObserverStats(KelViewpoint* viewpoint, vDirectStats& stats);
+    virtual void Create(const KelSysWidgetEx& widget);
+    virtual void _Reserved7() {}
+    virtual void SetViewportOption(std::uint32_t, std::uint32_t) {}
+    // All bits set for an unknown option.
+    virtual std::uint32_t GetViewportOption(std::uint32_t) { return 0xFFFFFFFF; }
+    virtual void DrawRequest() {}
+    virtual bool HasVolatileWork() { return false; }
+    virtual void UnregisterFromFrameManager();
+    virtual void Expose();
+    virtual void Resize() {}
+    virtual void ResizeWindow(int width, int height);
+    virtual void ReleaseDevice() {}
+    virtual void ReleaseAll() {}
+    virtual void PresentTimeWarp(float) {}
+    virtual void _Reserved8() {}
+    virtual void _Reserved9() {}
+
+    // Changed by the host side; the getters below answer from it.
+    KelGraphicWindowSettings m_WindowSettings;
+
+    RurMultipipeData* GetMultipipeData() const { return m_WindowSettings.m_MultipipeData; }
+    RurImmersiveData* GetImmersiveData() const { return m_WindowSettings.m_ImmersiveData; }
+    KelGraphicWindow* GetVirtualWindow() const { return m_WindowSettings.m_VirtualWindow; }
+    bool IsVirtualWindow() const { return m_WindowSettings.m_IsVirtualWindow; }
+    bool IsSlaveWindow() const { return m_WindowSettings.m_VirtualWindow != nullptr; }
+    bool GetFBOFlag() const { return m_WindowSettings.m_FBO; }
+    // Not owned. The slave learns who draws it.
+    void AddSlaveWindow(KelGraphicWindow* slave);
+    void RemoveSlaveWindow(KelGraphicWindow* slave);
+    int GetNbSlaveWindow() const { return static_cast<int>(m_Slaves.size()); }
+    // Absent until Create.
+    const std::optional<KelSysWidgetEx>& GetWidget() const { return m_Widget; }
+
+    void GenerateBeginDrawingEvent();
+    void ComputeDrawForVirtualWindow(KelGraphicWindow*) {}
+    void ApplyDistorsion() {}
+
+private:
+    std::vector<KelGraphicWindow*> m_Slaves;
+    std::optional<KelSysWidgetEx> m_Widget;
+};
