@@ -80,7 +80,8 @@ public:
         bool m_AlphaTest = false;
     };
 
-    static vEffect* CreateInstance(Desc desc = {});
+    static vEffect* CreateInstance();  // declares nothing
+    static vEffect* CreateInstance(Desc desc);
 
     std::uint32_t GetTechniqueCount() const;
     const char* GetTechniqueName(std::uint32_t index) const;  // null past the last
@@ -96,6 +97,7 @@ public:
     const std::vector<std::string>& GetOptionNames() const { return m_Desc.m_Options; }
     const std::vector<vEffectParameter>& GetParameters() const { return m_Desc.m_Parameters; }
     const std::vector<Sampler>& GetSamplers() const { return m_Desc.m_Samplers; }
+    const std::vector<std::string>& GetSamplerNames() const { return m_SamplerNames; }
     const std::vector<DepthBias>& GetDepthBiases() const { return m_Desc.m_DepthBiases; }
     const std::vector<DepthMode>& GetDepthModes() const { return m_Desc.m_DepthModes; }
 
@@ -112,6 +114,7 @@ private:
     explicit vEffect(Desc desc);
 
     const Desc m_Desc;
+    std::vector<std::string> m_SamplerNames;
     mutable std::mutex m_Mutex;  // guards the next one, which is built for the first material
     mutable std::shared_ptr<const vParameterTable> m_Declared;
 };

@@ -105,10 +105,12 @@ private:
     std::int32_t _Get(vParameterTable::Slot slot, const char* name, vParameterTable::Type type, void* words,
                       std::uint32_t count) const;
     std::int32_t _BindTexture(const char* name, TextureBinding binding);
-    std::int32_t _ChangeOption(const char* name, vShaderOptions::Options options);
+    std::int32_t _GetBindingIndex(const char* name, std::uint32_t& index) const;
+    bool _TakesOption(const char* name) const;
 
     ONK::vSmartPtr<vEffect> m_Effect;
-    std::shared_ptr<const vParameterTable> m_Declared;
+    const std::shared_ptr<const vParameterTable> m_Declared;
+    const bool m_TakesEverything;
     vParameterTable m_Values;
     std::vector<TextureBinding> m_Textures;
     std::vector<std::string> m_SamplerNames;

@@ -17,7 +17,7 @@ public:
     const std::string& GetResourceName() const { return m_Name; }
     const std::string& GetResourcePath() const { return m_Path; }
 
-    // The name under which the resource manager holds it, empty when it doesn't.
+    // The name under which the resource manager last knew it, empty when it never did.
     const std::string& GetDeclaredName() const { return m_DeclaredName; }
 
 private:

@@ -1,4 +1,5 @@
 #pragma once
+#include <Anvil/vSingleton.h>
 #include <Kiln/vResource.h>
 
 #include <cstdint>
@@ -7,12 +8,8 @@
 
 // Finds, loads and shares named resources. One per process, made and ended by its life-cycle module; every
 // operation may be called from any thread while it exists.
-class vResourceManager {
+class vResourceManager : public vSingleton<vResourceManager> {
 public:
-    static bool CreateInstance();  // true also when it exists already
-    static void DestroyInstance();
-    static vResourceManager* GetInstance();  // null before the module starts and after its end
-
     // Registrations last as long as the manager. Extensions and folders are tried in order of registration;
     // texts keep the separators they were given with.
     void RegisterLoader(const char* type, vResourceLoader* loader);  // null: a type that is only looked up
@@ -20,9 +17,9 @@ public:
     void RegisterPath(const char* type, const char* path);
     bool IsTypeRegistered(const char* type) const;
 
-    // The file of a name, in each folder as given, then with each extension. Negative when there is none;
-    // `path` then stays as it was. The name carries the W so that the Windows macro of the plain name leads
-    // here too.
+    // The native path of a name's file, in each folder as given, then with each extension. Negative when
+    // there is none; `path` then stays as it was. The name carries the W so that the Windows macro of the
+    // plain name leads here too.
     std::int32_t FindResourceW(const char* type, const char* name, std::string& path) const;
 
     // The object known by that name, else the one loaded from its file. Null when there is no file or it
@@ -43,6 +40,7 @@ public:
     void PurgeCache();
 
 private:
+    friend class vSingleton<vResourceManager>;
     vResourceManager();
     ~vResourceManager();
 

@@ -37,8 +37,8 @@ public:
     void SetShared(bool shared);
 
     // Compute programs may write it.
-    void AllowReadWrite();
-    bool IsReadWriteAllowed() const;
+    void AllowReadWrite() { m_ReadWrite = true; }
+    bool IsReadWriteAllowed() const { return m_ReadWrite; }
 
 private:
     struct Storage;
@@ -48,4 +48,5 @@ private:
 
     std::shared_ptr<Storage> m_Storage;
     ONK::vSmartPtr<vTextureResource> m_CopiedFrom;
+    bool m_ReadWrite = false;
 };
