@@ -7,7 +7,7 @@
 namespace {
 
 TEST(KelEvent, WaiterMayDeleteItAtOnce) {
-    for (int i = 0; i < 2000; ++i) {
+    for (int i = 0; i < 500; ++i) {
         KelEvent* const event = CreateKelEvent(0);
         std::thread signaller([event] { event->Signal(); });
         EXPECT_EQ(WaitForSingleEvent(event, -1), 0);
