@@ -45,7 +45,7 @@ struct vGenerateMipsCommand {
 };
 struct vReadBackCommand {
     vBuffer::Region m_Region;
-    std::array<vReadBackCallback, 2> m_Callbacks;  // the second one is empty without linked GPUs
+    std::array<vReadBackCallback, 2> m_Callbacks;  // for the first GPU and the linked one
 };
 // An empty record unbinds.
 struct vBindMaterialCommand {

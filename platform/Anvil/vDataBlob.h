@@ -20,6 +20,6 @@ public:
     uint64_t GetSize() const { return m_Size; }
 
 private:
-    std::shared_ptr<uint8_t> m_Data;
+    std::shared_ptr<uint8_t[]> m_Data;
     uint64_t m_Size = 0;
 };

@@ -7,6 +7,7 @@
 #include <Anvil/vTextureUpdate.h>
 #include <OndixKernel/vUInt128.h>
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -21,7 +22,7 @@ struct vResourceBatch {};
 // What callers told about a texture, without further effect.
 struct vTextureRecord {
     std::string m_DebugName;
-    uint64_t m_ExternalValues[2] = {};
+    std::array<uint64_t, 2> m_ExternalValues = {};
     bool m_IsUnlinked = false;
     vTextureUpdate::SparseDesc m_LastSparseUpdate;
 };

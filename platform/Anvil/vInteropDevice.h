@@ -2,7 +2,6 @@
 #include <Anvil/vTextureFormat.h>
 
 #include <cstdint>
-#include <vector>
 
 // Description of a texture shared with another graphics API; recorded.
 struct vInteropTexture {
@@ -24,7 +23,6 @@ public:
     static void Lock(const uint32_t* handles, uint32_t count);
     static void Unlock(const uint32_t* handles, uint32_t count);
 
-    // In the order of their calls.
-    static std::vector<uint32_t> GetLocked();
-    static std::vector<uint32_t> GetDeleted();
+    static bool IsLocked(uint32_t handle);
+    static uint32_t GetLastDeleted();
 };

@@ -70,7 +70,7 @@ struct vTexture {
         uint32_t m_MipCount = 1;  // 0 = the full chain
         uint32_t m_SampleCount = 1;
         Swizzle m_Swizzle = kIdentitySwizzle;
-        uint8_t m_GenerateMips = 0;  // the levels after the given ones are made by the graphics core
+        uint8_t m_GenerateMips = 0;             // levels after the given ones are made by the core
         std::array<uint32_t, 4> m_Sparse = {};  // the fourth is 1 for a sparse texture
         ExternalGLSource m_ExternalGL;
         ExternalVKSource m_ExternalVK;
@@ -96,7 +96,9 @@ struct vTexture {
         uint64_t m_Layers = 0;
     };
 
-    // Levels in memory: those of the description, or the full chain when it leaves them to the graphics core.
+    // Levels that come with the data.
+    static uint32_t GetGivenLevelCount(const ResourceDesc& desc);
+    // Levels in memory: a texture of one level that has its mips generated holds the full chain.
     static uint32_t GetLevelCount(const ResourceDesc& desc);
     // All zero for a level that the texture doesn't have.
     static LevelExtent GetLevelExtent(const ResourceDesc& desc, uint32_t level);

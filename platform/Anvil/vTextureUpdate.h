@@ -1,4 +1,6 @@
 #pragma once
+#include <Anvil/vMemoryBlock.h>
+
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -14,15 +16,10 @@ struct vTextureUpdate {
     };
     static_assert(sizeof(Region) == 48);
 
-    // Frees a block of ONK::DefaultAllocator.
-    struct StagingDeleter {
-        void operator()(void* block) const;
-    };
-
     // Update of parts of a sparse texture. The regions' data usually lie in the staging buffer, which the
     // description owns; so it moves but isn't copied.
     struct SparseDesc {
-        std::unique_ptr<void, StagingDeleter> m_Staging;  // of ONK::DefaultAllocator, alignment 16
+        std::unique_ptr<void, vMemoryDeleter> m_Staging;  // of ONK::DefaultAllocator, alignment 16
         uint32_t m_Texture = 0;
         std::vector<Region> m_Regions;
     };

@@ -1,0 +1,146 @@
+#include <Anvil/vGraphicsTexture.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+// More than any process can hold, and small enough that the levels' sizes can be added up.
+constexpr uint64_t kLargestLevel = uint64_t{1} << 48;
+
+bool HasTexels(const vTexture::ResourceDesc& desc) {
+    return vTextureFormat::GetInfo(desc.m_Format).m_Bytes != 0 && desc.m_Width != 0 &&
+           (desc.m_Height != 0 || desc.m_Type == vTexture::Type1D) && desc.m_Type <= vTexture::Type3D;
+}
+
+// A part of the texture's levels and layers; the layers count down from level to level in a volume.
+struct Range {
+    uint32_t m_FirstLevel;
+    uint32_t m_LastLevel;
+    uint64_t m_FirstLayer;
+    uint64_t m_LayerCount;  // kAll: up to the last one of each level
+
+    uint64_t GetLayerCount(const vTexture::ResourceDesc& desc, uint32_t level) const {
+        const uint64_t layers = vTexture::GetLevelExtent(desc, level).m_Layers;
+        if (m_LayerCount == vTexture::kAll) {
+            return layers > m_FirstLayer ? layers - m_FirstLayer : 0;
+        }
+        return m_FirstLayer + m_LayerCount <= layers ? m_LayerCount : 0;
+    }
+
+    // Bytes that the transfer must bring; 0 when a level doesn't have the layers.
+    uint64_t GetSize(const vTexture::ResourceDesc& desc) const {
+        uint64_t size = 0;
+        for (uint32_t level = m_FirstLevel; level <= m_LastLevel; ++level) {
+            const uint64_t layers = GetLayerCount(desc, level);
+            if (layers == 0) {
+                return 0;
+            }
+            size += layers * vTexture::GetImageSize(desc, level);
+        }
+        return size;
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<vGraphicsTexture> vGraphicsTexture::Create(const vTexture::ResourceDesc& desc) {
+    if (!HasTexels(desc)) {
+        return nullptr;
+    }
+    std::shared_ptr<vGraphicsTexture> texture(new vGraphicsTexture(desc));
+    uint64_t size = 0;
+    for (uint32_t level = 0; level < vTexture::GetLevelCount(desc); ++level) {
+        const uint64_t levelSize = vTexture::GetBufferSize(desc, level);
+        if (levelSize > kLargestLevel) {
+            return nullptr;
+        }
+        texture->m_LevelOffsets[level] = size;
+        size += levelSize;
+    }
+    texture->m_Texels = AllocateZeroed(size);
+    return texture->m_Texels ? texture : nullptr;
+}
+
+uint8_t* vGraphicsTexture::GetData(uint32_t level, uint64_t layer) const {
+    if (layer >= vTexture::GetLevelExtent(m_Desc, level).m_Layers) {
+        return nullptr;
+    }
+    return m_Texels.get() + m_LevelOffsets[level] + layer * vTexture::GetImageSize(m_Desc, level);
+}
+
+vTexelImage vGraphicsTexture::GetImage(uint32_t level, uint64_t layer) const {
+    const vTexture::LevelExtent extent = vTexture::GetLevelExtent(m_Desc, level);
+    return {m_Desc.m_Format, GetData(level, layer), extent.m_Width, extent.m_Height};
+}
+
+bool vGraphicsTexture::Upload(const vTexture::TransferDesc& transfer) {
+    if (transfer.m_Data.GetSize() == 0) {
+        return true;
+    }
+    const uint64_t endLevel = transfer.m_LevelCount == vTexture::kAll
+                                  ? vTexture::GetGivenLevelCount(m_Desc)
+                                  : uint64_t{transfer.m_FirstLevel} + transfer.m_LevelCount;
+    if (transfer.m_FirstLevel >= endLevel || endLevel > vTexture::GetLevelCount(m_Desc)) {
+        return false;
+    }
+    Range range{transfer.m_FirstLevel, static_cast<uint32_t>(endLevel - 1), transfer.m_FirstLayer,
+                transfer.m_LayerCount};
+    // Callers may also hand a whole volume over as one layer.
+    if (m_Desc.m_Type == vTexture::Type3D && range.m_FirstLayer == 0 && range.m_LayerCount == 1) {
+        Range whole = range;
+        whole.m_LayerCount = vTexture::kAll;
+        if (transfer.m_Data.GetSize() >= whole.GetSize(m_Desc)) {
+            range = whole;
+        }
+    }
+    const uint64_t size = range.GetSize(m_Desc);
+    if (size == 0 || transfer.m_Data.GetSize() < size) {
+        return false;
+    }
+
+    const uint8_t* data = transfer.m_Data.GetData();
+    for (uint32_t level = range.m_FirstLevel; level <= range.m_LastLevel; ++level) {
+        const uint64_t levelSize = range.GetLayerCount(m_Desc, level) * vTexture::GetImageSize(m_Desc, level);
+        std::memcpy(GetData(level, range.m_FirstLayer), data, levelSize);
+        data += levelSize;
+    }
+    if (transfer.m_GenerateMipmaps || m_Desc.m_GenerateMips) {
+        GenerateMips(range.m_LastLevel);
+    }
+    return true;
+}
+
+void vGraphicsTexture::GenerateMips(uint32_t level) {
+    if (!vTexelCodec::IsSupported(m_Desc.m_Format)) {
+        return;
+    }
+    for (uint32_t next = level + 1; next < vTexture::GetLevelCount(m_Desc); ++next) {
+        _GenerateMip(next);
+    }
+}
+
+void vGraphicsTexture::_GenerateMip(uint32_t level) {
+    const vTexture::LevelExtent source = vTexture::GetLevelExtent(m_Desc, level - 1);
+    const vTexture::LevelExtent target = vTexture::GetLevelExtent(m_Desc, level);
+    const vTexelZone from{0, 0, source.m_Width, source.m_Height};
+    const vTexelZone to{0, 0, target.m_Width, target.m_Height};
+    const vTextureFormat::Info& format = vTextureFormat::GetInfo(m_Desc.m_Format);
+    const bool isVolume = m_Desc.m_Type == vTexture::Type3D;
+    for (uint64_t layer = 0; layer < target.m_Layers; ++layer) {
+        const vTexelTaps taps =
+            isVolume ? vTexelTaps::Get(static_cast<uint32_t>(layer), static_cast<uint32_t>(target.m_Layers),
+                                       static_cast<uint32_t>(source.m_Layers))
+                     : vTexelTaps{};
+        const vTexelImage first = GetImage(level - 1, isVolume ? taps.m_First : layer);
+        const vTexelImage image = GetImage(level, layer);
+        if (format.IsDepth() || format.IsInteger()) {
+            vTexelImages::CopyNearest(first, from, image, to);
+        } else if (taps.m_Weight > 0.0) {
+            const vTexelImage second = GetImage(level - 1, taps.m_Second);
+            vTexelImages::CopyLinear(first, from, image, to, &second, taps.m_Weight);
+        } else {
+            vTexelImages::CopyLinear(first, from, image, to);
+        }
+    }
+}

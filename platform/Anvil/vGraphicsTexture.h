@@ -1,0 +1,41 @@
+#pragma once
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vMemoryBlock.h>
+#include <Anvil/vTexelImage.h>
+#include <Anvil/vTexture.h>
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+// The texels of one texture; the graphics core's table owns it. All samples of a texel are one value, because
+// nothing here draws parts of a texel. The callers hold m_Mutex while they use the texels or the record.
+class vGraphicsTexture {
+public:
+    // Null for a description without texels or beyond the memory.
+    static std::shared_ptr<vGraphicsTexture> Create(const vTexture::ResourceDesc& desc);
+
+    const vTexture::ResourceDesc& GetDesc() const { return m_Desc; }
+    // Null outside the texture.
+    uint8_t* GetData(uint32_t level, uint64_t layer) const;
+    // For uncompressed formats, and a level and layer that exist.
+    vTexelImage GetImage(uint32_t level, uint64_t layer) const;
+
+    bool Upload(const vTexture::TransferDesc& transfer);
+    // Makes the levels behind `level` from it.
+    void GenerateMips(uint32_t level);
+
+    std::mutex m_Mutex;
+    vTextureRecord m_Record;
+
+private:
+    static constexpr uint32_t kMaxLevels = 32;
+
+    explicit vGraphicsTexture(const vTexture::ResourceDesc& desc) : m_Desc(desc) {}
+    void _GenerateMip(uint32_t level);
+
+    const vTexture::ResourceDesc m_Desc;
+    std::array<uint64_t, kMaxLevels> m_LevelOffsets = {};
+    vMemoryBlock m_Texels;
+};

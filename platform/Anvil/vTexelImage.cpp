@@ -1,0 +1,151 @@
+#include <Anvil/vTexelImage.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+uint32_t GetNearest(uint32_t index, uint32_t count, uint32_t sourceCount) {
+    return static_cast<uint32_t>((uint64_t{index} * 2 + 1) * sourceCount / (uint64_t{count} * 2));
+}
+
+void Mix(vTexel& target, const vTexel& other, double weight) {
+    if (weight == 0.0) {
+        return;
+    }
+    for (size_t c = 0; c < target.size(); ++c) {
+        // In this form equal texels stay exactly what they are, infinite ones included.
+        target[c] = target[c] == other[c] ? target[c] : target[c] * (1.0 - weight) + other[c] * weight;
+    }
+}
+
+// Source rows as numbers, scaled to the width of the target. Keeps the last two, which the next row mostly
+// needs again.
+class ScaledRows {
+public:
+    ScaledRows(const vTexelImage& source, const vTexelZone& from, const vTexelImage* second,
+               double secondWeight, uint32_t width)
+        : m_Source(source),
+          m_From(from),
+          m_Second(second),
+          m_SecondWeight(secondWeight),
+          m_Texels(from.m_Width) {
+        for (uint32_t x = 0; x < width; ++x) {
+            m_Taps.push_back(vTexelTaps::Get(x, width, from.m_Width));
+        }
+    }
+
+    const std::vector<vTexel>& Get(uint32_t y) {
+        Row& row = m_Rows[y % m_Rows.size()];
+        if (row.m_Texels.empty() || row.m_Y != y) {
+            row.m_Y = y;
+            _Scale(y, row.m_Texels);
+        }
+        return row.m_Texels;
+    }
+
+private:
+    struct Row {
+        uint32_t m_Y = 0;
+        std::vector<vTexel> m_Texels;
+    };
+
+    void _Read(const vTexelImage& image, uint32_t y, std::vector<vTexel>& texels) const {
+        vTexelCodec::Decode(image.m_Format, image.GetTexel(m_From.m_X, m_From.m_Y + y), m_From.m_Width,
+                            texels.data());
+    }
+
+    void _Scale(uint32_t y, std::vector<vTexel>& scaled) {
+        _Read(m_Source, y, m_Texels);
+        if (m_Second != nullptr) {
+            m_SecondTexels.resize(m_Texels.size());
+            _Read(*m_Second, y, m_SecondTexels);
+            for (size_t x = 0; x < m_Texels.size(); ++x) {
+                Mix(m_Texels[x], m_SecondTexels[x], m_SecondWeight);
+            }
+        }
+        scaled.resize(m_Taps.size());
+        for (size_t x = 0; x < m_Taps.size(); ++x) {
+            scaled[x] = m_Texels[m_Taps[x].m_First];
+            Mix(scaled[x], m_Texels[m_Taps[x].m_Second], m_Taps[x].m_Weight);
+        }
+    }
+
+    const vTexelImage& m_Source;
+    const vTexelZone& m_From;
+    const vTexelImage* m_Second;
+    double m_SecondWeight;
+    std::vector<vTexelTaps> m_Taps;
+    std::vector<vTexel> m_Texels;
+    std::vector<vTexel> m_SecondTexels;
+    std::array<Row, 2> m_Rows;
+};
+
+}  // namespace
+
+vTexelTaps vTexelTaps::Get(uint32_t index, uint32_t count, uint32_t sourceCount) {
+    const double position = (index + 0.5) * sourceCount / count - 0.5;
+    const double limited = std::clamp(position, 0.0, sourceCount - 1.0);
+    const auto first = static_cast<uint32_t>(limited);
+    return {first, std::min(first + 1, sourceCount - 1), limited - first};
+}
+
+void vTexelImages::Fill(const vTexelImage& image, const vTexel& texel) {
+    std::array<uint8_t, 16> bytes;
+    vTexelCodec::Encode(image.m_Format, &texel, 1, bytes.data());
+    const uint64_t size = vTextureFormat::GetInfo(image.m_Format).m_Bytes;
+    const uint64_t total = uint64_t{image.m_Width} * image.m_Height * size;
+    std::memcpy(image.m_Texels, bytes.data(), size);
+    // What is filled so far is copied behind itself, so that few large copies do it.
+    for (uint64_t filled = size; filled < total;) {
+        const uint64_t step = std::min(filled, total - filled);
+        std::memcpy(image.m_Texels + filled, image.m_Texels, step);
+        filled += step;
+    }
+}
+
+void vTexelImages::CopyNearest(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
+                               const vTexelZone& to) {
+    const uint32_t size = vTextureFormat::GetInfo(source.m_Format).m_Bytes;
+    const bool isSameFormat = source.m_Format == target.m_Format;
+    std::vector<uint8_t> gathered(uint64_t{to.m_Width} * size);
+    std::vector<vTexel> texels(isSameFormat ? 0 : to.m_Width);
+    for (uint32_t y = 0; y < to.m_Height; ++y) {
+        const uint8_t* row = source.GetTexel(from.m_X, from.m_Y + GetNearest(y, to.m_Height, from.m_Height));
+        if (from.m_Width == to.m_Width) {
+            std::memcpy(gathered.data(), row, gathered.size());
+        } else {
+            for (uint32_t x = 0; x < to.m_Width; ++x) {
+                std::memcpy(gathered.data() + uint64_t{x} * size,
+                            row + uint64_t{GetNearest(x, to.m_Width, from.m_Width)} * size, size);
+            }
+        }
+        uint8_t* written = target.GetTexel(to.m_X, to.m_Y + y);
+        if (isSameFormat) {
+            std::memcpy(written, gathered.data(), gathered.size());
+        } else {
+            vTexelCodec::Decode(source.m_Format, gathered.data(), to.m_Width, texels.data());
+            vTexelCodec::Encode(target.m_Format, texels.data(), to.m_Width, written);
+        }
+    }
+}
+
+void vTexelImages::CopyLinear(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
+                              const vTexelZone& to, const vTexelImage* second, double secondWeight) {
+    ScaledRows rows(source, from, second, secondWeight, to.m_Width);
+    std::vector<vTexel> texels;
+    for (uint32_t y = 0; y < to.m_Height; ++y) {
+        const vTexelTaps taps = vTexelTaps::Get(y, to.m_Height, from.m_Height);
+        texels = rows.Get(taps.m_First);
+        if (taps.m_Weight > 0.0) {
+            const std::vector<vTexel>& next = rows.Get(taps.m_Second);
+            for (size_t x = 0; x < texels.size(); ++x) {
+                Mix(texels[x], next[x], taps.m_Weight);
+            }
+        }
+        vTexelCodec::Encode(target.m_Format, texels.data(), texels.size(),
+                            target.GetTexel(to.m_X, to.m_Y + y));
+    }
+}

@@ -1,0 +1,135 @@
+#include <Anvil/vGraphicsBuffer.h>
+#include <Anvil/vGraphicsTexture.h>
+#include <Anvil/vHandleTable.h>
+#include <Anvil/vTextureOperations.h>
+
+#include <algorithm>
+
+namespace {
+
+std::shared_ptr<vGraphicsTexture> FindTexture(uint32_t handle) {
+    auto texture = GetHandleTable<vGraphicsTexture>().Find(handle);
+    return texture != nullptr && vTexelCodec::IsSupported(texture->GetDesc().m_Format) ? texture : nullptr;
+}
+
+// Calls `clear` for each image; false when there is none.
+template <class ClearImage>
+bool ClearImages(const vGraphicsTexture& texture, uint32_t level, uint32_t layer, const ClearImage& clear) {
+    const uint64_t layers = vTexture::GetLevelExtent(texture.GetDesc(), level).m_Layers;
+    const uint64_t first = layer == vTexture::kAll ? 0 : layer;
+    const uint64_t end = layer == vTexture::kAll ? layers : first + 1;
+    if (first >= end || end > layers) {
+        return false;
+    }
+    for (uint64_t i = first; i < end; ++i) {
+        clear(texture.GetImage(level, i));
+    }
+    return true;
+}
+
+std::optional<vTexelZone> GetZone(const vGraphicsTexture& texture, const vTextureOperations::Region& region) {
+    const vTexture::LevelExtent extent = vTexture::GetLevelExtent(texture.GetDesc(), region.m_Level);
+    if (region.m_Layer >= extent.m_Layers || region.m_X >= extent.m_Width || region.m_Y >= extent.m_Height) {
+        return std::nullopt;
+    }
+    const uint32_t widthLeft = extent.m_Width - region.m_X;
+    const uint32_t heightLeft = extent.m_Height - region.m_Y;
+    const vTexelZone zone{region.m_X, region.m_Y,
+                          region.m_Width == vTexture::kAll ? widthLeft : region.m_Width,
+                          region.m_Height == vTexture::kAll ? heightLeft : region.m_Height};
+    const bool isInside =
+        zone.m_Width != 0 && zone.m_Width <= widthLeft && zone.m_Height != 0 && zone.m_Height <= heightLeft;
+    return isInside ? std::optional(zone) : std::nullopt;
+}
+
+}  // namespace
+
+bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer,
+                               const std::array<float, 4>& rgba) {
+    const auto texture = FindTexture(handle);
+    if (texture == nullptr || vTextureFormat::GetInfo(texture->GetDesc().m_Format).IsDepth()) {
+        return false;
+    }
+    const std::lock_guard lock(texture->m_Mutex);
+    return ClearImages(*texture, level, layer, [&](const vTexelImage& image) {
+        vTexelImages::Fill(image, {rgba[0], rgba[1], rgba[2], rgba[3]});
+    });
+}
+
+bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer, std::optional<float> depth,
+                               std::optional<uint8_t> stencil) {
+    const auto texture = FindTexture(handle);
+    if (texture == nullptr || !vTextureFormat::GetInfo(texture->GetDesc().m_Format).IsDepth()) {
+        return false;
+    }
+    const std::lock_guard lock(texture->m_Mutex);
+    return ClearImages(*texture, level, layer, [&](const vTexelImage& image) {
+        if (depth && stencil) {
+            vTexelImages::Fill(image, {*depth, double(*stencil)});
+            return;
+        }
+        std::vector<vTexel> row(image.m_Width);
+        for (uint32_t y = 0; y < image.m_Height; ++y) {
+            vTexelCodec::Decode(image.m_Format, image.GetTexel(0, y), row.size(), row.data());
+            for (vTexel& texel : row) {
+                texel[0] = depth ? *depth : texel[0];
+                texel[1] = stencil ? *stencil : texel[1];
+            }
+            vTexelCodec::Encode(image.m_Format, row.data(), row.size(), image.GetTexel(0, y));
+        }
+    });
+}
+
+bool vTextureOperations::Blit(const Region& source, const Region& destination, vFilter::Type filter) {
+    const auto from = FindTexture(source.m_Texture);
+    const auto to = FindTexture(destination.m_Texture);
+    if (from == nullptr || to == nullptr) {
+        return false;
+    }
+    const vTextureFormat::Info& fromFormat = vTextureFormat::GetInfo(from->GetDesc().m_Format);
+    const vTextureFormat::Info& toFormat = vTextureFormat::GetInfo(to->GetDesc().m_Format);
+    const auto fromZone = GetZone(*from, source);
+    const auto toZone = GetZone(*to, destination);
+    if (fromFormat.IsDepth() != toFormat.IsDepth() || fromFormat.IsInteger() != toFormat.IsInteger() ||
+        !fromZone || !toZone) {
+        return false;
+    }
+
+    // Two textures are locked together, so that opposite blits don't wait for each other.
+    std::unique_lock fromLock(from->m_Mutex, std::defer_lock);
+    std::unique_lock toLock(to->m_Mutex, std::defer_lock);
+    if (from == to) {
+        fromLock.lock();
+    } else {
+        std::lock(fromLock, toLock);
+    }
+    const vTexelImage fromImage = from->GetImage(source.m_Level, source.m_Layer);
+    const vTexelImage toImage = to->GetImage(destination.m_Level, destination.m_Layer);
+    const bool isScaled = fromZone->m_Width != toZone->m_Width || fromZone->m_Height != toZone->m_Height;
+    if (filter == vFilter::Linear && isScaled && !fromFormat.IsDepth() && !fromFormat.IsInteger()) {
+        vTexelImages::CopyLinear(fromImage, *fromZone, toImage, *toZone);
+    } else {
+        vTexelImages::CopyNearest(fromImage, *fromZone, toImage, *toZone);
+    }
+    return true;
+}
+
+bool vTextureOperations::Resolve(const Region& source, const Region& destination) {
+    // The samples of a texel are one value, so their mean is the texel itself.
+    return Blit(source, destination, vFilter::Nearest);
+}
+
+bool vTextureOperations::GenerateMips(uint32_t handle) {
+    const auto texture = FindTexture(handle);
+    if (texture == nullptr) {
+        return false;
+    }
+    const std::lock_guard lock(texture->m_Mutex);
+    texture->GenerateMips(0);
+    return true;
+}
+
+bool vTextureOperations::ClearBuffer(uint32_t handle, uint64_t offset, uint64_t size, uint32_t value) {
+    const auto buffer = GetHandleTable<vGraphicsBuffer>().Find(handle);
+    return buffer != nullptr && buffer->Fill(value, offset, size);
+}

@@ -1,0 +1,40 @@
+#pragma once
+#include <Anvil/vSampler.h>
+#include <Anvil/vTexture.h>
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+// What passes do to textures and buffers besides drawing, for every uncompressed format. Each operation
+// checks its handles and ranges; one that gives false changed nothing. From any thread.
+class vTextureOperations {
+public:
+    // A rectangle of one layer of a level; a layer is a cube's face or a volume's slice too.
+    struct Region {
+        uint32_t m_Texture = 0;
+        uint32_t m_Level = 0;
+        uint32_t m_Layer = 0;
+        uint32_t m_X = 0;
+        uint32_t m_Y = 0;
+        uint32_t m_Width = vTexture::kAll;  // kAll: up to the edge
+        uint32_t m_Height = vTexture::kAll;
+    };
+
+    // Layer kAll clears all layers of the level.
+    static bool Clear(uint32_t texture, uint32_t level, uint32_t layer, const std::array<float, 4>& rgba);
+    // What isn't given stays.
+    static bool Clear(uint32_t texture, uint32_t level, uint32_t layer, std::optional<float> depth,
+                      std::optional<uint8_t> stencil);
+
+    // Scales when the sizes differ and converts between the formats. Colours and depths don't mix, neither do
+    // integers and other numbers; both kinds always take the nearest texel.
+    static bool Blit(const Region& source, const Region& destination, vFilter::Type filter);
+    static bool Resolve(const Region& source, const Region& destination);
+
+    // All levels after the first.
+    static bool GenerateMips(uint32_t texture);
+
+    // Repeats the value's four bytes.
+    static bool ClearBuffer(uint32_t buffer, uint64_t offset, uint64_t size, uint32_t value);
+};
