@@ -21,3 +21,29 @@ vPassThroughContext::~vPassThroughContext() = default;
 void vPassThroughContext::SetPreviousMatricesObject(vPassThroughPrevMatrices* matrices) {
     m_PreviousMatrices = ONK::vRefPtr<vPassThroughPrevMatrices>(matrices);
 }
+
+const vSemanticContext& vPassThroughUnsafeContext::GetSemanticContext(std::uint32_t view, std::uint8_t,
+                                                                      std::int32_t) {
+    static const vSemanticContext& s_Empty = *new vSemanticContext;
+    const std::lock_guard lock(m_Mutex);
+    if (view >= m_Views.size()) {
+        return s_Empty;
+    }
+    ONK::vRefPtr<vSemanticContext>& context = m_Views[view];
+    if (!context) {
+        context = new vSemanticContext(*m_Semantics);
+        context->m_Camera = m_Semantics->m_MainCameras[view];
+    }
+    return *context;
+}
+
+void vPassThroughUnsafeContext::_SetFrame(std::shared_ptr<void> pushContext,
+                                          ONK::vRefPtr<vSemanticContext> semantics) {
+    // The former contexts end before the push context that they point into.
+    std::shared_ptr<void> former;
+    const std::lock_guard lock(m_Mutex);
+    former = std::exchange(m_PushContext, std::move(pushContext));
+    m_Views.clear();
+    m_Semantics = std::move(semantics);
+    m_Views.resize(m_Semantics ? m_Semantics->m_MainCameras.size() : 0);
+}

@@ -1,15 +1,16 @@
 #pragma once
+#include <Kiln/vSemanticContext.h>
 #include <OndixKernel/vPointers.h>
 #include <OndixMath/vTMatrix44.h>
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
+#include <utility>
 #include <vector>
 
 class vPassThroughPrevMatrices;
 class vPassThroughUnsafeContext;
-class vPushContext;
-class vSemanticContext;
 template <class T>
 class vRecyclePoolRef;
 
@@ -87,18 +88,29 @@ private:
 // the frame that is being drawn.
 class vPassThroughUnsafeContext : public vPassThroughContext {
 public:
-    vPassThroughUnsafeContext(std::uint32_t rootViews, std::uint32_t viewsPerPass);
-    ~vPassThroughUnsafeContext() override;
+    using vPassThroughContext::vPassThroughContext;
 
     vPassThroughUnsafeContext* GetUnsafe() override { return this; }
 
-    // Keeps the push context until the next one comes.
-    void SetPushContext(vRecyclePoolRef<vPushContext> context);
+    // Keeps the push context until the next one comes. A template, because only the callers know push
+    // contexts.
+    template <class PushContext>
+    void SetPushContext(vRecyclePoolRef<PushContext> context) {
+        PushContext* const target = context.operator->();
+        auto semantics = target != nullptr ? vSemanticContext::CreateFromPushContext(target) : nullptr;
+        _SetFrame(std::make_shared<vRecyclePoolRef<PushContext>>(std::move(context)), std::move(semantics));
+    }
+
     // What the callbacks read for one camera of the push context; an empty one without push context or
-    // camera.
+    // camera. It stays until the next push context comes. The camera already stands for its swap chain and
+    // eye.
     const vSemanticContext& GetSemanticContext(std::uint32_t view, std::uint8_t swapchain, std::int32_t eye);
 
 private:
-    struct Frame;
-    std::unique_ptr<Frame> m_Frame;
+    void _SetFrame(std::shared_ptr<void> pushContext, ONK::vRefPtr<vSemanticContext> semantics);
+
+    std::mutex m_Mutex;  // constant buffers are filled by several workers
+    std::shared_ptr<void> m_PushContext;
+    ONK::vRefPtr<vSemanticContext> m_Semantics;
+    std::vector<ONK::vRefPtr<vSemanticContext>> m_Views;  // by camera, made on first use
 };

@@ -26,3 +26,14 @@ TEST(vPassThroughContext, TransitionLeadsFromBaseToLatest) {
     expectProduct(view.m_Transition.m_View, view.m_Transition.m_InverseView, Matrix());
     expectProduct(view.m_Transition.m_Projection, view.m_Transition.m_InverseProjection, Matrix());
 }
+
+TEST(vPassThroughUnsafeContext, HasAnEmptySemanticContextWithoutFrame) {
+    struct Context : vPassThroughUnsafeContext {
+        using vPassThroughUnsafeContext::vPassThroughUnsafeContext;
+        std::uint8_t Update() override { return 0; }
+        std::uint32_t GetStereoLayout() override { return 0; }
+    };
+    Context context(2, 1);
+    EXPECT_EQ(context.GetUnsafe(), &context);
+    EXPECT_EQ(context.GetSemanticContext(0, 0, 0).m_Camera, nullptr);
+}

@@ -1,0 +1,12 @@
+#include "Kiln/vKilnLifeCycles.h"
+
+#include "Kiln/vResourceManager.h"
+
+bool vResourceManagerLifeCycle::Initialize() {
+    return vResourceManager::CreateInstance();
+}
+
+bool vResourceManagerLifeCycle::Terminate() {
+    vResourceManager::DestroyInstance();
+    return true;
+}
