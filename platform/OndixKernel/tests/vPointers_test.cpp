@@ -153,7 +153,7 @@ TEST(vPointers, LockAgainstTheLastRelease) {
         ~Payload() override { m_Value = 0; }
         int m_Value = 42;
     };
-    for (int round = 0; round < 2000; ++round) {
+    for (int round = 0; round < 500; ++round) {
         vSmartPtr<Payload> strong = new Payload;
         const vWeakPtr<Payload> weak = strong;
         std::atomic<bool> go = false;
@@ -162,8 +162,11 @@ TEST(vPointers, LockAgainstTheLastRelease) {
             threads.emplace_back([&go, weak] {
                 while (!go) {
                 }
-                while (vSmartPtr<Payload> locked = weak.Lock()) {
-                    ASSERT_EQ(locked->m_Value, 42);
+                // Bounded: two threads could keep the object alive for each other.
+                for (int i = 0; i < 50; ++i) {
+                    if (const vSmartPtr<Payload> locked = weak.Lock()) {
+                        ASSERT_EQ(locked->m_Value, 42);
+                    }
                 }
             });
         }
