@@ -1,0 +1,235 @@
+#include <Easel/KelImageReaders.h>
+#include <Easel/KelPixelImage.h>
+#include <Spindle/KelUnicodeString.h>
+#include <gtest/gtest.h>
+#include <tiffio.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <string>
+#include <vector>
+
+#define STB_IMAGE_WRITE_STATIC
+#define STB_IMAGE_WRITE_IMPLEMENTATION
+#include <stb/stb_image_write.h>
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Image = std::unique_ptr<KelPixelImage, void (*)(KelPixelImage*)>;
+
+// Two columns and three rows, the top row first as files have it.
+constexpr int kWidth = 2, kHeight = 3;
+constexpr uint8_t kTopDown[] = {10,  20,  30,  40,  50,  60,  70,  80,  90,
+                                100, 110, 120, 130, 140, 150, 160, 170, 180};
+constexpr uint8_t kBottomUp[] = {130, 140, 150, 160, 170, 180, 70, 80, 90,
+                                 100, 110, 120, 10,  20,  30,  40, 50, 60};
+constexpr float kFloats[] = {0.5f, 1, 2, 4, 8, 16, 0.25f, 0, 3, 6, 12, 24, 1, 1, 1, 2, 2, 2};
+
+Bytes GetPixels(const KelPixelImage& image) {
+    int width, height;
+    image.GetSize(width, height);
+    const uint8_t* const pixels =
+        image.GetPixels() ? image.GetPixels() : reinterpret_cast<const uint8_t*>(image.GetFloatPixels());
+    return {pixels, pixels + size_t(width) * height * image.GetPixelSize()};
+}
+
+class ImageFile : public testing::Test {
+protected:
+    ~ImageFile() override { std::filesystem::remove(m_Path); }
+
+    Image Read(const Bytes& bytes) {
+        // Some file systems write a file to the disk at once when it replaces its old content.
+        std::filesystem::remove(m_Path);
+        std::ofstream(m_Path, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        return Read();
+    }
+    Image Read() {
+        return {KelPixelImage::CreateFromFile(m_Path.c_str(), 1, 0), [](KelPixelImage* image) {
+                    if (image)
+                        image->Release();
+                }};
+    }
+    Bytes GetFile() {
+        std::ifstream file(m_Path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    // A shorter file is refused, unless it lacks nothing of the picture; no changed one does harm.
+    void CheckDamage(const char* what) {
+        const Bytes file = GetFile();
+        const Bytes pixels = GetPixels(*Read(file));
+        for (size_t size = 0; size < file.size(); ++size) {
+            const Image image = Read(Bytes(file.begin(), file.begin() + size));
+            EXPECT_TRUE(!image || GetPixels(*image) == pixels) << what << " cut to " << size;
+        }
+        for (size_t i = 0; i < file.size(); ++i) {
+            Bytes changed = file;
+            changed[i] ^= 0xFF;
+            Read(changed);
+        }
+    }
+
+    // Without one of the known extensions: the content decides.
+    const std::filesystem::path m_Path =
+        std::filesystem::temp_directory_path() / ("ondix-image-" + std::to_string(getpid()));
+};
+
+void Append(void* bytes, void* data, int size) {
+    const uint8_t* const begin = static_cast<uint8_t*>(data);
+    static_cast<Bytes*>(bytes)->insert(static_cast<Bytes*>(bytes)->end(), begin, begin + size);
+}
+
+TEST_F(ImageFile, ReadsCommonFormats) {
+    const struct {
+        const char* m_Name;
+        std::function<int(Bytes&)> m_Write;
+    } cases[] = {
+        {"PNG", [](Bytes& b) { return stbi_write_png_to_func(Append, &b, kWidth, kHeight, 3, kTopDown, 6); }},
+        {"BMP", [](Bytes& b) { return stbi_write_bmp_to_func(Append, &b, kWidth, kHeight, 3, kTopDown); }},
+        {"TGA", [](Bytes& b) { return stbi_write_tga_to_func(Append, &b, kWidth, kHeight, 3, kTopDown); }},
+    };
+    for (const auto& c : cases) {
+        Bytes file;
+        ASSERT_TRUE(c.m_Write(file));
+        const Image image = Read(file);
+        ASSERT_NE(image, nullptr) << c.m_Name;
+        int width, height;
+        image->GetSize(width, height);
+        EXPECT_EQ(width, kWidth);
+        EXPECT_EQ(height, kHeight);
+        EXPECT_EQ(image->GetFormat(), RGB_8BIT);
+        EXPECT_EQ(GetPixels(*image), Bytes(std::begin(kBottomUp), std::end(kBottomUp))) << c.m_Name;
+        CheckDamage(c.m_Name);
+    }
+}
+
+TEST_F(ImageFile, ReadsJpegAndHDR) {
+    const Bytes grey(16 * 16, 100);
+    Bytes file;
+    ASSERT_TRUE(stbi_write_jpg_to_func(Append, &file, 16, 16, 1, grey.data(), 90));
+    Image image = Read(file);
+    ASSERT_NE(image, nullptr);
+    ASSERT_NE(image->GetPixels(), nullptr);
+    EXPECT_NEAR(image->GetPixels()[0], 100, 2);
+    CheckDamage("JPEG");
+
+    file.clear();
+    ASSERT_TRUE(stbi_write_hdr_to_func(Append, &file, kWidth, kHeight, 3, kFloats));
+    image = Read(file);
+    ASSERT_NE(image, nullptr);
+    EXPECT_EQ(image->GetFormat(), RGB_FLOAT);
+    EXPECT_EQ(image->GetFloatPixels()[0], 1.0f);
+    EXPECT_EQ(image->GetFloatPixels()[17], 16.0f);
+    CheckDamage("HDR");
+}
+
+struct TiffCase {
+    const char* m_Name;
+    int m_Samples, m_Bits, m_TileSize, m_Orientation;
+    KelPixelImageFormat m_Format;
+};
+
+void WriteTiff(const char* path, const TiffCase& c, const void* pixels) {
+    TIFF* const file = TIFFOpen(path, "w");
+    TIFFSetField(file, TIFFTAG_IMAGEWIDTH, kWidth);
+    TIFFSetField(file, TIFFTAG_IMAGELENGTH, kHeight);
+    TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, c.m_Samples);
+    TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, c.m_Bits);
+    TIFFSetField(file, TIFFTAG_SAMPLEFORMAT, c.m_Bits == 32 ? SAMPLEFORMAT_IEEEFP : SAMPLEFORMAT_UINT);
+    TIFFSetField(file, TIFFTAG_PHOTOMETRIC, c.m_Samples < 3 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB);
+    TIFFSetField(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+    TIFFSetField(file, TIFFTAG_ORIENTATION, c.m_Orientation);
+    const size_t rowSize = kWidth * c.m_Samples * c.m_Bits / 8;
+    if (c.m_TileSize) {
+        TIFFSetField(file, TIFFTAG_TILEWIDTH, c.m_TileSize);
+        TIFFSetField(file, TIFFTAG_TILELENGTH, c.m_TileSize);
+        Bytes tile(TIFFTileSize(file));
+        for (int row = 0; row < kHeight; ++row)
+            std::memcpy(&tile[row * TIFFTileRowSize(file)],
+                        static_cast<const uint8_t*>(pixels) + row * rowSize, rowSize);
+        TIFFWriteTile(file, tile.data(), 0, 0, 0, 0);
+    } else {
+        TIFFSetField(file, TIFFTAG_ROWSPERSTRIP, 2);
+        for (int row = 0; row < kHeight; ++row)
+            TIFFWriteScanline(file, const_cast<uint8_t*>(static_cast<const uint8_t*>(pixels)) + row * rowSize,
+                              row);
+    }
+    TIFFClose(file);
+}
+
+TEST_F(ImageFile, ReadsTiff) {
+    const TiffCase cases[] = {
+        {"rows", 3, 8, 0, ORIENTATION_TOPLEFT, RGB_8BIT},
+        {"rows from the bottom", 3, 8, 0, ORIENTATION_BOTLEFT, RGB_8BIT},
+        {"tiles", 3, 8, 16, ORIENTATION_TOPLEFT, RGB_8BIT},
+        {"grey", 1, 8, 0, ORIENTATION_TOPLEFT, R_8BIT},
+        {"floats", 3, 32, 0, ORIENTATION_TOPLEFT, RGB_FLOAT},
+        {"one float", 1, 32, 16, ORIENTATION_TOPLEFT, R_FLOAT},
+    };
+    for (const TiffCase& c : cases) {
+        const uint8_t* const pixels = c.m_Bits == 32 ? reinterpret_cast<const uint8_t*>(kFloats) : kTopDown;
+        WriteTiff(m_Path.c_str(), c, pixels);
+        const Image image = Read();
+        ASSERT_NE(image, nullptr) << c.m_Name;
+        EXPECT_EQ(image->GetFormat(), c.m_Format) << c.m_Name;
+        const Bytes read = GetPixels(*image);
+        const size_t rowSize = kWidth * image->GetPixelSize();
+        for (int row = 0; row < kHeight; ++row) {
+            const int fileRow = c.m_Orientation == ORIENTATION_BOTLEFT ? row : kHeight - 1 - row;
+            EXPECT_EQ(std::memcmp(&read[row * rowSize], pixels + fileRow * rowSize, rowSize), 0) << c.m_Name;
+        }
+        CheckDamage(c.m_Name);
+    }
+}
+
+TEST_F(ImageFile, ConvertsOtherTiffs) {
+    const uint16_t pixels[] = {0xFFFF, 0, 0xFFFF, 0, 0, 0xFFFF};
+    WriteTiff(m_Path.c_str(), {"16 bits", 1, 16, 0, ORIENTATION_TOPLEFT, RGBA_8BIT}, pixels);
+    const Image image = Read();
+    ASSERT_NE(image, nullptr);
+    ASSERT_EQ(image->GetFormat(), RGBA_8BIT);
+    EXPECT_EQ(image->GetPixels()[0], 0);
+    EXPECT_EQ(image->GetPixels()[4], 255);
+    EXPECT_EQ(image->GetPixels()[16], 255);
+}
+
+TEST_F(ImageFile, RefusesLyingSizesAndBombs) {
+    Bytes file;
+    ASSERT_TRUE(stbi_write_bmp_to_func(Append, &file, kWidth, kHeight, 3, kTopDown));
+    const uint32_t side = 10000;
+    std::memcpy(&file[18], &side, 4);
+    std::memcpy(&file[22], &side, 4);
+    EXPECT_EQ(Read(file), nullptr);
+    // Long enough for its size, but above the limit.
+    const uint32_t large = 20000;
+    std::memcpy(&file[18], &large, 4);
+    std::memcpy(&file[22], &large, 4);
+    std::ofstream(m_Path, std::ios::binary).write(reinterpret_cast<const char*>(file.data()), file.size());
+    std::filesystem::resize_file(m_Path, 20000ull * 20000 * 3 + 1000);
+    EXPECT_EQ(Read(), nullptr);
+
+    // A PNG of 2 x 3 pixels whose data are those of 3000 x 3000.
+    file.clear();
+    const Bytes black(3000 * 3000 * 3);
+    ASSERT_TRUE(stbi_write_png_to_func(Append, &file, 3000, 3000, 3, black.data(), 9000));
+    ASSERT_NE(Read(file), nullptr);
+    file[18] = file[22] = 0;
+    file[19] = kWidth;
+    file[23] = kHeight;
+    EXPECT_EQ(Read(file), nullptr);
+}
+
+TEST_F(ImageFile, AnythingElseIsNull) {
+    EXPECT_EQ(KelPixelImage::CreateFromFile("PNG", nullptr, 1, 0), nullptr);
+    EXPECT_EQ(KelPixelImage::CreateFromFileEx(KelUnicodeString("/"), 1, 0), nullptr);
+    EXPECT_EQ(KelPixelImage::CreateFromFile("PNG", "no such file", 1, 0), nullptr);
+    const std::string text = "GIF89a and more text, which is no picture at all";
+    EXPECT_EQ(Read(Bytes(text.begin(), text.end())), nullptr);
+}
+
+}  // namespace
