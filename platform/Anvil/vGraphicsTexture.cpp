@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace {
 
@@ -42,7 +43,38 @@ struct Range {
     }
 };
 
+// What the transfer writes; none when the texture or the data don't have it.
+std::optional<Range> FindRange(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer) {
+    const uint64_t endLevel = transfer.m_LevelCount == vTexture::kAll
+                                  ? vTexture::GetGivenLevelCount(desc)
+                                  : uint64_t{transfer.m_FirstLevel} + transfer.m_LevelCount;
+    if (transfer.m_FirstLevel >= endLevel || endLevel > vTexture::GetLevelCount(desc)) {
+        return std::nullopt;
+    }
+    Range range{transfer.m_FirstLevel, static_cast<uint32_t>(endLevel - 1), transfer.m_FirstLayer,
+                transfer.m_LayerCount};
+    // Callers may also hand a whole volume over as one layer.
+    if (desc.m_Type == vTexture::Type3D && range.m_FirstLayer == 0 && range.m_LayerCount == 1) {
+        Range whole = range;
+        whole.m_LayerCount = vTexture::kAll;
+        if (transfer.m_Data.GetSize() >= whole.GetSize(desc)) {
+            range = whole;
+        }
+    }
+    const uint64_t size = range.GetSize(desc);
+    if (size == 0 || transfer.m_Data.GetSize() < size) {
+        return std::nullopt;
+    }
+    return range;
+}
+
 }  // namespace
+
+bool vGraphicsTexture::IsComplete(const vTexture::ResourceDesc& desc,
+                                  const vTexture::TransferDesc& transfer) {
+    return HasTexels(desc) && vTexture::GetBufferSize(desc, 0) <= kLargestLevel &&
+           (transfer.m_Data.GetSize() == 0 || FindRange(desc, transfer));
+}
 
 std::shared_ptr<vGraphicsTexture> vGraphicsTexture::Create(const vTexture::ResourceDesc& desc) {
     if (!HasTexels(desc)) {
@@ -78,35 +110,20 @@ bool vGraphicsTexture::Upload(const vTexture::TransferDesc& transfer) {
     if (transfer.m_Data.GetSize() == 0) {
         return true;
     }
-    const uint64_t endLevel = transfer.m_LevelCount == vTexture::kAll
-                                  ? vTexture::GetGivenLevelCount(m_Desc)
-                                  : uint64_t{transfer.m_FirstLevel} + transfer.m_LevelCount;
-    if (transfer.m_FirstLevel >= endLevel || endLevel > vTexture::GetLevelCount(m_Desc)) {
-        return false;
-    }
-    Range range{transfer.m_FirstLevel, static_cast<uint32_t>(endLevel - 1), transfer.m_FirstLayer,
-                transfer.m_LayerCount};
-    // Callers may also hand a whole volume over as one layer.
-    if (m_Desc.m_Type == vTexture::Type3D && range.m_FirstLayer == 0 && range.m_LayerCount == 1) {
-        Range whole = range;
-        whole.m_LayerCount = vTexture::kAll;
-        if (transfer.m_Data.GetSize() >= whole.GetSize(m_Desc)) {
-            range = whole;
-        }
-    }
-    const uint64_t size = range.GetSize(m_Desc);
-    if (size == 0 || transfer.m_Data.GetSize() < size) {
+    const std::optional<Range> range = FindRange(m_Desc, transfer);
+    if (!range) {
         return false;
     }
 
     const uint8_t* data = transfer.m_Data.GetData();
-    for (uint32_t level = range.m_FirstLevel; level <= range.m_LastLevel; ++level) {
-        const uint64_t levelSize = range.GetLayerCount(m_Desc, level) * vTexture::GetImageSize(m_Desc, level);
-        std::memcpy(GetData(level, range.m_FirstLayer), data, levelSize);
+    for (uint32_t level = range->m_FirstLevel; level <= range->m_LastLevel; ++level) {
+        const uint64_t levelSize =
+            range->GetLayerCount(m_Desc, level) * vTexture::GetImageSize(m_Desc, level);
+        std::memcpy(GetData(level, range->m_FirstLayer), data, levelSize);
         data += levelSize;
     }
     if (transfer.m_GenerateMipmaps || m_Desc.m_GenerateMips) {
-        GenerateMips(range.m_LastLevel);
+        GenerateMips(range->m_LastLevel);
     }
     return true;
 }

@@ -13,6 +13,8 @@
 // nothing here draws parts of a texel. The callers hold m_Mutex while they use the texels or the record.
 class vGraphicsTexture {
 public:
+    // Whether a texture can be made of them, without making it.
+    static bool IsComplete(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer);
     // Null for a description without texels or beyond the memory.
     static std::shared_ptr<vGraphicsTexture> Create(const vTexture::ResourceDesc& desc);
 

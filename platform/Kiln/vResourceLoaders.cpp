@@ -1,0 +1,235 @@
+#include <Anvil/vSampler.h>
+#include <Kiln/vEffect.h>
+#include <Kiln/vMaterial.h>
+#include <Kiln/vResourceLoaders.h>
+#include <Kiln/vResourceManager.h>
+#include <OndixKernel/vJSON.h>
+#include <Windows/HResult.h>
+
+#include <array>
+#include <bit>
+#include <iterator>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+// Reads members of one object. A member that is missing keeps the value that was there; one of the wrong type
+// spoils the whole file.
+class ObjectReader {
+public:
+    ObjectReader(const ONK::vJSONParser& json, std::uint32_t object, bool& valid)
+        : m_Json(json), m_Object(object), m_Valid(valid) {
+        m_Valid &= json.GetType(object) == ONK::vJSONParser::eObject;
+    }
+
+    template <class T>
+    void Read(const char* key, T& out) {
+        const std::uint32_t entry = m_Json.Find(m_Object, key);
+        m_Valid &= m_Json.GetType(entry) == ONK::vJSONParser::eNone || _ReadValue(entry, out);
+    }
+
+    void ReadName(const char* key, std::string& out) {
+        Read(key, out);
+        m_Valid &= !out.empty();
+    }
+
+    // One of the first `count` numbers.
+    template <class Enum>
+    void ReadNumber(const char* key, Enum& out, int count) {
+        int value = static_cast<int>(out);
+        Read(key, value);
+        m_Valid &= value >= 0 && value < count;
+        out = static_cast<Enum>(value);
+    }
+
+    // Calls read(element, item) for every element of an array.
+    template <class T, class Function>
+    void ReadList(const char* key, std::vector<T>& out, Function read) {
+        const std::uint32_t list = m_Json.Find(m_Object, key);
+        const ONK::vJSONParser::EType type = m_Json.GetType(list);
+        m_Valid &= type == ONK::vJSONParser::eNone || type == ONK::vJSONParser::eArray;
+        for (std::uint32_t i = 0; m_Valid && i < m_Json.GetCount(list); ++i) {
+            read(m_Json.GetChild(list, i), out.emplace_back());
+        }
+    }
+
+    template <class T, class Function>
+    void ReadObjects(const char* key, std::vector<T>& out, Function read) {
+        ReadList(key, out, [&](std::uint32_t element, T& item) {
+            ObjectReader object(m_Json, element, m_Valid);
+            read(object, item);
+        });
+    }
+
+    void Read(const char* key, std::vector<std::string>& out) {
+        ReadList(key, out, [this](std::uint32_t element, std::string& text) {
+            m_Valid &= m_Json.Read(element, text) && !text.empty();
+        });
+    }
+
+    // A number, a boolean or an array of numbers, as the parameter's type asks for.
+    void ReadDefault(const char* key, vEffectParameter& parameter) {
+        const std::uint32_t entry = m_Json.Find(m_Object, key);
+        if (m_Json.GetType(entry) == ONK::vJSONParser::eNone) {
+            return;
+        }
+        if (parameter.m_Type == vEffectParameter::eInt) {
+            int value = 0;
+            bool flag = false;
+            if (m_Json.Read(entry, flag)) {
+                value = flag;
+            } else {
+                m_Valid &= m_Json.Read(entry, value);
+            }
+            parameter.m_Default = {std::bit_cast<std::uint32_t>(value)};
+            return;
+        }
+        const std::uint32_t count = _GetFloatCount(parameter.m_Type);
+        std::vector<float> values(count);
+        m_Valid &= count == 1   ? m_Json.Read(entry, values[0])
+                   : count != 0 ? m_Json.Read(entry, values.data(), count)
+                                : false;
+        for (const float value : values) {
+            parameter.m_Default.push_back(std::bit_cast<std::uint32_t>(value));
+        }
+    }
+
+private:
+    static std::uint32_t _GetFloatCount(vEffectParameter::Type type) {
+        constexpr std::uint32_t kCounts[] = {1, 1, 1, 2, 3, 4, 16};
+        return type < std::size(kCounts) ? kCounts[type] : 0;
+    }
+
+    template <class T>
+    bool _ReadValue(std::uint32_t entry, T& out) const {
+        return m_Json.Read(entry, out);
+    }
+    bool _ReadValue(std::uint32_t entry, std::array<float, 4>& out) const {
+        return m_Json.Read(entry, out.data(), 4);
+    }
+
+    const ONK::vJSONParser& m_Json;
+    std::uint32_t m_Object;
+    bool& m_Valid;
+};
+
+constexpr int kParameterTypeCount = vEffectParameter::eHidden + 1;
+
+void ReadParameter(ObjectReader& object, vEffectParameter& parameter) {
+    object.ReadName("Name", parameter.m_Name);
+    object.ReadNumber("Type", parameter.m_Type, kParameterTypeCount);
+    object.ReadDefault("Value", parameter);
+}
+
+void ReadSampler(ObjectReader& object, vEffect::Sampler& sampler) {
+    vSampler::Desc& desc = sampler.m_Desc;
+    object.ReadName("Name", sampler.m_Name);
+    object.Read("BorderColor", desc.BorderColor);
+    for (const auto& [key, mode] : {std::pair("WrapU", &desc.WrapU), std::pair("WrapV", &desc.WrapV),
+                                    std::pair("WrapW", &desc.WrapW)}) {
+        object.ReadNumber(key, *mode, vWrapMode::MirrorOnce + 1);
+    }
+    for (const auto& [key, filter] :
+         {std::pair("MagFilter", &desc.MagFilter), std::pair("MinFilter", &desc.MinFilter),
+          std::pair("MipFilter", &desc.MipFilter)}) {
+        object.ReadNumber(key, *filter, vFilter::None + 1);
+    }
+    object.Read("LODBias", desc.LODBias);
+    object.Read("MinLOD", desc.MinLOD);
+    object.Read("MaxLOD", desc.MaxLOD);
+    object.Read("MaxAnisotropy", desc.MaxAnisotropy);
+}
+
+}  // namespace
+
+std::int32_t vKilnResourceLoader::Unload(vResource* resource) const {
+    return resource ? S_OK : E_INVALIDARG;  // the reference count ends it
+}
+
+vResource* vEffectXMLLoader::Load(const char* path) const {
+    ONK::vJSONParser json;
+    bool valid = path && json.ReadFile(path);
+    vEffect::Desc desc;
+    ObjectReader root(json, 0, valid);
+    root.Read("Techniques", desc.m_Techniques);
+    root.Read("Options", desc.m_Options);
+    root.Read("Textures", desc.m_Textures);
+    root.Read("ConstantBuffers", desc.m_ConstantBuffers);
+    root.Read("Inherits", desc.m_Inherits);
+    root.ReadObjects("Parameters", desc.m_Parameters, ReadParameter);
+    root.ReadObjects("Samplers", desc.m_Samplers, ReadSampler);
+    root.ReadObjects("DepthBias", desc.m_DepthBiases, [](ObjectReader& object, vEffect::DepthBias& bias) {
+        object.Read("Units", bias.m_Units);
+        object.Read("Slope", bias.m_Slope);
+    });
+    root.ReadList("DepthTest", desc.m_DepthModes, [&](std::uint32_t element, vEffect::DepthMode& mode) {
+        bool test = true;
+        valid &= json.Read(element, test);
+        mode.m_DepthTest = test;
+    });
+    root.Read("Transparent", desc.m_Transparent);
+    root.Read("AlphaTest", desc.m_AlphaTest);
+    return valid ? vEffect::CreateInstance(std::move(desc)) : nullptr;
+}
+
+vResource* vConstantBufferXMLLoader::Load(const char* path) const {
+    ONK::vJSONParser json;
+    bool valid = path && json.ReadFile(path);
+    bool material = false;
+    std::vector<vConstantBufferDesc::Variable> variables;
+    ObjectReader root(json, 0, valid);
+    root.Read("Material", material);
+    root.ReadObjects("Variables", variables,
+                     [](ObjectReader& object, vConstantBufferDesc::Variable& variable) {
+                         object.ReadName("Name", variable.m_Name);
+                         object.ReadNumber("Type", variable.m_Type, kParameterTypeCount);
+                         object.Read("Min", variable.m_Minimum);
+                         object.Read("Max", variable.m_Maximum);
+                         object.Read("Step", variable.m_Step);
+                     });
+    return valid ? vConstantBufferDesc::CreateInstance(material, std::move(variables)) : nullptr;
+}
+
+vResource* vMaterialLoader::Load(const char* path) const {
+    ONK::vJSONParser json;
+    bool valid = path && json.ReadFile(path);
+    std::string effect;
+    std::string technique;
+    std::vector<std::string> samplers;
+    ObjectReader root(json, 0, valid);
+    root.ReadName("Effect", effect);
+    root.Read("Technique", technique);
+    root.Read("Samplers", samplers);
+    if (!valid) {
+        return nullptr;
+    }
+    constexpr std::uint32_t kAllFormats = vZEFXLoader::eEffect | vZEFXLoader::ePZEFX0 | vZEFXLoader::ePZEFX1;
+    const ONK::vSmartPtr<vEffect> loaded = vZEFXLoader::LoadEffect(kAllFormats, effect.c_str(), true);
+    vMaterial* const material = vMaterial::CreateInstance(loaded.Get());
+    if (material && !technique.empty() && FAILED(material->SetTechnique(technique.c_str()))) {
+        const ONK::vSmartPtr<vMaterial> dropped = material;
+        return nullptr;
+    }
+    if (material) {
+        material->SetSamplerNames(std::move(samplers));
+    }
+    return material;
+}
+
+vEffect* vZEFXLoader::LoadEffect(std::uint32_t formats, const char* name, bool load) {
+    vResourceManager* const manager = vResourceManager::GetInstance();
+    if (!manager) {
+        return nullptr;
+    }
+    for (const auto& [format, type] :
+         {std::pair(eEffect, "Effect"), std::pair(ePZEFX0, "PZEFX_0"), std::pair(ePZEFX1, "PZEFX_1")}) {
+        if (formats & format) {
+            if (auto* const effect = dynamic_cast<vEffect*>(manager->Get(type, name, load))) {
+                return effect;
+            }
+        }
+    }
+    return nullptr;
+}

@@ -1,0 +1,134 @@
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vGraphicsTexture.h>
+#include <Kiln/vTextureResource.h>
+
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+// One GPU texture and the clones' common mark. Prepared by whichever thread needs it first.
+struct vTextureResource::Storage {
+    Storage(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer)
+        : m_Desc(desc), m_Pending(transfer) {}
+    ~Storage() { vGraphicsCore::DeleteTexture(nullptr, m_Handle); }
+
+    std::uint32_t Prepare(vResourceBatch* batch = nullptr) {
+        if (const std::uint32_t handle = m_Handle.load(std::memory_order_acquire)) {
+            return handle;
+        }
+        const std::lock_guard lock(m_Mutex);
+        std::uint32_t handle = m_Handle.load(std::memory_order_relaxed);
+        if (handle == 0 && vGraphicsCore::CreateTexture(batch, m_Desc, m_Pending, handle)) {
+            m_Pending = {};
+            m_Handle.store(handle, std::memory_order_release);
+        }
+        return m_Handle;
+    }
+
+    void CopyTexels(std::uint32_t source) {
+        const std::uint32_t target = Prepare();
+        for (std::uint32_t level = 0; level < vTexture::GetLevelCount(m_Desc); ++level) {
+            const std::uint64_t size = vTexture::GetImageSize(m_Desc, level);
+            for (std::uint32_t layer = 0; layer < vTexture::GetLevelExtent(m_Desc, level).m_Layers; ++layer) {
+                const std::uint8_t* const from = vGraphicsCore::GetTextureData(source, level, layer);
+                std::uint8_t* const to = vGraphicsCore::GetTextureData(target, level, layer);
+                if (from && to) {
+                    std::memcpy(to, from, size);
+                }
+            }
+        }
+    }
+
+    const vTexture::ResourceDesc m_Desc;
+    std::uint32_t m_InteropHandle = 0;
+    std::atomic<bool> m_Shared = false;
+
+private:
+    std::mutex m_Mutex;
+    vTexture::TransferDesc m_Pending;  // until the upload
+    std::atomic<std::uint32_t> m_Handle = 0;
+};
+
+vTextureResource::vTextureResource(std::shared_ptr<Storage> storage) : m_Storage(std::move(storage)) {}
+
+vTextureResource::~vTextureResource() = default;
+
+vTextureResource* vTextureResource::CreateInstance(const vTexture::ResourceDesc& desc,
+                                                   const vTexture::TransferDesc& transfer) {
+    return vGraphicsTexture::IsComplete(desc, transfer)
+               ? new vTextureResource(std::make_shared<Storage>(desc, transfer))
+               : nullptr;
+}
+
+vTextureResource* vTextureResource::CreateInstance(const vInteropTexture::Desc& desc) {
+    const vTexture::ResourceDesc own(vTexture::Type2D, desc.m_Format, vTexture::UsageDefault, desc.m_Width,
+                                     desc.m_Height, desc.m_Depth, 1, false);
+    vTextureResource* const texture = desc.m_SharedHandle ? CreateInstance(own) : nullptr;
+    if (texture) {
+        texture->m_Storage->m_InteropHandle = desc.m_SharedHandle;
+    }
+    return texture;
+}
+
+bool vTextureResource::Prepare() {
+    return m_Storage->Prepare() != 0;
+}
+
+std::uint32_t vTextureResource::GetHandle() {
+    return m_Storage->Prepare();
+}
+
+std::uint32_t vTextureResource::GetInteropHandle() const {
+    return m_Storage->m_InteropHandle;
+}
+
+const vTexture::ResourceDesc& vTextureResource::GetDesc() const {
+    return m_Storage->m_Desc;
+}
+
+bool vTextureResource::Generate(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
+                                vResourceBatch* batch) {
+    if (!vGraphicsTexture::IsComplete(desc, transfer)) {
+        return false;
+    }
+    const bool keepsTexels = desc == m_Storage->m_Desc;
+    auto storage = std::make_shared<Storage>(desc, keepsTexels ? vTexture::TransferDesc() : transfer);
+    if (storage->Prepare(batch) == 0) {
+        return false;
+    }
+    if (keepsTexels) {
+        storage->CopyTexels(m_Storage->Prepare(batch));
+    }
+    storage->m_Shared = m_Storage->m_Shared.load();
+    m_Storage = std::move(storage);
+    return !keepsTexels || !transfer.m_Data.GetData() || Update(transfer, batch);
+}
+
+bool vTextureResource::Update(const vTexture::TransferDesc& transfer, vResourceBatch* batch) {
+    const std::uint32_t handle = m_Storage->Prepare(batch);
+    return handle != 0 && vGraphicsCore::UpdateTexture(batch, handle, transfer);
+}
+
+vTextureResource* vTextureResource::Clone() const {
+    auto* const clone = new vTextureResource(m_Storage);
+    clone->SetResourceType(GetResourceType().c_str());
+    clone->SetResourceName(GetResourceName().c_str());
+    clone->SetResourcePath(GetResourcePath().c_str());
+    clone->m_CopiedFrom = m_CopiedFrom;
+    clone->m_ReadWrite = m_ReadWrite;
+    return clone;
+}
+
+void vTextureResource::SetCopiedFrom(const ONK::vSmartPtr<vTextureResource>& source) {
+    // Never itself: it would keep itself alive.
+    m_CopiedFrom = source == this ? ONK::vSmartPtr<vTextureResource>() : source;
+}
+
+bool vTextureResource::IsShared() const {
+    return m_Storage->m_Shared;
+}
+
+void vTextureResource::SetShared(bool shared) {
+    m_Storage->m_Shared = shared;
+}
