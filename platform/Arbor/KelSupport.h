@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/IRurTexture.h>
+#include <Arbor/KelReference.h>
 #include <Arbor/KelRurColor.h>
 #include <Arbor/list.h>
 #include <Bedrock/KelBaseUnknown.h>
@@ -52,9 +53,12 @@ struct KelSupportSettings {
                                                         1.0f};  // lighting scale, specular, shininess
     std::array<float, 3> m_GlobalAmbientLight = {};
 
-    std::uint32_t m_ClippingPlaneMode = 0;                     // bit 0: on
-    std::vector<std::array<float, 3>> m_ClippingPlanePoints;   // at most 6
-    std::vector<std::array<float, 3>> m_ClippingPlaneNormals;  // as many
+    std::uint32_t m_ClippingPlaneMode = 0;  // bit 0: on
+    struct {
+        std::uint32_t m_Count = 0;
+        std::array<std::array<float, 3>, 6> m_Points = {};
+        std::array<std::array<float, 3>, 6> m_Normals = {};
+    } m_ClippingPlanes;
 
     KelColorMap* m_ColorMap = nullptr;
     KelVizDisplayContext* m_DisplayContext = nullptr;
@@ -88,7 +92,7 @@ public:
     virtual void Clear() {}
     virtual void FilterDrawToWindow() {}
     virtual void ExecuteAndEnd() {}
-    // Deleted by the caller; may be null.
+    // A KelCullingRender, deleted by the caller; may be null.
     virtual KelRender* CreateCullingRender();
     virtual KelRender* CreateDrawRender() { return nullptr; }
     virtual void SetViewportSize(float width, float height) { SetWidthAndHeight(width, height); }
@@ -197,7 +201,7 @@ private:
     std::unique_ptr<l_KelSupport> m_Letter;
     list<KelViewpoint> m_Viewpoints;
     // The list may be replaced for a while, so the references are kept apart.
-    std::vector<KelViewpoint*> m_HeldViewpoints;
+    std::vector<KelReference<KelViewpoint>> m_HeldViewpoints;
     float m_Width = 0.0f;
     float m_Height = 0.0f;
     int m_ComputeMode = 0;

@@ -1,0 +1,307 @@
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelProjection.h>
+#include <Arbor/KelReps.h>
+#include <OndixMath/vTConstants.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// A perspective near plane closer than this part of the far distance would waste the depth buffer.
+constexpr float kNearestPart = 1e-4f;
+
+KelMathDirection Normalized(KelMathDirection direction) {
+    direction.Normalize();
+    return direction;
+}
+
+KelMathDirection TransformDirection(const Kel4x4Matrix& matrix, const KelMathDirection& direction) {
+    double m[16];
+    matrix.GetMatrix(m);
+    return Normalized({direction.x * m[0] + direction.y * m[4] + direction.z * m[8],
+                       direction.x * m[1] + direction.y * m[5] + direction.z * m[9],
+                       direction.x * m[2] + direction.y * m[6] + direction.z * m[10]});
+}
+
+KelMathDirection MakeRight(const KelMathDirection& sight, const KelMathDirection& up, int indirect) {
+    KelMathDirection right = sight.Cross(up);
+    if (right.Length() < 1e-12) {
+        // Up along the sight direction: any upright axis will do.
+        right = sight.Cross(std::abs(sight.y) < 0.9 ? KelMathDirection(0, 1, 0) : KelMathDirection(0, 0, 1));
+    }
+    return Normalized(right * (indirect ? -1.0 : 1.0));
+}
+
+}  // namespace
+
+const KelMetaClass* Kel3DViewpoint::MetaObject() {
+    static const KelMetaClass meta("Kel3DViewpoint", KelViewpoint::MetaObject());
+    return &meta;
+}
+
+Kel3DViewpoint::Kel3DViewpoint() = default;
+Kel3DViewpoint::Kel3DViewpoint(const Kel3DViewpoint& other) = default;
+Kel3DViewpoint& Kel3DViewpoint::operator=(const Kel3DViewpoint& other) = default;
+
+Kel3DViewpoint::~Kel3DViewpoint() {
+    GetCallbackManager().Dispatch(VIEWPOINT3D_DESTROYED);
+}
+
+KelViewpoint* Kel3DViewpoint::Clone() const {
+    auto* clone = new Kel3DViewpoint(*this);
+    clone->RemoveAllReps();
+    clone->m_Bag = {};
+    return clone;
+}
+
+void Kel3DViewpoint::Set(const KelMathPoint& position, const KelMathDirection& sight,
+                         const KelMathDirection& up) {
+    m_Placement = {};
+    m_Origin = position;
+    m_Target = position + KelMathPoint(Normalized(sight)) * m_FocusDistance;
+    m_Up = up;
+}
+
+KelMathPoint Kel3DViewpoint::GetOrigin() const {
+    return KelProjection::Transform(m_Placement, m_Origin);
+}
+
+void Kel3DViewpoint::SetOrigin(const KelMathPoint& origin) {
+    _ApplyPlacement();
+    m_Origin = origin;
+}
+
+KelMathPoint Kel3DViewpoint::GetTarget() const {
+    return KelProjection::Transform(m_Placement, m_Target);
+}
+
+void Kel3DViewpoint::SetTarget(const KelMathPoint& target) {
+    _ApplyPlacement();
+    m_Target = target;
+}
+
+KelMathDirection Kel3DViewpoint::GetUpVector() const {
+    return m_Placement.IsIdentity() ? m_Up : TransformDirection(m_Placement, m_Up);
+}
+
+void Kel3DViewpoint::SetUpVector(const KelMathDirection& up) {
+    _ApplyPlacement();
+    m_Up = up;
+}
+
+KelMathDirection Kel3DViewpoint::GetSightDirection() const {
+    const KelMathDirection sight(m_Target - m_Origin);
+    return m_Placement.IsIdentity() ? Normalized(sight) : TransformDirection(m_Placement, sight);
+}
+
+void Kel3DViewpoint::SetSightDirection(const KelMathDirection& sight) {
+    _ApplyPlacement();
+    const double distance = (m_Target - m_Origin).Length();
+    m_Target = m_Origin + KelMathPoint(Normalized(sight)) * (distance > 0 ? distance : m_FocusDistance);
+}
+
+void Kel3DViewpoint::_ApplyPlacement() {
+    if (!m_Placement.IsIdentity()) {
+        const KelMathPoint origin = GetOrigin();
+        const KelMathPoint target = GetTarget();
+        m_Up = GetUpVector();
+        m_Origin = origin;
+        m_Target = target;
+        m_Placement = {};
+    }
+}
+
+KelMathDirection Kel3DViewpoint::GetRight() const {
+    return MakeRight(GetSightDirection(), GetUpVector(), m_IndirectAxes);
+}
+
+KelMathDirection Kel3DViewpoint::GetUp() const {
+    const KelMathDirection sight = GetSightDirection();
+    return MakeRight(sight, GetUpVector(), 0).Cross(sight);
+}
+
+KelMathDirection Kel3DViewpoint::GetNormal() const {
+    return GetSightDirection() * -1.0;
+}
+
+Kel4x4Matrix Kel3DViewpoint::GetMatrix() const {
+    // The placement acts on the unmoved axes: a movement that mirrors or scales shows in the matrix.
+    const KelMathDirection sight = Normalized(KelMathDirection(m_Target - m_Origin));
+    Kel4x4Matrix matrix(MakeRight(sight, m_Up, m_IndirectAxes), MakeRight(sight, m_Up, 0).Cross(sight),
+                        sight * -1.0, m_Origin);
+    if (!m_Placement.IsIdentity()) {
+        matrix = m_Placement * matrix;
+    }
+    if (m_WorldScale != KelMathPoint(1, 1, 1)) {
+        const double unscale[16] = {1 / m_WorldScale.x,
+                                    0,
+                                    0,
+                                    0,
+                                    0,
+                                    1 / m_WorldScale.y,
+                                    0,
+                                    0,
+                                    0,
+                                    0,
+                                    1 / m_WorldScale.z,
+                                    0,
+                                    0,
+                                    0,
+                                    0,
+                                    1};
+        matrix = Kel4x4Matrix(unscale) * matrix;
+    }
+    return matrix;
+}
+
+Kel4x4Matrix Kel3DViewpoint::GetInverseMatrix(double* determinant) const {
+    const Kel4x4Matrix matrix = GetMatrix();
+    if (determinant) {
+        *determinant = matrix.GetDeterminant();
+    }
+    return matrix.GetInverse();
+}
+
+Kel3DViewpoint& Kel3DViewpoint::operator*=(const Kel4x4Matrix& matrix) {
+    m_Placement = matrix * m_Placement;
+    return *this;
+}
+
+void Kel3DViewpoint::SetNearFar(float, float, float) {
+    if (m_FixedFrustum) {
+        return;
+    }
+    m_Near = 0.1f;
+    m_Far = 1000.0f;
+    const Kel3DBoundingSphere bounds = GetBoundingSphere();
+    if (!bounds.IsFinite()) {
+        return;
+    }
+    const double scale = std::max({m_WorldScale.x, m_WorldScale.y, m_WorldScale.z});
+    const double depth = -KelProjection::Transform(GetInverseMatrix(), bounds.GetCenter()).z;
+    const double radius = bounds.GetRadius() * scale;
+    const auto nearest = static_cast<float>(depth - radius);
+    const auto farthest = static_cast<float>(depth + radius);
+    if (m_ProjectionType == 1) {
+        if (farthest <= 0.0f) {
+            return;  // everything lies behind the eye
+        }
+        m_Near = std::max(nearest, farthest * kNearestPart);
+    } else {
+        m_Near = nearest;
+    }
+    m_Far = farthest;
+}
+
+double Kel3DViewpoint::_GetHalfWidth() const {
+    const double slope = std::tan(m_FieldAngle * ONK::vTConstants<double>::kDegToRad);
+    return m_ProjectionType == 1 ? slope : slope * m_FocusDistance;
+}
+
+void Kel3DViewpoint::GetFrustum(float width, float height, float, float ratioWH, float& left, float& right,
+                                float& bottom, float& top, float& nearPlane, float& farPlane) const {
+    if (m_FixedFrustum) {
+        left = m_FixedFrustum->m_Left;
+        right = m_FixedFrustum->m_Right;
+        bottom = m_FixedFrustum->m_Bottom;
+        top = m_FixedFrustum->m_Top;
+    } else {
+        const bool hasSize = width > 0.0f && height > 0.0f;
+        const double ratio = hasSize ? width / height : ratioWH > 0.0f ? ratioWH : 1.0f;
+        const double half = m_ProjectionType == 1 ? _GetHalfWidth() * m_Near : _GetHalfWidth();
+        right = static_cast<float>(half);
+        top = static_cast<float>(half / ratio);
+        left = -right;
+        bottom = -top;
+    }
+    nearPlane = m_Near;
+    farPlane = m_Far;
+}
+
+void Kel3DViewpoint::SetFrustum(float left, float right, float bottom, float top, float nearPlane,
+                                float farPlane, int) {
+    m_FixedFrustum = {left, right, bottom, top};
+    m_Near = nearPlane;
+    m_Far = farPlane;
+}
+
+float Kel3DViewpoint::GetScaleFactor(float width, float, float mmInSupportUnit, float) const {
+    double pictureWidth = 2 * _GetHalfWidth();
+    if (m_FixedFrustum) {
+        pictureWidth = std::abs(m_FixedFrustum->m_Right - m_FixedFrustum->m_Left);
+        if (m_ProjectionType == 1) {
+            pictureWidth /= m_Near;
+        }
+    }
+    const double factor = width * mmInSupportUnit / pictureWidth;
+    return factor > 0 && std::isfinite(factor) ? static_cast<float>(factor) : 1.0f;
+}
+
+float Kel3DViewpoint::GetFixedSizeScale(float width, float height, float mmInSupportUnit,
+                                        float ratioWH) const {
+    return 1.0f / GetScaleFactor(width, height, mmInSupportUnit, ratioWH);
+}
+
+Kel4x4Matrix Kel3DViewpoint::ComputeProjectionMatrix(float width, float height, float ratioWH) const {
+    float left, right, bottom, top, nearPlane, farPlane;
+    GetFrustum(width, height, 1.0f, ratioWH, left, right, bottom, top, nearPlane, farPlane);
+    const auto make =
+        m_ProjectionType == 1 ? KelProjection::MakePerspective : KelProjection::MakeOrthographic;
+    return make(left, right, bottom, top, nearPlane, farPlane);
+}
+
+void Kel3DViewpoint::GetWorldScale(double& x, double& y, double& z) const {
+    x = m_WorldScale.x;
+    y = m_WorldScale.y;
+    z = m_WorldScale.z;
+}
+
+bool Kel3DViewpoint::IsWorldUniformlyScaled() const {
+    return m_WorldScale.x == m_WorldScale.y && m_WorldScale.y == m_WorldScale.z;
+}
+
+void Kel3DViewpoint::GetClippingValue(float& first, float& second) const {
+    first = m_ClippingValues[0];
+    second = m_ClippingValues[1];
+}
+
+void Kel3DViewpoint::SetClipping(int mode, float first, float second) {
+    m_ClippingMode = mode;
+    m_ClippingValues[0] = first;
+    m_ClippingValues[1] = second;
+}
+
+Kel3DBoundingSphere Kel3DViewpoint::GetBoundingSphere() const {
+    Kel3DBoundingSphere sphere;
+    if (m_Bag) {
+        sphere = m_Bag->GetBoundingSphere();
+    }
+    for (const KelRep* rep : GetRepList()) {
+        if (rep->Is3D() && rep->IsValid()) {
+            sphere += rep->GetBoundingSphere();
+        }
+    }
+    return sphere;
+}
+
+Kel3DBagRep* Kel3DViewpoint::GetBag() {
+    if (!m_Bag) {
+        m_Bag = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    }
+    return m_Bag.Get();
+}
+
+KelMathPoint Kel3DViewpoint::ProjectToPixels(const KelMathPoint& point,
+                                             const KelViewportRectangle& viewport) const {
+    const Kel4x4Matrix projection =
+        ComputeProjectionMatrix(viewport.m_Width, viewport.m_Height, GetRatioWH());
+    return KelProjection::ToPixels(projection * GetInverseMatrix(), point, viewport);
+}
+
+KelMathPoint Kel3DViewpoint::UnprojectFromPixels(const KelMathPoint& pixels,
+                                                 const KelViewportRectangle& viewport) const {
+    const Kel4x4Matrix projection =
+        ComputeProjectionMatrix(viewport.m_Width, viewport.m_Height, GetRatioWH());
+    return KelProjection::FromPixels(projection * GetInverseMatrix(), pixels, viewport);
+}

@@ -1,0 +1,147 @@
+#pragma once
+#include <Arbor/KelBoundingElement.h>
+#include <Arbor/KelViewpoint.h>
+
+#include <optional>
+
+class Kel3DBagRep;
+
+// A camera in space. It looks from its origin to its target; the field angle is half the horizontal opening.
+// An orthographic view shows what a perspective one shows at the focus distance.
+class Kel3DViewpoint : public KelViewpoint {
+public:
+    // Looks from the origin along -z.
+    Kel3DViewpoint();
+    Kel3DViewpoint(const Kel3DViewpoint& other);
+    Kel3DViewpoint& operator=(const Kel3DViewpoint& other);
+    ~Kel3DViewpoint() override;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    // Dispatched by the destructor.
+    static constexpr KelCallbackEvent VIEWPOINT3D_DESTROYED = "VIEWPOINT3D_DESTROYED";
+
+    bool Is3D() const override { return true; }
+    int IsMain3DViewpoint() const { return m_Main3D; }
+    void SetMain3DViewpoint(int main) { m_Main3D = main; }
+
+    void Set(const KelMathPoint& position, const KelMathDirection& sight, const KelMathDirection& up);
+    KelMathPoint GetOrigin() const;
+    void SetOrigin(const KelMathPoint& origin);
+    KelMathPoint GetTarget() const;
+    void SetTarget(const KelMathPoint& target);
+    KelMathDirection GetUpVector() const;
+    void SetUpVector(const KelMathDirection& up);
+    KelMathDirection GetSightDirection() const;
+    // Keeps the distance of the target.
+    void SetSightDirection(const KelMathDirection& sight);
+
+    // 0 orthographic, 1 perspective
+    std::uint32_t GetProjectionType() const override { return m_ProjectionType; }
+    void SetProjectionType(std::uint32_t type) { m_ProjectionType = type; }
+    // An oblique projection has a direction of its own.
+    bool HasProjectionDirection() const { return m_ProjectionDirection.has_value(); }
+    // The sight direction when there is none.
+    KelMathDirection GetProjectionDirection() const {
+        return m_ProjectionDirection.value_or(GetSightDirection());
+    }
+    void SetProjectionDirection(const KelMathDirection& direction) { m_ProjectionDirection = direction; }
+    void SetProjectionDirectionAs(const Kel3DViewpoint& other) {
+        m_ProjectionDirection = other.m_ProjectionDirection;
+    }
+    // Left-handed axes: the picture is mirrored.
+    void SetIndirectAxisMode(int indirect = 1) { m_IndirectAxes = indirect; }
+    int IsIndirectAxisMode() const { return m_IndirectAxes; }
+
+    // Orthonormal axes of the picture; the normal points to the viewer.
+    KelMathDirection GetRight() const;
+    KelMathDirection GetUp() const;
+    KelMathDirection GetNormal() const;
+    // From the viewpoint to the world. The view matrix is its inverse.
+    Kel4x4Matrix GetMatrix() const;
+    Kel4x4Matrix GetInverseMatrix(double* determinant = nullptr) const;
+    // Moves the camera as the matrix moves the world around it.
+    Kel3DViewpoint& operator*=(const Kel4x4Matrix& matrix);
+
+    // Near and far plane from the bounds of all reps.
+    void SetNearFar(float width, float height, float mmInSupportUnit);
+    float GetNearPlane() const override { return m_Near; }
+    float GetFarPlane() const { return m_Far; }
+    // The eye itself is kept, so that a perspective view needs no shift.
+    void ComputePerspectiveTranslation() {}
+    void GetFrustum(float width, float height, float mmInSupportUnit, float ratioWH, float& left,
+                    float& right, float& bottom, float& top, float& nearPlane, float& farPlane) const;
+    // Fixes the frustum, near and far included.
+    void SetFrustum(float left, float right, float bottom, float top, float nearPlane, float farPlane,
+                    int mode);
+    // Millimetres on the support for one unit of the model, at distance 1 in a perspective view.
+    float GetScaleFactor(float width, float height, float mmInSupportUnit = 1.0f, float ratioWH = 0.0f) const;
+    float GetFixedSizeScale(float width, float height, float mmInSupportUnit, float ratioWH) const override;
+    Kel4x4Matrix ComputeProjectionMatrix(float width, float height, float ratioWH) const override;
+
+    // Scale of the world before the camera sees it.
+    void GetWorldScale(double& x, double& y, double& z) const;
+    void SetWorldScale(double x, double y, double z) { m_WorldScale = {x, y, z}; }
+    bool IsWorldUniformlyScaled() const;
+
+    int GetClippingMode() const { return m_ClippingMode; }
+    void GetClippingValue(float& first, float& second) const;
+    void SetClipping(int mode, float first, float second);
+    float GetFocusDistance() const { return m_FocusDistance; }
+    void SetFocusDistance(float distance) { m_FocusDistance = distance; }
+    float GetAperture() const { return m_Aperture; }
+    void SetAperture(float aperture) { m_Aperture = aperture; }
+    // Degrees
+    float GetFieldAngle() const { return m_FieldAngle; }
+    void SetFieldAngle(float angle) { m_FieldAngle = angle; }
+    // Seconds; 0.005 means no motion blur.
+    float GetShutterSpeed() const { return m_ShutterSpeed; }
+    void SetShutterSpeed(float seconds) { m_ShutterSpeed = seconds; }
+
+    // Around the valid reps of the ordinary list and the bag.
+    Kel3DBoundingSphere GetBoundingSphere() const;
+    // Carries bounds that the reps don't have. Owned by the viewpoint.
+    Kel3DBagRep* GetBag();
+    void _CopyRep(const KelViewpoint& other) { ShareReps(other); }
+    list<KelRep>& GetMultiColorHighlightRepList() { return GetRepList(eMultiColorHighlight); }
+
+    KelViewpoint* FullClone() const override { return new Kel3DViewpoint(*this); }
+    KelViewpoint* Clone() const override;
+
+    const KelViewportRectangle& Get3DViewport() const { return GetViewport(); }
+    // Pixels of the support in x and y, depth 0 to 1 in z; each the other's inverse.
+    KelMathPoint ProjectToPixels(const KelMathPoint& point, const KelViewportRectangle& viewport) const;
+    KelMathPoint UnprojectFromPixels(const KelMathPoint& pixels, const KelViewportRectangle& viewport) const;
+
+private:
+    struct Frustum {
+        float m_Left, m_Right, m_Bottom, m_Top;
+    };
+
+    // Takes the movements by operator*= into origin, target and up.
+    void _ApplyPlacement();
+    // Half the width of the picture: at the focus distance, or at distance 1 in a perspective view.
+    double _GetHalfWidth() const;
+
+    int m_Main3D = 0;
+    KelMathPoint m_Origin;
+    KelMathPoint m_Target{0, 0, -1};
+    KelMathDirection m_Up{0, 1, 0};
+    // Kept apart from the values above, so that a movement and its inverse leave them untouched.
+    Kel4x4Matrix m_Placement;
+    std::uint32_t m_ProjectionType = 0;
+    std::optional<KelMathDirection> m_ProjectionDirection;
+    int m_IndirectAxes = 0;
+    float m_Near = 0.1f;
+    float m_Far = 1000.0f;
+    std::optional<Frustum> m_FixedFrustum;
+    KelMathPoint m_WorldScale{1, 1, 1};
+    int m_ClippingMode = 0;
+    float m_ClippingValues[2] = {};
+    float m_FocusDistance = 1.0f;
+    float m_Aperture = 0.0f;
+    float m_FieldAngle = 15.0f;
+    float m_ShutterSpeed = 0.005f;
+    KelReference<Kel3DBagRep> m_Bag;
+};

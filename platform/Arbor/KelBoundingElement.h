@@ -1,0 +1,91 @@
+#pragma once
+#include <Abacus/KelMathTypes.h>
+
+#include <cstdint>
+
+// State of a bounding volume. Empty volumes add nothing to others.
+class KelBoundingElement {
+public:
+    enum State : std::int32_t { eEmpty = 0, eFinite = 1, eInfinite = 2, eContain = 3 };
+
+    // The low three bits are the state; bits 3 and 4 mark the volume as invalid.
+    std::uint32_t GetStateWord() const { return m_State; }
+    void SetState(State state) { m_State = state; }
+    void SetInvalid() { m_State |= kInvalidBits; }
+
+    bool IsEmpty() const { return (m_State & kStateBits) == eEmpty; }
+    bool IsInfinite() const { return (m_State & kStateBits) == eInfinite; }
+    // The volume contains everything that is asked about.
+    bool IsContain() const { return (m_State & kStateBits) == eContain; }
+    bool IsInvalid() const { return (m_State & kInvalidBits) != 0; }
+    bool IsFinite() const { return m_State == eFinite; }
+
+protected:
+    ~KelBoundingElement() = default;
+
+    static constexpr std::uint32_t kStateBits = 7;
+    static constexpr std::uint32_t kInvalidBits = 24;
+    std::uint32_t m_State = eEmpty;
+};
+
+class Kel3DBoundingSphere final : public KelBoundingElement {
+public:
+    Kel3DBoundingSphere() = default;
+    Kel3DBoundingSphere(const KelMathPoint& center, float radius) : m_Center(center), m_Radius(radius) {
+        m_State = eFinite;
+    }
+
+    const KelMathPoint& GetCenter() const { return m_Center; }
+    float GetRadius() const { return m_Radius; }
+    float GetRadiusMM() const { return m_Radius; }
+
+    // Grows until it encloses the other one too.
+    Kel3DBoundingSphere& operator+=(const Kel3DBoundingSphere& other);
+
+private:
+    KelMathPoint m_Center;
+    float m_Radius = 0.0f;
+};
+
+class Kel2DBoundingBox final : public KelBoundingElement {
+public:
+    Kel2DBoundingBox() = default;
+    Kel2DBoundingBox(float xMin, float xMax, float yMin, float yMax)
+        : m_XMin(xMin), m_XMax(xMax), m_YMin(yMin), m_YMax(yMax) {
+        m_State = eFinite;
+    }
+
+    void GetParameter(float& xMin, float& xMax, float& yMin, float& yMax) const {
+        xMin = m_XMin;
+        xMax = m_XMax;
+        yMin = m_YMin;
+        yMax = m_YMax;
+    }
+    // Size on the support, whatever the scale; 0 for none.
+    float GetSizeMM() const { return m_SizeMM; }
+    void SetSizeMM(float size) { m_SizeMM = size; }
+
+    // Grows until it encloses the other one too.
+    Kel2DBoundingBox& operator+=(const Kel2DBoundingBox& other);
+
+private:
+    float m_XMin = 0.0f;
+    float m_XMax = 0.0f;
+    float m_YMin = 0.0f;
+    float m_YMax = 0.0f;
+    float m_SizeMM = 0.0f;
+};
+
+class KelAABox {
+public:
+    KelAABox() = default;
+    KelAABox(const KelMathPoint& center, const KelMathPoint& halfSize)
+        : m_Center(center), m_HalfSize(halfSize) {}
+
+    const KelMathPoint& GetCenter() const { return m_Center; }
+    const KelMathPoint& GetHalfSize() const { return m_HalfSize; }
+
+private:
+    KelMathPoint m_Center;
+    KelMathPoint m_HalfSize;
+};

@@ -1,0 +1,29 @@
+#pragma once
+#include <Arbor/KelRepRender.h>
+
+class KelRep;
+struct KelPooledDisplayList;
+
+// Fills the display lists of viewpoints with what their reps draw anew each frame. Runs on the culling
+// thread.
+class KelCullingRender : public KelRepRender {
+public:
+    using KelRepRender::KelRepRender;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    // Adds one display list to each viewpoint.
+    void Draw(const list<KelViewpoint>& viewpoints, int option = 0, float precision = 0.5f) override;
+
+    void SetEnableVDrawInfo(int on) { m_EnableVDrawInfo = on; }
+    int GetEnableVDrawInfo() const { return m_EnableVDrawInfo; }
+
+    // 1 while the render culls pre-highlighted elements.
+    std::uint32_t m_PreHighlightFlag = 0;
+
+private:
+    void _Cull(const KelRep& rep, KelPooledDisplayList& displayList) const;
+
+    int m_EnableVDrawInfo = 0;
+};

@@ -1,0 +1,65 @@
+#include <Arbor/KelFontFiles.h>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+#include <vector>
+
+namespace {
+
+constexpr const char* kFolders[] = {"/usr/share/fonts", "/usr/local/share/fonts"};
+constexpr const char* kStandIn = "DejaVu Sans";
+
+struct FontFile {
+    std::string m_Path;
+    std::string m_Family;
+    bool m_Bold;
+    bool m_Italic;
+};
+
+std::vector<FontFile> ListFonts() {
+    std::vector<FontFile> fonts;
+    FT_Library library;
+    if (FT_Init_FreeType(&library)) {
+        return fonts;
+    }
+    for (const char* folder : kFolders) {
+        std::error_code error;
+        auto entry = std::filesystem::recursive_directory_iterator(
+            folder, std::filesystem::directory_options::skip_permission_denied, error);
+        for (; !error && entry != std::filesystem::recursive_directory_iterator(); entry.increment(error)) {
+            const std::string extension = entry->path().extension();
+            if (extension != ".ttf" && extension != ".otf") {
+                continue;
+            }
+            FT_Face face;
+            if (FT_New_Face(library, entry->path().c_str(), 0, &face)) {
+                continue;
+            }
+            fonts.push_back({entry->path(), face->family_name ? face->family_name : "",
+                             (face->style_flags & FT_STYLE_FLAG_BOLD) != 0,
+                             (face->style_flags & FT_STYLE_FLAG_ITALIC) != 0});
+            FT_Done_Face(face);
+        }
+    }
+    FT_Done_FreeType(library);
+    // The order of a folder's entries is up to the file system.
+    std::sort(fonts.begin(), fonts.end(),
+              [](const FontFile& a, const FontFile& b) { return a.m_Path < b.m_Path; });
+    return fonts;
+}
+
+}  // namespace
+
+std::string KelFontFiles::Find(const std::string& family, bool bold, bool italic) {
+    static const std::vector<FontFile> fonts = ListFonts();
+    const auto rate = [&](const FontFile& font) {
+        return (font.m_Family == family ? 8 : 0) + (font.m_Family == kStandIn ? 4 : 0) +
+               (font.m_Bold == bold ? 2 : 0) + (font.m_Italic == italic ? 1 : 0);
+    };
+    const auto best = std::max_element(
+        fonts.begin(), fonts.end(), [&](const FontFile& a, const FontFile& b) { return rate(a) < rate(b); });
+    return best == fonts.end() ? std::string() : best->m_Path;
+}

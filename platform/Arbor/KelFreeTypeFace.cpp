@@ -1,0 +1,254 @@
+#include <Arbor/KelFontFiles.h>
+#include <Arbor/KelFreeTypeFace.h>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_GLYPH_H
+#include FT_STROKER_H
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <vector>
+
+namespace {
+
+constexpr std::uint32_t kBoldWeight = 600;
+
+std::int32_t CeilPixels(FT_Pos value) {
+    return static_cast<std::int32_t>((value + 63) >> 6);
+}
+
+}  // namespace
+
+// An open font file at the face's size. The library object goes with it, so that faces are independent.
+struct KelFreeTypeFace::Font {
+    FT_Library m_Library = nullptr;
+    FT_Face m_Face = nullptr;
+
+    ~Font() {
+        if (m_Face) {
+            FT_Done_Face(m_Face);
+        }
+        if (m_Library) {
+            FT_Done_FreeType(m_Library);
+        }
+    }
+};
+
+struct KelFreeTypeFace::Glyph {
+    FT_Glyph m_Glyph = nullptr;
+
+    ~Glyph() {
+        if (m_Glyph) {
+            FT_Done_Glyph(m_Glyph);
+        }
+    }
+    const FT_BitmapGlyphRec& Get() const { return *reinterpret_cast<FT_BitmapGlyph>(m_Glyph); }
+};
+
+KelFreeTypeFace::KelFreeTypeFace(const KelUnicodeString& family, std::uint32_t weight, std::uint32_t style,
+                                 std::uint32_t renderMode, std::uint32_t pixelSize)
+    : m_Family(family), m_Weight(weight), m_Style(style), m_RenderMode(renderMode), m_PixelSize(pixelSize) {
+    const std::string path =
+        KelFontFiles::Find(family.ToUtf8(), weight >= kBoldWeight, (style & eItalic) != 0);
+    auto font = std::make_unique<Font>();
+    if (path.empty() || FT_Init_FreeType(&font->m_Library) ||
+        FT_New_Face(font->m_Library, path.c_str(), 0, &font->m_Face) ||
+        FT_Set_Pixel_Sizes(font->m_Face, 0, pixelSize)) {
+        return;
+    }
+    // Subpixels come from a wider picture, so that all glyph values are in subpixels too.
+    FT_Matrix scale = {GetHorizontalSubpixels() * 0x10000L, 0, 0, GetVerticalSubpixels() * 0x10000L};
+    FT_Set_Transform(font->m_Face, &scale, nullptr);
+    m_Font = std::move(font);
+}
+
+KelFreeTypeFace::~KelFreeTypeFace() = default;
+
+KelFreeTypeFace* KelFreeTypeFace::Clone() const {
+    auto* clone = new KelFreeTypeFace(m_Family, m_Weight, m_Style, m_RenderMode, m_PixelSize);
+    clone->m_StrokeRadius = m_StrokeRadius;
+    return clone;
+}
+
+HRESULT KelFreeTypeFace::GetFontFamily(KelUnicodeString& family) const {
+    family = m_Family;
+    return S_OK;
+}
+
+HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) const {
+    if (!m_Font) {
+        return E_FAIL;
+    }
+    const FT_Size_Metrics& size = m_Font->m_Face->size->metrics;
+    metrics.m_Size = static_cast<std::int32_t>(m_PixelSize);
+    metrics.m_Ascent = CeilPixels(size.ascender);
+    metrics.m_MaxAdvance = CeilPixels(size.max_advance);
+    metrics.m_Descent = CeilPixels(-size.descender);
+    metrics.m_Height = metrics.m_Ascent + metrics.m_Descent;
+    return S_OK;
+}
+
+bool KelFreeTypeFace::_Render(std::uint16_t code, Glyph& glyph) const {
+    if (!m_Font) {
+        return false;
+    }
+    const FT_UInt index = FT_Get_Char_Index(m_Font->m_Face, code);
+    if (index == 0 || FT_Load_Glyph(m_Font->m_Face, index, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
+        FT_Get_Glyph(m_Font->m_Face->glyph, &glyph.m_Glyph)) {
+        return false;
+    }
+    if (m_StrokeRadius > 0.0f) {
+        FT_Stroker stroker;
+        if (FT_Stroker_New(m_Font->m_Library, &stroker)) {
+            return false;
+        }
+        FT_Stroker_Set(stroker, std::lround(m_StrokeRadius * 64.0f), FT_STROKER_LINECAP_ROUND,
+                       FT_STROKER_LINEJOIN_ROUND, 0);
+        const FT_Error error = FT_Glyph_StrokeBorder(&glyph.m_Glyph, stroker, 0, 1);
+        FT_Stroker_Done(stroker);
+        if (error) {
+            return false;
+        }
+    }
+    return FT_Glyph_To_Bitmap(&glyph.m_Glyph, FT_RENDER_MODE_NORMAL, nullptr, 1) == 0;
+}
+
+HRESULT KelFreeTypeFace::GetGlyphMetrics(std::uint16_t code, KelFreeType::ImageMetrics& metrics) const {
+    Glyph glyph;
+    if (!_Render(code, glyph)) {
+        return E_FAIL;
+    }
+    metrics.m_Width = glyph.Get().bitmap.width;
+    metrics.m_Height = glyph.Get().bitmap.rows;
+    metrics.m_Depth = 1;
+    metrics.m_TopBearing = glyph.Get().top;
+    metrics.m_LeftBearing = glyph.Get().left;
+    return S_OK;
+}
+
+HRESULT KelFreeTypeFace::GetBitmap(std::uint16_t code, std::uint8_t* buffer, std::uint64_t size) const {
+    Glyph glyph;
+    if (!_Render(code, glyph)) {
+        return E_FAIL;
+    }
+    const FT_Bitmap& bitmap = glyph.Get().bitmap;
+    if (std::uint64_t{bitmap.width} * bitmap.rows > size) {
+        return E_INVALIDARG;
+    }
+    for (unsigned row = 0; row < bitmap.rows; ++row) {
+        std::memcpy(buffer + std::size_t{bitmap.rows - 1 - row} * bitmap.width,
+                    bitmap.buffer + std::ptrdiff_t{bitmap.pitch} * row, bitmap.width);
+    }
+    return S_OK;
+}
+
+std::int32_t KelFreeTypeFace::GetAdvance(std::uint16_t code) const {
+    const FT_UInt index = m_Font ? FT_Get_Char_Index(m_Font->m_Face, code) : 0;
+    if (index == 0 || FT_Load_Glyph(m_Font->m_Face, index, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) {
+        return 0;
+    }
+    return static_cast<std::int32_t>(m_Font->m_Face->glyph->advance.x);
+}
+
+HRESULT KelFreeTypeFace::GetStringSize(const KelUnicodeString& text, int& width, int& height) const {
+    KelFreeType::GlobalMetrics metrics;
+    const HRESULT result = GetGlobalMetrics(metrics);
+    if (FAILED(result)) {
+        return result;
+    }
+    FT_Pos advance = 0;
+    for (int i = 0; i < text.GetLengthInChar(); ++i) {
+        advance += GetAdvance(text[i].ConvertToUC2Bytes());
+    }
+    width = CeilPixels(advance / GetHorizontalSubpixels());
+    height = text.IsEmpty() ? 0 : metrics.m_Height;
+    return S_OK;
+}
+
+void KelFreeTypePen::Next(int) {
+    if (m_Face && m_Index >= 0 && m_Index < m_Text.GetLengthInChar()) {
+        m_X += m_Face->GetAdvance(m_Text[m_Index].ConvertToUC2Bytes());
+    }
+    ++m_Index;
+}
+
+namespace {
+
+constexpr float kFar = 1e20f;
+
+// Squared distances along one line to the nearest of its points, each of which starts at its own squared
+// distance: the lower envelope of the parabolas that stand on them.
+void TransformLine(float* values, std::size_t count, std::size_t stride, std::vector<float>& line,
+                   std::vector<std::size_t>& parabolas, std::vector<float>& borders) {
+    for (std::size_t i = 0; i < count; ++i) {
+        line[i] = values[i * stride];
+    }
+    const auto meet = [&line](std::size_t a, std::size_t b) {
+        const auto fa = static_cast<float>(a);
+        const auto fb = static_cast<float>(b);
+        return (line[b] + fb * fb - line[a] - fa * fa) / (2 * (fb - fa));
+    };
+    std::size_t last = 0;
+    parabolas[0] = 0;
+    borders[0] = -std::numeric_limits<float>::infinity();
+    for (std::size_t i = 1; i < count; ++i) {
+        float border = meet(parabolas[last], i);
+        while (last > 0 && border <= borders[last]) {
+            --last;
+            border = meet(parabolas[last], i);
+        }
+        ++last;
+        parabolas[last] = i;
+        borders[last] = border;
+    }
+    std::size_t current = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        while (current < last && borders[current + 1] < static_cast<float>(i)) {
+            ++current;
+        }
+        const float way = static_cast<float>(i) - static_cast<float>(parabolas[current]);
+        values[i * stride] = way * way + line[parabolas[current]];
+    }
+}
+
+// Distance of every pixel to the nearest one whose coverage is above half, or to the nearest one where it
+// isn't.
+std::vector<float> MeasureDistances(const std::uint8_t* source, std::size_t width, std::size_t height,
+                                    bool toInside) {
+    std::vector<float> distances(width * height);
+    for (std::size_t i = 0; i < distances.size(); ++i) {
+        distances[i] = (source[i] > 127) == toInside ? 0.0f : kFar;
+    }
+    const std::size_t longest = std::max(width, height);
+    std::vector<float> line(longest);
+    std::vector<std::size_t> parabolas(longest);
+    std::vector<float> borders(longest);
+    for (std::size_t x = 0; x < width; ++x) {
+        TransformLine(&distances[x], height, width, line, parabolas, borders);
+    }
+    for (std::size_t y = 0; y < height; ++y) {
+        TransformLine(&distances[y * width], width, 1, line, parabolas, borders);
+    }
+    for (float& distance : distances) {
+        distance = std::sqrt(distance);
+    }
+    return distances;
+}
+
+}  // namespace
+
+void KelFreeTypeDistanceTransform::Apply(const std::uint8_t* source, std::uint32_t width,
+                                         std::uint32_t height, std::uint8_t* destination) const {
+    if (width == 0 || height == 0) {
+        return;
+    }
+    const std::vector<float> toInside = MeasureDistances(source, width, height, true);
+    const std::vector<float> toOutside = MeasureDistances(source, width, height, false);
+    for (std::size_t i = 0; i < toInside.size(); ++i) {
+        // The outline runs between two pixels, half a pixel from the centres of both.
+        const float inside = toInside[i] == 0.0f ? toOutside[i] - 0.5f : 0.5f - toInside[i];
+        destination[i] = static_cast<std::uint8_t>(std::clamp(128.0 + m_Scale * inside, 0.0, 255.0));
+    }
+}

@@ -1,0 +1,71 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+// What kind of elements a part of a display list holds. The numbers order the drawing and are fixed.
+enum KelDLElementType : std::uint32_t {
+    eDLVolume = 3,
+    eDLSkin = 4,
+    eDLAlphaTest = 5,
+    eDLTranspar = 6,
+    eDLOutline = 7,
+    eSparseTexture = 8,
+    eDLEdge = 9,
+    eDLEdge2 = 10,
+    eDLTransparentEdge = 11,
+    eDLDialog2 = 46,
+    eDLDialog = 47,
+    eDLFurtive = 48,
+    eDLFurtive2 = 49,  // also used by 2D viewpoints
+    eDL2DFirst = 51,
+    eDLElementTypeCount = 67
+};
+
+// What a culling render leaves of a viewpoint for the draw render: per element type, in drawing order, the
+// calls that the draw render will receive.
+struct KelPooledDisplayList {
+    // Code of a RurGPGPUPrimitive, which is read from the list directly; its object may be null.
+    static constexpr std::uint32_t kGPGPUPrimitive = 141;
+
+    struct Entry {
+        std::uint32_t m_Code = 0;
+        void* m_Object = nullptr;
+        // Attribute set, filter or matrix that goes with the call, kept until the list is emptied.
+        std::shared_ptr<const void> m_Attachment;
+    };
+
+    std::array<std::vector<Entry>, eDLElementTypeCount> m_Entries;
+
+    void Clear() {
+        for (auto& entries : m_Entries) {
+            entries.clear();
+        }
+    }
+};
+
+// Keeps emptied display lists with their memory for the next frames. Shared by viewpoints and used from the
+// culling thread too.
+class KelDisplayListPool {
+public:
+    std::unique_ptr<KelPooledDisplayList> Take() {
+        const std::lock_guard lock(m_Mutex);
+        if (m_Free.empty()) {
+            return std::make_unique<KelPooledDisplayList>();
+        }
+        auto displayList = std::move(m_Free.back());
+        m_Free.pop_back();
+        return displayList;
+    }
+    void GiveBack(std::unique_ptr<KelPooledDisplayList> displayList) {
+        displayList->Clear();
+        const std::lock_guard lock(m_Mutex);
+        m_Free.push_back(std::move(displayList));
+    }
+
+private:
+    std::mutex m_Mutex;
+    std::vector<std::unique_ptr<KelPooledDisplayList>> m_Free;
+};

@@ -1,0 +1,165 @@
+#pragma once
+#include <Abacus/KelMatrices.h>
+#include <Arbor/KelReference.h>
+#include <Arbor/list.h>
+#include <Bedrock/KelBaseUnknown.h>
+#include <Bedrock/KelCallbacks.h>
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class KelDisplayListPool;
+class KelRep;
+class KelSceneGraph;
+struct KelPooledDisplayList;
+
+// How a projection is described to the pass system. Any value but the conic one counts as not conic.
+enum KelProjectionType : std::uint32_t { eKelProjectionConic = 1 };
+
+// A rectangle of a support in pixels, y up.
+struct KelViewportRectangle {
+    float m_X = 0.0f;
+    float m_Y = 0.0f;
+    float m_Width = 0.0f;
+    float m_Height = 0.0f;
+};
+
+// A camera of a support with its reps and display lists. Owned by count; copies, also by value, are cameras
+// of their own that share the reps and start without callbacks and display lists. Every list of reps ends at
+// its first null.
+class KelViewpoint : public KelBaseUnknown {
+public:
+    // How many samples a pixel the viewpoint gets.
+    enum RurAAMode : std::uint32_t {
+        eSupportFactor = 0,
+        eSupportFactorAtLeast4 = 1,  // 4 when the support's factor is below 2
+        eOneSample = 2               // any other value too
+    };
+    enum AlgoText { eAlgoTextures = 0, eAlgoPass = 1, eAlgoCameras = 2 };
+
+    KelViewpoint();
+    KelViewpoint(const KelViewpoint& other);
+    KelViewpoint& operator=(const KelViewpoint& other);
+    ~KelViewpoint() override;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    static constexpr KelCallbackEvent VIEWPOINT_MODIFIED = "VIEWPOINT_MODIFIED";
+    static constexpr KelCallbackEvent VIEWPOINT_ALGO_MODIFIED = "VIEWPOINT_ALGO_MODIFIED";
+
+    virtual bool Is3D() const = 0;
+    virtual bool IsV3DViewpoint() const { return m_V3DViewpoint; }
+    virtual bool IsMainDialogViewpoint() const { return m_MainDialogViewpoint; }
+    virtual int GetPriority() const { return m_Priority; }
+    // 0 for 2D viewpoints.
+    virtual std::uint32_t GetProjectionType() const { return 0; }
+    virtual float GetNearPlane() const = 0;
+    virtual Kel4x4Matrix ComputeProjectionMatrix(float width, float height, float ratioWH) const = 0;
+    // Length in the model of one millimetre on the support.
+    virtual float GetFixedSizeScale(float width, float height, float mmInSupportUnit,
+                                    float ratioWH) const = 0;
+    // Both with one reference for the caller. The clone is of the same kind and without reps.
+    virtual KelViewpoint* FullClone() const = 0;
+    virtual KelViewpoint* Clone() const = 0;
+
+    int GetPLMViewMode() const { return m_PLMViewMode; }
+    void SetPLMViewMode(int mode) { m_PLMViewMode = mode; }
+    int IsShowSpace() const { return m_ShowSpace; }
+    void SetShowSpace(int show) { m_ShowSpace = show; }
+    RurAAMode GetAAMode() const { return m_AAMode; }
+    void SetAAMode(RurAAMode mode) { m_AAMode = mode; }
+    // A text set here replaces the one that the pass system would generate; empty by default.
+    const char* GetAlgo(int text) const;
+    void SetAlgo(int text, const char* value);
+    int GetSpriteUpToDateFlag() const { return m_SpriteUpToDate; }
+    void SetSpriteUpToDateFlag(int upToDate) { m_SpriteUpToDate = upToDate; }
+
+    // Changes between the outermost pair are told at its end, once, when asked for.
+    void BeginModification() { ++m_Modifications; }
+    void EndModification(int notify = 1);
+
+    // 0 x 0: unset, the whole support.
+    void GetGLViewport(int& x, int& y, int& width, int& height) const;
+    void SetGLViewport(int x, int y, int width, int height) { m_GLViewport = {x, y, width, height}; }
+    // The part of the support that the viewpoint draws to: all of it, or a rectangle given by its centre and
+    // half size.
+    void CreateViewport(float width, float height, float mmInSupportUnit, float ratioWH);
+    void CreateViewportFrom(float x, float y, float halfWidth, float halfHeight, float supportWidth,
+                            float supportHeight, float mmInSupportUnit, float ratioWH);
+    const KelViewportRectangle& GetViewport() const { return m_Viewport; }
+    // Width of a pixel over its height.
+    float GetRatioWH() const { return m_PixelRatio; }
+    void SetRatioWH(float ratio) { m_PixelRatio = ratio; }
+
+    // The root of the scene and, for 3D viewpoints, further roots. Null past the end.
+    KelRep* GetRootRep(std::uint32_t index = 0) const { return m_RootReps[index]; }
+    // Not owned.
+    void AddRootRep(KelRep* rep) { m_RootReps.Append(rep); }
+    KelSceneGraph* GetSceneGraph() const { return m_SceneGraph; }
+    void SetSceneGraph(KelSceneGraph* graph) { m_SceneGraph = graph; }
+
+    list<KelRep>& GetRepList() { return m_RepLists[eReps]; }
+    list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
+    list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
+    list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }
+    list<KelRep>& GetFurtiveRepList() { return m_RepLists[eFurtive]; }
+    list<KelRep>& GetDialogRepList() { return m_RepLists[eDialog]; }
+    const list<KelRep>& GetRepList() const { return m_RepLists[eReps]; }
+    // Adds to the ordinary list and keeps a reference.
+    void AddRep(KelRep* rep);
+    void RemoveRep(KelRep* rep);
+
+    // Where new display lists come from; null: from the heap. Not owned.
+    KelDisplayListPool* GetDisplayListPool() const { return m_DisplayListPool; }
+    void SetDisplayListPool(KelDisplayListPool* pool) { m_DisplayListPool = pool; }
+    list<KelPooledDisplayList>& GetFilledDisplayList() { return m_FilledDisplayLists; }
+    // Takes the list over.
+    void AddFilledDisplayList(KelPooledDisplayList* displayList) { m_FilledDisplayLists.Append(displayList); }
+    // The list belongs to another viewpoint: the reset here leaves it alone.
+    void DoNotResetFilledDisplayList(KelPooledDisplayList* displayList) { m_Shared.Append(displayList); }
+    void ResetFilledDisplayList();
+
+    // Set by the host side.
+    bool m_V3DViewpoint = false;
+    bool m_MainDialogViewpoint = false;
+    int m_Priority = 0;
+
+protected:
+    enum RepList {
+        eReps,
+        eHighlight,
+        ePrehighlight,
+        eOnTop,
+        eFurtive,
+        eDialog,
+        eMultiColorHighlight,
+        eRepListCount
+    };
+
+    list<KelRep>& GetRepList(RepList which) { return m_RepLists[which]; }
+    // Shares the other viewpoint's reps in place of the own ones.
+    void ShareReps(const KelViewpoint& other);
+    void RemoveAllReps();
+
+private:
+    int m_PLMViewMode = -1;
+    int m_ShowSpace = 1;
+    RurAAMode m_AAMode = eSupportFactor;
+    std::array<std::string, 3> m_Algos;
+    int m_SpriteUpToDate = 0;
+    int m_Modifications = 0;
+    std::array<int, 4> m_GLViewport = {};
+    KelViewportRectangle m_Viewport;
+    float m_PixelRatio = 1.0f;
+    list<KelRep> m_RootReps;
+    KelSceneGraph* m_SceneGraph = nullptr;
+    std::array<list<KelRep>, eRepListCount> m_RepLists;
+    // The lists may be changed by anybody, so the references are kept apart.
+    std::vector<KelReference<KelRep>> m_HeldReps;
+    KelDisplayListPool* m_DisplayListPool = nullptr;
+    list<KelPooledDisplayList> m_FilledDisplayLists;
+    list<KelPooledDisplayList> m_Shared;
+};

@@ -1,0 +1,29 @@
+#include <Arbor/RurGPGPUScheduler.h>
+
+namespace {
+
+bool s_Available = true;
+
+}  // namespace
+
+RurGPGPUScheduler* RurGPGPUScheduler::GetInstance() {
+    static RurGPGPUScheduler scheduler;
+    return s_Available ? &scheduler : nullptr;
+}
+
+void RurGPGPUScheduler::SetAvailable(bool available) {
+    s_Available = available;
+}
+
+void RurGPGPUScheduler::RunComputeJobs() {
+    // By index: a program may submit further jobs.
+    for (std::size_t i = 0; i < m_Jobs.size(); ++i) {
+        const Job job = m_Jobs[i];
+        if (job.m_Program) {
+            job.m_Program->m_Context = nullptr;
+            job.m_Program->Prepare(nullptr, nullptr);
+            job.m_Program->BeginCompute(nullptr);
+            job.m_Program->Compute(job.m_Data);
+        }
+    }
+}
