@@ -20,7 +20,6 @@ void* Reallocate(void* block, size_t size) {
 #define STBI_REALLOC(block, size) Reallocate(block, size)
 #define STBI_FREE(block) std::free(block)
 #define STBI_ONLY_PNG
-#define STBI_ONLY_JPEG
 #define STBI_ONLY_BMP
 #define STBI_ONLY_TGA
 #define STBI_ONLY_HDR

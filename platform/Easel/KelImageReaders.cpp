@@ -15,5 +15,7 @@ KelPixelImage* KelReadImageFile(const char* path) {
                                         std::string_view("II+\0", 4), std::string_view("MM\0+", 4)})
         if (signature == tiff)
             return KelReadTiffImage(KelNativePath(path).c_str());
+    if (signature.starts_with("\xFF\xD8\xFF"))
+        return KelReadJpegImage(file.get());
     return KelReadCommonImage(file.get(), signature.starts_with("#?"));
 }

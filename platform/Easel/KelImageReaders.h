@@ -12,6 +12,7 @@ inline constexpr size_t kKelMaxImageBytes = size_t(1) << 30;
 
 KelPixelImage* KelReadImageFile(const char* path);
 
-// PNG, JPEG, BMP, TGA and HDR.
+// PNG, BMP, TGA and HDR.
 KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR);
+KelPixelImage* KelReadJpegImage(std::FILE* file);
 KelPixelImage* KelReadTiffImage(const char* nativePath);
