@@ -1,0 +1,38 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <unordered_map>
+
+// Boxes of the nodes that hidden ones are to be found among. Only the occlusion system looks into it.
+class vOcclusionContextImpl {
+public:
+    using Box = std::array<float, 8>;
+
+    std::unordered_map<std::uint32_t, std::uint32_t> m_NodeIds;  // by slot
+    std::unordered_map<std::uint32_t, Box> m_Boxes;              // by slot
+    std::uint32_t m_QueryCount = 0;
+};
+
+// Finds hidden nodes. Nothing is rasterised, so every node counts as not tested; boxes and queries are kept.
+class vOcclusionSystem {
+public:
+    static vOcclusionContextImpl* CreateContext() { return new vOcclusionContextImpl; }
+    static void DeleteContext(vOcclusionContextImpl* context) { delete context; }
+
+    static void SetAABB(vOcclusionContextImpl* context, std::uint32_t slot, const float* box,
+                        std::uint32_t nodeId);
+
+    // One byte per node id: 0 hidden, 0xFF not tested. Nodes that weren't tested keep their byte.
+    static void GetResults(vOcclusionContextImpl* context, std::uint8_t* results);
+    // count: hidden nodes
+    static void GetResultsWithCounters(vOcclusionContextImpl* context, std::uint8_t* results,
+                                       std::uint32_t& count);
+    // From any thread, also during a query.
+    static bool IsOcclusionResultValid(const vOcclusionContextImpl* context, std::uint32_t nodeId);
+
+    // On a worker. matrices, nodeIds: by slot; records: by node id, up to the highest id. Clears the bits of
+    // the changed slots.
+    static void QueryNodes(vOcclusionContextImpl* context, const std::uint32_t* matrices,
+                           std::uint32_t* changedSlots, const std::uint32_t* nodeIds, void** records,
+                           std::uint32_t highestId);
+};

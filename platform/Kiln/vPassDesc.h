@@ -1,0 +1,181 @@
+#pragma once
+#include <OndixKernel/vJSON.h>
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+// Keys of the passes in a "Pass" text. vPassKeys.cpp says what kind of value each one takes.
+enum class vPassKey : std::uint8_t {
+    Action,
+    AllSlices,
+    Anchor,
+    AS,
+    BackbufferScale,
+    BackFaceCulling,
+    BackgroundColor,
+    Barrier,
+    Buffer,
+    BufferName,
+    CameraIndex,
+    CameraIndices,
+    CascadeIDs,
+    CascadeSplitIndex,
+    ClearColor,
+    ClearZ,
+    Color,
+    ColorLeft,
+    ColorMode,
+    Coordinates,
+    CoordinatesCount,
+    CurveClippingData,
+    DebugBox,
+    DepthBias,
+    DepthLeft,
+    DepthLeftHighRes,
+    DepthRight,
+    DepthRightHighRes,
+    DepthSlopeFactor,
+    DepthStencilTarget,
+    DepthStencilTargets,
+    DepthStencilTargetSlice,
+    DepthTargets,
+    DLSS,
+    Dst,
+    DstGPUMask,
+    DstSlice,
+    DstZone,
+    Dump,
+    Eye,
+    Feedback,
+    Filter,
+    Filters,
+    FontAtlas,
+    GPUMask,
+    GPUPickingMap,
+    GroupSize,
+    InputColorMap,
+    InputDepthMap,
+    InputExposureMap,
+    InputMotionVectorMap,
+    Inputs,
+    InstanceTechnique,
+    IsCopy,
+    IsLayered,
+    Left,
+    LeftHighRes,
+    LineStippleEnable,
+    LineStippleFactor,
+    LineStipplePattern,
+    LineWidth,
+    LocalSize,
+    MaterialName,
+    MaterialParameters,
+    Mode,
+    MultiviewSliceCount,
+    Name,
+    NbCascades,
+    NbLayer,
+    NbMaxPts,
+    Offset,
+    OutputUpscaledMap,
+    PartialPrepare,
+    PassStates,
+    Position,
+    PushMaterials,
+    RaytraceOutput,
+    RenderTargetMipSlice,
+    RenderTargets,
+    RenderTargetSlices,
+    RequiredFilters,
+    RequireGPUPicking,
+    RequireOcclusion,
+    RequireRTMaterial,
+    Resolution,
+    ResourcesBinding,
+    Right,
+    RightHighRes,
+    SampleShadingEnable,
+    Scale,
+    SensorCameraIndex,
+    SensorMode,
+    ShaderOptions,
+    ShadowIDs,
+    ShadowIndex,
+    ShadowMatrices,
+    SideBySide,
+    SkipFlag,
+    SLI,
+    Slice,
+    Sort,
+    SparseComputedMipmapData,
+    Src,
+    SrcGPU,
+    SrcSlice,
+    SrcZone,
+    StencilRef,
+    TechniqueSuffix,
+    Text,
+    Texture,
+    Type,
+    UseOpenXR,
+    UseVarjo,
+    Value,
+    ViewIndex,
+    Viewport,
+    VRSEnable,
+    VRSShadingRate,
+    Count
+};
+
+// One pass as its text gives it. Everything was checked when the text was read, so a getter gives the value
+// or, without the key, the default; texts are zero-terminated and live as long as the pass's group.
+class vPassDesc {
+public:
+    std::string_view GetAction() const { return GetText(vPassKey::Action); }
+    std::string_view GetName() const { return GetText(vPassKey::Name); }
+
+    bool Has(vPassKey key) const { return _Find(key) != kNone; }
+    std::string_view GetText(vPassKey key) const;
+    bool GetBool(vPassKey key) const;
+    // Whole numbers are taken modulo 2^32, because writers print them signed.
+    std::uint32_t GetWord(vPassKey key, std::uint32_t missing = 0) const;
+    float GetFloat(vPassKey key, float missing = 0) const;
+    // False without the key; `out` then stays as it was.
+    bool GetFloats(vPassKey key, std::span<float> out) const;
+
+    // Lists of texts or whole numbers.
+    std::uint32_t GetCount(vPassKey key) const { return m_Text->GetCount(_Find(key)); }
+    std::string_view GetText(vPassKey key, std::uint32_t i) const;
+    std::uint32_t GetWord(vPassKey key, std::uint32_t i, std::uint32_t missing) const;
+
+private:
+    friend class vPassTextReader;
+
+    struct Value {
+        vPassKey m_Key;
+        std::uint32_t m_Entry;  // in the text
+    };
+    static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+
+    std::uint32_t _Find(vPassKey key) const;
+
+    const ONK::vJSONParser* m_Text = nullptr;
+    const std::vector<Value>* m_Values = nullptr;  // of all passes
+    std::uint32_t m_FirstValue = 0;
+    std::uint32_t m_ValueCount = 0;
+};
+
+// The passes of one kind of frame, in the order in which they run.
+class vPassGroup {
+public:
+    std::string_view GetName() const { return m_Name; }
+    std::span<const vPassDesc> GetPasses() const { return m_Passes; }
+
+private:
+    friend class vPassTextReader;
+
+    std::string_view m_Name;
+    std::span<const vPassDesc> m_Passes;
+};

@@ -1,0 +1,106 @@
+#pragma once
+#include <Kiln/vPass.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <string_view>
+
+// One class for each action of the "Pass" texts. Register() makes the action known to the runtime.
+
+// Name of an action as a template argument.
+template <std::size_t N>
+struct vActionName {
+    consteval vActionName(const char (&text)[N]) { std::copy_n(text, N, m_Text); }
+
+    char m_Text[N];
+};
+
+// Registers a pass class under its action.
+template <class Pass, vActionName Action>
+class vRegisteredPass : public vPass {
+public:
+    static void Register() { vPassRegistry::Register(Action.m_Text, new Pass); }
+};
+
+// Draws the elements that the culling systems pushed for it.
+template <vActionName Action>
+class vElementPass final : public vRegisteredPass<vElementPass<Action>, Action> {
+public:
+    vPass::Outcome Execute(vPushContext& context, const vPassDesc& desc) override {
+        return vPass::_PrepareTargets(context, desc);
+    }
+    bool TakesElements() const override { return true; }
+};
+
+// Shaders, devices and markers: the pass is checked and kept in the frame record, its targets are cleared.
+template <vActionName Action>
+class vRecordedPass final : public vRegisteredPass<vRecordedPass<Action>, Action> {
+public:
+    vPass::Outcome Execute(vPushContext& context, const vPassDesc& desc) override {
+        return vPass::_PrepareTargets(context, desc);
+    }
+};
+
+using vPass_RenderSceneGraph = vElementPass<"RenderSceneGraph">;
+using vPass_RenderShadowMap = vElementPass<"RenderShadowMap">;
+using vPass_RenderGPUSectionProfile = vElementPass<"RenderGPUSectionProfile">;
+using vPass_RenderClipMapAndData = vElementPass<"RenderClipMapAndData">;
+using vPass_RenderCurveClippingData = vElementPass<"RenderCurveClippingData">;
+using vPass_Occlusion = vElementPass<"Occlusion">;
+using vPass_CreateBVH = vElementPass<"CreateBVH">;
+using vPass_TraceRays = vElementPass<"TraceRays">;
+
+using vPass_RenderDOFBokeh = vRecordedPass<"RenderDOFBokeh">;
+using vPass_RenderFullscreen = vRecordedPass<"RenderFullscreen">;
+using vPass_Render2DQuad = vRecordedPass<"Render2DQuad">;
+using vPass_ComputeShader = vRecordedPass<"ComputeShader">;
+using vPass_DebugShadows = vRecordedPass<"DebugShadows">;
+using vPass_DrawText = vRecordedPass<"DrawText">;
+using vPass_EvalDLSS = vRecordedPass<"EvalDLSS">;
+using vPass_GPUPickingReadback = vRecordedPass<"GPUPickingReadback">;
+using vPass_MemoryBarrier = vRecordedPass<"MemoryBarrier">;
+using vPass_OpenVRMirror = vRecordedPass<"OpenVRMirror">;
+using vPass_OpenVRStencil = vRecordedPass<"OpenVRStencil">;
+using vPass_OpenVRSubmit = vRecordedPass<"OpenVRSubmit">;
+using vPass_OpenVRSubmitSLI = vRecordedPass<"OpenVRSubmitSLI">;
+using vPass_OpenVRWaitGetPoses = vRecordedPass<"OpenVRWaitGetPoses">;
+using vPass_Profiling = vRecordedPass<"Profiling">;
+using vPass_SensorRootViewDecl = vRecordedPass<"SensorRootViewDeclaration">;
+using vPass_SensorUpdate = vRecordedPass<"SensorUpdate">;
+using vPass_SparseSyncData = vRecordedPass<"SyncSparseData">;
+using vPass_TechViz = vRecordedPass<"TechViz">;
+
+// Fills textures or buffers of the graphics core with one value.
+class vPass_Clear final : public vRegisteredPass<vPass_Clear, "Clear"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+};
+
+class vPass_ClearBuffer final : public vRegisteredPass<vPass_ClearBuffer, "ClearBuffer"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+};
+
+// Copies from texture to texture, scaled and converted when they differ.
+class vPass_Blit final : public vRegisteredPass<vPass_Blit, "Blit"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+};
+
+// Makes single samples of several.
+class vPass_Resolve final : public vRegisteredPass<vPass_Resolve, "Resolve"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+};
+
+class vPass_GenerateMips final : public vRegisteredPass<vPass_GenerateMips, "GenerateMips"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+};
+
+// Runs the compute tasks of the request and of the context.
+class vPass_GPGPU final : public vRegisteredPass<vPass_GPGPU, "GPGPU"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+    bool TakesElements() const override { return true; }
+};

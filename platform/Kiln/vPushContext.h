@@ -1,0 +1,149 @@
+#pragma once
+#include <Anvil/vxRenderBatch.h>
+#include <Kiln/vCamera.h>
+#include <Kiln/vDisplayList.h>
+#include <Kiln/vExecutionContext.h>
+#include <Kiln/vNEComputeTask.h>
+#include <Kiln/vPassThroughContext.h>
+#include <Kiln/vRecyclePool.h>
+#include <Kiln/vRenderDataRef.h>
+#include <Kiln/vSemanticContext.h>
+#include <OndixKernel/vAllocators.h>
+#include <OndixKernel/vPointers.h>
+#include <OndixKernel/vUInt128.h>
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+class vBVH;
+class vCullingSystem;
+class vOcclusionContextImpl;
+class vPass;
+class vPassSystemRuntime;
+class vRenderRequest;
+struct vPassProgram;
+
+// One pass of the context. A pass that takes no elements has both masks 0 and an empty display list.
+struct vPassEntry {
+    std::uint32_t m_Flags = 0;  // as in vRenderPassDesc
+    std::uint64_t m_FilterMask = 0;
+    std::uint64_t m_RequiredMask = 0;
+    vDisplayList* m_DisplayList = nullptr;
+    ONK::vRefPtr<vPass> m_PassObject;
+    std::uint64_t m_Value = 0;
+};
+
+// Where the records of one culling job lie.
+struct vCullJobRecord {
+    std::uint32_t m_Offset = 0;
+    std::uint32_t m_Count = 0;
+};
+
+// Everything that the culling systems and renderables of one request read and write, from its culling to its
+// draws, which may come in a later frame. It comes from the render manager's pool. Main thread, except where
+// a member says otherwise.
+class vPushContext {
+public:
+    // Values by culling system, in the frame memory. Workers may read them while nobody inserts.
+    template <class Value>
+    using FrameMap =
+        std::unordered_map<const vCullingSystem*, Value, std::hash<const vCullingSystem*>,
+                           std::equal_to<const vCullingSystem*>,
+                           ONK::vAlignedAllocatorWrapper<std::pair<const vCullingSystem* const, Value>, 16>>;
+
+    struct RayTracingScene {
+        std::uint32_t m_PassId = 0;
+        vBVH* m_BVH = nullptr;
+    };
+    struct RayTracingPass {
+        vShaderBindingTable* m_ShaderBindingTable = nullptr;
+    };
+
+    static constexpr std::uint32_t kMaxCameras = 32;
+    static constexpr std::uint32_t kNoPass = 0xFFFFFFFF;
+
+    vPushContext();
+    vPushContext(const vPushContext&) = delete;
+    vPushContext& operator=(const vPushContext&) = delete;
+    ~vPushContext();
+
+    // Makes the context that of a request: its cameras, its render data, and an entry for each pass of its
+    // group.
+    void Begin(const vRenderRequest& request);
+    // Ends all of that and keeps the memory. The pool calls it.
+    void Recycle();
+
+    // The pass that what is pushed goes to.
+    void SetCurrentPass(std::uint32_t index) { m_CurrentPass = index; }
+    void ClearCurrentPass() { m_CurrentPass = kNoPass; }
+    std::uint32_t GetCurrentPass() const { return m_CurrentPass; }
+    // Null when no pass is current.
+    vDisplayList* GetCurrentList() const {
+        return m_CurrentPass < m_Passes.size() ? m_Passes[m_CurrentPass].m_DisplayList : nullptr;
+    }
+
+    // Its memory lives as long as this use of the context.
+    ONK::detail::vFrameAllocatorImpl& GetFrameAllocator() { return m_FrameAllocator; }
+
+    // Room for `count` more records behind those in use; called before the jobs start.
+    vCullJobRecord* ReserveJobRecords(std::uint32_t count);
+
+    void BindMaterial(const vRuntimeMaterial& material);
+    void UnbindMaterial();
+
+    // Adds the draw and its rank to the current pass. Values that would have to be evaluated for it are
+    // appended to `batches`.
+    static void PushPacket(vPushContext& context, const ONK::vUInt128& key, const vPacket& packet,
+                           vSemanticContext& semantics, vSemanticHelper::BatchArray* batches = nullptr);
+
+    // What the passes work with.
+    vPassSystemRuntime* GetRuntime() const { return m_Runtime.Get(); }
+    const std::shared_ptr<const vPassProgram>& GetProgram() const { return m_Program; }
+    vExecutionContext& GetExecutionContext() { return m_ExecutionContext; }
+
+private:
+    ONK::detail::vFrameAllocatorImpl m_FrameAllocator;  // before the maps that live in it
+
+public:
+    std::shared_ptr<vPassThroughContext> m_PassThrough;
+    std::vector<vCamera*> m_Cameras;         // by camera index, 0 is the main one; at most kMaxCameras
+    std::vector<vCamera*> m_CullingCameras;  // by a camera's culling index
+    vRenderDataRef m_RenderData;
+    std::vector<vPassEntry> m_Passes;
+
+    std::uint8_t m_PrepareVolatile = 0;
+    std::uint8_t m_NothingToDraw = 0;
+    std::uint8_t m_ProjectedDepths = 0;
+
+    std::uint64_t m_RecordOffsets[2] = {};  // the record offset is their difference
+    FrameMap<void**> m_CullingOutputs;      // record pointers by node id
+    FrameMap<std::uint32_t> m_HighestNodeIds;
+    std::uint32_t m_JobRecordCount = 0;  // in use
+
+    std::vector<RayTracingScene> m_RayTracingScenes;  // empty unless ray tracing is supported
+    std::map<std::uint32_t, RayTracingPass> m_RayTracingPasses;
+    std::vector<std::unique_ptr<vNEComputeTask>> m_ComputeTasks;
+    vOcclusionContextImpl* m_OcclusionContext = nullptr;
+    std::uint32_t m_PassParameters = 0;
+    std::uint32_t m_FrameFlags = 0;  // bit 0: semantics were executed
+
+    vxRenderBatch m_RenderBatch;
+    ONK::vUInt128 m_CommandNumber;  // of the last command
+    vStateContext m_StateContext{*this};
+
+private:
+    void _AddPasses();
+
+    std::uint32_t m_CurrentPass = kNoPass;
+    std::vector<ONK::vRefPtr<vCamera>> m_HeldCameras;
+    std::vector<std::unique_ptr<vDisplayList>>
+        m_DisplayLists;  // one a pass; those beyond wait for larger groups
+    std::vector<vCullJobRecord> m_JobRecords;
+    ONK::vSmartPtr<vPassSystemRuntime> m_Runtime;
+    std::shared_ptr<const vPassProgram> m_Program;
+    vExecutionContext m_ExecutionContext;
+};

@@ -1,0 +1,30 @@
+#pragma once
+#include <cstdint>
+
+class vRenderRequest;
+struct vCaptureDescription;
+class vFrameRecord;
+struct vSyncedCaptureDescription;
+
+// Records what viewpoints want drawn and executes it frame by frame. The state is the process's: every object
+// of this class means the same manager, which works again after Destroy. Main thread.
+class vRenderManager {
+public:
+    // True while requests execute: then nothing may be recorded or captured.
+    static bool IsLocked();
+
+    // Keeps a copy until it has run and gives its id, never 0xFFFFFFFF. Nothing is drawn yet.
+    static std::uint32_t Render(const vRenderRequest& request);
+    // Runs every recorded request in order. Both descriptions may be null.
+    static void ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture);
+    // Drops a request that hasn't run; an unknown id does nothing.
+    static void AbortRequest(std::uint32_t id);
+
+    // Gives back the memory of push contexts that nobody refers to.
+    static void ClearStateContextes();
+    // Drops the recorded requests too.
+    static void Destroy();
+
+    // What the last execution did.
+    static const vFrameRecord& GetFrameRecord();
+};

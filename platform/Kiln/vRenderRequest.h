@@ -1,0 +1,50 @@
+#pragma once
+#include <Kiln/vCamera.h>
+#include <Kiln/vNEComputeTask.h>
+#include <Kiln/vPassThroughContext.h>
+#include <Kiln/vRenderDataRef.h>
+#include <OndixKernel/vPointers.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+class vPassSystemRuntime;
+class vScene;
+
+// What one viewpoint wants drawn. The default draws nothing: captures use it to read what the last frame left
+// on its frame buffer. Render data and shadow maps stay the caller's and must live until the request has run.
+class vRenderRequest {
+public:
+    struct ShadowMap {
+        const void* m_Data = nullptr;
+        std::string m_Name;
+        std::uint32_t m_Offset = 0;
+        std::uint32_t m_Size = 0;
+    };
+
+    vRenderRequest();
+    vRenderRequest(const vRenderRequest& other);  // clones the compute tasks
+    vRenderRequest(vRenderRequest&&) noexcept;
+    vRenderRequest& operator=(vRenderRequest other) noexcept;
+    ~vRenderRequest();
+
+    ONK::vRefPtr<vScene> m_Scene;
+    std::vector<ONK::vRefPtr<vCamera>> m_Cameras;  // by the index that passes name; 0 is the main one
+    std::shared_ptr<vPassThroughContext> m_PassThrough;
+    ONK::vSmartPtr<vPassSystemRuntime> m_Runtime;
+    std::uint32_t m_PassIndex = 0;  // group of the runtime's passes; out of range runs none
+    std::uint32_t m_Device = 0;
+    std::uint32_t m_FrameBuffer = 0;
+    vRenderDataRef m_RenderData;
+    float m_SceneCenter[3] = {};
+    float m_SceneRadius = 0;
+    std::vector<ShadowMap> m_ShadowMaps;
+    std::vector<std::unique_ptr<vNEComputeTask>> m_ComputeTasks;
+
+    // Recorded
+    ONK::vSmartPtr<ONK::vSmartPtrObject> m_Link;
+    float m_Color[4] = {0, 0, 0, 0.1f};
+    float m_Distance = 1000.0f;
+};
