@@ -1,0 +1,26 @@
+#pragma once
+#include <Arbor/KelVizBaseCodeExtension.h>
+#include <Arbor/vExtIDrawable.h>
+
+// Gives the buffer factory that fits a rep. The engine implements it as an extension of vIDrawable; the host
+// finds it through KelVizBaseCodeExtensionID. The caller deletes the factories; each may be null.
+class KelIBufferFactory : public KelVizBaseCodeExtension {
+public:
+    using Factory = vExtIDrawable::VisuBufferFactory;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    virtual const KelVizBaseCodeExtensionID* GetExtensionID() const = 0;
+    virtual Factory* CreatePrimitiveGroupRepBufferFactory() = 0;
+    virtual Factory* CreateCurvedPipeRepBufferFactory() = 0;
+    virtual Factory* CreateCylinderRepBufferFactory() = 0;
+    virtual Factory* CreateSurfacicRepBufferFactory() = 0;
+    virtual Factory* CreateVertexRepBufferFactory() = 0;
+    virtual Factory* CreateCanonicalRepBufferFactory() = 0;
+    virtual Factory* CreateGPBufferFactory() = 0;
+    virtual Factory* CreateReferencePlaneRepBufferFactory() = 0;
+    // The factory for the rep's class, initialised with the rep; null for a class without one.
+    virtual Factory* CreateBufferFactory(KelRep* rep) = 0;
+    virtual Factory* CreateBagRepBufferFactory() = 0;
+};
