@@ -1,10 +1,12 @@
+#include <Anvil/vCmdGroupManager.h>
 #include <Kiln/vEffect.h>
+#include <Kiln/vExecutionContext.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
 #include <Windows/HResult.h>
 
-#include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -362,4 +364,22 @@ void vMaterial::ResolveTextures() {
             m_HasMissingTextures = true;
         }
     }
+}
+
+void vMaterial::Prepare(std::uint32_t, const void*, std::uint32_t, vRuntimeMaterial& runtime, std::uint32_t,
+                        std::uint32_t) {
+    // Sets are only names to the graphics core, which draws nothing with them.
+    static std::atomic<std::uint32_t> s_LastSet = 0;
+
+    ResolveTextures();
+    for (const TextureBinding& binding : m_Textures) {
+        if (binding.m_Texture) {
+            binding.m_Texture->Prepare();
+        }
+    }
+    runtime.m_DescriptorSet = ++s_LastSet;
+    runtime.m_SamplerSet = ++s_LastSet;
+    vCommandList bind;
+    bind.Append({{}, vBindMaterialCommand{0, runtime.m_DescriptorSet, runtime.m_SamplerSet}});
+    runtime.m_CommandGroup = vCmdGroupManager::CreateActionCommand(bind);
 }

@@ -1,4 +1,6 @@
+#include <Anvil/vCmdGroupManager.h>
 #include <Kiln/vEffect.h>
+#include <Kiln/vExecutionContext.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vTextureResource.h>
 
@@ -121,7 +123,10 @@ TEST_F(vMaterialTest, ATextureNamedBeforeItExistsIsBoundLater) {
 
     const ONK::vSmartPtr<vTextureResource> texture = MakeTexture();
     Manager().Declare("Texture", "late", texture.Get());
-    material->ResolveTextures();
+    vRuntimeMaterial runtime;
+    material->Prepare(0, nullptr, 0, runtime, 1, 2);
+    EXPECT_TRUE(runtime.m_CommandGroup && runtime.m_DescriptorSet && runtime.m_SamplerSet);
+    vCmdGroupManager::Delete(runtime.m_CommandGroup);
     EXPECT_GE(material->GetParameterTexture("map", bound), 0);
     EXPECT_EQ(bound, texture.Get());
     EXPECT_GE(material->SetParameterTexture("map", nullptr), 0);

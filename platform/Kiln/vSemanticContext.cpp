@@ -1,0 +1,40 @@
+#include <Kiln/vPushContext.h>
+#include <Kiln/vSemanticContext.h>
+
+ONK::vRefPtr<vSemanticContext> vSemanticContext::CreateFromPushContext(vPushContext* pushContext) {
+    static constexpr Config kGammaOutput{0};
+    static constexpr Config kLinearOutput{1};
+
+    const ONK::vRefPtr<vSemanticContext> context = new vSemanticContext;
+    if (!pushContext) {
+        return context;
+    }
+    context->m_RenderData = pushContext->m_RenderData.Get();
+    context->m_PassThrough = pushContext->m_PassThrough ? pushContext->m_PassThrough->GetUnsafe() : nullptr;
+    context->m_MainCameras = pushContext->m_Cameras;
+    context->m_Camera = context->m_MainCameras.empty() ? nullptr : context->m_MainCameras[0];
+    if (const vDisplayList* const list = pushContext->GetCurrentList()) {
+        context->m_Config = list->m_GammaToLinear ? &kLinearOutput : &kGammaOutput;
+        context->m_Gate = pushContext->m_Passes[pushContext->GetCurrentPass()].m_PassObject.Get();
+        if (list->m_Camera) {
+            context->m_Camera = list->m_Camera.Get();
+        }
+    }
+    if (vCamera* const camera = context->m_Camera) {
+        context->m_LeftCamera = camera->m_LeftReplaceIndex;
+        context->m_RightCamera = camera->m_RightReplaceIndex;
+        context->m_TwoViews = context->m_LeftCamera >= 0 && context->m_RightCamera >= 0;
+        context->m_DefaultPair[0] = context->m_DefaultPair[1] = camera;
+    }
+    return context;
+}
+
+void vSemanticContext::SelectBatch(std::uint32_t index) {
+    if (index < m_Batches.size()) {
+        const BatchValues& values = m_Batches[index];
+        m_Material = values.m_Material;
+        m_Camera = values.m_Camera;
+        m_Config = values.m_Config;
+        m_Gate = values.m_Gate;
+    }
+}
