@@ -64,7 +64,7 @@ public:
 
     // The layout in which vertices of the declaration lie in the shared buffers: the same for one or two
     // streams; more are interleaved into one. hint receives that of the layout's stream 0, stream 1 has the
-    // next one. The allocator keeps the result; null without a declaration.
+    // next one. The allocator keeps the result; null without a declaration or a free hint.
     vVertexDeclaration* GetInterleavedDeclaration(vVertexDeclaration* declaration, std::uint16_t& hint);
 
     // While in use, the room of freed chunks isn't given out again. Whoever calls the two operations below
@@ -85,10 +85,8 @@ public:
     float GetFragmentation() const;
 
 private:
-    vBufferHeap* _GetHeap(std::uint16_t hint);
     vBufferHeap* _CreateHeap(std::uint16_t hint, std::uint32_t unit);
-    template <class Function>
-    void _ForEachHeap(const Function& function) const;
+    std::uint64_t _Sum(std::uint64_t (vBufferHeap::*getter)() const) const;
 
     struct Layout {
         ONK::vRefPtr<vVertexDeclaration> m_Declaration;
@@ -100,10 +98,11 @@ private:
     const std::uint32_t m_Limit;
     std::atomic<std::uint32_t> m_UseCount{0};
 
-    // By hint. Heaps are found without a lock and end with the allocator.
-    std::vector<std::atomic<vBufferHeap*>> m_Heaps;
+    // Heaps are found without a lock and end with the allocator.
+    std::vector<std::atomic<vBufferHeap*>> m_HeapsByHint;
 
-    mutable std::mutex m_Mutex;  // creation of heaps, and all below
+    mutable std::mutex m_Mutex;  // for all below
+    std::vector<std::unique_ptr<vBufferHeap>> m_Heaps;
     std::map<vVertexDeclaration::Desc, Layout> m_Layouts;
     std::uint32_t m_NextLayoutHint = 0;
     std::vector<std::uint32_t> m_BuffersToFree;

@@ -31,6 +31,17 @@ public:
     virtual ~vRefPtrObject() = default;
 
     void AddRef() const { m_References.fetch_add(1, std::memory_order_relaxed); }
+    // For tables that don't hold their objects: only joins holders that exist.
+    bool TryAddRef() const {
+        int references = m_References.load(std::memory_order_relaxed);
+        while (references > 0) {
+            if (m_References.compare_exchange_weak(references, references + 1, std::memory_order_acquire,
+                                                   std::memory_order_relaxed)) {
+                return true;
+            }
+        }
+        return false;
+    }
     void Release() const {
         if (m_References.fetch_sub(1, std::memory_order_acq_rel) == 1) {
             const_cast<vRefPtrObject*>(this)->Destroy();

@@ -1,0 +1,208 @@
+#include <Anvil/vGraphicsCore.h>
+#include <Kiln/vBufferAlloc_v2.h>
+#include <Kiln/vBufferHeap.h>
+
+#include <limits>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t kHintCount = std::numeric_limits<std::uint16_t>::max() + 1;
+
+// Of chunks whose vertex size nobody declared, and of indices.
+constexpr std::uint32_t kDefaultUnit = 4;
+
+// Hints of a layout: both streams in one chunk, stream 0, stream 1. Callers who keep the streams apart add 1
+// to the hint that they were given, so all three must differ from those of the next layout.
+constexpr std::uint32_t kHintsPerLayout = 3;
+
+// A value of the chunk that a handle names, or 0. It may end while it is being read.
+template <class T>
+T Read(const vBufferBlock* block, std::uint32_t generation, std::atomic<T> vBufferBlock::*member) {
+    if (!block || block->m_Generation != generation) {
+        return 0;
+    }
+    const T value = (block->*member).load();
+    return block->m_Generation == generation ? value : 0;
+}
+
+// One or two streams stay apart. The attributes of more follow each other in one.
+vVertexDeclaration::Desc Interleave(const vVertexDeclaration& declaration) {
+    vVertexDeclaration::Desc desc = declaration.GetDesc();
+    if (declaration.GetStreamCount() <= 2) {
+        return desc;
+    }
+    std::uint32_t offsets[vVertexDeclaration::kMaxStreams] = {};
+    for (std::uint32_t stream = 1; stream < declaration.GetStreamCount(); ++stream) {
+        offsets[stream] = offsets[stream - 1] + declaration.GetVertexSize(stream - 1);
+    }
+    for (std::uint32_t i = 0; i < desc.m_Count; ++i) {
+        vVertexDeclaration::Attribute& attribute = desc.m_Attributes[i];
+        attribute.m_Offset += offsets[attribute.m_Stream];
+        attribute.m_Stream = 0;
+    }
+    return desc;
+}
+
+}  // namespace
+
+vBufferChunk::handle::operator bool() const {
+    return m_Block && m_Block->m_Generation == m_Generation;
+}
+
+std::uint64_t vBufferChunk::handle::GetOffset() const {
+    return Read(m_Block, m_Generation, &vBufferBlock::m_Offset);
+}
+
+std::uint32_t vBufferChunk::handle::GetBuffer() const {
+    return Read(m_Block, m_Generation, &vBufferBlock::m_Buffer);
+}
+
+std::uint64_t vBufferChunk::handle::GetSize() const {
+    return Read(m_Block, m_Generation, &vBufferBlock::m_Size);
+}
+
+std::uint16_t vBufferChunk::handle::GetHint() const {
+    return Read(m_Block, m_Generation, &vBufferBlock::m_Hint);
+}
+
+vBufferAlloc_v2::vBufferAlloc_v2(std::uint32_t type, std::uint32_t chunkSize, std::uint32_t limit)
+    : m_Type(type), m_ChunkSize(chunkSize), m_Limit(limit), m_HeapsByHint(kHintCount) {}
+
+vBufferAlloc_v2::~vBufferAlloc_v2() {
+    vGraphicsCore::DeleteBuffers(nullptr, m_BuffersToFree);
+}
+
+vBufferChunk::handle vBufferAlloc_v2::Alloc(std::uint16_t hint, std::uint64_t size, vBufferChunk::info& out) {
+    vBufferHeap* heap = m_HeapsByHint[hint];
+    if (!heap) {
+        const std::lock_guard lock(m_Mutex);
+        heap = m_HeapsByHint[hint];
+        if (!heap) {
+            heap = _CreateHeap(hint, kDefaultUnit);
+        }
+    }
+    return heap->Alloc(size, out);
+}
+
+void vBufferAlloc_v2::Free(const vBufferChunk::handle& chunk) {
+    if (!chunk) {
+        return;
+    }
+    if (vBufferHeap* heap = m_HeapsByHint[chunk.GetHint()]) {
+        heap->Free(chunk, m_UseCount > 0);
+    }
+}
+
+vBufferHeap* vBufferAlloc_v2::_CreateHeap(std::uint16_t hint, std::uint32_t unit) {
+    m_Heaps.push_back(std::make_unique<vBufferHeap>(
+        vBufferHeap::Config{m_Type, hint, unit > 0 ? unit : kDefaultUnit, m_ChunkSize, m_Limit}));
+    m_HeapsByHint[hint] = m_Heaps.back().get();
+    return m_Heaps.back().get();
+}
+
+vVertexDeclaration* vBufferAlloc_v2::GetInterleavedDeclaration(vVertexDeclaration* declaration,
+                                                               std::uint16_t& hint) {
+    hint = 0;
+    if (!declaration) {
+        return nullptr;
+    }
+    vVertexDeclaration::Desc desc = Interleave(*declaration);
+    const std::lock_guard lock(m_Mutex);
+    auto found = m_Layouts.find(desc);
+    if (found == m_Layouts.end()) {
+        // Chunks of undeclared hints may be in the way.
+        const auto isTaken = [this](std::uint32_t first) {
+            for (std::uint32_t i = 0; i < kHintsPerLayout; ++i) {
+                if (m_HeapsByHint[first + i]) {
+                    return true;
+                }
+            }
+            return false;
+        };
+        while (m_NextLayoutHint + kHintsPerLayout <= kHintCount && isTaken(m_NextLayoutHint)) {
+            m_NextLayoutHint += kHintsPerLayout;
+        }
+        if (m_NextLayoutHint + kHintsPerLayout > kHintCount) {
+            return nullptr;
+        }
+        const auto first = static_cast<std::uint16_t>(m_NextLayoutHint);
+        ONK::vRefPtr<vVertexDeclaration> layout = vVertexDeclaration::CreateInstance(desc);
+        const std::uint32_t sizes[] = {layout->GetVertexSize(0), layout->GetVertexSize(1)};
+        _CreateHeap(first, sizes[0] + sizes[1]);
+        _CreateHeap(first + 1, sizes[0]);
+        _CreateHeap(first + 2, sizes[1]);
+        found = m_Layouts.emplace(std::move(desc), Layout{std::move(layout), first}).first;
+    }
+    hint = found->second.m_Hint;
+    return found->second.m_Declaration.Get();
+}
+
+void vBufferAlloc_v2::AddUse() {
+    ++m_UseCount;
+}
+
+void vBufferAlloc_v2::ReleaseUse() {
+    if (--m_UseCount == 0) {
+        CommitFreedChunks();
+    }
+}
+
+void vBufferAlloc_v2::CommitFreedChunks() {
+    if (m_UseCount > 1) {
+        return;
+    }
+    const std::lock_guard lock(m_Mutex);
+    for (const auto& heap : m_Heaps) {
+        heap->CommitParked();
+    }
+}
+
+std::uint32_t vBufferAlloc_v2::Defragment() {
+    if (m_UseCount > 1) {
+        return 0;
+    }
+    const std::lock_guard lock(m_Mutex);
+    const std::size_t before = m_BuffersToFree.size();
+    for (const auto& heap : m_Heaps) {
+        heap->Defragment(m_BuffersToFree);
+    }
+    return static_cast<std::uint32_t>(m_BuffersToFree.size() - before);
+}
+
+std::vector<std::uint32_t> vBufferAlloc_v2::GetBuffersToFree() {
+    const std::lock_guard lock(m_Mutex);
+    return std::exchange(m_BuffersToFree, {});
+}
+
+std::uint64_t vBufferAlloc_v2::_Sum(std::uint64_t (vBufferHeap::*getter)() const) const {
+    const std::lock_guard lock(m_Mutex);
+    std::uint64_t sum = 0;
+    for (const auto& heap : m_Heaps) {
+        sum += (*heap.*getter)();
+    }
+    return sum;
+}
+
+std::uint64_t vBufferAlloc_v2::GetUsedSize() const {
+    return _Sum(&vBufferHeap::GetUsedSize);
+}
+
+std::uint64_t vBufferAlloc_v2::GetAllocatedSize() const {
+    return _Sum(&vBufferHeap::GetAllocatedSize);
+}
+
+std::uint32_t vBufferAlloc_v2::GetNumLayouts() const {
+    const std::lock_guard lock(m_Mutex);
+    return static_cast<std::uint32_t>(m_Layouts.size());
+}
+
+float vBufferAlloc_v2::GetFragmentation() const {
+    const std::uint64_t used = GetUsedSize();
+    const std::uint64_t allocated = GetAllocatedSize();
+    if (allocated <= used) {
+        return 0;
+    }
+    const double part = double(_Sum(&vBufferHeap::GetScatteredSize)) / double(allocated - used);
+    return static_cast<float>(part < 1 ? part : 1);
+}

@@ -1,0 +1,224 @@
+#include <Anvil/vCmdGroupManager.h>
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vHandleTable.h>
+#include <Kiln/vPrimitive.h>
+
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <string>
+
+namespace {
+
+class StateHash {
+public:
+    void Add(std::uint64_t value) { m_Value = (m_Value ^ value) * 0x9E3779B97F4A7C15u + (m_Value >> 29); }
+    std::uint64_t Get() const { return m_Value; }
+
+private:
+    std::uint64_t m_Value = 0xCBF29CE484222325u;
+};
+
+// Never 0.
+std::uint64_t HashDraw(const vRstMesh::Desc& desc, const vDrawRecorder& recorder) {
+    StateHash hash;
+    for (std::uint32_t i = 0; i < desc.m_VertexBufferCount; ++i) {
+        const vCommandData_VertexBuffer& buffer = desc.m_VertexBuffers[i];
+        hash.Add(std::uint64_t{buffer.m_Buffer} << 32 | buffer.m_Slot);
+        hash.Add(buffer.m_Offset);
+        hash.Add(buffer.m_Stride);
+    }
+    for (std::uint32_t i = 0; i < desc.m_Layout.m_Count; ++i) {
+        const vCommandData_Layout::Attribute& attribute = desc.m_Layout.m_Attributes[i];
+        hash.Add(std::hash<std::string>()(attribute.m_Name));
+        hash.Add(std::uint64_t{attribute.m_Format} << 32 | attribute.m_Stream);
+        hash.Add(attribute.m_Offset);
+    }
+    hash.Add(std::uint64_t{desc.m_IndexBuffer} << 32 | desc.m_IndexSize);
+    hash.Add(desc.m_IndexOffset);
+    hash.Add(desc.m_Topology);
+    for (const vCommand& command : recorder.GetCommands()) {
+        if (const auto* indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
+            hash.Add(std::uint64_t{indexed->m_Count} << 32 | indexed->m_FirstIndex);
+            hash.Add(static_cast<std::uint32_t>(indexed->m_BaseVertex));
+        } else if (const auto* draw = std::get_if<vDrawCommand>(&command.m_Values)) {
+            hash.Add(std::uint64_t{draw->m_Count} << 32 | draw->m_FirstVertex);
+        }
+    }
+    return hash.Get() | 1;
+}
+
+std::uint32_t GetMeshKey(const vRstMesh::Desc& desc) {
+    StateHash hash;
+    hash.Add(std::uint64_t{desc.m_VertexBuffers[0].m_Buffer} << 32 | desc.m_IndexBuffer);
+    hash.Add(desc.m_Topology);
+    return static_cast<std::uint32_t>(hash.Get() >> 32);
+}
+
+// Meshes and draw commands of primitives that ended or changed. Recorded packets may still name them, also
+// those of a culling that is drawn one frame later.
+class RetiredDraws {
+public:
+    void Add(std::uint32_t mesh, std::uint32_t drawCommand) {
+        const std::uint32_t frame = vGraphicsCore::GetCurrentFrameIndex();
+        const std::lock_guard lock(m_Mutex);
+        m_Draws.push_back({frame, mesh, drawCommand});
+        while (frame - m_Draws.front().m_Frame >= kFramesInFlight) {
+            vGraphicsCore::DeleteMesh(nullptr, m_Draws.front().m_Mesh);
+            vCmdGroupManager::Delete(m_Draws.front().m_DrawCommand);
+            m_Draws.pop_front();
+        }
+    }
+
+private:
+    static constexpr std::uint32_t kFramesInFlight = 2;
+    struct Draw {
+        std::uint32_t m_Frame;
+        std::uint32_t m_Mesh;
+        std::uint32_t m_DrawCommand;
+    };
+
+    std::mutex m_Mutex;
+    std::deque<Draw> m_Draws;
+};
+
+RetiredDraws& GetRetiredDraws() {
+    static RetiredDraws& s_Draws = *new RetiredDraws;
+    return s_Draws;
+}
+
+}  // namespace
+
+vPrimitive::vPrimitive(vVertexStream* vertices, vIndexStream* indices, std::uint32_t first,
+                       std::uint32_t count, vGeometryTopology::Type type)
+    : m_Type(type), m_Count(count), m_VertexStream(vertices), m_IndexStream(indices) {
+    (indices ? m_FirstIndex : m_FirstVertex) = first;
+}
+
+vPrimitive::~vPrimitive() {
+    _Release();
+    UnPrepareRT();
+}
+
+bool vPrimitive::NeedsPrepare() const {
+    if (m_Mesh == 0 || m_PreparedState == 0) {
+        return true;
+    }
+    vRstMesh::Desc desc;
+    vDrawRecorder recorder;
+    return !_Describe(desc, recorder) || HashDraw(desc, recorder) != m_PreparedState;
+}
+
+void vPrimitive::Prepare(bool keep) {
+    vRstMesh::Desc desc;
+    vDrawRecorder recorder;
+    std::uint32_t mesh = 0;
+    BeginPrepareUnchecked(desc, recorder, mesh);
+    _Build(desc, recorder, keep ? 0 : vCmdGroupManager::kFrameOnly);
+}
+
+void vPrimitive::BeginPrepareUnchecked(vRstMesh::Desc& desc, vDrawRecorder& recorder,
+                                       std::uint32_t& mesh) const {
+    mesh = 0;
+    // Their results don't matter: false may mean that there is nothing new to upload.
+    if (m_VertexStream) {
+        m_VertexStream->Prepare();
+    }
+    if (m_IndexStream) {
+        m_IndexStream->Prepare();
+    }
+    if (!_Describe(desc, recorder)) {
+        recorder.Clear();
+    }
+}
+
+void vPrimitive::EndPrepareUnchecked(const vRstMesh::Desc& desc, const vDrawRecorder& recorder,
+                                     std::uint32_t& mesh) {
+    _Build(desc, recorder, 0);
+    mesh = m_Mesh;
+}
+
+bool vPrimitive::_Describe(vRstMesh::Desc& desc, vDrawRecorder& recorder) const {
+    recorder.Clear();
+    // A draw with its arguments in a GPU buffer has no count of its own.
+    if (!m_VertexStream || (m_Count == 0 && m_DrawCount == 0)) {
+        return false;
+    }
+    m_VertexStream->Record(desc.m_Layout, desc.m_VertexBuffers.data(), desc.m_VertexBufferCount);
+    desc.m_Topology = m_Type;
+    if (desc.m_VertexBufferCount == 0) {
+        return false;
+    }
+    const std::uint32_t firstVertex = m_FirstVertex + m_VertexStream->_StartVertexOffset();
+    if (!m_IndexStream) {
+        recorder.Draw(m_Count, firstVertex);
+        return true;
+    }
+    vCommandData_IndexBuffer indices;
+    m_IndexStream->Record(indices);
+    desc.m_IndexBuffer = indices.m_Buffer;
+    desc.m_IndexOffset = indices.m_Offset;
+    desc.m_IndexSize = indices.m_ElementSize;
+    // Compressed indices count from their smallest one.
+    recorder.DrawIndexed(m_Count, m_FirstIndex + m_IndexStream->_StartIndexOffset(),
+                         static_cast<std::int32_t>(firstVertex + indices.m_StartOffset));
+    return indices.m_Buffer != 0;
+}
+
+void vPrimitive::_Build(const vRstMesh::Desc& desc, const vDrawRecorder& recorder,
+                        std::uint32_t commandFlags) {
+    if (recorder.GetCommands().empty()) {
+        _Release();
+        return;
+    }
+    const std::uint64_t state = HashDraw(desc, recorder);
+    if (commandFlags == 0 && m_Mesh != 0 && state == m_PreparedState) {
+        return;
+    }
+    _Release();
+    if (!vGraphicsCore::CreateMesh(nullptr, desc, m_Mesh)) {
+        return;
+    }
+    m_DrawCommand = vCmdGroupManager::CreateDrawCommand(recorder, commandFlags);
+    m_MeshKey = GetMeshKey(desc);
+    m_PreparedState = commandFlags == 0 ? state : 0;
+}
+
+void vPrimitive::_Release() {
+    if (m_Mesh != 0) {
+        GetRetiredDraws().Add(m_Mesh, m_DrawCommand);
+    }
+    m_Mesh = 0;
+    m_DrawCommand = 0;
+    m_MeshKey = 0;
+    m_PreparedState = 0;
+}
+
+bool vPrimitive::BeginPrepareRT(vRTMesh::Desc& desc) const {
+    const bool isTriangles = m_Type == vGeometryTopology::TriangleList ||
+                             m_Type == vGeometryTopology::TriangleStrip ||
+                             m_Type == vGeometryTopology::TriangleFan;
+    if (!isTriangles || !m_VertexStream) {
+        return false;
+    }
+    m_VertexStream->Prepare();
+    m_VertexStream->Record(desc);
+    if (m_IndexStream) {
+        m_IndexStream->Prepare();
+        m_IndexStream->Record(desc.m_Indices);
+    }
+    return desc.m_AttributeCount > 0;
+}
+
+std::uint32_t vPrimitive::EndPrepareRT(const vRTMesh::Desc& desc) {
+    UnPrepareRT();
+    m_BLAS = GetHandleTable<vRTMesh::Desc>().Add(std::make_shared<vRTMesh::Desc>(desc));
+    return m_BLAS;
+}
+
+void vPrimitive::UnPrepareRT() {
+    if (m_BLAS != 0) {
+        GetHandleTable<vRTMesh::Desc>().Remove(m_BLAS);
+        m_BLAS = 0;
+    }
+}
