@@ -5,24 +5,31 @@
 
 class vEffect;
 
-// Loaders of the renderer's own resource types. All read JSON, whatever a file's extension says; anything
-// else, and any text that names something twice over or of the wrong type, loads as null.
+// Loaders of the renderer's own resource types. All read one JSON object, whatever a file's extension says.
+// Members may be missing; one of a wrong type or range, or anything but JSON, makes the whole file load as
+// null.
 class vKilnResourceLoader : public vResourceLoader {
 public:
     std::int32_t Unload(vResource* resource) const override;
 };
 
+// "Effect", "Technique", "Samplers": names; the samplers in the material's order.
 class vMaterialLoader : public vKilnResourceLoader {
 public:
     vResource* Load(const char* path) const override;
 };
 
+// "Material": whether materials fill it; "Variables": objects of "Name", "Type" (vEffectParameter), "Min",
+// "Max", "Step".
 class vConstantBufferXMLLoader : public vKilnResourceLoader {
 public:
     vResource* Load(const char* path) const override;
 };
 
-// The formats of an effect differ in their folder only.
+// Lists of names: "Techniques", "Options", "Textures", "ConstantBuffers", "Inherits". Lists of objects:
+// "Parameters" of "Name", "Type", "Value"; "Samplers" of "Name" and the members of vSampler::Desc;
+// "DepthBias" of "Units", "Slope". "DepthTest": list of booleans. "Transparent", "AlphaTest": booleans. The
+// effect formats differ in their folder only.
 class vEffectXMLLoader : public vKilnResourceLoader {
 public:
     vResource* Load(const char* path) const override;
@@ -30,7 +37,7 @@ public:
 class vPZEFX0Loader : public vEffectXMLLoader {};
 class vPZEFX1Loader : public vEffectXMLLoader {};
 
-// Scene effects and resource declarations hold only what the effects they refer to need to be found.
+// Both are lists of what an effect uses, and so have its form.
 class vSceneEffectLoader : public vEffectXMLLoader {};
 class vResourceDeclarationsLoader : public vEffectXMLLoader {};
 
