@@ -11,6 +11,8 @@
 
 #if __has_include(<rapidjson/document.h>)
 #define HAS_RAPIDJSON 1
+// Its growing buffer looks wrong to gcc when inlined.
+#pragma GCC diagnostic ignored "-Wuse-after-free"
 #include <rapidjson/document.h>
 #include <rapidjson/prettywriter.h>
 #include <rapidjson/stringbuffer.h>
