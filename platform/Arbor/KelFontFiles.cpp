@@ -1,10 +1,13 @@
 #include <Arbor/KelFontFiles.h>
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_TRUETYPE_TABLES_H
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <system_error>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -15,8 +18,9 @@ constexpr const char* kStandIn = "DejaVu Sans";
 struct FontFile {
     std::string m_Path;
     std::string m_Family;
-    bool m_Bold;
     bool m_Italic;
+    int m_Width;   // 5 is normal
+    int m_Weight;  // 400 is regular
 };
 
 std::vector<FontFile> ListFonts() {
@@ -38,9 +42,10 @@ std::vector<FontFile> ListFonts() {
             if (FT_New_Face(library, entry->path().c_str(), 0, &face)) {
                 continue;
             }
+            const auto* table = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
             fonts.push_back({entry->path(), face->family_name ? face->family_name : "",
-                             (face->style_flags & FT_STYLE_FLAG_BOLD) != 0,
-                             (face->style_flags & FT_STYLE_FLAG_ITALIC) != 0});
+                             (face->style_flags & FT_STYLE_FLAG_ITALIC) != 0, table ? table->usWidthClass : 5,
+                             table ? table->usWeightClass : 400});
             FT_Done_Face(face);
         }
     }
@@ -53,13 +58,14 @@ std::vector<FontFile> ListFonts() {
 
 }  // namespace
 
-std::string KelFontFiles::Find(const std::string& family, bool bold, bool italic) {
+std::string KelFontFiles::Find(const std::string& family, int weight, bool italic) {
     static const std::vector<FontFile> fonts = ListFonts();
+    // Smaller is better.
     const auto rate = [&](const FontFile& font) {
-        return (font.m_Family == family ? 8 : 0) + (font.m_Family == kStandIn ? 4 : 0) +
-               (font.m_Bold == bold ? 2 : 0) + (font.m_Italic == italic ? 1 : 0);
+        return std::tuple(font.m_Family != family, font.m_Family != kStandIn, font.m_Italic != italic,
+                          std::abs(font.m_Width - 5), std::abs(font.m_Weight - weight));
     };
-    const auto best = std::max_element(
+    const auto best = std::min_element(
         fonts.begin(), fonts.end(), [&](const FontFile& a, const FontFile& b) { return rate(a) < rate(b); });
     return best == fonts.end() ? std::string() : best->m_Path;
 }

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t kBoldWeight = 600;
-
 std::int32_t CeilPixels(FT_Pos value) {
     return static_cast<std::int32_t>((value + 63) >> 6);
 }
@@ -51,7 +49,7 @@ KelFreeTypeFace::KelFreeTypeFace(const KelUnicodeString& family, std::uint32_t w
                                  std::uint32_t renderMode, std::uint32_t pixelSize)
     : m_Family(family), m_Weight(weight), m_Style(style), m_RenderMode(renderMode), m_PixelSize(pixelSize) {
     const std::string path =
-        KelFontFiles::Find(family.ToUtf8(), weight >= kBoldWeight, (style & eItalic) != 0);
+        KelFontFiles::Find(family.ToUtf8(), static_cast<int>(weight), (style & eItalic) != 0);
     auto font = std::make_unique<Font>();
     if (path.empty() || FT_Init_FreeType(&font->m_Library) ||
         FT_New_Face(font->m_Library, path.c_str(), 0, &font->m_Face) ||

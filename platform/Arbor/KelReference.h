@@ -32,6 +32,7 @@ public:
 
     T* Get() const { return m_Object; }
     T* operator->() const { return m_Object; }
+    T& operator*() const { return *m_Object; }
     explicit operator bool() const { return m_Object != nullptr; }
 
 private:

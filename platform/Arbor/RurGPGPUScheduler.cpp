@@ -21,7 +21,7 @@ void RurGPGPUScheduler::RunComputeJobs() {
         const Job job = m_Jobs[i];
         if (job.m_Program) {
             job.m_Program->m_Context = nullptr;
-            job.m_Program->Prepare(nullptr, nullptr);
+            job.m_Program->Prepare(nullptr, job.m_Data);
             job.m_Program->BeginCompute(nullptr);
             job.m_Program->Compute(job.m_Data);
         }

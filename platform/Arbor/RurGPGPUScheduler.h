@@ -6,8 +6,9 @@ class RurComputeProgram {
 public:
     virtual ~RurComputeProgram() = default;
 
-    virtual void Prepare(void* prepareContext, void* executionContext) = 0;
-    virtual void BeginCompute(void* argument) = 0;
+    // Contexts are the renderer's vPrepareContext and vExecutionContext; they may be null.
+    virtual void Prepare(void* prepareContext, void* data) = 0;
+    virtual void BeginCompute(void* prepareContext) = 0;
     virtual void Compute(void* data) = 0;
 
     // Execution context of the frame that runs the program, set before each execution.

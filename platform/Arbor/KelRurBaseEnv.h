@@ -1,0 +1,27 @@
+#pragma once
+
+// Switches of the host's installation, the same for all supports. Set them before the engine starts.
+struct KelRurBaseEnvSettings {
+    bool m_AmbianceMode1 = false;
+    bool m_AmbianceMode3 = false;
+    int m_DeferredDrawVersion = 2;  // below 2 the deferred draw is off
+    bool m_QTS = false;             // a run of the host's test tool
+    bool m_PoolAllocator = true;    // must not change while scenes exist
+    bool m_PipeliningSequential = false;
+    bool m_AreaLightClipQuad = false;
+};
+
+class KelRurBaseEnv {
+public:
+    static inline constinit KelRurBaseEnvSettings s_Settings;
+
+    static bool IsAmbianceActivated(int mode) {
+        return (mode == 1 && s_Settings.m_AmbianceMode1) || (mode == 3 && s_Settings.m_AmbianceMode3);
+    }
+    static int GetDeferredDrawVersion() { return s_Settings.m_DeferredDrawVersion; }
+    static bool IsNotAnQTS() { return !s_Settings.m_QTS; }
+    static bool IsAnQTS() { return s_Settings.m_QTS; }
+    static bool UseRurPoolAllocator() { return s_Settings.m_PoolAllocator; }
+    static bool IsPipeliningSequential() { return s_Settings.m_PipeliningSequential; }
+    static bool IsRurAreaLightClipQuad() { return s_Settings.m_AreaLightClipQuad; }
+};

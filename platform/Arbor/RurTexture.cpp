@@ -1,0 +1,314 @@
+#include <Arbor/RurTexture.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixKernel/vHash.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+// In the order of KelPixelImageFormat.
+constexpr IRurTextureFormat::Type kFormatsOfImages[] = {
+    IRurTextureFormat::eR8,    IRurTextureFormat::eRG8,    IRurTextureFormat::eRGB8,
+    IRurTextureFormat::eRGBA8, IRurTextureFormat::eNone,   IRurTextureFormat::eNone,
+    IRurTextureFormat::eDXT1,  IRurTextureFormat::eDXT1,   IRurTextureFormat::eDXT3,
+    IRurTextureFormat::eDXT5,  IRurTextureFormat::eRGB32F, IRurTextureFormat::eRGBA32F,
+    IRurTextureFormat::eBGR8,  IRurTextureFormat::eBGRA8,  IRurTextureFormat::eR32F,
+};
+
+const void* GetTexels(const KelPixelImage& image) {
+    if (const void* floats = image.GetFloatPixels()) {
+        return floats;
+    }
+    const void* bytes = image.GetPixels();
+    return bytes ? bytes : image.GetCompressedPixels();
+}
+
+// Same layout in memory: textures of several images count them in the depth, cubes have six a layer.
+std::uint32_t CountImages(const IRurTextureHeader& header, std::uint32_t level) {
+    switch (header.m_Type) {
+        case IRurTextureType::e3D:
+            return std::max(level < 32 ? header.m_Depth >> level : 0, 1u);
+        case IRurTextureType::eCube:
+            return 6 * std::max(header.m_Depth, 1u);
+        default:
+            return std::max(header.m_Depth, 1u);
+    }
+}
+
+}  // namespace
+
+RurTexture::RurTexture(const IRurTextureHeader& header, std::shared_ptr<RurTextureCPUData> cpuData,
+                       bool gpuOnly)
+    : m_Header(header), m_CPUData(std::move(cpuData)), m_GPUOnly(gpuOnly) {}
+
+void RurTexture::GetMipMapDimensions(std::uint32_t level, std::uint32_t width, std::uint32_t height,
+                                     std::uint32_t& levelWidth, std::uint32_t& levelHeight, bool compressed) {
+    // A compressed level is never smaller than one block.
+    const std::uint32_t smallest = compressed ? 4 : 1;
+    levelWidth = std::max(level < 32 ? width >> level : 0, smallest);
+    levelHeight = std::max(level < 32 ? height >> level : 0, smallest);
+}
+
+bool RurTexture::_IsCompressedFormat(IRurTextureFormat::Type format) {
+    return vTextureFormat::GetInfo(IRurTextureUtils::ConvertFormatTo_vTexture(format)).IsBlockCompressed();
+}
+
+bool RurTexture::_IsFloatFormat(IRurTextureFormat::Type format) {
+    return vTextureFormat::GetInfo(IRurTextureUtils::ConvertFormatTo_vTexture(format)).m_Encoding ==
+           vTextureFormat::Encoding::Float;
+}
+
+IRurTextureFormat::Type RurTexture::_ConvertFormat(const KelPixelImage& image) {
+    const auto format = static_cast<std::size_t>(image.GetFormat());
+    return format < std::size(kFormatsOfImages) ? kFormatsOfImages[format] : IRurTextureFormat::eNone;
+}
+
+RurTexture::Level RurTexture::_ComputeLevel(const IRurTextureHeader& header, std::uint32_t level) {
+    const auto& format = vTextureFormat::GetInfo(IRurTextureUtils::ConvertFormatTo_vTexture(header.m_Format));
+    Level result{};
+    for (std::uint32_t i = 0; i <= level; ++i) {
+        result.m_Offset += result.m_ImageSize * result.m_ImageCount;
+        GetMipMapDimensions(i, header.m_Width, header.m_Height, result.m_Width, result.m_Height, false);
+        result.m_ImageCount = CountImages(header, i);
+        const std::uint64_t units =
+            format.IsBlockCompressed() ? std::uint64_t{(result.m_Width + 3) / 4} * ((result.m_Height + 3) / 4)
+                                       : std::uint64_t{result.m_Width} * result.m_Height;
+        result.m_ImageSize = units * format.m_Bytes;
+    }
+    return result;
+}
+
+std::optional<RurTexture::Level> RurTexture::_GetLevel(std::uint32_t level) const {
+    if (!m_CPUData || level >= std::min(m_Header.m_MipMapCount, 32u)) {
+        return {};
+    }
+    const Level result = _ComputeLevel(m_Header, level);
+    // The texels may come from the host, with a header that promises more than there is.
+    const std::uint64_t size = m_CPUData->m_Bytes.size();
+    if (result.m_Offset > size || result.m_ImageSize > (size - result.m_Offset) / result.m_ImageCount) {
+        return {};
+    }
+    return result;
+}
+
+std::uint32_t RurTexture::GetSize(std::uint32_t size[3]) const {
+    size[0] = size[1] = size[2] = 0;
+    if (!m_CPUData) {
+        return 0;
+    }
+    size[0] = m_Header.m_Width;
+    size[1] = m_Header.m_Height;
+    if (m_Header.m_Type == IRurTextureType::e3D) {
+        size[2] = m_Header.m_Depth;
+        return 1;
+    }
+    return CountImages(m_Header, 0);
+}
+
+std::uint64_t RurTexture::GetSizeInBytes(std::uint32_t level) const {
+    const auto place = _GetLevel(level);
+    return place ? place->m_ImageSize * place->m_ImageCount : 0;
+}
+
+void* RurTexture::GetData(std::uint32_t level, bool) const {
+    const auto place = _GetLevel(level);
+    const std::uint64_t size = GetSizeInBytes(level);
+    void* data = size ? std::malloc(size) : nullptr;
+    if (data) {
+        std::memcpy(data, m_CPUData->m_Bytes.data() + place->m_Offset, size);
+    }
+    return data;
+}
+
+IRurTextureData RurTexture::GetMipData(std::uint32_t level) const {
+    IRurTextureData data;
+    if (const auto place = _GetLevel(level)) {
+        data.m_data = std::shared_ptr<void>(m_CPUData, m_CPUData->m_Bytes.data() + place->m_Offset);
+        data.m_DataSize = place->m_ImageSize * place->m_ImageCount;
+        const std::uint32_t rows =
+            _IsCompressedFormat(m_Header.m_Format) ? (place->m_Height + 3) / 4 : place->m_Height;
+        data.m_RowPitch = static_cast<std::uint32_t>(place->m_ImageSize / rows);
+        data.m_SlicePitch = static_cast<std::uint32_t>(place->m_ImageSize);
+    }
+    return data;
+}
+
+std::uint32_t RurTexture::ComputeHash() const {
+    return m_CPUData ? ONK::MurmurHash3_x86_32(m_CPUData->m_Bytes.data(), m_CPUData->m_Bytes.size(), 0) : 0;
+}
+
+bool RurTexture::IsEqual(const IRurTexture& other) const {
+    if (this == &other) {
+        return true;
+    }
+    const std::uint64_t size = m_CPUData ? m_CPUData->m_Bytes.size() : 0;
+    // Both copies have the size that the header gives.
+    return m_Header == other.GetHeader() && size && other.GetRawData() &&
+           ComputeHash() == other.ComputeHash() && std::memcmp(GetRawData(), other.GetRawData(), size) == 0;
+}
+
+bool RurTexture::IsTransparent() const {
+    const auto place = _GetLevel(0);
+    if (!place) {
+        return false;
+    }
+    const std::uint8_t* texels = m_CPUData->m_Bytes.data();
+    const std::uint64_t count = std::uint64_t{place->m_Width} * place->m_Height * place->m_ImageCount;
+    switch (m_Header.m_Format) {
+        case IRurTextureFormat::eRGBA8:
+        case IRurTextureFormat::eBGRA8:
+        case IRurTextureFormat::eRGBA8_SRGB:
+            for (std::uint64_t i = 0; i < count; ++i) {
+                if (texels[i * 4 + 3] != 255) {
+                    return true;
+                }
+            }
+            return false;
+        case IRurTextureFormat::eRGBA32F:
+            for (std::uint64_t i = 0; i < count; ++i) {
+                float alpha;
+                std::memcpy(&alpha, texels + i * 16 + 12, sizeof(alpha));
+                if (alpha < 1.0f) {
+                    return true;
+                }
+            }
+            return false;
+        default:
+            // Blocks with an alpha part are only chosen for pictures that need it.
+            return m_Header.m_Format == IRurTextureFormat::eDXT3 ||
+                   m_Header.m_Format == IRurTextureFormat::eDXT5;
+    }
+}
+
+void RurTexture::_Allocate(const IRurTextureHeader& header) {
+    m_Header = header;
+    const Level last = _ComputeLevel(header, std::clamp(header.m_MipMapCount, 1u, 32u) - 1);
+    m_CPUData = std::make_shared<RurTextureCPUData>();
+    m_CPUData->m_Bytes.resize(last.m_Offset + last.m_ImageSize * last.m_ImageCount);
+}
+
+void RurTexture::_Write(const Level& level, std::uint32_t image, const void* texels) {
+    if (image >= level.m_ImageCount) {
+        return;
+    }
+    if (m_CPUData.use_count() > 1 || m_CPUData->m_SharedWithFileCache) {
+        m_CPUData = std::make_shared<RurTextureCPUData>(RurTextureCPUData{m_CPUData->m_Bytes});
+    }
+    std::memcpy(m_CPUData->m_Bytes.data() + level.m_Offset + level.m_ImageSize * image, texels,
+                level.m_ImageSize);
+}
+
+void RurTexture::Update(const char* path, ONK::EUsageFormat usage, bool) {
+    m_Usage = usage;
+    KelPixelImage* image = path ? KelPixelImage::CreateFromFile(path) : nullptr;
+    if (!image) {
+        return;
+    }
+    if (auto loaded = _LoadImages(&image, 1, IRurTextureType::e2D)) {
+        m_Header = loaded->m_Header;
+        m_CPUData = std::move(loaded->m_CPUData);
+    }
+    image->Release();
+}
+
+void RurTexture::Update(const IRurTextureUpdateData& data) {
+    if (!m_CPUData || !data.m_data) {
+        return;
+    }
+    if (data.m_DescriptionGiven) {
+        const bool volume = data.m_Depth >= 2;
+        const IRurTextureHeader header = {data.m_Width,
+                                          data.m_Height,
+                                          volume ? data.m_Depth : std::max(data.m_LayerCount, 1u),
+                                          volume ? IRurTextureType::e3D : IRurTextureType::e2D,
+                                          volume ? 1 : std::max(data.m_MipMapCount, 1u),
+                                          data.m_Format};
+        if (header != m_Header) {
+            _Allocate(header);
+        }
+    }
+    const auto* texels = static_cast<const std::uint8_t*>(data.m_data.get());
+    std::uint64_t left = data.m_DataSize;
+    for (std::uint32_t i = 0; i < data.m_MipMapsToUpload; ++i) {
+        const auto level = _GetLevel(data.m_FirstMipMap + i);
+        if (!level) {
+            return;
+        }
+        const bool volume = m_Header.m_Type == IRurTextureType::e3D;
+        const std::uint32_t count =
+            volume ? level->m_ImageCount : std::min(data.m_LayersToUpload, level->m_ImageCount);
+        for (std::uint32_t j = 0; j < count; ++j) {
+            if (left < level->m_ImageSize) {
+                return;
+            }
+            _Write(*level, volume ? j : data.m_FirstLayer + j, texels);
+            texels += level->m_ImageSize;
+            left -= level->m_ImageSize;
+        }
+    }
+}
+
+void RurTexture::_UpdateImage(const void* texels, IRurTextureFormat::Type format, std::uint32_t width,
+                              std::uint32_t height, std::uint32_t layer, std::uint32_t level, bool keep) {
+    if (!texels || (!m_CPUData && !keep)) {
+        return;
+    }
+    auto place = _GetLevel(level);
+    if (!place || place->m_Width != width || place->m_Height != height || m_Header.m_Format != format) {
+        if (level != 0) {
+            return;
+        }
+        const IRurTextureHeader header = {
+            width, height, std::max(m_Header.m_Depth, layer), IRurTextureType::e2D, 1, format};
+        _Allocate(header);
+        place = _GetLevel(0);
+    }
+    if (place) {
+        _Write(*place, layer ? layer - 1 : 0, texels);
+    }
+}
+
+void RurTexture::Update(void* pixels, IRurTextureFormat::Type format, std::uint32_t width,
+                        std::uint32_t height, std::uint32_t layer, std::uint32_t level, bool, bool keep) {
+    _UpdateImage(pixels, format, width, height, layer, level, keep);
+}
+
+void RurTexture::Update(const KelPixelImage* image, std::uint32_t layer, bool, bool keep) {
+    if (image) {
+        int width, height;
+        image->GetSize(width, height);
+        _UpdateImage(GetTexels(*image), _ConvertFormat(*image), static_cast<std::uint32_t>(width),
+                     static_cast<std::uint32_t>(height), layer, 0, keep);
+    }
+}
+
+std::optional<RurTexture::CPUDataWithHeader> RurTexture::_LoadImages(const KelPixelImage* const* images,
+                                                                     std::uint32_t count,
+                                                                     IRurTextureType::Type type) {
+    if (!images || count == 0 || !images[0]) {
+        return {};
+    }
+    int width, height;
+    images[0]->GetSize(width, height);
+    const IRurTextureFormat::Type format = _ConvertFormat(*images[0]);
+    if (format == IRurTextureFormat::eNone || width <= 0 || height <= 0) {
+        return {};
+    }
+    RurTexture texture;
+    texture._Allocate(
+        {static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), count, type, 1, format});
+    const Level place = _ComputeLevel(texture.m_Header, 0);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        int otherWidth = 0, otherHeight = 0;
+        if (images[i]) {
+            images[i]->GetSize(otherWidth, otherHeight);
+        }
+        if (otherWidth != width || otherHeight != height || _ConvertFormat(*images[i]) != format) {
+            return {};
+        }
+        texture._Write(place, i, GetTexels(*images[i]));
+    }
+    return CPUDataWithHeader{texture.m_Header, std::move(texture.m_CPUData)};
+}

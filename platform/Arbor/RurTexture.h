@@ -1,0 +1,106 @@
+#pragma once
+#include <Arbor/IRurTexture.h>
+
+#include <optional>
+#include <string>
+
+// Texels in the process's memory, level by level, in a level image by image, rows packed. Shared by textures
+// and by the engine's file cache; whoever changes it takes a copy first.
+struct RurTextureCPUData {
+    std::vector<std::uint8_t> m_Bytes;
+    bool m_SharedWithFileCache = false;
+};
+
+// The host's part of a texture: a header and, when it is kept, a copy of the texels. The engine's texture
+// derives from it and adds the GPU side. Without a copy the queries answer 0, null or an empty record.
+class RurTexture : public IRurTexture {
+public:
+    struct CPUDataWithHeader {
+        IRurTextureHeader m_Header;
+        std::shared_ptr<RurTextureCPUData> m_CPUData;
+    };
+
+    explicit RurTexture(const IRurTextureHeader& header = {}, std::shared_ptr<RurTextureCPUData> cpuData = {},
+                        bool gpuOnly = false);
+    // Shares the texels.
+    RurTexture(const RurTexture& other) = default;
+
+    // Loads the copy anew, whether or not there was one: the engine uploads from it.
+    void Update(const char* path, ONK::EUsageFormat usage, bool generateMipMaps) override;
+    // These change the copy when there is one. `keep` makes one.
+    void Update(const IRurTextureUpdateData& data) override;
+    void Update(void* pixels, IRurTextureFormat::Type format, std::uint32_t width, std::uint32_t height,
+                std::uint32_t layer, std::uint32_t level, bool generateMipMaps, bool keep) override;
+    void Update(const KelPixelImage* image, std::uint32_t layer, bool generateMipMaps, bool keep) override;
+    void Prepare() override {}
+    void UpdateSparsely(const std::vector<IRurSparseRegion>&) override {}
+    void UnlinkExternalTexture() override {}
+    void UpdateExternalTexture(std::uint64_t, std::uint64_t) override {}
+    void SetResourceName(const char*) override {}
+    void SetDebugName(const char*) override {}
+
+    IRurTextureFormat::Type GetFormat() const override { return m_Header.m_Format; }
+    IRurTextureType::Type GetType() const override { return m_Header.m_Type; }
+    std::uint32_t GetSize(std::uint32_t size[3]) const override;
+    std::uint32_t GetMipMapCount() const override { return m_CPUData ? m_Header.m_MipMapCount : 0; }
+    std::uint64_t GetSizeInBytes(std::uint32_t level) const override;
+    void* GetData(std::uint32_t level, bool flag) const override;
+    const void* GetRawData() const override { return m_CPUData ? m_CPUData->m_Bytes.data() : nullptr; }
+    IRurTextureData GetMipData(std::uint32_t level) const override;
+    std::uint32_t ComputeHash() const override;
+    bool IsSparse() const override { return false; }
+    // Same header and same texels.
+    bool IsEqual(const IRurTexture& other) const override;
+    bool HasSameResource(const IRurTexture& other) const override { return this == &other; }
+    // Whether a texel of the copy is not opaque.
+    bool IsTransparent() const override;
+    const IRurTextureHeader& GetHeader() const override { return m_Header; }
+
+    void SetFileName(const char*) override {}
+    const char* GetFileName() const override { return ""; }
+    bool IsBasisTexture() const override { return false; }
+    std::uint32_t GetTextureFileType() const override { return 0; }
+    const void* GetFileBuffer() const override { return nullptr; }
+    std::uint32_t GetFileBufferSize() const override { return 0; }
+    ONK::EUsageFormat GetTextureUsage() const override { return m_Usage; }
+    IRurTexture* Clone() const override { return new RurTexture(*this); }
+    void DeleteInteropTexture() override {}
+    void LockInterop() override {}
+    void UnlockInterop() override {}
+
+    static void GetMipMapDimensions(std::uint32_t level, std::uint32_t width, std::uint32_t height,
+                                    std::uint32_t& levelWidth, std::uint32_t& levelHeight, bool compressed);
+    static bool _IsCompressedFormat(IRurTextureFormat::Type format);
+    static bool _IsFloatFormat(IRurTextureFormat::Type format);
+    // eNone when no texture can hold the image.
+    static IRurTextureFormat::Type _ConvertFormat(const KelPixelImage& image);
+    // The texels of images of one size and format as one texture of that type; empty when they don't fit
+    // together.
+    static std::optional<CPUDataWithHeader> _LoadImages(const KelPixelImage* const* images,
+                                                        std::uint32_t count, IRurTextureType::Type type);
+
+protected:
+    IRurTextureHeader m_Header;
+    std::shared_ptr<RurTextureCPUData> m_CPUData;
+    bool m_GPUOnly;
+
+private:
+    // Where the images of a level lie in the copy.
+    struct Level {
+        std::uint32_t m_Width;
+        std::uint32_t m_Height;
+        std::uint32_t m_ImageCount;
+        std::uint64_t m_ImageSize;
+        std::uint64_t m_Offset;
+    };
+
+    // Empty without such a level in the copy.
+    std::optional<Level> _GetLevel(std::uint32_t level) const;
+    static Level _ComputeLevel(const IRurTextureHeader& header, std::uint32_t level);
+    void _Allocate(const IRurTextureHeader& header);
+    void _Write(const Level& level, std::uint32_t image, const void* texels);
+    void _UpdateImage(const void* texels, IRurTextureFormat::Type format, std::uint32_t width,
+                      std::uint32_t height, std::uint32_t layer, std::uint32_t level, bool keep);
+
+    ONK::EUsageFormat m_Usage = ONK::EUsageFormat::eDefault;
+};

@@ -1,0 +1,152 @@
+#include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelViewpointFactory.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr KelViewportRectangle kViewport = {10, 20, 200, 100};
+
+struct Listener {
+    void OnEvent(KelCallbackEvent event, void*, void*) { m_Events.emplace_back(event); }
+    std::vector<std::string> m_Events;
+};
+
+KelReference<Kel3DFinalRep> MakeRep(const KelMathPoint& center, float radius) {
+    auto rep = KelReference<Kel3DFinalRep>::Adopt(Kel3DFinalRep::CreateRep());
+    rep->SetBoundingSphere({center, radius});
+    return rep;
+}
+
+void ExpectNear(const KelMathPoint& a, const KelMathPoint& b) {
+    EXPECT_LT((a - b).Length(), 1e-6) << a.x << " " << a.y << " " << a.z;
+}
+
+}  // namespace
+
+TEST(KelViewpoint, TellsOfChangesOnceAndOfItsEnd) {
+    Listener listener;
+    {
+        Kel3DViewpoint viewpoint;
+        KelCallbackManager& events = viewpoint.GetCallbackManager();
+        for (const KelCallbackEvent event :
+             {KelViewpoint::VIEWPOINT_MODIFIED, KelViewpoint::VIEWPOINT_ALGO_MODIFIED,
+              Kel3DViewpoint::VIEWPOINT3D_DESTROYED}) {
+            events.AddCallback(event, &listener, &Listener::OnEvent);
+        }
+        viewpoint.BeginModification();
+        viewpoint.BeginModification();
+        viewpoint.EndModification(1);
+        viewpoint.EndModification(1);
+        viewpoint.SetAlgo(KelViewpoint::eAlgoPass, "{}");
+        const Kel3DViewpoint copy = viewpoint;  // tells nobody of its end
+    }
+    EXPECT_EQ(listener.m_Events, (std::vector<std::string>{"VIEWPOINT_MODIFIED", "VIEWPOINT_ALGO_MODIFIED",
+                                                           "VIEWPOINT3D_DESTROYED"}));
+}
+
+TEST(KelViewpoint, ClonesShareRepsThatOutliveTheOriginal) {
+    auto rep = MakeRep({0, 0, -10}, 1);
+    KelReference<KelRepWeakRef> weak = KelReference<KelRepWeakRef>::Adopt(rep->GetWeakRef());
+    auto original = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    original->AddRep(rep.Get());
+    original->GetHighlightRepList().Append(rep.Get());
+    rep = {};
+    auto full = KelReference<KelViewpoint>::Adopt(original->FullClone());
+    const auto empty = KelReference<KelViewpoint>::Adopt(original->Clone());
+    EXPECT_TRUE(empty->GetRepList().IsEmpty());
+    original = {};
+    EXPECT_EQ(full->GetHighlightRepList()[0], weak->GiveRep());
+    EXPECT_NE(weak->GiveRep(), nullptr);
+    full = {};
+    EXPECT_EQ(weak->GiveRep(), nullptr);
+}
+
+TEST(Kel3DViewpoint, FitsNearAndFarToTheReps) {
+    Kel3DViewpoint viewpoint;
+    viewpoint.AddRep(MakeRep({0, 0, -10}, 2).Get());
+    for (const std::uint32_t type : {0u, 1u}) {
+        viewpoint.SetProjectionType(type);
+        viewpoint.SetNearFar(100, 100, 1);
+        EXPECT_FLOAT_EQ(viewpoint.GetNearPlane(), 8);
+        EXPECT_FLOAT_EQ(viewpoint.GetFarPlane(), 12);
+    }
+    // Inside the bounds the near plane stays in front of the eye.
+    viewpoint.AddRep(MakeRep({0, 0, 0}, 50).Get());
+    viewpoint.SetNearFar(100, 100, 1);
+    EXPECT_GT(viewpoint.GetNearPlane(), 0);
+}
+
+TEST(Kel3DViewpoint, ProjectsToPixelsAndBack) {
+    Kel3DViewpoint viewpoint;
+    viewpoint.Set({3, 4, 5}, {-1, 0, 0}, {0, 0, 1});
+    viewpoint.AddRep(MakeRep({-10, 4, 5}, 5).Get());
+    for (const std::uint32_t type : {0u, 1u}) {
+        viewpoint.SetProjectionType(type);
+        viewpoint.SetNearFar(200, 100, 1);
+        const KelMathPoint middle = viewpoint.ProjectToPixels({-10, 4, 5}, kViewport);
+        EXPECT_NEAR(middle.x, 110, 1e-9);
+        EXPECT_NEAR(middle.y, 70, 1e-9);
+        // Looking along -x with z up, y grows to the right.
+        EXPECT_GT(viewpoint.ProjectToPixels({-10, 4.1, 5}, kViewport).x, middle.x);
+        EXPECT_GT(viewpoint.ProjectToPixels({-10, 4, 5.1}, kViewport).y, middle.y);
+        const KelMathPoint point(-9, 4.2, 5.1);
+        ExpectNear(viewpoint.UnprojectFromPixels(viewpoint.ProjectToPixels(point, kViewport), kViewport),
+                   point);
+    }
+}
+
+TEST(Kel3DViewpoint, MovesWithTheWorldAndBack) {
+    Kel3DViewpoint viewpoint;
+    viewpoint.Set({1, 2, 3}, {0, 1, 0}, {0, 0, 1});
+    const Kel4x4Matrix before = viewpoint.GetMatrix();
+    // Turns x to y, doubles all lengths and shifts.
+    const Kel4x4Matrix movement({0, 2, 0}, {-2, 0, 0}, {0, 0, 2}, {10, 0, 0});
+    viewpoint *= movement;
+    ExpectNear(viewpoint.GetOrigin(), {6, 2, 6});
+    ExpectNear(KelMathPoint(viewpoint.GetSightDirection()), {-1, 0, 0});
+    viewpoint *= movement.GetInverse();
+    double a[16], b[16];
+    before.GetMatrix(a);
+    viewpoint.GetMatrix().GetMatrix(b);
+    for (int i = 0; i < 16; ++i) {
+        EXPECT_NEAR(a[i], b[i], 1e-12);
+    }
+}
+
+TEST(Kel3DViewpoint, IndirectAxesMirrorThePicture) {
+    Kel3DViewpoint viewpoint;
+    EXPECT_NEAR(viewpoint.GetMatrix().GetDeterminant(), 1, 1e-12);
+    viewpoint.SetIndirectAxisMode();
+    EXPECT_NEAR(viewpoint.GetMatrix().GetDeterminant(), -1, 1e-12);
+}
+
+TEST(KelViewpointFactory, ShiftsTheEyesApart) {
+    Kel3DViewpoint father, left, right;
+    KelViewpointFactory::CreateStereoViewpoint(left, father, 1, 12, 0.06f);
+    KelViewpointFactory::CreateStereoViewpoint(right, father, 2, 12, 0.06f);
+    EXPECT_NEAR(right.GetOrigin().x - left.GetOrigin().x, 0.06, 1e-7);
+    EXPECT_EQ(left.GetSightDirection(), father.GetSightDirection());
+}
+
+TEST(Kel2DViewpoint, ProjectsToPixelsAndBack) {
+    Kel2DViewpoint viewpoint;
+    viewpoint.SetOrigin({5, 6});
+    viewpoint.SetZoom(2);
+    viewpoint.UpdateMatrices(nullptr, 2, 200, 100, 0.25f);
+    const KelMathPoint2D pixels = viewpoint.ProjectToPixels({6, 6}, kViewport);
+    EXPECT_NEAR(pixels.x, 118, 1e-9);  // zoomed to 2 mm, at a quarter of a millimetre a pixel
+    EXPECT_NEAR(pixels.y, 70, 1e-9);
+    const KelMathPoint2D back = viewpoint.UnprojectFromPixels(pixels, kViewport);
+    EXPECT_NEAR(back.x, 6, 1e-9);
+    EXPECT_NEAR(back.y, 6, 1e-9);
+
+    KelMathPoint2D upperLeft, lowerRight;
+    EXPECT_EQ(viewpoint.GetClippedViewport(upperLeft, lowerRight), 1);
+    EXPECT_EQ(upperLeft, KelMathPoint2D(0, 100));
+    EXPECT_EQ(lowerRight, KelMathPoint2D(200, 0));
+}

@@ -1,0 +1,128 @@
+#include <Arbor/KelReference.h>
+#include <Arbor/KelTexturePixelImage.h>
+#include <Arbor/RurTextureFactory.h>
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdlib>
+
+namespace {
+
+KelReference<KelPixelImage> MakeImage(int width, int height, std::uint8_t value) {
+    const std::vector<std::uint8_t> pixels(static_cast<std::size_t>(width * height * 4), value);
+    return KelReference<KelPixelImage>::Adopt(new KelPixelImage(width, height, RGBA_8BIT, pixels.data(), 0));
+}
+
+const std::uint8_t* GetBytes(const IRurTexturePtr& texture) {
+    return static_cast<const std::uint8_t*>(texture->GetRawData());
+}
+
+}  // namespace
+
+TEST(IRurTexturePtr, SharesTheTextureAndEndsIt) {
+    struct Counted : RurTexture {
+        explicit Counted(int& alive) : m_Alive(alive) { ++m_Alive; }
+        ~Counted() override { --m_Alive; }
+        int& m_Alive;
+    };
+    int alive = 0;
+    IRurTexturePtr texture(new Counted(alive));
+    IRurTexturePtr copy = texture;
+    EXPECT_EQ(texture, copy);
+    EXPECT_EQ(texture->GetReferenceCount(), 2);
+    texture = {};
+    EXPECT_EQ(alive, 1);
+    copy = texture;
+    EXPECT_EQ(alive, 0);
+    EXPECT_FALSE(copy);
+}
+
+TEST(RurTextureFactory, ImagesComeBackAsTheyWere) {
+    EXPECT_FALSE(RurTextureFactory::CreateTexture(nullptr, false, true));
+    RurTextureFactoryImpl factory;
+    RurTextureFactory::SetImplementation(&factory);
+    const auto image = MakeImage(3, 2, 200);
+    const IRurTexturePtr texture = RurTextureFactory::CreateTexture(image.Get(), true, true);
+    ASSERT_TRUE(texture);
+    EXPECT_TRUE(texture->IsTransparent());
+    const auto exported = KelReference<KelPixelImage>::Adopt(IRurTextureExporter::Export(texture));
+    ASSERT_TRUE(exported);
+    EXPECT_EQ(exported->GetFormat(), RGBA_8BIT);
+    EXPECT_EQ(exported->GetPixels()[23], 200);
+    RurTextureFactory::SetImplementation(nullptr);
+}
+
+TEST(RurTextureFactory, LayersMustFitTogether) {
+    RurTextureFactoryImpl factory;
+    const auto first = MakeImage(4, 4, 1), second = MakeImage(4, 4, 2), other = MakeImage(4, 2, 3);
+    const KelPixelImage* fitting[] = {first.Get(), second.Get()};
+    const IRurTexturePtr texture = factory.CreateTextureLayer(fitting, 2, false, true);
+    ASSERT_TRUE(texture);
+    std::uint32_t size[3];
+    EXPECT_EQ(texture->GetSize(size), 2u);
+    EXPECT_EQ(GetBytes(texture)[64], 2);
+    const KelPixelImage* odd[] = {first.Get(), other.Get()};
+    EXPECT_FALSE(factory.CreateTextureLayer(odd, 2, false, true));
+    const KelPixelImage* missing[] = {first.Get(), nullptr};
+    EXPECT_FALSE(factory.CreateTextureLayer(missing, 2, false, true));
+}
+
+TEST(RurTextureFactory, DecodesPicturesInMemory) {
+    // Targa, one blue pixel of 24 bits.
+    const std::array<std::uint8_t, 21> file = {0, 0, 2, 0, 0, 0,  0, 0,   0, 0, 0,
+                                               0, 1, 0, 1, 0, 24, 0, 255, 0, 0};
+    RurTextureFactoryImpl factory;
+    const auto usage = ONK::EUsageFormat::eDefault;
+    const IRurTexturePtr texture =
+        factory.CreateTextureFromBuffer(file.data(), file.size(), false, true, usage);
+    ASSERT_TRUE(texture);
+    EXPECT_EQ(GetBytes(texture)[2], 255);
+    EXPECT_FALSE(factory.CreateTextureFromBuffer(file.data(), 10, false, true, usage));
+    EXPECT_FALSE(factory.CreateTextureFromBuffer(nullptr, 10, false, true, usage));
+}
+
+TEST(RurTexture, UpdatesLeaveSharedTexelsAlone) {
+    RurTextureFactoryImpl factory;
+    const auto image = MakeImage(2, 2, 1);
+    const IRurTexturePtr texture = factory.CreateTexture(image.Get(), false, true);
+    const IRurTexturePtr clone(texture->Clone());
+    EXPECT_TRUE(texture->IsEqual(*clone));
+    std::array<std::uint8_t, 16> texels;
+    texels.fill(7);
+    clone->Update(texels.data(), IRurTextureFormat::eRGBA8, 2, 2, 0, 0, false, false);
+    EXPECT_EQ(GetBytes(clone)[0], 7);
+    EXPECT_EQ(GetBytes(texture)[0], 1);
+    EXPECT_FALSE(texture->IsEqual(*clone));
+}
+
+TEST(RurTexture, UpdateDataNeverReachesBeyondTheTexture) {
+    RurTextureFactoryImpl factory;
+    const IRurTexturePtr texture = factory.CreateTexture(MakeImage(2, 2, 1).Get(), false, true);
+    IRurTextureUpdateData data;
+    data.m_Width = data.m_Height = 4;
+    data.m_MipMapCount = 3;
+    data.m_Format = IRurTextureFormat::eR8;
+    data.m_DescriptionGiven = true;
+    data.m_MipMapsToUpload = 40;
+    data.m_LayersToUpload = 9;
+    const auto bytes = std::make_shared<std::array<std::uint8_t, 20>>();  // lacks the last level
+    bytes->fill(5);
+    data.m_data = bytes;
+    data.m_DataSize = bytes->size();
+    texture->Update(data);
+    EXPECT_EQ(texture->GetSizeInBytes(2), 1u);
+    EXPECT_EQ(GetBytes(texture)[19], 5);
+    EXPECT_EQ(GetBytes(texture)[20], 0);
+    void* level = texture->GetData(1, false);
+    EXPECT_EQ(static_cast<std::uint8_t*>(level)[3], 5);
+    std::free(level);
+}
+
+TEST(KelTexturePixelImage, ForgetsItsTextureWithItsPixels) {
+    const auto image = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(4, 4, R_8BIT));
+    image->SetStorageID(12);
+    const std::uint8_t pixel = 9;
+    const auto glyph = KelReference<KelPixelImage>::Adopt(new KelPixelImage(1, 1, R_8BIT, &pixel, 0));
+    image->CopyFrom(*glyph, 1, 1);
+    EXPECT_EQ(image->GetStorageID(), 0u);
+}

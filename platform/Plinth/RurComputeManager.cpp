@@ -1,0 +1,26 @@
+#include <Plinth/RurComputeManager.h>
+
+namespace {
+
+RurComputeManager* s_Manager = nullptr;
+
+}  // namespace
+
+RurComputeManager* RurComputeManager::GetInstance() {
+    return s_Manager;
+}
+
+void RurComputeManager::SetInstance(RurComputeManager* manager) {
+    s_Manager = manager;
+}
+
+std::int32_t RurComputeManager::GetImageView(IRurTexturePtr texture) {
+    std::int32_t image = -1;
+    return SUCCEEDED(CreateImage(texture, image)) ? image : -1;
+}
+
+void RurComputeManager::ReleaseImageView(std::int32_t image) {
+    if (image != -1) {
+        DestroyImage(image);
+    }
+}
