@@ -5,6 +5,21 @@ const KelMetaClass* Kel3DBagRep::MetaObject() {
     return &meta;
 }
 
+const KelMetaClass* KelISO3DBagRep::MetaObject() {
+    static const KelMetaClass meta("KelISO3DBagRep", Kel3DBagRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DLDHBagRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DLDHBagRep", Kel3DBagRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DLDHGeomRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DLDHGeomRep", KelRep::MetaObject());
+    return &meta;
+}
+
 const KelMetaClass* Kel2DRep::MetaObject() {
     static const KelMetaClass meta("Kel2DRep", KelRep::MetaObject());
     return &meta;
@@ -17,5 +32,80 @@ const KelMetaClass* Kel3DFinalRep::MetaObject() {
 
 const KelMetaClass* Kel2DFinalRep::MetaObject() {
     static const KelMetaClass meta("Kel2DFinalRep", Kel2DRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* KelSurfacicRep::MetaObject() {
+    static const KelMetaClass meta("KelSurfacicRep", KelMeshRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* KelVizVertexBufferRep::MetaObject() {
+    static const KelMetaClass meta("KelVizVertexBufferRep", KelMeshRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DCylinderRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DCylinderRep", KelMeshRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DCurvedPipeRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DCurvedPipeRep", KelMeshRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* RurPrimitiveGroupRep::MetaObject() {
+    static const KelMetaClass meta(ClassName, KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Rur2DPrimitiveGroupRep::MetaObject() {
+    static const KelMetaClass meta("Rur2DPrimitiveGroupRep", Kel2DRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DCanonicalRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DCanonicalRep", KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DReferencePlaneRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DReferencePlaneRep", KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DCustomRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DCustomRep", KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DPlanRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DPlanRep", KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DAxisSystemRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DAxisSystemRep", KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DAxisRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DAxisRep", KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* KelMonoWireRep::MetaObject() {
+    static const KelMetaClass meta("KelMonoWireRep", KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DCuboidRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DCuboidRep", KelRep::MetaObject());
+    return &meta;
+}
+
+const KelMetaClass* Kel3DSimpleSphereRep::MetaObject() {
+    static const KelMetaClass meta("Kel3DSimpleSphereRep", KelRep::MetaObject());
     return &meta;
 }

@@ -1,14 +1,37 @@
 #pragma once
-#include <Arbor/KelRep.h>
+#include <Arbor/KelMeshRep.h>
+#include <Arbor/KelRawGeometry.h>
+#include <Arbor/RurPrimitive.h>
 
-// The reps that group others and those that carry the bounds of a whole viewpoint.
+// The classes of reps. Each is known by its own name in the host's object model.
 
+// Reps that group others.
 class Kel3DBagRep : public KelRep {
 public:
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 };
 
+class KelISO3DBagRep : public Kel3DBagRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+// Large data that is drawn in parts.
+class Kel3DLDHBagRep : public Kel3DBagRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class Kel3DLDHGeomRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+// Flat reps: they have a box instead of a sphere.
 class Kel2DRep : public KelRep {
 public:
     static const KelMetaClass* MetaObject();
@@ -22,6 +45,7 @@ private:
     Kel2DBoundingBox m_BoundingBox;
 };
 
+// Reps that carry the bounds of a whole viewpoint.
 class Kel3DFinalRep : public KelRep {
 public:
     static const KelMetaClass* MetaObject();
@@ -36,4 +60,112 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
     // One reference for the caller.
     static Kel2DFinalRep* CreateRep() { return new Kel2DFinalRep; }
+};
+
+// Meshes.
+class KelSurfacicRep : public KelMeshRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    // In segments.
+    std::uint32_t GetEdgeCount() const { return m_Edges.GetCount() / 2; }
+};
+
+class KelVizVertexBufferRep : public KelMeshRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class Kel3DCylinderRep : public KelMeshRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class Kel3DCurvedPipeRep : public KelMeshRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+// Geometry in raw buffers.
+class RurPrimitiveGroupRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    static constexpr const char* ClassName = "RurPrimitiveGroupRep";
+
+    KelRawGeometry m_Geometry;
+    // What the GPU computes itself, each frame.
+    std::vector<KelReference<RurGPGPUPrimitive>> m_GPGPUPrimitives;
+};
+
+class Rur2DPrimitiveGroupRep : public Kel2DRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    KelRawGeometry m_Geometry;
+};
+
+class Kel3DCanonicalRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    KelRawGeometry m_Geometry;
+};
+
+class Kel3DReferencePlaneRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    KelRawGeometry m_Geometry;
+};
+
+// Reps made of graphic primitives.
+class Kel3DCustomRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class Kel3DPlanRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class Kel3DAxisSystemRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class Kel3DAxisRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class KelMonoWireRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class Kel3DCuboidRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+class Kel3DSimpleSphereRep : public KelRep {
+public:
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 };

@@ -1,0 +1,137 @@
+#include <Arbor/KelMeshDataStrategy.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <optional>
+
+namespace {
+
+using Stream = vIDrawInfoStream;
+
+class LayoutCollector : public Stream::LayoutVisitor {
+public:
+    explicit LayoutCollector(Stream& stream) { stream.VisitLayout(*this); }
+    void Visit(const Stream::Layout& layout) override { m_Layouts.push_back(layout); }
+
+    std::vector<Stream::Layout> m_Layouts;
+};
+
+std::optional<KelVizVertexBuffer::Array> FindArray(std::uint8_t role) {
+    switch (role) {
+        case Stream::ePosition:
+            return KelVizVertexBuffer::ePositions;
+        case Stream::eNormal:
+            return KelVizVertexBuffer::eNormals;
+        case Stream::eTexCoord0:
+            return KelVizVertexBuffer::eUVs;
+        case Stream::eTangent:
+            return KelVizVertexBuffer::eTangents;
+        case Stream::eBinormal:
+            return KelVizVertexBuffer::eBinormals;
+        default:
+            return {};
+    }
+}
+
+// The memory that may be written. What doesn't fit whole is left out.
+class Range {
+public:
+    Range(void* begin, void* end)
+        : m_Begin(static_cast<std::byte*>(begin)),
+          m_Size(static_cast<std::size_t>(static_cast<std::byte*>(end) - m_Begin)) {
+        std::memset(m_Begin, 0, m_Size);
+    }
+
+    template <class T>
+    bool Write(std::size_t offset, T value) {
+        if (offset > m_Size || m_Size - offset < sizeof(T)) {
+            return false;
+        }
+        std::memcpy(m_Begin + offset, &value, sizeof(T));
+        return true;
+    }
+
+private:
+    std::byte* m_Begin;
+    std::size_t m_Size;
+};
+
+template <class T>
+void WriteIndices(const std::vector<const KelMeshIndices*>& parts, Range& range) {
+    std::size_t offset = 0;
+    for (const KelMeshIndices* part : parts) {
+        for (std::uint32_t i = 0; i < part->GetCount(); ++i, offset += sizeof(T)) {
+            if (!range.Write(offset, static_cast<T>((*part)[i]))) {
+                return;
+            }
+        }
+    }
+}
+
+// Writes one attribute of all vertices; `order` gives their numbers, or null for all as they come.
+template <class T>
+void WriteAttribute(const float* values, std::uint32_t count, const KelMeshIndices* order,
+                    const Stream::Layout& layout, Range& range) {
+    const std::uint32_t components = std::min<std::uint32_t>(layout.ComponentCount, 3);
+    const std::uint32_t written = order ? order->GetCount() : count;
+    for (std::uint32_t i = 0; i < written; ++i) {
+        const std::uint32_t vertex = order ? (*order)[i] : i;
+        if (vertex >= count) {
+            continue;
+        }
+        const std::size_t offset = std::size_t{i} * layout.Stride + layout.Offset;
+        for (std::uint32_t c = 0; c < components; ++c) {
+            if (!range.Write(offset + c * sizeof(T), static_cast<T>(values[std::size_t{vertex} * 3 + c]))) {
+                return;
+            }
+        }
+    }
+}
+
+}  // namespace
+
+void KelCopyMeshIndices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind kind, void* begin, void* end,
+                        vIDrawInfoStream& stream) {
+    Range range(begin, end);
+    for (const Stream::Layout& layout : LayoutCollector(stream).m_Layouts) {
+        if (layout.DataType == Stream::eUInt32) {
+            WriteIndices<std::uint32_t>(rep.GetIndices(kind), range);
+        } else {
+            WriteIndices<std::uint16_t>(rep.GetIndices(kind), range);
+        }
+    }
+}
+
+void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind kind, void* begin, void* end,
+                         std::uint32_t slot, vIDrawInfoStream& stream) {
+    Range range(begin, end);
+    const KelMeshIndices* const order = kind == Stream::eMarkers ? &rep.m_Markers : nullptr;
+    for (const Stream::Layout& layout : LayoutCollector(stream).m_Layouts) {
+        const auto array = FindArray(layout.Role);
+        if (layout.StreamIndex != slot || !array) {
+            continue;
+        }
+        const float* const values = rep.m_Vertices.Get(*array);
+        const std::uint32_t count = rep.m_Vertices.GetCount(*array);
+        if (layout.DataType == Stream::eFloat32) {
+            WriteAttribute<float>(values, count, order, layout, range);
+        } else if (layout.DataType == Stream::eFloat64) {
+            WriteAttribute<double>(values, count, order, layout, range);
+        }
+    }
+}
+
+bool KelMeshDataStrategy::Copy(vIDrawInfoStream& stream, void* base, std::uint32_t begin, std::uint32_t end,
+                               std::uint32_t slot, std::uint64_t /*extra*/) {
+    if (!base || begin > end) {
+        return false;
+    }
+    std::byte* const memory = static_cast<std::byte*>(base);
+    if (stream.GetEngineIndexStream()) {
+        KelCopyMeshIndices(*m_Mesh.Get(), m_Kind, memory + begin, memory + end, stream);
+    } else {
+        KelCopyMeshVertices(*m_Mesh.Get(), m_Kind, memory + begin, memory + end, slot, stream);
+    }
+    return true;
+}

@@ -1,0 +1,59 @@
+#pragma once
+#include <Arbor/KelRep.h>
+#include <Arbor/KelVizVertexBuffer.h>
+#include <Arbor/vIDrawInfoStream.h>
+
+#include <cstdint>
+#include <utility>
+#include <variant>
+#include <vector>
+
+// Vertex numbers in the width in which the host keeps them.
+class KelMeshIndices {
+public:
+    KelMeshIndices() = default;
+    KelMeshIndices(std::vector<std::uint8_t> values) : m_Values(std::move(values)) {}
+    KelMeshIndices(std::vector<std::uint16_t> values) : m_Values(std::move(values)) {}
+    KelMeshIndices(std::vector<std::uint32_t> values) : m_Values(std::move(values)) {}
+
+    std::uint32_t GetCount() const {
+        return std::visit([](const auto& values) { return static_cast<std::uint32_t>(values.size()); },
+                          m_Values);
+    }
+    std::uint32_t operator[](std::uint32_t index) const {
+        return std::visit([index](const auto& values) -> std::uint32_t { return values[index]; }, m_Values);
+    }
+    // The index type for a buffer factory.
+    vIDrawInfoStream::AttributeType GetType() const {
+        static constexpr vIDrawInfoStream::AttributeType kTypes[] = {
+            vIDrawInfoStream::eUInt8, vIDrawInfoStream::eUInt16, vIDrawInfoStream::eUInt32};
+        return kTypes[m_Values.index()];
+    }
+
+private:
+    std::variant<std::vector<std::uint8_t>, std::vector<std::uint16_t>, std::vector<std::uint32_t>> m_Values;
+};
+
+// Base of the reps that carry a mesh. All primitives share the vertices. Filled by the host before the rep is
+// drawn; only read from then on.
+//
+//     auto* rep = new KelSurfacicRep;
+//     rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});
+//     rep->m_Triangles = std::vector<std::uint16_t>{0, 1, 2};
+class KelMeshRep : public KelRep {
+public:
+    KelVizVertexBuffer m_Vertices;
+    KelMeshIndices m_Triangles;
+    std::vector<KelMeshIndices> m_Strips;
+    std::vector<KelMeshIndices> m_Fans;
+    KelMeshIndices m_Edges;    // two a segment
+    KelMeshIndices m_Lines;    // two a segment
+    KelMeshIndices m_Markers;  // one a marker
+
+    // What the index buffer of a primitive kind holds, one part after the other: for faces the triangles,
+    // each strip and each fan.
+    std::vector<const KelMeshIndices*> GetIndices(vIDrawInfoStream::PrimitiveKind kind) const;
+
+protected:
+    KelMeshRep() = default;
+};

@@ -1,0 +1,12 @@
+#include <Arbor/KelVizVertexBuffer.h>
+
+void KelVizVertexBuffer::FreeHostCopy(int* /*flags*/) {
+    m_VertexCount = GetVertexCount();
+    for (std::vector<float>& array : m_Arrays) {
+        std::vector<float>().swap(array);
+    }
+    std::vector<float>().swap(m_LegacyCoordinates);
+    for (KelRurTextureCoordinateSet& set : m_CoordinateSets) {
+        set.FreeHostCopy();
+    }
+}

@@ -1,0 +1,44 @@
+#pragma once
+#include <Arbor/KelRurTextureCoordinateSet.h>
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+// The vertices that the primitives of one piece of geometry share. Owned by the geometry's holder.
+class KelVizVertexBuffer {
+public:
+    // Each has three floats an element.
+    enum Array : std::uint32_t { ePositions, eNormals, eUVs, eTangents, eBinormals, eArrayCount };
+
+    KelVizVertexBuffer() = default;
+    KelVizVertexBuffer(const KelVizVertexBuffer&) = delete;
+    KelVizVertexBuffer& operator=(const KelVizVertexBuffer&) = delete;
+    virtual ~KelVizVertexBuffer() = default;
+
+    void Set(Array array, std::vector<float> values) { m_Arrays[array] = std::move(values); }
+    // Null when the array is empty.
+    const float* Get(Array array) const { return m_Arrays[array].empty() ? nullptr : m_Arrays[array].data(); }
+    std::uint32_t GetCount(Array array) const {
+        return static_cast<std::uint32_t>(m_Arrays[array].size() / 3);
+    }
+    std::uint32_t GetVertexCount() const { return m_VertexCount ? m_VertexCount : GetCount(ePositions); }
+
+    // The coordinates of bindings that ask for the legacy set: two floats a vertex.
+    std::vector<float> m_LegacyCoordinates;
+    // Further coordinates, found by name; the default set is the one named s_DefaultTCSet.
+    std::vector<KelRurTextureCoordinateSet> m_CoordinateSets;
+
+    // Whether there is no copy of the data in the host's memory (any more).
+    bool GetIsEmpty() const { return GetCount(ePositions) == 0; }
+    // The engine has its own copy; the vertex count stays known.
+    virtual void FreeHostCopy(int* flags);
+
+    std::uint32_t GetStorageID() const { return m_StorageID; }
+    void SetStorageID(std::uint32_t id) { m_StorageID = id; }
+
+private:
+    std::array<std::vector<float>, eArrayCount> m_Arrays;
+    std::uint32_t m_VertexCount = 0;  // once the arrays are gone
+    std::uint32_t m_StorageID = 0;
+};

@@ -1,0 +1,6 @@
+#include <Arbor/RurTootleContext.h>
+
+RurTootleContext& RurTootleContext::GetInstance() {
+    static RurTootleContext context;
+    return context;
+}
