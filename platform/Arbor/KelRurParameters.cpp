@@ -1,0 +1,220 @@
+#include <Arbor/KelRurParameters.h>
+
+#include <algorithm>
+#include <utility>
+
+const KelRurParameters::Parameter* KelRurParameters::_Find(const KelString& name) const {
+    const auto found = std::find_if(m_Parameters.begin(), m_Parameters.end(),
+                                    [&](const Parameter& p) { return p.m_Key.m_Name == name; });
+    return found == m_Parameters.end() ? nullptr : &*found;
+}
+
+template <class T>
+const T* KelRurParameters::_Get(const KelString& name, EParamType type) const {
+    const Parameter* const parameter = _Find(name);
+    return parameter && parameter->m_Key.m_Type == type ? std::get_if<T>(&parameter->m_Value) : nullptr;
+}
+
+void KelRurParameters::_Set(Parameter parameter) {
+    if (const Parameter* const known = _Find(parameter.m_Key.m_Name)) {
+        m_Parameters[static_cast<std::size_t>(known - m_Parameters.data())] = std::move(parameter);
+    } else {
+        m_Parameters.push_back(std::move(parameter));
+    }
+}
+
+bool KelRurParameters::IsSameShaderOptions(const KelRurParameters& other) const {
+    const auto isOption = [](const Parameter& p) { return p.m_Key.m_Type == eShaderOption; };
+    return std::count_if(m_Parameters.begin(), m_Parameters.end(), isOption) ==
+               std::count_if(other.m_Parameters.begin(), other.m_Parameters.end(), isOption) &&
+           std::all_of(m_Parameters.begin(), m_Parameters.end(), [&](const Parameter& p) {
+               if (!isOption(p)) {
+                   return true;
+               }
+               const auto* const option = other._Get<ShaderOption>(p.m_Key.m_Name, eShaderOption);
+               return option && *option == std::get<ShaderOption>(p.m_Value);
+           });
+}
+
+void KelRurParameters::Update(const KelRurParameters& other, const std::string&, const std::string&) {
+    if (&other != this) {
+        for (const Parameter& parameter : other.m_Parameters) {
+            _Set(parameter);
+        }
+    }
+}
+
+HRESULT KelRurParameters::GetParamName(std::uint32_t index, KelString& name, EParamType& type) const {
+    std::uint32_t attribute = 0;
+    return GetParamName(index, name, type, attribute);
+}
+
+HRESULT KelRurParameters::GetParamName(std::uint32_t index, KelString& name, EParamType& type,
+                                       std::uint32_t& attribute) const {
+    if (index >= m_Parameters.size()) {
+        return E_FAIL;
+    }
+    const Key& key = m_Parameters[index].m_Key;
+    name = key.m_Name;
+    type = key.m_Type;
+    attribute = key.m_Attribute;
+    return S_OK;
+}
+
+namespace {
+
+template <class T, class... Out>
+HRESULT CopyTo(const T* value, Out&... out) {
+    if (!value) {
+        return E_FAIL;
+    }
+    if constexpr (sizeof...(out) == 1) {
+        ((out = *value), ...);
+    } else {
+        std::size_t i = 0;
+        ((out = (*value)[i++]), ...);
+    }
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT KelRurParameters::GetParamValue(const KelString& name, float& value) const {
+    return CopyTo(_Get<float>(name, eFloat), value);
+}
+
+HRESULT KelRurParameters::GetParamColor(const KelString& name, KelRurColorf& color) const {
+    const auto* const rgba = _Get<KelRurColorf>(name, eColorRGBA);
+    return CopyTo(rgba ? rgba : _Get<KelRurColorf>(name, eColorRGB), color);
+}
+
+HRESULT KelRurParameters::GetParamDirection(const KelString& name, float& x, float& y, float& z) const {
+    return CopyTo(_Get<std::array<float, 3>>(name, eDirection), x, y, z);
+}
+
+HRESULT KelRurParameters::GetParamVector(const KelString& name, float& x, float& y, float& z) const {
+    return CopyTo(_Get<std::array<float, 3>>(name, eVector), x, y, z);
+}
+
+HRESULT KelRurParameters::GetParamPosition(const KelString& name, double& x, double& y, double& z) const {
+    return CopyTo(_Get<std::array<double, 3>>(name, ePosition), x, y, z);
+}
+
+HRESULT KelRurParameters::GetParamVector2D(const KelString& name, float& x, float& y) const {
+    return CopyTo(_Get<std::array<float, 2>>(name, eVector2D), x, y);
+}
+
+HRESULT KelRurParameters::GetParamPosition2D(const KelString& name, double& x, double& y) const {
+    return CopyTo(_Get<std::array<double, 2>>(name, ePosition2D), x, y);
+}
+
+HRESULT KelRurParameters::GetParamState(const KelString& name, std::int32_t& state) const {
+    return CopyTo(_Get<std::int32_t>(name, eState), state);
+}
+
+HRESULT KelRurParameters::GetParamBool(const KelString& name, bool& value) const {
+    return CopyTo(_Get<bool>(name, eBool), value);
+}
+
+HRESULT KelRurParameters::GetParamTexture(const KelString& name, KelString& textureName) const {
+    return CopyTo(_Get<KelString>(name, eTextureName), textureName);
+}
+
+HRESULT KelRurParameters::GetParamTexture(const KelString& name, IRurTexturePtr& texture) const {
+    return CopyTo(_Get<IRurTexturePtr>(name, eTexture), texture);
+}
+
+HRESULT KelRurParameters::GetParamShaderOption(const KelString& name, bool& enabled,
+                                               std::uint32_t& value) const {
+    const auto* const option = _Get<ShaderOption>(name, eShaderOption);
+    if (!option) {
+        return E_FAIL;
+    }
+    enabled = option->m_Enabled;
+    value = option->m_Value;
+    return S_OK;
+}
+
+HRESULT KelRurParameters::GetParamUVTransfo(const KelString& name, Kel4x4Matrix& matrix) const {
+    return CopyTo(_Get<Kel4x4Matrix>(name, eUVTransfo), matrix);
+}
+
+HRESULT KelRurParameters::GetParamMatrix(const KelString& name, Kel4x4Matrix& matrix) const {
+    return CopyTo(_Get<Kel4x4Matrix>(name, eMatrix), matrix);
+}
+
+void KelRurParameters::SetParamValue(const KelString& name, float value, std::uint32_t attribute) {
+    _Set({{name, eFloat, attribute}, value});
+}
+
+void KelRurParameters::SetParamValue(const KelString& name, float value, float, float, float,
+                                     std::uint32_t attribute) {
+    SetParamValue(name, value, attribute);
+}
+
+void KelRurParameters::SetParamColorRGBA(const KelString& name, const KelRurColorf& color,
+                                         std::uint32_t attribute) {
+    _Set({{name, eColorRGBA, attribute}, color});
+}
+
+void KelRurParameters::SetParamColorRGB(const KelString& name, const KelRurColorf& color,
+                                        std::uint32_t attribute) {
+    _Set({{name, eColorRGB, attribute}, color});
+}
+
+void KelRurParameters::SetParamDirection(const KelString& name, float x, float y, float z,
+                                         std::uint32_t attribute) {
+    _Set({{name, eDirection, attribute}, std::array{x, y, z}});
+}
+
+void KelRurParameters::SetParamVector(const KelString& name, float x, float y, float z,
+                                      std::uint32_t attribute) {
+    _Set({{name, eVector, attribute}, std::array{x, y, z}});
+}
+
+void KelRurParameters::SetParamPosition(const KelString& name, double x, double y, double z,
+                                        std::uint32_t attribute) {
+    _Set({{name, ePosition, attribute}, std::array{x, y, z}});
+}
+
+void KelRurParameters::SetParamVector2D(const KelString& name, float x, float y, std::uint32_t attribute) {
+    _Set({{name, eVector2D, attribute}, std::array{x, y}});
+}
+
+void KelRurParameters::SetParamPosition2D(const KelString& name, double x, double y,
+                                          std::uint32_t attribute) {
+    _Set({{name, ePosition2D, attribute}, std::array{x, y}});
+}
+
+void KelRurParameters::SetParamState(const KelString& name, std::int32_t state, std::uint32_t attribute) {
+    _Set({{name, eState, attribute}, state});
+}
+
+void KelRurParameters::SetParamBool(const KelString& name, bool value, std::uint32_t attribute) {
+    _Set({{name, eBool, attribute}, value});
+}
+
+void KelRurParameters::SetParamTexture(const KelString& name, const KelString& textureName,
+                                       std::uint32_t attribute) {
+    _Set({{name, eTextureName, attribute}, textureName});
+}
+
+void KelRurParameters::SetParamTexture(const KelString& name, const IRurTexturePtr& texture,
+                                       std::uint32_t attribute) {
+    _Set({{name, eTexture, attribute}, texture});
+}
+
+void KelRurParameters::SetParamShaderOption(const KelString& name, bool enabled, std::uint32_t value,
+                                            std::uint32_t attribute) {
+    _Set({{name, eShaderOption, attribute}, ShaderOption{enabled, value}});
+}
+
+void KelRurParameters::SetParamUVTransfo(const KelString& name, const Kel4x4Matrix& matrix,
+                                         std::uint32_t attribute) {
+    _Set({{name, eUVTransfo, attribute}, matrix});
+}
+
+void KelRurParameters::SetParamMatrix(const KelString& name, const Kel4x4Matrix& matrix,
+                                      std::uint32_t attribute) {
+    _Set({{name, eMatrix, attribute}, matrix});
+}
