@@ -80,6 +80,16 @@ private:
     std::optional<std::array<float, 6>> m_Viewport;  // x, y, width, height, minimum and maximum depth
 };
 
+/// The technique of an effect that a pass draws with.
+struct vNEPassStates {
+    /// Writes nothing unless all three are set.
+    void Serialize(vNEPassSystemJSONWriter& writer) const;
+
+    std::string m_Effect;
+    std::string m_Technique;
+    std::string m_Pass;
+};
+
 /// A pass that draws categories of the scene, or runs shaders with options.
 class vNEFilteredPass : public vNEPass {
 public:

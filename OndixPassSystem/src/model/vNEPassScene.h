@@ -11,7 +11,9 @@ public:
     void ListResources(std::vector<std::string>& names) const override;
     bool AcceptsClear() const override { return true; }
 
-    void SetEffect(std::string_view effect, std::string_view technique, std::string_view effectPass);
+    void SetEffect(std::string effect, std::string technique, std::string effectPass) {
+        m_PassStates = {std::move(effect), std::move(technique), std::move(effectPass)};
+    }
     /// The slot is the factory's id of the shader parameter.
     void AddResourceBinding(std::string_view name, EBinding type, uint32_t slot);
 
@@ -21,9 +23,7 @@ protected:
     using vNEFilteredPass::vNEFilteredPass;
 
 private:
-    std::string m_Effect;
-    std::string m_Technique;
-    std::string m_EffectPass;
+    vNEPassStates m_PassStates;
     std::vector<vNEPassSystemResourceSlot> m_Bindings;
 };
 

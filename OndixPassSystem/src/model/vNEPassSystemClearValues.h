@@ -1,0 +1,54 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "model/vNEPassTransfer.h"
+
+/// The clears that techniques asked for and no pass has done yet. The factory owns one list. A clear that
+/// the next pass can do itself costs no pass of its own; the others become clear passes just before the first
+/// pass that uses their target.
+class vNEPassSystemClearValues {
+public:
+    using vClearPasses = std::vector<std::unique_ptr<vNEPassClear>>;
+
+    struct vRecord {
+        // These four tell the clears apart.
+        std::string m_Target;
+        int32_t m_Slice;  // -1 for all
+        uint32_t m_MipSlice;
+        uint32_t m_PassFilter;
+
+        uint32_t m_ColorMode;
+        KelRurColorf m_Color;
+        float m_Depth;
+        int32_t m_Stencil;
+        uint32_t m_Flags;  // vNEPassClear::EFlags
+    };
+
+    /// Whether techniques record their clears here or emit clear passes at once. The list itself works either
+    /// way.
+    void SetEnabled(bool enabled) { m_Enabled = enabled; }
+    bool IsEnabled() const { return m_Enabled; }
+
+    /// Records a clear, or adds it to the one of the same target, slice, mip slice and pass filter. Nothing
+    /// for an empty target name.
+    void Set(const std::string& target, uint32_t passFilter, int32_t slice, uint32_t mipSlice,
+             const KelRurColorf& color, float depth, int32_t stencil, uint32_t flags, uint32_t colorMode);
+    /// Null when there is none; valid until the next change.
+    const vRecord* Find(const std::string& target, uint32_t passFilter, int32_t slice,
+                        uint32_t mipSlice) const;
+
+    /// Has the pass do the clears that it can do. Gives those of its other resources, to be run before it.
+    vClearPasses ApplyToPass(vNEPass& pass);
+    /// Gives all clears that are left, and forgets them.
+    vClearPasses Assign();
+
+private:
+    static vClearPasses _Merge(const std::vector<vRecord>& records);
+    void _TakeDepthStencil(const vNEPass& pass, vRecord& taken);
+    void _TakeColor(const vNEPass& pass, vRecord& taken);
+
+    std::vector<vRecord> m_Records;
+    bool m_Enabled = true;
+};
