@@ -1,0 +1,86 @@
+#pragma once
+#include <Abacus/KelMathTypes.h>
+#include <Arbor/KelRurColor.h>
+#include <Arbor/KelRurParameters.h>
+#include <Spindle/KelString.h>
+
+#include <array>
+#include <cstdint>
+
+// What a background of the environment is.
+struct KelRurBackgroundEnvData {
+    enum KelRurBackgroundType : std::uint32_t {
+        eUniform = 0,
+        eSky = 2,
+        eCubeMap = 3,
+        eShader = 4,
+        eTextured2D = 5,  // the others draw nothing
+    };
+
+    std::uint32_t m_Type = eUniform;
+    KelRurColor m_Color;
+    KelMathDirectionf m_Direction;
+
+    bool operator==(const KelRurBackgroundEnvData&) const = default;
+
+    std::uint32_t GetType() const { return m_Type; }
+};
+
+struct KelRurUniformEnvData {
+    float m_Brightness = 1.0f;
+
+    bool operator==(const KelRurUniformEnvData&) const = default;
+};
+
+// Two colours that meet above the horizon.
+struct KelRurSkyEnvData {
+    float m_SkyRatio = 100.0f;         // percent, never 0
+    std::uint32_t m_GradientMode = 0;  // 2 cubic, 3 bicubic
+    KelRurColor m_TopColor;
+    KelRurColor m_BottomColor;
+    float m_Brightness = 1.0f;
+
+    bool operator==(const KelRurSkyEnvData&) const = default;
+};
+
+struct KelRurTexturedEnvData {
+    std::array<KelString, 6> m_Faces;  // file names
+    float m_Intensity = 0.0f;
+
+    bool operator==(const KelRurTexturedEnvData&) const = default;
+};
+
+struct KelRurShaderEnvData {
+    KelString m_EffectName;
+    KelRurParameters m_Parameters;
+
+    bool operator==(const KelRurShaderEnvData&) const = default;
+};
+
+struct KelRurTextured2DBackgroundEnvData {
+    KelString m_File;
+
+    bool operator==(const KelRurTextured2DBackgroundEnvData&) const = default;
+};
+
+// A background of the environment. The type decides which of the records is in force; the getters of the
+// others give null.
+struct KelRurBackgroundEnvExtendedData : KelRurBackgroundEnvData {
+    KelRurUniformEnvData m_Uniform;
+    KelRurSkyEnvData m_Sky;
+    KelRurTexturedEnvData m_Textured;
+    KelRurShaderEnvData m_Shader;
+    KelRurTextured2DBackgroundEnvData m_Textured2D;
+
+    bool operator==(const KelRurBackgroundEnvExtendedData&) const = default;
+
+    const KelRurUniformEnvData* GetUniformData() const { return m_Type == eUniform ? &m_Uniform : nullptr; }
+    const KelRurSkyEnvData* GetSkyData() const { return m_Type == eSky ? &m_Sky : nullptr; }
+    const KelRurTexturedEnvData* GetTexturedData() const {
+        return m_Type == eCubeMap ? &m_Textured : nullptr;
+    }
+    const KelRurShaderEnvData* GetShaderData() const { return m_Type == eShader ? &m_Shader : nullptr; }
+    const KelRurTextured2DBackgroundEnvData* GetTextured2DData() const {
+        return m_Type == eTextured2D ? &m_Textured2D : nullptr;
+    }
+};

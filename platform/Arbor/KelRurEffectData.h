@@ -1,0 +1,141 @@
+#pragma once
+#include <Arbor/IRurTexture.h>
+#include <Arbor/KelRurParameters.h>
+#include <Spindle/KelString.h>
+
+#include <array>
+#include <cstdint>
+
+// Post effects of the environment.
+
+// An effect of the host's own.
+struct KelRurEffectData {
+    // For each of the two picture layouts.
+    struct Layout {
+        std::uint32_t m_SingleSample = 0;
+        float m_Scale = 0.0f;  // 0: off
+
+        bool operator==(const Layout&) const = default;
+    };
+
+    std::uint32_t m_Enabled = 0;
+    KelString m_MaterialFile;
+    KelString m_SecondMaterialFile;  // may be empty
+    KelString m_InstanceTechnique;   // may be empty
+    KelRurParameters m_Parameters;
+    std::uint32_t m_Placement = 0;  // 1 in the main chain, else with the scene
+    std::uint32_t m_RepeatCount = 0;
+    std::array<Layout, 2> m_Layouts;
+};
+
+struct KelRurBloomBasicData {
+    float m_Threshold = 0.0f;
+    bool m_FireflyFilter = false;
+    std::uint32_t m_LevelCount = 0;
+    std::uint32_t m_MaxQuality = 0;  // 1: on
+    std::uint32_t m_BlurIterations = 0;
+    float m_BlurSize = 0.0f;  // percent
+    float m_GaussianLevel = 0.0f;
+    float m_Intensity = 0.0f;
+};
+
+// What both automatic exposures have in common.
+struct KelRurExposureAutomaticData {
+    bool m_EyeAdaptation = false;
+    float m_Compensation = 0.0f;
+    float m_Minimum = 0.0f;
+    float m_Maximum = 0.0f;
+    float m_SpeedUp = 0.0f;
+    float m_SpeedDown = 0.0f;
+
+    bool operator==(const KelRurExposureAutomaticData&) const = default;
+};
+
+// Exposure by the average luminance.
+struct KelRurExposureAutomaticBasicData : KelRurExposureAutomaticData {
+    std::uint32_t m_LuminanceMapExponent = 0;
+
+    bool operator==(const KelRurExposureAutomaticBasicData&) const = default;
+};
+
+// Exposure by the luminances between two percentages of the pixels.
+struct KelRurExposureAutomaticHistogramData : KelRurExposureAutomaticData {
+    std::uint32_t m_BinCount = 0;
+    float m_LowPercentage = 0.0f;
+    float m_HighPercentage = 0.0f;
+    float m_HistogramMin = 0.0f;
+    float m_HistogramMax = 0.0f;
+
+    bool operator==(const KelRurExposureAutomaticHistogramData&) const = default;
+};
+
+struct KelRurExposureFixData {
+    float m_Exposure = 0.0f;
+    float m_Reserved = 0.0f;
+
+    bool operator==(const KelRurExposureFixData&) const = default;
+};
+
+struct KelRurToneMappingReinhardData {};
+
+// The six coefficients of the curve and its white point.
+struct KelRurToneMappingFilmicALUData {
+    float m_A = 0.0f;
+    float m_B = 0.0f;
+    float m_C = 0.0f;
+    float m_D = 0.0f;
+    float m_E = 0.0f;
+    float m_F = 0.0f;
+    float m_WhitePoint = 0.0f;
+
+    bool operator==(const KelRurToneMappingFilmicALUData&) const = default;
+};
+
+struct KelRurToneMappingPhotographicData {
+    float m_CrushBlacks = 0.0f;
+    float m_BurnHighlights = 0.0f;
+    float m_Saturation = 0.0f;
+    KelRurColorf m_ColorCorrection;
+
+    bool operator==(const KelRurToneMappingPhotographicData&) const = default;
+};
+
+struct KelRurVignettingPhotographicData {
+    float m_Power = 0.0f;
+
+    bool operator==(const KelRurVignettingPhotographicData&) const = default;
+};
+
+// Depth of field. The texture wins over its name.
+struct KelRurDOFBokehData {
+    IRurTexturePtr m_PatternTexture;
+    KelString m_PatternName;
+};
+
+// Depth of field by effects of the host's own.
+struct KelRurDOFShaderData {
+    KelString m_EffectName;
+    KelString m_SecondEffectName;  // may be empty
+    KelRurParameters m_Parameters;
+};
+
+// Colours looked up in a cube of N x N x N, laid out as tiles. The texture wins over its name.
+struct KelRurColorGradingLUTData {
+    KelString m_FileName;
+    IRurTexturePtr m_Texture;
+    std::uint32_t m_Size = 0;
+    std::int32_t m_TilesPerRow = 0;  // negative: N
+    std::uint32_t m_Filtering = 0;   // 0 linear, 1 nearest
+    bool m_CorrectLinearInterpolation = false;
+    bool m_FlipY = false;
+
+    bool operator==(const KelRurColorGradingLUTData&) const = default;
+};
+
+struct KelRurColorGradingSMHData {
+    KelRurColorf m_Shadows;
+    KelRurColorf m_Midtones;
+    KelRurColorf m_Highlights;
+
+    bool operator==(const KelRurColorGradingSMHData&) const = default;
+};
