@@ -1,5 +1,8 @@
 #include <Arbor/KelRawGeometry.h>
 
+#include <cstdlib>
+#include <new>
+
 void KelRawGeometry::AddAttribute(vIDrawInfoStream::AttributeRole role, std::uint8_t componentCount,
                                   const std::vector<float>& values) {
     vIDrawInfoStream::VBDesc::Attribute attribute;
@@ -31,4 +34,18 @@ void KelRawGeometry::SetIndices(const std::vector<std::uint32_t>& indices) {
     m_Indices = KelReference<RurRawBuffer>::Adopt(new l_RurRawBuffer(RurRawBuffer::eIndexData, indices));
     m_IndexCount = static_cast<std::uint32_t>(indices.size());
     m_IndexType = vIDrawInfoStream::eUInt32;
+}
+
+vIDrawInfoStream::VBDesc KelRawGeometry::MakeSourcedVertices(std::span<const char* const> names) const {
+    using Source = vIDrawInfoStream::VBDesc::RawSource;
+    vIDrawInfoStream::VBDesc desc = m_Vertices;
+    for (std::size_t i = 0; i < desc.m_attribs.size(); ++i) {
+        void* const memory = std::malloc(sizeof(Source));
+        if (!memory) {
+            throw std::bad_alloc();
+        }
+        desc.m_attribs[i].ApplicationData =
+            new (memory) Source{m_Buffers[i].Get(), i < names.size() ? names[i] : ""};
+    }
+    return desc;
 }

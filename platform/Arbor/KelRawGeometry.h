@@ -3,6 +3,7 @@
 #include <Arbor/vIDrawInfoStream.h>
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 // Geometry that already lies in raw buffers, which the renderer uses as they are. Part of a rep.
@@ -18,6 +19,10 @@ public:
 
     // The application data of each attribute is its raw buffer.
     const vIDrawInfoStream::VBDesc& GetVertices() const { return m_Vertices; }
+    // For primitive groups: the application data of each attribute is a new RawSource with the renderer's
+    // name for it. The factory that gets the description frees them. The names, one an attribute, must
+    // outlive the factory.
+    vIDrawInfoStream::VBDesc MakeSourcedVertices(std::span<const char* const> names) const;
     // Null without indices.
     RurRawBuffer* GetIndexBuffer() const { return m_Indices.Get(); }
     std::uint32_t GetIndexCount() const { return m_IndexCount; }

@@ -1,4 +1,5 @@
 #pragma once
+#include <Abacus/KelMatrices.h>
 #include <Arbor/KelBoundingElement.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/list.h>
@@ -7,6 +8,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <vector>
 
 class KelCompositeRing;
 class KelDecalProjector;
@@ -30,6 +32,15 @@ private:
 
     std::atomic<int> m_cRef{1};
     std::atomic<KelRep*> m_Rep;
+};
+
+// Gives the axis-aligned box of large data, which is costly to compute.
+class KelBoxProvider {
+public:
+    virtual void GetBox(KelAABox& box) = 0;
+
+protected:
+    ~KelBoxProvider() = default;
 };
 
 // A node of the host's scene graph. Owned by count; holds its children.
@@ -56,6 +67,8 @@ public:
     virtual const KelBoundingElement* GetBoundingElement() const { return &m_BoundingSphere; }
     // The rep's own sphere, or the one around its children when it has none.
     virtual Kel3DBoundingSphere GetBoundingSphere() const;
+    // Empty when only the children have one.
+    const Kel3DBoundingSphere& GetOwnBoundingSphere() const { return m_BoundingSphere; }
     virtual bool IsAnnotationParent() const { return m_AnnotationParent; }
     virtual void SetTextureMapping(KelDecalProjector*, std::uint32_t, int, const KelUnicodeString&) {}
 
@@ -76,6 +89,13 @@ public:
     vDrawInformation* m_DrawInfo = nullptr;
     KelCompositeRing* m_CompositeRing = nullptr;
     RurSGOccurrenceHook* m_ObserverHook = nullptr;
+    KelBoxProvider* m_BoxProvider = nullptr;
+    // The places in which the rep is drawn, each with its sphere. Empty for an ordinary rep.
+    struct Instances {
+        std::vector<Kel4x4Matrix> m_Matrices;
+        std::vector<Kel3DBoundingSphere> m_Spheres;
+    };
+    Instances m_Instances;
 
 protected:
     Kel3DBoundingSphere m_BoundingSphere;

@@ -1,0 +1,135 @@
+#include <Arbor/KelMeshDrawing.h>
+#include <Arbor/vDrawInformation.h>
+
+#include <algorithm>
+
+namespace {
+
+using Stream = vIDrawInfoStream;
+
+struct Part {
+    Stream::PrimitiveKind m_Kind;
+    std::uint16_t m_Topology;
+    std::uint8_t m_DrawType;
+};
+constexpr Part kParts[] = {
+    {Stream::eFaces, vDrawDescription::eTriangleList, 1},
+    {Stream::eEdges, vDrawDescription::eLineList, 5},
+    {Stream::eLines, vDrawDescription::eLineList, 15},
+    {Stream::eMarkers, vDrawDescription::ePoints, 10},
+};
+
+struct VertexArray {
+    KelVizVertexBuffer::Array m_Array;
+    Stream::AttributeRole m_Role;
+    std::uint8_t m_ComponentCount;
+};
+constexpr VertexArray kVertexArrays[] = {
+    {KelVizVertexBuffer::ePositions, Stream::ePosition, 3},
+    {KelVizVertexBuffer::eNormals, Stream::eNormal, 3},
+    {KelVizVertexBuffer::eUVs, Stream::eTexCoord0, 2},
+    {KelVizVertexBuffer::eTangents, Stream::eTangent, 3},
+    {KelVizVertexBuffer::eBinormals, Stream::eBinormal, 3},
+};
+
+// One index width for all runs, as they share a buffer. The factories know 16 and 32 bits in any case.
+Stream::AttributeType GetIndexType(const std::vector<const KelMeshIndices*>& runs) {
+    const bool wide = std::any_of(runs.begin(), runs.end(), [](const KelMeshIndices* run) {
+        return run->GetType() == Stream::eUInt32;
+    });
+    return wide ? Stream::eUInt32 : Stream::eUInt16;
+}
+
+Stream* CreateIndices(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, const Part& part,
+                      std::uint32_t count) {
+    const Stream::AttributeType type = GetIndexType(rep.GetIndices(part.m_Kind));
+    Stream* const stream = factory.CreateIndexBuffer(count * Stream::GetAttributeSize(type), type, nullptr);
+    if (stream) {
+        stream->SetLazyLoadingData(rep, part.m_Kind, false,
+                                   factory.GetFactoryOption(vIDrawable::BufferFactory::eOption2), 0, 0, 0);
+    }
+    return stream;
+}
+
+void AddDraws(const KelMeshRep& rep, const Part& part, std::uint32_t assembly, vDrawInformation& drawInfo) {
+    std::vector<vDrawDescription> draws;
+    std::uint32_t first = 0;
+    std::size_t index = 0;
+    for (const KelMeshIndices* run : rep.GetIndices(part.m_Kind)) {
+        vDrawDescription draw;
+        draw.m_First = first;
+        draw.m_Count = run->GetCount();
+        draw.m_VertexAssembly = assembly;
+        draw.m_DrawType = part.m_DrawType;
+        // Only faces have more than one run: triangles, strips, fans.
+        draw.m_Topology = part.m_Topology;
+        if (index != 0) {
+            const bool strip = index <= rep.m_Strips.size();
+            draw.m_Topology = strip ? vDrawDescription::eTriangleStrip : vDrawDescription::eTriangleFan;
+        }
+        if (draw.m_Count != 0) {
+            draws.push_back(draw);
+        }
+        first += draw.m_Count;
+        ++index;
+    }
+    drawInfo.AddDraws(draws);
+}
+
+}  // namespace
+
+vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
+                                                 vIDrawInfoStream::PrimitiveKind kind) {
+    Stream::VBDesc desc;
+    desc.primitiveKind = kind;
+    desc.vertexCount = kind == Stream::eMarkers ? rep.m_Markers.GetCount() : rep.m_Vertices.GetVertexCount();
+    std::uint32_t stride = 0;
+    for (const VertexArray& array : kVertexArrays) {
+        if (rep.m_Vertices.Get(array.m_Array)) {
+            Stream::VBDesc::Attribute attribute;
+            attribute.Role = array.m_Role;
+            attribute.ComponentCount = array.m_ComponentCount;
+            attribute.Offset = stride;
+            desc.m_attribs.push_back(attribute);
+            stride += array.m_ComponentCount * Stream::GetAttributeSize(attribute.DataType);
+        }
+    }
+    for (Stream::VBDesc::Attribute& attribute : desc.m_attribs) {
+        attribute.Stride = stride;
+    }
+    return desc;
+}
+
+bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDrawInformation& drawInfo) {
+    rep.m_DrawInfo = &drawInfo;
+    std::uint32_t id = 0;
+    for (const Part& part : kParts) {
+        std::uint32_t count = 0;
+        for (const KelMeshIndices* run : rep.GetIndices(part.m_Kind)) {
+            count += run->GetCount();
+        }
+        if (count == 0) {
+            continue;
+        }
+        vIVertexAssembly* const assembly = factory.CreateVertexAssembly();
+        Stream* const vertices = factory.CreateVertexBuffer(KelDescribeMeshVertices(rep, part.m_Kind));
+        if (!assembly || !vertices) {
+            return false;
+        }
+        vertices->SetLazyLoadingData(rep, part.m_Kind, false, false, 0, 0, 0);
+        factory.SetVertexBuffer(assembly, vertices);
+        if (part.m_Kind != Stream::eMarkers) {
+            Stream* const indices = CreateIndices(rep, factory, part, count);
+            if (!indices) {
+                return false;
+            }
+            factory.SetIndexBuffer(assembly, indices);
+        }
+        // Completes the assembly: only now is the layout of its vertices settled.
+        if (!factory.GetVertexAssembly(id++)) {
+            return false;
+        }
+        AddDraws(rep, part, drawInfo.AddVertexAssembly(assembly), drawInfo);
+    }
+    return true;
+}

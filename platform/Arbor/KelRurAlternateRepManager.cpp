@@ -1,0 +1,45 @@
+#include <Arbor/KelRurAlternateRepManager.h>
+
+#include <map>
+#include <set>
+#include <utility>
+
+namespace {
+
+std::map<KelRep*, KelRep*>& GetAlternates() {
+    static std::map<KelRep*, KelRep*> alternates;
+    return alternates;
+}
+
+std::set<std::pair<std::uint32_t, std::uint32_t>>& GetUnavailableModes() {
+    static std::set<std::pair<std::uint32_t, std::uint32_t>> modes;
+    return modes;
+}
+
+}  // namespace
+
+KelRep* KelRurAlternateRepManager::GetAlternateRep(KelRep* rep) {
+    const auto found = GetAlternates().find(rep);
+    return found != GetAlternates().end() ? found->second : nullptr;
+}
+
+void KelRurAlternateRepManager::SetAlternateRep(KelRep* rep, KelRep* alternate) {
+    if (alternate) {
+        GetAlternates()[rep] = alternate;
+    } else {
+        GetAlternates().erase(rep);
+    }
+}
+
+bool RurViewModeServices::IsRepViewModeAvailable(std::uint32_t repViewMode, std::uint32_t viewMode) {
+    return !GetUnavailableModes().contains({repViewMode, viewMode});
+}
+
+void RurViewModeServices::SetRepViewModeAvailable(std::uint32_t repViewMode, std::uint32_t viewMode,
+                                                  bool available) {
+    if (available) {
+        GetUnavailableModes().erase({repViewMode, viewMode});
+    } else {
+        GetUnavailableModes().insert({repViewMode, viewMode});
+    }
+}

@@ -1,0 +1,20 @@
+#pragma once
+#include <cstdint>
+
+class KelRep;
+
+// Reps that may be drawn in place of others.
+class KelRurAlternateRepManager {
+public:
+    // Null without one.
+    static KelRep* GetAlternateRep(KelRep* rep);
+    // Owns neither; null takes the alternate away.
+    static void SetAlternateRep(KelRep* rep, KelRep* alternate);
+};
+
+class RurViewModeServices {
+public:
+    // True unless the host said otherwise.
+    static bool IsRepViewModeAvailable(std::uint32_t repViewMode, std::uint32_t viewMode);
+    static void SetRepViewModeAvailable(std::uint32_t repViewMode, std::uint32_t viewMode, bool available);
+};
