@@ -16,11 +16,14 @@ public:
         Named,
     };
 
-    /// The target counts as used once. An imported texture determines the shape.
+    /// The target counts as used once.
     vNEPassSystemRenderTarget(std::string_view name, vNEPassSystemTextureDesc desc, ELifetime lifetime);
 
     /// Stands for "no target": a default description without a unique name.
     static const vNEPassSystemRenderTarget& GetNoRenderTarget();
+
+    /// The name under which an imported texture is declared to the renderer's resource manager.
+    static std::string GetImportName(const vTextureResource* texture);
 
     const vNEPassSystemTextureDesc& GetDesc() const { return m_Desc; }
     vTextureFormat::Type GetFormat() const { return m_Desc.m_Format; }
@@ -47,7 +50,6 @@ public:
     void Serialize(vNEPassSystemJSONWriter& writer) const;
 
 private:
-    void _TakeShapeOfImportedTexture();
     void _SerializeImportedTexture(vNEPassSystemJSONWriter& writer) const;
 
     vNEPassSystemTextureDesc m_Desc;

@@ -76,7 +76,7 @@ private:
     const std::string& _AcquireNamed(const std::string& name, vNEPassSystemTextureDesc desc, bool external);
     const std::string& _Add(std::unique_ptr<vNEPassSystemRenderTarget> target);
     vNEPassSystemRenderTarget* _Find(const std::string& name);
-    void _RebuildSuffix();
+    vNEPassSystemRenderTarget* _FindReplaced(const std::string& name, const vNEPassSystemTextureDesc& desc);
 
     std::vector<std::unique_ptr<vNEPassSystemRenderTarget>> m_Targets;
     std::unordered_map<std::string, int> m_IndexByName;  // unique and base names

@@ -24,6 +24,10 @@ struct vNEPassSystemTextureDesc {
     /// depth-stencil mode never counts.
     bool operator==(const vNEPassSystemTextureDesc& other) const;
 
+    /// Takes the shape of an imported texture and mends impossible sizes, so that a request compares equal to
+    /// the target that it made.
+    void Normalize();
+
     bool IsView() const { return !m_ViewOf.empty(); }
     /// Slices of an array or volume; a cube counts as one.
     uint32_t GetLayerCount() const { return IsView() ? m_ViewSliceCount : m_Depth; }
