@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+#include "model/vNEPass.h"
+#include "model/vNEPassSystemGBufferOutputs.h"
 #include "model/vNEPassSystemRenderTargetPool.h"
 
 namespace {
@@ -181,4 +183,18 @@ void vNEPassSystemFBOStack::DescribeLikeCurrentFBOWithSamples(vNEPassSystemFBO& 
     vNEPassSystemFBO::vSize size = GetCurrentFBOConst().GetSize();
     size.m_SampleCount = static_cast<uint32_t>(std::max(samples, 1));
     fbo.SetSize(size);
+}
+
+void vNEPassSystemFBOStack::AddMRTLocationOptions(vNEPass& pass) const {
+    pass.m_FBO = GetCurrentFBOConst();
+    for (uint32_t i = 0; i < pass.m_FBO.GetRenderTargetCount(); ++i) {
+        const auto& output = vNEPassSystemGBufferOutputs::Get(pass.m_FBO.GetRenderTargetLocation(i));
+        if (!output.m_MRTName.empty()) {
+            pass.SetShaderOption("SO_MRT_LOCATION_" + std::string(output.m_MRTName),
+                                 static_cast<uint16_t>(i));
+        }
+        if (!output.m_OutputOption.empty()) {
+            pass.SetShaderOption(output.m_OutputOption, 1);
+        }
+    }
 }
