@@ -1,0 +1,57 @@
+#pragma once
+#include <OndixKernel/vPointers.h>
+#include <OndixMath/vTMatrix44.h>
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+class Kel4x4Matrix;
+class KelMaterialIBLParameters;
+class vTextureResource;
+
+/// A material's own light probe: its environment textures and their placement.
+struct vNEIBLLocalRecord {
+    ONK::vSmartPtr<vTextureResource> m_DiffuseTexture;
+    ONK::vSmartPtr<vTextureResource> m_SpecularTexture;
+    ONK::vTMatrix44<float> m_Orientation;
+    ONK::vTVec3<double> m_Origin;
+    float m_DiffuseFactor = 1.0f;
+    float m_SpecularFactor = 1.0f;
+};
+
+/// The shape (box, sphere ...) onto which an environment is projected around an object.
+struct vNEIBLCorrectionRecord {
+    ONK::vTMatrix44<double> m_Matrix;
+    std::array<float, 3> m_Sizes = {};
+    float m_ShapeValue = 0.0f;
+    int32_t m_LocalIndex = -1;  // the local probe it belongs to; negative for the environment itself
+};
+
+/// Light probes and corrections of materials, found by the indices that the materials carry. The viewpoint
+/// owns one set, filled by the retained scene, and its render data another, filled while volatile things are
+/// drawn.
+class vNEIBLRecords {
+public:
+    /// Fills the gap up to a new index with default records.
+    void SetLocal(uint32_t index, const vNEIBLLocalRecord& record);
+    void SetCorrection(uint32_t index, const vNEIBLCorrectionRecord& record);
+    /// A default record for an index that was never set.
+    const vNEIBLLocalRecord& GetLocal(uint32_t index) const;
+    const vNEIBLCorrectionRecord& GetCorrection(uint32_t index) const;
+
+    /// False, and nothing written, without parameters or when they give no texture.
+    static bool BuildLocal(const KelMaterialIBLParameters* parameters, vNEIBLLocalRecord& record);
+    /// Gives the type of the shape, 0 (and nothing written) when there is none. The caller sets the local
+    /// index.
+    static uint16_t BuildCorrection(const KelMaterialIBLParameters* parameters,
+                                    const ONK::vTMatrix44<double>& placement, vNEIBLCorrectionRecord& record);
+    /// Splits a placement into its origin and the orientation that turns directions. `orientation` may be
+    /// null.
+    static void _LocalTransform(const Kel4x4Matrix& placement, ONK::vTMatrix44<float>* orientation,
+                                ONK::vTVec3<double>& origin);
+
+private:
+    std::vector<vNEIBLLocalRecord> m_Locals;
+    std::vector<vNEIBLCorrectionRecord> m_Corrections;
+};

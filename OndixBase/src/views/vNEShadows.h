@@ -1,0 +1,66 @@
+#pragma once
+#include <Arbor/RurShadowSettings.h>
+#include <Kiln/vLight.h>
+#include <OndixKernel/vPointers.h>
+#include <OndixMath/vTVec.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class KelSupport;
+
+/// One shadow-casting light of a support.
+struct vNEShadowLight {
+    enum EKind : uint32_t { eDirectional, eSpot, eOmni };  // omni: six layers, the faces of a cube
+
+    uint32_t GetLayerCount() const { return m_Kind == eOmni ? 6 : m_CascadeCount; }
+
+    // A Kel3DLightSourceRep or a KelRurLightEnvData; only compared, never followed.
+    const void* m_HostLight = nullptr;
+    ONK::vSmartPtr<vLight> m_RenderLight;  // attached by the scene's light system
+    uint32_t m_Kind = eDirectional;
+    uint32_t m_CascadeCount = 1;
+    uint8_t m_MainView = 0;  // casts onto the scene
+    uint32_t m_FirstLayer = 0;
+    uint8_t m_DualQualityExcluded = 0;
+    ONK::vTVec3<double> m_Position;
+    uint8_t m_Ground = 0;  // casts onto the ground
+    float m_GroundBlurRatio = 0;
+    float m_Intensity = 1.0f;       // its share of the ground's shadow
+    uint32_t m_GroundBlurMode = 0;  // 1 linear, 2 quadratic
+};
+
+/// The shadow casters of a support, at most eight, and the layout of its shadow maps. Owned by the viewpoint
+/// of the main 3D view. Shadow cameras, passes and the light system go by it.
+class vNEShadows {
+public:
+    /// Takes over the support's shadow settings and, after Invalidate, collects its lights again. Tells
+    /// whether the passes must follow.
+    bool Update(const KelSupport& support);
+    void Invalidate() { m_Dirty = 1; }
+
+    // Lights of the main view's cascades and cones come first, omni lights last.
+    std::vector<vNEShadowLight> m_Lights;
+    uint32_t m_NonPointLayerCount = 0;
+    uint32_t m_TotalLayerCount = 0;
+    uint32_t m_PointLightCount = 0;
+    uint32_t m_SkippedPointLightCount = 0;  // host lights of a kind that casts no shadow here
+    uint32_t m_MainViewLightCount = 0;
+    int32_t m_CascadedLightIndex = -1;  // first light with several cascades
+    uint32_t m_GroundShadowCount = 0;
+    uint32_t m_GroundPointLightCount = 0;
+    uint32_t m_FirstGroundLightIndex = 0;
+    uint32_t m_ShadowMapSize = 0;  // texels
+    uint32_t m_GroundShadowMapSize = 0;
+
+    // The records of the shadow cameras, which own them, and the buffer they go to.
+    const void* m_MatrixBufferData = nullptr;
+    std::string m_MatrixBufferName;
+    uint64_t m_MatrixBufferOffset = 0;
+    uint64_t m_MatrixBufferSize = 0;
+    std::string m_ShadowBufferName;  // given by the pass-system factory
+
+    RurShadowSettings m_Settings;
+    uint8_t m_Dirty = 1;
+};
