@@ -130,7 +130,7 @@ public:
 
     float m_UnitRatio = 1.0f;
     float m_Gamma = 1.0f;
-    std::array<float, 3> m_SunDirection = {};
+    KelMathDirectionf m_SunDirection;
     std::uint32_t m_ReferentialMode = 0;  // 1 Earth
     std::uint32_t m_SunShadowMode = 0;    // on the ground too: 0 none, 1, 2
     std::uint32_t m_SecondSunShadow = 0;  // with the flag eSunShadow the two switches of the sun's shadow

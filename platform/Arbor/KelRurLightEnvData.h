@@ -1,7 +1,7 @@
 #pragma once
+#include <Abacus/KelMathTypes.h>
 #include <Arbor/KelRurColor.h>
 
-#include <array>
 #include <cstdint>
 
 // Shadows of a light of the environment, such as its sun.
@@ -15,7 +15,7 @@ struct KelRurLightEnvData {
     float m_GroundBlurSize = 0.0f;
     std::uint32_t m_GroundBlurMode = 0;  // 1 linear, 2 quadratic
     std::uint8_t m_ShadowIntensity = 0;
-    std::array<float, 3> m_Direction = {};
+    KelMathDirectionf m_Direction;
 
     bool operator==(const KelRurLightEnvData&) const = default;
 

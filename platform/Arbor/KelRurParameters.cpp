@@ -63,17 +63,12 @@ HRESULT KelRurParameters::GetParamName(std::uint32_t index, KelString& name, EPa
 
 namespace {
 
-template <class T, class... Out>
-HRESULT CopyTo(const T* value, Out&... out) {
+template <class T>
+HRESULT CopyTo(const T* value, T& out) {
     if (!value) {
         return E_FAIL;
     }
-    if constexpr (sizeof...(out) == 1) {
-        ((out = *value), ...);
-    } else {
-        std::size_t i = 0;
-        ((out = (*value)[i++]), ...);
-    }
+    out = *value;
     return S_OK;
 }
 
@@ -88,24 +83,24 @@ HRESULT KelRurParameters::GetParamColor(const KelString& name, KelRurColorf& col
     return CopyTo(rgba ? rgba : _Get<KelRurColorf>(name, eColorRGB), color);
 }
 
-HRESULT KelRurParameters::GetParamDirection(const KelString& name, float& x, float& y, float& z) const {
-    return CopyTo(_Get<std::array<float, 3>>(name, eDirection), x, y, z);
+HRESULT KelRurParameters::GetParamDirection(const KelString& name, KelMathDirectionf& direction) const {
+    return CopyTo(_Get<KelMathDirectionf>(name, eDirection), direction);
 }
 
-HRESULT KelRurParameters::GetParamVector(const KelString& name, float& x, float& y, float& z) const {
-    return CopyTo(_Get<std::array<float, 3>>(name, eVector), x, y, z);
+HRESULT KelRurParameters::GetParamVector(const KelString& name, KelMathVectorf& vector) const {
+    return CopyTo(_Get<KelMathVectorf>(name, eVector), vector);
 }
 
-HRESULT KelRurParameters::GetParamPosition(const KelString& name, double& x, double& y, double& z) const {
-    return CopyTo(_Get<std::array<double, 3>>(name, ePosition), x, y, z);
+HRESULT KelRurParameters::GetParamPosition(const KelString& name, KelMathPoint& position) const {
+    return CopyTo(_Get<KelMathPoint>(name, ePosition), position);
 }
 
-HRESULT KelRurParameters::GetParamVector2D(const KelString& name, float& x, float& y) const {
-    return CopyTo(_Get<std::array<float, 2>>(name, eVector2D), x, y);
+HRESULT KelRurParameters::GetParamVector2D(const KelString& name, KelMathVector2Df& vector) const {
+    return CopyTo(_Get<KelMathVector2Df>(name, eVector2D), vector);
 }
 
-HRESULT KelRurParameters::GetParamPosition2D(const KelString& name, double& x, double& y) const {
-    return CopyTo(_Get<std::array<double, 2>>(name, ePosition2D), x, y);
+HRESULT KelRurParameters::GetParamPosition2D(const KelString& name, KelMathPoint2D& position) const {
+    return CopyTo(_Get<KelMathPoint2D>(name, ePosition2D), position);
 }
 
 HRESULT KelRurParameters::GetParamState(const KelString& name, std::int32_t& state) const {
@@ -162,28 +157,29 @@ void KelRurParameters::SetParamColorRGB(const KelString& name, const KelRurColor
     _Set({{name, eColorRGB, attribute}, color});
 }
 
-void KelRurParameters::SetParamDirection(const KelString& name, float x, float y, float z,
+void KelRurParameters::SetParamDirection(const KelString& name, const KelMathDirectionf& direction,
                                          std::uint32_t attribute) {
-    _Set({{name, eDirection, attribute}, std::array{x, y, z}});
+    _Set({{name, eDirection, attribute}, direction});
 }
 
-void KelRurParameters::SetParamVector(const KelString& name, float x, float y, float z,
+void KelRurParameters::SetParamVector(const KelString& name, const KelMathVectorf& vector,
                                       std::uint32_t attribute) {
-    _Set({{name, eVector, attribute}, std::array{x, y, z}});
+    _Set({{name, eVector, attribute}, vector});
 }
 
-void KelRurParameters::SetParamPosition(const KelString& name, double x, double y, double z,
+void KelRurParameters::SetParamPosition(const KelString& name, const KelMathPoint& position,
                                         std::uint32_t attribute) {
-    _Set({{name, ePosition, attribute}, std::array{x, y, z}});
+    _Set({{name, ePosition, attribute}, position});
 }
 
-void KelRurParameters::SetParamVector2D(const KelString& name, float x, float y, std::uint32_t attribute) {
-    _Set({{name, eVector2D, attribute}, std::array{x, y}});
+void KelRurParameters::SetParamVector2D(const KelString& name, const KelMathVector2Df& vector,
+                                        std::uint32_t attribute) {
+    _Set({{name, eVector2D, attribute}, vector});
 }
 
-void KelRurParameters::SetParamPosition2D(const KelString& name, double x, double y,
+void KelRurParameters::SetParamPosition2D(const KelString& name, const KelMathPoint2D& position,
                                           std::uint32_t attribute) {
-    _Set({{name, ePosition2D, attribute}, std::array{x, y}});
+    _Set({{name, ePosition2D, attribute}, position});
 }
 
 void KelRurParameters::SetParamState(const KelString& name, std::int32_t state, std::uint32_t attribute) {

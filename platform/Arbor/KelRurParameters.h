@@ -1,4 +1,5 @@
 #pragma once
+#include <Abacus/KelMathTypes.h>
 #include <Abacus/KelMatrices.h>
 #include <Arbor/IRurTexture.h>
 #include <Arbor/KelRurColor.h>
@@ -76,11 +77,11 @@ public:
     // Negative, and nothing written, when there is no such parameter of the getter's type.
     HRESULT GetParamValue(const KelString& name, float& value) const;
     HRESULT GetParamColor(const KelString& name, KelRurColorf& color) const;  // both colour types
-    HRESULT GetParamDirection(const KelString& name, float& x, float& y, float& z) const;
-    HRESULT GetParamVector(const KelString& name, float& x, float& y, float& z) const;
-    HRESULT GetParamPosition(const KelString& name, double& x, double& y, double& z) const;
-    HRESULT GetParamVector2D(const KelString& name, float& x, float& y) const;
-    HRESULT GetParamPosition2D(const KelString& name, double& x, double& y) const;
+    HRESULT GetParamDirection(const KelString& name, KelMathDirectionf& direction) const;
+    HRESULT GetParamVector(const KelString& name, KelMathVectorf& vector) const;
+    HRESULT GetParamPosition(const KelString& name, KelMathPoint& position) const;
+    HRESULT GetParamVector2D(const KelString& name, KelMathVector2Df& vector) const;
+    HRESULT GetParamPosition2D(const KelString& name, KelMathPoint2D& position) const;
     HRESULT GetParamState(const KelString& name, std::int32_t& state) const;
     HRESULT GetParamBool(const KelString& name, bool& value) const;
     HRESULT GetParamTexture(const KelString& name, KelString& textureName) const;
@@ -95,11 +96,12 @@ public:
                        std::uint32_t attribute);
     void SetParamColorRGBA(const KelString& name, const KelRurColorf& color, std::uint32_t attribute);
     void SetParamColorRGB(const KelString& name, const KelRurColorf& color, std::uint32_t attribute);
-    void SetParamDirection(const KelString& name, float x, float y, float z, std::uint32_t attribute);
-    void SetParamVector(const KelString& name, float x, float y, float z, std::uint32_t attribute);
-    void SetParamPosition(const KelString& name, double x, double y, double z, std::uint32_t attribute);
-    void SetParamVector2D(const KelString& name, float x, float y, std::uint32_t attribute);
-    void SetParamPosition2D(const KelString& name, double x, double y, std::uint32_t attribute);
+    void SetParamDirection(const KelString& name, const KelMathDirectionf& direction,
+                           std::uint32_t attribute);
+    void SetParamVector(const KelString& name, const KelMathVectorf& vector, std::uint32_t attribute);
+    void SetParamPosition(const KelString& name, const KelMathPoint& position, std::uint32_t attribute);
+    void SetParamVector2D(const KelString& name, const KelMathVector2Df& vector, std::uint32_t attribute);
+    void SetParamPosition2D(const KelString& name, const KelMathPoint2D& position, std::uint32_t attribute);
     void SetParamState(const KelString& name, std::int32_t state, std::uint32_t attribute);
     void SetParamBool(const KelString& name, bool value, std::uint32_t attribute);
     void SetParamTexture(const KelString& name, const KelString& textureName, std::uint32_t attribute);
@@ -110,8 +112,8 @@ public:
     void SetParamMatrix(const KelString& name, const Kel4x4Matrix& matrix, std::uint32_t attribute);
 
 private:
-    using Value = std::variant<float, KelRurColorf, std::array<float, 3>, std::array<double, 3>,
-                               std::array<float, 2>, std::array<double, 2>, std::int32_t, bool, KelString,
+    using Value = std::variant<float, KelRurColorf, KelMathDirectionf, KelMathVectorf, KelMathPoint,
+                               KelMathVector2Df, KelMathPoint2D, std::int32_t, bool, KelString,
                                IRurTexturePtr, ShaderOption, Kel4x4Matrix>;
 
     struct Parameter {
@@ -142,11 +144,11 @@ void KelRurParameters::Visit(Visitor&& visitor) const {
                     } else {
                         visitor(key, std::array{value.m_Red, value.m_Green, value.m_Blue, value.m_Alpha});
                     }
-                } else if constexpr (std::is_same_v<T, std::array<double, 3>>) {
-                    visitor(key, std::array{static_cast<float>(value[0]), static_cast<float>(value[1]),
-                                            static_cast<float>(value[2])});
-                } else if constexpr (std::is_same_v<T, std::array<double, 2>>) {
-                    visitor(key, std::array{static_cast<float>(value[0]), static_cast<float>(value[1])});
+                } else if constexpr (requires { value.z; }) {
+                    visitor(key, std::array{static_cast<float>(value.x), static_cast<float>(value.y),
+                                            static_cast<float>(value.z)});
+                } else if constexpr (requires { value.y; }) {
+                    visitor(key, std::array{static_cast<float>(value.x), static_cast<float>(value.y)});
                 } else {
                     visitor(key, value);
                 }
