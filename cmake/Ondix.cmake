@@ -8,13 +8,14 @@ target_compile_options(OndixBuildRules INTERFACE
     -Wall -Wextra -Wpedantic -Werror
     # Several results are fixed to the bit, on every machine.
     -ffp-contract=off
-    -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+    -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=
+    # With optimisation and instrumentation gcc 12 sees uninitialised values and overflows that aren't there.
+    "$<$<OR:$<CONFIG:Release>,$<BOOL:${ONDIX_SANITIZE}>>:-Wno-maybe-uninitialized;-Wno-stringop-overflow;-Wno-array-bounds>")
 if(ONDIX_SANITIZE)
     add_compile_options(-fsanitize=${ONDIX_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
     add_link_options(-fsanitize=${ONDIX_SANITIZE})
-    # The sanitizers' instrumentation makes gcc see uninitialised values and overflows that aren't there.
-    target_compile_options(OndixBuildRules INTERFACE -Wno-maybe-uninitialized -Wno-stringop-overflow
-        -Wno-array-bounds -Wno-tsan)
+    # The thread sanitizer doesn't know fences; the code that uses them doesn't rely on them alone.
+    target_compile_options(OndixBuildRules INTERFACE -Wno-tsan)
 endif()
 
 # ondix_target(<target>): the project's rules on a target of its own code.

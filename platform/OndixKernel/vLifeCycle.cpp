@@ -16,8 +16,10 @@ void vLifeCycleManager::Register(std::string_view name, std::unique_ptr<vLifeCyc
 bool vLifeCycleManager::InitializeModules() {
     bool allAnsweredTrue = true;
     for (Entry& entry : m_Modules) {
-        entry.m_Started = true;
-        allAnsweredTrue &= entry.m_Module->Initialize();
+        if (!entry.m_Started) {
+            allAnsweredTrue &= entry.m_Module->Initialize();
+            entry.m_Started = true;
+        }
     }
     return allAnsweredTrue;
 }

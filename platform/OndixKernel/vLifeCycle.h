@@ -22,6 +22,7 @@ public:
     void Register(std::string_view name, std::unique_ptr<vLifeCycleModule> module);
 
     // Starts all, also after one that answered false: the engine comes up without, say, its configuration.
+    // After one that threw, the next call goes on with it.
     bool InitializeModules();
     // Ends every started module in reverse order, whatever its start answered.
     bool TerminateModules();

@@ -1,0 +1,12 @@
+#pragma once
+#include <Arbor/RurGPUIDManager.h>
+
+// Hands the host's questions about picked identifiers to the rasterizer. The rasterizer's manager is looked
+// up at every call, because it comes and goes with the engine while the host keeps this object.
+class vNEGPUIDManager final : public RurGPUIDManager {
+public:
+    bool GetReadbackOutput(void* context, std::unordered_set<std::uint32_t>& output, std::int32_t first,
+                           std::int32_t second, std::int32_t third, std::int32_t fourth) override;
+    void CleanUp(void* context) override;
+    ~vNEGPUIDManager() override = default;
+};

@@ -1,0 +1,10 @@
+#include "textures/vNETextureContextFactory.h"
+
+#include <new>
+
+#include "textures/vNETextureIdWrapper.h"
+
+KelVisuTexture* vNETextureContextFactory::NewVisuTexture(std::uint32_t width, std::uint32_t height,
+                                                         KelTextureFormat format, int mode) {
+    return new (std::nothrow) vNETextureIdWrapper(width, height, format, mode);
+}

@@ -1,0 +1,9 @@
+#pragma once
+#include <Arbor/KelVisuTexture.h>
+
+// Makes the host's visu textures.
+class vNETextureContextFactory : public KelVisuContextFactory {
+public:
+    KelVisuTexture* NewVisuTexture(std::uint32_t width, std::uint32_t height, KelTextureFormat format,
+                                   int mode) override;
+};

@@ -1,0 +1,5 @@
+#pragma once
+#include <Arbor/RurTextureFactory.h>
+
+// Makes the host's textures.
+class vNETextureFactory : public RurTextureFactoryImpl {};

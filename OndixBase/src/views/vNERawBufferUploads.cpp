@@ -1,0 +1,3 @@
+#include "views/vNERawBufferUploads.h"
+
+void CreateRawBufferStorage(RurRawBuffer& /*buffer*/) {}

@@ -1,0 +1,33 @@
+#include "culling/vVolCS.h"
+
+#include <OndixKernel/vThreadUtils.h>
+#include <OndixKernel/vWorkerThread.h>
+
+#include <atomic>
+
+namespace {
+
+ONK::vWorkerThread* s_Worker = nullptr;
+std::atomic<bool> s_Stopped{false};
+
+}  // namespace
+
+void vVolCS::StartCullingThread() {
+    s_Worker = new ONK::vWorkerThread;
+    s_Worker->RunSingle();
+    const auto node = ONK::vTaskNode::CreateNode(*s_Worker);
+    node->AddTask(ONK::vTaskDetail::vPooledTask::CreateNode(
+        [] { ONK::vThreadUtils::SetThreadName("Culling Render"); }));
+}
+
+void vVolCS::StopCullingThread() {
+    s_Stopped = true;
+    s_Worker->StopThread();
+    s_Worker->Join();
+    delete s_Worker;
+    s_Worker = nullptr;
+}
+
+void vVolCS::AbortCulling() {
+    s_Stopped = true;
+}
