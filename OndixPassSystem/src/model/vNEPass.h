@@ -76,6 +76,9 @@ protected:
     vNEPass(const vNEPass&) = default;
     vNEPass& operator=(const vNEPass&) = default;
 
+    /// For passes that write no more of the frame buffer than the names of its colour targets.
+    void _SerializeRenderTargets(vNEPassSystemJSONWriter& writer) const;
+
 private:
     std::optional<std::array<float, 6>> m_Viewport;  // x, y, width, height, minimum and maximum depth
 };
@@ -115,6 +118,8 @@ protected:
     using vNEPass::vNEPass;
 
 private:
+    static void _AddFilterName(std::vector<std::string>& names, vNEFilter::EType type);
+
     KelRurColorf m_ClearColor{1.0f, 1.0f, 1.0f, 1.0f};
     float m_ClearDepth = 1.0f;
     int32_t m_ClearStencil = 0;

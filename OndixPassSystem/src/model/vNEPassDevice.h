@@ -139,6 +139,11 @@ public:
     bool m_SLI = false;
     bool m_UseOpenXR = false;
     bool m_UseVarjo = false;
+
+private:
+    /// Calls visit(key, name) for each target that is in use, in the order of the text.
+    template <typename TPass, typename TVisitor>
+    static void _VisitTargets(TPass& pass, TVisitor visit);
 };
 
 /// Waits for the headset's position at the next frame.

@@ -15,15 +15,15 @@ public:
     struct vRecord {
         // These four tell the clears apart.
         std::string m_Target;
-        int32_t m_Slice;  // -1 for all
-        uint32_t m_MipSlice;
-        uint32_t m_PassFilter;
+        int32_t m_Slice = 0;  // -1 for all
+        uint32_t m_MipSlice = 0;
+        uint32_t m_PassFilter = 0;
 
-        uint32_t m_ColorMode;
-        KelRurColorf m_Color;
-        float m_Depth;
-        int32_t m_Stencil;
-        uint32_t m_Flags;  // vNEPassClear::EFlags
+        uint32_t m_ColorMode = 0;
+        KelRurColorf m_Color{1.0f, 1.0f, 1.0f, 1.0f};
+        float m_Depth = 1.0f;
+        int32_t m_Stencil = 0;
+        uint32_t m_Flags = 0;  // vNEPassClear::EFlags
     };
 
     /// Whether techniques record their clears here or emit clear passes at once. The list itself works either
