@@ -1,0 +1,82 @@
+#pragma once
+#include <Arbor/KelReference.h>
+#include <Arbor/KelRep.h>
+#include <Arbor/KelTexturePixelImage.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+// A light source in the host's scene graph. Answers what the host side wrote into its public members.
+class Kel3DLightSourceRep : public KelRep {
+public:
+    enum EType : std::uint32_t { eDirectional, eSpot, eArea, eProfile };  // area lights cast no shadows
+    enum EAreaType : std::uint32_t { eSphere = 1, eTube, eDisk, eRectangle };
+
+    std::uint32_t m_Type = eDirectional;
+    std::uint32_t m_Mode = 1;             // 0: moves with the viewer
+    std::uint32_t m_ApplicativeMode = 0;  // 1: casts the sun's shadows
+    bool m_Physical = false;
+    bool m_Shadow = false;
+    std::array<float, 3> m_Ambient = {};
+    std::array<float, 3> m_Diffuse = {};
+    std::array<float, 3> m_Specular = {};
+    std::array<float, 3> m_Position = {};
+    std::array<float, 3> m_Direction = {};
+    std::array<float, 3> m_Up = {};
+    std::array<float, 3> m_Right = {};
+    float m_PhysicalPower = 1.0f;
+    // Degrees. A cut-off of 180 shines all around.
+    float m_SpotInnerAngle = 0.0f;
+    float m_SpotExponent = 0.0f;
+    float m_SpotCutOff = 180.0f;
+    KelReference<KelTexturePixelImage> m_Profile;
+    std::uint32_t m_AreaType = 0;
+    std::array<float, 2> m_AreaSize = {};  // radius, or two lengths
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    std::uint32_t GetType() const { return m_Type; }
+    std::uint32_t GetMode() const { return m_Mode; }
+    std::uint32_t GetApplicativeMode() const { return m_ApplicativeMode; }
+    bool IsPhysical() const { return m_Physical; }
+    bool GetShadowFlag() const { return m_Shadow; }
+    float GetPhysicalPower() const { return m_PhysicalPower; }
+    void GetColorParameters(float ambient[3], float diffuse[3], float specular[3]) const {
+        std::copy(m_Ambient.begin(), m_Ambient.end(), ambient);
+        std::copy(m_Diffuse.begin(), m_Diffuse.end(), diffuse);
+        std::copy(m_Specular.begin(), m_Specular.end(), specular);
+    }
+    void GetLocationParameters(float position[3], float direction[3]) const {
+        std::copy(m_Position.begin(), m_Position.end(), position);
+        std::copy(m_Direction.begin(), m_Direction.end(), direction);
+    }
+    void GetUpAndRightParameters(float up[3], float right[3]) const {
+        std::copy(m_Up.begin(), m_Up.end(), up);
+        std::copy(m_Right.begin(), m_Right.end(), right);
+    }
+    void GetSpotLightInnerParameters(float& angle) const { angle = m_SpotInnerAngle; }
+    void GetSpotLightParameters(float& exponent, float& cutOff) const {
+        exponent = m_SpotExponent;
+        cutOff = m_SpotCutOff;
+    }
+    // With a reference for the caller; null without one.
+    KelTexturePixelImage* GetProfile() const {
+        if (m_Profile) {
+            m_Profile->AddRef();
+        }
+        return m_Profile.Get();
+    }
+    std::uint32_t GetAreaType() const { return m_AreaType; }
+    void GetSphereAreaSize(float& radius) const { radius = m_AreaSize[0]; }
+    void GetDiskAreaSize(float& radius) const { radius = m_AreaSize[0]; }
+    void GetTubeAreaSize(float& first, float& second) const {
+        first = m_AreaSize[0];
+        second = m_AreaSize[1];
+    }
+    void GetRectangleAreaSize(float& width, float& height) const {
+        width = m_AreaSize[0];
+        height = m_AreaSize[1];
+    }
+};

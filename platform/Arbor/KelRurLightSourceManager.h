@@ -1,0 +1,48 @@
+#pragma once
+#include <Arbor/Kel3DLightSourceRep.h>
+#include <Arbor/KelReference.h>
+#include <Arbor/list.h>
+
+#include <array>
+#include <vector>
+
+class Kel3DViewpoint;
+class KelSupport;
+
+// Knows the light sources of the host's scenes. Owned by the host side; while one exists, Get finds it.
+class KelRurLightSourceManager {
+public:
+    using Matrix = std::array<double, 16>;
+
+    KelRurLightSourceManager();
+    ~KelRurLightSourceManager();
+    KelRurLightSourceManager(const KelRurLightSourceManager&) = delete;
+    KelRurLightSourceManager& operator=(const KelRurLightSourceManager&) = delete;
+
+    // May be null.
+    static KelRurLightSourceManager* Get();
+
+    // Keeps a reference. The rep may be null; a null viewpoint means all of them, a null matrix that the
+    // lights are placed as they say themselves.
+    void AddLight(Kel3DLightSourceRep* rep, const Matrix* matrix = nullptr,
+                  const Kel3DViewpoint* viewpoint = nullptr);
+    void RemoveAllLights() { m_Lights.clear(); }
+
+    // Adds the lights that the viewpoint sees. Entries may be null. Lists of different length mean that there
+    // are no matrices.
+    void GetLightList(const Kel3DViewpoint* viewpoint, list<Kel3DLightSourceRep>& reps,
+                      std::vector<Matrix>& matrices) const;
+    // The same for the main viewpoint of the support; nothing without one.
+    static void GetLightFromMain3DViewpoint(const KelRurLightSourceManager* manager, KelSupport* support,
+                                            list<Kel3DLightSourceRep>& reps, std::vector<Matrix>& matrices);
+
+private:
+    struct Light {
+        KelReference<Kel3DLightSourceRep> m_Rep;
+        const Kel3DViewpoint* m_Viewpoint;
+        bool m_Placed;
+        Matrix m_Matrix;
+    };
+
+    std::vector<Light> m_Lights;
+};
