@@ -87,6 +87,7 @@ protected:
     vGeometry() = default;
 
 private:
+    void _PushEntry(vPushContext& context, const vNode3D& node, const Entry& entry, float depth) const;
     Entry& _GetEntry(std::uint32_t f, std::uint32_t m);
     Level& _GetLevel(std::uint32_t f, std::uint32_t l);
     Group& _GetGroup(std::uint32_t f);

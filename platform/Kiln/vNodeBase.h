@@ -19,7 +19,7 @@ public:
 
 private:
     std::mutex m_Mutex;
-    std::vector<std::uint32_t> m_Free;
+    std::vector<std::uint32_t> m_Free;  // heap, the smallest first
     std::uint32_t m_Next = 0;
 };
 

@@ -10,6 +10,8 @@ class vNullCS : public vNode3DCS {
 public:
     static vNullCS* CreateInstance() { return new vNullCS; }
 
+    ~vNullCS() override;
+
     // Forgets all nodes at once.
     void Clear() override;
     void Cull(vPushContext&) override {}

@@ -115,6 +115,7 @@ enum class vPassKey : std::uint8_t {
     SrcSlice,
     SrcZone,
     StencilRef,
+    StencilTargets,
     TechniqueSuffix,
     Text,
     Texture,
@@ -152,6 +153,7 @@ public:
 
 private:
     friend class vPassTextReader;
+    friend class vPassTexts;
 
     struct Value {
         vPassKey m_Key;

@@ -38,7 +38,7 @@ public:
 
     // By bit of the filter masks.
     const std::vector<std::string_view>& GetFilterNames() const;
-    // The bits of the named filters; a name that isn't listed has none.
+    // 0 for a name that is not listed.
     std::uint64_t GetFilterBit(std::string_view name) const;
 
 private:

@@ -8,6 +8,7 @@
 #include <vector>
 
 class vBVH;
+class vShaderBindingTable;
 class vTextureResource;
 struct vPassProgram;
 
@@ -18,6 +19,14 @@ struct vPassTarget {
     std::uint32_t m_LevelCount = 1;
     std::uint32_t m_FirstLayer = 0;
     std::uint32_t m_LayerCount = 1;
+};
+
+// In texels; 0 where there is no texture.
+struct vPassSize {
+    bool operator==(const vPassSize&) const = default;
+
+    std::uint32_t m_Width = 0;
+    std::uint32_t m_Height = 0;
 };
 
 // Executes a description into a render buffer: owns the textures and buffers that its passes name, made on
@@ -43,6 +52,7 @@ public:
     std::uint32_t GetBuffer(std::string_view name);
     // Null for a name that is no acceleration structure.
     vBVH* GetBVH(std::string_view name);
+    vShaderBindingTable* GetShaderBindingTable(std::string_view name);
 
     // The passes of a group, ready to run; null past the last group.
     std::shared_ptr<const vPassProgram> GetProgram(std::uint32_t group);
@@ -53,9 +63,10 @@ private:
     vPassSystemRuntime();
     ~vPassSystemRuntime() override;
 
-    Resource* _FindResource(std::string_view name);
-    vPassTarget _FindBackBuffer(std::string_view name, Use use) const;
-    vPassTarget _GetListedTarget(Resource& resource, std::uint32_t depth);
+    // Null for a name that isn't listed.
+    std::unique_ptr<Resource>* _FindPlace(std::string_view name);
+    vPassTarget _GetTarget(Resource& resource);
+    vPassSize _GetSize(Resource& resource);
 
     vPassSystemDesc m_Desc;
     std::uint32_t m_RenderBuffer = 0;

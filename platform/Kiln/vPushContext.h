@@ -100,10 +100,15 @@ public:
     static void PushPacket(vPushContext& context, const ONK::vUInt128& key, const vPacket& packet,
                            vSemanticContext& semantics, vSemanticHelper::BatchArray* batches = nullptr);
 
-    // What the passes work with.
+    // What the passes work with. The request is the one that is drawn now, which may be a later one than that
+    // of Begin; null between requests.
+    void SetRequest(const vRenderRequest* request) { m_Request = request; }
     vPassSystemRuntime* GetRuntime() const { return m_Runtime.Get(); }
     const std::shared_ptr<const vPassProgram>& GetProgram() const { return m_Program; }
     vExecutionContext& GetExecutionContext() { return m_ExecutionContext; }
+    // Runs the tasks of the request and of the context, then the commands that they recorded.
+    void RunComputeTasks();
+    std::uint32_t GetExecutedTaskCount() const { return m_ExecutedTaskCount; }
 
 private:
     ONK::detail::vFrameAllocatorImpl m_FrameAllocator;  // before the maps that live in it
@@ -136,7 +141,9 @@ public:
     vStateContext m_StateContext{*this};
 
 private:
-    void _AddPasses();
+    void _AddPass(std::size_t index);
+    void _AddRayTracing();
+    void _RunTask(vNEComputeTask& task, vPrepareContext& prepareContext);
 
     std::uint32_t m_CurrentPass = kNoPass;
     std::vector<ONK::vRefPtr<vCamera>> m_HeldCameras;
@@ -146,4 +153,6 @@ private:
     ONK::vSmartPtr<vPassSystemRuntime> m_Runtime;
     std::shared_ptr<const vPassProgram> m_Program;
     vExecutionContext m_ExecutionContext;
+    const vRenderRequest* m_Request = nullptr;
+    std::uint32_t m_ExecutedTaskCount = 0;  // since Begin
 };

@@ -9,32 +9,38 @@
 template <class T>
 class vRecyclePoolRef;
 
+// What a reference needs of its pool, so that headers can hold references on a class that they only declare.
+class vRecyclePoolBase {
+protected:
+    template <class T>
+    friend class vRecyclePoolRef;
+
+    ~vRecyclePoolBase() = default;
+    virtual void _Free(std::uint32_t index) = 0;
+};
+
 // Objects that are used again instead of being built anew. T::Recycle() ends one use and keeps the memory.
 // The pool outlives its references; they may be released from any thread.
 template <class T>
-class vRecyclePool {
+class vRecyclePool final : public vRecyclePoolBase {
 public:
     vRecyclePoolRef<T> Acquire();
     // Deletes the objects that nobody refers to.
     void Trim();
 
 private:
-    friend class vRecyclePoolRef<T>;
-
     struct Slot {
         std::atomic<std::uint32_t> m_Count{0};
         std::unique_ptr<T> m_Object;
     };
 
-    void _Free(std::uint32_t index) {
-        T& object = *_Get(index).m_Object;
+    void _Free(std::uint32_t index) override {
+        std::unique_lock lock(m_Mutex);
+        T& object = *m_Slots[index]->m_Object;
+        lock.unlock();
         object.Recycle();  // may release further references
-        const std::lock_guard lock(m_Mutex);
+        lock.lock();
         m_Free.push_back(index);
-    }
-    Slot& _Get(std::uint32_t index) {
-        const std::lock_guard lock(m_Mutex);
-        return *m_Slots[index];
     }
 
     std::mutex m_Mutex;
@@ -82,7 +88,7 @@ private:
         std::swap(m_Slot, other.m_Slot);
     }
 
-    vRecyclePool<T>* m_Pool = nullptr;
+    vRecyclePoolBase* m_Pool = nullptr;
     std::atomic<std::uint32_t>* m_Count = nullptr;
     T* m_Object = nullptr;
     std::int32_t m_Slot = -1;

@@ -27,4 +27,6 @@ public:
 
     // What the last execution did.
     static const vFrameRecord& GetFrameRecord();
+    // Whether the record holds the draws of each pass, which takes as long as some culling. On by default.
+    static void SetPacketRecording(bool isOn);
 };

@@ -13,22 +13,14 @@
 class vPassSystemRuntime;
 class vScene;
 
-// What one viewpoint wants drawn. The default draws nothing: captures use it to read what the last frame left
-// on its frame buffer. Render data and shadow maps stay the caller's and must live until the request has run.
-class vRenderRequest {
-public:
+// The part of a request that is copied as it is.
+struct vRenderRequestValues {
     struct ShadowMap {
         const void* m_Data = nullptr;
         std::string m_Name;
         std::uint32_t m_Offset = 0;
         std::uint32_t m_Size = 0;
     };
-
-    vRenderRequest();
-    vRenderRequest(const vRenderRequest& other);  // clones the compute tasks
-    vRenderRequest(vRenderRequest&&) noexcept;
-    vRenderRequest& operator=(vRenderRequest other) noexcept;
-    ~vRenderRequest();
 
     ONK::vRefPtr<vScene> m_Scene;
     std::vector<ONK::vRefPtr<vCamera>> m_Cameras;  // by the index that passes name; 0 is the main one
@@ -41,10 +33,26 @@ public:
     float m_SceneCenter[3] = {};
     float m_SceneRadius = 0;
     std::vector<ShadowMap> m_ShadowMaps;
-    std::vector<std::unique_ptr<vNEComputeTask>> m_ComputeTasks;
 
     // Recorded
     ONK::vSmartPtr<ONK::vSmartPtrObject> m_Link;
     float m_Color[4] = {0, 0, 0, 0.1f};
     float m_Distance = 1000.0f;
+};
+
+// What one viewpoint wants drawn. The default draws nothing: captures use it to read what the last frame left
+// on its frame buffer. Render data and shadow maps stay the caller's and must live until the request has run.
+class vRenderRequest : public vRenderRequestValues {
+public:
+    vRenderRequest() = default;
+    vRenderRequest(const vRenderRequest& other) : vRenderRequestValues(other) {
+        m_ComputeTasks.reserve(other.m_ComputeTasks.size());
+        for (const auto& task : other.m_ComputeTasks) {
+            m_ComputeTasks.emplace_back(task->Clone());
+        }
+    }
+    vRenderRequest(vRenderRequest&&) noexcept = default;
+    vRenderRequest& operator=(vRenderRequest&&) noexcept = default;
+
+    std::vector<std::unique_ptr<vNEComputeTask>> m_ComputeTasks;
 };

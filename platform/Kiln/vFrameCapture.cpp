@@ -1,0 +1,103 @@
+#include "Kiln/vFrameCapture.h"
+
+#include "Kiln/vCaptureDescription.h"
+#include "Kiln/vPassResourceManager.h"
+
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vTexelCodec.h>
+#include <Anvil/vTextureOperations.h>
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+using Format = vTextureFormat;
+
+vRenderBufferTarget FindSource(std::uint32_t frameBuffer, std::uint32_t source) {
+    if (source == vCaptureDescription::eDepth) {
+        return vPassResourceManager::GetDepthTarget(frameBuffer);
+    }
+    vRenderBufferTarget target = vPassResourceManager::GetColorTarget(frameBuffer);
+    if (source == vCaptureDescription::eLayer0 || source == vCaptureDescription::eLayer1) {
+        const std::uint32_t layer = source - vCaptureDescription::eLayer0;
+        target.m_Layer =
+            vGraphicsCore::GetTextureData(target.m_Texture, 0, layer) != nullptr ? layer : target.m_Layer;
+    }
+    return target;
+}
+
+// The format that has the description's channels. Bytes of an sRGB target stay sRGB: that is what was shown.
+Format::Type GetOutputFormat(const vCaptureDescription& capture, Format::Type source) {
+    static constexpr Format::Type kBytes[] = {Format::RGB8, Format::RGBA8, Format::R8};
+    static constexpr Format::Type kSRGBBytes[] = {Format::RGB8_SRGB, Format::RGBA8_SRGB, Format::R8_SRGB};
+    static constexpr Format::Type kFloats[] = {Format::RGB32F, Format::RGBA32F, Format::R32F};
+
+    const std::uint32_t layout = std::min<std::uint32_t>(capture.m_Layout, vCaptureDescription::eOneChannel);
+    if (capture.m_8Bit == 0) {
+        return kFloats[layout];
+    }
+    const bool isSRGB = Format::GetInfo(source).m_Encoding == Format::Encoding::SRGB;
+    return isSRGB ? kSRGBBytes[layout] : kBytes[layout];
+}
+
+// Zeroed memory for the rectangle; false when there can't be any.
+bool Allocate(vCaptureDescription& capture, std::uint32_t texelSize) {
+    std::uint64_t size = 0;
+    if (__builtin_mul_overflow(std::uint64_t{capture.m_Width} * capture.m_Height, texelSize, &size)) {
+        std::free(capture.m_Data);
+        capture.m_Data = nullptr;
+    } else if (capture.m_Data != nullptr) {
+        std::memset(capture.m_Data, 0, size);
+    } else if (size != 0) {
+        capture.m_Data = std::calloc(size, 1);
+    }
+    return capture.m_Data != nullptr;
+}
+
+void CopyToTexture(const vRenderBufferTarget& source, const vCaptureDescription& capture, std::uint32_t width,
+                   std::uint32_t height) {
+    const vTexture::ResourceDesc* const target = vGraphicsCore::GetTextureDesc(capture.m_Texture);
+    if (target == nullptr) {
+        return;
+    }
+    width = std::min(width, target->m_Width);
+    height = std::min(height, target->m_Height);
+    vTextureOperations::Blit({source.m_Texture, 0, source.m_Layer, capture.m_X, capture.m_Y, width, height},
+                             {capture.m_Texture, 0, capture.m_Layer, 0, 0, width, height}, vFilter::Nearest);
+}
+
+}  // namespace
+
+void ReadFrameBuffer(std::uint32_t frameBuffer, vCaptureDescription& capture) {
+    const vRenderBufferTarget source = FindSource(frameBuffer, capture.m_Source);
+    const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(source.m_Texture);
+    if (desc == nullptr || !vTexelCodec::IsSupported(desc->m_Format)) {
+        return;
+    }
+    const auto clip = [](std::uint32_t start, std::uint32_t size, std::uint32_t limit) {
+        return start < limit ? std::min(size, limit - start) : 0;
+    };
+    const std::uint32_t width = clip(capture.m_X, capture.m_Width, desc->m_Width);
+    const std::uint32_t height = clip(capture.m_Y, capture.m_Height, desc->m_Height);
+    if (capture.m_Texture != 0) {
+        CopyToTexture(source, capture, width, height);
+        return;
+    }
+
+    const Format::Type format = GetOutputFormat(capture, desc->m_Format);
+    const std::uint32_t texelSize = Format::GetInfo(format).m_Bytes;
+    const std::uint8_t* const texels = vGraphicsCore::GetTextureData(source.m_Texture, 0, source.m_Layer);
+    if (!Allocate(capture, texelSize) || texels == nullptr) {
+        return;
+    }
+    const std::uint64_t sourceSize = Format::GetInfo(desc->m_Format).m_Bytes;
+    auto* const out = static_cast<std::uint8_t*>(capture.m_Data);
+    std::vector<vTexel> row(width);
+    for (std::uint32_t y = 0; y < height; ++y) {
+        const std::uint64_t first = std::uint64_t{capture.m_Y + y} * desc->m_Width + capture.m_X;
+        vTexelCodec::Decode(desc->m_Format, texels + first * sourceSize, width, row.data());
+        vTexelCodec::Encode(format, row.data(), width, out + std::uint64_t{y} * capture.m_Width * texelSize);
+    }
+}

@@ -1,0 +1,94 @@
+#include "Kiln/vFrameRecorder.h"
+
+#include "Kiln/vDisplayList.h"
+#include "Kiln/vMaterial.h"
+#include "Kiln/vPassDesc.h"
+#include "Kiln/vRenderMatrix.h"
+#include "Kiln/vRenderRequest.h"
+
+#include <algorithm>
+
+void vFrameRecorder::BeginFrame(std::uint32_t frameIndex) {
+    m_Record.m_FrameIndex = frameIndex;
+    m_Record.m_Requests.clear();
+    m_Record.m_Passes.clear();
+    m_Record.m_Packets.clear();
+    m_Record.m_Targets.clear();
+    m_Record.m_Groups.clear();
+    m_PassCounts.clear();
+    m_Counts.clear();
+}
+
+// Only now does nothing move any more.
+void vFrameRecorder::EndFrame() {
+    const std::string_view* targets = m_Record.m_Targets.data();
+    const vFrameRecord::Packet* packets = m_Record.m_Packets.data();
+    for (std::size_t i = 0; i < m_Counts.size(); ++i) {
+        m_Record.m_Passes[i].m_Targets = {targets, m_Counts[i].m_Targets};
+        m_Record.m_Passes[i].m_Packets = {packets, m_Counts[i].m_Packets};
+        targets += m_Counts[i].m_Targets;
+        packets += m_Counts[i].m_Packets;
+    }
+    const vFrameRecord::Pass* passes = m_Record.m_Passes.data();
+    for (std::size_t i = 0; i < m_PassCounts.size(); ++i) {
+        m_Record.m_Requests[i].m_Passes = {passes, m_PassCounts[i]};
+        passes += m_PassCounts[i];
+    }
+}
+
+vFrameRecord::Request& vFrameRecorder::AddRequest(std::uint32_t id, const vRenderRequest& request) {
+    vFrameRecord::Request& record = m_Record.m_Requests.emplace_back();
+    record.m_Id = id;
+    record.m_PassIndex = request.m_PassIndex;
+    record.m_FrameBuffer = request.m_FrameBuffer;
+    m_PassCounts.push_back(0);
+    return record;
+}
+
+void vFrameRecorder::SetGroup(vFrameRecord::Request& request,
+                              const std::shared_ptr<const vPassGroup>& group) {
+    request.m_GroupName = group->GetName();
+    m_Record.m_Groups.push_back(group);
+}
+
+vFrameRecord::Pass& vFrameRecorder::AddPass(const vPassDesc& desc, vFrameRecord::Outcome outcome,
+                                            std::uint32_t cameraIndex) {
+    ++m_PassCounts.back();
+    const std::size_t before = m_Record.m_Targets.size();
+    for (const vPassKey key : {vPassKey::DepthStencilTarget, vPassKey::Dst}) {
+        if (const std::string_view name = desc.GetText(key); !name.empty()) {
+            m_Record.m_Targets.push_back(name);
+        }
+    }
+    for (const vPassKey key : {vPassKey::DepthStencilTargets, vPassKey::DepthTargets,
+                               vPassKey::StencilTargets, vPassKey::RenderTargets}) {
+        for (std::uint32_t i = 0; i < desc.GetCount(key); ++i) {
+            m_Record.m_Targets.push_back(desc.GetText(key, i));
+        }
+    }
+    m_Counts.push_back({m_Record.m_Targets.size() - before, 0});
+
+    vFrameRecord::Pass& record = m_Record.m_Passes.emplace_back();
+    record.m_Action = desc.GetAction();
+    record.m_Name = desc.GetName();
+    record.m_Outcome = outcome;
+    record.m_CameraIndex = cameraIndex;
+    return record;
+}
+
+void vFrameRecorder::AddPackets(vDisplayList& list) {
+    if (!m_RecordsPackets) {
+        return;
+    }
+    const std::size_t before = m_Record.m_Packets.size();
+    for (const vSortKeyEntry& entry : list.GetSorted()) {
+        for (std::uint32_t i = 0; i < entry.m_PacketCount; ++i) {
+            vFrameRecord::Packet& record = m_Record.m_Packets.emplace_back();
+            record.m_Key = entry.m_Key;
+            record.m_Packet = list.GetPacket(entry.m_FirstPacket + i);
+            record.m_Material = record.m_Packet.m_Material;
+            std::copy_n(vRenderMatrix::Get(record.m_Packet.m_Matrix), 16, record.m_Matrix.begin());
+        }
+    }
+    m_Counts.back().m_Packets = m_Record.m_Packets.size() - before;
+}

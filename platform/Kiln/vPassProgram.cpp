@@ -1,0 +1,130 @@
+#include "Kiln/vPassProgram.h"
+
+#include "Kiln/vPass.h"
+#include "Kiln/vPassSystemDesc.h"
+
+#include <OndixKernel/vLog.h>
+
+namespace {
+
+using State = vRasterizerState;
+
+vRenderPassDesc GetPassDesc(const vPassDesc& desc) {
+    const bool buildsBVH = desc.GetAction() == "CreateBVH";
+    vRenderPassDesc result;
+    const auto add = [&result](bool condition, vRenderPassDesc::Flag flag) {
+        if (condition) {
+            result.m_Flags |= flag;
+        }
+    };
+    add(desc.GetBool(vPassKey::RequireOcclusion), vRenderPassDesc::eOcclusionResults);
+    add(buildsBVH || desc.GetAction() == "TraceRays", vRenderPassDesc::eRayTraced);
+    add(desc.GetBool(vPassKey::RequireRTMaterial) || desc.GetBool(vPassKey::PushMaterials),
+        vRenderPassDesc::eShaderBindingTable);
+    add(desc.GetBool(vPassKey::RequireGPUPicking), vRenderPassDesc::ePickId);
+    return result;
+}
+
+vSortOrder::Type GetSortOrder(const vPassDesc& desc) {
+    const std::string_view sort = desc.GetText(vPassKey::Sort);
+    return sort == "BackToFront"   ? vSortOrder::BackToFront
+           : sort == "FrontToBack" ? vSortOrder::FrontToBack
+           : sort == "StateSort"   ? vSortOrder::StateSort
+                                   : vSortOrder::None;
+}
+
+// Claims the states that the pass's keys set.
+State::Desc GetRasterizer(const vPassDesc& desc) {
+    State::Desc state;
+    const auto claim = [&](vPassKey key, State::Field field) {
+        if (!desc.Has(key)) {
+            return false;
+        }
+        state.m_FieldMask |= field;
+        return true;
+    };
+    if (claim(vPassKey::LineWidth, State::eFieldLineWidth)) {
+        state.m_LineWidth = desc.GetFloat(vPassKey::LineWidth);
+    }
+    if (claim(vPassKey::LineStippleFactor, State::eFieldStippleFactor)) {
+        state.m_StippleFactor = desc.GetWord(vPassKey::LineStippleFactor);
+    }
+    if (claim(vPassKey::LineStipplePattern, State::eFieldStipplePattern)) {
+        state.m_Flags |= desc.GetWord(vPassKey::LineStipplePattern);
+    }
+    if (claim(vPassKey::LineStippleEnable, State::eFieldLineStipple) &&
+        desc.GetBool(vPassKey::LineStippleEnable)) {
+        state.m_Flags |= State::eLineStipple;
+    }
+    if (claim(vPassKey::DepthBias, State::eFieldDepthBias)) {
+        state.m_DepthBias = desc.GetFloat(vPassKey::DepthBias);
+    }
+    if (claim(vPassKey::DepthSlopeFactor, State::eFieldSlopeBias)) {
+        state.m_SlopeBias = desc.GetFloat(vPassKey::DepthSlopeFactor);
+    }
+    return state;
+}
+
+std::uint64_t GetFilterMask(const vPassSystemDesc& system, const vPassDesc& desc, vPassKey key) {
+    std::uint64_t mask = 0;
+    for (std::uint32_t i = 0; i < desc.GetCount(key); ++i) {
+        const std::string_view name = desc.GetText(key, i);
+        const std::uint64_t bit = system.GetFilterBit(name);
+        if (bit == 0) {
+            ONK::LogDefault(4, "Pass system: pass \"%s\" names the unknown filter \"%s\"",
+                            desc.GetName().data(), name.data());
+        }
+        mask |= bit;
+    }
+    return mask;
+}
+
+void SetSize(const vPassDesc& desc, vPassProgram::Step& step) {
+    float viewport[6] = {};
+    if (desc.Has(vPassKey::Resolution)) {
+        step.m_Width = step.m_Height = desc.GetWord(vPassKey::Resolution);
+    } else if (desc.GetFloats(vPassKey::Viewport, viewport) && viewport[2] >= 1 && viewport[3] >= 1 &&
+               viewport[2] < 65536 && viewport[3] < 65536) {
+        step.m_Width = static_cast<std::uint32_t>(viewport[2]);
+        step.m_Height = static_cast<std::uint32_t>(viewport[3]);
+    }
+}
+
+}  // namespace
+
+std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& system, std::uint32_t group) {
+    const auto program = std::make_shared<vPassProgram>();
+    program->m_Group = system.GetGroup(group);
+    if (!program->m_Group) {
+        return nullptr;
+    }
+    program->m_Steps.reserve(program->m_Group->GetPasses().size());
+    for (const vPassDesc& desc : program->m_Group->GetPasses()) {
+        Step& step = program->m_Steps.emplace_back();
+        step.m_Desc = &desc;
+        step.m_Pass = vPassRegistry::Find(desc.GetAction());
+        step.m_CameraIndex = desc.GetWord(vPassKey::CameraIndex);
+        step.m_SkipFlag = desc.GetWord(vPassKey::SkipFlag);
+        if (!step.m_Pass) {
+            ONK::LogDefault(4, "Pass system: unknown action \"%s\", pass \"%s\" is left out",
+                            desc.GetAction().data(), desc.GetName().data());
+            continue;
+        }
+        if (!step.m_Pass->TakesElements()) {
+            continue;
+        }
+        step.m_FilterMask =
+            desc.Has(vPassKey::Filters) ? GetFilterMask(system, desc, vPassKey::Filters) : ~std::uint64_t{0};
+        step.m_RequiredMask = GetFilterMask(system, desc, vPassKey::RequiredFilters);
+        step.m_PassDesc = GetPassDesc(desc);
+        step.m_SortOrder = GetSortOrder(desc);
+        step.m_IsLinear = desc.GetText(vPassKey::ColorMode) == "Linear";
+        step.m_Rasterizer = GetRasterizer(desc);
+        SetSize(desc, step);
+        if (const vPassResourceDesc* const structure = system.GetResource(desc.GetText(vPassKey::AS))) {
+            step.m_RayTracingPassId =
+                static_cast<std::uint32_t>(structure - system.GetResources().data()) + 1;
+        }
+    }
+    return program;
+}

@@ -1,0 +1,40 @@
+#pragma once
+#include <Anvil/vRenderStates.h>
+#include <Kiln/vDisplayList.h>
+#include <OndixKernel/vPointers.h>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class vPass;
+class vPassDesc;
+class vPassGroup;
+class vPassSystemDesc;
+
+// One group of passes with everything that is the same for each frame: the actions' objects, and what the
+// display lists start with. Push contexts share it with the runtime that made it.
+struct vPassProgram {
+    struct Step {
+        const vPassDesc* m_Desc = nullptr;
+        ONK::vRefPtr<vPass> m_Pass;  // null for an action that nobody registered
+        std::uint32_t m_CameraIndex = 0;
+        std::uint32_t m_SkipFlag = 0;  // 0: never skipped
+        // Of a pass that takes elements, else 0.
+        std::uint64_t m_FilterMask = 0;
+        std::uint64_t m_RequiredMask = 0;
+
+        vRenderPassDesc m_PassDesc;
+        vSortOrder::Type m_SortOrder = vSortOrder::None;
+        bool m_IsLinear = false;
+        std::uint32_t m_Width = 0;
+        std::uint32_t m_Height = 0;
+        std::uint32_t m_RayTracingPassId = 0;
+        vRasterizerState::Desc m_Rasterizer;
+    };
+
+    static std::shared_ptr<const vPassProgram> Create(const vPassSystemDesc& desc, std::uint32_t group);
+
+    std::shared_ptr<const vPassGroup> m_Group;
+    std::vector<Step> m_Steps;
+};

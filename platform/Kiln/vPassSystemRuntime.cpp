@@ -1,0 +1,263 @@
+#include "Kiln/vPassSystemRuntime.h"
+
+#include "Kiln/vPassProgram.h"
+#include "Kiln/vPassResourceManager.h"
+#include "Kiln/vRayTracing.h"
+#include "Kiln/vResourceManager.h"
+#include "Kiln/vTextureResource.h"
+
+#include <Anvil/vGraphicsCore.h>
+
+#include <algorithm>
+#include <array>
+#include <string>
+
+using Desc = vPassResourceDesc;
+
+struct vPassSystemRuntime::Resource {
+    explicit Resource(const Desc& desc) : m_Desc(desc) {}
+    Resource(const Resource&) = delete;
+    Resource& operator=(const Resource&) = delete;
+    ~Resource() {
+        vGraphicsCore::DeleteTexture(nullptr, m_Texture);
+        vGraphicsCore::DeleteBuffer(nullptr, m_Buffer);
+    }
+
+    // Asks the resource manager once: a missing file isn't searched for in every frame.
+    std::uint32_t GetFileTexture() {
+        if (!m_IsFileAsked) {
+            vResourceManager* const manager = vResourceManager::GetInstance();
+            m_IsFileAsked = manager != nullptr;
+            m_File = manager ? dynamic_cast<vTextureResource*>(manager->Get("Texture", m_Desc.m_File.data()))
+                             : nullptr;
+        }
+        return m_File ? m_File->GetHandle() : 0;
+    }
+
+    Desc m_Desc;
+    std::uint32_t m_Texture = 0;  // of a render target
+    vPassSize m_Size;             // that the texture was made for
+    std::uint32_t m_Buffer = 0;
+    vBVH m_BVH;
+    vShaderBindingTable m_ShaderBindingTable;
+
+private:
+    ONK::vSmartPtr<vTextureResource> m_File;
+    bool m_IsFileAsked = false;
+};
+
+namespace {
+
+// A texture may take as much; a larger one is a damaged text.
+constexpr std::uint64_t kMaxTextureSize = std::uint64_t{1} << 31;
+constexpr std::uint32_t kMaxBufferSize = std::uint32_t{1} << 31;
+
+struct BackBufferName {
+    std::string_view m_Name;
+    std::uint32_t m_Eye;  // layer of a target with two
+    std::optional<vPassSystemRuntime::Use> m_Use;
+};
+
+constexpr std::array<BackBufferName, 9> kBackBuffers = {{
+    {"BackBuffer", 0, std::nullopt},
+    {"BackBufferLeft", 0, std::nullopt},
+    {"BackBufferRight", 1, std::nullopt},
+    {"BackBufferColor", 0, vPassSystemRuntime::Use::Color},
+    {"BackBufferColor_Left", 0, vPassSystemRuntime::Use::Color},
+    {"BackBufferColor_Right", 1, vPassSystemRuntime::Use::Color},
+    {"BackBufferZ", 0, vPassSystemRuntime::Use::Depth},
+    {"BackBufferZ_Left", 0, vPassSystemRuntime::Use::Depth},
+    {"BackBufferZ_Right", 1, vPassSystemRuntime::Use::Depth},
+}};
+
+const BackBufferName* FindBackBuffer(std::string_view name) {
+    if (!name.starts_with("BackBuffer")) {
+        return nullptr;
+    }
+    const auto found = std::ranges::find(kBackBuffers, name, &BackBufferName::m_Name);
+    return found != kBackBuffers.end() ? &*found : nullptr;
+}
+
+std::uint32_t Scale(std::uint32_t size, float factor) {
+    return static_cast<std::uint32_t>(std::clamp(static_cast<double>(size) * factor, 1.0, 32768.0));
+}
+
+std::uint32_t GetLayerCount(std::uint32_t texture) {
+    const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
+    return desc != nullptr ? static_cast<std::uint32_t>(vTexture::GetLevelExtent(*desc, 0).m_Layers) : 0;
+}
+
+vPassTarget GetWholeTexture(std::uint32_t texture) {
+    const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
+    return desc != nullptr
+               ? vPassTarget{texture, 0, vTexture::GetLevelCount(*desc), 0, GetLayerCount(texture)}
+               : vPassTarget();
+}
+
+// The part of a texture that a view sees; none when it lies outside.
+vPassTarget GetView(const vPassTarget& parent, const Desc& desc) {
+    if (desc.m_ViewFirstMip >= parent.m_LevelCount || desc.m_ViewFirstSlice >= parent.m_LayerCount) {
+        return {};
+    }
+    const auto getCount = [](std::uint32_t asked, std::uint32_t rest) {
+        return asked == 0 ? rest : std::min(asked, rest);
+    };
+    return {parent.m_Texture, parent.m_FirstLevel + desc.m_ViewFirstMip,
+            getCount(desc.m_ViewMipCount, parent.m_LevelCount - desc.m_ViewFirstMip),
+            parent.m_FirstLayer + desc.m_ViewFirstSlice,
+            getCount(desc.m_ViewSliceCount, parent.m_LayerCount - desc.m_ViewFirstSlice)};
+}
+
+std::uint32_t CreateTexture(const Desc& desc, vPassSize size) {
+    static constexpr std::array kTypes = {vTexture::Type1D, vTexture::Type2D, vTexture::Type3D,
+                                          vTexture::TypeCube};
+
+    const vTextureFormat::Type format =
+        desc.m_Format == vTextureFormat::None ? vTextureFormat::RGBA8 : desc.m_Format;
+    vTexture::ResourceDesc texture(kTypes[static_cast<std::size_t>(desc.m_Target)], format,
+                                   vTexture::UsageDefault, size.m_Width, size.m_Height,
+                                   std::max(desc.m_Depth, 1u), std::max(desc.m_MipLevels, 1u), false);
+    texture.m_SampleCount = std::max(desc.m_SampleCount, 1u);
+    std::uint32_t handle = 0;
+    if (vTexture::GetBufferSize(texture, 0) <= kMaxTextureSize) {
+        vGraphicsCore::CreateTexture(nullptr, texture, {}, handle);
+    }
+    return handle;
+}
+
+}  // namespace
+
+vPassSystemRuntime::vPassSystemRuntime() = default;
+vPassSystemRuntime::~vPassSystemRuntime() = default;
+
+vPassSystemRuntime* vPassSystemRuntime::CreateInstance(const vPassSystemDesc& desc,
+                                                       std::uint32_t renderBuffer) {
+    auto* const runtime = new vPassSystemRuntime;
+    runtime->Update(desc, renderBuffer);
+    return runtime;
+}
+
+void vPassSystemRuntime::Update(const vPassSystemDesc& desc, std::uint32_t renderBuffer) {
+    std::vector<std::unique_ptr<Resource>> resources;
+    resources.reserve(desc.GetResources().size());
+    for (const Desc& entry : desc.GetResources()) {
+        std::unique_ptr<Resource>* const former = _FindPlace(entry.m_Name);
+        if (former != nullptr && *former && (*former)->m_Desc == entry) {
+            (*former)->m_Desc = entry;  // equal, but its texts are those that stay
+            resources.push_back(std::move(*former));
+        } else {
+            resources.push_back(std::make_unique<Resource>(entry));
+        }
+    }
+    m_Resources = std::move(resources);
+    m_Desc = desc;
+    m_RenderBuffer = renderBuffer;
+    m_Programs.assign(m_Desc.GetGroupCount(), nullptr);
+}
+
+const char* vPassSystemRuntime::GetFilterName(std::uint32_t bit) const {
+    const std::vector<std::string_view>& names = m_Desc.GetFilterNames();
+    return bit < names.size() ? names[bit].data() : nullptr;
+}
+
+vPassTarget vPassSystemRuntime::FindTarget(std::string_view name, Use use) {
+    if (const BackBufferName* const backBuffer = FindBackBuffer(name)) {
+        const bool isDepth = backBuffer->m_Use.value_or(use) == Use::Depth;
+        const vRenderBufferTarget target = isDepth ? vPassResourceManager::GetDepthTarget(m_RenderBuffer)
+                                                   : vPassResourceManager::GetColorTarget(m_RenderBuffer);
+        const std::uint32_t layer = target.m_Layer + backBuffer->m_Eye;
+        return {target.m_Texture, 0, 1, layer < GetLayerCount(target.m_Texture) ? layer : target.m_Layer, 1};
+    }
+    std::unique_ptr<Resource>* const place = _FindPlace(name);
+    return place != nullptr ? _GetTarget(**place) : vPassTarget();
+}
+
+std::uint32_t vPassSystemRuntime::GetBuffer(std::string_view name) {
+    std::unique_ptr<Resource>* const place = _FindPlace(name);
+    if (place == nullptr) {
+        return 0;
+    }
+    Resource& resource = **place;
+    const Desc& desc = resource.m_Desc;
+    const bool isBuffer =
+        desc.m_Type == Desc::Type::UnorderedBuffer || desc.m_Type == Desc::Type::TextureBuffer;
+    if (resource.m_Buffer == 0 && isBuffer && desc.m_Size <= kMaxBufferSize) {
+        vBuffer::Desc buffer;
+        buffer.m_Size = desc.m_Size;
+        buffer.m_Kind = 5;
+        vGraphicsCore::CreateBuffer(nullptr, buffer, resource.m_Buffer);
+    }
+    return resource.m_Buffer;
+}
+
+vBVH* vPassSystemRuntime::GetBVH(std::string_view name) {
+    std::unique_ptr<Resource>* const place = _FindPlace(name);
+    return place != nullptr && (*place)->m_Desc.m_Type == Desc::Type::AS ? &(*place)->m_BVH : nullptr;
+}
+
+vShaderBindingTable* vPassSystemRuntime::GetShaderBindingTable(std::string_view name) {
+    return GetBVH(name) != nullptr ? &(*_FindPlace(name))->m_ShaderBindingTable : nullptr;
+}
+
+std::shared_ptr<const vPassProgram> vPassSystemRuntime::GetProgram(std::uint32_t group) {
+    if (group >= m_Programs.size()) {
+        return nullptr;
+    }
+    if (!m_Programs[group]) {
+        m_Programs[group] = vPassProgram::Create(m_Desc, group);
+    }
+    return m_Programs[group];
+}
+
+std::unique_ptr<vPassSystemRuntime::Resource>* vPassSystemRuntime::_FindPlace(std::string_view name) {
+    const Desc* const desc = m_Desc.GetResource(name);
+    return desc != nullptr ? &m_Resources[static_cast<std::size_t>(desc - m_Desc.GetResources().data())]
+                           : nullptr;
+}
+
+// The chain of references was found to end when the texts were read.
+vPassTarget vPassSystemRuntime::_GetTarget(Resource& resource) {
+    const Desc& desc = resource.m_Desc;
+    if (desc.m_Type == Desc::Type::Texture) {
+        return GetWholeTexture(resource.GetFileTexture());
+    }
+    if (desc.m_Type != Desc::Type::RenderTarget) {
+        return {};
+    }
+    if (!desc.m_ViewOf.empty()) {
+        const bool isDepth = vTextureFormat::GetInfo(desc.m_Format).IsDepth();
+        return GetView(FindTarget(desc.m_ViewOf, isDepth ? Use::Depth : Use::Color), desc);
+    }
+    const vPassSize size = _GetSize(resource);
+    if (resource.m_Texture == 0 || resource.m_Size != size) {
+        vGraphicsCore::DeleteTexture(nullptr, resource.m_Texture);
+        resource.m_Texture = size.m_Width != 0 ? CreateTexture(desc, size) : 0;
+        resource.m_Size = size;
+    }
+    return GetWholeTexture(resource.m_Texture);
+}
+
+vPassSize vPassSystemRuntime::_GetSize(Resource& resource) {
+    const Desc& desc = resource.m_Desc;
+    if (desc.m_Type != Desc::Type::RenderTarget || !desc.m_ViewOf.empty()) {
+        const vPassTarget target = _GetTarget(resource);
+        const vTexture::ResourceDesc* const texture = vGraphicsCore::GetTextureDesc(target.m_Texture);
+        if (texture == nullptr) {
+            return {};
+        }
+        const vTexture::LevelExtent extent = vTexture::GetLevelExtent(*texture, target.m_FirstLevel);
+        return {extent.m_Width, extent.m_Height};
+    }
+    if (desc.m_SizeMode == Desc::SizeMode::FixedSize) {
+        return {Scale(1, desc.m_Width), Scale(1, desc.m_Height)};
+    }
+    vPassSize reference;
+    if (desc.m_SizeReference.empty() || FindBackBuffer(desc.m_SizeReference) != nullptr) {
+        vPassResourceManager::GetSize(m_RenderBuffer, reference.m_Width, reference.m_Height);
+    } else if (std::unique_ptr<Resource>* const place = _FindPlace(desc.m_SizeReference)) {
+        reference = _GetSize(**place);
+    }
+    return reference.m_Width == 0 || reference.m_Height == 0
+               ? vPassSize()
+               : vPassSize{Scale(reference.m_Width, desc.m_Width), Scale(reference.m_Height, desc.m_Height)};
+}

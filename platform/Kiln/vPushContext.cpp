@@ -1,0 +1,163 @@
+#include "Kiln/vPushContext.h"
+
+#include "Kiln/vPass.h"
+#include "Kiln/vPassDesc.h"
+#include "Kiln/vPassProgram.h"
+#include "Kiln/vPassSystemRuntime.h"
+#include "Kiln/vRenderRequest.h"
+
+#include <Anvil/vCapabilitiesManager.h>
+#include <OndixKernel/vLog.h>
+
+#include <algorithm>
+
+vPushContext::vPushContext()
+    : m_CullingOutputs(m_FrameAllocator),
+      m_HighestNodeIds(m_FrameAllocator),
+      m_ExecutionContext{this, nullptr, {}} {}
+
+vPushContext::~vPushContext() {
+    Recycle();
+}
+
+void vPushContext::Begin(const vRenderRequest& request) {
+    m_PassThrough = request.m_PassThrough;
+    m_RenderData = request.m_RenderData;
+    m_HeldCameras = request.m_Cameras;
+    const std::size_t cameraCount = std::min<std::size_t>(m_HeldCameras.size(), kMaxCameras);
+    for (std::size_t i = 0; i < cameraCount; ++i) {
+        m_Cameras.push_back(m_HeldCameras[i].Get());
+    }
+    m_CullingCameras = m_Cameras;
+
+    m_Runtime = request.m_Runtime;
+    m_Program = m_Runtime ? m_Runtime->GetProgram(request.m_PassIndex) : nullptr;
+    if (m_Program) {
+        m_ExecutionContext.m_Resources = m_Runtime.Get();
+        for (std::size_t i = 0; i < m_Program->m_Steps.size(); ++i) {
+            _AddPass(i);
+        }
+        _AddRayTracing();
+    }
+}
+
+void vPushContext::Recycle() {
+    m_PassThrough.reset();
+    m_RenderData = nullptr;
+    m_Cameras.clear();
+    m_CullingCameras.clear();
+    for (const vPassEntry& entry : m_Passes) {
+        entry.m_DisplayList->Clear();
+        entry.m_DisplayList->m_Camera = nullptr;
+    }
+    m_Passes.clear();
+    m_HeldCameras.clear();
+    ClearCurrentPass();
+    m_PrepareVolatile = m_NothingToDraw = m_ProjectedDepths = 0;
+
+    // The maps lie in the frame memory.
+    m_CullingOutputs = FrameMap<void**>(m_FrameAllocator);
+    m_HighestNodeIds = FrameMap<std::uint32_t>(m_FrameAllocator);
+    m_FrameAllocator.Reset();
+    std::ranges::fill(m_RecordOffsets, 0);
+    m_JobRecordCount = 0;
+
+    m_RayTracingScenes.clear();
+    m_RayTracingPasses.clear();
+    m_ComputeTasks.clear();
+    m_OcclusionContext = nullptr;
+    m_PassParameters = 0;
+    m_FrameFlags = 0;
+    m_RenderBatch.Clear();
+    m_ExecutionContext.m_Materials.Clear();
+    m_ExecutionContext.m_Resources = nullptr;
+    m_Request = nullptr;
+    m_ExecutedTaskCount = 0;
+    m_Program.reset();
+    m_Runtime = nullptr;
+}
+
+vCullJobRecord* vPushContext::ReserveJobRecords(std::uint32_t count) {
+    m_JobRecords.resize(std::max<std::size_t>(m_JobRecords.size(), std::size_t{m_JobRecordCount} + count));
+    return m_JobRecords.data() + m_JobRecordCount;
+}
+
+void vPushContext::BindMaterial(const vRuntimeMaterial& material) {
+    m_RenderBatch.Append(
+        {++m_CommandNumber,
+         vBindMaterialCommand{material.m_CommandGroup, material.m_DescriptorSet, material.m_SamplerSet}});
+}
+
+void vPushContext::UnbindMaterial() {
+    BindMaterial({});
+}
+
+void vPushContext::PushPacket(vPushContext& context, const ONK::vUInt128& key, const vPacket& packet,
+                              vSemanticContext&, vSemanticHelper::BatchArray*) {
+    vDisplayList* const list = context.GetCurrentList();
+    if (list != nullptr && list->AddPacket(packet)) {
+        list->AddSortKey({key, list->GetPacketCount() - 1, 1}, context.m_CurrentPass, context.m_RenderBatch);
+    }
+}
+
+void vPushContext::RunComputeTasks() {
+    vPrepareContext prepareContext;
+    prepareContext.m_ExecutionContext = &m_ExecutionContext;
+    if (m_Request != nullptr) {
+        for (const auto& task : m_Request->m_ComputeTasks) {
+            _RunTask(*task, prepareContext);
+        }
+    }
+    for (const auto& task : m_ComputeTasks) {
+        _RunTask(*task, prepareContext);
+    }
+    m_RenderBatch.Execute();
+}
+
+void vPushContext::_RunTask(vNEComputeTask& task, vPrepareContext& prepareContext) {
+    task.Prepare(&prepareContext, nullptr);
+    task.Execute(&m_ExecutionContext, nullptr, &prepareContext);
+    ++m_ExecutedTaskCount;
+}
+
+void vPushContext::_AddPass(std::size_t index) {
+    const vPassProgram::Step& step = m_Program->m_Steps[index];
+    if (index == m_DisplayLists.size()) {
+        m_DisplayLists.push_back(std::make_unique<vDisplayList>());
+    }
+    vDisplayList& list = *m_DisplayLists[index];
+    const bool hasCamera = step.m_CameraIndex < m_Cameras.size();
+    if (!hasCamera && step.m_FilterMask != 0) {
+        ONK::LogDefault(4, "Pass \"%s\" draws nothing: the request has no camera %u",
+                        step.m_Desc->GetName().data(), step.m_CameraIndex);
+    }
+    list.m_Camera = hasCamera ? m_Cameras[step.m_CameraIndex] : nullptr;
+    list.m_CameraIndex = hasCamera ? step.m_CameraIndex : 0xFFFFFFFF;
+    list.m_FilterMask = hasCamera ? step.m_FilterMask : 0;
+    list.m_RequiredMask = hasCamera ? step.m_RequiredMask : 0;
+    list.m_Width = step.m_Width;
+    list.m_Height = step.m_Height;
+    list.m_SortOrder = step.m_SortOrder;
+    list.m_GammaToLinear = step.m_IsLinear ? 1 : 0;
+    list.m_RasterizerOverride = step.m_Rasterizer;
+    list.m_PassDesc = step.m_PassDesc;
+    list.m_RayTracingPassId = step.m_RayTracingPassId;
+    m_Passes.push_back(
+        {step.m_PassDesc.m_Flags, list.m_FilterMask, list.m_RequiredMask, &list, step.m_Pass, 0});
+}
+
+void vPushContext::_AddRayTracing() {
+    const vCapabilitiesManager* const capabilities = vCapabilitiesManager::GetInstance();
+    if (capabilities == nullptr || !capabilities->IsAlgorithmSupported(9)) {
+        return;
+    }
+    for (const vPassProgram::Step& step : m_Program->m_Steps) {
+        const std::string_view name = step.m_Desc->GetText(vPassKey::AS);
+        const std::uint32_t id = step.m_RayTracingPassId;
+        vBVH* const structure = m_Runtime->GetBVH(name);
+        if (structure != nullptr && m_RayTracingPasses.try_emplace(id).second) {
+            m_RayTracingPasses[id].m_ShaderBindingTable = m_Runtime->GetShaderBindingTable(name);
+            m_RayTracingScenes.push_back({id, structure});
+        }
+    }
+}

@@ -1,0 +1,218 @@
+#include "Kiln/vRenderManager.h"
+
+#include "Kiln/vCaptureDescription.h"
+#include "Kiln/vFrameCapture.h"
+#include "Kiln/vFrameRecorder.h"
+#include "Kiln/vPass.h"
+#include "Kiln/vPassProgram.h"
+#include "Kiln/vPassSystemRuntime.h"
+#include "Kiln/vPushContext.h"
+#include "Kiln/vRenderMatrix.h"
+#include "Kiln/vRenderRequest.h"
+#include "Kiln/vScene.h"
+
+#include <Anvil/vCmdGroupManager.h>
+#include <Anvil/vGraphicsCore.h>
+#include <OndixKernel/vLog.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+using Context = vRecyclePoolRef<vPushContext>;
+using Outcome = vFrameRecord::Outcome;
+
+struct RecordedRequest {
+    std::uint32_t m_Id = 0;
+    bool m_IsAborted = false;  // only while it waits in a running execution
+    vRenderRequest m_Request;
+};
+
+struct Manager {
+    std::vector<RecordedRequest> m_Recorded;
+    std::vector<RecordedRequest> m_Running;
+    std::uint32_t m_LastId = 0;
+    bool m_IsLocked = false;
+    vRecyclePool<vPushContext> m_Contexts;
+    vFrameRecorder m_Recorder;
+};
+
+// Never destroyed: culled frames give their contexts back during exit too.
+Manager& GetManager() {
+    static Manager& s_Manager = *new Manager;
+    return s_Manager;
+}
+
+// Opens the manager again however the execution ends.
+class Lock {
+public:
+    explicit Lock(Manager& manager) : m_Manager(manager) { m_Manager.m_IsLocked = true; }
+    Lock(const Lock&) = delete;
+    Lock& operator=(const Lock&) = delete;
+    ~Lock() {
+        // What the requests held may end with them and abort others.
+        const std::vector<RecordedRequest> finished = std::move(m_Manager.m_Running);
+        m_Manager.m_Running.clear();
+        m_Manager.m_IsLocked = false;
+    }
+
+private:
+    Manager& m_Manager;
+};
+
+// Lets the scene's culling systems choose what is drawn now, and cull. Gives the context to be drawn.
+Context Cull(const vScene& scene, Context context) {
+    for (const auto& system : scene.GetCullingSystems()) {
+        context = system->PreCull(context);
+    }
+    for (const auto& system : scene.GetCullingSystems()) {
+        system->Cull(*context);
+    }
+    return context;
+}
+
+void Prepare(const vScene& scene, vPushContext& context) {
+    for (const vPassEntry& entry : context.m_Passes) {
+        entry.m_DisplayList->Clear();
+    }
+    for (const auto& system : scene.GetCullingSystems()) {
+        system->Prepare(context);
+    }
+}
+
+Outcome RunPass(vPushContext& context, const vPassProgram::Step& step) {
+    const vRenderDataReader* const renderData = context.m_RenderData.GetReader();
+    if (!step.m_Pass) {
+        return Outcome::UnknownAction;
+    }
+    if (step.m_SkipFlag != 0 && renderData != nullptr && renderData->IsPassSkipped(step.m_SkipFlag - 1)) {
+        return Outcome::SkipFlag;
+    }
+    // Camera 0 is also what a pass without camera says.
+    if (step.m_CameraIndex >= context.m_Cameras.size() &&
+        (step.m_CameraIndex != 0 || step.m_Pass->TakesElements())) {
+        return Outcome::BadCamera;
+    }
+    return step.m_Pass->Execute(context, *step.m_Desc);
+}
+
+void RunPasses(vFrameRecorder& recorder, vPushContext& context) {
+    const std::vector<vPassProgram::Step>& steps = context.GetProgram()->m_Steps;
+    for (std::size_t i = 0; i < steps.size(); ++i) {
+        const std::uint32_t tasksBefore = context.GetExecutedTaskCount();
+        const Outcome outcome = RunPass(context, steps[i]);
+        vFrameRecord::Pass& record = recorder.AddPass(*steps[i].m_Desc, outcome, steps[i].m_CameraIndex);
+        record.m_ComputeTasks = context.GetExecutedTaskCount() - tasksBefore;
+        if (outcome == Outcome::Run) {
+            recorder.AddPackets(*context.m_Passes[i].m_DisplayList);
+        }
+    }
+}
+
+void Draw(Manager& manager, const vRenderRequest& request, vFrameRecord::Request& record) {
+    Context context = manager.m_Contexts.Acquire();
+    context->Begin(request);
+    if (!context->GetProgram()) {
+        ONK::LogDefault(4, "Nothing is drawn: there is no group %d of passes",
+                        static_cast<int>(request.m_PassIndex));
+        return;
+    }
+    if (request.m_PassThrough) {
+        request.m_PassThrough->Update();
+    }
+    context = Cull(*request.m_Scene, std::move(context));
+    manager.m_Recorder.SetGroup(record, context->GetProgram()->m_Group);
+    if (context->m_NothingToDraw != 0) {
+        record.m_NothingToDraw = true;
+        return;
+    }
+    Prepare(*request.m_Scene, *context);
+    context->SetRequest(&request);
+    RunPasses(manager.m_Recorder, *context);
+    context->SetRequest(nullptr);
+}
+
+void Signal(vSyncedCaptureDescription& capture) {
+    {
+        const std::lock_guard lock(capture.m_Mutex);
+        capture.m_Ready = true;
+    }
+    capture.m_Condition.notify_all();
+}
+
+}  // namespace
+
+bool vRenderManager::IsLocked() {
+    return GetManager().m_IsLocked;
+}
+
+std::uint32_t vRenderManager::Render(const vRenderRequest& request) {
+    Manager& manager = GetManager();
+    constexpr std::uint32_t kNoRequest = 0xFFFFFFFF;
+    if (++manager.m_LastId == kNoRequest) {
+        manager.m_LastId = 1;
+    }
+    manager.m_Recorded.push_back({manager.m_LastId, false, request});
+    return manager.m_LastId;
+}
+
+void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture) {
+    Manager& manager = GetManager();
+    if (manager.m_IsLocked) {
+        return;
+    }
+    const Lock lock(manager);
+    // Requests that come while these run wait for the next execution.
+    manager.m_Running.swap(manager.m_Recorded);
+    manager.m_Recorder.BeginFrame(vGraphicsCore::GetCurrentFrameIndex());
+    bool hasScene = false;
+    for (const RecordedRequest& recorded : manager.m_Running) {
+        if (recorded.m_IsAborted) {
+            continue;
+        }
+        vFrameRecord::Request& record = manager.m_Recorder.AddRequest(recorded.m_Id, recorded.m_Request);
+        if (recorded.m_Request.m_Scene) {
+            hasScene = true;
+            Draw(manager, recorded.m_Request, record);
+        }
+    }
+    manager.m_Recorder.EndFrame();
+
+    if (capture != nullptr && !manager.m_Running.empty()) {
+        ReadFrameBuffer(manager.m_Running.back().m_Request.m_FrameBuffer, *capture);
+    }
+    if (syncedCapture != nullptr) {
+        Signal(*syncedCapture);
+    }
+    vCmdGroupManager::EndFrame();
+    vRenderMatrix::EndFrame();
+    if (hasScene) {
+        vGraphicsCore::AdvanceFrame();
+    }
+}
+
+void vRenderManager::AbortRequest(std::uint32_t id) {
+    Manager& manager = GetManager();
+    std::erase_if(manager.m_Recorded, [id](const RecordedRequest& request) { return request.m_Id == id; });
+    for (RecordedRequest& request : manager.m_Running) {
+        request.m_IsAborted |= request.m_Id == id;
+    }
+}
+
+void vRenderManager::ClearStateContextes() {
+    GetManager().m_Contexts.Trim();
+}
+
+void vRenderManager::Destroy() {
+    GetManager().m_Recorded.clear();
+    ClearStateContextes();
+}
+
+const vFrameRecord& vRenderManager::GetFrameRecord() {
+    return GetManager().m_Recorder.GetRecord();
+}
+
+void vRenderManager::SetPacketRecording(bool isOn) {
+    GetManager().m_Recorder.SetPacketRecording(isOn);
+}
