@@ -21,5 +21,5 @@ struct vDynamicCBDesc {
     };
 
     std::vector<Entry> m_Entries[3];
-    std::uint32_t m_Value = 0;
+    std::uint32_t m_Size = 0;  // bytes of the buffer, 0 when unknown
 };
