@@ -1,7 +1,10 @@
 #include "model/vNEPass.h"
 
 #include <Bedrock/KelReports.h>
+#include <Kiln/vPassSystemDesc.h>
 #include <gtest/gtest.h>
+
+#include <set>
 
 #include "model/vNEPassDevice.h"
 #include "model/vNEPassMaterial.h"
@@ -347,6 +350,7 @@ TEST(vNEPass, EveryActionPrintsItsText) {
     AddMaterialCases(add);
     AddTransferCases(add);
     AddDeviceCases(add);
+    std::set<std::string> actions;
     for (const vCase& expected : cases) {
         SCOPED_TRACE(expected.m_Text);
         const std::unique_ptr<vNEPass> pass = expected.m_Pass->Clone();
@@ -364,7 +368,15 @@ TEST(vNEPass, EveryActionPrintsItsText) {
 
         const std::string text = PrintGroup({pass.get()});
         EXPECT_EQ(GetMembers(text), expected.m_Text);
+
+        vPassSystemDesc desc;
+        ASSERT_TRUE(vPassSystemDesc::ReadLayersConfigFromBuffer(desc, text.c_str()));
+        ASSERT_EQ(desc.GetGroup(0)->GetPasses().size(), 1u);
+        const vPassDesc& read = desc.GetGroup(0)->GetPasses()[0];
+        EXPECT_EQ(read.GetName(), pass->m_Name);
+        actions.emplace(read.GetAction());
     }
+    EXPECT_EQ(actions.size(), 33u);
 }
 
 TEST(vNEPass, AFramePrintsStampsParametersAndOptions) {
@@ -470,6 +482,10 @@ TEST(vNEPass, AFramePrintsStampsParametersAndOptions) {
         dataSources.Find(vNEPassSystemDataSources::Hash("DataSource0", "u_Live"), type, value, texture));
     EXPECT_EQ(type, vNEPassSystemDataSources::eFloat4);
     EXPECT_EQ(static_cast<const float*>(value)[1], 0.25f);
+
+    vPassSystemDesc desc;
+    ASSERT_TRUE(vPassSystemDesc::ReadLayersConfigFromBuffer(desc, text.c_str()));
+    EXPECT_EQ(desc.GetGroup(0)->GetPasses().size(), 2u);
 }
 
 TEST(vNEPass, TexturesAreExchangedByParameter) {
