@@ -1,0 +1,109 @@
+#pragma once
+#include <Arbor/KelVisuTexture.h>
+#include <Bedrock/KelBaseUnknown.h>
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+class KelDecalProjector;
+class KelIPhysicalMaterial;
+class KelIShader;
+class KelTexturePixelImage;
+class RurMaterial;
+
+// The part of a graphic material that only the visualization knows.
+class l_KelGraphicMaterial {
+public:
+    KelVisuTexture* GetVisuTexture() const { return m_VisuTexture; }
+    bool IsTransparent() const { return m_Transparent; }
+
+    KelVisuTexture* m_VisuTexture = nullptr;  // not owned
+    bool m_Transparent = false;
+    std::uint8_t m_SparseTexture = 0;
+};
+
+// How a surface looks: classic colours, a physical material, a shader or a holder of scene materials. Kept
+// and compared by address.
+class KelGraphicMaterial : public KelBaseUnknown {
+public:
+    enum MaterialType : int { eClassic = 0, ePhysical = 4, eSceneMaterialHolder = 9 };
+    enum Color : std::uint32_t { eAmbient, eDiffuse, eSpecular, eTransparency, eShininess, eColorCount };
+
+    KelGraphicMaterial() = default;
+    explicit KelGraphicMaterial(const char* shaderFile) : m_ShaderFile(shaderFile) {}
+    KelGraphicMaterial(const KelGraphicMaterial&) = delete;
+    KelGraphicMaterial& operator=(const KelGraphicMaterial&) = delete;
+    ~KelGraphicMaterial() override;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    l_KelGraphicMaterial* GetLetter() { return &m_Letter; }
+
+    int GetMatType() const { return m_MatType; }
+    int GetMaterialType() const { return m_MaterialType; }
+    int GetMaterialPropertiesActivation() const { return m_PropertiesActivation; }
+    // Both leave the answer at 0 for an unknown kind.
+    void GetColor(std::uint32_t kind, float rgb[3]) const;
+    float GetCoefficient(std::uint32_t kind) const;
+
+    KelTexturePixelImage* GetTextureImage() const { return m_TextureImage; }
+    // Above 0 for a textured material.
+    int GetDimTextureImage() const { return m_DimTextureImage; }
+    // For axis 0, 1 or 2.
+    KelTextureWrapping GetTextureWrapping(std::uint32_t axis) const {
+        return axis < 3 ? m_TextureWrapping[axis] : KelTextureWrapping{};
+    }
+    void GetTextureFilter(KelTextureFilter& min, KelTextureFilter& mag) const {
+        min = m_MinFilter;
+        mag = m_MagFilter;
+    }
+    int GetTextureFunction() const { return m_TextureFunction; }
+    int GetMappingFunction() const { return m_MappingFunction; }
+    // Plane of texture coordinate 0 or 1.
+    void GetPlanar(std::uint32_t component, float out[4]) const;
+
+    // Null for materials of another kind.
+    KelIShader* IsShader() const { return m_Shader; }
+    KelIPhysicalMaterial* GetPhysicalMaterial() const { return m_PhysicalMaterial; }
+    virtual KelDecalProjector* GetTextureProjector() const { return m_TextureProjector; }
+    bool IsAlphaTestEnabled() const { return m_AlphaTest; }
+
+    const std::string& GetShaderFile() const { return m_ShaderFile; }
+    void SetShaderParameter(const char* name, std::vector<float> values) {
+        m_ShaderParameters[name] = std::move(values);
+    }
+    const std::map<std::string, std::vector<float>>& GetShaderParameters() const {
+        return m_ShaderParameters;
+    }
+
+    // Set by the host, which calls NotifyModified after its changes. Nothing here is owned.
+    void NotifyModified();
+    int m_MatType = eClassic;
+    int m_MaterialType = 0;
+    int m_PropertiesActivation = 0;
+    float m_Colors[eColorCount][3] = {};
+    float m_Coefficients[eColorCount] = {};
+    KelTexturePixelImage* m_TextureImage = nullptr;
+    int m_DimTextureImage = 0;
+    KelTextureWrapping m_TextureWrapping[3] = {};
+    KelTextureFilter m_MinFilter{};
+    KelTextureFilter m_MagFilter{};
+    int m_TextureFunction = 0;
+    int m_MappingFunction = 0;
+    float m_Planar[2][4] = {};
+    KelIShader* m_Shader = nullptr;
+    KelIPhysicalMaterial* m_PhysicalMaterial = nullptr;
+    KelDecalProjector* m_TextureProjector = nullptr;
+    bool m_AlphaTest = false;
+    // Of a holder; RurMaterialHolder reads them.
+    RurMaterial* m_PerformanceMaterial = nullptr;
+    RurMaterial* m_NonPerformanceMaterial = nullptr;
+
+private:
+    l_KelGraphicMaterial m_Letter;
+    std::string m_ShaderFile;
+    std::map<std::string, std::vector<float>> m_ShaderParameters;
+};

@@ -1,0 +1,36 @@
+#pragma once
+#include <Arbor/vDrawInformation.h>
+#include <Bedrock/KelBaseUnknown.h>
+
+#include <cstdint>
+#include <map>
+
+class KelGraphicMaterial;
+
+// How the parts of one lifecycle state are shown. Set by the host.
+class KelRurPLMRenderingStyleData {
+public:
+    int GetEdgeVisibility() const { return m_EdgeVisibility; }
+    KelGraphicMaterial* GetMeshMaterial() const { return m_MeshMaterial; }
+    const vGfxAttrib& GetEdgeAtt() const { return m_EdgeAttribute; }
+
+    int m_EdgeVisibility = 0;
+    KelGraphicMaterial* m_MeshMaterial = nullptr;  // not owned, may be null
+    vGfxAttrib m_EdgeAttribute;
+};
+
+// The rendering styles of an appearance. Owned by count.
+class KelRurRenderingStyleSet : public KelBaseUnknown {
+public:
+    bool HasSameVersionNumber(const KelRurRenderingStyleSet& other) const {
+        return m_VersionNumber == other.m_VersionNumber;
+    }
+    // Null for an index without style.
+    KelRurPLMRenderingStyleData* GetRenderingStyle(std::uint32_t index) {
+        const auto found = m_Styles.find(index);
+        return found != m_Styles.end() ? &found->second : nullptr;
+    }
+
+    std::uint32_t m_VersionNumber = 0;
+    std::map<std::uint32_t, KelRurPLMRenderingStyleData> m_Styles;
+};
