@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "PassSystemTestTools.h"
+#include "model/vNEPassScene.h"
 #include "model/vNEPassSystemRenderTargetPool.h"
 
 using Reports = std::vector<std::string>;
@@ -131,6 +132,21 @@ TEST_F(vNEPassSystemFBOStackTest, DescribesOthersLikeTheCurrentOne) {
     m_Stack.DescribeLikeCurrentFBOWithSamples(fbo, 0);
     EXPECT_EQ(fbo.GetSize().m_SampleCount, 1u);
     EXPECT_EQ(fbo.GetSize().m_Height, 32.0f);
+}
+
+TEST_F(vNEPassSystemFBOStackTest, TellsThePassWhereItsOutputsGo) {
+    for (const uint32_t location : {4u, 5u, 8u, 14u, 20u}) {
+        m_Stack.AttachColorBuffer(location, MakeTarget(), 0);
+    }
+    vNEPassRenderSceneGraph pass;
+    m_Stack.AddMRTLocationOptions(pass);
+    EXPECT_EQ(pass.m_FBO.GetRenderTargetCount(), 5u);
+    EXPECT_EQ(pass.GetShaderOptions(),
+              (vNEFilteredPass::vShaderOptions{{"OutputGPUPicking", 1},
+                                               {"OutputNormalMap", 1},
+                                               {"SO_MRT_LOCATION_FRAGNORMAL", 1},
+                                               {"SO_MRT_LOCATION_FRAGWORLDPOSTRANSP", 3},
+                                               {"SO_MRT_LOCATION_GPUPICKINGMAP", 2}}));
 }
 
 TEST_F(vNEPassSystemFBOStackTest, AnEmptyStackForgetsChanges) {
