@@ -18,11 +18,11 @@ constexpr std::uint32_t kHintsPerLayout = 3;
 
 // A value of the chunk that a handle names, or 0. It may end while it is being read.
 template <class T>
-T Read(const vBufferBlock* block, std::uint32_t generation, std::atomic<T> vBufferBlock::*member) {
+T Read(const vBufferBlock* block, std::uint32_t generation, vPublished<T> vBufferBlock::*member) {
     if (!block || block->m_Generation != generation) {
         return 0;
     }
-    const T value = (block->*member).load();
+    const T value = block->*member;
     return block->m_Generation == generation ? value : 0;
 }
 

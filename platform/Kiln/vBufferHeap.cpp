@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
+#include <iterator>
+#include <mutex>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -30,7 +32,7 @@ vBufferHeap::~vBufferHeap() {
     }
     for (const Page& page : m_Pages) {
         for (std::uint32_t i = 0; i < kBlocksPerPage; ++i) {
-            ++page[i].m_Generation;
+            page[i].m_Generation = page[i].m_Generation + 1;
         }
     }
     const std::lock_guard lock(s_SparePagesMutex);
@@ -60,7 +62,7 @@ vBufferChunk::handle vBufferHeap::Alloc(std::uint64_t size, vBufferChunk::info& 
     if (block->m_Capacity > capacity) {
         vBufferBlock* rest = _CreateBlock();
         rest->m_Offset = block->m_Offset + capacity;
-        rest->m_Buffer = block->m_Buffer.load();
+        rest->m_Buffer = static_cast<std::uint32_t>(block->m_Buffer);
         rest->m_Capacity = block->m_Capacity - capacity;
         rest->m_Previous = block;
         rest->m_Next = block->m_Next;
@@ -85,7 +87,7 @@ void vBufferHeap::Free(const vBufferChunk::handle& chunk, bool park) {
     if (block->m_Generation != chunk.m_Generation || block->m_Heap != this) {
         return;
     }
-    ++block->m_Generation;
+    block->m_Generation = block->m_Generation + 1;
     m_UsedSize -= block->m_Capacity;
     if (park) {
         block->m_State = vBufferBlock::State::Parked;

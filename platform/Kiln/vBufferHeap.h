@@ -1,12 +1,27 @@
 #pragma once
 #include <Kiln/vBufferAlloc_v2.h>
+#include <tbb/spin_mutex.h>
 
 #include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
+
+// A value that handles read without a lock. A reader who sees a value of the next chunk also sees that the
+// generation has grown before it.
+template <class T>
+class vPublished {
+public:
+    operator T() const { return m_Value.load(std::memory_order_acquire); }
+    vPublished& operator=(T value) {
+        m_Value.store(value, std::memory_order_release);
+        return *this;
+    }
+
+private:
+    std::atomic<T> m_Value{0};
+};
 
 // A piece of a shared buffer: a chunk, or room between chunks. Handles read it without a lock, also long
 // after the chunk's end, so blocks are recycled but never freed. One cache line.
@@ -14,11 +29,11 @@ struct alignas(64) vBufferBlock {
     enum class State : std::uint8_t { Free, Used, Parked };
 
     // Grows with each end of a chunk, which makes its handles stale.
-    std::atomic<std::uint32_t> m_Generation{0};
-    std::atomic<std::uint32_t> m_Offset{0};
-    std::atomic<std::uint32_t> m_Size{0};
-    std::atomic<std::uint32_t> m_Buffer{0};
-    std::atomic<std::uint16_t> m_Hint{0};
+    vPublished<std::uint32_t> m_Generation;
+    vPublished<std::uint32_t> m_Offset;
+    vPublished<std::uint32_t> m_Size;
+    vPublished<std::uint32_t> m_Buffer;
+    vPublished<std::uint16_t> m_Hint;
 
     // Only for the heap, under its lock.
     State m_State = State::Free;
@@ -91,7 +106,8 @@ private:
     void _MoveInto(const std::vector<Buffer>& target);
 
     const Config m_Config;
-    std::mutex m_Mutex;
+    // Held for less than a thread takes to fall asleep, except while defragmenting.
+    tbb::spin_mutex m_Mutex;
     std::vector<Buffer> m_Buffers;
     std::vector<Page> m_Pages;
     vBufferBlock* m_SpareBlocks = nullptr;  // linked by m_NextFree, as the lists below

@@ -75,10 +75,10 @@ std::uint64_t vStaticIndexStream::GetObjectSizeInBytes() {
 }
 
 bool vStaticIndexStream::_Create(std::uint32_t count, vIndexFormat::Type format) {
-    const std::uint64_t before = ComputeBufferSize();
     const std::uint32_t elementSize = m_ElementSize;
     vIndexStream::_Create(count, format);
-    if (m_Buffer.GetData() && before == ComputeBufferSize() && elementSize == m_ElementSize) {
+    // Subclasses may have set count and size before, so the data themselves are asked.
+    if (m_Buffer.GetData() && m_Buffer.GetSize() == ComputeBufferSize() && elementSize == m_ElementSize) {
         return true;
     }
     return m_Buffer.Allocate(ComputeBufferSize());
@@ -116,10 +116,10 @@ void vStaticVertexStream::ClearStreamData() {
 }
 
 bool vStaticVertexStream::_Create(std::uint32_t count, vVertexDeclaration* declaration) {
-    const bool isSame = count == m_VertexCount && declaration && m_Declaration &&
-                        declaration->GetDesc() == m_Declaration->GetDesc();
+    const bool hasSameLayout =
+        declaration && m_Declaration && declaration->GetDesc() == m_Declaration->GetDesc();
     vVertexStream::_Create(count, declaration);
-    if (isSame && _GetSizeInBytes() > 0) {
+    if (hasSameLayout && _GetSizeInBytes() > 0 && _GetSizeInBytes() == ComputeBufferSize()) {
         return true;
     }
     ClearStreamData();
