@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 namespace {
 
@@ -51,11 +52,17 @@ private:
         // it asks for, as long as it gets something; any other names exactly what is needed.
         if (m_BufferSize == 0)
             m_BufferSize = size;
-        if (m_Left == 0 || (size_t(size) > m_Left && size != m_BufferSize))
+        if (size_t(size) > m_Left && size != m_BufferSize)
             m_IsExhausted = true;
         const size_t read = std::fread(data, 1, std::min<size_t>(size, m_Left), m_File);
         m_Left -= read;
-        return int(read);
+        if (read > 0)
+            return int(read);
+        // At the end the decoder would help itself to zeros, and wait forever for a run of pixels that isn't
+        // empty. A line end closes a header's text and counts as 10 pixels, so every loop comes to an end.
+        m_IsExhausted = true;
+        std::memset(data, '\n', size);
+        return size;
     }
 
     void _Skip(int size) {

@@ -126,6 +126,15 @@ TEST_F(ImageFile, ReadsJpegAndHDR) {
     EXPECT_EQ(image->GetFloatPixels()[0], 1.0f);
     EXPECT_EQ(image->GetFloatPixels()[17], 16.0f);
     CheckDamage("HDR");
+
+    // Rows of 8 pixels and more are packed.
+    const std::vector<float> row(8 * 3, 0.5f);
+    file.clear();
+    ASSERT_TRUE(stbi_write_hdr_to_func(Append, &file, 8, 1, 3, row.data()));
+    image = Read(file);
+    ASSERT_NE(image, nullptr);
+    EXPECT_EQ(image->GetFloatPixels()[23], 0.5f);
+    CheckDamage("packed HDR");
 }
 
 struct TiffCase {
