@@ -102,10 +102,10 @@ private:
 
     void _Raise(uint32_t changes);
     void _RestartProceduralIBL();
-    void _PushEnvironment(vNEPassSystemDataSources& store, const KelSupport& support,
-                          const KelRurInfiniteEnvironmentExtendedData& environment) const;
     void _PushOcclusionAndReflections(vNEPassSystemDataSources& store, const KelSupport& support,
                                       const KelRurInfiniteEnvironmentExtendedData& environment) const;
+    void _PushEffects(vNEPassSystemDataSources& store,
+                      const KelRurInfiniteEnvironmentExtendedData& environment) const;
 
     static constexpr uint32_t s_NoMode = UINT32_MAX;
 
