@@ -1,0 +1,59 @@
+#pragma once
+#include <Arbor/RurQualityData.h>
+#include <OndixBase/vNEPassSystemFactory.h>
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "factory/vNEAlgoProperties.h"
+#include "factory/vNEFactorySettings.h"
+#include "factory/vNEFrameBuffers.h"
+#include "factory/vNEFramePasses.h"
+#include "factory/vNEFrameResources.h"
+#include "factory/vNEFrameStacks.h"
+#include "factory/vNEFrameState.h"
+#include "factory/vNEFrameTargets.h"
+#include "factory/vNEPostEffectDesc.h"
+
+class CustomPassManager;
+class vNEPassSystemUpdater;
+class vNEShadows;
+
+/// The frame that one generation describes: what all generators share. The factory makes one per generation
+/// and keeps it until the next; generators reach its parts by the names that vNEGenerator gives them.
+class vNEFrame {
+public:
+    /// The settings outlive the frame, the others the generation. They may be null.
+    vNEFrame(const vNEFactorySettings& settings, vNEShadows* shadows, vNEPassSystemUpdater* updater);
+    vNEFrame(const vNEFrame&) = delete;
+    vNEFrame& operator=(const vNEFrame&) = delete;
+    ~vNEFrame();
+
+    /// Runs the generator once, or for each view of a multiview frame buffer with that view's camera and
+    /// slice.
+    void _ForEachView(const std::function<void()>& generator);
+
+    const vNEFactorySettings& m_Settings;
+    vNEShadows* m_Shadows;
+    vNEPassSystemUpdater* m_Updater;  // null when nobody refreshes the values of the passes
+    std::shared_ptr<CustomPassManager> m_CustomPasses;
+
+    // Decisions, see vNEAlgorithmDecisions
+    vNEAlgoProperties m_Algo;
+    vNEPassSystemFactory::RTXAlgoProperties m_RTX;  // those in force
+    RurQualityData m_Quality;
+    vNERequiredMaps m_CustomEffectMaps;  // that custom post effects read
+    vNERequiredMaps m_CustomPassMaps;    // that custom passes read
+
+    /// The environment's own post effects: [mirror level][0 after the scene, 1 in main rendering].
+    std::array<std::array<std::vector<vNEPostEffectDesc>, 2>, 2> m_CustomEffects;
+
+    vNEFrameState m_State;
+    vNEFrameTargets m_Targets;
+    vNEFrameResources m_Resources;
+    vNEFrameStacks m_Stacks;
+    vNEFrameBuffers m_FrameBuffers;
+    vNEFramePasses m_Passes;
+};

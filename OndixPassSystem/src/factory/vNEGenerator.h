@@ -1,0 +1,68 @@
+#pragma once
+#include "factory/vNEFrame.h"
+
+/// Base of everything that adds passes to the frame. How a generator is written:
+///
+///     /// vNEBloom.h: one class per effect or stage. Its public functions are what others call.
+///     class vNEBloom final : public vNEGenerator {
+///     public:
+///         using vNEGenerator::vNEGenerator;
+///         void _GenerateBloom(KelSupport& support);
+///     private:
+///         void _Blur(const std::string& source, const std::string& target);  // the steps
+///         std::vector<std::string> m_Levels;  // what the steps share during the call
+///     };
+///
+///     void vNEBloom::_GenerateBloom(KelSupport& support) {
+///         if (!m_Algo.Bloom) {
+///             return;
+///         }
+///         auto desc = m_FrameBuffers._DescribeLikeCurrentFBO(vTextureFormat::RGBA16F);
+///         m_Targets.m_BloomMap = m_Resources._AcquireRenderTarget("BloomMap", desc);
+///         const vNEScope fbo = m_FrameBuffers._PushFBO(m_Targets.m_BloomMap, {}, 1);
+///         vNEPassRenderFullscreen pass;
+///         ...
+///         m_Passes._AddPass(pass);
+///     }
+///
+/// Another generator is made where it is needed: vNEBloom(m_Frame)._GenerateBloom(support). It costs nothing
+/// and keeps nothing, so what others read later goes into m_Targets, and what holds for the calls below into
+/// m_State or m_Algo. Whatever is pushed gives a vNEScope, other changes take a vNESavedValue: a generator
+/// leaves the frame as it found it.
+///
+/// Where to look:
+///   m_Algo          which algorithms the frame uses            m_Settings      what the caller set
+///   m_Passes        adding passes, clears, barriers, options   m_Stacks        cameras, filters, colour
+///   modes m_FrameBuffers  what passes draw into, sizes, formats      m_State         eye, view, special
+///   passes m_Resources     declaring targets, textures, buffers       m_Targets       names that others
+///   declared m_Frame         the rest: shadows, quality, updater, _ForEachView
+/// Full-screen effects: vNEPostEffects. Drawing and copying maps: vNEMapDrawing, vNETargetCopies. Options
+/// that scene passes share: vNEScenePassOptions, vNESceneDepthOptions.
+class vNEGenerator {
+public:
+    explicit vNEGenerator(vNEFrame& frame)
+        : m_Frame(frame),
+          m_Settings(frame.m_Settings),
+          m_Algo(frame.m_Algo),
+          m_State(frame.m_State),
+          m_Targets(frame.m_Targets),
+          m_Resources(frame.m_Resources),
+          m_Stacks(frame.m_Stacks),
+          m_FrameBuffers(frame.m_FrameBuffers),
+          m_Passes(frame.m_Passes) {}
+    vNEGenerator(const vNEGenerator&) = delete;
+    vNEGenerator& operator=(const vNEGenerator&) = delete;
+
+protected:
+    ~vNEGenerator() = default;
+
+    vNEFrame& m_Frame;
+    const vNEFactorySettings& m_Settings;
+    vNEAlgoProperties& m_Algo;
+    vNEFrameState& m_State;
+    vNEFrameTargets& m_Targets;
+    vNEFrameResources& m_Resources;
+    vNEFrameStacks& m_Stacks;
+    vNEFrameBuffers& m_FrameBuffers;
+    vNEFramePasses& m_Passes;
+};

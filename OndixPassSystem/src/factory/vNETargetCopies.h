@@ -1,0 +1,17 @@
+#pragma once
+#include "factory/vNEGenerator.h"
+
+/// Copies render targets, by the cheapest pass that can.
+class vNETargetCopies final : public vNEGenerator {
+public:
+    using vNEGenerator::vNEGenerator;
+
+    /// Into the first colour target or the depth target of the current frame buffer.
+    void _BlitToCurrentFBO(const std::string& source, uint32_t sourceSlice = 0);
+    /// From the current frame buffer into a target, which is made when the pool doesn't know its name.
+    void _CopyColorBufferTo(const std::string& target, uint32_t colorIndex = 0);
+    void _CopyDepthBufferTo(const std::string& target);
+
+private:
+    void _Blit(const std::string& source, uint32_t sourceSlice, bool isCopyOfPersistent);
+};
