@@ -61,7 +61,7 @@ void vNEStopRenderEngine() {
     if (auto* resources = vResourceManager::GetInstance()) {
         resources->UndeclareAll();
     }
-    // LATER vRenderManager().ClearStateContextes();
+    vRenderManager().ClearStateContextes();
     if (auto* engine = vNERenderEngine::GetInstance()) {
         engine->ResetBufferAllocators();
     }
