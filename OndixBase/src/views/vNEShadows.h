@@ -9,6 +9,7 @@
 #include <vector>
 
 class KelSupport;
+class l_KelSupport;
 
 /// One shadow-casting light of a support.
 struct vNEShadowLight {
@@ -31,15 +32,8 @@ struct vNEShadowLight {
     uint32_t m_GroundBlurMode = 0;  // 1 linear, 2 quadratic
 };
 
-/// The shadow casters of a support, at most eight, and the layout of its shadow maps. Owned by the viewpoint
-/// of the main 3D view. Shadow cameras, passes and the light system go by it.
-class vNEShadows {
-public:
-    /// Takes over the support's shadow settings and, after Invalidate, collects its lights again. Tells
-    /// whether the passes must follow.
-    bool Update(const KelSupport& support);
-    void Invalidate() { m_Dirty = 1; }
-
+/// The shadow casters of a support, at most eight, and the layout of its shadow maps.
+struct vNEShadowLayout {
     // Lights of the main view's cascades and cones come first, omni lights last.
     std::vector<vNEShadowLight> m_Lights;
     uint32_t m_NonPointLayerCount = 0;
@@ -53,6 +47,16 @@ public:
     uint32_t m_FirstGroundLightIndex = 0;
     uint32_t m_ShadowMapSize = 0;  // texels
     uint32_t m_GroundShadowMapSize = 0;
+};
+
+/// Describes the shadows of a support. Owned by the viewpoint of the main 3D view. Shadow cameras, passes and
+/// the light system go by it.
+class vNEShadows : public vNEShadowLayout {
+public:
+    /// Takes over the support's shadow settings and, after Invalidate, collects its lights again. Tells
+    /// whether the passes must follow.
+    bool Update(KelSupport& support);
+    void Invalidate() { m_Dirty = 1; }
 
     // The records of the shadow cameras, which own them, and the buffer they go to.
     const void* m_MatrixBufferData = nullptr;
@@ -63,4 +67,17 @@ public:
 
     RurShadowSettings m_Settings;
     uint8_t m_Dirty = 1;
+
+private:
+    struct vRequest;
+
+    static vRequest _GetRequest(const l_KelSupport& support);
+    static uint32_t _GetSortKey(const vNEShadowLight& light);
+
+    bool _Collect(KelSupport& support, const vRequest& request);
+    // Both give the number of lights that count for the ground.
+    uint32_t _AddHostLights(KelSupport& support, const vRequest& request);
+    uint32_t _AddEnvironmentLights(const vRequest& request);
+    void _CountLayers();
+    bool _HasChanged(const vNEShadowLayout& before) const;
 };

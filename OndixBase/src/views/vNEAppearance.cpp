@@ -1,0 +1,104 @@
+#include "views/vNEAppearance.h"
+
+#include <Arbor/CustomPassDesc.h>
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelRurRenderingStyleSet.h>
+#include <Arbor/KelVisuSettings.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <OndixMath/vTMatrix44.h>
+
+#include <tuple>
+
+namespace {
+
+// The fields that compare as they are. A NaN differs from itself, which is wanted.
+auto GetPlainFields(const vNEAppearance& a) {
+    return std::tie(a.m_ViewMode, a.m_PLMViewMode, a.m_HostAppearance, a.m_ShowSpace,
+                    a.m_Background3DViewMode, a.m_TransparencyMode, a.m_DefaultMaterialValues,
+                    a.m_AmbientActivated, a.m_CullingPrecision, a.m_BackgroundColor, a.m_ViewModeMask,
+                    a.m_FogOn, a.m_AntiAliasingMode, a.m_AntiAliasingOffset, a.m_BorderEdgesMode,
+                    a.m_BorderEdgesColor, a.m_BorderEdgesThickness, a.m_AAMode, a.m_JitterSampleCount,
+                    a.m_DisplayContext, a.m_ColorMap, a.m_ProjectionType, a.m_HybridDiffVisu, a.m_StereoMode,
+                    a.m_StereoValue, a.m_WorldScale, a.m_DecalsPresent, a.m_MultiColorCapping,
+                    a.m_ClippingPlaneMode, a.m_GPUSectionProfileActive, a.m_GPUSectionProfileColor,
+                    a.m_ClippingPlaneIds, a.m_AllZBufferElements, a.m_TwoSideLightingMode, a.m_QualityFlag,
+                    a.m_CustomFilters, a.m_PointToPixelScale, a.m_TextureLodBias);
+}
+
+bool HaveSameStyle(const KelRurRenderingStyleSet* a, const KelRurRenderingStyleSet* b) {
+    return a && b ? a->HasSameVersionNumber(*b) : a == b;
+}
+
+}  // namespace
+
+vNEAppearance::vNEAppearance() = default;
+
+vNEAppearance::vNEAppearance(const vNEAppearance& other) {
+    *this = other;
+    m_HostAppearance = {};
+}
+
+vNEAppearance& vNEAppearance::operator=(const vNEAppearance& other) = default;
+
+vNEAppearance::~vNEAppearance() = default;
+
+bool vNEAppearance::HasChanged(const vNEAppearance& a, const vNEAppearance& b) {
+    return GetPlainFields(a) != GetPlainFields(b) ||
+           a.m_DefaultMaterialApplication.Get() != b.m_DefaultMaterialApplication.Get() ||
+           a.m_GASLookMaterial.Get() != b.m_GASLookMaterial.Get() ||
+           !HaveSameStyle(a.m_CustomRenderingStyle.Get(), b.m_CustomRenderingStyle.Get());
+}
+
+void vNEAppearance::ComputeViewModeMask() {
+    const auto has = [this](uint32_t bit) { return (m_ViewMode & bit) != 0; };
+    int32_t mask = -16;
+    if (has(0x2) && !has(0x8000)) {
+        if (has(0x2000)) {
+            mask = has(0x1) ? -9 : -14;
+        } else {
+            mask = has(0x1) ? -1 : -6;
+        }
+    }
+    if (has(0x20000)) {
+        mask &= ~0xB;
+    }
+    if (has(0x80000) || !has(0x100)) {
+        mask = -16;
+    }
+    m_ViewModeMask = mask;
+}
+
+void vNEAppearance::SetDefaultMaterialApplication(RurMaterialApplication* application) {
+    m_DefaultMaterialApplication = KelReference(application);
+}
+
+void vNEAppearance::SetGASLookMaterial(KelGraphicMaterial* material) {
+    m_GASLookMaterial = KelReference(material);
+}
+
+void vNEAppearance::ReadBorderEdges() {
+    m_BorderEdgesMode = KelGetBorderEdgesMode();
+    m_BorderEdgesColor = 0;
+    m_BorderEdgesThickness = 0;
+    if (m_BorderEdgesMode != 0) {
+        uint32_t red = 0;
+        uint32_t green = 0;
+        uint32_t blue = 0;
+        KelGetBorderEdgesRGB(red, green, blue);
+        m_BorderEdgesColor = (red & 0xFF) | (green & 0xFF) << 8 | (blue & 0xFF) << 16;
+        m_BorderEdgesThickness = KelGetBorderEdgesThickness();
+    }
+}
+
+void vNEAppearance::UpdateRenderMatrix() {
+    ONK::vTMatrix44<double> scale;
+    for (int i = 0; i < 3; ++i) {
+        scale[i * 5] = m_WorldScale[i];
+    }
+    vRenderMatrix::Set(m_RenderMatrix.GetHandle(), scale.Data());
+}
+
+int32_t vNEAppearance::GetCustomPassFilterIndex(const CustomPassFilter& filter) const {
+    const auto found = m_CustomFilters.find(filter.Value());
+    return static_cast<int32_t>(found != m_CustomFilters.end() ? found->second : m_CustomFilters.size());
+}
