@@ -1,0 +1,98 @@
+#pragma once
+#include <Anvil/vGraphicsCore.h>
+#include <Bedrock/KelReports.h>
+#include <Kiln/vCaptureDescription.h>
+#include <Kiln/vFrameRecord.h>
+#include <Kiln/vPassResourceManager.h>
+#include <Kiln/vPassSystemRuntime.h>
+#include <Kiln/vPasses.h>
+#include <Kiln/vRenderManager.h>
+#include <Kiln/vRenderRequest.h>
+#include <Kiln/vScene.h>
+#include <gtest/gtest.h>
+
+#include <array>
+#include <string>
+#include <vector>
+
+// Frames of a small back buffer, described by texts.
+class FrameTest : public testing::Test {
+protected:
+    static constexpr std::uint32_t kWidth = 8;
+    static constexpr std::uint32_t kHeight = 4;
+
+    using Texel = std::array<std::uint8_t, 4>;
+    using Outcome = vFrameRecord::Outcome;
+
+    FrameTest() : m_Scene(vScene::CreateInstance()) {
+        vPass_RenderSceneGraph::Register();
+        vPass_RenderFullscreen::Register();
+        vPass_Clear::Register();
+        vPass_ClearBuffer::Register();
+        vPass_Blit::Register();
+        vPass_Resolve::Register();
+        vPass_GenerateMips::Register();
+        vPass_GPGPU::Register();
+        vRenderBuffer::Desc desc;
+        desc.m_Width = kWidth;
+        desc.m_Height = kHeight;
+        vPassResourceManager::CreateRenderBuffer(desc, m_RenderBuffer);
+    }
+
+    // Passes are those of one group.
+    void Read(const std::string& passes, const std::string& resources = "") {
+        Update(R"({"Static": [)" + passes + "]}",
+               R"({"Resources": [)" + resources + R"(], "PassSlots": []})");
+    }
+    void Update(const std::string& passText, const std::string& resourceText) {
+        ASSERT_TRUE(vPassSystemDesc::ReadLayersConfigFromBuffer(m_Desc, passText.c_str()));
+        ASSERT_TRUE(vPassSystemDesc::ReadResourceSetFromBuffer(m_Desc, resourceText.c_str()));
+        ASSERT_TRUE(
+            vPassSystemDesc::ReadFiltersFromBuffer(m_Desc, R"({"Filters": ["Opaque", "Edge", "Skin"]})"));
+        if (m_Runtime) {
+            m_Runtime->Update(m_Desc, m_RenderBuffer);
+        } else {
+            m_Runtime = vPassSystemRuntime::CreateInstance(m_Desc, m_RenderBuffer);
+        }
+    }
+
+    vRenderRequest MakeRequest(std::uint32_t cameras = 1) const {
+        vRenderRequest request;
+        request.m_Scene = m_Scene;
+        request.m_Runtime = m_Runtime;
+        request.m_FrameBuffer = vPassResourceManager::GetFramebuffer(m_RenderBuffer);
+        for (std::uint32_t i = 0; i < cameras; ++i) {
+            request.m_Cameras.emplace_back(vCamera::CreateInstance());
+        }
+        return request;
+    }
+
+    // Executes one frame and gives its record.
+    const vFrameRecord::Request& Run() { return Run(MakeRequest()); }
+    static const vFrameRecord::Request& Run(const vRenderRequest& request) {
+        vRenderManager::Render(request);
+        vRenderManager::ExecuteRequests(nullptr, nullptr);
+        return vRenderManager::GetFrameRecord().GetRequests().front();
+    }
+
+    Texel Get(const char* target, std::uint32_t x = 0, std::uint32_t y = 0, std::uint32_t layer = 0,
+              std::uint32_t level = 0) {
+        const std::uint32_t texture = m_Runtime->GetTexture(target);
+        const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
+        const std::uint8_t* const texels = vGraphicsCore::GetTextureData(texture, level, layer);
+        if (desc == nullptr || texels == nullptr) {
+            ADD_FAILURE() << "no texture " << target;
+            return {};
+        }
+        const std::uint8_t* const texel =
+            texels + 4 * (y * vTexture::GetLevelExtent(*desc, level).m_Width + x);
+        return {texel[0], texel[1], texel[2], texel[3]};
+    }
+
+    static std::size_t CountLogs() { return KelReports::GetAll().size(); }
+
+    ONK::vRefPtr<vScene> m_Scene;
+    vPassSystemDesc m_Desc;
+    std::uint32_t m_RenderBuffer = 0;
+    ONK::vSmartPtr<vPassSystemRuntime> m_Runtime;
+};
