@@ -47,6 +47,4 @@ public:
 private:
     static HRESULT _CreateTextureDescFromFile(const ONK::vRefPtr<vTextureWrapper>& wrapper, const char* path,
                                               bool generateMips, bool headerOnly);
-    static HRESULT _CreateTextureFromDDS(vTexture::ResourceDesc& desc, vTexture::TransferDesc& transfer,
-                                         const char* path, bool generateMips, bool headerOnly);
 };

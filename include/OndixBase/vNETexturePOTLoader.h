@@ -1,10 +1,8 @@
 #pragma once
-#include <Kiln/vResource.h>
-#include <OndixBase/Export.h>
+#include <OndixBase/vNETextureLoader.h>
 
-// Loads texture files with their sides resized to powers of two.
-class ONDIXBASE_API vNETexturePOTLoader : public vResourceLoader {
+// Loads image files as textures whose sides are powers of two.
+class ONDIXBASE_API vNETexturePOTLoader : public vNETextureLoader {
 public:
     vResource* Load(const char* path) const override;
-    std::int32_t Unload(vResource* resource) const override;
 };

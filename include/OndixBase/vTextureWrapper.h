@@ -24,6 +24,8 @@ private:
     friend class vImageConverter;
 
     vTextureWrapper();
+    void _Fill(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
+               const KelReference<KelPixelImage>& sourceImage = {});
 
     vTexture::ResourceDesc m_Desc;
     vTexture::TransferDesc m_Transfer;

@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
+#include <new>
 #include <optional>
 #include <span>
 #include <utility>
@@ -249,7 +250,9 @@ bool vDDSImage::load(const char* path, bool flip, bool headerOnly) {
         const long position = std::ftell(file.get());
         if (position < 0 || KelFSize(file.get()) < size_t(position) + size)
             return false;
-        buffer = std::make_shared_for_overwrite<uint8_t[]>(size);
+        buffer.reset(new (std::nothrow) uint8_t[size]);
+        if (!buffer)
+            return false;
         // The file holds each layer with all its levels, textures want each level with all its layers.
         for (size_t layer = 0; layer < layers; ++layer)
             for (const Level& level : levels) {
