@@ -57,5 +57,8 @@ struct vRstMesh {
         uint32_t m_IndexBuffer = 0;
         uint64_t m_IndexOffset = 0;
         uint32_t m_IndexSize = 0;
+        // Of meshes that many draws share: how the indices really lie in the buffer. Compressed ones are
+        // narrower than m_IndexSize and count from the start offset, which the draws don't know.
+        vCommandData_IndexBuffer m_StoredIndices;
     };
 };

@@ -1,0 +1,88 @@
+#include "geometry/vStreamTables.h"
+
+#include <Trowel/KelChecks.h>
+
+#include <iterator>
+
+namespace {
+
+using Stream = vIDrawInfoStream;
+
+constexpr const char* kRoleNames[] = {
+    "",
+    "_SBPosition",
+    "_SBNormal",
+    "_SBColor",
+    "_SBTexCoord0",
+    "_SBTangent",
+    "_SBBinormal",
+    "_SBFixedSizeOriginAndLengthInMM",
+    "_SBArrowXAxisAndXValue",
+    "_SBArrowOriginAndYValue",
+    "_SBTextScreenAndTextureCoord",
+    "_SBTexCoord1",
+};
+
+}  // namespace
+
+const char* GetStreamRoleName(std::uint8_t role) {
+    return role < std::size(kRoleNames) ? kRoleNames[role] : "";
+}
+
+std::uint32_t GetStreamFormatBase(std::uint32_t format) {
+    constexpr std::uint8_t kBases[] = {0,  0,  0,  0,  4,  4,  4,  7,  7,  7,  7,  11, 12, 13, 14, 15,
+                                       16, 17, 18, 19, 20, 21, 22, 23, 23, 23, 23, 27, 27, 27, 27};
+    return format < std::size(kBases) ? kBases[format] : std::uint32_t{vAttribFormat::Count};
+}
+
+std::uint32_t GetStreamFormat(std::uint8_t dataType, std::uint8_t componentCount) {
+    const bool isKnown =
+        dataType < std::size(s_AttribFormatMap) && componentCount >= 1 && componentCount <= 4;
+    return isKnown ? s_AttribFormatMap[dataType][componentCount - 1] : std::uint32_t{vAttribFormat::Count};
+}
+
+std::uint32_t GetFloatStreamFormat(std::uint8_t dataType, std::uint8_t componentCount) {
+    return dataType == Stream::eFloat32 || dataType == Stream::eFloat64
+               ? GetStreamFormat(dataType, componentCount)
+               : std::uint32_t{vAttribFormat::Count};
+}
+
+vStreamIndexType GetStreamIndexType(std::uint32_t hostType) {
+    switch (hostType) {
+        case Stream::eInt8:
+        case Stream::eInt16:
+        case Stream::eUInt8:
+        case Stream::eUInt16:
+            return {vIndexFormat::UInt16, 2};
+        case Stream::eInt32:
+        case Stream::eUInt32:
+            return {vIndexFormat::UInt32, 4};
+        default:
+            return {static_cast<vIndexFormat::Type>(2), 6};
+    }
+}
+
+ONK::vRefPtr<vVertexDeclaration> BuildStreamDeclaration(const Stream::VBDesc& desc,
+                                                        const vStreamDeclarationRules& rules) {
+    if (desc.m_attribs.size() > vVertexDeclaration::kMaxAttributes) {
+        return nullptr;
+    }
+    vVertexDeclaration::Desc declaration;
+    for (const Stream::VBDesc::Attribute& attribute : desc.m_attribs) {
+        const std::uint32_t format = rules.m_GetFormat(attribute.DataType, attribute.ComponentCount);
+        if (format == vAttribFormat::Count) {
+            if (rules.m_FormatCheck) {
+                Check_TRUE_Failed__(rules.m_FormatCheck);
+            }
+            return nullptr;
+        }
+        vVertexDeclaration::Attribute& element = declaration.m_Attributes[declaration.m_Count++];
+        if (rules.m_NamedRoles.Has(attribute.Role)) {
+            element.m_Name = GetStreamRoleName(attribute.Role);
+        }
+        element.m_Format = format;
+        element.m_Stream = attribute.StreamIndex;
+        element.m_Offset = attribute.Offset;
+    }
+    return vVertexDeclaration::CreateInstance(declaration);
+}

@@ -1,0 +1,101 @@
+#pragma once
+#include <Arbor/vIDrawInfoStream.h>
+#include <Kiln/vIndexStream.h>
+#include <Kiln/vVertexDeclaration.h>
+#include <OndixKernel/vPointers.h>
+
+#include <cstdint>
+#include <initializer_list>
+
+// The translation between the host's descriptions of geometry (role, data type, number of components) and
+// those of the renderer (name, format). Shared by every stream and buffer factory.
+
+// A set of the host's attribute roles.
+class vStreamRoles {
+public:
+    constexpr vStreamRoles(std::initializer_list<vIDrawInfoStream::AttributeRole> roles) {
+        for (const auto role : roles) {
+            m_Bits |= 1u << role;
+        }
+    }
+    static constexpr vStreamRoles All() {
+        vStreamRoles roles{};
+        roles.m_Bits = 0xFFE;
+        return roles;
+    }
+    constexpr bool Has(std::uint8_t role) const { return role < 32 && ((m_Bits >> role) & 1) != 0; }
+
+private:
+    std::uint32_t m_Bits = 0;
+};
+
+// The renderer's name of an attribute role; empty for one that doesn't exist.
+const char* GetStreamRoleName(std::uint8_t role);
+
+// The names of the attributes as vertex declarations number them, which is another order than the roles'.
+inline constexpr const char* s_DeclarationRoleNames[] = {
+    "_SBPosition",
+    "_SBNormal",
+    "_SBColor",
+    "_SBTexCoord0",
+    "_SBTexCoord1",
+    "_SBTexCoord2",
+    "_SBTexCoord3",
+    "_SBTexCoord4",
+    "_SBTexCoord5",
+    "_SBTexCoord6",
+    "_SBTexCoord7",
+    "_SBTangent",
+    "_SBBinormal",
+    "_SBLegacyUV",
+    "_SBLightMapCoord",
+    "_SBFixedSizeOriginAndLengthInMM",
+    "_SBArrowXAxisAndXValue",
+    "_SBArrowOriginAndYValue",
+    "_SBTextScreenAndTextureCoord",
+};
+
+// First format of the group that differs only in the number of components; vAttribFormat::Count for an
+// unknown one. The number itself: vAttribFormat::GetComponents.
+std::uint32_t GetStreamFormatBase(std::uint32_t format);
+
+// Format by host data type and number of components less one.
+inline constexpr std::uint8_t s_AttribFormatMap[9][4] = {
+    {4, 5, 32, 6},     // eFloat16
+    {0, 1, 2, 3},      // eFloat32
+    {7, 8, 9, 10},     // eFloat64
+    {32, 32, 32, 11},  // eInt8
+    {32, 15, 32, 16},  // eInt16
+    {23, 24, 25, 26},  // eInt32
+    {32, 32, 32, 12},  // eUInt8
+    {32, 17, 32, 18},  // eUInt16
+    {27, 28, 29, 30},  // eUInt32
+};
+
+// Entry of the map, vAttribFormat::Count when there is none.
+std::uint32_t GetStreamFormat(std::uint8_t dataType, std::uint8_t componentCount);
+// The same for the data types that most factories take: floats of 4 and 8 bytes.
+std::uint32_t GetFloatStreamFormat(std::uint8_t dataType, std::uint8_t componentCount);
+
+// The format of indices by the host's type. Types that aren't indices give one that streams take as 32 bits,
+// with an element size that only serves to get a count from a byte size.
+struct vStreamIndexType {
+    vIndexFormat::Type m_Format;
+    std::uint32_t m_ElementSize;
+};
+vStreamIndexType GetStreamIndexType(std::uint32_t hostType);
+
+// How a factory reads the description of a vertex buffer.
+struct vStreamDeclarationRules {
+    // Attributes of other roles are declared without a name.
+    vStreamRoles m_NamedRoles;
+    std::uint32_t (*m_GetFormat)(std::uint8_t dataType, std::uint8_t componentCount) = GetFloatStreamFormat;
+    // What is reported for an attribute without a format; null keeps silent.
+    const char* m_FormatCheck =
+        "dataType != vAttribFormat::Count && curAttrib.ComponentCount >= 1 && curAttrib.ComponentCount <= 4";
+};
+
+// Null after a report for an attribute without a format; also for more attributes or streams than a
+// declaration can hold.
+ONK::vRefPtr<vVertexDeclaration> BuildStreamDeclaration(const vIDrawInfoStream::VBDesc& desc,
+                                                        const vStreamDeclarationRules& rules);
