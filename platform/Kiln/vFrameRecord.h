@@ -25,6 +25,13 @@ public:
         std::array<double, 16> m_Matrix;
     };
 
+    // What a pass gave its material. Without value the material's default stayed.
+    struct Parameter {
+        std::string_view m_Name;
+        bool m_HasValue = false;
+        std::array<std::uint32_t, 4> m_Words = {};  // bits of the numbers, or the texture's handle
+    };
+
     struct Pass {
         std::string_view m_Action;
         std::string_view m_Name;
@@ -32,7 +39,8 @@ public:
         std::uint32_t m_CameraIndex = 0;
         std::span<const std::string_view> m_Targets;  // what it writes: the depth target first
         std::span<const Packet> m_Packets;            // as drawn
-        std::uint32_t m_ComputeTasks = 0;             // that ran
+        std::span<const Parameter> m_Parameters;
+        std::uint32_t m_ComputeTasks = 0;  // that ran
     };
 
     struct Request {
@@ -59,6 +67,7 @@ private:
     // What the spans of all requests lie in, so that an unchanged frame needs no new memory.
     std::vector<Pass> m_Passes;
     std::vector<Packet> m_Packets;
+    std::vector<Parameter> m_Parameters;
     std::vector<std::string_view> m_Targets;
     std::vector<std::shared_ptr<const vPassGroup>> m_Groups;  // hold the texts
 };

@@ -3,16 +3,69 @@
 #include "Kiln/vDisplayList.h"
 #include "Kiln/vMaterial.h"
 #include "Kiln/vPassDesc.h"
+#include "Kiln/vPassSystemRuntime.h"
+#include "Kiln/vPushContext.h"
 #include "Kiln/vRenderMatrix.h"
 #include "Kiln/vRenderRequest.h"
+#include "Kiln/vResourceManager.h"
+#include "Kiln/vTextureResource.h"
+
+#include <OndixKernel/vHash.h>
 
 #include <algorithm>
+#include <cstring>
+
+namespace {
+
+// False when the value isn't there or is of another type.
+bool ReadDataSource(const vRenderDataReader* renderData, const vPassParameter& parameter,
+                    std::array<std::uint32_t, 4>& words) {
+    struct Stored {
+        std::uint32_t m_Type;
+        std::size_t m_Size;
+    };
+    // In the order of vPassParameter::Type.
+    static constexpr Stored kStored[] = {{2, 4}, {3, 8}, {4, 12}, {5, 16}, {0, 4}, {1, 1}, {8, 0}};
+
+    const Stored& expected = kStored[static_cast<std::size_t>(parameter.m_Type)];
+    const std::string_view name = parameter.m_DataSource;
+    std::uint32_t type = 0;
+    const void* value = nullptr;
+    vTextureResource* texture = nullptr;
+    if (renderData == nullptr ||
+        !renderData->FindDataSource(ONK::MurmurHash3_x86_32(name.data(), name.size(), 0), type, value,
+                                    texture) ||
+        type != expected.m_Type) {
+        return false;
+    }
+    if (parameter.m_Type == vPassParameter::Type::Texture) {
+        words[0] = texture != nullptr ? texture->GetHandle() : 0;
+    } else if (value != nullptr) {
+        std::memcpy(words.data(), value, expected.m_Size);
+    }
+    return true;
+}
+
+// A target of the pass system, else what the resource manager knows by that name.
+std::uint32_t FindTexture(vPushContext& context, std::string_view name) {
+    if (const std::uint32_t target = context.GetRuntime()->GetTexture(name)) {
+        return target;
+    }
+    vResourceManager* const manager = vResourceManager::GetInstance();
+    auto* const texture = manager != nullptr
+                              ? dynamic_cast<vTextureResource*>(manager->Access("Texture", name.data()))
+                              : nullptr;
+    return texture != nullptr ? texture->GetHandle() : 0;
+}
+
+}  // namespace
 
 void vFrameRecorder::BeginFrame(std::uint32_t frameIndex) {
     m_Record.m_FrameIndex = frameIndex;
     m_Record.m_Requests.clear();
     m_Record.m_Passes.clear();
     m_Record.m_Packets.clear();
+    m_Record.m_Parameters.clear();
     m_Record.m_Targets.clear();
     m_Record.m_Groups.clear();
     m_PassCounts.clear();
@@ -23,11 +76,14 @@ void vFrameRecorder::BeginFrame(std::uint32_t frameIndex) {
 void vFrameRecorder::EndFrame() {
     const std::string_view* targets = m_Record.m_Targets.data();
     const vFrameRecord::Packet* packets = m_Record.m_Packets.data();
+    const vFrameRecord::Parameter* parameters = m_Record.m_Parameters.data();
     for (std::size_t i = 0; i < m_Counts.size(); ++i) {
         m_Record.m_Passes[i].m_Targets = {targets, m_Counts[i].m_Targets};
         m_Record.m_Passes[i].m_Packets = {packets, m_Counts[i].m_Packets};
+        m_Record.m_Passes[i].m_Parameters = {parameters, m_Counts[i].m_Parameters};
         targets += m_Counts[i].m_Targets;
         packets += m_Counts[i].m_Packets;
+        parameters += m_Counts[i].m_Parameters;
     }
     const vFrameRecord::Pass* passes = m_Record.m_Passes.data();
     for (std::size_t i = 0; i < m_PassCounts.size(); ++i) {
@@ -66,7 +122,7 @@ vFrameRecord::Pass& vFrameRecorder::AddPass(const vPassDesc& desc, vFrameRecord:
             m_Record.m_Targets.push_back(desc.GetText(key, i));
         }
     }
-    m_Counts.push_back({m_Record.m_Targets.size() - before, 0});
+    m_Counts.push_back({m_Record.m_Targets.size() - before, 0, 0});
 
     vFrameRecord::Pass& record = m_Record.m_Passes.emplace_back();
     record.m_Action = desc.GetAction();
@@ -91,4 +147,22 @@ void vFrameRecorder::AddPackets(vDisplayList& list) {
         }
     }
     m_Counts.back().m_Packets = m_Record.m_Packets.size() - before;
+}
+
+void vFrameRecorder::AddParameters(const vPassDesc& desc, vPushContext& context) {
+    const std::uint32_t count = desc.GetCount(vPassKey::MaterialParameters);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const vPassParameter parameter = desc.GetParameter(i);
+        vFrameRecord::Parameter& record = m_Record.m_Parameters.emplace_back();
+        record.m_Name = parameter.m_Name;
+        if (!parameter.m_DataSource.empty()) {
+            record.m_HasValue = ReadDataSource(context.m_RenderData.GetReader(), parameter, record.m_Words);
+        } else if (parameter.m_HasValue) {
+            record.m_HasValue = true;
+            record.m_Words = parameter.m_Type == vPassParameter::Type::Texture
+                                 ? std::array<std::uint32_t, 4>{FindTexture(context, parameter.m_Texture)}
+                                 : parameter.m_Words;
+        }
+    }
+    m_Counts.back().m_Parameters = count;
 }

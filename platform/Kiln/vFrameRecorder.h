@@ -8,6 +8,7 @@
 
 class vDisplayList;
 class vPassDesc;
+class vPushContext;
 class vRenderRequest;
 struct vPassProgram;
 
@@ -25,6 +26,8 @@ public:
     // Of the pass added last.
     void AddPackets(vDisplayList& list);
 
+    void AddParameters(const vPassDesc& desc, vPushContext& context);
+
     const vFrameRecord& GetRecord() const { return m_Record; }
     void SetPacketRecording(bool isOn) { m_RecordsPackets = isOn; }
 
@@ -32,6 +35,7 @@ private:
     struct Counts {
         std::size_t m_Targets = 0;
         std::size_t m_Packets = 0;
+        std::size_t m_Parameters = 0;
     };
 
     vFrameRecord m_Record;

@@ -1,6 +1,9 @@
 #include "Kiln/vPassDesc.h"
 
 #include "Kiln/vJSONChecks.h"
+#include "Kiln/vPassKeys.h"
+
+#include <bit>
 
 std::string_view vPassDesc::GetText(vPassKey key) const {
     std::string_view value;
@@ -35,6 +38,40 @@ std::string_view vPassDesc::GetText(vPassKey key, std::uint32_t i) const {
 
 std::uint32_t vPassDesc::GetWord(vPassKey key, std::uint32_t i, std::uint32_t missing) const {
     return vJSONChecks::GetWord(*m_Text, m_Text->GetChild(_Find(key), i)).value_or(missing);
+}
+
+vPassParameter vPassDesc::GetParameter(std::uint32_t i) const {
+    const std::uint32_t entry = m_Text->GetChild(_Find(vPassKey::MaterialParameters), i);
+    const std::uint32_t value = m_Text->Find(entry, "Value");
+    vPassParameter parameter;
+    std::string_view type;
+    m_Text->Read(m_Text->Find(entry, "Name"), parameter.m_Name);
+    m_Text->Read(m_Text->Find(entry, "Type"), type);
+    m_Text->Read(m_Text->Find(entry, "DataSource"), parameter.m_DataSource);
+    parameter.m_Type = vPassKeys::FindParameterType(type).value_or(vPassParameter::Type::Float);
+    parameter.m_HasValue = m_Text->GetType(value) != ONK::vJSONParser::eNone;
+
+    std::array<float, 4> numbers = {};
+    bool flag = false;
+    switch (parameter.m_Type) {
+        case vPassParameter::Type::Texture:
+            m_Text->Read(value, parameter.m_Texture);
+            return parameter;
+        case vPassParameter::Type::Int:
+            parameter.m_Words[0] = vJSONChecks::GetWord(*m_Text, value).value_or(0);
+            return parameter;
+        case vPassParameter::Type::Bool:
+            m_Text->Read(value, flag);
+            parameter.m_Words[0] = flag ? 1 : 0;
+            return parameter;
+        case vPassParameter::Type::Float:
+            m_Text->Read(value, numbers[0]);
+            break;
+        default:
+            m_Text->Read(value, numbers.data(), m_Text->GetCount(value));
+    }
+    parameter.m_Words = std::bit_cast<std::array<std::uint32_t, 4>>(numbers);
+    return parameter;
 }
 
 std::uint32_t vPassDesc::_Find(vPassKey key) const {

@@ -1,6 +1,7 @@
 #pragma once
 #include <OndixKernel/vJSON.h>
 
+#include <array>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -130,6 +131,18 @@ enum class vPassKey : std::uint8_t {
     Count
 };
 
+// A value that a pass gives its material: given in the text, or by name in the viewpoint's render data.
+struct vPassParameter {
+    enum class Type : std::uint8_t { Float, Float2, Float3, Float4, Int, Bool, Texture };
+
+    std::string_view m_Name;
+    Type m_Type = Type::Float;
+    std::string_view m_DataSource;              // empty: the value below
+    bool m_HasValue = false;                    // without any, the material's default stays
+    std::array<std::uint32_t, 4> m_Words = {};  // bits of the numbers
+    std::string_view m_Texture;                 // empty: none
+};
+
 // One pass as its text gives it. Everything was checked when the text was read, so a getter gives the value
 // or, without the key, the default; texts are zero-terminated and live as long as the pass's group.
 class vPassDesc {
@@ -150,6 +163,9 @@ public:
     std::uint32_t GetCount(vPassKey key) const { return m_Text->GetCount(_Find(key)); }
     std::string_view GetText(vPassKey key, std::uint32_t i) const;
     std::uint32_t GetWord(vPassKey key, std::uint32_t i, std::uint32_t missing) const;
+
+    // Of the list MaterialParameters.
+    vPassParameter GetParameter(std::uint32_t i) const;
 
 private:
     friend class vPassTextReader;

@@ -38,6 +38,9 @@ constexpr std::string_view kTypes[] = {  // of buffer values and of markers
 constexpr std::string_view kBindingTypes[] = {"Texture", "RenderTarget", "UnorderedBuffer", "TextureBuffer",
                                               "Image"};
 
+constexpr std::string_view kParameterTypes[] = {"Float", "Float2", "Float3", "Float4",
+                                                "Int",   "Bool",   "Texture"};
+
 enum class Kind : std::uint8_t {
     Text,
     Bool,
@@ -379,41 +382,35 @@ bool IsBinding(const Parser& text, std::uint32_t entry) {
            (text.GetType(type) == Parser::eNone || IsChoice(text, type, kBindingTypes));
 }
 
-// A value, a data source, or neither: then the material's default stays.
+// A value, a data source, or neither.
 bool IsParameter(const Parser& text, std::uint32_t entry) {
-    static constexpr std::string_view kTypes[] = {"Float", "Float2", "Float3", "Float4",
-                                                  "Int",   "Bool",   "Texture"};
+    using Type = vPassParameter::Type;
 
-    std::string_view type;
-    if (!IsText(text, text.Find(entry, "Name")) || !text.Read(text.Find(entry, "Type"), type)) {
-        return false;
-    }
+    std::string_view typeName;
+    text.Read(text.Find(entry, "Type"), typeName);
+    const auto type = vPassKeys::FindParameterType(typeName);
     const std::uint32_t source = text.Find(entry, "DataSource");
-    const std::uint32_t value = text.Find(entry, "Value");
-    if (text.GetType(source) != Parser::eNone && !IsText(text, source)) {
+    if (!type || !IsText(text, text.Find(entry, "Name")) ||
+        (text.GetType(source) != Parser::eNone && !IsText(text, source))) {
         return false;
     }
-    const auto index = std::ranges::find(kTypes, type) - kTypes;
+    const std::uint32_t value = text.Find(entry, "Value");
     if (text.GetType(value) == Parser::eNone) {
-        return index < std::ssize(kTypes);
+        return true;
     }
-    switch (index) {
-        case 0:
+    switch (*type) {
+        case Type::Float:
             return IsNumber(text, value);
-        case 1:
-        case 2:
-        case 3: {
-            const auto count = static_cast<std::uint32_t>(index + 1);
+        case Type::Int:
+            return IsWord(text, value, 0xFFFFFFFF);
+        case Type::Bool:
+            return text.GetType(value) == Parser::eBoolean;
+        case Type::Texture:
+            return IsText(text, value);
+        default: {
+            const std::uint32_t count = static_cast<std::uint32_t>(*type) + 1;
             return vJSONChecks::IsArray(text, value, count, count, [&](auto e) { return IsNumber(text, e); });
         }
-        case 4:
-            return IsWord(text, value, 0xFFFFFFFF);
-        case 5:
-            return text.GetType(value) == Parser::eBoolean;
-        case 6:
-            return IsText(text, value);
-        default:
-            return false;
     }
 }
 
@@ -422,6 +419,13 @@ bool IsParameter(const Parser& text, std::uint32_t entry) {
 std::optional<vPassKey> vPassKeys::Find(std::string_view name) {
     const std::int32_t i = kNames.Find(name);
     return i < 0 ? std::nullopt : std::optional(static_cast<vPassKey>(i));
+}
+
+std::optional<vPassParameter::Type> vPassKeys::FindParameterType(std::string_view name) {
+    const auto found = std::ranges::find(kParameterTypes, name);
+    return found != std::end(kParameterTypes)
+               ? std::optional(static_cast<vPassParameter::Type>(found - kParameterTypes))
+               : std::nullopt;
 }
 
 bool vPassKeys::IsValid(vPassKey key, const ONK::vJSONParser& text, std::uint32_t entry) {

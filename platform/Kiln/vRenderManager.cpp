@@ -106,6 +106,7 @@ void RunPasses(vFrameRecorder& recorder, vPushContext& context) {
         record.m_ComputeTasks = context.GetExecutedTaskCount() - tasksBefore;
         if (outcome == Outcome::Run) {
             recorder.AddPackets(*context.m_Passes[i].m_DisplayList);
+            recorder.AddParameters(*steps[i].m_Desc, context);
         }
     }
 }

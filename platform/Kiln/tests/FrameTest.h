@@ -27,6 +27,7 @@ protected:
     FrameTest() : m_Scene(vScene::CreateInstance()) {
         vPass_RenderSceneGraph::Register();
         vPass_RenderFullscreen::Register();
+        vPass_ComputeShader::Register();
         vPass_Clear::Register();
         vPass_ClearBuffer::Register();
         vPass_Blit::Register();

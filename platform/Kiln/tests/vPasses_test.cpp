@@ -1,6 +1,8 @@
 #include <Kiln/vRenderDataRef.h>
+#include <OndixKernel/vHash.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "FrameTest.h"
 
@@ -98,12 +100,19 @@ TEST_F(vPassesTest, BlitsCopyZonesAndSlices) {
     EXPECT_NE(*vGraphicsCore::GetTextureData(depths, 0, 0), 0);
 }
 
-class SkippedPasses : public vRenderDataReader {
+// Skips passes of flag 64 and holds two floats under one name.
+class TestRenderData : public vRenderDataReader {
 public:
     bool IsPassSkipped(std::uint32_t bit) const override { return bit == 63; }
-    bool FindDataSource(std::uint32_t, std::uint32_t&, const void*&, vTextureResource*&) const override {
-        return false;
+    bool FindDataSource(std::uint32_t hash, std::uint32_t& type, const void*& value,
+                        vTextureResource*&) const override {
+        type = 3;
+        value = m_Values;
+        return hash == ONK::MurmurHash3_x86_32("Set_u", 5, 0);
     }
+
+private:
+    const float m_Values[2] = {3, 4};
 };
 
 TEST_F(vPassesTest, RunInTextOrderUnlessSomethingIsInTheWay) {
@@ -115,9 +124,9 @@ TEST_F(vPassesTest, RunInTextOrderUnlessSomethingIsInTheWay) {
             {"Name": "c", "Action": "RenderSceneGraph", "Sort": "", "SkipFlag": 1, "CameraIndex": 1,
              "DepthStencilTarget": "BackBuffer", "DepthStencilTargetSlice": -1,
              "RenderTargets": ["BackBuffer"], "RenderTargetSlices": [0]})");
-    const SkippedPasses skipped;
+    const TestRenderData renderData;
     vRenderRequest request = MakeRequest(2);
-    request.m_RenderData = vRenderDataRef(nullptr, &skipped);
+    request.m_RenderData = vRenderDataRef(nullptr, &renderData);
 
     const vFrameRecord::Request& record = Run(request);
     EXPECT_EQ(record.m_GroupName, "Static");
@@ -133,6 +142,29 @@ TEST_F(vPassesTest, RunInTextOrderUnlessSomethingIsInTheWay) {
     EXPECT_EQ(record.m_Passes[4].m_CameraIndex, 1u);
     EXPECT_EQ(record.m_Passes[4].m_Targets.size(), 2u);
     EXPECT_EQ(Get("BackBuffer"), (Texel{255, 255, 255, 255}));
+}
+
+TEST_F(vPassesTest, GiveMaterialsTheirValues) {
+    Read(R"({"Action": "ComputeShader", "MaterialName": "m", "MaterialParameters": [
+                {"Name": "given", "Type": "Float3", "Value": [1, 2, 3]}, {"Name": "word", "Type": "Int", "Value": -1},
+                {"Name": "texture", "Type": "Texture", "Value": "BackBuffer"},
+                {"Name": "source", "Type": "Float2", "DataSource": "Set_u"},
+                {"Name": "other type", "Type": "Float4", "DataSource": "Set_u"},
+                {"Name": "unknown", "Type": "Float2", "DataSource": "Set_v"}, {"Name": "none", "Type": "Float"}]})");
+    const TestRenderData renderData;
+    vRenderRequest request = MakeRequest();
+    request.m_RenderData = vRenderDataRef(nullptr, &renderData);
+    const auto& parameters = Run(request).m_Passes[0].m_Parameters;
+    ASSERT_EQ(parameters.size(), 7u);
+    const auto bits = [](float value) { return std::bit_cast<std::uint32_t>(value); };
+    using Words = std::array<std::uint32_t, 4>;
+    EXPECT_EQ(parameters[0].m_Words, (Words{bits(1), bits(2), bits(3), 0}));
+    EXPECT_EQ(parameters[1].m_Words, Words{0xFFFFFFFF});
+    EXPECT_EQ(parameters[2].m_Words, Words{m_Runtime->GetTexture("BackBuffer")});
+    EXPECT_EQ(parameters[3].m_Words, (Words{bits(3), bits(4)}));
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
+        EXPECT_EQ(parameters[i].m_HasValue, i < 4) << parameters[i].m_Name;
+    }
 }
 
 TEST_F(vPassesTest, OnlyAnUnchangedResourceKeepsItsMemory) {
