@@ -59,7 +59,7 @@ public:
     void ClearStreamData();
 
 protected:
-    explicit vOptimizedVertexStream(bool baseVertex) : m_WantsBaseVertex(baseVertex) {}
+    explicit vOptimizedVertexStream(bool baseVertex = false) : m_WantsBaseVertex(baseVertex) {}
 
     bool _Create(std::uint32_t count, vVertexDeclaration* declaration) override;
     void* _Lock(std::uint32_t first, std::uint32_t count, std::uint32_t stream) override;

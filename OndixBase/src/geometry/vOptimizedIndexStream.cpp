@@ -23,7 +23,7 @@ std::uint64_t RoundUp(std::uint64_t size) {
 }  // namespace
 
 vOptimizedIndexStream::~vOptimizedIndexStream() {
-    UnloadFromGPU();
+    ClearStreamData();
 }
 
 vOptimizedIndexStream::vOptimizedIndexStream(const vOptimizedIndexStream& other)
@@ -42,7 +42,7 @@ vOptimizedIndexStream& vOptimizedIndexStream::operator=(const vOptimizedIndexStr
     if (this != &other) {
         vOptimizedIndexStream copy(other);
         vIndexStream::operator=(other);
-        UnloadFromGPU();
+        ClearStreamData();
         m_Data = std::move(copy.m_Data);
         m_StartOffset = copy.m_StartOffset;
         m_CompressedElementSize = copy.m_CompressedElementSize;
@@ -62,7 +62,7 @@ void vOptimizedIndexStream::UnloadFromGPU() {
 
 void vOptimizedIndexStream::ClearStreamData() {
     m_Data.reset();
-    UnloadFromGPU();
+    vSharedBuffers::Free(vSharedBuffers::GetIndexAllocator(), m_Chunk);
 }
 
 std::uint32_t vOptimizedIndexStream::GetStartIndex() const {
