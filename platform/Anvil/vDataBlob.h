@@ -13,7 +13,7 @@ public:
     // Shares the owner's bytes.
     vDataBlob(std::shared_ptr<const void> data, uint64_t size);
 
-    // Bytes that the caller owns and keeps alive; for read-backs only.
+    // Bytes that the caller owns and keeps alive; for calls that are done with them when they return.
     static vDataBlob Wrap(void* data, uint64_t size);
 
     uint8_t* GetData() const { return m_Data.get(); }

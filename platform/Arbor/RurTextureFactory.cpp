@@ -94,7 +94,8 @@ IRurTexturePtr RurTextureFactoryImpl::CreateTexture(const KelPixelImage* image, 
 
 IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromFile(const char* path, bool, bool keep,
                                                             ONK::EUsageFormat) {
-    return CreateTextureLayerFromFiles(&path, path ? 1 : 0, false, keep);
+    // The base's own, which decodes pictures.
+    return RurTextureFactoryImpl::CreateTextureLayerFromFiles(&path, path ? 1 : 0, false, keep);
 }
 
 IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromBuffer(const void* memory, std::uint32_t size, bool,

@@ -92,7 +92,11 @@ bool vTextureResource::Generate(const vTexture::ResourceDesc& desc, const vTextu
     if (!vGraphicsTexture::IsComplete(desc, transfer)) {
         return false;
     }
-    const bool keepsTexels = desc == m_Storage->m_Desc;
+    // Use and channel order say nothing about the texels' place.
+    vTexture::ResourceDesc sameTexels = m_Storage->m_Desc;
+    sameTexels.m_Usage = desc.m_Usage;
+    sameTexels.m_Swizzle = desc.m_Swizzle;
+    const bool keepsTexels = desc == sameTexels;
     auto storage = std::make_shared<Storage>(desc, keepsTexels ? vTexture::TransferDesc() : transfer);
     if (storage->Prepare(batch) == 0) {
         return false;

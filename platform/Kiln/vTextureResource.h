@@ -22,7 +22,7 @@ public:
     std::uint32_t GetInteropHandle() const;  // 0 unless made from an interop description
     const vTexture::ResourceDesc& GetDesc() const;
 
-    // New storage. The texels stay when the description is the one it had and no data come with it.
+    // New storage. The texels stay when size, format, layers and levels do.
     bool Generate(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
                   vResourceBatch* batch);
     // Writes levels and layers; builds the mip chain when the description or the transfer asks for it.

@@ -3,6 +3,7 @@
 #include <Anvil/vRenderEngineConfig.h>
 #include <Anvil/vTechVizUtils.h>
 #include <Arbor/KelCharacterFont.h>
+#include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelVisuTexture.h>
 #include <Arbor/l_KelSupport.h>
 #include <Bedrock/KelSystem.h>
@@ -61,16 +62,10 @@ T* FindRegistered(const std::vector<T*>& objects, const Base* object) {
     return found != objects.end() ? *found : nullptr;
 }
 
-// The renderer's texture behind a texture of the host; empty when there is none (yet).
-ONK::vSmartPtr<vTextureResource> GetTextureResource(const IRurTexturePtr& texture) {
-    const auto* engineTexture = static_cast<const vNETexture*>(texture.Get());
-    return engineTexture != nullptr ? engineTexture->GetResource() : ONK::vSmartPtr<vTextureResource>();
-}
-
 KelSupport* CreateGPUSupport(const KelSupport* model, const IRurTexturePtr& target, std::int32_t layer,
                              std::uint64_t parameter, bool isVolatile) {
     vNEEnsureStarted();
-    const ONK::vSmartPtr<vTextureResource> resource = GetTextureResource(target);
+    const ONK::vSmartPtr<vTextureResource> resource = vNETexture_GetResource(target);
     if (!resource) {
         return nullptr;
     }
@@ -619,7 +614,7 @@ std::int32_t Driver_RetargetGPUSupport(KelSupport* support, IRurTexturePtr targe
         return 0;
     }
     vNESupport* engineSupport = FindRegistered(registry->GetSupports(), support);
-    const ONK::vSmartPtr<vTextureResource> resource = GetTextureResource(target);
+    const ONK::vSmartPtr<vTextureResource> resource = vNETexture_GetResource(target);
     return engineSupport != nullptr && resource && engineSupport->RetargetGPUSupport(resource, layer);
 }
 
@@ -629,7 +624,7 @@ std::int32_t Driver_RemoveTextureImage(const void* image) {
         cache->Remove(image);
     }
     auto* manager = vNETextureManager::GetInstance();
-    return manager != nullptr ? manager->RemoveTexture(image) : 0;
+    return manager != nullptr && manager->RemoveTexture(static_cast<const KelTexturePixelImage*>(image));
 }
 
 void Driver_LogZModeActivation(KelSupport* support, std::int32_t mode) {

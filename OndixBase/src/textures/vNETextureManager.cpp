@@ -1,31 +1,265 @@
+#include <Anvil/vGraphicsCore.h>
+#include <Arbor/KelReference.h>
+#include <Arbor/KelTexturePixelImage.h>
+#include <Arbor/KelVisuTexture.h>
+#include <Bedrock/KelSystem.h>
+#include <Kiln/vTextureResource.h>
+#include <OndixBase/vImageConverter.h>
 #include <OndixBase/vNETextureManager.h>
 
+#include <cmath>
+#include <iterator>
 #include <new>
+#include <tuple>
+#include <utility>
+
+#include "textures/vNETexture.h"
+#include "textures/vNETextureTables.h"
+#include "textures/vNETextureUpdateQueue.h"
 
 namespace {
+
 vNETextureManager* s_Instance = nullptr;
+
+// Read when the library is loaded.
+const bool s_ArePipelined = [] {
+    const char* const value = KelGetEnv("RurTexturePipelinedUpdate");
+    return value != nullptr && *value == '1';
+}();
+
+bool CanBeTexture(KelPixelImageFormat format) {
+    return format <= RGBA_8BIT || (format >= RGB_FLOAT && format <= R_FLOAT);
+}
+
+// Pixels beyond which a picture isn't enlarged to powers of two but reduced.
+constexpr std::uint32_t kPOTTolerance = 0x40000;
+
+// NaNs are equal and come after all numbers.
+std::pair<bool, float> GetKey(float value) {
+    return std::isnan(value) ? std::pair(true, 0.0f) : std::pair(false, value);
+}
+
+auto GetKey(const vSampler::Desc& desc) {
+    const auto& border = desc.BorderColor;
+    return std::tuple(desc.MagFilter, desc.MinFilter, desc.MipFilter, desc.WrapU, desc.WrapV, desc.WrapW,
+                      desc.Reserved, desc.MaxAnisotropy, GetKey(border[0]), GetKey(border[1]),
+                      GetKey(border[2]), GetKey(border[3]), GetKey(desc.LODBias), GetKey(desc.MinLOD),
+                      GetKey(desc.MaxLOD));
+}
+
+}  // namespace
+
+bool vNETextureManager::SamplerOrder::operator()(const vSampler::Desc& a, const vSampler::Desc& b) const {
+    return GetKey(a) < GetKey(b);
+}
+
+// --- The instance
+
+vNETextureManager::vNETextureManager() : m_Updates(std::make_unique<vNETextureUpdateQueue>()) {}
+
+vNETextureManager::~vNETextureManager() {
+    Reset();
 }
 
 HRESULT vNETextureManager::CreateInstance() {
     if (s_Instance == nullptr) {
         s_Instance = new (std::nothrow) vNETextureManager;
     }
-    return s_Instance != nullptr ? S_OK : E_FAIL;
+    return s_Instance != nullptr ? S_OK : S_FALSE;
 }
 
 void vNETextureManager::DestroyInstance() {
-    delete s_Instance;
-    s_Instance = nullptr;
+    delete std::exchange(s_Instance, nullptr);
 }
 
 vNETextureManager* vNETextureManager::GetInstance() {
     return s_Instance;
 }
 
-std::int32_t vNETextureManager::RemoveTexture(const void* /*image*/) {
-    return 0;
+HRESULT vNETextureManager::Clean() {
+    if (s_Instance == nullptr) {
+        return S_FALSE;
+    }
+    s_Instance->Reset();
+    return S_OK;
 }
 
-void vNETextureManager::Clean() {}
+void vNETextureManager::Reset() {
+    vResourceBatch* const batch = vGraphicsCore::AcquireResourceBatch();
+    m_Images.clear();
+    for (const auto& [desc, sampler] : m_Samplers) {
+        vGraphicsCore::DeleteSampler(batch, sampler);
+    }
+    m_Samplers.clear();
+    m_VolatileTextures.clear();
+    vGraphicsCore::ReleaseResourceBatch(batch);
+}
 
-void vNETextureManager::NotifyNewFrame() {}
+// --- Images
+
+vTextureResource* vNETextureManager::GetTexture(KelTexturePixelImage* image, bool mipmaps, bool powerOfTwo,
+                                                bool* updated) {
+    if (image == nullptr || !CanBeTexture(image->GetFormat())) {
+        return nullptr;
+    }
+    if (updated != nullptr) {
+        *updated = false;
+    }
+    const auto found = m_Images.find(image);
+    if (found == m_Images.end()) {
+        return _CreateTexture(*image, mipmaps, powerOfTwo);
+    }
+
+    auto& [texture, desc] = found->second;
+    if ((!mipmaps || desc.m_GenerateMips) &&
+        (!powerOfTwo || vNETextureTables::HasPowerOfTwoSides(desc.m_Width, desc.m_Height))) {
+        if (image->GetStorageID() != 0 || !texture) {
+            return texture.Get();
+        }
+        if (_UpdateTexture(*image, *texture, desc)) {
+            image->SetStorageID(1);
+            if (updated != nullptr) {
+                *updated = true;
+            }
+            return texture.Get();
+        }
+    }
+    texture.Reset();
+    return _CreateTexture(*image, mipmaps, powerOfTwo);
+}
+
+bool vNETextureManager::_UpdateTexture(const KelTexturePixelImage& image, vTextureResource& texture,
+                                       const vTexture::ResourceDesc& desc) {
+    int width = 0;
+    int height = 0;
+    image.GetSize(width, height);
+    if (static_cast<std::uint32_t>(width) != desc.m_Width ||
+        static_cast<std::uint32_t>(height) != desc.m_Height ||
+        vImageConverter::ConvertFormat(image.GetFormat()) != desc.m_Format) {
+        return false;
+    }
+    vTexture::TransferDesc transfer;
+    transfer.m_Data = vDataBlob::Wrap(const_cast<void*>(vNETextureTables::GetTexels(image)),
+                                      vTexture::GetImageSize(desc, 0));
+    transfer.m_LevelCount = 1;
+    transfer.m_LayerCount = 1;
+    return texture.Update(transfer, nullptr);
+}
+
+vTextureResource* vNETextureManager::_CreateTexture(KelTexturePixelImage& image, bool mipmaps,
+                                                    bool powerOfTwo) {
+    KelReference<KelPixelImage> source(&image);
+    int width = 0;
+    int height = 0;
+    image.GetSize(width, height);
+    std::uint32_t newWidth = 0;
+    std::uint32_t newHeight = 0;
+    if (powerOfTwo &&
+        vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight, kPOTTolerance) == S_OK) {
+        source = KelReference<KelPixelImage>::Adopt(
+            image.CreateZoomedImage(static_cast<int>(newWidth), static_cast<int>(newHeight), 3));
+        if (!source) {
+            return nullptr;
+        }
+    }
+
+    const ONK::vRefPtr<vTextureWrapper> wrapper = vTextureWrapper::Create();
+    vImageConverter::CreateTextureDesc(wrapper, source.Get(), mipmaps);
+    Image& entry = m_Images[&image];
+    entry.m_Desc = wrapper->GetDesc();
+    entry.m_Texture = vTextureResource::CreateInstance(entry.m_Desc, wrapper->GetTransferDesc());
+    image.SetStorageID(1);
+    return entry.m_Texture.Get();
+}
+
+bool vNETextureManager::RemoveTexture(const KelTexturePixelImage* image) {
+    return m_Images.erase(image) != 0;
+}
+
+void vNETextureManager::AddVolatileTexture(vTextureResource* texture) {
+    if (texture != nullptr) {
+        m_VolatileTextures.emplace_back(texture);
+    }
+}
+
+void vNETextureManager::NotifyNewFrame() {
+    m_VolatileTextures.clear();
+}
+
+// --- Samplers
+
+handletd<vSampler> vNETextureManager::GetSampler(const vSampler::Desc& desc) {
+    const auto [entry, isNew] = m_Samplers.try_emplace(desc);
+    if (isNew) {
+        vGraphicsCore::CreateSampler(nullptr, desc, entry->second);
+    }
+    return entry->second;
+}
+
+void vNETextureManager::GetTextureFilter(KelTextureFilter hostFilter, vFilter::Type& filter,
+                                         vFilter::Type& mipFilter) {
+    using Filter = vFilter;
+    constexpr std::pair<vFilter::Type, vFilter::Type> filters[] = {
+        {Filter::Nearest, Filter::None},    {Filter::Linear, Filter::None},
+        {Filter::Nearest, Filter::Nearest}, {Filter::Nearest, Filter::Linear},
+        {Filter::Linear, Filter::Nearest},  {Filter::Linear, Filter::Linear},
+    };
+    std::tie(filter, mipFilter) = filters[hostFilter < std::size(filters) ? std::uint32_t{hostFilter} : 1];
+}
+
+vWrapMode::Type vNETextureManager::GetRurWrapMode(KelTextureWrapping wrapping) {
+    constexpr vWrapMode::Type modes[] = {vWrapMode::ClampToEdge, vWrapMode::Repeat, vWrapMode::ClampToBorder,
+                                         vWrapMode::ClampToEdge};
+    return wrapping < std::size(modes) ? modes[wrapping] : vWrapMode::Repeat;
+}
+
+// --- Updates of engine textures
+
+void vNETextureManager::PushPipelinedUpdate(vNETexture* texture, UpdateRecord&& record, bool immediate) {
+    if (texture == nullptr) {
+        return;
+    }
+    const vTextureResource* const resource = texture->GetResource().Get();
+    // A texture that the update has to make first can't wait: later updates need to know what it is.
+    if (s_ArePipelined && !immediate && s_Instance != nullptr && !s_Instance->m_IsApplying &&
+        resource != nullptr) {
+        s_Instance->m_Updates->Push(texture, std::move(record));
+        return;
+    }
+    if (s_Instance != nullptr) {
+        // Older data must not come after the newer ones.
+        s_Instance->m_Updates->Apply(resource);
+    }
+    record.Prepare();
+    texture->ApplyUpdate(record);
+}
+
+void vNETextureManager::BeginPipelinedUpdates() {
+    if (s_Instance != nullptr) {
+        s_Instance->m_IsApplying = true;
+    }
+}
+
+void vNETextureManager::EndPipelinedUpdates() {
+    if (s_Instance == nullptr) {
+        return;
+    }
+    if (!s_Instance->m_Updates->IsEmpty()) {
+        vResourceBatch* const batch = vGraphicsCore::AcquireResourceBatch();
+        s_Instance->m_Updates->ApplyAll();
+        vGraphicsCore::ReleaseResourceBatch(batch);
+    }
+    s_Instance->m_IsApplying = false;
+}
+
+void vNETextureManager::UpdateTexture(vResourceBatch*, vNETexture* texture, UpdateRecord& record) {
+    if (texture != nullptr) {
+        texture->ApplyUpdate(record);
+    }
+}
+
+const vTexture::ResourceDesc& vNETextureManager::GetUpdatedDesc(const vTextureResource& texture) {
+    const vTexture::ResourceDesc* const queued =
+        s_Instance != nullptr ? s_Instance->m_Updates->FindLastDesc(&texture) : nullptr;
+    return queued != nullptr ? *queued : texture.GetDesc();
+}
