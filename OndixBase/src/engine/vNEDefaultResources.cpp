@@ -1,16 +1,75 @@
 #include "engine/vNEDefaultResources.h"
 
+#include <Arbor/KelRurBaseEnv.h>
+#include <Arbor/KelVisualizationScheduler.h>
+#include <Kiln/vEffect.h>
+#include <Kiln/vRenderManager.h>
+#include <Kiln/vResourceManager.h>
+#include <Kiln/vTextureResource.h>
+#include <OndixKernel/vLog.h>
+
 #include <new>
 
+#include "engine/vNEMarkerTextures.h"
+#include "materials/vNEMaterialBuilders.h"
+
 namespace {
+
 vNEDefaultResources* s_Instance = nullptr;
+
+constexpr int s_Revision = 558;
+
+struct EffectSource {
+    vNEDefaultResources::Effect m_Effect;
+    const char* m_Type;
+    const char* m_Name;
+};
+
+// In the order in which the resource manager loads them.
+constexpr EffectSource s_EffectSources[] = {
+    {vNEDefaultResources::Effect::BaseShaded, "PZEFX_1", "BaseShaded"},
+    {vNEDefaultResources::Effect::TextDefault, "PZEFX_1", "Text_Default_pzefx"},
+    {vNEDefaultResources::Effect::Text2D, "Effect", "Text_2D"},
+    {vNEDefaultResources::Effect::Text3D, "Effect", "Text_3D"},
+    {vNEDefaultResources::Effect::BasePoint, "PZEFX_1", "BasePoint"},
+    {vNEDefaultResources::Effect::Scissor, "Effect", "volScissor"},
+    {vNEDefaultResources::Effect::ImagePixelPipeline, "Effect", "volImagePixelPipeline"},
+    {vNEDefaultResources::Effect::Image2D, "PZEFX_1", "Image_2D"},
+    {vNEDefaultResources::Effect::ShadedPipeline, "Effect", "vidShadedPipeline"},
+    {vNEDefaultResources::Effect::DrawClippingMap, "Effect", "DrawClippingMap"},
+    {vNEDefaultResources::Effect::SubpixelShadedPipeline, "Effect", "vidSubpixelShadedPipeline"},
+    {vNEDefaultResources::Effect::Text2DSubpixel, "Effect", "Text_2D_Subpixel"},
+    {vNEDefaultResources::Effect::Text3DAntialiased, "Effect", "Text_3D_AT"},
+    {vNEDefaultResources::Effect::DefaultLook, "PZEFX_1", "GASLook0"},
+    {vNEDefaultResources::Effect::FixedSize, "PZEFX_1", "FixedSize"},
+    {vNEDefaultResources::Effect::CameraFacingArrow, "PZEFX_1", "CameraFacingArrow"},
+    {vNEDefaultResources::Effect::ReferencePlane, "PZEFX_1", "RefPlane"},
+};
+static_assert(std::size(s_EffectSources) == static_cast<std::size_t>(vNEDefaultResources::Effect::Count));
+
+constexpr int s_PhysicallyBasedAmbiance = 3;
+
+}  // namespace
+
+vNEDefaultResources::vNEDefaultResources() = default;
+
+vNEDefaultResources::~vNEDefaultResources() {
+    m_Markers = {};
+    m_Effects = {};
+    m_VolumeNoise.Reset();
+    m_Scheduler = {};
+    vRenderManager::Destroy();
 }
 
 std::int32_t vNEDefaultResources::CreateInstance() {
     if (s_Instance == nullptr) {
         s_Instance = new (std::nothrow) vNEDefaultResources;
     }
-    return s_Instance != nullptr ? 0 : 1;
+    if (s_Instance == nullptr) {
+        return 1;
+    }
+    s_Instance->_LoadResources();
+    return 0;
 }
 
 void vNEDefaultResources::DestroyInstance() {
@@ -22,6 +81,61 @@ vNEDefaultResources* vNEDefaultResources::GetInstance() {
     return s_Instance;
 }
 
-RurMaterialBuilder* vNEDefaultResources::CreateMaterialBuilder(const RurMaterialTypeDesc& /*descriptor*/) {
-    return nullptr;
+void vNEDefaultResources::_LoadResources() {
+    if (!m_EffectsLoaded) {
+        _LoadEffects();
+    }
+    if (!m_MarkersBuilt) {
+        for (std::uint32_t type = 0; type < kMarkerCount; ++type) {
+            m_Markers[type] = vNECreateMarkerTexture(type);
+        }
+        m_MarkersBuilt = true;
+    }
+    if (!m_NoiseLoaded) {
+        _LoadVolumeNoise();
+    }
+    if (!m_Scheduler) {
+        _HoldScheduler();
+    }
+}
+
+void vNEDefaultResources::_LoadEffects() {
+    auto* resources = vResourceManager::GetInstance();
+    if (resources == nullptr) {
+        return;
+    }
+    for (const EffectSource& source : s_EffectSources) {
+        const bool isPhysicallyBased = source.m_Effect == Effect::DefaultLook &&
+                                       KelRurBaseEnv::IsAmbianceActivated(s_PhysicallyBasedAmbiance);
+        const char* name = isPhysicallyBased ? "TaviPBR" : source.m_Name;
+        m_Effects[static_cast<std::size_t>(source.m_Effect)] =
+            dynamic_cast<vEffect*>(resources->Get(source.m_Type, name));
+    }
+    m_EffectsLoaded = true;
+}
+
+void vNEDefaultResources::_LoadVolumeNoise() {
+    if (auto* resources = vResourceManager::GetInstance()) {
+        m_VolumeNoise = dynamic_cast<vTextureResource*>(resources->Get("Texture", "volumeNoise3D"));
+    }
+    // Asked for once: without the texture, noise is left out until the engine restarts.
+    m_NoiseLoaded = true;
+}
+
+void vNEDefaultResources::_HoldScheduler() {
+    ONK::LogAbendTrace(3, "HLX_LAST_REVISION = %d\n", s_Revision);
+    m_Scheduler = KelReference(KelVisualizationScheduler::CreateInstance());
+}
+
+ONK::vSmartPtr<vTextureResource> vNEDefaultResources::GetMarkerTexture(std::uint32_t type,
+                                                                       float& factor) const {
+    if (type >= kMarkerCount) {
+        type = 0;
+    }
+    factor = vNEGetMarkerFactor(type);
+    return factor == 1.0f ? m_Markers[type] : ONK::vSmartPtr<vTextureResource>();
+}
+
+RurMaterialBuilder* vNEDefaultResources::CreateMaterialBuilder(const RurMaterialTypeDesc& descriptor) {
+    return vNECreateMaterialBuilder(descriptor);
 }

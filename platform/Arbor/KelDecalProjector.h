@@ -1,0 +1,23 @@
+#pragma once
+#include <Abacus/KelMatrices.h>
+
+#include <cstdint>
+
+// How a decal is projected onto what lies below it. Owned by the host; compared by address.
+class KelDecalProjector {
+public:
+    const Kel4x4Matrix& GetMatrix() const { return m_Matrix; }
+    int GetMode() const { return m_Mode; }
+    int GetProjector() const { return m_Projector; }
+    float GetImplicitScaleU() const { return m_ImplicitScaleU; }
+    float GetImplicitScaleV() const { return m_ImplicitScaleV; }
+    std::uint32_t GetBoundingGeom() const { return m_BoundingGeom; }
+
+    // Set by the host.
+    Kel4x4Matrix m_Matrix;
+    int m_Mode = 0;       // 1: not projected
+    int m_Projector = 0;  // kind of projection, 0 to 5
+    float m_ImplicitScaleU = 1.0f;
+    float m_ImplicitScaleV = 1.0f;
+    std::uint32_t m_BoundingGeom = 0;  // shape of the volume that the projection fills: 0 box, 1 and 2 others
+};
