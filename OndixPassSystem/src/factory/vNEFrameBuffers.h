@@ -68,13 +68,22 @@ public:
                                       const std::string& reference) const;
     /// How many levels a chain of halved depth maps has.
     static uint32_t _GetHiZMipCount(uint32_t maximum, uint32_t width, uint32_t height);
-    static uint32_t _GetComponentCount(int32_t format);
 
     vNEPassSystemFBOStack m_Stack;
 
 private:
+    struct vBinding {
+        uint32_t m_ColorSlice;
+        uint32_t m_DepthSlice;
+        uint32_t m_MipSlice;
+        bool m_Layered;
+    };
+
+    vNEScope _PushNew(const std::string& color, const std::string& depth, uint32_t samples,
+                      const vBinding& binding);
     vNEScope _EndWithStack();
-    const std::string& _AcquireAttachment(const std::string& name, vTextureFormat::Type format);
+    bool _IsKnown(const std::string& name) const;
+    std::string _AcquireLikeCurrentFBO(const std::string& name, vTextureFormat::Type format);
 
     vNEFrame& m_Frame;
 };

@@ -66,6 +66,7 @@ public:
     uint32_t m_GPUMask;  // the graphics cards that run the passes, where there are several
 
 private:
+    void _Append(std::unique_ptr<vNEPass> pass);
     void _AddClearPasses(vNEPassSystemClearValues::vClearPasses passes);
     void _EmitClear(const KelRurColorf& color, float depth, int32_t stencil, uint32_t flags);
 

@@ -1,5 +1,8 @@
 #pragma once
 #include "factory/vNEFrame.h"
+#include "model/vNEPassMaterial.h"
+#include "model/vNEPassScene.h"
+#include "model/vNEPassTransfer.h"
 
 /// Base of everything that adds passes to the frame. How a generator is written:
 ///

@@ -3,7 +3,7 @@
 #include <utility>
 
 /// Ends something that was begun: every push of the frame's stacks gives one. It takes the stack back to
-/// where it was before the push, however the function is left.
+/// where it was before the push, however the function is left and whatever was pushed since.
 ///
 ///     const vNEScope fbo = m_FrameBuffers._PushFBO(color, "Auto", 1);
 ///

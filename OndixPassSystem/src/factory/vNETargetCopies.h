@@ -13,5 +13,5 @@ public:
     void _CopyDepthBufferTo(const std::string& target);
 
 private:
-    void _Blit(const std::string& source, uint32_t sourceSlice, bool isCopyOfPersistent);
+    bool _Blit(const std::string& sourceName, uint32_t sourceSlice, bool isNested);
 };

@@ -1,0 +1,21 @@
+#pragma once
+#include "factory/vNEGenerator.h"
+
+class KelSupport;
+
+/// Declares the maps that scene passes write beside the colour, and attaches them to the current frame
+/// buffer.
+class vNEAuxiliaryMaps final : public vNEGenerator {
+public:
+    using vNEGenerator::vNEGenerator;
+
+    void _GenerateNormalMap(KelSupport& support);
+    void _GenerateUVMap(KelSupport& support);
+    void _GenerateGPUPickingMap(KelSupport& support);
+    void _GenerateF0RoughnessMap(KelSupport& support);
+    void _GenerateMotionVectorMap(KelSupport& support);
+    void _GenerateCappingMaps();
+    void _GenerateGPUSectionProfileData();
+    /// For a viewport that is a part of its target.
+    void _BeginViewportRendering(vNEFrameState::EViewportMode mode);
+};

@@ -1,0 +1,5 @@
+#include "factory/vNEBackground.h"
+
+void vNEBackground::_GenerateBackground(KelSupport&) {}
+
+void vNEBackground::_GenerateSectionAndClipping() {}

@@ -1,0 +1,3 @@
+#include "factory/vNECustomPasses.h"
+
+void vNECustomPasses::_InjectCustomPasses(KelSupport&, uint32_t) {}

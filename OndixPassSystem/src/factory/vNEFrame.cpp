@@ -1,0 +1,34 @@
+#include "factory/vNEFrame.h"
+
+#include <Arbor/CustomPassManager.h>
+
+vNEFrame::vNEFrame(const vNEFactorySettings& settings, vNEShadows* shadows, vNEPassSystemUpdater* updater)
+    : m_Settings(settings),
+      m_Shadows(shadows),
+      m_Updater(updater),
+      m_Resources(updater),
+      m_Stacks(settings, m_State),
+      m_FrameBuffers(*this),
+      m_Passes(*this) {}
+
+vNEFrame::~vNEFrame() = default;
+
+void vNEFrame::_ForEachView(const std::function<void()>& generator) {
+    const uint32_t viewCount = m_FrameBuffers.GetCurrentFBO().GetMultiviewSliceCount();
+    if (viewCount < 2) {
+        const vNESavedValue view(m_State.m_View, -1);
+        generator();
+        return;
+    }
+    const vNEMultiviewSinglePassGuard singleViews(*this);
+    for (uint32_t i = 0; i < viewCount; ++i) {
+        const vNESavedValue view(m_State.m_View, static_cast<int32_t>(i));
+        vNEScope camera;
+        if (i < m_State.m_ViewCameras.size()) {
+            const vNEFrameState::vViewCamera& viewCamera = m_State.m_ViewCameras[i];
+            camera = m_Stacks._PushCamera(viewCamera.m_Type, viewCamera.m_Father);
+        }
+        const vNEScope slice = m_FrameBuffers._PushSliceOfCurrentFBO(static_cast<int32_t>(i));
+        generator();
+    }
+}

@@ -1,0 +1,3 @@
+#include "factory/vNELogoViewpoint.h"
+
+void vNELogoViewpoint::_GenerateLogoViewpoint() {}

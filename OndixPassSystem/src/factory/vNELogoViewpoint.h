@@ -1,0 +1,10 @@
+#pragma once
+#include "factory/vNEGenerator.h"
+
+/// The pass system of a viewpoint that only shows the product's logo.
+class vNELogoViewpoint final : public vNEGenerator {
+public:
+    using vNEGenerator::vNEGenerator;
+
+    void _GenerateLogoViewpoint();
+};

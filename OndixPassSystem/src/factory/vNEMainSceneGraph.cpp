@@ -1,0 +1,3 @@
+#include "factory/vNEMainSceneGraph.h"
+
+void vNEMainSceneGraph::_GenerateMainSceneGraphSystem(KelSupport&, vNEPassSystemFactory::EType) {}

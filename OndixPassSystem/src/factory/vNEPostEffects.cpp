@@ -1,0 +1,3 @@
+#include "factory/vNEPostEffects.h"
+
+void vNEPostEffects::_ApplyPostEffect(const vNEPostEffectDesc&, bool) {}

@@ -1,0 +1,13 @@
+#pragma once
+#include "factory/vNEGenerator.h"
+
+class KelSupport;
+
+/// Builds the structure that rays are traced in, and shows what the host's ray tracer made.
+class vNERayTracedScene final : public vNEGenerator {
+public:
+    using vNEGenerator::vNEGenerator;
+
+    void _GenerateRayTracingScenePass(KelSupport& support, const char* accelerationStructure);
+    void _DrawRayTracingResultInScene(KelSupport& support, bool dynamic);
+};

@@ -1,0 +1,3 @@
+#include "techniques/vNEAmbientOcclusion.h"
+
+void vNEAmbientOcclusion::_GenerateSSAO(KelSupport&, bool) {}

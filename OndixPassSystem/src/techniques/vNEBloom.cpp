@@ -1,0 +1,3 @@
+#include "techniques/vNEBloom.h"
+
+void vNEBloom::_GenerateBloom(KelSupport&) {}

@@ -1,0 +1,3 @@
+#include "techniques/vNEDebugViews.h"
+
+void vNEDebugViews::_GenerateTextureDebugView(vNEPassSystemFactory::vTechnique::EType, KelSupport&) {}

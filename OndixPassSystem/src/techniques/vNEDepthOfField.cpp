@@ -1,0 +1,3 @@
+#include "techniques/vNEDepthOfField.h"
+
+void vNEDepthOfField::_GenerateDepthOfField(KelSupport&) {}

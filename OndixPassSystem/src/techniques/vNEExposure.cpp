@@ -1,0 +1,3 @@
+#include "techniques/vNEExposure.h"
+
+void vNEExposure::_GenerateExposure(KelSupport&) {}

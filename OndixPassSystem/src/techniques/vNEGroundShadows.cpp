@@ -1,0 +1,3 @@
+#include "techniques/vNEGroundShadows.h"
+
+void vNEGroundShadows::_GenerateGroundShadows(KelSupport&) {}

@@ -1,0 +1,3 @@
+#include "techniques/vNEHighlight.h"
+
+void vNEHighlight::_GenerateHighlight(KelSupport&, EKind) {}

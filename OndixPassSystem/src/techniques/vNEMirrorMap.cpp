@@ -1,0 +1,3 @@
+#include "techniques/vNEMirrorMap.h"
+
+void vNEMirrorMap::_GenerateMirrorMap(KelSupport&, vNEPassSystemFactory::vTechnique::EType) {}

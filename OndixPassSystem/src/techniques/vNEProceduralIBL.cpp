@@ -1,0 +1,3 @@
+#include "techniques/vNEProceduralIBL.h"
+
+void vNEProceduralIBL::_GenerateProceduralIBL(KelSupport&) {}

@@ -1,0 +1,14 @@
+#pragma once
+#include "factory/vNEGenerator.h"
+
+class KelSupport;
+
+/// Ray-traced reflections, and the picture of the host's ray tracer.
+class vNERayTracedReflections final : public vNEGenerator {
+public:
+    using vNEGenerator::vNEGenerator;
+
+    void _DeclareReflectionsOutput(KelSupport& support);
+    void _GenerateRTReflectionsRaygen(KelSupport& support, bool dynamic);
+    void _DrawRayTracerOutput(KelSupport& support, bool dynamic);
+};

@@ -1,0 +1,15 @@
+#pragma once
+#include "factory/vNEGenerator.h"
+
+class KelSupport;
+
+/// Reflections whose rays are traced from the pixels of the picture.
+class vNERayTracedSSR final : public vNEGenerator {
+public:
+    using vNEGenerator::vNEGenerator;
+
+    void _GenerateRTXSSR(KelSupport& support, bool dynamic);
+    void _GenerateRTSSRRaygen(KelSupport& support, bool transparent);
+    /// Adds a map of reflections to the picture.
+    void _GenerateSSRRTDraw(const std::string& reflections, bool transparent);
+};

@@ -1,0 +1,3 @@
+#include "techniques/vNEScreenSpaceReflections.h"
+
+void vNEScreenSpaceReflections::_GenerateSSR(KelSupport&, bool) {}

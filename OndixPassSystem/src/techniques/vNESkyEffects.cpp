@@ -1,0 +1,5 @@
+#include "techniques/vNESkyEffects.h"
+
+void vNESkyEffects::_GenerateIBLReflexionMap(KelSupport&) {}
+
+void vNESkyEffects::_GenerateSkyScattering(KelSupport&) {}

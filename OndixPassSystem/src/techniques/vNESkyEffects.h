@@ -1,0 +1,13 @@
+#pragma once
+#include "factory/vNEGenerator.h"
+
+class KelSupport;
+
+/// The background as reflections see it, and light scattered by the sky.
+class vNESkyEffects final : public vNEGenerator {
+public:
+    using vNEGenerator::vNEGenerator;
+
+    void _GenerateIBLReflexionMap(KelSupport& support);
+    void _GenerateSkyScattering(KelSupport& support);
+};

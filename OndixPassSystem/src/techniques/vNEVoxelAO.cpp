@@ -1,0 +1,5 @@
+#include "techniques/vNEVoxelAO.h"
+
+void vNEVoxelAO::_GenerateVoxelMap(KelSupport&) {}
+
+void vNEVoxelAO::_GenerateVoxelAO(KelSupport&, bool) {}
