@@ -1,5 +1,6 @@
 #pragma once
 #include <Anvil/vGraphicsCore.h>
+#include <Kiln/vResourceManager.h>
 #include <OndixBase/vMeshCache.h>
 #include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vOptimizedIndexStream.h>
@@ -12,10 +13,15 @@
 class SharedEngine : public testing::Test {
 protected:
     SharedEngine() {
+        vResourceManager::CreateInstance();
+        Start();
+    }
+    ~SharedEngine() override { vNERenderEngine::DestroyInstance(); }
+
+    static void Start() {
         vNERenderEngine::CreateInstance();
         vNERenderEngine::GetInstance()->Init();
     }
-    ~SharedEngine() override { vNERenderEngine::DestroyInstance(); }
 };
 
 // The value of type T that a draw of the streams finds for each index, as the GPU would read it: through the

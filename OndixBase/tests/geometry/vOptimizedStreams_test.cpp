@@ -90,8 +90,7 @@ TEST_F(vOptimizedStreams, KeepTheDataWhenThereIsNoRoom) {
     vNERenderEngine::DestroyInstance();
     EXPECT_FALSE(stream->Prepare());
     EXPECT_EQ(KelReports::GetAll().back().text, "iboAlloc");
-    vNERenderEngine::CreateInstance();
-    vNERenderEngine::GetInstance()->Init();
+    Start();
     ASSERT_TRUE(stream->Prepare());
     EXPECT_EQ(Read(*stream), (Indices{0, 1, 2}));
 }
