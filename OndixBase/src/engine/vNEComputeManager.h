@@ -1,83 +1,79 @@
 #pragma once
 #include <Plinth/RurComputeManager.h>
 
-// The host's way to compute on the GPU: its buffers, images and programs. Refuses every request so far.
-class vNEComputeManager : public RurComputeManager {
+#include "engine/RurComputeResourceManager.h"
+
+class vZEFXEffect;
+
+// The host's way to compute on the GPU: its buffers, images and programs. The host owns it, over engine stops
+// too; what lived on the GPU is gone then. Several threads may create and destroy resources; whoever records
+// work owns the context for that time.
+//
+// A number that stands for nothing is nothing to do, not an error.
+class vNEComputeManager final : public RurComputeManager {
 public:
-    HRESULT SetParameterMatrix(vPrepareContext*, std::int32_t, const char*, const float*) override {
-        return E_NOTIMPL;
-    }
-    HRESULT SetParameterFloat2(vPrepareContext*, std::int32_t, const char*, float, float) override {
-        return E_NOTIMPL;
-    }
-    HRESULT SetParameterFloat3(vPrepareContext*, std::int32_t, const char*, float, float, float) override {
-        return E_NOTIMPL;
-    }
-    HRESULT SetParameterColor(vPrepareContext*, std::int32_t, const char*, float, float, float,
-                              float) override {
-        return E_NOTIMPL;
-    }
-    HRESULT SetParameterFloat(vPrepareContext*, std::int32_t, const char*, float) override {
-        return E_NOTIMPL;
-    }
-    HRESULT SetParameterString(vPrepareContext*, std::int32_t, const char*, const char*, int) override {
-        return E_NOTIMPL;
-    }
-    HRESULT SetParameterTexture(vPrepareContext*, std::int32_t, const char*, IRurTexturePtr) override {
-        return E_NOTIMPL;
-    }
-    HRESULT SetParameterImage(vPrepareContext*, std::int32_t, const char*, std::int32_t) override {
-        return E_NOTIMPL;
-    }
-    HRESULT SetParameterUnorderedBuffer(vPrepareContext*, std::int32_t, const char*, std::int32_t) override {
-        return E_NOTIMPL;
-    }
-    HRESULT CreateImage(IRurTexturePtr, std::int32_t&) override { return E_NOTIMPL; }
-    HRESULT CreateBuffer(std::uint32_t, std::uint32_t, const void*, std::int32_t&) override {
-        return E_NOTIMPL;
-    }
-    HRESULT RegisterBuffer(std::uint32_t, std::int32_t&) override { return E_NOTIMPL; }
-    HRESULT DestroyBuffer(std::int32_t) override { return E_NOTIMPL; }
-    HRESULT DestroyImage(std::int32_t) override { return E_NOTIMPL; }
-    HRESULT UpdateBuffer(vExecutionContext*, std::int32_t, const void*, std::uint32_t,
-                         std::uint32_t) override {
-        return E_NOTIMPL;
-    }
-    HRESULT UpdateTextureFromBuffer(IRurTexturePtr, void*, IRurTextureFormat::Type, std::uint32_t,
-                                    std::uint32_t, std::uint32_t, std::uint32_t, bool, bool) override {
-        return E_NOTIMPL;
-    }
-    HRESULT UpdateTextureFromImage(IRurTexturePtr, const KelPixelImage*, std::uint32_t, bool, bool) override {
-        return E_NOTIMPL;
-    }
-    HRESULT UpdateTexture(IRurTexturePtr, const IRurTextureUpdateData&) override { return E_NOTIMPL; }
-    HRESULT UpdateTextureInContext(vExecutionContext*, IRurTexturePtr,
-                                   const IRurTextureUpdateData&) override {
-        return E_NOTIMPL;
-    }
-    HRESULT UpdateTextureSparsely(IRurTexturePtr, const std::vector<IRurSparseRegion>&) override {
-        return E_NOTIMPL;
-    }
-    HRESULT MemoryBarrier(vExecutionContext*, std::uint32_t) override { return E_NOTIMPL; }
-    HRESULT Dispatch(vExecutionContext*, std::int32_t, std::uint32_t, std::uint32_t, std::uint32_t) override {
-        return E_NOTIMPL;
-    }
-    HRESULT MapBuffer(vExecutionContext*, std::int32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                      void*&) override {
-        return E_NOTIMPL;
-    }
-    HRESULT UnmapBuffer(vExecutionContext*, std::int32_t) override { return E_NOTIMPL; }
-    HRESULT ReadBack(vExecutionContext*, const vBuffer::Region&, const vReadBackCallback&) override {
-        return E_NOTIMPL;
-    }
-    HRESULT ReadBackSLI(vExecutionContext*, const vBuffer::Region&, const vReadBackCallback&,
-                        const vReadBackCallback&) override {
-        return E_NOTIMPL;
-    }
-    HRESULT GenerateMips(vExecutionContext*, IRurTexturePtr) override { return E_NOTIMPL; }
-    HRESULT CreateProgram(const char*, std::int32_t&) override { return E_NOTIMPL; }
-    HRESULT DestroyProgram(std::int32_t) override { return E_NOTIMPL; }
-    HRESULT PrepareProgram(vPrepareContext*, std::int32_t, const handletd<vShaderOptions>&) override {
-        return E_NOTIMPL;
-    }
+    HRESULT SetParameterMatrix(vPrepareContext* context, std::int32_t program, const char* name,
+                               const float* matrix) override;
+    HRESULT SetParameterFloat2(vPrepareContext* context, std::int32_t program, const char* name, float x,
+                               float y) override;
+    HRESULT SetParameterFloat3(vPrepareContext* context, std::int32_t program, const char* name, float x,
+                               float y, float z) override;
+    HRESULT SetParameterColor(vPrepareContext* context, std::int32_t program, const char* name, float red,
+                              float green, float blue, float alpha) override;
+    HRESULT SetParameterFloat(vPrepareContext* context, std::int32_t program, const char* name,
+                              float value) override;
+    HRESULT SetParameterString(vPrepareContext* context, std::int32_t program, const char* name,
+                               const char* text, int option) override;
+    HRESULT SetParameterTexture(vPrepareContext* context, std::int32_t program, const char* name,
+                                IRurTexturePtr texture) override;
+    HRESULT SetParameterImage(vPrepareContext* context, std::int32_t program, const char* name,
+                              std::int32_t image) override;
+    HRESULT SetParameterUnorderedBuffer(vPrepareContext* context, std::int32_t program, const char* name,
+                                        std::int32_t buffer) override;
+
+    HRESULT CreateImage(IRurTexturePtr texture, std::int32_t& image) override;
+    HRESULT CreateBuffer(std::uint32_t usage, std::uint32_t size, const void* data,
+                         std::int32_t& buffer) override;
+    HRESULT RegisterBuffer(std::uint32_t gpuBuffer, std::int32_t& buffer) override;
+    HRESULT DestroyBuffer(std::int32_t buffer) override;
+    HRESULT DestroyImage(std::int32_t image) override;
+
+    // At an offset, as many bytes.
+    HRESULT UpdateBuffer(vExecutionContext* context, std::int32_t buffer, const void* data,
+                         std::uint32_t offset, std::uint32_t size) override;
+    HRESULT UpdateTextureFromBuffer(IRurTexturePtr texture, void* pixels, IRurTextureFormat::Type format,
+                                    std::uint32_t width, std::uint32_t height, std::uint32_t layer,
+                                    std::uint32_t level, bool generateMipMaps, bool keep) override;
+    HRESULT UpdateTextureFromImage(IRurTexturePtr texture, const KelPixelImage* image, std::uint32_t slice,
+                                   bool generateMipMaps, bool keep) override;
+    HRESULT UpdateTexture(IRurTexturePtr texture, const IRurTextureUpdateData& data) override;
+    HRESULT UpdateTextureInContext(vExecutionContext* context, IRurTexturePtr texture,
+                                   const IRurTextureUpdateData& data) override;
+    HRESULT UpdateTextureSparsely(IRurTexturePtr texture,
+                                  const std::vector<IRurSparseRegion>& regions) override;
+
+    HRESULT MemoryBarrier(vExecutionContext* context, std::uint32_t flags) override;
+    HRESULT Dispatch(vExecutionContext* context, std::int32_t program, std::uint32_t x, std::uint32_t y,
+                     std::uint32_t z) override;
+    HRESULT MapBuffer(vExecutionContext* context, std::int32_t buffer, std::uint32_t mode,
+                      std::uint32_t offset, std::uint32_t size, void*& data) override;
+    HRESULT UnmapBuffer(vExecutionContext* context, std::int32_t buffer) override;
+    HRESULT ReadBack(vExecutionContext* context, const vBuffer::Region& region,
+                     const vReadBackCallback& callback) override;
+    HRESULT ReadBackSLI(vExecutionContext* context, const vBuffer::Region& region,
+                        const vReadBackCallback& first, const vReadBackCallback& second) override;
+    HRESULT GenerateMips(vExecutionContext* context, IRurTexturePtr texture) override;
+
+    HRESULT CreateProgram(const char* fileName, std::int32_t& program) override;
+    HRESULT DestroyProgram(std::int32_t program) override;
+    HRESULT PrepareProgram(vPrepareContext* context, std::int32_t program,
+                           const handletd<vShaderOptions>& options) override;
+
+private:
+    // Null for none, after a report for a context of another kind.
+    vZEFXEffect* _GetProgram(const vPrepareContext* context, std::int32_t program) const;
+
+    RurComputeResourceManager<std::uint32_t> m_Buffers;
+    RurComputeResourceManager<std::uint32_t> m_Images;
+    RurComputeResourceManager<vZEFXEffect*> m_Programs;  // owned until they are destroyed
 };

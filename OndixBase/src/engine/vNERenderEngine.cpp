@@ -125,9 +125,8 @@ struct ParameterWriter {
         m_Material.SetParameterTexture(key.m_Name.c_str(), texture.Get());
     }
     void operator()(const KelRurParameters::Key& key, const IRurTexturePtr& texture) {
-        const auto* engineTexture = static_cast<const vNETexture*>(texture.Get());
-        if (engineTexture != nullptr && engineTexture->GetResource()) {
-            m_Material.SetParameterTexture(key.m_Name.c_str(), engineTexture->GetResource().Get());
+        if (const ONK::vSmartPtr<vTextureResource> resource = vNETexture_GetResource(texture)) {
+            m_Material.SetParameterTexture(key.m_Name.c_str(), resource.Get());
         }
     }
     void operator()(const KelRurParameters::Key& key, const KelRurParameters::ShaderOption& option) {
