@@ -43,13 +43,16 @@ vTextureResource* vTextureResourceManager::GetTexture(const KelPixelImage* image
             "format == RGBA_S3TC_DXT5");
         return nullptr;
     }
+    const void* const texels = vNETextureTables::GetTexels(*image);
+    if (texels == nullptr) {
+        return nullptr;  // a picture of no size
+    }
     int width = 0;
     int height = 0;
     image->GetSize(width, height);
     Key key{0, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), format};
     key.m_Hash = ONK::MurmurHash3_x86_32(
-        vNETextureTables::GetTexels(*image),
-        vTextureUtils::ComputeImageSizeInBytes(key.m_Width, key.m_Height, 1, 0, format), 0);
+        texels, vTextureUtils::ComputeImageSizeInBytes(key.m_Width, key.m_Height, 1, 0, format), 0);
 
     const auto holder = ImageHolder::Adopt(image->GetComponentWeakRef());
     if (const auto place = m_Places.find(key); place != m_Places.end()) {

@@ -255,7 +255,10 @@ HRESULT vImageConverter::CreateTextureArrayDesc(ONK::vRefPtr<vTextureWrapper> wr
         return E_FAIL;
     }
     const vTexture::ResourceDesc first = Describe(*images[0], generateMips);
-    const std::uint64_t layerSize = images[0]->GetPixelSize() != 0 ? GetImageSize(first) : 0;
+    const std::uint64_t layerSize =
+        images[0]->GetPixelSize() != 0 && vNETextureTables::GetTexels(*images[0]) != nullptr
+            ? GetImageSize(first)
+            : 0;
     if (layerSize == 0) {
         ONK::LogDefault(4,
                         "The computed image size is NULL. Can come if the image has wrong size or a "

@@ -67,10 +67,6 @@ constexpr std::optional<KelPixelImageFormat> ToPixelImage(vTextureFormat::Type f
     }
 }
 
-constexpr bool IsFloat(KelPixelImageFormat format) {
-    return format == RGB_FLOAT || format == RGBA_FLOAT || format == R_FLOAT;
-}
-
 // The texels, whatever kind they are of; null for an image without any.
 inline const void* GetTexels(const KelPixelImage& image) {
     if (const void* blocks = image.GetCompressedPixels()) {
