@@ -2,14 +2,13 @@
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/vDrawInformation.h>
-#include <Bedrock/KelSystem.h>
-#include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vVertexAssembly.h>
 #include <gtest/gtest.h>
 
 #include <memory>
 
 #include "DrawReader.h"
+#include "FactoryTest.h"
 #include "streams/vBufferFactoryExtension.h"
 
 // From a rep to what its draws read from the GPU's buffers, through the factory of each class of reps.
@@ -180,12 +179,6 @@ const RepCase kReps[] = {
     {"Canonical", DrawRawBuffers<Kel3DCanonicalRep>, true},
     {"PrimitiveGroup", DrawRawBuffers<RurPrimitiveGroupRep>, true},
 };
-
-void StartEngine(bool isSharing) {
-    KelPutEnv(isSharing ? "RurDisableSharing=0" : "RurDisableSharing=1");
-    vNERenderEngine::CreateInstance();
-    vNERenderEngine::GetInstance()->Init();
-}
 
 // Whether buffers are shared is decided when the engine starts, so each way is a test of its own.
 struct Case {
