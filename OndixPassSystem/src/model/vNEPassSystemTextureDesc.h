@@ -35,8 +35,8 @@ struct vNEPassSystemTextureDesc {
     EAccess m_Access = Disabled;
     ESizeMode m_SizeMode = ScaleParent;
     ETarget m_Target = Texture2D;
-    std::string m_SizeReference;  // the target whose size this one follows; empty is the back buffer
-    float m_Width = 1.0f;         // texels of a fixed size, else a factor of the reference's width
+    std::string m_SizeReference = {};  // the target whose size this one follows; empty is the back buffer
+    float m_Width = 1.0f;              // texels of a fixed size, else a factor of the reference's width
     float m_Height = 1.0f;
     uint32_t m_Depth = 1;  // of a volume, else the number of array slices
     uint32_t m_MipLevels = 1;
@@ -47,9 +47,9 @@ struct vNEPassSystemTextureDesc {
     uint32_t m_ViewMipCount = 0;
     uint32_t m_ViewFirstMip = 0;
     vNEPassSystemContext m_Context = vNEPassSystemContext::SharedTemporary;
-    std::string m_ViewOf;  // the target that this one is a view of; empty for a texture of its own
+    std::string m_ViewOf = {};  // the target that this one is a view of; empty for a texture of its own
     bool m_D3DInterop = false;
-    ONK::vSmartPtr<vTextureResource> m_ImportedTexture;  // a texture from outside the pass system
+    ONK::vSmartPtr<vTextureResource> m_ImportedTexture = {};  // a texture from outside the pass system
     EDepthStencilMode m_DepthStencilTextureMode = NotStated;
     uint32_t m_SwapchainID = 0;
 };

@@ -7,7 +7,7 @@
 #include "model/vNEPassSystemJSONWriter.h"
 
 /// The members that a thing writes, in an object of their own.
-std::string Print(const auto& thing) {
+std::string Print(auto&& thing) {
     vNEPassSystemJSONWriter writer;
     {
         const auto root = writer.BeginObject();
