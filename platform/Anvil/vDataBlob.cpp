@@ -1,6 +1,7 @@
 #include <Anvil/vDataBlob.h>
 #include <Anvil/vMemoryBlock.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -13,8 +14,13 @@ vDataBlob::vDataBlob(uint64_t size) : m_Data(AllocateZeroed(size)), m_Size(size)
 
 vDataBlob::vDataBlob(const void* data, uint64_t size) {
     if (data != nullptr) {
-        *this = vDataBlob(size);
-        std::memcpy(GetData(), data, size);
+        vMemoryBlock copy(static_cast<uint8_t*>(std::malloc(size > 0 ? size : 1)));
+        if (!copy) {
+            throw std::bad_alloc();
+        }
+        std::memcpy(copy.get(), data, size);
+        m_Data = std::move(copy);
+        m_Size = size;
     }
 }
 

@@ -12,6 +12,9 @@ using UpdateRecord = vNETextureManager::UpdateRecord;
 
 namespace {
 
+// Up to here, waking another thread costs more than turning the rows.
+constexpr std::uint64_t kSmallData = 0x10000;
+
 // The images of each level that the transfer brings. The caller may hand a whole volume over as one layer.
 std::uint64_t GetImageCount(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
                             std::uint32_t level, bool isWholeVolume) {
@@ -82,7 +85,9 @@ void vNETextureUpdateQueue::Push(vNETexture* texture, UpdateRecord&& pushed) {
     (chain.m_Last != nullptr ? chain.m_Last->m_Next : chain.m_First) = &entry;
     chain.m_Last = &entry;
 
-    if (record.m_Flip) {
+    if (record.m_Flip && std::get<vTexture::TransferDesc>(record.m_Data).m_Data.GetSize() <= kSmallData) {
+        record.Prepare();
+    } else if (record.m_Flip) {
         record.m_Prepared.reset(CreateKelEvent(0));
         ONK::vThreadPoolManager::GetTBBThreadPool(-1).enqueue([&record] {
             record.Prepare();
