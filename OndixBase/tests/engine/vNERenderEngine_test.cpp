@@ -14,7 +14,10 @@
 #include <cstdlib>
 
 #include "DrawReader.h"
+#include "PictureFiles.h"
 #include "SharedEngine.h"
+#include "textures/vNETexture.h"
+#include "textures/vNETextureFactory.h"
 
 namespace {
 
@@ -117,6 +120,35 @@ TEST_F(RenderEngine, GivesMaterialsTheHostsParameters) {
     EXPECT_EQ(vShaderOptions::GetValue(material->GetOptions(), "option"), 3);
 
     EXPECT_EQ(Get().CreateMaterial("unknown", &parameters), nullptr);
+}
+
+TEST_F(RenderEngine, LookupTablesNeedAllTheirFiles) {
+    vNETextureFactory factory;
+    RurTextureFactory::SetImplementation(&factory);
+    const PictureFiles files;
+    const auto write = [&](const std::string& name, std::uint8_t value) {
+        return files.Write(name + ".dds", PictureFiles::MakeDDS(1, 1, 1, {value, value, value}));
+    };
+    for (const char* name : {"AreaLightGGX1", "AreaLightGGX2", "AreaLightSheenAshikmin"}) {
+        write(name, 10);
+    }
+    const std::string path = write("env_brdf_0", 0);
+    auto& resources = *vResourceManager::GetInstance();
+    resources.RegisterExtension("Texture", ".dds");
+    resources.RegisterPath("Texture", path.substr(0, path.rfind('/') + 1).c_str());
+
+    EXPECT_FALSE(Get().GetAreaLightLUTTexture());
+    EXPECT_FALSE(Get().GetEnvBRDFTexture());
+    write("AreaLightSheenEstevez", 77);
+    const IRurTexturePtr table = Get().GetAreaLightLUTTexture();
+    ASSERT_TRUE(table);
+    const std::uint32_t texture = vNETexture_GetResource(table)->GetHandle();
+    EXPECT_EQ(vGraphicsCore::GetTextureData(texture, 0, 2)[0], 10);
+    EXPECT_EQ(vGraphicsCore::GetTextureData(texture, 0, 3)[0], 77);
+    EXPECT_EQ(Get().GetAreaLightLUTTexture(), table);
+    Get().ReleaseLookupTextures();
+    EXPECT_NE(Get().GetAreaLightLUTTexture(), table);
+    RurTextureFactory::SetImplementation(nullptr);
 }
 
 TEST_F(RenderEngine, DrawsDecalsInABox) {
