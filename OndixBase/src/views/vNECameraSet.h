@@ -11,6 +11,7 @@
 
 class KelSupport;
 class KelViewpoint;
+class vNECameraComputer;
 class vNEShadows;
 class vNEViewpointRenderData;
 
@@ -86,17 +87,9 @@ public:
                                     const vVector& up);
 
 private:
-    struct vUpdate;
-
     /// Only earlier records can be fathers, so every chain of fathers ends. Null for a root.
     vNECameraEntry* _GetFather(size_t index);
-    size_t _GetRoot(size_t index) const;
-
-    void _ComputeCameras(const vUpdate& update);
-    void _ComputeCamera(vNECameraEntry& entry, vNECameraEntry* father, const vUpdate& update);
-    void _Compute3DCamera(vCamera& camera, const Kel3DViewpoint& viewpoint, const vUpdate& update);
-    void _Compute2DCamera(vCamera& camera, KelViewpoint& viewpoint);
-    void _ComputeCustomCamera(vNECameraEntry& entry, const vUpdate& update);
+    void _ComputeCameras(vNECameraComputer computer);
 
     std::deque<vNECameraEntry> m_Entries;  // records never move
     std::vector<vShadowMatrixRecord> m_ShadowMatrixRecords;

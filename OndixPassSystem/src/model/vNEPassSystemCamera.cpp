@@ -31,26 +31,11 @@ bool vNEPassSystemCamera::operator==(const vNEPassSystemCamera& other) const {
 }
 
 void vNEPassSystemCamera::Serialize(vNEPassSystemJSONWriter& writer) const {
-    static constexpr std::array<std::string_view, 15> names = {"",
-                                                               "Manual",
-                                                               "Viewpoint",
-                                                               "GroundMirror",
-                                                               "Background",
-                                                               "StereoLeft",
-                                                               "StereoRight",
-                                                               "StereoInnerLeft",
-                                                               "StereoInnerRight",
-                                                               "WidenCulling",
-                                                               "MatrixModificator",
-                                                               "Voxel",
-                                                               "Shadow",
-                                                               "CustomPassCamera",
-                                                               "ViewpointInnerEye"};
     // No index prints as -1.
     const auto addIndex = [&writer](const char* key, uint32_t index) {
         writer.AddInt(key, static_cast<int>(index));
     };
-    AddEnumName(writer, "Type", names, m_Type);
+    AddEnumName(writer, "Type", s_TypeNames, m_Type);
     switch (m_Type) {
         case EType::Manual:
             writer.AddMatrix("ViewMatrix", m_ViewMatrix.data());

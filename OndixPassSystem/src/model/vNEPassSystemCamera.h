@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <string_view>
 
 class vNEPassSystemJSONWriter;
 
@@ -23,6 +24,25 @@ struct vNEPassSystemCamera {
         Shadow,
         CustomPassCamera,
         ViewpointInnerEye,
+    };
+
+    /// By type, as the "Cameras" text names them.
+    static constexpr std::array<std::string_view, 15> s_TypeNames = {
+        "",
+        "Manual",
+        "Viewpoint",
+        "GroundMirror",
+        "Background",
+        "StereoLeft",
+        "StereoRight",
+        "StereoInnerLeft",
+        "StereoInnerRight",
+        "WidenCulling",
+        "MatrixModificator",
+        "Voxel",
+        "Shadow",
+        "CustomPassCamera",
+        "ViewpointInnerEye",
     };
 
     using vMatrix = std::array<float, 16>;

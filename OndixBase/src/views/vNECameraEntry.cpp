@@ -1,0 +1,7 @@
+#include "views/vNECameraEntry.h"
+
+vNECameraEntry::~vNECameraEntry() {
+    if (m_Camera && m_Camera->m_BuildData == &m_BuildData) {
+        m_Camera->m_BuildData = nullptr;
+    }
+}
