@@ -29,6 +29,7 @@
 #include "textures/vNEProceduralTexture.h"
 #include "textures/vNETexture.h"
 #include "vNESettings.h"
+#include "views/vNECameraViewsUpdaters.h"
 
 namespace {
 
@@ -193,6 +194,7 @@ void vNERenderEngine::Init() {
         return;
     }
     RegisterEngineSemantics();
+    RegisterCameraViewsUpdaters();
     m_VIDBufferedDraw = GetVIDBufferedDrawFlag();
     RegisterAllPasses();
     if (vNESettings::GetInt("RurDisableSharing", 0) != 1) {
