@@ -7,12 +7,16 @@ class KelSupport;
 /// set, copied by pass-through contexts. Pixels, y up.
 struct vNECameraViewInfo {
     struct vRect {
+        bool operator==(const vRect&) const = default;
+
         int32_t m_X = 0;
         int32_t m_Y = 0;
         int32_t m_Width = 0;
         int32_t m_Height = 0;
     };
     struct vSize {
+        bool operator==(const vSize&) const = default;
+
         int32_t m_Width = 0;
         int32_t m_Height = 0;
     };

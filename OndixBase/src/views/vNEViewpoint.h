@@ -1,19 +1,40 @@
 #pragma once
 #include <Bedrock/KelBaseUnknown.h>
 #include <Bedrock/KelCallbacks.h>
+#include <Kiln/vPassSystemDesc.h>
+#include <OndixBase/vNEPassFilter.h>
 #include <OndixKernel/vPointers.h>
 
+#include <array>
 #include <cstdint>
 #include <memory>
+#include <string>
+#include <string_view>
 
+#include "environment/vNEClipMapLayers.h"
+#include "environment/vNEClippingVolumeCache.h"
+#include "environment/vNEIBLRecords.h"
+#include "environment/vNESceneLightSystem.h"
+#include "materials/vNEMaterialCache.h"
+#include "model/vNEPassSystemUpdater.h"
+#include "scene/vDirectScene.h"
+#include "views/vNEAppearance.h"
+#include "views/vNECameraSet.h"
 #include "views/vNEViewpointDesc.h"
 
-class KelSupport;
-class KelViewpoint;
-class vNEAppearance;
+class Kel3DViewpoint;
+class KelRep;
+class vNEAmbiance;
+class vNEShadows;
+class vNEVoxelAO;
 class vNEViewpointRenderData;
+class vNullCS;
+class vPassSystemRuntime;
+class vPassThroughContext;
+class vPassThroughPrevMatrices;
+class vRenderRequest;
 class vTextureResource;
-struct vDirectStats;
+class vVolCS;
 
 /// What the engine keeps to render one viewpoint of the host on one support: cameras, pass system, scene,
 /// lights, environment. Owned by the support's viewport, which has every viewpoint refreshed, then drawn,
@@ -61,17 +82,206 @@ public:
     /// From now on only culled frames that wait to be drawn count as work to do.
     void SetVolatileQueuedFramesOnly();
 
-    bool IsForViewpoint(const KelViewpoint* viewpoint) const;
-    bool IsPassSystemDirty() const;
+    bool IsForViewpoint(const KelViewpoint* viewpoint) const { return m_HostViewpoint == viewpoint; }
+    bool IsPassSystemDirty() const { return m_PassSystemDirty; }
     bool NeedsVolatileCull() const;
     bool HasQueuedVolatileFrames() const;
     /// The pass system was made anew while culled frames waited for the old one.
-    bool IsVolatileBusyAfterGeneration() const;
+    bool IsVolatileBusyAfterGeneration() const { return m_VolatileBusyAfterGeneration; }
     void GetStats(vDirectStats& stats) const;
-    void GetMemoryUsage(uint64_t sizes[6]) const;
+    void GetMemoryUsage(uint64_t (&sizes)[6]) const;
 
     /// The display settings of the last refresh.
-    const vNEAppearance& GetCurrentAppearance() const;
+    const vNEAppearance& GetCurrentAppearance() const { return m_CurrentAppearance; }
     /// Null after _Clean.
-    vNEViewpointRenderData* GetRenderData() const;
+    vNEViewpointRenderData* GetRenderData() const { return m_RenderData.get(); }
+
+private:
+    using RTXAlgoProperties = vNEPassSystemFactory::RTXAlgoProperties;
+    using vRect = vNECameraViewInfo::vRect;
+    using vSize = vNECameraViewInfo::vSize;
+
+    static constexpr uint32_t s_NoRequest = UINT32_MAX;
+    static constexpr uint32_t s_DLSSDownsampling = 4;  // mode of the support's downsampling
+    static constexpr uint32_t s_DLSSFeature = 0;       // of the back end
+
+    /// Where the viewpoint draws, in pixels with y up.
+    struct vPlace {
+        bool operator==(const vPlace&) const = default;
+
+        vSize m_Support;
+        vRect m_Viewport;
+        vRect m_SubSupport;  // the part of the support that there is; viewports may reach out of it
+    };
+
+    /// The groups of passes that a frame chooses from, by the factory's techniques.
+    using vRenderSteps = std::array<int32_t, vNEPassSystemFactory::vTechnique::eCount>;
+    /// What the hardware may lack; numbers of the capabilities manager.
+    enum EAlgorithm : uint32_t { eSinglePassStereo = 8, eRayTracing = 9, eDLSS = 10 };
+    /// "Pass", "Textures" and "Cameras".
+    using vTexts = std::array<std::string_view, 3>;
+
+    vNEViewpoint(KelViewpoint& viewpoint, const vNEViewpointDesc& desc);
+    void Init(KelSupport& support);
+
+    // vNEViewpoint.cpp
+    void _CreateFirstDirectScene(const KelSupport& support);
+    void _CreateDirectScene(bool drawOrder);
+    void _DirtifyMaterialLighting();
+    void _SwitchOcclusion(const RurQualityData& quality);
+    void _ReleaseDirectScene();
+    /// Nothing of this viewpoint is culled or drawn any more.
+    void _AbortRequest();
+    void _OnViewpointModified(KelCallbackEvent, void*, void*);
+    void _OnViewpointDestroyed(KelCallbackEvent, void*, void*) { _Clean(); }
+    void _OnViewpointAlgoModified(KelCallbackEvent, void*, void*) { m_PassSystemDirty = true; }
+    void _MarkSpritesOutOfDate();
+    static bool _IsSupported(EAlgorithm algorithm);
+    /// Null for a 2D viewpoint.
+    Kel3DViewpoint* _Get3DViewpoint() const;
+    /// Makes the rep and those below it forget what there is to draw of them. Without a predicate all do.
+    static void InvalidateRepDrawables(KelRep& rep, bool (*accepts)(const KelRep&) = nullptr);
+    static bool IsSurfacicRepWithEdges(const KelRep& rep);
+
+    // vNEViewpointRefresh.cpp: the steps of a refresh
+    void _StartFrame(const KelSupport& support, uint32_t frameIndex);
+    void _RestartAccumulation(const KelSupport& support);
+    void _RefreshSceneBoundingElements(const KelSupport& support);
+    void _RefreshSize(const KelSupport& support);
+    void _Refresh2DClipping(const KelSupport& support);
+    void _RefreshResolution(const KelSupport& support);
+    bool _RefreshGPUPicking(const KelSupport& support);
+    void _RefreshShadows(KelSupport& support);
+    void _RefreshSupportSettings(const KelSupport& support);
+    void _RefreshEnvironment(const KelSupport& support);
+    void _RefreshVoxelAO(const KelSupport& support);
+    void _StartClipping(const KelSupport& support);
+    void _RefreshPassParameters(KelSupport& support);
+    void RefreshLighting(const KelSupport& support);
+    void _RefreshShadowCameras(const KelSupport& support);
+    void _RefreshClippingShapes();
+
+    // vNEViewpointRayTracing.cpp
+    void _RefreshRayTracing(const KelSupport& support);
+    void _RefreshRayTracingSettings(const KelSupport& support);
+    RTXAlgoProperties _ComputeRTXAlgoProperties(const KelSupport& support, bool isStatic) const;
+
+    // vNEViewpointPassSystem.cpp. The effective support is the window that really shows the picture.
+    void _RefreshPassSytem(KelSupport& effectiveSupport, const KelSupport& support, uint32_t renderBuffer,
+                           vTextureResource* target);
+    void _CheckPassSystemRequests(const KelSupport& support);
+    vTexts _Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport, const KelSupport& support,
+                     vTextureResource* target);
+    bool _ReadTexts(const vTexts& texts, const char* filters);
+    void _UpdateRuntime(uint32_t renderBuffer);
+    void _FollowNewPassSystem();
+
+    // vNEViewpointCameras.cpp
+    void _UpdateCameras(const KelSupport& support);
+    void _RefreshLens(const Kel3DViewpoint& viewpoint);
+    void _RefreshJitter(const KelSupport& support);
+    void _FillRenderRequestCameras(const KelSupport& support, vRenderRequest& request);
+    void _FillSinglePassStereo();
+    std::shared_ptr<vPassThroughContext> _CreatePassThroughContext(const KelSupport& support,
+                                                                   bool isSinglePass, uint32_t& views) const;
+    std::shared_ptr<vPassThroughContext> _CreateDisplayContext(const KelSupport& support, bool isSinglePass,
+                                                               uint32_t& views, uint8_t modeFlag) const;
+    std::shared_ptr<vPassThroughContext> _CreateWallContext(const KelSupport& support, bool isSinglePass,
+                                                            uint32_t views, uint8_t modeFlag) const;
+
+    // vNEViewpointAppearance.cpp
+    void _RefreshAppearance(const KelSupport& support);
+    void _ReadFirstAppearance(const KelSupport& support);
+    void _ReadMainAppearance(vNEAppearance& out, const KelSupport& support) const;
+    void _ReadOtherAppearance(vNEAppearance& out) const;
+    void _ReadSharedAppearance(vNEAppearance& out, const KelSupport& support) const;
+    void _ReadClippingPlanes(vNEAppearance& out, const KelSupport& support);
+    void _FollowSceneSettings(const vNEAppearance& previous, const vNEAppearance& current);
+    void _FollowMaterialSettings(const vNEAppearance& previous, const vNEAppearance& current);
+    void _FollowFrameSettings(const vNEAppearance& previous, const vNEAppearance& current);
+    ONK::vTVec3<double> _GetWorldScale() const;
+    /// Whether the retained scene shows the support's own rendering style, or leaves that to the host's
+    /// drawing.
+    static bool _IsRenderingStyleObserved();
+
+    // vNEViewpointScene.cpp
+    void _RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged);
+    void _SuspendObservation(const KelSupport& support);
+    void _RefreshScene();
+    void _RefreshHighlight(const KelSupport& support);
+    void _SelectScenePasses();
+    void _RunPasses(vNEPassFilter::EType filter, bool run);
+
+    // vNEViewpointDraw.cpp
+    /// Number of a group of passes; one that doesn't exist draws nothing.
+    uint32_t _ChoosePass(const KelSupport& support) const;
+    bool _IsDrawingDeferred(const KelSupport& support) const;
+    /// Nothing has changed but what is drawn over the last picture.
+    bool _AreSpritesEnough(const KelSupport& support) const;
+    void _StartRenderStep(const KelSupport& support, uint32_t pass);
+    void _CountFrame(const KelSupport& support);
+    void RefreshAmbiance(KelSupport& support);
+
+    const vNEViewpointDesc m_Desc;
+    KelViewpoint* m_HostViewpoint;  // null after _Clean, as the render data
+    const bool m_IsMain3D;  // as the host has it: this one has shadows and all that follows the support
+    std::array<int, 3> m_CallbackIds = {};
+
+    // Dirty flags: any step raises them, one step lowers them.
+    bool m_CamerasDirty = true;
+    bool m_PassSystemDirty = true;
+    bool m_FullRefresh = true;  // restarts what is accumulated over frames
+    bool m_FirstAppearance = true;
+    // The culling thread still works on an earlier frame, so the last steps of the refresh wait for the end
+    // of the request.
+    bool m_VolatileBusy = false;
+    bool m_VolatileBusyAfterGeneration = false;
+
+    // Sizes
+    vPlace m_Place;
+    std::array<int32_t, 4> m_ClippedViewport = {};  // x0, y0, x1, y1 in the sub-support
+    vSize m_RenderResolution;
+    bool m_DLSSActive = false;
+    int m_2DClippingState = 0;
+    std::array<KelMathPoint2D, 2> m_2DClippedViewport;
+
+    // Cameras
+    vNECameraSet m_Cameras;
+    ONK::vRefPtr<vPassThroughPrevMatrices> m_PreviousMatrices;
+
+    // Pass system
+    vPassSystemDesc m_PassSystemDesc;
+    ONK::vSmartPtr<vPassSystemRuntime> m_PassSystemRuntime;
+    uint32_t m_RenderBuffer = 0;  // of the runtime
+    vNEPassSystemUpdater m_PassSystemUpdater;
+    std::array<std::string, 3> m_LastTexts;
+    vRenderSteps m_RenderStepPassIds;
+    RTXAlgoProperties m_StaticRTX;
+    RTXAlgoProperties m_DynamicRTX;
+
+    vNEAppearance m_CurrentAppearance;
+    vNEAppearance m_NewAppearance;  // the one being read; outside of a refresh the same
+
+    // What materials refer to; the render data point at it.
+    vNEIBLRecords m_IBLRecords;
+    vNEClipMapLayers m_SectionProfiles{"sectionProfileTex", "sectionProfileData"};
+    vNEClipMapLayers m_ClippingVolumes{"clippingVolumeTex", "clippingVolumeData"};
+    vNEClippingVolumeCache m_ClippingVolumeCache;
+    vNEMaterialCache m_MaterialCache{m_ClippingVolumeCache};
+
+    // Scene
+    vNESceneLightSystem m_LightSystem;
+    ONK::vRefPtr<vScene> m_Scene;
+    ONK::vSmartPtr<vNullCS> m_NullCS;
+    ONK::vSmartPtr<vVolCS> m_VolatileCS;
+    std::unique_ptr<vDirectScene, vDirectScene::vReleaser> m_DirectScene;
+    RurSGCullingServicesHandler* m_CullingServices = nullptr;  // the support's; may be null
+    uint32_t m_DirectSceneCountdown = 0;  // refreshes that go by before the scene is created
+
+    std::unique_ptr<vNEAmbiance> m_Ambiance;  // only when the descriptor asks for it
+    std::unique_ptr<vNEVoxelAO> m_VoxelAO;    // these two only of the main 3D viewpoint
+    std::unique_ptr<vNEShadows> m_Shadows;
+    std::unique_ptr<vNEViewpointRenderData> m_RenderData;
+
+    uint32_t m_RequestId = s_NoRequest;
 };
