@@ -39,6 +39,8 @@ public:
     void SetViewport(int x0, int y0, int x1, int y1, int targetWidth, int targetHeight);
     void SetWindowType(vWindow::EType type) { m_Settings.m_WindowType = type; }
     const vNEFactorySettings& GetSettings() const { return m_Settings; }
+    /// What the last generation made.
+    const vNEFrame& GetFrame() const { return *m_Frame; }
 
     void Generate(KelSupport& support, EType type, vNEShadows* shadows, vNEPassSystemUpdater* updater,
                   vTextureResource* output);
@@ -53,12 +55,9 @@ public:
 private:
     /// Starts a new frame, empty but for what a factory keeps from one generation to the next.
     void _ResetFrameState(vNEShadows* shadows, vNEPassSystemUpdater* updater);
+    /// Also makes them the frame's first frame buffer.
     void _DeclareBackBuffers(vTextureResource* output);
-    void _GenerateType(KelSupport& support, EType type);
     void _FinalizeBuffers();
-    void _WritePassBuffer();
-    void _WriteTexturesBuffer();
-    void _WriteCamerasBuffer();
 
     vNEFactorySettings m_Settings;
     std::unique_ptr<vNEFrame> m_Frame;  // of the last generation, never null

@@ -2,6 +2,7 @@
 #include "factory/vNEGenerator.h"
 
 class KelSupport;
+struct KelRurEffectData;
 
 /// The post effects that an environment brings along.
 class vNECustomPostEffects final : public vNEGenerator {
@@ -12,4 +13,7 @@ public:
     void _GenerateCustomPostEffects(KelSupport& support);
     /// Runs those of a stage: 1 in main rendering, else after the scene.
     void _ApplySceneCustomPostEffects(int32_t stage);
+
+private:
+    void _AddEffect(const KelRurEffectData& effect, const std::string& dataSourceName);
 };

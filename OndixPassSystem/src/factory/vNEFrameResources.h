@@ -39,6 +39,8 @@ class vNEFrameResources {
 public:
     /// The updater may be null.
     explicit vNEFrameResources(vNEPassSystemUpdater* updater) : m_Updater(updater) {}
+    /// At the end of a generation: the updater may end before the frame.
+    void ForgetUpdater() { m_Updater = nullptr; }
 
     const std::string& _AcquireRenderTarget(const std::string& name, const vNEPassSystemTextureDesc& desc,
                                             bool external = false) {
@@ -87,6 +89,8 @@ public:
     static constexpr uint32_t s_FirstParameterId = 0x80000000u;
 
 private:
+    bool _IsDeclared(const std::string& name) const;
+
     vNEPassSystemUpdater* m_Updater;
     std::unordered_map<std::string_view, uint32_t> m_ParameterIds;  // views into m_ShaderParameters
 };

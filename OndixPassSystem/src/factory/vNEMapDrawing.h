@@ -25,4 +25,9 @@ public:
     void _BlitColorAndDepthTo(const std::string& color, const std::string& depth,
                               const std::string& colorResolve, const std::string& depthResolve,
                               const vRectangle& rectangle);
+
+private:
+    void _DrawFile(const std::string& file, EMode mode, const vRectangle& rectangle);
+    /// From the lower left corner of the sources into the rectangle of the current frame buffer.
+    void _Blit(const std::string& color, const std::string& depth, const vRectangle& rectangle);
 };

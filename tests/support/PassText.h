@@ -1,0 +1,136 @@
+#pragma once
+#include <OndixKernel/vJSON.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// A "Pass" text as a list of groups and passes, in order:
+//
+//     const PassText frame(factory.GetPassBuffer());
+//     EXPECT_EQ(frame["Static"].List(), "Clear ClearQuad : Color > BackBuffer\n"
+//                                       "RenderSceneGraph RenderSceneGraph Opaque > BackBuffer NormalMap\n");
+//     EXPECT_EQ(frame["Static"]["PostEffect_Bloom"].m_Options["MSAA"], "4");
+class PassText {
+public:
+    // What isn't there is empty.
+    struct Values : std::map<std::string, std::string, std::less<>> {
+        std::string operator[](std::string_view key) const {
+            const auto found = find(key);
+            return found == end() ? std::string() : found->second;
+        }
+    };
+
+    struct Pass {
+        std::string m_Name;
+        Values m_Members;     // all of them; the elements of a list with a blank between
+        Values m_Options;     // shader options
+        Values m_Parameters;  // of the material: values and data sources
+        Values m_Bindings;    // resources of the shaders, by slot
+    };
+
+    struct Group {
+        // The first pass of that name.
+        const Pass& operator[](std::string_view name) const { return PassText::_Get(m_Passes, name); }
+        // One line a pass: its action, its name and what it writes.
+        std::string List() const;
+
+        std::string m_Name;
+        std::vector<Pass> m_Passes;
+    };
+
+    explicit PassText(const char* text) {
+        Parser parser;
+        EXPECT_TRUE(text != nullptr && parser.ReadBuffer(text)) << "no JSON";
+        for (std::uint32_t i = 0; i < parser.GetCount(0); ++i) {
+            const std::uint32_t passes = parser.GetChild(0, i);
+            Group& group = m_Groups.emplace_back();
+            group.m_Name = parser.GetKey(passes);
+            for (std::uint32_t j = 0; j < parser.GetCount(passes); ++j) {
+                group.m_Passes.push_back(_ReadPass(parser, parser.GetChild(passes, j)));
+            }
+        }
+    }
+
+    // The first group of that name.
+    const Group& operator[](std::string_view name) const { return _Get(m_Groups, name); }
+
+    std::vector<Group> m_Groups;
+
+private:
+    using Parser = ONK::vJSONParser;
+
+    template <class T>
+    static const T& _Get(const std::vector<T>& all, std::string_view name) {
+        static const T s_None;
+        const auto found = std::ranges::find(all, name, &T::m_Name);
+        if (found == all.end()) {
+            ADD_FAILURE() << "no " << name;
+            return s_None;
+        }
+        return *found;
+    }
+
+    static std::string _Print(const Parser& text, std::uint32_t entry) {
+        std::string result;
+        double number = 0;
+        bool boolean = false;
+        if (text.Read(entry, number)) {
+            char digits[32];
+            std::snprintf(digits, sizeof digits, "%g", number);
+            result = digits;
+        } else if (text.Read(entry, boolean)) {
+            result = boolean ? "true" : "false";
+        } else if (!text.Read(entry, result)) {
+            for (std::uint32_t i = 0; i < text.GetCount(entry); ++i) {
+                result += (i == 0 ? "" : " ") + _Print(text, text.GetChild(entry, i));
+            }
+        }
+        return result;
+    }
+
+    // Each object of the list by its first member; the value is its last.
+    static Values _ReadPairs(const Parser& text, std::uint32_t list) {
+        Values values;
+        for (std::uint32_t i = 0; i < text.GetCount(list); ++i) {
+            const std::uint32_t object = text.GetChild(list, i);
+            values.emplace(_Print(text, text.GetChild(object, 0)),
+                           _Print(text, text.GetChild(object, text.GetCount(object) - 1)));
+        }
+        return values;
+    }
+
+    static Pass _ReadPass(const Parser& text, std::uint32_t entry) {
+        Pass pass;
+        for (std::uint32_t i = 0; i < text.GetCount(entry); ++i) {
+            const std::uint32_t member = text.GetChild(entry, i);
+            pass.m_Members.emplace(text.GetKey(member), _Print(text, member));
+        }
+        pass.m_Name = pass.m_Members["Name"];
+        pass.m_Options = _ReadPairs(text, text.Find(entry, "ShaderOptions"));
+        pass.m_Parameters = _ReadPairs(text, text.Find(entry, "MaterialParameters"));
+        pass.m_Bindings = _ReadPairs(text, text.Find(entry, "ResourcesBinding"));
+        return pass;
+    }
+};
+
+inline std::string PassText::Group::List() const {
+    static constexpr const char* s_TargetKeys[] = {"RenderTargets",       "DepthStencilTarget",
+                                                   "DepthStencilTargets", "DepthTargets",
+                                                   "StencilTargets",      "Dst"};
+    std::string lines;
+    for (const Pass& pass : m_Passes) {
+        lines += pass.m_Members["Action"] + " " + pass.m_Name + " >";
+        for (const char* const key : s_TargetKeys) {
+            const std::string targets = pass.m_Members[key];
+            lines += (targets.empty() ? "" : " ") + targets;
+        }
+        lines += "\n";
+    }
+    return lines;
+}
