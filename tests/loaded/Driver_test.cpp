@@ -1,5 +1,8 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vRasterizerManager.h>
+#include <Arbor/KelIBufferFactory.h>
+#include <Arbor/KelReference.h>
+#include <Arbor/KelReps.h>
 #include <Bedrock/KelReports.h>
 #include <Bedrock/KelSystem.h>
 #include <Satchel/KelRecord.h>
@@ -7,6 +10,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -245,6 +249,20 @@ TEST(Driver, StopAndRestart) {
     library.Call<Void>("Driver_RestartRenderEngine");
     EXPECT_TRUE(IsEngineRunning());
     EXPECT_EQ(library.Call<Int>("Driver_GetGraphicAcceleration"), 1);
+}
+
+// The host finds the engine's buffer factories through its extensions.
+TEST(Library, RegistersItsBufferFactories) {
+    EXPECT_EQ(KelVizBaseCodeExtensionID::Find("KelIBufferFactory"), nullptr);
+    const Library library;
+    const KelVizBaseCodeExtensionID* const id = KelVizBaseCodeExtensionID::Find("KelIBufferFactory");
+    ASSERT_NE(id, nullptr);
+    const auto extension = KelReference<KelVizBaseCodeExtension>::Adopt(id->Create());
+    auto* const factories = KelSysDynamicCast<KelIBufferFactory>(extension.Get());
+    ASSERT_NE(factories, nullptr);
+    const auto rep = KelReference<KelRep>::Adopt(new Kel3DCuboidRep);
+    EXPECT_NE(std::unique_ptr<KelIBufferFactory::Factory>(factories->CreateBufferFactory(rep.Get())),
+              nullptr);
 }
 
 }  // namespace
