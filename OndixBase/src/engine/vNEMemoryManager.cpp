@@ -108,7 +108,7 @@ void vNEMemoryManager::OnEndFrame(KelCallbackEvent /*event*/, void* /*notificati
     if (m_Pass != 0 || parameters.m_Used >= parameters.m_Limit) {
         _Advance(Clock::now());
     }
-    _DeleteFreedBuffers();
+    DeleteFreedBuffers();
 }
 
 void vNEMemoryManager::_Advance(Clock::time_point now) {
@@ -202,7 +202,7 @@ bool vNEMemoryManager::_UnloadOldGeometry(const vDirectCS& system) const {
 
 // Frames in flight may still read the buffers, so they end with the next frame. The call owns the list: it
 // may come after this object's end, and later passes add buffers that must wait longer.
-void vNEMemoryManager::_DeleteFreedBuffers() {
+void vNEMemoryManager::DeleteFreedBuffers() {
     auto* scheduler = KelVisualizationScheduler::GetInstance();
     if (m_BuffersToFree.empty() || scheduler == nullptr) {
         return;

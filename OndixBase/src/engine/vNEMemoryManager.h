@@ -44,7 +44,7 @@ private:
     void _StartPass(Clock::time_point now);
     void Defragment();
     bool _UnloadOldGeometry(const vDirectCS& system) const;
-    void _DeleteFreedBuffers();
+    void DeleteFreedBuffers();
 
     const std::int32_t m_FrameThreshold;         // frames without a draw after which geometry is unloaded
     const std::chrono::seconds m_TimeThreshold;  // from one defragmentation to the next
