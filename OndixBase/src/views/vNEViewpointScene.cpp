@@ -1,0 +1,118 @@
+#include <Arbor/CustomPassManager.h>
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelRep.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/KelVisuSettings.h>
+#include <Arbor/l_KelSupport.h>
+
+#include "culling/vVolCS.h"
+#include "environment/vNEAmbiance.h"
+#include "views/vNEShadows.h"
+#include "views/vNEViewpoint.h"
+#include "views/vNEViewpointFilters.h"
+#include "views/vNEViewpointRenderData.h"
+#include "views/vNEVoxelAO.h"
+
+void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged) {
+    if (!m_DirectScene) {
+        if (m_DirectSceneCountdown > 0) {
+            --m_DirectSceneCountdown;
+            return;
+        }
+        _CreateDirectScene(false);
+        if (!m_DirectScene) {
+            return;
+        }
+        hasGPUPickingChanged = true;
+    }
+    const l_KelSupport& letter = *support.GetLetter();
+    const RurQualityData& quality = letter.GetCurrentQuality(true);
+    RurSGUniqueOccurrenceIDHandler* const ids =
+        m_RenderData->m_GPUPickingActive ? letter.GetUniqueOccurrenceIDManager() : nullptr;
+    if (hasGPUPickingChanged) {
+        m_DirectScene->SetUniqueOccurrenceIDManager(ids);
+    }
+    m_DirectScene->SetDrawOrder(letter.IsOptimizedRenderingForced() || quality.m_OptimizedRendering);
+    _SuspendObservation(support);
+    m_DirectScene->SetPostProcessUpdate(letter.IsRayTracingActivated());
+    m_VolatileCS->SetCompiledReps(!m_DirectScene->IsObservationSuspended());
+    m_DirectScene->RefreshCompilableReps(m_RenderData->m_Appearance, -1);
+    if (hasGPUPickingChanged && ids != nullptr) {
+        m_DirectScene->PushUniqueOccurrenceIDs();
+    }
+    m_DirectScene->SetRefreshDeferred(m_VolatileBusy);
+    _SwitchOcclusion(quality);
+}
+
+void vNEViewpoint::_SuspendObservation(const KelSupport& support) {
+    const l_KelSupport& letter = *support.GetLetter();
+    const bool isStyled = m_HostViewpoint->GetPLMViewMode() >= 0 ||
+                          (!_IsRenderingStyleObserved() && letter.GetCustomRenderingStyle() != nullptr);
+    m_DirectScene->SuspendObservation(vDirectScene::eRenderingStyle, isStyled);
+    m_DirectScene->SuspendObservation(vDirectScene::eClippingBox, support.GetBoxNbPlane() == 6);
+    if (_Get3DViewpoint() != nullptr) {
+        m_DirectScene->SuspendObservation(
+            vDirectScene::e2DMode,
+            m_IsMain3D && (letter.Get2DMode() != 0 || letter.HasViewModeContextualFilter()));
+    }
+}
+
+void vNEViewpoint::_RefreshScene() {
+    if (m_DirectScene) {
+        m_DirectScene->RefreshScene(m_CurrentAppearance, *m_RenderData);
+    }
+}
+
+void vNEViewpoint::_RefreshHighlight(const KelSupport& support) {
+    const bool isSubSupport = support.GetLetter()->IsSubSupport();
+    // A sub-support has the elements below one rep.
+    const auto isEmpty = [isSubSupport](const list<KelRep>& reps) {
+        const KelRep* const first = reps[0];
+        return first == nullptr || (isSubSupport && first->GetChildren()[0] == nullptr);
+    };
+    Kel3DViewpoint* const viewpoint = _Get3DViewpoint();
+    const bool hasHighlight = !isEmpty(m_HostViewpoint->GetHighlightRepList()) ||
+                              (viewpoint != nullptr && !isEmpty(viewpoint->GetMultiColorHighlightRepList()));
+    const bool hasPreHighlight = !isEmpty(m_HostViewpoint->GetPrehighlightRepList());
+
+    using namespace vNEViewpointFilters;
+    _RunPasses(eHighlight, KelGetHighlightActivation() != 0 && hasHighlight);
+    _RunPasses(ePreHighlight, KelGetPreSelectionMode() != 0 && hasPreHighlight);
+    _RunPasses(eOnTop, m_HostViewpoint->GetOnTopRepList()[0] != nullptr);
+    _RunPasses(eFurtive, m_HostViewpoint->GetFurtiveRepList()[0] != nullptr);
+    _RunPasses(eOutlines, support.ViewMode(0x4) != 0);
+    _RunPasses(eHiddenLines, support.ViewMode(0x20) != 0 || support.ViewMode(0x800) != 0);
+    _SelectScenePasses();
+
+    if (const auto customPasses = support.GetLetter()->GetCustomPassManager(); m_IsMain3D && customPasses) {
+        const std::bitset<64> all(UINT32_MAX);
+        auto& skippedPasses = m_RenderData->m_EnabledFilters;
+        skippedPasses = (skippedPasses & all) | std::bitset<64>(customPasses->GetSkipFlags()) << 32;
+    }
+}
+
+void vNEViewpoint::_SelectScenePasses() {
+    using namespace vNEViewpointFilters;
+    // Only a retained scene can tell what is in it. Without one everything runs.
+    std::array<bool, 4> flags = {false, true, true, true};
+    bool isZMapRequired = true;
+    bool isCapped = true;
+    if (m_DirectScene) {
+        flags = {};
+        m_DirectScene->GetRenderFlags(flags);
+        isZMapRequired = m_DirectScene->IsRequiringZMap();
+        const bool isClipped =
+            m_RenderData->m_ClippingPlaneInfo >= 1 && (m_CurrentAppearance.m_ClippingPlaneMode & 1) != 0;
+        isCapped = flags[0] || isClipped;
+    }
+    _RunPasses(eZMap, isZMapRequired);
+    _RunPasses(eCappedScene, isCapped);
+    _RunPasses(ePlainScene, !isCapped);
+    _RunPasses(eSectionProfiles, flags[1]);
+    _RunPasses(eClippingVolumes, flags[2]);
+    _RunPasses(eCurveClipping, flags[3]);
+}
+
+void vNEViewpoint::_RunPasses(vNEPassFilter::EType filter, bool run) {
+    run ? m_RenderData->DisableFilter(filter) : m_RenderData->EnableFilter(filter);
+}

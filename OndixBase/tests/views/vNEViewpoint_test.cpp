@@ -1,0 +1,367 @@
+#include "views/vNEViewpoint.h"
+
+#include <Anvil/vBackendManager.h>
+#include <Anvil/vCapabilitiesManager.h>
+#include <Anvil/vGPUIDManager.h>
+#include <Anvil/vRasterizerManager.h>
+#include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelRurInfiniteEnvironment.h>
+#include <Arbor/KelSceneGraph.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/KelVizBasePathElementRep.h>
+#include <Arbor/RurGPGPUScheduler.h>
+#include <Arbor/l_KelSupport.h>
+#include <Kiln/vFrameRecord.h>
+#include <Kiln/vPassResourceManager.h>
+#include <Kiln/vPasses.h>
+#include <Kiln/vRenderManager.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "views/vNEHaltonJitter.h"
+#include "views/vNEViewpointRenderData.h"
+
+namespace {
+
+using EKind = vNEPassSystemFactory::EType;
+using vFrame = vFrameRecord::Request;
+
+/// The main view of a support of 200 x 100 pixels. The host supplies the passes: one in each group.
+class vNEViewpointTest : public testing::Test {
+protected:
+    vNEViewpointTest() {
+        vCapabilitiesManager::CreateInstance();
+        vPass_GPGPU::Register();
+        vRenderBuffer::Desc desc;
+        desc.m_Width = 200;
+        desc.m_Height = 100;
+        vPassResourceManager::CreateRenderBuffer(desc, m_RenderBuffer);
+        m_Host->SetMain3DViewpoint(1);
+        SetPasses({"Default", "Static", "Dynamic", "Sprite", "GPGPU", "LargeAsmInit", "LargeAsmDraw"});
+    }
+
+    void SetPasses(const std::vector<std::string>& groups) {
+        std::string text;
+        for (const std::string& group : groups) {
+            text += (text.empty() ? "{\"" : ",\"") + group + R"(":[{"Action":"GPGPU","Name":"p"}])";
+        }
+        m_Host->SetAlgo(KelViewpoint::eAlgoPass, (text + "}").c_str());
+        m_Host->SetAlgo(KelViewpoint::eAlgoTextures, R"({"Resources":[],"PassSlots":[]})");
+        m_Host->SetAlgo(KelViewpoint::eAlgoCameras, R"({"Cameras":[{"Type":"Viewpoint"}]})");
+    }
+
+    vNEViewpoint& Create(vNEViewpointDesc desc = {.m_Kind = EKind::eMain, .m_IsMain3D = 1}) {
+        m_Viewpoint = KelReference<vNEViewpoint>::Adopt(vNEViewpoint::Create(m_Support, m_Host.Get(), desc));
+        return *m_Viewpoint;
+    }
+    vNEViewpointRenderData& GetData() { return *m_Viewpoint->GetRenderData(); }
+    bool IsSkipped(uint32_t filter) { return GetData().IsPassSkipped(filter - 1); }
+
+    /// As the support's viewport drives it.
+    void Refresh() {
+        m_Viewpoint->Refresh(m_Support, m_RenderBuffer, nullptr, ++m_FrameIndex);
+        for (const unsigned flag : {3, 7, 9}) {
+            m_Letter.SetUpToDateFlag(flag);
+        }
+    }
+    const vFrame& DrawFrame() {
+        Refresh();
+        m_Viewpoint->Draw(m_Support, 0);
+        vRenderManager::ExecuteRequests(nullptr, nullptr);
+        m_Viewpoint->EndRenderRequest(m_Support);
+        m_Viewpoint->SetSpritesUpToDate();
+        return vRenderManager::GetFrameRecord().GetRequests().front();
+    }
+
+    KelReference<Kel3DViewpoint> m_Host = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    KelSupport m_Support{200, 100, nullptr};
+    l_KelSupport& m_Letter = *m_Support.GetLetter();
+    l_KelSupportSettings& m_Settings = m_Letter.m_Settings;
+    uint32_t m_RenderBuffer = 0;
+    uint32_t m_FrameIndex = 0;
+    KelReference<vNEViewpoint> m_Viewpoint;
+};
+
+class CountingProgram : public RurComputeProgram {
+public:
+    void Prepare(void*, void*) override {}
+    void BeginCompute(void*) override {}
+    void Compute(void* data) override { ++*static_cast<int*>(data); }
+};
+
+}  // namespace
+
+TEST_F(vNEViewpointTest, DrawsThePassesOfTheFramesStep) {
+    using vSettings = l_KelSupportSettings;
+    const auto setSprites = [](vSettings& settings) {
+        settings.m_SpritesActivated = true;
+        settings.m_StayReadyForSprite = 1;
+    };
+    const auto setDeferred = [](vSettings& settings) {
+        settings.m_DeferredDrawRunning = settings.m_DrawingDeferredDraw = true;
+        settings.m_DeferredStep = 1;
+    };
+    const auto setLargeAssembly = [](int composition, int step) {
+        return [=](vSettings& settings) {
+            settings.m_LargeAsmComposition = composition;
+            settings.m_LargeAsmStep = step;
+        };
+    };
+    const struct {
+        std::function<void(vSettings&)> m_Change;
+        const char* m_Group;
+    } cases[] = {
+        {[](vSettings&) {}, "Default"},
+        {[](vSettings& settings) { settings.m_DynamicMode = true; }, "Dynamic"},
+        {setSprites, "Sprite"},
+        {setDeferred, "Static"},
+        {[=](vSettings& settings) { setDeferred(settings), settings.m_DynamicDeferredStep = true; },
+         "Dynamic"},
+        {[=](vSettings& settings) { setDeferred(settings), settings.m_DeferredStep = 2; }, "Default"},
+        {setLargeAssembly(2, 3), "Static"},
+        {setLargeAssembly(1, 2), "LargeAsmInit"},
+        {setLargeAssembly(1, 3), "LargeAsmDraw"},
+        {setLargeAssembly(1, 4), ""},  // there is no such group, and no other may take its place
+        {setLargeAssembly(1, 5), "Default"},
+    };
+    Create();
+    DrawFrame();
+    const vSettings before = m_Settings;
+    for (const auto& [change, group] : cases) {
+        m_Settings = before;
+        change(m_Settings);
+        EXPECT_EQ(DrawFrame().m_GroupName, group) << &change - &cases[0].m_Change;
+        EXPECT_EQ(GetData().m_IsDynamicStep, std::string_view(group) == "Dynamic");
+    }
+
+    // A step that has no passes of its own is drawn with the ordinary ones.
+    SetPasses({"Default"});
+    m_Settings = before;
+    m_Settings.m_DynamicMode = true;
+    EXPECT_EQ(DrawFrame().m_GroupName, "Default");
+}
+
+TEST_F(vNEViewpointTest, RunsTheHostsComputeJobs) {
+    Create();
+    DrawFrame();
+    int runs = 0;
+    CountingProgram program;
+    RurGPGPUScheduler::GetInstance()->SubmitComputeJob(&program, &runs);
+    RurGPGPUScheduler::GetInstance()->SubmitComputeJob(nullptr, &runs);
+    DrawFrame();
+    EXPECT_EQ(runs, 0);
+    m_Settings.m_GPGPUOnlyDraw = true;
+    EXPECT_EQ(DrawFrame().m_GroupName, "GPGPU");
+    EXPECT_EQ(runs, 1);
+    RurGPGPUScheduler::GetInstance()->ClearComputeList();
+}
+
+// What makes a whole frame necessary marks the sprites as out of date, and with them the picture below.
+TEST_F(vNEViewpointTest, DoesNothingAgainOnAnUnchangedFrame) {
+    Create();
+    DrawFrame();
+    DrawFrame();
+    const uint32_t frameIndex = GetData().m_HRTAOFrameIndex;
+    Refresh();
+    EXPECT_EQ(m_Host->GetSpriteUpToDateFlag(), 1);
+    EXPECT_FALSE(m_Viewpoint->IsPassSystemDirty());
+    EXPECT_TRUE(IsSkipped(24));
+    EXPECT_EQ(GetData().m_HRTAOFrameIndex, frameIndex);
+
+    const std::function<void()> changes[] = {
+        [&] { m_Support.m_Settings.m_ViewMode = 0x20; },
+        [&] { m_Support.m_Settings.m_BackgroundColor.m_Red = 0.5f; },
+        [&] { m_Host->SetAlgo(KelViewpoint::eAlgoPass, R"({"Default":[]})"); },
+        [&] { m_Host->SetWorldScale(1, 1, 2); },
+        [&] { m_Letter.ClearUpToDateFlags(); },
+        [&] { m_Viewpoint->InvalidateAmbiance(); },
+    };
+    for (const auto& change : changes) {
+        change();
+        Refresh();
+        EXPECT_EQ(m_Host->GetSpriteUpToDateFlag(), 0) << &change - changes;
+        DrawFrame();
+        Refresh();
+        EXPECT_EQ(m_Host->GetSpriteUpToDateFlag(), 1) << &change - changes;
+    }
+}
+
+TEST_F(vNEViewpointTest, CountsFramesSinceTheLastRestart) {
+    Create();
+    DrawFrame();
+    EXPECT_EQ(GetData().m_HRTAOFrameIndex, 0x10001u);
+    DrawFrame();
+    EXPECT_EQ(GetData().m_HRTAOFrameIndex, 0x10002u);
+    GetData().m_HRTAOFrameIndex = 0xFFFFFFFF;
+    DrawFrame();
+    EXPECT_EQ(GetData().m_HRTAOFrameIndex, 0xFFFF0001u);
+    m_Settings.m_SpritesActivated = true;
+    m_Settings.m_StayReadyForSprite = 1;
+    DrawFrame();
+    EXPECT_EQ(GetData().m_HRTAOFrameIndex, 0xFFFF0001u);
+    m_Viewpoint->InvalidateScene();
+    Refresh();
+    EXPECT_FALSE(IsSkipped(24));
+    EXPECT_EQ(GetData().m_HRTAOFrameIndex, 0u);
+}
+
+TEST_F(vNEViewpointTest, DrawsToItsPartOfTheSupport) {
+    using vFloats = std::array<float, 2>;
+    Create();
+    // Reaches out of the sub-support on two sides; a width of 0 is the support's.
+    m_Settings.m_SubSupport = true;
+    m_Settings.m_SubSupportRectangle = {50, 0, 100, 100};
+    m_Host->SetGLViewport(20, 60, 0, 80);
+    m_Settings.m_StaticQuality.m_SupersamplingMode = 2;
+    Refresh();
+    EXPECT_EQ(GetData().m_ViewpointSize, (vFloats{200, 80}));
+    EXPECT_EQ(GetData().m_ViewportOrigin, (vFloats{50, 60}));
+    EXPECT_EQ(GetData().m_ViewportSize, (vFloats{100, 40}));
+    EXPECT_EQ(GetData().m_RenderSize, (vFloats{400, 160}));
+    EXPECT_EQ(GetData().m_RenderScale, 4);
+
+    // Outside of it
+    m_Host->SetGLViewport(0, 0, 40, 40);
+    Refresh();
+    EXPECT_EQ(GetData().m_RenderSize, (vFloats{0, 160}));
+}
+
+TEST_F(vNEViewpointTest, RendersAtTheSizeThatDLSSAsksFor) {
+    using vFloats = std::array<float, 2>;
+    vCapabilitiesManager& capabilities = *vCapabilitiesManager::GetInstance();
+    capabilities.SetDLSSResolution(0, 100, 50);
+    m_Settings.m_Downsampling = {.m_Mode = 4, .m_DLSSValue = 7, .m_DLSSMode = 4};
+    Create();
+    Refresh();
+    EXPECT_EQ(GetData().m_RenderSize, (vFloats{200, 100}));
+
+    capabilities.SetAlgorithmSupported(10, true);
+    Refresh();
+    EXPECT_EQ(GetData().m_RenderSize, (vFloats{100, 50}));
+    EXPECT_EQ(GetData().m_DLSSMode, 7u);
+    EXPECT_EQ(vBackendManager::GetRequestCount(0), 1u);
+    // Twice the size: 64 positions
+    m_FrameIndex = 63;
+    Refresh();
+    EXPECT_EQ(GetData().m_Jitter, (std::array{-0.5, -0.5, -0.01, -0.02}));
+
+    m_Settings.m_Downsampling.m_DLSSMode = 6;
+    Refresh();
+    EXPECT_EQ(GetData().m_RenderSize, (vFloats{200, 100}));
+    m_Settings.m_Downsampling = {};
+    Refresh();
+    EXPECT_EQ(vBackendManager::GetRequestCount(0), 0u);
+}
+
+TEST(vNEHaltonJitter, SpreadsTheSamples) {
+    EXPECT_EQ(HaltonJitter(2, 0), -0.5);
+    EXPECT_EQ(HaltonJitter(2, 1), 0);
+    EXPECT_EQ(HaltonJitter(2, 6), 0.375 - 0.5);
+    EXPECT_DOUBLE_EQ(HaltonJitter(3, 5), 2.0 / 3 + 1.0 / 9 - 0.5);
+    EXPECT_EQ(GetDLSSJitterPeriod(1), 16u);
+    EXPECT_EQ(GetDLSSJitterPeriod(1.5f), 36u);
+    EXPECT_EQ(GetDLSSJitterPeriod(0), 0u);
+}
+
+TEST_F(vNEViewpointTest, RequestsRayTracingWhileAnAlgorithmNeedsIt) {
+    vRasterizerManager::CreateInstance();
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(9, true);
+    KelRurInfiniteEnvironment environment;
+    environment.m_Data->m_GlobalLighting.m_SSAO.emplace();
+    m_Settings.m_Environment = &environment;
+    m_Settings.m_StaticQuality.m_AOMode = 2;
+    Create();
+    Refresh();
+    EXPECT_EQ(vBackendManager::GetRequestCount(1), 0u);
+    m_Settings.m_StaticQuality.m_AOAllowed = 1;
+    Refresh();
+    Refresh();
+    EXPECT_EQ(vBackendManager::GetRequestCount(1), 1u);
+    m_Settings.m_Environment = nullptr;
+    Refresh();
+    EXPECT_EQ(vBackendManager::GetRequestCount(1), 0u);
+}
+
+TEST_F(vNEViewpointTest, LeavesOutThePassesThatHaveNothingToDraw) {
+    const auto rep = KelReference<Kel3DFinalRep>::Adopt(Kel3DFinalRep::CreateRep());
+    Create();
+    Refresh();
+    for (const uint32_t filter : {6, 7, 8, 9, 11, 21, 27}) {
+        EXPECT_TRUE(IsSkipped(filter)) << filter;
+    }
+    m_Host->GetMultiColorHighlightRepList().Append(rep.Get());
+    m_Host->GetOnTopRepList().Append(rep.Get());
+    m_Support.m_Settings.m_ViewMode = 0x804;
+    Refresh();
+    for (const uint32_t filter : {6, 8, 21, 27}) {
+        EXPECT_FALSE(IsSkipped(filter)) << filter;
+    }
+    // On a sub-support the rep stands for those below it, and there are none.
+    m_Settings.m_SubSupport = true;
+    Refresh();
+    EXPECT_TRUE(IsSkipped(6));
+
+    // A retained scene knows what is in it.
+    Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_IsMain3D = 1});
+    const auto isSkipped = [&](std::initializer_list<uint32_t> filters) {
+        return std::ranges::all_of(filters, [&](uint32_t filter) { return IsSkipped(filter); });
+    };
+    Refresh();
+    EXPECT_TRUE(isSkipped({10, 12, 13, 17, 22}));
+    EXPECT_FALSE(IsSkipped(11));
+    m_Support.m_Settings.m_ClippingPlaneMode = 1;
+    m_Support.m_Settings.m_ClippingPlanes.m_Count = 1;
+    Refresh();
+    EXPECT_FALSE(IsSkipped(10));
+    EXPECT_TRUE(IsSkipped(11));
+}
+
+TEST_F(vNEViewpointTest, RebuildsThePathsOfHighlightedElements) {
+    const auto element = KelReference<KelVizBasePathElementRep>::Adopt(new KelVizBasePathElementRep);
+    element->GetPath().m_Valid = false;
+    m_Host->GetPrehighlightRepList().Append(element.Get());
+    Create();
+    DrawFrame();
+    EXPECT_FALSE(element->IsInvalidDraw());
+    element->m_RebuildResult = E_FAIL;
+    DrawFrame();
+    EXPECT_TRUE(element->IsInvalidDraw());
+}
+
+TEST_F(vNEViewpointTest, LetsGoOfTheHostsViewpointWhenThatDies) {
+    EXPECT_EQ(vNEViewpoint::Create(m_Support, nullptr, {}), nullptr);
+    // Nobody can clean up the ids; all the rest is released even so.
+    m_Settings.m_GPUPicking = true;
+    Create();
+    Refresh();
+    m_Viewpoint->Draw(m_Support, 0);
+    m_Host = {};
+    EXPECT_EQ(m_Viewpoint->GetRenderData(), nullptr);
+    vRenderManager::ExecuteRequests(nullptr, nullptr);
+    EXPECT_TRUE(vRenderManager::GetFrameRecord().GetRequests().empty());
+
+    // The viewport may still go through all of it.
+    Refresh();
+    m_Viewpoint->Draw(m_Support, 0);
+    m_Viewpoint->EndRenderRequest(m_Support);
+    m_Viewpoint->SetSpritesUpToDate();
+    m_Viewpoint->InvalidateScene();
+    m_Viewpoint->ReleaseGPUResources();
+    m_Viewpoint->RestoreGPUResources();
+}
+
+TEST_F(vNEViewpointTest, DrawsAgainAfterAnEngineStop) {
+    Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_IsMain3D = 1});
+    DrawFrame();
+    Refresh();
+    m_Viewpoint->Draw(m_Support, 0);
+    m_Viewpoint->ReleaseGPUResources();
+    vRenderManager::ExecuteRequests(nullptr, nullptr);
+    EXPECT_TRUE(vRenderManager::GetFrameRecord().GetRequests().empty());
+    m_Viewpoint->RestoreGPUResources();
+    EXPECT_TRUE(m_Viewpoint->IsPassSystemDirty());
+    EXPECT_EQ(DrawFrame().m_GroupName, "Default");
+}
