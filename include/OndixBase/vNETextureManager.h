@@ -57,8 +57,10 @@ public:
     static void EndPipelinedUpdates();
     // Applies a prepared record at once.
     static void UpdateTexture(vResourceBatch* batch, vNETexture* texture, UpdateRecord& record);
-    // What the texture will be like after the updates that are queued for it.
-    static const vTexture::ResourceDesc& GetUpdatedDesc(const vTextureResource& texture);
+    // Those of one texture, before the frame.
+    static void ApplyQueuedUpdates(const vNETexture& texture);
+    // What the texture, which has a renderer's one, will be like after the updates that are queued for it.
+    static vTexture::ResourceDesc GetUpdatedDesc(const vNETexture& texture);
 
 private:
     struct Image {

@@ -134,6 +134,10 @@ vNETexture::vNETexture(const vNETexture& other)
     : RurTexture(other), m_Resource(other.m_Resource), m_Sparse(other.m_Sparse) {}
 
 IRurTexture* vNETexture::Clone() const {
+    // A texture of the file cache leaves its clones behind at the first update.
+    if (m_Resource && m_Resource->IsShared()) {
+        vNETextureManager::ApplyQueuedUpdates(*this);
+    }
     return new (std::nothrow) vNETexture(*this);
 }
 
@@ -217,7 +221,7 @@ void vNETexture::_Update(const IRurTextureUpdateData& data, bool immediate) {
         record.m_Desc.m_MipCount = data.m_MipMapCount;
     }
     if (m_Resource) {
-        const vTexture::ResourceDesc& current = vNETextureManager::GetUpdatedDesc(*m_Resource);
+        const vTexture::ResourceDesc current = vNETextureManager::GetUpdatedDesc(*this);
         const auto getShape = [](const vTexture::ResourceDesc& desc) {
             // The data can't say "cube", so they don't turn one into another type either.
             return std::tuple(desc.m_Width, desc.m_Height, desc.m_Depth, desc.m_Type == vTexture::Type3D,
@@ -256,7 +260,7 @@ void vNETexture::_UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type f
     bool isOther = !m_Resource;
     record.m_Desc = shape;
     if (m_Resource) {
-        record.m_Desc = vNETextureManager::GetUpdatedDesc(*m_Resource);
+        record.m_Desc = vNETextureManager::GetUpdatedDesc(*this);
         std::uint32_t levelWidth = 0;
         std::uint32_t levelHeight = 0;
         GetMipMapDimensions(level, record.m_Desc.m_Width, record.m_Desc.m_Height, levelWidth, levelHeight,
@@ -304,7 +308,7 @@ void vNETexture::_UpdateFromImage(const KelPixelImage* image, std::uint32_t laye
                              generateMipMaps);
     if (m_Resource) {
         const vTexture::ResourceDesc shape =
-            std::exchange(record.m_Desc, vNETextureManager::GetUpdatedDesc(*m_Resource));
+            std::exchange(record.m_Desc, vNETextureManager::GetUpdatedDesc(*this));
         // The host has one name for the linear and the sRGB form of blocks; the texture keeps the one it has.
         const bool sameFormat = GetFormatOf(record.m_Desc) == format ||
                                 (vTextureFormat::GetInfo(format.m_Format).IsBlockCompressed() &&
@@ -363,7 +367,7 @@ void vNETexture::_UpdateSparsely(const std::vector<IRurSparseRegion>& regions, b
         }
     }
     UpdateRecord record;
-    record.m_Desc = vNETextureManager::GetUpdatedDesc(*m_Resource);
+    record.m_Desc = vNETextureManager::GetUpdatedDesc(*this);
     record.m_Data = std::move(sparse);
     vNETextureManager::PushPipelinedUpdate(this, std::move(record), immediate);
 }

@@ -23,12 +23,8 @@ using ResourcePtr = ONK::vSmartPtr<vTextureResource>;
 
 namespace {
 
-constexpr std::uint32_t kNonPowerOfTwoTextures = 3;
 constexpr std::uint32_t kCopyFromExternalGLCtx = 25;
 constexpr std::uint32_t kExternalMemoryObjects = 45;
-
-// Pixels beyond which a picture isn't enlarged to powers of two but reduced.
-constexpr std::uint32_t kPOTTolerance = 0x40000;
 
 constexpr float kSecondsBetweenPurges = 600.0f;
 
@@ -91,7 +87,8 @@ ResourcePtr CloneCached(const ResourcePtr& cached) {
 // Empty when the hardware takes the picture as it is, and when it can't be resized.
 ResourcePtr CreatePowerOfTwo(const KelPixelImage& image, bool mipmaps) {
     const auto* capabilities = vCapabilitiesManager::GetInstance();
-    if (capabilities == nullptr || capabilities->IsFeatureSupported(kNonPowerOfTwoTextures)) {
+    if (capabilities == nullptr ||
+        capabilities->IsFeatureSupported(vNETextureTables::kNonPowerOfTwoTextures)) {
         return {};
     }
     int width = 0;
@@ -99,7 +96,8 @@ ResourcePtr CreatePowerOfTwo(const KelPixelImage& image, bool mipmaps) {
     image.GetSize(width, height);
     std::uint32_t newWidth = 0;
     std::uint32_t newHeight = 0;
-    if (vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight, kPOTTolerance) != S_OK) {
+    if (vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight,
+                                              vNETextureTables::kPOTTolerance) != S_OK) {
         return {};
     }
     const auto zoomed = KelReference<KelPixelImage>::Adopt(

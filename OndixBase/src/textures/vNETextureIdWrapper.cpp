@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t kNonPowerOfTwoTextures = 3;
-
 // 0 becomes 1; beyond 2^31 there is none.
 std::uint32_t RoundUpToPowerOfTwo(std::uint32_t value) {
     return std::bit_ceil(std::min(value, 1u << 31));
@@ -84,7 +82,8 @@ void vNETextureIdWrapper::UpdateSampler() {
     std::uint32_t height = 0;
     GetDimension(width, height);
     const auto* capabilities = vCapabilitiesManager::GetInstance();
-    if ((capabilities == nullptr || !capabilities->IsFeatureSupported(kNonPowerOfTwoTextures)) &&
+    if ((capabilities == nullptr ||
+         !capabilities->IsFeatureSupported(vNETextureTables::kNonPowerOfTwoTextures)) &&
         !vNETextureTables::HasPowerOfTwoSides(width, height)) {
         for (vWrapMode::Type* wrap : {&desc.WrapU, &desc.WrapV, &desc.WrapW}) {
             if (*wrap == vWrapMode::Repeat || *wrap == vWrapMode::Mirror) {
@@ -125,8 +124,8 @@ int vNETextureIdWrapper::CreateGPUTexture(int /*option*/) {
     // The description has one byte for the samples.
     desc.m_SampleCount = std::max(m_SampleCount & 0xFF, 1u);
     const auto* capabilities = vCapabilitiesManager::GetInstance();
-    const bool needsPowerOfTwo =
-        capabilities != nullptr && !capabilities->IsFeatureSupported(kNonPowerOfTwoTextures);
+    const bool needsPowerOfTwo = capabilities != nullptr &&
+                                 !capabilities->IsFeatureSupported(vNETextureTables::kNonPowerOfTwoTextures);
     desc.m_GenerateMips = m_Parameters != nullptr && m_Parameters->GetAutoMipMapGeneration() &&
                           (needsPowerOfTwo || std::has_single_bit(width) || std::has_single_bit(height));
 

@@ -31,9 +31,6 @@ bool CanBeTexture(KelPixelImageFormat format) {
     return format <= RGBA_8BIT || (format >= RGB_FLOAT && format <= R_FLOAT);
 }
 
-// Pixels beyond which a picture isn't enlarged to powers of two but reduced.
-constexpr std::uint32_t kPOTTolerance = 0x40000;
-
 // NaNs are equal and come after all numbers.
 std::pair<bool, float> GetKey(float value) {
     return std::isnan(value) ? std::pair(true, 0.0f) : std::pair(false, value);
@@ -154,8 +151,8 @@ vTextureResource* vNETextureManager::_CreateTexture(KelTexturePixelImage& image,
     image.GetSize(width, height);
     std::uint32_t newWidth = 0;
     std::uint32_t newHeight = 0;
-    if (powerOfTwo &&
-        vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight, kPOTTolerance) == S_OK) {
+    if (powerOfTwo && vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight,
+                                                            vNETextureTables::kPOTTolerance) == S_OK) {
         source = KelReference<KelPixelImage>::Adopt(
             image.CreateZoomedImage(static_cast<int>(newWidth), static_cast<int>(newHeight), 3));
         if (!source) {
@@ -219,17 +216,14 @@ void vNETextureManager::PushPipelinedUpdate(vNETexture* texture, UpdateRecord&& 
     if (texture == nullptr) {
         return;
     }
-    const vTextureResource* const resource = texture->GetResource().Get();
     // A texture that the update has to make first can't wait: later updates need to know what it is.
     if (s_ArePipelined && !immediate && s_Instance != nullptr && !s_Instance->m_IsApplying &&
-        resource != nullptr) {
+        texture->GetResource()) {
         s_Instance->m_Updates->Push(texture, std::move(record));
         return;
     }
-    if (s_Instance != nullptr) {
-        // Older data must not come after the newer ones.
-        s_Instance->m_Updates->Apply(resource);
-    }
+    // Older data must not come after the newer ones.
+    ApplyQueuedUpdates(*texture);
     record.Prepare();
     texture->ApplyUpdate(record);
 }
@@ -258,8 +252,14 @@ void vNETextureManager::UpdateTexture(vResourceBatch*, vNETexture* texture, Upda
     }
 }
 
-const vTexture::ResourceDesc& vNETextureManager::GetUpdatedDesc(const vTextureResource& texture) {
+void vNETextureManager::ApplyQueuedUpdates(const vNETexture& texture) {
+    if (s_Instance != nullptr) {
+        s_Instance->m_Updates->Apply(texture);
+    }
+}
+
+vTexture::ResourceDesc vNETextureManager::GetUpdatedDesc(const vNETexture& texture) {
     const vTexture::ResourceDesc* const queued =
-        s_Instance != nullptr ? s_Instance->m_Updates->FindLastDesc(&texture) : nullptr;
-    return queued != nullptr ? *queued : texture.GetDesc();
+        s_Instance != nullptr ? s_Instance->m_Updates->FindLastDesc(texture) : nullptr;
+    return queued != nullptr ? *queued : texture.GetResource()->GetDesc();
 }

@@ -2,15 +2,13 @@
 #include <OndixBase/vImageConverter.h>
 #include <OndixBase/vNETexturePOTLoader.h>
 
-namespace {
-// Pixels by which a picture may grow before it is shrunk instead.
-constexpr std::uint32_t kTolerance = 0x40000;
-}  // namespace
+#include "textures/vNETextureTables.h"
 
 vResource* vNETexturePOTLoader::Load(const char* path) const {
     ONK::vRefPtr<vTextureWrapper> file;
     ONK::vRefPtr<vTextureWrapper> wrapper;
-    if (!_Load(path, file) || FAILED(vImageConverter::CreatePOTTextureDesc(wrapper, file, kTolerance))) {
+    if (!_Load(path, file) ||
+        FAILED(vImageConverter::CreatePOTTextureDesc(wrapper, file, vNETextureTables::kPOTTolerance))) {
         return nullptr;
     }
     return vTextureResource::CreateInstance(wrapper->GetDesc(), wrapper->GetTransferDesc());

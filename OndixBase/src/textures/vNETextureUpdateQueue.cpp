@@ -81,7 +81,7 @@ void vNETextureUpdateQueue::Push(vNETexture* texture, UpdateRecord&& pushed) {
         record.m_Texture = texture;
     }
 
-    Chain& chain = m_Chains[texture->GetResource().Get()];
+    Chain& chain = m_Chains[_GetKey(*texture)];
     (chain.m_Last != nullptr ? chain.m_Last->m_Next : chain.m_First) = &entry;
     chain.m_Last = &entry;
 
@@ -96,6 +96,13 @@ void vNETextureUpdateQueue::Push(vNETexture* texture, UpdateRecord&& pushed) {
     }
 }
 
+const void* vNETextureUpdateQueue::_GetKey(const vNETexture& texture) {
+    // Host textures over one renderer's texture change together; those from the file cache part at their
+    // first update.
+    const vTextureResource* const resource = texture.GetResource().Get();
+    return resource != nullptr && !resource->IsShared() ? static_cast<const void*>(resource) : &texture;
+}
+
 void vNETextureUpdateQueue::_Apply(UpdateRecord& record) {
     if (record.m_Prepared) {
         WaitForSingleEvent(record.m_Prepared.get(), -1);
@@ -105,8 +112,8 @@ void vNETextureUpdateQueue::_Apply(UpdateRecord& record) {
     }
 }
 
-void vNETextureUpdateQueue::Apply(const vTextureResource* resource) {
-    const auto found = m_Chains.find(resource);
+void vNETextureUpdateQueue::Apply(const vNETexture& texture) {
+    const auto found = m_Chains.find(_GetKey(texture));
     if (found == m_Chains.end()) {
         return;
     }
@@ -137,7 +144,7 @@ void vNETextureUpdateQueue::Clear() {
     m_Chains.clear();
 }
 
-const vTexture::ResourceDesc* vNETextureUpdateQueue::FindLastDesc(const vTextureResource* resource) const {
-    const auto found = m_Chains.find(resource);
+const vTexture::ResourceDesc* vNETextureUpdateQueue::FindLastDesc(const vNETexture& texture) const {
+    const auto found = m_Chains.find(_GetKey(texture));
     return found != m_Chains.end() ? &found->second.m_Last->m_Record.m_Desc : nullptr;
 }

@@ -38,19 +38,19 @@ public:
 
     // The texture must have a renderer's texture.
     void Push(vNETexture* texture, vNETextureManager::UpdateRecord&& record);
-    // Applies what waits for one renderer's texture, so that a later update may follow at once.
-    void Apply(const vTextureResource* resource);
+    // Applies what waits for the texture, so that a later update may follow at once.
+    void Apply(const vNETexture& texture);
     void ApplyAll();
     void Clear();
 
     bool IsEmpty() const { return m_Count == 0; }
     // Null when nothing waits for the texture.
-    const vTexture::ResourceDesc* FindLastDesc(const vTextureResource* resource) const;
+    const vTexture::ResourceDesc* FindLastDesc(const vNETexture& texture) const;
 
 private:
     struct Entry {
         vNETextureManager::UpdateRecord m_Record;
-        Entry* m_Next = nullptr;  // for the same renderer's texture
+        Entry* m_Next = nullptr;  // of the chain
     };
     struct Chain {
         Entry* m_First = nullptr;
@@ -61,10 +61,11 @@ private:
 
     Entry& _Get(std::size_t index) { return (*m_Blocks[index / kBlockSize])[index % kBlockSize]; }
     static void _Apply(vNETextureManager::UpdateRecord& record);
+    static const void* _GetKey(const vNETexture& texture);
 
     // Other threads hold the records' addresses, so no record moves. The blocks are kept for the next frame.
     std::vector<std::unique_ptr<Block>> m_Blocks;
     std::size_t m_Count = 0;
-    // By renderer's texture, because several host textures may share one.
-    std::unordered_map<const vTextureResource*, Chain> m_Chains;
+    // The updates that change the same texels.
+    std::unordered_map<const void*, Chain> m_Chains;
 };

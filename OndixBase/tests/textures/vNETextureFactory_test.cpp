@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "PictureFiles.h"
+#include "StartedWith.h"
 #include "textures/vNETexture.h"
 
 namespace {
@@ -78,6 +79,30 @@ TEST_F(vNETextureFactoryTest, ChangedTexturesLeaveTheOthersAlone) {
     EXPECT_EQ(*static_cast<const std::uint8_t*>(other->GetRawData()), 50);
     EXPECT_EQ(m_Factory.GetCacheSize(), 0u);
     EXPECT_EQ(GetTexel(Load(path, false)), 50);
+}
+
+TEST_F(vNETextureFactoryTest, QueuedUpdatesPartTexturesOfOneFile) {
+    if (!StartedWith("RurTexturePipelinedUpdate", "1")) {
+        return;
+    }
+    vNETextureManager::CreateInstance();
+    const std::string path = m_Files.Write("a.tif", PictureFiles::MakeTIFF(2, 1, Bytes(6, 50)));
+    const IRurTexturePtr first = Load(path, false);
+    const IRurTexturePtr second = first->Clone();
+    Bytes texels(6, 99);
+    first->Update(texels.data(), IRurTextureFormat::eRGB8, 1, 1, 0, 0, false, false);
+    // Of the size that this one still has.
+    IRurTextureUpdateData data;
+    data.m_data = std::make_shared<std::array<std::uint8_t, 6>>();
+    data.m_DataSize = 6;
+    second->Update(data);
+    const IRurTexturePtr third = first->Clone();
+    vNETextureManager::EndPipelinedUpdates();
+    EXPECT_EQ(GetTexel(first), 99);
+    EXPECT_EQ(GetTexel(second), 0);
+    EXPECT_EQ(GetTexel(third), 99);
+    EXPECT_EQ(second->GetHeader().m_Width, 2u);
+    vNETextureManager::DestroyInstance();
 }
 
 TEST_F(vNETextureFactoryTest, DeadEntriesAreForgotten) {
