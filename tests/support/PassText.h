@@ -8,13 +8,14 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 // A "Pass" text as a list of groups and passes, in order:
 //
 //     const PassText frame(factory.GetPassBuffer());
-//     EXPECT_EQ(frame["Static"].List(), "Clear ClearQuad : Color > BackBuffer\n"
-//                                       "RenderSceneGraph RenderSceneGraph Opaque > BackBuffer NormalMap\n");
+//     EXPECT_EQ(frame["Static"].List(), "ClearQuad : Color > BackBuffer\n"
+//                                       "RenderSceneGraph Opaque > BackBuffer NormalMap\n");
 //     EXPECT_EQ(frame["Static"]["PostEffect_Bloom"].m_Options["MSAA"], "4");
 class PassText {
 public:
@@ -30,23 +31,28 @@ public:
         std::string m_Name;
         Values m_Members;     // all of them; the elements of a list with a blank between
         Values m_Options;     // shader options
-        Values m_Parameters;  // of the material: values and data sources
-        Values m_Bindings;    // resources of the shaders, by slot
+        Values m_Parameters;  // of the material; empty when the value is a data source
+        Values m_Bindings;    // resources by the shader parameter that takes them
     };
 
     struct Group {
         // The first pass of that name.
         const Pass& operator[](std::string_view name) const { return PassText::_Get(m_Passes, name); }
-        // One line a pass: its action, its name and what it writes.
+        // One line a pass: its action, its name and the targets that it draws into.
         std::string List() const;
 
         std::string m_Name;
         std::vector<Pass> m_Passes;
     };
 
-    explicit PassText(const char* text) {
+    // The "Textures" text has the names of the shader parameters; without it they are numbers.
+    explicit PassText(const char* text, const char* textures = "{}") {
         Parser parser;
-        EXPECT_TRUE(text != nullptr && parser.ReadBuffer(text)) << "no JSON";
+        EXPECT_TRUE(parser.ReadBuffer(textures)) << "no JSON";
+        for (const auto& [name, slot] : _ReadPairs(parser, parser.Find(0, "PassSlots"), "Name", "Slot")) {
+            m_ShaderParameters.emplace(slot, name);
+        }
+        EXPECT_TRUE(parser.ReadBuffer(text)) << "no JSON";
         for (std::uint32_t i = 0; i < parser.GetCount(0); ++i) {
             const std::uint32_t passes = parser.GetChild(0, i);
             Group& group = m_Groups.emplace_back();
@@ -64,6 +70,8 @@ public:
 
 private:
     using Parser = ONK::vJSONParser;
+
+    Values m_ShaderParameters;  // by slot
 
     template <class T>
     static const T& _Get(const std::vector<T>& all, std::string_view name) {
@@ -94,41 +102,47 @@ private:
         return result;
     }
 
-    // Each object of the list by its first member; the value is its last.
-    static Values _ReadPairs(const Parser& text, std::uint32_t list) {
+    // The objects of a list: one member by another one.
+    static Values _ReadPairs(const Parser& text, std::uint32_t list, const char* key, const char* value) {
         Values values;
         for (std::uint32_t i = 0; i < text.GetCount(list); ++i) {
             const std::uint32_t object = text.GetChild(list, i);
-            values.emplace(_Print(text, text.GetChild(object, 0)),
-                           _Print(text, text.GetChild(object, text.GetCount(object) - 1)));
+            values.emplace(_Print(text, text.Find(object, key)), _Print(text, text.Find(object, value)));
         }
         return values;
     }
 
-    static Pass _ReadPass(const Parser& text, std::uint32_t entry) {
+    Pass _ReadPass(const Parser& text, std::uint32_t entry) const {
         Pass pass;
         for (std::uint32_t i = 0; i < text.GetCount(entry); ++i) {
             const std::uint32_t member = text.GetChild(entry, i);
             pass.m_Members.emplace(text.GetKey(member), _Print(text, member));
         }
         pass.m_Name = pass.m_Members["Name"];
-        pass.m_Options = _ReadPairs(text, text.Find(entry, "ShaderOptions"));
-        pass.m_Parameters = _ReadPairs(text, text.Find(entry, "MaterialParameters"));
-        pass.m_Bindings = _ReadPairs(text, text.Find(entry, "ResourcesBinding"));
+        pass.m_Options = _ReadPairs(text, text.Find(entry, "ShaderOptions"), "Name", "Value");
+        const std::uint32_t parameters = text.Find(entry, "MaterialParameters");
+        pass.m_Parameters = _ReadPairs(text, parameters, "Name", "Value");
+        const std::uint32_t bindings = text.Find(entry, "ResourcesBinding");
+        for (const auto& [slot, resource] : _ReadPairs(text, bindings, "Slot", "Name")) {
+            const std::string name = m_ShaderParameters[slot];
+            pass.m_Bindings.emplace(name.empty() ? slot : name, resource);
+        }
         return pass;
     }
 };
 
 inline std::string PassText::Group::List() const {
-    static constexpr const char* s_TargetKeys[] = {"RenderTargets",       "DepthStencilTarget",
-                                                   "DepthStencilTargets", "DepthTargets",
-                                                   "StencilTargets",      "Dst"};
+    static constexpr const char* s_TargetKeys[] = {"RenderTargets", "DepthStencilTarget",
+                                                   "DepthStencilTargets", "DepthTargets", "StencilTargets"};
     std::string lines;
     for (const Pass& pass : m_Passes) {
-        lines += pass.m_Members["Action"] + " " + pass.m_Name + " >";
+        const std::string action = pass.m_Members["Action"];
+        lines += pass.m_Name.starts_with(action) ? pass.m_Name : action + " " + pass.m_Name;
+        const char* separator = " > ";
         for (const char* const key : s_TargetKeys) {
-            const std::string targets = pass.m_Members[key];
-            lines += (targets.empty() ? "" : " ") + targets;
+            if (const std::string targets = pass.m_Members[key]; !targets.empty()) {
+                lines += std::exchange(separator, " ") + targets;
+            }
         }
         lines += "\n";
     }

@@ -34,9 +34,8 @@ void vNEPostEffects::_ApplyPostEffect(const vNEPostEffectDesc& desc, bool ownTar
     }
     _BindParameters(pass, desc.m_Parameters);
     if (samples > 1) {
-        // 1 in a temporary, whatever its samples.
-        const uint32_t current = m_FrameBuffers.GetCurrentFBO().GetSize().m_SampleCount;
-        pass.SetShaderOption("MSAA", static_cast<uint16_t>(current));
+        // The shaders write a target of its own once a pixel, whatever its samples.
+        pass.SetShaderOption("MSAA", temporary ? 1 : static_cast<uint16_t>(samples));
     }
     _SetFrameOptions(pass);
     for (const std::string& option : desc.m_Options) {
