@@ -3,6 +3,7 @@
 #include <OndixKernelTools/vDDSImage.h>
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -65,19 +66,22 @@ void DescribeLayers(benchmark::State& state) {
 }
 BENCHMARK(DescribeLayers);
 
-// The bytes are those of the image that comes out.
+// The bytes are those of the larger image.
 void Convert(benchmark::State& state, KelPixelImageFormat from, KelPixelImageFormat to) {
+    const int fromSize = KelPixelImage::GetPixelSize(from);
+    std::vector<std::uint8_t> pixels(std::size_t{kSide} * kSide * fromSize, 1);
     for (auto _ : state) {
-        state.PauseTiming();
-        const auto image = Image::Adopt(new KelPixelImage(kSide, kSide, from));
-        state.ResumeTiming();
+        const auto image =
+            Image::Adopt(new KelPixelImage(kSide, kSide, from, pixels.data(), KelPixelImage::BORROW));
         image->ConvertTo(to);
+        benchmark::DoNotOptimize(image->GetPixels());
     }
     state.SetBytesProcessed(state.iterations() * std::int64_t{kSide} * kSide *
-                            KelPixelImage::GetPixelSize(to));
+                            std::max(fromSize, KelPixelImage::GetPixelSize(to)));
 }
 BENCHMARK_CAPTURE(Convert, RGBToRGBA, RGB_8BIT, RGBA_8BIT);
 BENCHMARK_CAPTURE(Convert, BGRAToRGBA, BGRA_8BIT, RGBA_8BIT);
+BENCHMARK_CAPTURE(Convert, RGBAToGrey, RGBA_8BIT, R_8BIT);
 BENCHMARK_CAPTURE(Convert, FloatsToRGBA, RGBA_FLOAT, RGBA_8BIT);
 
 }  // namespace

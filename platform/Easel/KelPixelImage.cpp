@@ -3,52 +3,8 @@
 #include <Spindle/KelUnicodeString.h>
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <utility>
-
-namespace {
-
-using Color = std::array<uint8_t, 4>;
-
-uint8_t ToByte(float value) {
-    // A NaN fails the first comparison and gives 0.
-    return value > 0 ? static_cast<uint8_t>(std::min(value, 1.0f) * 255 + 0.5f) : 0;
-}
-
-Color ReadColor(const uint8_t* pixel, KelPixelImageFormat format) {
-    float f[4];
-    switch (format) {
-        case R_8BIT:
-            return {pixel[0], pixel[0], pixel[0], 255};
-        case RG_8BIT:
-            return {pixel[0], pixel[0], pixel[0], pixel[1]};
-        case RGB_8BIT:
-            return {pixel[0], pixel[1], pixel[2], 255};
-        case BGR_8BIT:
-            return {pixel[2], pixel[1], pixel[0], 255};
-        case BGRA_8BIT:
-            return {pixel[2], pixel[1], pixel[0], pixel[3]};
-        case R_FLOAT:
-            std::memcpy(f, pixel, 4);
-            return {ToByte(f[0]), ToByte(f[0]), ToByte(f[0]), 255};
-        case RGB_FLOAT:
-            std::memcpy(f, pixel, 12);
-            return {ToByte(f[0]), ToByte(f[1]), ToByte(f[2]), 255};
-        case RGBA_FLOAT:
-            std::memcpy(f, pixel, 16);
-            return {ToByte(f[0]), ToByte(f[1]), ToByte(f[2]), ToByte(f[3])};
-        default:
-            return {pixel[0], pixel[1], pixel[2], pixel[3]};
-    }
-}
-
-// How bright a colour looks. The weights add up to 256, so that grey stays what it is.
-uint8_t GetLuminance(const Color& color) {
-    return static_cast<uint8_t>((77 * color[0] + 150 * color[1] + 29 * color[2] + 128) >> 8);
-}
-
-}  // namespace
 
 KelPixelImage::KelPixelImage(int width, int height, KelPixelImageFormat format) {
     const size_t size = _GetDataSize(width, height, format);
@@ -114,28 +70,6 @@ int KelPixelImage::SetPixels(int width, int height, KelPixelImageFormat format, 
     if (!pixels)
         return -1;
     _Set(width, height, format, std::move(pixels));
-    OnPixelsChanged();
-    return 0;
-}
-
-int KelPixelImage::ConvertTo(KelPixelImageFormat format) {
-    const size_t pixelSize = GetPixelSize();
-    if (!m_Data || !pixelSize || (format != R_8BIT && format != RGBA_8BIT))
-        return -1;
-    if (format == m_Format)
-        return 0;
-    const size_t count = size_t(m_Width) * m_Height;
-    Data converted(static_cast<uint8_t*>(std::malloc(count * GetPixelSize(format))));
-    if (!converted)
-        return -1;
-    for (size_t i = 0; i < count; ++i) {
-        const Color color = ReadColor(m_Data.get() + i * pixelSize, m_Format);
-        if (format == R_8BIT)
-            converted.get()[i] = GetLuminance(color);
-        else
-            std::memcpy(converted.get() + i * 4, color.data(), 4);
-    }
-    _Set(m_Width, m_Height, format, std::move(converted));
     OnPixelsChanged();
     return 0;
 }

@@ -1,8 +1,8 @@
 #include <Bedrock/KelFiles.h>
+#include <Bedrock/KelWideLoop.h>
 #include <OndixKernelTools/vDDSImage.h>
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cstdio>
 #include <cstring>
@@ -29,11 +29,55 @@ constexpr IndexRows kColorRows = {32, 8};
 constexpr IndexRows kExplicitAlphaRows = {0, 16};
 constexpr IndexRows kInterpolatedRows = {16, 12};
 
+// Reverses the first `count` rows of texels in 8 bytes of a block.
+constexpr uint64_t FlipIndexRows(uint64_t bits, IndexRows rows, uint32_t count) {
+    const uint64_t mask = (uint64_t(1) << rows.m_BitsPerRow) - 1;
+    uint64_t flipped = bits;
+    for (uint32_t row = 0; row < count; ++row) {
+        const int from = rows.m_FirstBit + int(row) * rows.m_BitsPerRow;
+        const int to = rows.m_FirstBit + int(count - 1 - row) * rows.m_BitsPerRow;
+        flipped = (flipped & ~(mask << to)) | ((bits >> from & mask) << to);
+    }
+    return flipped;
+}
+
+// Exchanges 8 bytes of one block with those of another and turns both. The blocks may be the same.
+void ExchangeHalfBlocks(uint8_t* upper, uint8_t* lower, IndexRows rows, uint32_t count) {
+    uint64_t upperBits, lowerBits;
+    std::memcpy(&upperBits, upper, sizeof(upperBits));
+    std::memcpy(&lowerBits, lower, sizeof(lowerBits));
+    upperBits = FlipIndexRows(upperBits, rows, count);
+    lowerBits = FlipIndexRows(lowerBits, rows, count);
+    std::memcpy(upper, &lowerBits, sizeof(lowerBits));
+    std::memcpy(lower, &upperBits, sizeof(upperBits));
+}
+
+// The same for two rows of blocks. The layouts of the blocks' first and second 8 bytes are template
+// arguments, so that whole blocks take a few shifts, on every lane.
+template <IndexRows first, IndexRows second = first>
+void ExchangeBlocks(uint8_t* upper, uint8_t* lower, size_t size, uint32_t texelRows) {
+    size_t offset = 0;
+    if (texelRows >= 4) {
+        offset = size / 16 * 16;
+        KelRunWideLoop(
+            [](uint8_t* a, uint8_t* b, size_t count) {
+                for (size_t i = 0; i < count; ++i) {
+                    ExchangeHalfBlocks(a + i * 16, b + i * 16, first, 4);
+                    ExchangeHalfBlocks(a + i * 16 + 8, b + i * 16 + 8, second, 4);
+                }
+            },
+            upper, lower, size / 16);
+    }
+    for (; offset < size; offset += 8)
+        ExchangeHalfBlocks(upper + offset, lower + offset, offset % 16 ? second : first,
+                           std::min(texelRows, 4u));
+}
+
 struct FormatInfo {
     uint8_t m_Bytes;  // per pixel, or per block of 4 x 4 pixels
     bool m_IsBlock = false;
-    // Per 8 bytes of a block; empty when the rows can't be told apart.
-    std::array<IndexRows, 2> m_Rows = {};
+    // Null when the rows of a block can't be told apart.
+    void (*m_ExchangeBlocks)(uint8_t* upper, uint8_t* lower, size_t size, uint32_t texelRows) = nullptr;
 };
 
 constexpr FormatInfo kFormats[] = {
@@ -45,13 +89,13 @@ constexpr FormatInfo kFormats[] = {
     {4},
     {12},
     {16},
-    {8, true, {kColorRows}},
-    {16, true, {kExplicitAlphaRows, kColorRows}},
-    {16, true, {kInterpolatedRows, kColorRows}},
-    {8, true, {kInterpolatedRows}},
-    {8, true, {kInterpolatedRows}},
-    {16, true, {kInterpolatedRows, kInterpolatedRows}},
-    {16, true, {kInterpolatedRows, kInterpolatedRows}},
+    {8, true, ExchangeBlocks<kColorRows>},
+    {16, true, ExchangeBlocks<kExplicitAlphaRows, kColorRows>},
+    {16, true, ExchangeBlocks<kInterpolatedRows, kColorRows>},
+    {8, true, ExchangeBlocks<kInterpolatedRows>},
+    {8, true, ExchangeBlocks<kInterpolatedRows>},
+    {16, true, ExchangeBlocks<kInterpolatedRows>},
+    {16, true, ExchangeBlocks<kInterpolatedRows>},
     {16, true},
     {16, true},
     {16, true},
@@ -209,20 +253,6 @@ void FixChannels(std::span<uint8_t> pixels, const vDDSImage::Header& header) {
             pixels[i] = 255;
 }
 
-// Reverses the first `count` rows of texels in 8 bytes of a block.
-void FlipIndexRows(uint8_t* address, IndexRows rows, uint32_t count) {
-    uint64_t bits;
-    std::memcpy(&bits, address, sizeof(bits));
-    const uint64_t mask = (uint64_t(1) << rows.m_BitsPerRow) - 1;
-    uint64_t flipped = bits;
-    for (uint32_t row = 0; row < count; ++row) {
-        const int from = rows.m_FirstBit + int(row) * rows.m_BitsPerRow;
-        const int to = rows.m_FirstBit + int(count - 1 - row) * rows.m_BitsPerRow;
-        flipped = (flipped & ~(mask << to)) | ((bits >> from & mask) << to);
-    }
-    std::memcpy(address, &flipped, sizeof(flipped));
-}
-
 void SwapRows(uint8_t* address, size_t rowSize, size_t rows) {
     for (size_t row = 0; row < rows / 2; ++row)
         std::swap_ranges(address + row * rowSize, address + (row + 1) * rowSize,
@@ -285,10 +315,12 @@ void vDDSImage::flip(void* address, uint32_t width, uint32_t height, size_t size
         SwapRows(bytes, size / height, height);
         return;
     }
-    if (info.m_Rows[0].m_BitsPerRow == 0)
+    if (!info.m_ExchangeBlocks)
         return;
     const size_t blockRows = (size_t(height) + 3) / 4;
-    SwapRows(bytes, size / blockRows, blockRows);
-    for (size_t offset = 0; offset < size; offset += 8)
-        FlipIndexRows(bytes + offset, info.m_Rows[offset % info.m_Bytes / 8], std::min(height, 4u));
+    const size_t rowSize = size / blockRows;
+    // The row in the middle changes places with itself.
+    for (size_t row = 0; row < (blockRows + 1) / 2; ++row)
+        info.m_ExchangeBlocks(bytes + row * rowSize, bytes + (blockRows - 1 - row) * rowSize, rowSize,
+                              height);
 }

@@ -106,6 +106,31 @@ TEST(KelPixelImage, Converts) {
     EXPECT_LT(KelPixelImage(1, 1, RGBA_8BIT).ConvertTo(RGB_8BIT), 0);
 }
 
+// Long rows go through vectors, the last pixels don't.
+TEST(KelPixelImage, ConvertsManyPixelsAsItConvertsOne) {
+    constexpr int count = 1100;
+    for (const KelPixelImageFormat from :
+         {R_8BIT, RG_8BIT, RGB_8BIT, RGBA_8BIT, BGR_8BIT, BGRA_8BIT, R_FLOAT, RGB_FLOAT, RGBA_FLOAT}) {
+        const int pixelSize = KelPixelImage::GetPixelSize(from);
+        std::vector<float> values(count * 4);
+        for (size_t i = 0; i < values.size(); ++i)
+            values[i] = float(i * 7 % 301) / 250 - 0.1f;
+        const auto* const bytes = reinterpret_cast<const uint8_t*>(values.data());
+        for (const KelPixelImageFormat to : {R_8BIT, RGBA_8BIT}) {
+            KelPixelImage image(count, 1, from, bytes, KelPixelImage::COPY);
+            ASSERT_EQ(image.ConvertTo(to), 0);
+            Bytes expected;
+            for (int i = 0; i < count; ++i) {
+                KelPixelImage pixel(1, 1, from, bytes + i * pixelSize, KelPixelImage::COPY);
+                pixel.ConvertTo(to);
+                const Bytes converted = GetPixels(pixel);
+                expected.insert(expected.end(), converted.begin(), converted.end());
+            }
+            EXPECT_EQ(GetPixels(image), expected) << from << " to " << to;
+        }
+    }
+}
+
 TEST(KelPixelImage, CopiesAndExtractsWhatLiesInside) {
     const uint8_t pixels[] = {1, 2, 3, 4};
     const KelPixelImage small(2, 2, R_8BIT, pixels, 0);

@@ -204,6 +204,17 @@ TEST(vDDSImage, FlipsBlocksAndTheirRows) {
         Bytes block = c.m_Block;
         vDDSImage::flip(block.data(), 4, c.m_Height, block.size(), c.m_Format, true);
         EXPECT_EQ(block, c.m_Flipped) << c.m_Format << ", " << c.m_Height;
+
+        // Three blocks beside each other are turned like one.
+        if (c.m_Height <= 4) {
+            Bytes row, flipped;
+            for (int i = 0; i < 3; ++i) {
+                row.insert(row.end(), c.m_Block.begin(), c.m_Block.end());
+                flipped.insert(flipped.end(), c.m_Flipped.begin(), c.m_Flipped.end());
+            }
+            vDDSImage::flip(row.data(), 12, c.m_Height, row.size(), c.m_Format, true);
+            EXPECT_EQ(row, flipped) << c.m_Format << ", " << c.m_Height;
+        }
     }
 }
 
