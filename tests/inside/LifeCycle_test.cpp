@@ -11,6 +11,7 @@
 
 #include "engine/vNEDriverRegistry.h"
 #include "engine/vNEStartGuard.h"
+#include "engine/vNEStopRestart.h"
 
 namespace {
 
@@ -52,6 +53,17 @@ TEST(LifeCycle, HostShutDownEndsTheEngine) {
     KelCleanUpRegistry::Run();
     EXPECT_FALSE(vNELifeCycle::IsInitialized());
     EXPECT_EQ(vNEDriverRegistry::GetInstance(), nullptr);
+}
+
+// A host may drop the graphics side before it ever used it, and end while it is dropped.
+TEST(LifeCycle, StartsAndEndsAroundAStop) {
+    vNEStopRenderEngine();
+    vNERestartRenderEngine();
+    EXPECT_NE(vRasterizerManager::GetInstance(), nullptr);
+    EXPECT_TRUE(vNELifeCycle::Initialize());
+    vNEStopRenderEngine();
+    EXPECT_TRUE(vNELifeCycle::Terminate());
+    EXPECT_EQ(vRasterizerManager::GetInstance(), nullptr);
 }
 
 TEST(LifeCycleDeathTest, ProcessMayEndWithoutTerminate) {

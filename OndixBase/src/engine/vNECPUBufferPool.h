@@ -6,7 +6,6 @@
 class vNECPUBufferPool final : public IRurCPUBufferPool {
 public:
     vNECPUBufferPool() : m_Pool(vCPUBufferPool::Create()) {}
-    ~vNECPUBufferPool() override = default;
 
     std::shared_ptr<void> AllocateBuffer(std::uint64_t size) override { return m_Pool->AllocateBuffer(size); }
     void DecreaseLifetime() override { m_Pool->DecreaseLifetime(); }

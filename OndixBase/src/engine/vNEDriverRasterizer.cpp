@@ -21,11 +21,11 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <cstring>
+#include <cstdlib>
 #include <new>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/vNECPUBufferPool.h"
 #include "engine/vNEComputeManager.h"
@@ -40,6 +40,7 @@
 #include "textures/vNETextureContextFactory.h"
 #include "textures/vNETextureFactory.h"
 #include "textures/vNETextureIdWrapper.h"
+#include "vNERecording.h"
 #include "vNESettings.h"
 #include "vPhysicalMaterial.h"
 #include "vid/vVidTextureCache.h"
@@ -76,11 +77,6 @@ KelSupport* CreateGPUSupport(const KelSupport* model, const IRurTexturePtr& targ
 bool QueryCapability(std::uint32_t capability, std::uint32_t& value) {
     const auto* capabilities = vCapabilitiesManager::GetInstance();
     return capabilities != nullptr && SUCCEEDED(capabilities->GetCapability(0, capability, value));
-}
-
-bool IsRecordingOrReplaying() {
-    const KelRecord* record = KelRecord::GetMain();
-    return record != nullptr && (record->IsReplay() || record->IsCapture());
 }
 
 // Rasterizer and host order the fields of a record differently.
@@ -132,12 +128,11 @@ void Driver_DeleteRenderData(std::uint32_t* storage) {
 }
 
 void Driver_SetVideoMemoryUnloading(bool allow) {
-    constexpr std::uint32_t unloadingOff = 1;
     auto& parameters = vGPUMemoryParameters::s_instance;
     if (allow) {
-        parameters.m_Flags &= ~unloadingOff;
+        parameters.m_Flags &= ~std::uint32_t{vGPUMemoryParameters::eUnloadingOff};
     } else {
-        parameters.m_Flags |= unloadingOff;
+        parameters.m_Flags |= vGPUMemoryParameters::eUnloadingOff;
     }
     if (parameters.m_Listener != nullptr) {
         allow ? parameters.m_Listener->StartMonitoring(nullptr)
@@ -279,7 +274,7 @@ std::int32_t Driver_DrawMenb(std::int32_t code) {
 void Driver_GetMaxTextureSize(std::uint32_t* size) {
     vNEEnsureStarted();
     if (size != nullptr) {
-        QueryCapability(4, *size);
+        QueryCapability(vCapabilitiesManager::eMaxTextureSize, *size);
     }
 }
 
@@ -288,7 +283,7 @@ void Driver_GetMaxViewportSize(std::uint32_t* width, std::uint32_t* height) {
     if (width == nullptr || height == nullptr) {
         return;
     }
-    if (std::uint32_t size = 0; QueryCapability(20, size)) {
+    if (std::uint32_t size = 0; QueryCapability(vCapabilitiesManager::eMaxViewportSize, size)) {
         *width = *height = size;
     }
     constexpr std::uint32_t most = 8192;
@@ -306,7 +301,7 @@ void Driver_GetMaxPBufferSize(std::uint32_t* width, std::uint32_t* height) {
     if (width == nullptr || height == nullptr) {
         return;
     }
-    if (IsRecordingOrReplaying()) {
+    if (vNEIsCapturingOrReplaying()) {
         *width = *height = 1024;
         return;
     }
@@ -337,8 +332,8 @@ void Driver_GetGPUMemoryInformation(std::uint32_t* maximum, std::uint32_t* curre
         Check_Pointer_Failed__("capsManager");
         return;
     }
-    capsManager->GetCapability(0, 71, *maximum);
-    capsManager->GetCapability(0, 70, *current);
+    capsManager->GetCapability(0, vCapabilitiesManager::eMaxMemoryAvailable, *maximum);
+    capsManager->GetCapability(0, vCapabilitiesManager::eCurrentMemoryAvailable, *current);
 }
 
 RurVRAMStatus* Driver_GetVRAMStatus(RurVRAMStatus* status) {
@@ -524,9 +519,9 @@ void Driver_GetTextPixelDimension(const KelUnicodeString* text, std::int32_t siz
     }
     const int formerFont = KelCharacterFont::_currentFont;
     KelCharacterFont::_currentFont = *fontId;
-    // Negative when the grid of fonts can't take another size.
     const int index = font->GetFontIndex(static_cast<float>(size));
-    if (index >= 0) {
+    // A font without sizes has no entry for any index.
+    if (index >= 0 && index < font->GetSizeCount() * KelCharacterFont::kStyleCount) {
         int w = 0;
         int h = 0;
         int d = 0;

@@ -4,14 +4,14 @@
 #include <Trowel/KelChecks.h>
 
 bool vNEGPUIDManager::GetReadbackOutput(void* context, std::unordered_set<std::uint32_t>& output,
-                                        std::int32_t first, std::int32_t second, std::int32_t third,
-                                        std::int32_t fourth) {
+                                        std::int32_t x, std::int32_t y, std::int32_t width,
+                                        std::int32_t height) {
     auto* mgr = vGPUIDManager::GetInstance();
     if (mgr == nullptr) {
         Check_Pointer_Failed__("mgr");
         return false;
     }
-    return mgr->GetReadbackOutput(context, output, first, second, third, fourth);
+    return mgr->GetReadbackOutput(context, output, x, y, width, height);
 }
 
 void vNEGPUIDManager::CleanUp(void* context) {

@@ -5,8 +5,7 @@
 // up at every call, because it comes and goes with the engine while the host keeps this object.
 class vNEGPUIDManager final : public RurGPUIDManager {
 public:
-    bool GetReadbackOutput(void* context, std::unordered_set<std::uint32_t>& output, std::int32_t first,
-                           std::int32_t second, std::int32_t third, std::int32_t fourth) override;
+    bool GetReadbackOutput(void* context, std::unordered_set<std::uint32_t>& output, std::int32_t x,
+                           std::int32_t y, std::int32_t width, std::int32_t height) override;
     void CleanUp(void* context) override;
-    ~vNEGPUIDManager() override = default;
 };

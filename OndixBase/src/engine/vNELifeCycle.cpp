@@ -11,7 +11,6 @@
 #include <OndixKernel/vLog.h>
 #include <OndixKernel/vSystem.h>
 #include <OndixKernel/vThreadPoolManager.h>
-#include <Satchel/KelRecord.h>
 #include <Trowel/KelCleanUpRegistry.h>
 #include <Windows/Runtime.h>
 
@@ -23,6 +22,7 @@
 #include "culling/vVolCS.h"
 #include "engine/vNEDriverRegistry.h"
 #include "engine/vNELifeCycleModules.h"
+#include "vNERecording.h"
 #include "vNESettings.h"
 
 namespace {
@@ -106,9 +106,8 @@ void ReportBindlessTextures(const vCapabilitiesManager& capabilities) {
 
 // Recorded sessions that need ray tracing end at once on a machine without it.
 void ExitTestRunWithoutRayTracing(const vCapabilitiesManager& capabilities) {
-    const KelRecord* record = KelRecord::GetMain();
-    if (record != nullptr && (record->IsCapture() || record->IsReplay()) &&
-        std::getenv("ExitIfNonRTX") != nullptr && !capabilities.IsAlgorithmSupported(9)) {
+    if (vNEIsCapturingOrReplaying() && vNESettings::IsPresent("ExitIfNonRTX") &&
+        !capabilities.IsAlgorithmSupported(9)) {
         KelExit(0);
     }
 }

@@ -10,11 +10,12 @@
 #include <OndixBase/vNETextureLoader.h>
 #include <OndixBase/vNETexturePOTLoader.h>
 #include <OndixKernel/vProfiler.h>
-#include <Satchel/KelRecord.h>
 #include <Windows/HResult.h>
 
+#include <algorithm>
 #include <string_view>
 
+#include "vNERecording.h"
 #include "vNESettings.h"
 
 namespace {
@@ -88,28 +89,23 @@ void RegisterFolder(vResourceManager& resources, const vNEResourceConfig& table,
 }
 
 bool IsTestRun() {
-    const KelRecord* record = KelRecord::GetMain();
-    return (record != nullptr && (record->IsReplay() || record->IsCapture())) ||
-           vNESettings::IsPresent("BVK_QTS_UUID");
+    return vNEIsCapturingOrReplaying() || vNESettings::IsPresent("BVK_QTS_UUID");
 }
 
 // Empty when the file isn't there: the configuration then keeps its values.
-std::string FindConfiguration(vResourceManager& resources, const vRenderEngineConfigManager* manager) {
+std::string FindConfiguration(const vResourceManager& resources, const std::string& overrideName) {
     std::string path;
+    const auto find = [&](const char* name) {
+        return SUCCEEDED(resources.FindResourceW("Config", name, path));
+    };
     if (vNESettings::Equals("RurRasterizer", "Vulkan")) {
-        resources.FindResourceW("Config", "VulkanConfig", path);
-        return path;
+        find("VulkanConfig");
+    } else if (vNESettings::Equals("RurRasterizer", "VulkanInterop")) {
+        find("VulkanInteropConfig");
+    } else if (!find(overrideName.c_str())) {
+        const bool forTests = IsTestRun() && !vNESettings::StartsWith("RurForceLightingDefaultValues", '1');
+        find(forTests ? "OpenGLConfigForQTS" : "OpenGLConfig");
     }
-    if (vNESettings::Equals("RurRasterizer", "VulkanInterop")) {
-        resources.FindResourceW("Config", "VulkanInteropConfig", path);
-        return path;
-    }
-    if (manager != nullptr &&
-        SUCCEEDED(resources.FindResourceW("Config", manager->GetOverrideConfigFileName().c_str(), path))) {
-        return path;
-    }
-    const bool forTests = IsTestRun() && !vNESettings::StartsWith("RurForceLightingDefaultValues", '1');
-    resources.FindResourceW("Config", forTests ? "OpenGLConfigForQTS" : "OpenGLConfig", path);
     return path;
 }
 
@@ -207,13 +203,13 @@ bool vNEResourceConfig_Configure() {
     }
     // Read by the graphics driver when the back end starts.
     KelPutEnv("GL_NVX_LINKED_GPU_MULTICAST=1");
-    const auto* manager = vRenderEngineConfigManager::GetInstance();
-    if (!manager->GetOverrideConfigPathQTS().empty()) {
-        resources->RegisterPath("Config", manager->GetOverrideConfigPathQTS().c_str());
+    const vRenderEngineConfigManager& manager = *vRenderEngineConfigManager::GetInstance();
+    if (!manager.GetOverrideConfigPathQTS().empty()) {
+        resources->RegisterPath("Config", manager.GetOverrideConfigPathQTS().c_str());
     }
-    resources->RegisterPath("Config", manager->GetOverrideConfigPath().c_str());
-    const std::string path = FindConfiguration(*resources, manager);
-    if (vRenderEngineConfig* config = manager->GetConfig()) {
+    resources->RegisterPath("Config", manager.GetOverrideConfigPath().c_str());
+    const std::string path = FindConfiguration(*resources, manager.GetOverrideConfigFileName());
+    if (vRenderEngineConfig* config = manager.GetConfig()) {
         LoadConfiguration(*config, path);
     }
     vNEResourceConfig_SetShaderAccess(table);

@@ -104,16 +104,13 @@ std::unique_ptr<GLUtesselator, TessellatorDeleter> MakeTessellator(std::int32_t 
 std::size_t CountVertices(std::int32_t contourCount, const std::int32_t* contourSizes) {
     constexpr std::int64_t most = INT32_MAX - 1;
     std::int64_t sum = 0;
+    std::int32_t signs = 0;
+    // Without branches, so that several sizes are summed at once.
     for (std::int32_t i = 0; i < contourCount; ++i) {
-        if (contourSizes[i] < 0) {
-            return 0;
-        }
         sum += contourSizes[i];
-        if (sum > most) {
-            return 0;
-        }
+        signs |= contourSizes[i];
     }
-    return static_cast<std::size_t>(sum);
+    return signs >= 0 && sum <= most ? static_cast<std::size_t>(sum) : 0;
 }
 
 bool AreFinite(const std::vector<Point>& points) {
