@@ -6,8 +6,7 @@
 class RurGPUIDManager {
 public:
     virtual bool GetReadbackOutput(void* context, std::unordered_set<std::uint32_t>& identifiers,
-                                   std::int32_t x, std::int32_t y, std::int32_t width,
-                                   std::int32_t height) = 0;
+                                   std::int32_t x0, std::int32_t y0, std::int32_t x1, std::int32_t y1) = 0;
     virtual void CleanUp(void* context) = 0;
     virtual ~RurGPUIDManager() = default;
 };

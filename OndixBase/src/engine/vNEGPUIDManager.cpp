@@ -4,14 +4,13 @@
 #include <Trowel/KelChecks.h>
 
 bool vNEGPUIDManager::GetReadbackOutput(void* context, std::unordered_set<std::uint32_t>& output,
-                                        std::int32_t x, std::int32_t y, std::int32_t width,
-                                        std::int32_t height) {
+                                        std::int32_t x0, std::int32_t y0, std::int32_t x1, std::int32_t y1) {
     auto* mgr = vGPUIDManager::GetInstance();
     if (mgr == nullptr) {
         Check_Pointer_Failed__("mgr");
         return false;
     }
-    return mgr->GetReadbackOutput(context, output, x, y, width, height);
+    return mgr->GetReadbackOutput(context, output, x0, y0, x1, y1);
 }
 
 void vNEGPUIDManager::CleanUp(void* context) {
