@@ -15,6 +15,8 @@ public:
 
     void NotifyNewFrame(const list<KelGraphicWindow>& windows);
     void PrepareNewFrame(const list<KelGraphicWindow>& windows);
+    // Uploads what the host changed in its raw buffers at once.
+    void UpdateBuffers();
     // Null while the engine has no character font of its own.
     KelCharacterFont* GetCharacterFont();
 };

@@ -1,21 +1,44 @@
 #pragma once
-#include <Arbor/KelSupport.h>
-#include <Kiln/vTextureResource.h>
-#include <OndixKernel/vPointers.h>
+#include "views/vNEDrawnSupport.h"
 
-struct RurSyncedCaptureDescription;
-
-// A surface that the host draws off-screen: into a pixel image, or into a texture.
-class vNESupport : public KelSupport {
+/// A surface that the host draws off-screen: into a pixel image that gets every frame, or into a texture.
+/// Each draw is prepared, executed and ended at once. The host owns the support by counting; the driver
+/// registry knows it. Main thread.
+class vNESupport : public vNEDrawnSupport<KelSupport> {
 public:
-    vNESupport(const KelSupport* model, KelPixelImage* target, std::uint64_t parameter, std::uint32_t flags);
+    /// The image stays the host's and must outlive the support; it may be null, as the model may. The
+    /// parameter and the flags are the host's own, but for s_FollowsForceModes.
+    vNESupport(const KelSupport* model, KelPixelImage* image, uint64_t parameter, uint32_t flags);
     vNESupport(const KelSupport* model, const ONK::vSmartPtr<vTextureResource>& target, int layer,
-               std::uint64_t parameter, bool isVolatile);
+               uint64_t parameter, bool isVolatile);
     ~vNESupport() override;
 
-    void ReleaseGPUResources();
-    void RestoreGPUResources();
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    void Draw() override;
+    void DrawWithDefaultRender(list<KelViewpoint>& viewpoints) override;
+    void _PerformDraw(KelViewpoint* extra) override;
+    KelRender* CreateCullingRender() override;
+    void CaptureVisuTexture(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                            KelVisuTexture* texture) override;
+
+    /// False, with all as it was, when the support can't draw to the target.
     bool RetargetGPUSupport(const ONK::vSmartPtr<vTextureResource>& target, int layer);
-    RurSyncedCaptureDescription* EnablePixelStreaming(std::uint64_t callback, const std::uint32_t* format);
-    void DisablePixelStreaming(RurSyncedCaptureDescription* description);
+    void ReleaseGPUResources() { m_Viewport.ReleaseGPUResources(); }
+    void RestoreGPUResources();
+
+private:
+    /// Flag: the scene of a support with an image isn't left to the host's culling.
+    static constexpr uint32_t s_FollowsForceModes = 2;
+
+    static bool _HasFixedModes(const KelPixelImage* image, uint32_t flags);
+    void _Init();
+    /// Where the own size is 0 it is the model's.
+    void _SetSize(const KelSupport* model, float width, float height);
+    void _SetupDevice();
+    void _DrawCapture(vCaptureDescription& capture) override;
+
+    KelPixelImage* m_Image = nullptr;
+    uint32_t m_DrawnFrames = 0;
 };

@@ -1,47 +1,542 @@
 #include "views/vNEWindow.h"
 
+#include <Anvil/vDeviceManager.h>
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vRasterizerManager.h>
+#include <Arbor/KelCullingRender.h>
+#include <Arbor/KelVisualizationScheduler.h>
+#include <Arbor/l_KelSupport.h>
+#include <Kiln/vRenderManager.h>
+#include <Lintel/IVIImmersiveConfigurationManager.h>
+#include <OndixBase/vNERenderEngine.h>
+#include <OndixKernel/vProfiler.h>
+#include <Plinth/RurMultipipeData.h>
+#include <Satchel/KelRecord.h>
+#include <Trowel/KelChecks.h>
+
+#include <memory>
+#include <utility>
+#include <vector>
+
 #include "engine/vNEDriverRegistry.h"
+#include "vNESettings.h"
+#include "views/vNEMainThread.h"
 
 namespace {
 
-void Enter(vNEWindow* window) {
-    if (auto* registry = vNEDriverRegistry::GetInstance()) {
-        registry->AddGraphicWindow(window);
+const bool s_DrawsThroughScheduler = !vNESettings::Equals("vNEWindow_Draw_is_KelViewer_Draw", "0");
+
+/// A recorded session needs all its events, whether or not anything has changed.
+bool IsRecordActive() {
+    static const bool s_IsActive = [] {
+        const KelRecord* const record = KelRecord::GetMain();
+        return record != nullptr && (record->IsCapture() || record->IsReplay());
+    }();
+    return s_IsActive;
+}
+
+bool IsImmersive() {
+    const auto* const manager = IVIImmersiveConfigurationManager::GetManager();
+    if (manager == nullptr) {
+        CheckFailure__("Fail to get the IV Manager");
+        return false;
     }
+    int state = 0;
+    manager->GetImmersiveState(state);
+    return state == 1;
 }
 
 }  // namespace
 
-vNEWindow::vNEWindow(int first, int second, int third) : KelGraphicWindow(first, second, third) {
-    Enter(this);
+const KelMetaClass* vNEWindow::MetaObject() {
+    static const KelMetaClass s_MetaClass("vNEWindow", KelGraphicWindow::MetaObject());
+    return &s_MetaClass;
 }
 
-vNEWindow::vNEWindow(int first, int second, KelGraphicWindow* /*master*/, int last)
-    : KelGraphicWindow(first, second, last) {
-    Enter(this);
+vNEWindow::vNEWindow(int first, int second, int third) : vNEDrawnSupport(false, first, second, third) {
+    _Register();
+}
+
+vNEWindow::vNEWindow(int first, int second, KelGraphicWindow* master, int last)
+    : vNEDrawnSupport(false, first, second, last) {
+    _Register();
+    if (const auto* const engineMaster = KelSysDynamicCast<vNEWindow>(master)) {
+        m_Viewport.SetForceModes(engineMaster->m_Viewport.GetForceModes());
+    }
 }
 
 vNEWindow::~vNEWindow() {
-    if (auto* registry = vNEDriverRegistry::GetInstance()) {
+    vNEWindow::ReleaseAll();
+    if (auto* const registry = vNEDriverRegistry::GetInstance()) {
         registry->RemoveGraphicWindow(this);
     }
 }
 
-void vNEWindow::NotifyNewFrame() {
-    GenerateBeginDrawingEvent();
+void vNEWindow::_Register() {
+    if (auto* const registry = vNEDriverRegistry::GetInstance()) {
+        registry->AddGraphicWindow(this);
+    }
 }
 
-void vNEWindow::ReleaseGPUResources() {}
+vNEWindow* vNEWindow::_GetSlave(int index) {
+    return KelSysDynamicCast<vNEWindow>(GetSlaveWindow(index));
+}
 
-void vNEWindow::RestoreGPUResources() {}
+void vNEWindow::_GetObserverStats(KelViewpoint* viewpoint, vDirectStats& stats) {
+    m_Viewport.GetObserverStats(viewpoint, stats);
+}
 
-bool vNEWindow::AttachRenderTarget(const ONK::vSmartPtr<vTextureResource>& /*target*/, int /*layer*/) {
+// --- Requests
+
+void vNEWindow::Draw() {
+    if (!s_DrawsThroughScheduler) {
+        _PerformDraw(0, 0, 0);
+        return;
+    }
+    ComputeDrawForVirtualWindow(this);
+    if (auto* const scheduler = KelVisualizationScheduler::GetInstance()) {
+        scheduler->DrawRequest(this);
+    }
+}
+
+void vNEWindow::DrawRequest() {
+    static const auto s_Scope = ONK::Profiler::RegisterName("vNEWindow::DrawRequest");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    if (m_IsDrawing) {
+        m_IsRedrawRequested = true;
+        return;
+    }
+    m_Viewport.RequestRefresh();
+    if (m_WindowSettings.m_PartialRedraw == 0 || m_Viewport.IsAnyPassSystemDirty()) {
+        m_FullFrames = 2;
+    } else if (m_Viewport.HasQueuedVolatileFrames()) {
+        m_PartialFrames = 1;
+    }
+}
+
+void vNEWindow::NotifyNewFrame() {
+    if (_IsFrameNeeded()) {
+        GenerateBeginDrawingEvent();
+    }
+}
+
+bool vNEWindow::_MustDrawFully() const {
+    return m_WindowSettings.m_PartialRedraw == 0 || m_FullFrames != 0;
+}
+
+bool vNEWindow::_IsFrameNeeded() {
+    if (_MustDrawFully() && (m_Viewport.IsRefreshRequested() || IsRecordActive())) {
+        return true;
+    }
+    for (int i = 0; IsVirtualWindow() && GetSlaveWindow(i) != nullptr; ++i) {
+        if (vNEWindow* const slave = _GetSlave(i); slave != nullptr && slave->_IsFrameNeeded()) {
+            return true;
+        }
+    }
     return false;
 }
 
-RurSyncedCaptureDescription* vNEWindow::EnablePixelStreaming(std::uint64_t /*callback*/,
-                                                             const std::uint32_t* /*format*/) {
-    return nullptr;
+void vNEWindow::Clear() {
+    m_Viewport.RefreshVolatileOnly();
+    vNEDrawnSupport::Clear();
 }
 
-void vNEWindow::DisablePixelStreaming(RurSyncedCaptureDescription* /*description*/) {}
+HRESULT vNEWindow::SynchronizeSlaveWindows() {
+    std::vector<HWND> windows = {m_Window};
+    for (int i = 0; GetSlaveWindow(i) != nullptr; ++i) {
+        if (const vNEWindow* const slave = _GetSlave(i)) {
+            windows.push_back(slave->m_Window);
+        }
+    }
+    if (auto* const rasterizer = vRasterizerManager::GetInstance()) {
+        rasterizer->SynchronizeSlaves(windows);
+    }
+    return E_FAIL;
+}
+
+// --- A frame
+
+void vNEWindow::_PerformDraw(int /*first*/, int /*second*/, int forceSprites) {
+    vNECheckMainThread();
+    // Without context a replayed session still has to be culled.
+    if (m_Device == 0 && m_HasContext) {
+        return;
+    }
+    static const auto s_Scope = ONK::Profiler::RegisterName("vNEWindow::_PerformDraw");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    GetLetter()->RefreshFromScene();
+    m_IsDrawing = true;
+    m_IsRedrawRequested = false;
+    if (forceSprites != 0) {
+        ForceSpritesActivation(1);
+        _Draw();
+        ForceSpritesActivation(0);
+    } else {
+        _Draw();
+    }
+    GetLetter()->DisableFastDrawRepPath();
+    m_IsDrawing = false;
+    if (std::exchange(m_IsRedrawRequested, false)) {
+        DrawRequest();
+    }
+}
+
+void vNEWindow::_Draw() {
+    static const auto s_Scope = ONK::Profiler::RegisterName("vNEWindow::_Draw");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    // A slave is drawn by its virtual window.
+    if (GetVirtualWindow() != nullptr || !_StartDraw()) {
+        return;
+    }
+    if (!m_IsSynchroForced && !GetFBOFlag() && GetLetter()->GetViewpointPersistence() == 1) {
+        GetLetter()->SetViewpointPersistence(0);
+    }
+    _PrepareRenderRequest();
+    m_IsEndPending = true;
+    m_HadVolatileWork = m_Viewport.HasQueuedVolatileFrames() || m_Viewport.IsUploadRequested();
+    if (m_IsSynchroForced) {
+        ExecuteAndEnd();
+    }
+}
+
+void vNEWindow::_DrawCapture(vCaptureDescription& capture) {
+    if (_StartDraw()) {
+        m_Viewport.Capture(m_Device, capture);
+        m_IsSynchroForced = false;
+    }
+}
+
+bool vNEWindow::_StartDraw() {
+    if (vRenderManager::IsLocked()) {
+        return false;
+    }
+    if (!m_HasContext) {
+        _DrawWithoutContext();
+        return false;
+    }
+    if (m_Viewport.IsRefreshRequested() || m_IsSynchroForced) {
+        ++m_DrawnFrames;
+    }
+    if (m_IsSynchroForced) {
+        m_Viewport.RequestUpload();
+    }
+    _FinishFrame();
+    return true;
+}
+
+void vNEWindow::_FinishFrame() {
+    if (m_IsEndPending && !vRenderManager::IsLocked()) {
+        // The host forced the coming draw, not the one that ends here.
+        const bool isForced = m_IsSynchroForced;
+        ExecuteAndEnd();
+        m_IsSynchroForced = isForced;
+    }
+}
+
+void vNEWindow::_DrawWithoutContext() {
+    constexpr const char* feature = "VISU_DRAW_WITHOUT_CONTEXT";
+    KelRecord* const record = KelRecord::GetMain();
+    if (record == nullptr) {
+        return;
+    }
+    if (record->IsCapture()) {
+        record->SetSoftwareRecordLevel(feature, 1);
+        return;
+    }
+    // Sessions that were captured before such draws did nothing have no level: they culled here.
+    int level = -1;
+    record->GetSoftwareRecordLevel(feature, level);
+    if (!record->IsReplay() || level == 1) {
+        return;
+    }
+    if (const std::unique_ptr<KelRender> render{CreateCullingRender()}) {
+        const list<KelViewpoint>& viewpoints = GetListOfViewpoint();
+        render->Draw(viewpoints, 0, 0.5f);
+        ResetDL(viewpoints);
+    }
+}
+
+void vNEWindow::_PrepareRenderRequest() {
+    static const auto s_Scope = ONK::Profiler::RegisterName("vNEWindow::_PrepareRenderRequest");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    _HalveWidth();
+    const bool isFull = _MustDrawFully();
+    const bool isPartial = m_PartialFrames != 0;
+    m_Frame = isFull ? EFrame::eFull : isPartial ? EFrame::eVolatileOnly : EFrame::eNone;
+    // Taken off now, so that a request that comes before the frame ends counts for the next one.
+    m_FullFrames -= m_FullFrames != 0;
+    m_PartialFrames -= m_PartialFrames != 0;
+    if (m_Frame == EFrame::eFull) {
+        m_Viewport.PrepareRenderRequest(*this, m_Device, m_Target.Get(), m_DrawnFrames);
+    } else if (m_Frame == EFrame::eVolatileOnly) {
+        m_Viewport.RefreshVolatileOnly();
+    }
+    if (IsVirtualWindow()) {
+        _PrepareSlaves();
+    }
+}
+
+void vNEWindow::_PrepareSlaves() {
+    std::vector<HWND> windows = {m_Window};
+    for (int i = 0; GetSlaveWindow(i) != nullptr; ++i) {
+        if (vNEWindow* const slave = _GetSlave(i); slave != nullptr && slave->m_HasContext) {
+            _PrepareSlave(*slave);
+            windows.push_back(slave->m_Window);
+        }
+    }
+    if (m_IsImmersiveCheckPending && IsImmersive()) {
+        m_IsImmersiveCheckPending = false;
+        if (auto* const rasterizer = vRasterizerManager::GetInstance()) {
+            rasterizer->SynchronizeSlaves(windows);
+        }
+    }
+}
+
+void vNEWindow::_PrepareSlave(vNEWindow& slave) {
+    const RurMultipipeData* const slaveData = slave.GetMultipipeData();
+    RurMultipipeData* const data = slaveData != nullptr ? GetMultipipeData() : nullptr;
+    if (slaveData != nullptr && slaveData->IsTimeWarp()) {
+        GetCallbackManager().Dispatch(GRAPHICWINDOW_BEGINTIMEWARP);
+    }
+    const int viewValue = std::exchange(m_WindowSettings.m_ViewValue, slave.m_WindowSettings.m_ViewValue);
+    const float viewFactor =
+        std::exchange(m_WindowSettings.m_ViewFactor, slave.m_WindowSettings.m_ViewFactor);
+    if (data != nullptr && slaveData->AsksForFlag()) {
+        data->m_Flag = 1;
+    }
+    slave._PrepareRenderRequest();
+    m_WindowSettings.m_ViewValue = viewValue;
+    m_WindowSettings.m_ViewFactor = viewFactor;
+    if (data != nullptr) {
+        data->m_Flag = 0;
+    }
+}
+
+void vNEWindow::ExecuteAndEnd() {
+    _ExecuteRequests();
+    if (std::exchange(m_IsEndPending, false)) {
+        _EndRenderRequest(m_HadVolatileWork);
+        m_IsSynchroForced = false;
+    }
+}
+
+void vNEWindow::_EndRenderRequest(bool isEnding) {
+    const bool wasFull = std::exchange(m_Frame, EFrame::eNone) == EFrame::eFull;
+    if (wasFull) {
+        m_Viewport.EndRenderRequest(*this);
+    }
+    _RestoreWidth();
+    if (IsVirtualWindow()) {
+        _EndSlaves();
+    } else {
+        auto* const profiler = ONK::vProfilerManager::GetInstance();
+        profiler->SetFrameParity(1 - profiler->GetFrameParity());
+    }
+    if (wasFull && isEnding && !m_IsTellingEnd) {
+        m_IsTellingEnd = true;
+        GetCallbackManager().Dispatch(GRAPHICWINDOW_ENDING_DRAW);
+        m_IsTellingEnd = false;
+    }
+}
+
+void vNEWindow::_EndSlaves() {
+    for (int i = 0; KelGraphicWindow* const slave = GetSlaveWindow(i); ++i) {
+        if (auto* const engineSlave = KelSysDynamicCast<vNEWindow>(slave)) {
+            engineSlave->_EndRenderRequest(true);
+        }
+        const RurMultipipeData* const data = slave->GetMultipipeData();
+        if (data != nullptr && data->IsTimeWarp()) {
+            GetCallbackManager().Dispatch(GRAPHICWINDOW_TIMEWARP);
+            slave->ApplyDistorsion();
+            slave->PresentTimeWarp(slave->m_WindowSettings.m_TimeWarpValue);
+            GetCallbackManager().Dispatch(GRAPHICWINDOW_ENDTIMEWARP);
+        }
+    }
+}
+
+// Two pictures side by side share the window: each is prepared for half of it.
+void vNEWindow::_HalveWidth() {
+    constexpr int sideBySide = 11;
+    _RestoreWidth();
+    int mode = 0;
+    GetStereoMode(&mode, nullptr);
+    if (mode == sideBySide) {
+        float width = 0;
+        float height = 0;
+        GetWidthAndHeight(width, height);
+        m_HalvedWidth = {width, width * 0.5f};
+        SetWidthAndHeight(m_HalvedWidth->m_Half, height);
+    }
+}
+
+void vNEWindow::_RestoreWidth() {
+    float width = 0;
+    float height = 0;
+    GetWidthAndHeight(width, height);
+    // The host may have resized the window meanwhile.
+    if (m_HalvedWidth && m_HalvedWidth->m_Half == width) {
+        SetWidthAndHeight(m_HalvedWidth->m_Full, height);
+    }
+    m_HalvedWidth.reset();
+}
+
+// A target with two layers has the picture of one eye in each.
+KelPixelImage* vNEWindow::CapturePixelImage(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                                            KelPixelImage* image, int mode) {
+    const bool isOneEye = mode == 2 || mode == 3;
+    if (!isOneEye || !m_Target || m_Target->GetDesc().m_Depth != 2) {
+        return vNEDrawnSupport::CapturePixelImage(x, y, width, height, image, mode);
+    }
+    _FinishFrame();  // it belongs into the layer that is attached now
+    const auto layer = static_cast<int>(m_TargetLayer);
+    AttachRenderTarget(m_Target, mode - 2);
+    KelPixelImage* const result = vNEDrawnSupport::CapturePixelImage(x, y, width, height, image, 0);
+    AttachRenderTarget(m_Target, layer);
+    return result;
+}
+
+// --- The window and its device
+
+void vNEWindow::Expose() {
+    m_HasContext = true;
+    _SetupDevice();
+    if (auto* const scheduler = KelVisualizationScheduler::GetInstance()) {
+        scheduler->DrawRequest(this);
+    }
+    vNEDrawnSupport::Expose();
+}
+
+void vNEWindow::_SetupDevice() {
+    if (m_IsDeviceSetUp) {
+        return;
+    }
+    m_Window = _FindWindow();
+    m_IsDeviceSetUp = GetFBOFlag() || m_Window != nullptr;
+    auto* const devices = vDeviceManager::GetInstance();
+    if (vRasterizerManager::GetInstance() == nullptr || devices == nullptr) {
+        return;
+    }
+    const RurMultipipeData* const data = GetMultipipeData();
+    const bool isDriven = GetVirtualWindow() != nullptr;
+    s_IsMultipipeVirtualWindowActive = isDriven && data != nullptr;
+    const bool isVirtual = isDriven && (data == nullptr || !data->IsSharedDevice());
+    int32_t linkedGPU = 0;
+    if (FAILED(devices->GetRurRasterizerWindowDevice(m_Window, _GetRectangle(), isVirtual, IsImmersive(),
+                                                     m_Device, linkedGPU))) {
+        Check_TRUE_Failed__(
+            "SUCCEEDED(err)",
+            "Failure in the method GetRurRasterizerWindowDevice, in MGPU, bad window position !");
+    }
+    _CreateRenderBuffers(linkedGPU == 1);
+}
+
+HWND vNEWindow::_FindWindow() const {
+    const HWND window = GetWidget() ? WindowFromDC(GetWidget()->GetDC()) : nullptr;
+    const CWnd* const object = window != nullptr ? CWnd::FromHandle(window) : nullptr;
+    return object != nullptr ? object->m_hWnd : nullptr;
+}
+
+RECT vNEWindow::_GetRectangle() const {
+    const RurMultipipeData* const data = GetMultipipeData();
+    if (GetVirtualWindow() != nullptr && data != nullptr) {
+        const vSize size = _GetSize();
+        return {data->m_Left, data->m_Top, data->m_Left + static_cast<int32_t>(size.m_Width),
+                data->m_Top + static_cast<int32_t>(size.m_Height)};
+    }
+    RECT rectangle{};
+    if (GetWidget()) {
+        GetWindowRect(GetWidget()->GetWindow(), &rectangle);
+    }
+    return rectangle;
+}
+
+void vNEWindow::_CreateRenderBuffers(bool isLinkedGPU) {
+    const vSize size = _GetSize();
+    if (GetFBOFlag()) {
+        if (!m_Target ||
+            !m_Viewport.CreateTargetBuffer(m_Device, *m_Target, m_TargetLayer, size.m_Width, size.m_Height)) {
+            m_Viewport.CreateColorBuffer(m_Device, size.m_Width, size.m_Height, false);
+        }
+        return;
+    }
+    m_Viewport.CreateBackBuffer(*this, m_Device, m_Window, size.m_Width, size.m_Height);
+    const auto* const virtualWindow = KelSysDynamicCast<vNEWindow>(GetVirtualWindow());
+    if (isLinkedGPU && virtualWindow != nullptr) {
+        vRasterizerManager::GetInstance()->LinkDevices(virtualWindow->m_Device, m_Device);
+    }
+    const RurMultipipeData* const data = GetMultipipeData();
+    if (GetVirtualWindow() != nullptr && data != nullptr && data->m_SecondarySize) {
+        m_Viewport.CreateSecondBuffer(m_Device, static_cast<uint32_t>(data->m_SecondarySize->m_Width),
+                                      static_cast<uint32_t>(data->m_SecondarySize->m_Height));
+    }
+}
+
+void vNEWindow::Resize() {
+    m_Viewport.RefreshVolatileOnly();
+    SetUpdateSpritesMapsFlag(1);
+    const vSize size = _GetSize();
+    m_Viewport.ResizeRenderBuffer(size.m_Width, size.m_Height);
+}
+
+bool vNEWindow::AttachRenderTarget(const ONK::vSmartPtr<vTextureResource>& target, int layer) {
+    const auto newLayer = static_cast<uint32_t>(target ? layer : 0);
+    if (target == m_Target && newLayer == m_TargetLayer) {
+        return true;
+    }
+    const vSize size = _GetSize();
+    const bool isAccepted = (!target || GetFBOFlag()) && m_Viewport.Retarget(m_Device, target.Get(), newLayer,
+                                                                             size.m_Width, size.m_Height);
+    // A stopped window has no buffer to change but must let go of its target.
+    if (target && !isAccepted) {
+        return false;
+    }
+    m_Viewport.RefreshVolatileOnly();
+    m_Target = target;
+    m_TargetLayer = newLayer;
+    return true;
+}
+
+void vNEWindow::ReleaseDevice() {
+    m_IsDeviceSetUp = false;
+    _ReleaseDevice();
+}
+
+void vNEWindow::ReleaseAll() {
+    m_IsDeviceSetUp = false;  // else it could never be shown again
+    ReleaseGPUResources();
+    _ReleaseDevice();
+}
+
+void vNEWindow::ReleaseGPUResources() {
+    vGraphicsCore::EnsureCommitEnd();
+    _ForgetDevice();
+    m_Device = 0;
+    m_HasContext = false;
+    m_Viewport.ReleaseGPUResources();
+}
+
+void vNEWindow::RestoreGPUResources() {
+    if (std::exchange(m_IsDeviceSetUp, false)) {
+        Expose();
+        m_Viewport.RestoreGPUResources();
+    }
+}
+
+// What is recorded will not be executed: the viewpoints take it back.
+void vNEWindow::_ForgetDevice() {
+    m_Window = nullptr;
+    m_IsEndPending = false;
+    m_Frame = EFrame::eNone;
+    _RestoreWidth();
+}
+
+void vNEWindow::_ReleaseDevice() {
+    UnregisterFromFrameManager();
+    m_Viewport.DropViewpoints();
+    _ForgetDevice();
+    m_Target.Reset();
+    m_TargetLayer = 0;
+    if (auto* const engine = vNERenderEngine::GetInstance()) {
+        engine->ReleaseLookupTextures();
+    }
+}

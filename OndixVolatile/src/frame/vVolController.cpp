@@ -1,5 +1,9 @@
+#include <Arbor/RurRawBufferManager.h>
 #include <OndixBase/vNETextureManager.h>
 #include <OndixBase/vVolController.h>
+#include <Trowel/KelChecks.h>
+
+#include "views/vNERawBufferUploads.h"
 
 namespace {
 vVolController* s_Instance = nullptr;
@@ -27,6 +31,14 @@ void vVolController::NotifyNewFrame(const list<KelGraphicWindow>& /*windows*/) {
 }
 
 void vVolController::PrepareNewFrame(const list<KelGraphicWindow>& /*windows*/) {}
+
+void vVolController::UpdateBuffers() {
+    if (RurRawBufferManager* const rawBufferManager = RurRawBufferManager::GetInstance()) {
+        _UpdatePendingRawBuffers(*rawBufferManager);
+    } else {
+        Check_Pointer_Failed__("RawBufferManager");
+    }
+}
 
 KelCharacterFont* vVolController::GetCharacterFont() {
     return nullptr;

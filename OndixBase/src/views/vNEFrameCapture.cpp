@@ -1,0 +1,144 @@
+#include "views/vNEFrameCapture.h"
+
+#include <Arbor/KelTexturePixelImage.h>
+#include <Arbor/KelVisuTexture.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "textures/vNETexture.h"
+#include "textures/vNETextureIdWrapper.h"
+
+namespace {
+
+void SetArea(vCaptureDescription& capture, const vNEFrameCapture::vArea& area) {
+    capture.m_X = area.m_X;
+    capture.m_Y = area.m_Y;
+    capture.m_Width = area.m_Width;
+    capture.m_Height = area.m_Height;
+}
+
+void Describe(vCaptureDescription& capture, const vNEFrameCapture::vArea& area,
+              vCaptureDescription::Layout layout, vCaptureDescription::Source source, bool isBytes) {
+    SetArea(capture, area);
+    capture.m_Layout = layout;
+    capture.m_Source = source;
+    capture.m_8Bit = isBytes;
+}
+
+uint32_t GetHandle(const ONK::vSmartPtr<vTextureResource>& resource) {
+    return resource ? resource->GetHandle() : 0;
+}
+
+uint32_t GetLastLayer(const vTextureResource& resource) {
+    constexpr uint32_t faces = 6;
+    const vTexture::ResourceDesc& desc = resource.GetDesc();
+    return desc.m_Type == vTexture::TypeCube ? faces - 1 : std::max(desc.m_Depth, 1u) - 1;
+}
+
+bool HasPixels(KelPixelImage& image) {
+    return image.GetPixels() || image.GetFloatPixels() || image.GetCompressedPixels();
+}
+
+/// Both formats that images are captured in have four bytes a pixel.
+void Copy(const vCaptureDescription& capture, KelPixelImageFormat format, KelPixelImage& image) {
+    int width = 0;
+    int height = 0;
+    image.GetSize(width, height);
+    const uint64_t pixels = uint64_t{capture.m_Width} * capture.m_Height;
+    if (image.GetFormat() != format || uint64_t(width) * uint64_t(height) < pixels) {
+        return;
+    }
+    void* const data = format == R_FLOAT ? static_cast<void*>(image.GetFloatPixels()) : image.GetPixels();
+    std::memcpy(data, capture.m_Data, pixels * 4);
+    image.OnPixelsChanged();
+}
+
+}  // namespace
+
+void vNEFrameCapture::DescribeColor(vCaptureDescription& capture, const vArea& area, uint32_t mode) {
+    Describe(capture, area, vCaptureDescription::eRGBA, vCaptureDescription::eColor0, mode == 0);
+}
+
+void vNEFrameCapture::DescribeDepth(vCaptureDescription& capture, const vArea& area, uint32_t mode) {
+    Describe(capture, area, vCaptureDescription::eOneChannel, vCaptureDescription::eDepth, mode == 0);
+}
+
+void vNEFrameCapture::DescribePixelImage(vCaptureDescription& capture, const vArea& area, int mode) {
+    using Source = vCaptureDescription::Source;
+    constexpr Source sources[] = {Source::eColor, Source::eColor0, Source::eLayer0, Source::eLayer1};
+    const bool isKnown = mode >= 0 && static_cast<size_t>(mode) < std::size(sources);
+    Describe(capture, area, vCaptureDescription::eRGBA, isKnown ? sources[mode] : Source::eColor, true);
+}
+
+bool vNEFrameCapture::DescribeInPlace(vInPlace& capture, KelPixelImage& image) {
+    const KelPixelImageFormat format = image.GetFormat();
+    const bool isBytes = format == RGB_8BIT || format == RGBA_8BIT;
+    if (!isBytes && format != RGB_FLOAT && format != RGBA_FLOAT) {
+        return false;
+    }
+    int width = 0;
+    int height = 0;
+    image.GetSize(width, height);
+    Describe(
+        capture, {0, 0, static_cast<uint32_t>(width), static_cast<uint32_t>(height)},
+        format == RGB_8BIT || format == RGB_FLOAT ? vCaptureDescription::eRGB : vCaptureDescription::eRGBA,
+        vCaptureDescription::eColor, isBytes);
+    capture.m_Data = isBytes ? static_cast<void*>(image.GetPixels()) : image.GetFloatPixels();
+    return true;
+}
+
+void vNEFrameCapture::DescribeVisuTexture(vCaptureDescription& capture, const vArea& area,
+                                          KelVisuTexture& texture) {
+    texture.CreateGPUTexture(0);
+    const bool isDepth = texture.GetFormat() == eKelTextureFormatDepth;
+    constexpr uint8_t floatType = 6;
+    Describe(capture, area, isDepth ? vCaptureDescription::eOneChannel : vCaptureDescription::eRGBA,
+             isDepth ? vCaptureDescription::eDepth : vCaptureDescription::eColor,
+             texture.GetDataType() != floatType);
+    if (const auto* const engineTexture = dynamic_cast<const vNETextureIdWrapper*>(&texture)) {
+        capture.m_Texture = GetHandle(engineTexture->GetResource());
+    }
+}
+
+void vNEFrameCapture::DescribeTexture(vCaptureDescription& capture, const vArea& area, IRurTexture& texture,
+                                      uint32_t layer) {
+    Describe(capture, area, vCaptureDescription::eRGBA, vCaptureDescription::eColor, true);
+    const auto* const engineTexture = dynamic_cast<const vNETexture*>(&texture);
+    if (engineTexture != nullptr && engineTexture->GetResource()) {
+        capture.m_Texture = GetHandle(engineTexture->GetResource());
+        capture.m_Layer = std::min(layer, GetLastLayer(*engineTexture->GetResource()));
+    }
+}
+
+void* vNEFrameCapture::TakeMemory(vCaptureDescription& capture) {
+    return std::exchange(capture.m_Data, nullptr);
+}
+
+KelPixelImage* vNEFrameCapture::ToImage(vCaptureDescription& capture, KelPixelImage* image) {
+    if (capture.m_Data == nullptr) {
+        return image;
+    }
+    if (image == nullptr) {
+        image = new KelPixelImage;
+    }
+    const KelPixelImageFormat format =
+        capture.m_Layout == vCaptureDescription::eOneChannel ? R_FLOAT : RGBA_8BIT;
+    if (HasPixels(*image)) {
+        Copy(capture, format, *image);
+    } else if (image->SetPixels(static_cast<int>(capture.m_Width), static_cast<int>(capture.m_Height), format,
+                                capture.m_Data, 1) == 0) {
+        capture.m_Data = nullptr;  // now the image's
+    }
+    return image;
+}
+
+KelTexturePixelImage* vNEFrameCapture::ToTextureImage(vCaptureDescription& capture,
+                                                      KelTexturePixelImage* image) {
+    if (capture.m_Data != nullptr && image == nullptr) {
+        image = new KelTexturePixelImage;
+    }
+    ToImage(capture, image);
+    return image;
+}

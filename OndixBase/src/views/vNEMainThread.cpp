@@ -1,0 +1,18 @@
+#include "views/vNEMainThread.h"
+
+#include <Bedrock/KelFatalError.h>
+
+#include <thread>
+
+namespace {
+const std::thread::id sMainThreadId = std::this_thread::get_id();
+}
+
+void vNECheckMainThread(std::source_location place) {
+    if (std::this_thread::get_id() != sMainThreadId) {
+        KelFatalError(
+            "AssertionFailed:std::this_thread::get_id() == sMainThreadId && \"ERROR: we aren't in the main "
+            "thread! This part of code isn't thread safe.\"",
+            place);
+    }
+}
