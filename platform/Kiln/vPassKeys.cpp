@@ -12,7 +12,6 @@ namespace {
 using Parser = ONK::vJSONParser;
 
 // More than any frame needs; a longer list is a damaged text.
-constexpr std::uint32_t kMaxTargets = 16;
 constexpr std::uint32_t kMaxFilters = 64;
 constexpr std::uint32_t kMaxWords = 1024;
 constexpr std::uint32_t kMaxNumbers = 65536;
@@ -180,8 +179,8 @@ constexpr Key kKeys[] = {
     {vPassKey::PushMaterials, Bool()},
     {vPassKey::RaytraceOutput, Text()},
     {vPassKey::RenderTargetMipSlice, Word()},
-    {vPassKey::RenderTargets, Texts(kMaxTargets)},
-    {vPassKey::RenderTargetSlices, Words(0, kMaxTargets)},
+    {vPassKey::RenderTargets, Texts(kMaxWords)},
+    {vPassKey::RenderTargetSlices, Words(0, kMaxWords)},
     {vPassKey::RequiredFilters, Texts(kMaxFilters)},
     {vPassKey::RequireGPUPicking, Bool()},
     {vPassKey::RequireOcclusion, Bool()},

@@ -1,7 +1,6 @@
 #include "model/vNEPassSystemClearValues.h"
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 
 namespace {
@@ -10,12 +9,12 @@ namespace {
 constexpr uint32_t s_ColorLocation = 4;
 
 /// A frame buffer names one slice even when the clear covers all.
-int32_t GetAttachedSlice(const vNEPassSystemClearValues::vRecord& record) {
+int32_t GetAttachedSlice(const vNEPassSystemClearValue& record) {
     return std::max(record.m_Slice, 0);
 }
 
 /// Whether the pass can clear the record's target as well.
-bool CanJoin(const vNEPassClear& pass, const vNEPassSystemClearValues::vRecord& record) {
+bool CanJoin(const vNEPassClear& pass, const vNEPassSystemClearValue& record) {
     return record.m_Flags == vNEPassClear::Color && pass.m_Flags == vNEPassClear::Color &&
            pass.m_PassFilter == record.m_PassFilter &&
            pass.m_Slice == static_cast<uint32_t>(record.m_Slice) &&
@@ -23,7 +22,7 @@ bool CanJoin(const vNEPassClear& pass, const vNEPassSystemClearValues::vRecord& 
            pass.m_ColorMode == record.m_ColorMode;
 }
 
-std::unique_ptr<vNEPassClear> MakePass(const vNEPassSystemClearValues::vRecord& record) {
+std::unique_ptr<vNEPassClear> MakePass(const vNEPassSystemClearValue& record) {
     auto pass = std::make_unique<vNEPassClear>();
     if (record.m_Flags & vNEPassClear::Color) {
         pass->m_FBO.AddRenderTarget(s_ColorLocation, record.m_Target, GetAttachedSlice(record));
@@ -49,7 +48,7 @@ void vNEPassSystemClearValues::Set(const std::string& target, uint32_t passFilte
     if (target.empty()) {
         return;
     }
-    const auto matches = [&](const vRecord& record) {
+    const auto matches = [&](const vNEPassSystemClearValue& record) {
         return record.m_Target == target && record.m_MipSlice == mipSlice &&
                record.m_PassFilter == passFilter && (slice < 0 || record.m_Slice == slice);
     };
@@ -76,52 +75,53 @@ void vNEPassSystemClearValues::Set(const std::string& target, uint32_t passFilte
     match->m_Flags |= flags;
 }
 
-const vNEPassSystemClearValues::vRecord* vNEPassSystemClearValues::Find(const std::string& target,
-                                                                        uint32_t passFilter, int32_t slice,
-                                                                        uint32_t mipSlice) const {
-    const auto record = std::ranges::find_if(m_Records, [&](const vRecord& candidate) {
+const vNEPassSystemClearValue* vNEPassSystemClearValues::Find(const std::string& target, uint32_t passFilter,
+                                                              int32_t slice, uint32_t mipSlice) const {
+    const auto record = std::ranges::find_if(m_Records, [&](const vNEPassSystemClearValue& candidate) {
         return candidate.m_Target == target && candidate.m_Slice == slice &&
                candidate.m_MipSlice == mipSlice && candidate.m_PassFilter == passFilter;
     });
     return record == m_Records.end() ? nullptr : &*record;
 }
 
-void vNEPassSystemClearValues::_TakeDepthStencil(const vNEPass& pass, vRecord& taken) {
+void vNEPassSystemClearValues::_TakeDepthStencil(const vNEPass& pass, vNEPassSystemClearValue& taken) {
     const vNEPassSystemFBO& fbo = pass.m_FBO;
-    const vRecord* const record =
+    const vNEPassSystemClearValue* const record =
         Find(fbo.GetDepthStencilTarget(), pass.m_PassFilter, fbo.GetDepthStencilSlice(), 0);
     if (record) {
         taken.m_Depth = record->m_Depth;
         taken.m_Stencil = record->m_Stencil;
         taken.m_Flags |= record->m_Flags & (vNEPassClear::Depth | vNEPassClear::Stencil);
-        m_Records.erase(m_Records.begin() + (record - m_Records.data()));
+        _Remove(*record);
     }
 }
 
 /// All or nothing: a pass clears its colour targets together, in one colour.
-void vNEPassSystemClearValues::_TakeColor(const vNEPass& pass, vRecord& taken) {
-    std::vector<size_t> found;
-    for (const vNEPassSystemFBO::vRenderTarget& target : pass.m_FBO.GetRenderTargets()) {
-        const vRecord* const record =
-            Find(target.m_Name, pass.m_PassFilter, target.m_Slice, pass.m_FBO.GetMipSlice());
-        if (!record) {
-            return;
-        }
-        const vRecord& first = found.empty() ? *record : m_Records[found.front()];
-        if (record->m_Color != first.m_Color || record->m_ColorMode != first.m_ColorMode) {
-            return;
-        }
-        found.push_back(static_cast<size_t>(record - m_Records.data()));
-    }
-    if (found.empty()) {
+void vNEPassSystemClearValues::_TakeColor(const vNEPass& pass, vNEPassSystemClearValue& taken) {
+    const std::vector<vNEPassSystemFBO::vRenderTarget>& targets = pass.m_FBO.GetRenderTargets();
+    const auto find = [&](const vNEPassSystemFBO::vRenderTarget& target) {
+        return Find(target.m_Name, pass.m_PassFilter, target.m_Slice, pass.m_FBO.GetMipSlice());
+    };
+    const vNEPassSystemClearValue* const first = targets.empty() ? nullptr : find(targets.front());
+    const auto isLikeFirst = [&](const vNEPassSystemFBO::vRenderTarget& target) {
+        const vNEPassSystemClearValue* const record = find(target);
+        return record && record->m_Color == first->m_Color && record->m_ColorMode == first->m_ColorMode;
+    };
+    if (!first || !std::ranges::all_of(targets, isLikeFirst)) {
         return;
     }
-    taken.m_Color = m_Records[found.front()].m_Color;
+    taken.m_Color = first->m_Color;
     taken.m_Flags |= vNEPassClear::Color;
-    std::ranges::sort(found, std::greater());
-    for (const size_t index : found) {
-        m_Records.erase(m_Records.begin() + static_cast<std::ptrdiff_t>(index));
+    for (const vNEPassSystemFBO::vRenderTarget& target : targets) {
+        // None is left for a target that is attached twice.
+        if (const vNEPassSystemClearValue* const record = find(target)) {
+            _Remove(*record);
+        }
     }
+}
+
+void vNEPassSystemClearValues::_Remove(const vNEPassSystemClearValue& record) {
+    m_Records.erase(m_Records.begin() + (&record - m_Records.data()));
 }
 
 vNEPassSystemClearValues::vClearPasses vNEPassSystemClearValues::ApplyToPass(vNEPass& pass) {
@@ -129,7 +129,7 @@ vNEPassSystemClearValues::vClearPasses vNEPassSystemClearValues::ApplyToPass(vNE
         return {};
     }
     if (pass.AcceptsClear()) {
-        vRecord taken;
+        vNEPassSystemClearValue taken;
         _TakeDepthStencil(pass, taken);
         _TakeColor(pass, taken);
         // Also without any flag: clears that are pending replace the pass's own.
@@ -137,11 +137,11 @@ vNEPassSystemClearValues::vClearPasses vNEPassSystemClearValues::ApplyToPass(vNE
     }
     std::vector<std::string> names;
     pass.ListResources(names);
-    std::vector<vRecord> before;
+    std::vector<vNEPassSystemClearValue> before;
     for (const std::string& name : names) {
-        const auto moved =
-            std::stable_partition(m_Records.begin(), m_Records.end(),
-                                  [&](const vRecord& record) { return record.m_Target != name; });
+        const auto moved = std::stable_partition(
+            m_Records.begin(), m_Records.end(),
+            [&](const vNEPassSystemClearValue& record) { return record.m_Target != name; });
         std::move(moved, m_Records.end(), std::back_inserter(before));
         m_Records.erase(moved, m_Records.end());
     }
@@ -154,9 +154,10 @@ vNEPassSystemClearValues::vClearPasses vNEPassSystemClearValues::Assign() {
     return passes;
 }
 
-vNEPassSystemClearValues::vClearPasses vNEPassSystemClearValues::_Merge(const std::vector<vRecord>& records) {
+vNEPassSystemClearValues::vClearPasses vNEPassSystemClearValues::_Merge(
+    const std::vector<vNEPassSystemClearValue>& records) {
     vClearPasses passes;
-    for (const vRecord& record : records) {
+    for (const vNEPassSystemClearValue& record : records) {
         const auto joined = std::ranges::find_if(
             passes, [&](const std::unique_ptr<vNEPassClear>& pass) { return CanJoin(*pass, record); });
         if (joined == passes.end()) {

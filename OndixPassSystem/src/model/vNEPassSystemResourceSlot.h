@@ -11,7 +11,8 @@ class vNEPassSystemResourceSlot {
 public:
     enum class EType : uint32_t { Texture, RenderTarget, UnorderedBuffer, TextureBuffer, Image };
 
-    vNEPassSystemResourceSlot(std::string_view name, EType type, int32_t slot);
+    vNEPassSystemResourceSlot(std::string_view name, EType type, int32_t slot)
+        : m_Name(name), m_Type(type), m_Slot(slot) {}
 
     /// Nothing for an empty name.
     void AppendName(std::vector<std::string>& names) const;
@@ -19,7 +20,7 @@ public:
     void Serialize(vNEPassSystemJSONWriter& writer) const;
 
 private:
-    std::string m_Name;  // each separator as two backslashes
+    std::string m_Name;
     EType m_Type;
     int32_t m_Slot;
 };

@@ -1,5 +1,6 @@
 #include "model/vNEPassSystemClearValues.h"
 
+#include <Kiln/vPassSystemDesc.h>
 #include <gtest/gtest.h>
 
 #include "model/vNEPassScene.h"
@@ -104,6 +105,38 @@ TEST(vNEPassSystemClearValues, APassTakesTheClearsOfItsTargets) {
         EXPECT_EQ(text.find(R"("ClearColor": [1, 0, 0, 1])") != text.npos, expected.m_TakesColor);
         EXPECT_NE(text.find("\"ClearZ\": 0.5,\n \"StencilRef\": 9"), text.npos);
     }
+}
+
+TEST(vNEPassSystemClearValues, ATargetAttachedTwiceIsClearedOnce) {
+    vNEPassSystemClearValues clears;
+    ClearColor(clears, "A", s_Red);
+    ClearColor(clears, "Other", s_Red);
+    vNEPassRenderSceneGraph pass;
+    pass.m_PassFilter = s_Filter;
+    pass.m_FBO.AddRenderTarget(4, "A", 0);
+    pass.m_FBO.AddRenderTarget(5, "A", 1);
+    pass.m_FBO.SetRenderTargetSlice(1, 0);
+    EXPECT_EQ(Describe(clears.ApplyToPass(pass)), vTexts{});
+    EXPECT_EQ(Describe(clears.Assign()), vTexts{"1/0 Other"});
+}
+
+TEST(vNEPassSystemClearValues, TheRendererReadsAPassWithAllTargetsOfAFrame) {
+    vNEPassSystemClearValues clears;
+    for (int i = 0; i < 100; ++i) {
+        ClearColor(clears, std::to_string(i).c_str(), s_Red);
+    }
+    const vNEPassSystemClearValues::vClearPasses passes = clears.Assign();
+    ASSERT_EQ(passes.size(), 1u);
+    vNEPassSystemJSONWriter writer;
+    {
+        const auto root = writer.BeginObject();
+        const auto group = writer.BeginArray("Default");
+        const auto pass = writer.BeginObject();
+        passes[0]->Serialize(writer);
+    }
+    vPassSystemDesc desc;
+    ASSERT_TRUE(vPassSystemDesc::ReadLayersConfigFromBuffer(desc, std::string(writer.GetText()).c_str()));
+    EXPECT_EQ(desc.GetGroup(0)->GetPasses()[0].GetCount(vPassKey::RenderTargets), 100u);
 }
 
 TEST(vNEPassSystemClearValues, ABlitNeedsItsTargetsClearedBefore) {

@@ -81,7 +81,7 @@ TEST(vNEPassSystemNameRegistry, OneNamePerDescription) {
     EXPECT_TRUE(buffer.MatchesName("A") && buffer.MatchesName("A.1") && !buffer.MatchesName("A.2"));
 }
 
-TEST(vNEPassSystemResourceSlot, PrintsOneLineAndDoublesSeparators) {
+TEST(vNEPassSystemResourceSlot, PrintsOneLineWithOneKindOfSeparator) {
     using EType = vNEPassSystemResourceSlot::EType;
     const auto print = [](const vNEPassSystemResourceSlot& slot) {
         vNEPassSystemJSONWriter writer;
@@ -98,5 +98,5 @@ TEST(vNEPassSystemResourceSlot, PrintsOneLineAndDoublesSeparators) {
     std::vector<std::string> names;
     slot.AppendName(names);
     vNEPassSystemResourceSlot("", EType::Texture, 0).AppendName(names);
-    EXPECT_EQ(names, std::vector<std::string>{"a\\\\b\\\\c"});
+    EXPECT_EQ(names, std::vector<std::string>{"a/b\\c"});
 }
