@@ -44,7 +44,7 @@ vPushContext* GetPushContext(const vExecutionContext* exeCtx) {
 
 bool IsInBuffer(const vBuffer::Region& region) {
     const std::uint64_t size = vGraphicsCore::GetBufferSize(region.m_Buffer);
-    return region.m_Buffer != 0 && region.m_Offset <= size && region.m_Size <= size - region.m_Offset;
+    return region.m_Offset <= size && region.m_Size <= size - region.m_Offset;
 }
 
 }  // namespace
@@ -321,6 +321,9 @@ HRESULT vNEComputeManager::ReadBackSLI(vExecutionContext* context, const vBuffer
     }
     vBuffer::Region gpuRegion = region;
     gpuRegion.m_Buffer = m_Buffers.Get(static_cast<std::int32_t>(region.m_Buffer));
+    if (gpuRegion.m_Buffer == 0) {
+        return S_OK;
+    }
     if (!IsInBuffer(gpuRegion)) {
         return E_FAIL;
     }

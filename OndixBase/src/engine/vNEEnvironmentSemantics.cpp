@@ -105,8 +105,8 @@ Float4 GroundPlane(const Data& data, const vCamera& camera, bool reversed) {
     const double* const eye = camera.GetPosition();
     const Double3& ground = data.m_GroundPosition;
     Double3 normal(data.m_GroundNormal);
-    const bool isBelow = (ground - Double3(eye[0], eye[1], eye[2])).Dot(normal) < 0;
-    if (isBelow != reversed) {
+    const bool isAbove = (ground - Double3(eye[0], eye[1], eye[2])).Dot(normal) < 0;
+    if (isAbove != reversed) {
         normal = normal * -1;
     }
     Double4 plane = PlaneToView({normal.x, normal.y, normal.z, -normal.Dot(ground)}, camera);

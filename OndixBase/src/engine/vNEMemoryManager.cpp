@@ -12,6 +12,7 @@
 #include <Windows/Windows.h>
 
 #include <new>
+#include <utility>
 
 #include "culling/vDirectCS.h"
 #include "scene/vDirectNode.h"

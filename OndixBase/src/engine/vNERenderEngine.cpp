@@ -19,10 +19,10 @@
 #include <OndixKernel/vProfiler.h>
 #include <OndixMath/vStreamedActivation.h>
 
-#include <cstring>
 #include <new>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "engine/vNEDecalPrimitive.h"
 #include "engine/vNESemantics.h"
@@ -195,7 +195,7 @@ void vNERenderEngine::Init() {
     }
     RegisterEngineSemantics();
     RegisterCameraViewsUpdaters();
-    m_VIDBufferedDraw = GetVIDBufferedDrawFlag();
+    m_VIDBufferedDraw = ::GetVIDBufferedDrawFlag();  // the host's, not the member
     RegisterAllPasses();
     if (vNESettings::GetInt("RurDisableSharing", 0) != 1) {
         m_VertexAllocator = MakeAllocator(0);

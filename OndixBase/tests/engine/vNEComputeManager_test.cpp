@@ -95,8 +95,10 @@ TEST_F(ComputeManager, BuffersKeepTheirBytesAndNumbers) {
     EXPECT_EQ(m_Manager.DestroyBuffer(1), S_OK);
     EXPECT_EQ(m_Manager.CreateBuffer(0, 4, nullptr, buffers[3]), S_OK);
     EXPECT_EQ(buffers[3], 3);
+    // A destroyed buffer is nothing to do.
     EXPECT_EQ(m_Manager.MapBuffer(nullptr, 1, 0, 0, 1, mapped), S_OK);
     EXPECT_EQ(mapped, nullptr);
+    EXPECT_EQ(ReadBack(1, 0, 1), Bytes());
 
     std::uint32_t foreign = 0;
     vGraphicsCore::CreateBuffer(nullptr, {.m_Size = 3, .m_Data = "abc", .m_DataSize = 3}, foreign);

@@ -10,11 +10,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <vector>
-
-#define STB_IMAGE_WRITE_STATIC
-#define STB_IMAGE_WRITE_IMPLEMENTATION
-#include <stb/stb_image_write.h>
 
 namespace {
 
@@ -27,14 +22,8 @@ protected:
     static vNEDefaultResources& Get() { return *vNEDefaultResources::GetInstance(); }
 };
 
-// Also draws all markers side by side into markers.png, for a look at them.
 TEST_F(DefaultResources, MarkersHaveTheirTextures) {
     ASSERT_EQ(vNEDefaultResources::CreateInstance(), 0);
-    constexpr int scale = 6;
-    constexpr int cell = 17 * scale;
-    constexpr int columns = 6;
-    constexpr int rows = 4;
-    std::vector<std::uint8_t> sheet(std::size_t{columns} * cell * rows * cell, 120);
     const auto brightness = [](vTextureResource& texture, int x, int y) {
         return vGraphicsCore::GetTextureData(texture.GetHandle(), 0,
                                              0)[(y * texture.GetDesc().m_Width + x) * 4];
@@ -45,21 +34,12 @@ TEST_F(DefaultResources, MarkersHaveTheirTextures) {
         const bool isSquare = type == 6 || type == 8 || type == 9;
         ASSERT_EQ(!texture, isSquare) << type;
         EXPECT_EQ(factor < 1, isSquare);
-        if (!texture) {
-            continue;
-        }
-        const int size = type < 17 ? 9 : 15;
-        ASSERT_EQ(texture->GetDesc().m_Width, size);
-        ASSERT_EQ(texture->GetDesc().m_Height, size);
-        const int left = static_cast<int>(type % columns) * cell + scale;
-        const int top = static_cast<int>(type / columns) * cell + scale;
-        for (int y = 0; y < size * scale; ++y) {
-            for (int x = 0; x < size * scale; ++x) {
-                sheet[(top + y) * columns * cell + left + x] = brightness(*texture, x / scale, y / scale);
-            }
+        if (texture) {
+            const std::uint32_t size = type < 17 ? 9 : 15;
+            EXPECT_EQ(texture->GetDesc().m_Width, size);
+            EXPECT_EQ(texture->GetDesc().m_Height, size);
         }
     }
-    EXPECT_TRUE(stbi_write_png("markers.png", columns * cell, rows * cell, 1, sheet.data(), 0));
 
     // The arrow to the lower right ends in the corner of its texture.
     float factor = 0;

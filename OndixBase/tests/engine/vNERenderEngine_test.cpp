@@ -2,6 +2,7 @@
 #include <Arbor/KelPixelImageManager.h>
 #include <Arbor/KelRurParameters.h>
 #include <Arbor/KelTexturePixelImage.h>
+#include <Arbor/KelVisuSettings.h>
 #include <Kiln/vBufferAlloc_v2.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vMaterial.h>
@@ -54,6 +55,8 @@ TEST(RenderEngineStart, WaitsForTheResourceManager) {
 TEST_F(RenderEngine, ReadsItsSettings) {
     EXPECT_EQ(Get().GetRasterizerForceMode(0), 1u);
     EXPECT_FALSE(Get().IsRasterizerForceModeSet(1));
+    EXPECT_EQ(Get().GetVIDBufferedDrawFlag(), 0);
+    g_KelVisuSettings.m_VIDBufferedDraw = 1;
     setenv("RurRasterizerForceMode", "abc", 1);
     setenv("RurRasterizerForceModeOtherVp", "5", 1);
     const std::pair<const char*, bool> sharing[] = {{"1", false}, {"1x", false}, {"0", true}, {"2", true}};
@@ -68,6 +71,7 @@ TEST_F(RenderEngine, ReadsItsSettings) {
     EXPECT_EQ(Get().GetRasterizerForceMode(0), 5u);
     EXPECT_TRUE(Get().IsRasterizerForceModeSet(1));
     EXPECT_TRUE(Get().IsRasterizerForceModeSet(0));
+    EXPECT_EQ(Get().GetVIDBufferedDrawFlag(), 1);
 }
 
 TEST_F(RenderEngine, FindsTexturesByName) {
@@ -173,6 +177,9 @@ TEST_F(RenderEngine, DrawsDecalsInABox) {
         // An engine stop takes it away; the next use builds it again.
         Get().ResetBufferAllocators();
     }
+    // Other shapes have nothing to draw, unknown ones no primitive.
+    projector.m_BoundingGeom = 1;
+    EXPECT_NE(Get().GetDecalBoundingPrimitive(&projector), nullptr);
     projector.m_BoundingGeom = 3;
     EXPECT_EQ(Get().GetDecalBoundingPrimitive(&projector), nullptr);
 }
