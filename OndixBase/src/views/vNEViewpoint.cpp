@@ -12,7 +12,6 @@
 #include <Bedrock/KelFatalError.h>
 #include <Kiln/vNullCS.h>
 #include <Kiln/vPassSystemRuntime.h>
-#include <Kiln/vPassThroughFactory.h>
 #include <Kiln/vRenderManager.h>
 #include <Lintel/VOVR.h>
 #include <Trowel/KelChecks.h>
@@ -149,6 +148,13 @@ void vNEViewpoint::_SwitchOcclusion(const RurQualityData& quality) {
     } else {
         m_DirectScene->DisableOcclusion();
     }
+}
+
+void vNEViewpoint::_DirtifyMaterialLighting() {
+    if (m_DirectScene) {
+        m_DirectScene->DirtifyMaterialLighting();
+    }
+    m_MaterialCache.m_LightingDirty = true;
 }
 
 void vNEViewpoint::_AbortRequest() {

@@ -147,9 +147,6 @@ private:
     void _StartFrame(const KelSupport& support, uint32_t frameIndex);
     void _RestartAccumulation(const KelSupport& support);
     void _RefreshSceneBoundingElements(const KelSupport& support);
-    void _RefreshSize(const KelSupport& support);
-    void _Refresh2DClipping(const KelSupport& support);
-    void _RefreshResolution(const KelSupport& support);
     bool _RefreshGPUPicking(const KelSupport& support);
     void _RefreshShadows(KelSupport& support);
     void _RefreshSupportSettings(const KelSupport& support);
@@ -160,6 +157,11 @@ private:
     void RefreshLighting(const KelSupport& support);
     void _RefreshShadowCameras(const KelSupport& support);
     void _RefreshClippingShapes();
+
+    // vNEViewpointSize.cpp
+    void _RefreshSize(const KelSupport& support);
+    void _Refresh2DClipping(const KelSupport& support);
+    void _RefreshResolution(const KelSupport& support);
 
     // vNEViewpointRayTracing.cpp
     void _RefreshRayTracing(const KelSupport& support);

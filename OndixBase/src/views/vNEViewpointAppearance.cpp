@@ -13,12 +13,10 @@
 #include <cmath>
 #include <tuple>
 
-#include "environment/vNEAmbiance.h"
 #include "vNESettings.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointRenderData.h"
-#include "views/vNEVoxelAO.h"
 
 namespace {
 
@@ -60,9 +58,8 @@ bool AreAllElementsInZBuffer(const l_KelSupport& support) {
 }
 
 // DLSS draws smaller pictures, for which textures must not become blurred.
-float GetTextureLodBias(const RurDownsamplingInfo& info, float renderWidth, float width) {
-    const float ratio = width > 0 ? renderWidth / width : 1.0f;
-    return info.m_Mode == 4 && ratio > 0 && ratio < 1 ? std::log2(ratio) : 0.0f;
+float GetTextureLodBias(float renderWidth, float width) {
+    return renderWidth > 0 && renderWidth < width ? std::log2(renderWidth / width) : 0.0f;
 }
 
 }  // namespace
@@ -143,8 +140,9 @@ void vNEViewpoint::_ReadMainAppearance(vNEAppearance& out, const KelSupport& sup
     }
     out.m_AlternateRepVisu = letter.IsAlternateRepVisuActivated();
     out.m_TextureLodBias =
-        GetTextureLodBias(letter.GetDownsamplingInfo(), static_cast<float>(m_RenderResolution.m_Width),
-                          m_RenderData->m_ViewportSize[0]);
+        letter.GetDownsamplingInfo().m_Mode == s_DLSSDownsampling
+            ? GetTextureLodBias(m_RenderData->m_RenderSize[0], m_RenderData->m_ViewportSize[0])
+            : 0.0f;
 }
 
 // Backgrounds, overlays and dialogs always look the same.

@@ -15,17 +15,14 @@
 #include <cmath>
 #include <utility>
 
-#include "environment/vNEAmbiance.h"
 #include "vNEMath.h"
 #include "views/vNECameraViewsUpdaters.h"
 #include "views/vNEHaltonJitter.h"
 #include "views/vNEIdentityContext.h"
 #include "views/vNESensorEmulationContext.h"
-#include "views/vNEShadows.h"
 #include "views/vNEVPAlgoContext.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointRenderData.h"
-#include "views/vNEVoxelAO.h"
 
 namespace {
 

@@ -3,8 +3,6 @@
 #include <Arbor/KelVizBasePathElementRep.h>
 #include <Arbor/l_KelSupport.h>
 #include <Kiln/vNullCS.h>
-#include <Kiln/vPassSystemRuntime.h>
-#include <Kiln/vPassThroughFactory.h>
 #include <Kiln/vRenderManager.h>
 #include <Kiln/vRenderRequest.h>
 #include <OndixKernel/vProfiler.h>
@@ -18,7 +16,6 @@
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
-#include "views/vNEVoxelAO.h"
 
 namespace {
 

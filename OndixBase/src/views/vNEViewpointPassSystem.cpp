@@ -13,8 +13,6 @@
 #include <cstring>
 
 #include "culling/vVolCS.h"
-#include "environment/vNEAmbiance.h"
-#include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"

@@ -10,8 +10,6 @@
 #include "environment/vNEAmbiance.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
-#include "views/vNEVoxelAO.h"
 
 void vNEViewpoint::_RefreshRayTracing(const KelSupport& support) {
     if (!_IsSupported(eRayTracing)) {

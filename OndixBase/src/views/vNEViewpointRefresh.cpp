@@ -1,6 +1,3 @@
-#include <Anvil/vBackendManager.h>
-#include <Anvil/vCapabilitiesManager.h>
-#include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRep.h>
 #include <Arbor/KelSceneGraph.h>
@@ -11,11 +8,9 @@
 #include <Plinth/KelGraphicWindow.h>
 
 #include <algorithm>
-#include <cmath>
 #include <string>
 #include <utility>
 
-#include "culling/vVolCS.h"
 #include "environment/vNEAmbiance.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"
@@ -30,26 +25,6 @@ KelSupport& GetEffectiveSupport(KelSupport& support) {
     const auto* const window = KelSysDynamicCast<KelGraphicWindow>(&support);
     KelGraphicWindow* const shown = window != nullptr ? window->GetVirtualWindow() : nullptr;
     return shown != nullptr ? *shown : support;
-}
-
-// The size at which DLSS wants a picture rendered, and the mode that the host chose for it.
-void ApplyDLSS(const RurDownsamplingInfo& info, float& width, float& height) {
-    enum EMode : uint32_t { eAutomatic = 1, eCustom = 6 };
-    auto wantedWidth = static_cast<uint32_t>(width);
-    auto wantedHeight = static_cast<uint32_t>(height);
-    uint32_t mode = info.GetDLSSMode();
-    if (mode == eAutomatic) {
-        mode = RurDownsamplingInfo::ComputeDLSSAutoMode(wantedWidth, wantedHeight);
-    }
-    const vCapabilitiesManager* const capabilities = vCapabilitiesManager::GetInstance();
-    if (mode == eCustom || capabilities == nullptr) {
-        return;
-    }
-    constexpr std::array<uint32_t, 6> kPerformanceByMode = {1, 1, 2, 1, 0, 3};
-    capabilities->GetDLSSResolution(mode < kPerformanceByMode.size() ? kPerformanceByMode[mode] : 1, 1,
-                                    wantedWidth, wantedHeight);
-    width = static_cast<float>(wantedWidth);
-    height = static_cast<float>(wantedHeight);
 }
 
 }  // namespace
@@ -156,128 +131,6 @@ void vNEViewpoint::_RefreshSceneBoundingElements(const KelSupport& support) {
         m_RenderData->m_SceneCenter = {center.x, center.y, center.z};
         m_RenderData->m_SceneRadius = sphere.GetRadius();
     }
-}
-
-void vNEViewpoint::_RefreshSize(const KelSupport& support) {
-    static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewpoint::_RefreshSize");
-    const ONK::Profiler::vProfiler2 scope(s_Scope);
-
-    float x = 0;
-    float y = 0;
-    float width = 0;
-    float height = 0;
-    support.GetWidthAndHeight(width, height);
-    vPlace place;
-    place.m_Support = {static_cast<int32_t>(width), static_cast<int32_t>(height)};
-    if (support.GetLetter()->IsSubSupport()) {
-        support.GetLetter()->GetSubSupportPositionAndSize(x, y, width, height);
-    }
-    place.m_SubSupport = {static_cast<int32_t>(x), static_cast<int32_t>(y), static_cast<int32_t>(width),
-                          static_cast<int32_t>(height)};
-    vRect& viewport = place.m_Viewport;
-    m_HostViewpoint->GetGLViewport(viewport.m_X, viewport.m_Y, viewport.m_Width, viewport.m_Height);
-    if (viewport.m_Width == 0) {
-        viewport.m_Width = place.m_Support.m_Width;
-    }
-    if (viewport.m_Height == 0) {
-        viewport.m_Height = place.m_Support.m_Height;
-    }
-    if (place != m_Place) {
-        m_CamerasDirty = true;
-        m_PassSystemDirty = true;
-        m_Place = place;
-    }
-
-    const vRect& sub = place.m_SubSupport;
-    const auto clip = [](int64_t value, int32_t size) {
-        return static_cast<int32_t>(std::clamp<int64_t>(value, 0, std::max(size, 0)));
-    };
-    const int64_t left = int64_t{viewport.m_X} - sub.m_X;
-    const int64_t bottom = int64_t{viewport.m_Y} - sub.m_Y;
-    m_ClippedViewport = {clip(left, sub.m_Width), clip(bottom, sub.m_Height),
-                         clip(left + viewport.m_Width, sub.m_Width),
-                         clip(bottom + viewport.m_Height, sub.m_Height)};
-
-    const auto [x0, y0, x1, y1] = m_ClippedViewport;
-    const auto toFloats = [](int32_t a, int32_t b) {
-        return std::array{static_cast<float>(a), static_cast<float>(b)};
-    };
-    m_RenderData->m_ViewportSize = toFloats(x1 - x0, y1 - y0);
-    m_RenderData->m_ViewportOrigin = toFloats(x0 + sub.m_X, y0 + sub.m_Y);
-    m_RenderData->m_ViewpointSize = toFloats(viewport.m_Width, viewport.m_Height);
-    m_RenderData->m_ViewpointOrigin = toFloats(viewport.m_X, viewport.m_Y);
-    _Refresh2DClipping(support);
-}
-
-void vNEViewpoint::_Refresh2DClipping(const KelSupport& support) {
-    const auto* const viewpoint = KelSysDynamicCast<Kel2DViewpoint>(m_HostViewpoint);
-    if (viewpoint == nullptr) {
-        return;
-    }
-    std::array<KelMathPoint2D, 2> corners;
-    const int state = viewpoint->GetClippedViewport(corners[0], corners[1]);
-    if (state != Kel2DViewpoint::eEmpty) {
-        float width = 0;
-        float height = 0;
-        support.GetWidthAndHeight(width, height);
-        m_HostViewpoint->CreateViewport(width, height, support.GetMMInSupportUnit(), support.GetRatioWH());
-    }
-    if (state == Kel2DViewpoint::eToBeTiled) {
-        viewpoint->GetClippedViewport(corners[0], corners[1]);
-    }
-    if (state != m_2DClippingState || corners != m_2DClippedViewport) {
-        m_CamerasDirty = true;
-        m_2DClippingState = state;
-        m_2DClippedViewport = corners;
-    }
-}
-
-void vNEViewpoint::_RefreshResolution(const KelSupport& support) {
-    auto [width, height] = m_RenderData->m_ViewportSize;
-    if (!m_IsMain3D) {
-        m_RenderResolution = {static_cast<int32_t>(width), static_cast<int32_t>(height)};
-        m_RenderData->m_RenderSize = m_RenderData->m_ViewportSize;
-        return;
-    }
-    const l_KelSupport& letter = *support.GetLetter();
-    const RurDownsamplingInfo info = letter.GetDownsamplingInfo();
-    const bool isDLSSActive = info.m_Mode == s_DLSSDownsampling && _IsSupported(eDLSS);
-    if (isDLSSActive != std::exchange(m_DLSSActive, isDLSSActive)) {
-        isDLSSActive ? vBackendManager::RequestFeature(s_DLSSFeature)
-                     : vBackendManager::UnrequestFeature(s_DLSSFeature);
-    }
-    if (info.m_Mode >= 1 && info.m_Mode <= 3) {
-        width *= info.m_ScaleFactor;
-        height *= info.m_ScaleFactor;
-    } else if (isDLSSActive) {
-        ApplyDLSS(info, width, height);
-        m_RenderData->m_DLSSMode = info.m_DLSSValue;
-    }
-
-    constexpr std::array kScaleBySupersampling = {1.0f, 2.0f, 4.0f};
-    const uint32_t supersampling = letter.GetCurrentQuality(!letter.IsDynamicMode()).m_SupersamplingMode;
-    if (supersampling < kScaleBySupersampling.size()) {
-        m_RenderData->m_RenderScale = kScaleBySupersampling[supersampling];
-        width *= m_RenderData->m_RenderScale;
-        height *= m_RenderData->m_RenderScale;
-    }
-
-    const vSize resolution = {static_cast<int32_t>(std::round(width)),
-                              static_cast<int32_t>(std::round(height))};
-    if (resolution != m_RenderResolution) {
-        m_CamerasDirty = true;
-        m_PassSystemDirty = true;
-        m_RenderResolution = resolution;
-    }
-    m_RenderData->m_RenderSize = {static_cast<float>(resolution.m_Width),
-                                  static_cast<float>(resolution.m_Height)};
-}
-
-void vNEViewpoint::_DirtifyMaterialLighting() {
-    if (m_DirectScene) {
-        m_DirectScene->DirtifyMaterialLighting();
-    }
-    m_MaterialCache.m_LightingDirty = true;
 }
 
 bool vNEViewpoint::_RefreshGPUPicking(const KelSupport& support) {

@@ -6,12 +6,9 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "culling/vVolCS.h"
-#include "environment/vNEAmbiance.h"
-#include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
-#include "views/vNEVoxelAO.h"
 
 void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged) {
     if (!m_DirectScene) {

@@ -144,6 +144,29 @@ TEST_F(vNEViewpointTest, DrawsThePassesOfTheFramesStep) {
     EXPECT_EQ(DrawFrame().m_GroupName, "Default");
 }
 
+TEST_F(vNEViewpointTest, GeneratesThePassesThatTheHostDoesNotGive) {
+    vPass_Clear::Register();
+    for (const int text : {0, 1, 2}) {
+        m_Host->SetAlgo(text, "");
+    }
+    Create({.m_Kind = EKind::eBackground});
+    const auto expectPasses = [&] {
+        const vFrame& frame = DrawFrame();
+        ASSERT_FALSE(frame.m_Passes.empty());
+        EXPECT_EQ(frame.m_Passes[0].m_Action, "Clear");
+        EXPECT_EQ(frame.m_Passes[0].m_Outcome, vFrameRecord::Outcome::Run);
+    };
+    expectPasses();
+    DrawFrame();
+    Refresh();
+    EXPECT_EQ(m_Host->GetSpriteUpToDateFlag(), 1);
+    // The background's colour is part of the texts.
+    m_Support.m_Settings.m_BackgroundColor.m_Red = 0.5f;
+    Refresh();
+    EXPECT_EQ(m_Host->GetSpriteUpToDateFlag(), 0);
+    expectPasses();
+}
+
 TEST_F(vNEViewpointTest, RunsTheHostsComputeJobs) {
     Create();
     DrawFrame();
