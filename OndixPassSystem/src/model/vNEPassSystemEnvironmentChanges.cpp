@@ -340,7 +340,7 @@ bool CompareMedia(const vEnvironment& previous, const vEnvironment& current, uin
 /// What has no values of its own in the parameter sets.
 bool CompareSwitches(const vEnvironment& previous, const vEnvironment& current) {
     constexpr uint32_t flags =
-        KelRurInfiniteEnvironmentExtendedData::eSunShadow | vEnvironment::eNoGroundPolygonOffset;
+        vEnvironment::eBackgroundKind | vEnvironment::eSunShadow | vEnvironment::eNoGroundPolygonOffset;
     const auto switches = [](const vEnvironment& environment) {
         return std::tuple(environment.GetEffects()->m_CameraMotion, environment.m_ColorProcessing,
                           environment.IsRefractionEnabled(), environment.m_Flags & flags,
@@ -351,12 +351,21 @@ bool CompareSwitches(const vEnvironment& previous, const vEnvironment& current) 
            previous.GetEffects()->m_Vignetting != current.GetEffects()->m_Vignetting;
 }
 
-/// Mobile frames draw a picture in the background by a pass that names it.
+/// Mobile frames draw a sky or a picture in the background by passes of their own, and nothing refreshes the
+/// values of those.
 bool CompareMobileBackground(const vEnvironment& previous, const vEnvironment& current) {
     const KelRurBackgroundEnvExtendedData* const before = previous.Background(0);
     const KelRurBackgroundEnvExtendedData* const after = current.Background(0);
-    return before && after && before->GetTextured2DData() && after->GetTextured2DData() &&
-           before->GetTextured2DData()->m_File != after->GetTextured2DData()->m_File;
+    if (!before || !after) {
+        return before != after;
+    }
+    if (before->GetType() != after->GetType()) {
+        return true;
+    }
+    if (after->GetSkyData()) {
+        return before->m_Direction != after->m_Direction || *before->GetSkyData() != *after->GetSkyData();
+    }
+    return after->GetTextured2DData() && *before->GetTextured2DData() != *after->GetTextured2DData();
 }
 
 }  // namespace

@@ -68,8 +68,12 @@ const std::string& vNEPassSystemRenderTargetPool::_AcquireNamed(const std::strin
     auto target = std::make_unique<vNEPassSystemRenderTarget>(
         name, std::move(desc), external ? Lifetime::NamedPersistent : Lifetime::Named);
     vNEPassSystemNameRegistry::MakeUnique(*target);
-    // Views and swap chains don't count for the registry, so it may give a name that is taken here.
-    return _Find(target->GetName()) ? refuse() : _Add(std::move(target));
+    // Views and swap chains don't count for the registry, so it may give a name that is taken here. The index
+    // can't tell: a name may lead to a target that only asked for it.
+    const bool isTaken = std::any_of(m_Targets.begin(), m_Targets.end(), [&](const auto& other) {
+        return other->GetName() == target->GetName();
+    });
+    return isTaken ? refuse() : _Add(std::move(target));
 }
 
 const std::string& vNEPassSystemRenderTargetPool::_Add(std::unique_ptr<vNEPassSystemRenderTarget> target) {

@@ -104,6 +104,7 @@ TEST(vNEPassSystemEnvironmentChanges, TellValuesFromStructure) {
          s_Regenerate},
         {"haze", [](vEnvironment& e) { e.m_SkyScattering->m_InscatterName = "x"; }, vChanges::eSkyScattering},
         {"refraction", [](vEnvironment& e) { e.m_Refraction = true; }, s_Regenerate},
+        {"transparent viewer", [](vEnvironment& e) { e.m_Flags = 2; }, s_Regenerate},
         {"background", [](vEnvironment& e) { e.m_Backgrounds[0].m_Textured2D.m_File = "x"; }, 0},
     };
     const vEnvironment previous = MakeEnvironment();
@@ -114,9 +115,30 @@ TEST(vNEPassSystemEnvironmentChanges, TellValuesFromStructure) {
         EXPECT_EQ(changes.m_Regenerate ? s_Regenerate : changes.m_Sets, expected) << what;
     }
 
-    vEnvironment current = MakeEnvironment();
-    current.m_Backgrounds[0].m_Textured2D.m_File = "x";
-    EXPECT_TRUE(vChanges::Compare(&previous, &current, true).m_Regenerate);
     EXPECT_TRUE(vChanges::Compare(&previous, nullptr, false).m_Regenerate);
     EXPECT_FALSE(vChanges::Compare(nullptr, nullptr, false).m_Regenerate);
+}
+
+TEST(vNEPassSystemEnvironmentChanges, MobileFramesHaveTheBackgroundInTheirPasses) {
+    using vBackground = KelRurBackgroundEnvExtendedData;
+    const struct {
+        const char* m_What;
+        uint32_t m_Type;
+        void (*m_Change)(vBackground&);
+        bool m_Regenerate;
+    } cases[] = {
+        {"nothing", vBackground::eSky, [](vBackground&) {}, false},
+        {"picture", vBackground::eTextured2D, [](vBackground& b) { b.m_Textured2D.m_File = "x"; }, true},
+        {"sky", vBackground::eSky, [](vBackground& b) { b.m_Sky.m_TopColor.m_Red = 9; }, true},
+        {"kind", vBackground::eTextured2D, [](vBackground& b) { b.m_Type = vBackground::eSky; }, true},
+        {"plain", vBackground::eUniform, [](vBackground& b) { b.m_Uniform.m_Brightness = 0; }, false},
+    };
+    for (const auto& [what, type, change, regenerate] : cases) {
+        vEnvironment previous;
+        previous.m_Backgrounds.resize(1);
+        previous.m_Backgrounds[0].m_Type = type;
+        vEnvironment current = previous;
+        change(current.m_Backgrounds[0]);
+        EXPECT_EQ(vChanges::Compare(&previous, &current, true).m_Regenerate, regenerate) << what;
+    }
 }

@@ -76,6 +76,13 @@ TEST_F(vNEPassSystemRenderTargetPoolTest, NamedTargetsKeepTheirDescriptionWithin
     EXPECT_EQ(m_Pool.GetTarget(m_Pool.FindIndex("Map")).GetName(), "Map");
     EXPECT_EQ(m_Pool.GetTargetCount(), 2);
 
+    // The next generation finds the names numbered already, in whatever order it asks.
+    m_Pool.DeleteTargets();
+    EXPECT_EQ(m_Pool.Acquire("Map", s_HDR), "Map.1");
+    m_Pool.NewFrame();
+    EXPECT_EQ(m_Pool.Acquire("Map", s_Color), "Map");
+    EXPECT_TRUE(TakeReports().empty());
+
     // Two swap chains have no names of their own.
     m_Pool.NewFrame();
     Desc swapChain = s_Color;
