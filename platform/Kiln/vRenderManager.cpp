@@ -16,6 +16,7 @@
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -32,6 +33,7 @@ struct RecordedRequest {
 struct Manager {
     std::vector<RecordedRequest> m_Recorded;
     std::vector<RecordedRequest> m_Running;
+    std::vector<vRenderRequest> m_Unused;
     std::uint32_t m_LastId = 0;
     bool m_IsLocked = false;
     vRecyclePool<vPushContext> m_Contexts;
@@ -52,9 +54,16 @@ public:
     Lock& operator=(const Lock&) = delete;
     ~Lock() {
         // What the requests held may end with them and abort others.
-        const std::vector<RecordedRequest> finished = std::move(m_Manager.m_Running);
-        m_Manager.m_Running.clear();
+        std::vector<RecordedRequest> finished = std::exchange(m_Manager.m_Running, {});
         m_Manager.m_IsLocked = false;
+        for (RecordedRequest& recorded : finished) {
+            recorded.m_Request.Clear();
+            m_Manager.m_Unused.push_back(std::move(recorded.m_Request));
+        }
+        finished.clear();
+        if (m_Manager.m_Running.empty()) {
+            m_Manager.m_Running.swap(finished);
+        }
     }
 
 private:
@@ -148,13 +157,27 @@ bool vRenderManager::IsLocked() {
     return GetManager().m_IsLocked;
 }
 
+vRenderRequest vRenderManager::CreateRequest() {
+    std::vector<vRenderRequest>& unused = GetManager().m_Unused;
+    if (unused.empty()) {
+        return {};
+    }
+    vRenderRequest request = std::move(unused.back());
+    unused.pop_back();
+    return request;
+}
+
 std::uint32_t vRenderManager::Render(const vRenderRequest& request) {
+    return Render(vRenderRequest(request));
+}
+
+std::uint32_t vRenderManager::Render(vRenderRequest&& request) {
     Manager& manager = GetManager();
     constexpr std::uint32_t kNoRequest = 0xFFFFFFFF;
     if (++manager.m_LastId == kNoRequest) {
         manager.m_LastId = 1;
     }
-    manager.m_Recorded.push_back({manager.m_LastId, false, request});
+    manager.m_Recorded.push_back({manager.m_LastId, false, std::move(request)});
     return manager.m_LastId;
 }
 
@@ -207,6 +230,7 @@ void vRenderManager::ClearStateContextes() {
 
 void vRenderManager::Destroy() {
     GetManager().m_Recorded.clear();
+    GetManager().m_Unused.clear();
     ClearStateContextes();
 }
 

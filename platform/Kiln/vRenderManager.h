@@ -13,7 +13,11 @@ public:
     // True while requests execute: then nothing may be recorded or captured.
     static bool IsLocked();
 
-    // Keeps a copy until it has run and gives its id, never 0xFFFFFFFF. Nothing is drawn yet.
+    // An empty request. It has the memory of one that has run, so that an unchanged frame needs no new
+    // memory.
+    static vRenderRequest CreateRequest();
+    // Keeps the request until it has run and gives its id, never 0xFFFFFFFF. Nothing is drawn yet.
+    static std::uint32_t Render(vRenderRequest&& request);
     static std::uint32_t Render(const vRenderRequest& request);
     // Runs every recorded request in order. Both descriptions may be null.
     static void ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture);

@@ -54,5 +54,17 @@ public:
     vRenderRequest(vRenderRequest&&) noexcept = default;
     vRenderRequest& operator=(vRenderRequest&&) noexcept = default;
 
+    // Lets go of everything but the memory of its lists.
+    void Clear() {
+        vRenderRequest empty;
+        m_Cameras.swap(empty.m_Cameras);
+        m_ShadowMaps.swap(empty.m_ShadowMaps);
+        m_ComputeTasks.swap(empty.m_ComputeTasks);
+        empty.m_Cameras.clear();
+        empty.m_ShadowMaps.clear();
+        empty.m_ComputeTasks.clear();
+        *this = std::move(empty);
+    }
+
     std::vector<std::unique_ptr<vNEComputeTask>> m_ComputeTasks;
 };

@@ -73,7 +73,7 @@ void vNEViewpoint::Draw(KelSupport& support, uint32_t device) {
         m_DirectScene->NextVisibilityFrame();
     }
 
-    vRenderRequest request;
+    vRenderRequest request = vRenderManager::CreateRequest();
     request.m_Scene = m_Scene;
     request.m_Runtime = m_PassSystemRuntime;
     request.m_Device = device;
@@ -95,7 +95,7 @@ void vNEViewpoint::Draw(KelSupport& support, uint32_t device) {
         AddComputeTasks(request);
         request.m_PassIndex = static_cast<uint32_t>(compute);
     }
-    m_RequestId = vRenderManager::Render(request);
+    m_RequestId = vRenderManager::Render(std::move(request));
 }
 
 uint32_t vNEViewpoint::_ChoosePass(const KelSupport& support) const {

@@ -207,10 +207,10 @@ void vNEViewport::EndRenderRequest(KelSupport& support) {
 }
 
 void vNEViewport::Capture(uint32_t device, vCaptureDescription& capture) const {
-    vRenderRequest request;
+    vRenderRequest request = vRenderManager::CreateRequest();
     request.m_FrameBuffer = vPassResourceManager::GetFramebuffer(GetRenderBuffer());
     request.m_Device = device;
-    vRenderManager::Render(request);
+    vRenderManager::Render(std::move(request));
     vRenderManager::ExecuteRequests(&capture, nullptr);
 }
 

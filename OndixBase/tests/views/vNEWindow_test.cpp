@@ -1,0 +1,388 @@
+#include "views/vNEWindow.h"
+
+#include <Anvil/vRasterizerManager.h>
+#include <Arbor/KelCullingRender.h>
+#include <Arbor/KelVisuTexture.h>
+#include <Arbor/KelVisualizationScheduler.h>
+#include <Arbor/RurSyncedCaptureDescription.h>
+#include <Bedrock/KelFatalError.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixBase/Driver.h>
+#include <Plinth/RurMultipipeData.h>
+#include <Satchel/KelRecord.h>
+#include <malloc.h>
+
+#include <memory>
+#include <thread>
+
+#include "DrawnView.h"
+#include "StartedWith.h"
+
+namespace {
+
+/// A window of 20 x 10 pixels with one view of its own name, which says what it is told.
+class vShownWindow : public KelEventSubscriber {
+public:
+    explicit vShownWindow(const std::string& name, KelGraphicWindow* window = nullptr)
+        : m_View(name), m_Name(name), m_Window(window ? window : Driver_CreateGraphicWindow(20, 10, 0)) {
+        m_Window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 20, 10})));
+        m_Window->AddViewpoint(m_View);
+        for (const KelCallbackEvent event :
+             {KelGraphicWindow::GRAPHICWINDOW_BEGINDRAWING, KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW,
+              KelGraphicWindow::GRAPHICWINDOW_BEGINTIMEWARP, KelGraphicWindow::GRAPHICWINDOW_TIMEWARP,
+              KelGraphicWindow::GRAPHICWINDOW_ENDTIMEWARP}) {
+            AddCallback(m_Window->GetCallbackManager(), event, &vShownWindow::_OnEvent);
+        }
+    }
+    ~vShownWindow() { m_Window->Release(); }
+
+    vNEWindow* operator->() const { return static_cast<vNEWindow*>(m_Window); }
+    operator vNEWindow*() const { return static_cast<vNEWindow*>(m_Window); }
+
+    const DrawnView m_View;
+
+private:
+    void _OnEvent(KelCallbackEvent event, void*, void*) {
+        GetEvents().push_back(m_Name + ":" + (event + std::string_view("GRAPHICWINDOW_").size()));
+    }
+
+    const std::string m_Name;
+    KelGraphicWindow* const m_Window;
+};
+
+class vNEWindowTest : public testing::Test {
+protected:
+    vNEWindowTest() {
+        Driver_InitializeRenderEngine();
+        m_Scheduler = KelVisualizationScheduler::CreateInstance();
+        KelVisualizationScheduler::SetNewFrameFunction([](list<KelGraphicWindow>& windows) {
+            Driver_NotifyNewFrame(&windows);
+            Driver_PrepareNewFrame(&windows);
+        });
+    }
+
+    std::string RunFrame(std::initializer_list<vNEWindow*> windows = {}) {
+        for (vNEWindow* const window : windows) {
+            window->Draw();
+        }
+        TakeEvents();
+        m_Scheduler->RunFrame();
+        return TakeEvents();
+    }
+    /// Draws without the scheduler.
+    static void Record(vNEWindow* window) { window->_PerformDraw(0, 0, 0); }
+    static std::string Finish(vNEWindow* window) {
+        TakeEvents();
+        window->ExecuteAndEnd();
+        return TakeEvents();
+    }
+    static float GetWidth(const vNEWindow* window) {
+        float width = 0;
+        float height = 0;
+        window->GetWidthAndHeight(width, height);
+        return width;
+    }
+
+    KelVisualizationScheduler* m_Scheduler;
+};
+
+TEST_F(vNEWindowTest, DrawsAllWindowsOfAFrameTogether) {
+    const vShownWindow a("a");
+    const vShownWindow b("b");
+    const DrawnView second("a2");
+    a->AddViewpoint(second);
+    EXPECT_EQ(RunFrame({a, b}), "a:BEGINDRAWING, b:BEGINDRAWING") << "they weren't shown yet";
+    a->Expose();
+    b->Expose();
+    EXPECT_EQ(RunFrame(), "a:BEGINDRAWING, b:BEGINDRAWING, a, a2, b");
+    EXPECT_EQ(RunFrame(), "");
+
+    // The forced one is complete before the next is begun.
+    a->_ForceSynchro();
+    EXPECT_EQ(RunFrame({a, b}), "a:BEGINDRAWING, b:BEGINDRAWING, a, a2, a:ENDING_DRAW, b");
+
+    Record(b);
+    Record(a);
+    a->ExecuteAndEnd();
+    EXPECT_EQ(GetExecutedRequests(), "ClearQuad : Depth Stencil, b, ClearQuad : Depth Stencil, a, a2");
+}
+
+TEST_F(vNEWindowTest, EndsAFrameBeforeTheNext) {
+    const vShownWindow a("a");
+    a->Expose();
+    Record(a);
+    EXPECT_EQ(TakeEvents(), "");
+    a->_ForceSynchro();
+    Record(a);
+    EXPECT_EQ(TakeEvents(), "a, a, a:ENDING_DRAW");
+    EXPECT_EQ(Finish(a), "");
+
+    // A capture too
+    Record(a);
+    std::free(a->CaptureColor(0, 0));
+    EXPECT_EQ(TakeEvents(), "a, a:ENDING_DRAW");
+}
+
+TEST_F(vNEWindowTest, KeepsARequestThatComesWhileAFrameIsRecorded) {
+    const vShownWindow a("a");
+    const auto isRequested = [&] {
+        TakeEvents();
+        a->NotifyNewFrame();
+        return TakeEvents() == "a:BEGINDRAWING";
+    };
+    a->Expose();
+    a->DrawRequest();
+    EXPECT_TRUE(isRequested());
+    Record(a);
+    a->ExecuteAndEnd();
+    EXPECT_FALSE(isRequested());
+    Record(a);
+    a->DrawRequest();
+    a->ExecuteAndEnd();
+    EXPECT_TRUE(isRequested());
+}
+
+TEST_F(vNEWindowTest, AsksAgainForWhatWasAskedWhileItDrew) {
+    class Window : public vNEWindow {
+    public:
+        Window() : vNEWindow(20, 10, 0) {}
+        void DrawRequest() override {
+            GetEvents().emplace_back("request");
+            vNEWindow::DrawRequest();
+        }
+    };
+    struct Subscriber : KelEventSubscriber {
+        void OnEnd(KelCallbackEvent, void*, void* window) { static_cast<vNEWindow*>(window)->DrawRequest(); }
+    } subscriber;
+    const vShownWindow a("a", new Window);
+    a->Expose();
+    for (int i = 0; i < 2; ++i) {
+        subscriber.AddCallback<Subscriber>(a->GetCallbackManager(),
+                                           KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, &Subscriber::OnEnd,
+                                           static_cast<vNEWindow*>(a));
+    }
+    a->_ForceSynchro();
+    TakeEvents();
+    Record(a);
+    EXPECT_EQ(TakeEvents(), "a, a:ENDING_DRAW, request, request, request");
+}
+
+TEST_F(vNEWindowTest, RedrawsPartiallyUnlessAskedForMore) {
+    const vShownWindow a("a");
+    a->m_WindowSettings.m_PartialRedraw = 1;
+    a->Expose();
+    const auto draw = [&] {
+        Record(a);
+        return Finish(a);
+    };
+    EXPECT_EQ(draw(), "a");
+    EXPECT_EQ(draw(), "a");
+    EXPECT_EQ(draw(), "");
+    a->DrawRequest();
+    EXPECT_EQ(draw(), "");
+    a.m_View->SetAlgo(KelViewpoint::eAlgoPass, R"({"Default":[{"Action":"DrawnView","Name":"changed"}]})");
+    a->DrawRequest();
+    EXPECT_EQ(draw(), "changed");
+}
+
+TEST_F(vNEWindowTest, DrawsAtOnceWhenTheSchedulerIsSwitchedOff) {
+    if (StartedWith("vNEWindow_Draw_is_KelViewer_Draw", "0")) {
+        const vShownWindow a("a");
+        a->Expose();
+        a->Draw();
+        EXPECT_EQ(Finish(a), "a");
+    }
+}
+
+TEST_F(vNEWindowTest, PreparesHalfTheWidthForPicturesSideBySide) {
+    const vShownWindow a("a");
+    a->Expose();
+    a->m_Settings.m_StereoMode = 11;
+    Record(a);
+    EXPECT_EQ(GetWidth(a), 10);
+    Finish(a);
+    EXPECT_EQ(GetWidth(a), 20);
+
+    // Whatever comes between
+    Record(a);
+    a->m_Settings.m_StereoMode = 0;
+    Finish(a);
+    EXPECT_EQ(GetWidth(a), 20);
+    a->m_Settings.m_StereoMode = 11;
+    Record(a);
+    a->ResizeWindow(50, 10);
+    Finish(a);
+    EXPECT_EQ(GetWidth(a), 50);
+    Record(a);
+    Driver_StopRenderEngine();
+    EXPECT_EQ(GetWidth(a), 50);
+}
+
+TEST_F(vNEWindowTest, DrawsAgainAfterAStopOfTheEngine) {
+    const vShownWindow a("a");
+    const vShownWindow neverShown("b", Driver_CreateSlaveGraphicWindow(20, 10, a));
+    a->Expose();
+    Record(a);
+    Driver_StopRenderEngine();
+    EXPECT_EQ(Finish(a), "");
+    Record(a);
+    EXPECT_EQ(Finish(a), "");
+    EXPECT_EQ(a->CaptureColor(0, 0), nullptr);
+    Driver_RestartRenderEngine();
+    EXPECT_EQ(RunFrame(), "a:BEGINDRAWING, b:BEGINDRAWING, a");
+
+    a->ReleaseAll();
+    Record(a);
+    EXPECT_EQ(Finish(a), "");
+    a->Expose();
+    Record(a);
+    EXPECT_EQ(Finish(a), "a");
+}
+
+TEST_F(vNEWindowTest, DrawsToAnAttachedTexture) {
+    const std::unique_ptr<KelVisuContextFactory> factory(Driver_SpecificCreateVisuContextFactory());
+    const auto create = [&](uint32_t width, uint32_t layers) {
+        auto texture =
+            KelReference<KelVisuTexture>::Adopt(factory->NewVisuTexture(width, 10, KelTextureFormat{}, 0));
+        texture->SetExactSize();
+        texture->SetLayerCount(layers);
+        return texture;
+    };
+    const auto texture = create(20, 2);
+    const auto larger = create(30, 1);
+    const vShownWindow a("a");
+    a->Expose();
+    EXPECT_FALSE(Driver_AttachVisuTextureToGW(a, texture.Get(), 0)) << "it shows its own picture";
+
+    a->m_WindowSettings.m_FBO = true;
+    EXPECT_FALSE(Driver_AttachVisuTextureToGW(a, larger.Get(), 0));
+    EXPECT_TRUE(Driver_AttachVisuTextureToGW(a, texture.Get(), 1));
+    const auto getRed = [&](int mode) {
+        const auto image =
+            KelReference<KelPixelImage>::Adopt(a->CapturePixelImage(0, 0, 1, 1, nullptr, mode));
+        return int{image->GetPixels()[0]};
+    };
+    Record(a);
+    EXPECT_EQ(getRed(3), 255) << "the right eye";
+    EXPECT_EQ(getRed(2), 0) << "the left eye";
+    EXPECT_EQ(getRed(0), 255);
+
+    Driver_StopRenderEngine();
+    EXPECT_TRUE(Driver_AttachVisuTextureToGW(a, nullptr, 0));
+    Driver_RestartRenderEngine();
+    Record(a);
+    EXPECT_EQ(getRed(0), 255);
+}
+
+TEST_F(vNEWindowTest, DrawsItsSlavesWithItself) {
+    const vShownWindow wall("wall");
+    const vShownWindow left("left", Driver_CreateSlaveGraphicWindow(20, 10, wall));
+    const vShownWindow right("right", Driver_CreateSlaveGraphicWindow(20, 10, wall));
+    const vShownWindow hidden("hidden", Driver_CreateSlaveGraphicWindow(20, 10, wall));
+    RurMultipipeData data;
+    data.m_TimeWarp = true;
+    data.m_SecondarySize = {5, 5};
+    right->m_WindowSettings.m_MultipipeData = &data;
+    for (const vShownWindow* const slave : {&left, &right, &hidden}) {
+        wall->AddSlaveWindow(*slave);
+    }
+    for (const vShownWindow* const window : {&wall, &left, &right}) {
+        (*window)->Expose();
+    }
+    EXPECT_TRUE(vNEWindow::IsMultipipeVirtualWindowActive());
+
+    TakeEvents();
+    Record(left);
+    EXPECT_EQ(Finish(left), "") << "only the wall draws it";
+    Record(wall);
+    EXPECT_EQ(TakeEvents(), "wall:BEGINTIMEWARP");
+    EXPECT_EQ(Finish(wall),
+              "wall, left, right, left:ENDING_DRAW, right:ENDING_DRAW, wall:TIMEWARP, "
+              "wall:ENDTIMEWARP");
+    EXPECT_EQ(wall->SynchronizeSlaveWindows(), E_FAIL);
+    EXPECT_EQ(vRasterizerManager::GetInstance()->GetRecord().m_Slaves.size(), 4u);
+}
+
+TEST_F(vNEWindowTest, TellsStreamingThreadsOfEveryFrame) {
+    const vShownWindow a("a");
+    a->Expose();
+    const uint32_t format[2] = {1, 2};
+    RurSyncedCaptureDescription* const first = Driver_EnablePixelStreaming(a, 0, format);
+    ASSERT_NE(first, nullptr);
+    EXPECT_EQ(Driver_EnablePixelStreaming(a, 0, format), nullptr);
+    Record(a);
+    EXPECT_FALSE(first->m_PictureReady);
+    a->ExecuteAndEnd();
+    EXPECT_TRUE(first->m_PictureReady);
+
+    RurSyncedCaptureDescription foreign;
+    Driver_DisablePixelStreaming(a, &foreign);
+    RurSyncedCaptureDescription* const second = Driver_EnablePixelStreaming(a, 0, format);
+    for (int i = 0; i < 2; ++i) {
+        Driver_DisablePixelStreaming(a, first);
+        Driver_DisablePixelStreaming(a, second);
+    }
+}
+
+TEST_F(vNEWindowTest, MayOnlyDrawOnTheMainThread) {
+    const vShownWindow a("a");
+    KelSetFatalErrorHandler([](const char* text) { throw std::string(text); });
+    std::thread([&] { EXPECT_THROW(Record(a), std::string); }).join();
+}
+
+// Sessions are replayed on machines that show nothing, and must cull as they did.
+TEST(vNEWindowReplayTest, CullsWithoutBeingShown) {
+    class Window : public vNEWindow {
+    public:
+        Window() : vNEWindow(20, 10, 0) {}
+        KelRender* CreateCullingRender() override {
+            GetEvents().emplace_back("cull");
+            return vNEWindow::CreateCullingRender();
+        }
+    };
+    KelRecord record(KelRecord::Mode::Replay);
+    KelRecord::SetMain(&record);
+    Driver_InitializeRenderEngine();
+    const vShownWindow a("a", new Window);
+    a->_PerformDraw(0, 0, 0);
+    EXPECT_EQ(TakeEvents(), "cull");
+    record.SetSoftwareRecordLevel("VISU_DRAW_WITHOUT_CONTEXT", 1);
+    a->_PerformDraw(0, 0, 0);
+    EXPECT_EQ(TakeEvents(), "");
+    KelRecord::SetMain(nullptr);
+}
+
+TEST_F(vNEWindowTest, KeepsNothingOfFormerFrames) {
+    const vShownWindow a("a");
+    const vShownWindow b("b");
+    a->Expose();
+    b->Expose();
+    const auto run = [&](int frames) {
+        for (int i = 0; i < frames; ++i) {
+            const DrawnView guest("guest");
+            a->AddViewpoint(guest);
+            a->ResizeWindow(20 + i % 7, 10);
+            a->m_Settings.m_StereoMode = i % 5 == 0 ? 11 : 0;
+            if (i % 3 == 0) {
+                b->_ForceSynchro();
+            }
+            a->DrawRequest();
+            EXPECT_NE(RunFrame({a, b}).find("guest"), std::string::npos);
+            if (i % 11 == 0) {
+                Record(a);  // and what is recorded ends with the viewpoint
+            }
+            a->RemoveViewpoint(guest);
+            if (i % 100 == 99) {
+                Driver_StopRenderEngine();
+                Driver_RestartRenderEngine();
+            }
+        }
+    };
+    run(200);
+    const size_t before = mallinfo2().uordblks;
+    run(1000);
+    const size_t after = mallinfo2().uordblks;
+    EXPECT_LT(after, before + 100'000) << "less than 100 bytes a frame";
+}
+
+}  // namespace
