@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 bool vGraphicsBuffer::Reset(const void* data, uint64_t dataSize, uint64_t size) {
@@ -22,7 +23,7 @@ bool vGraphicsBuffer::Reset(const void* data, uint64_t dataSize, uint64_t size) 
 }
 
 bool vGraphicsBuffer::Write(const void* data, uint64_t offset, uint64_t size) {
-    const std::lock_guard lock(m_Mutex);
+    const std::shared_lock lock(m_Mutex);
     uint8_t* range = _GetRange(offset, size);
     if (range == nullptr || (data == nullptr && size > 0)) {
         return false;

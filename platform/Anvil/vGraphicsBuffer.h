@@ -2,8 +2,8 @@
 #include <Anvil/vMemoryBlock.h>
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <vector>
 
 // The bytes of one GPU buffer; the graphics core's table owns it. Every range is checked here.
@@ -24,7 +24,8 @@ public:
 private:
     uint8_t* _GetRange(uint64_t offset, uint64_t size) const;
 
-    mutable std::mutex m_Mutex;
+    // Writers share it: many streams are written into one buffer at the same time, each to its own part.
+    mutable std::shared_mutex m_Mutex;
     vMemoryBlock m_Bytes;
     uint64_t m_Size = 0;
 };

@@ -52,6 +52,13 @@ public:
         return true;
     }
 
+    std::byte* GetBegin() const { return m_Begin; }
+    // How many blocks fit whole when each begins a stride behind the one before.
+    std::size_t CountBlocks(std::size_t offset, std::size_t size, std::size_t stride) const {
+        const bool hasRoom = stride != 0 && offset + size <= m_Size;
+        return hasRoom ? (m_Size - offset - size) / stride + 1 : 0;
+    }
+
 private:
     std::byte* m_Begin;
     std::size_t m_Size;
@@ -69,13 +76,32 @@ void WriteIndices(const std::vector<const KelMeshIndices*>& parts, Range& range)
     }
 }
 
+// For nearly all vertices: without checks, and with a fixed number of components, the compiler makes a few
+// plain moves of each.
+template <class T, std::uint32_t components>
+void WriteWholeVertices(const float* from, std::byte* to, std::size_t count, std::size_t stride) {
+    for (std::size_t i = 0; i < count; ++i, from += 3, to += stride) {
+        for (std::uint32_t c = 0; c < components; ++c) {
+            const T value = static_cast<T>(from[c]);
+            std::memcpy(to + c * sizeof(T), &value, sizeof(T));
+        }
+    }
+}
+
 // Writes one attribute of all vertices; `order` gives their numbers, or null for all as they come.
 template <class T>
 void WriteAttribute(const float* values, std::uint32_t count, const KelMeshIndices* order,
                     const Stream::Layout& layout, Range& range) {
     const std::uint32_t components = std::min<std::uint32_t>(layout.ComponentCount, 3);
     const std::uint32_t written = order ? order->GetCount() : count;
-    for (std::uint32_t i = 0; i < written; ++i) {
+    std::uint32_t first = 0;
+    if (!order && components >= 2) {
+        first = static_cast<std::uint32_t>(std::min<std::size_t>(
+            count, range.CountBlocks(layout.Offset, components * sizeof(T), layout.Stride)));
+        const auto write = components == 3 ? WriteWholeVertices<T, 3> : WriteWholeVertices<T, 2>;
+        write(values, range.GetBegin() + layout.Offset, first, layout.Stride);
+    }
+    for (std::uint32_t i = first; i < written; ++i) {
         const std::uint32_t vertex = order ? (*order)[i] : i;
         if (vertex >= count) {
             continue;

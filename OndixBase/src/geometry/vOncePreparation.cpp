@@ -40,9 +40,13 @@ void vOncePreparation::_DoOnce(State from, const std::function<void()>& work) {
         m_State = Next(from);
     }
     try {
-        // The work may use tasks itself. While it waits for them, this thread must not take up others: they
-        // could ask for the same stream.
-        tbb::this_task_arena::isolate(work);
+        if (tbb::this_task_arena::current_thread_index() == tbb::task_arena::not_initialized) {
+            work();
+        } else {
+            // The work may use tasks itself. While it waits for them, this thread must not take up others:
+            // they could ask for the same stream.
+            tbb::this_task_arena::isolate(work);
+        }
     } catch (...) {
         _SetState(from);
         throw;
