@@ -97,6 +97,11 @@ public:
     template <class PushContext>
     void SetPushContext(vRecyclePoolRef<PushContext> context) {
         PushContext* const target = context.operator->();
+        if (target != nullptr) {
+            // It may come from an earlier request, whose pass-through context it would keep, and that one the
+            // push context before it, and so on.
+            target->m_PassThrough = std::shared_ptr<vPassThroughContext>(std::shared_ptr<void>(), this);
+        }
         auto semantics = target != nullptr ? vSemanticContext::CreateFromPushContext(target) : nullptr;
         _SetFrame(std::make_shared<vRecyclePoolRef<PushContext>>(std::move(context)), std::move(semantics));
     }

@@ -25,10 +25,6 @@ auto GetPlainFields(const vNEAppearance& a) {
                     a.m_CustomFilters, a.m_PointToPixelScale, a.m_TextureLodBias);
 }
 
-bool HaveSameStyle(const KelRurRenderingStyleSet* a, const KelRurRenderingStyleSet* b) {
-    return a && b ? a->HasSameVersionNumber(*b) : a == b;
-}
-
 }  // namespace
 
 vNEAppearance::vNEAppearance() = default;
@@ -45,8 +41,13 @@ vNEAppearance::~vNEAppearance() = default;
 bool vNEAppearance::HasChanged(const vNEAppearance& a, const vNEAppearance& b) {
     return GetPlainFields(a) != GetPlainFields(b) ||
            a.m_DefaultMaterialApplication.Get() != b.m_DefaultMaterialApplication.Get() ||
-           a.m_GASLookMaterial.Get() != b.m_GASLookMaterial.Get() ||
-           !HaveSameStyle(a.m_CustomRenderingStyle.Get(), b.m_CustomRenderingStyle.Get());
+           a.m_GASLookMaterial.Get() != b.m_GASLookMaterial.Get() || !a.HasSameStyle(b);
+}
+
+bool vNEAppearance::HasSameStyle(const vNEAppearance& other) const {
+    const KelRurRenderingStyleSet* const style = m_CustomRenderingStyle.Get();
+    const KelRurRenderingStyleSet* const otherStyle = other.m_CustomRenderingStyle.Get();
+    return style && otherStyle ? style->HasSameVersionNumber(*otherStyle) : style == otherStyle;
 }
 
 void vNEAppearance::ComputeViewModeMask() {

@@ -29,6 +29,8 @@ public:
 
     /// Whether the two ask for different pictures. A NaN always counts as changed.
     static bool HasChanged(const vNEAppearance& a, const vNEAppearance& b);
+    /// Both show the same version of the support's rendering style, or neither shows one.
+    bool HasSameStyle(const vNEAppearance& other) const;
 
     /// Derives the mask from m_ViewMode.
     void ComputeViewModeMask();

@@ -104,10 +104,11 @@ void ReadCamera(const vCameraReader& reader, int32_t position, vNECameraEntry& e
     }
 }
 
-bool IsHighlighted(const KelSupport& support) {
+/// Polite highlighting shows in the picture of the scene itself, so that this must be drawn anew.
+bool IsHighlightPolite(const KelSupport& support) {
     const auto isOn = [&support](int kind) {
         const KelRurHighlightRenderingData highlight = support.GetLetter()->GetHighlightRendering(kind);
-        return highlight.m_OutlineOn != 0 || highlight.m_HaloOn != 0;
+        return highlight.m_PoliteOn != 0 || highlight.m_AdvancedPoliteOn != 0;
     };
     return isOn(0) || isOn(1);
 }
@@ -190,7 +191,7 @@ bool vNECameraSet::Update(const KelSupport& support, vNEViewpointRenderData& dat
     }
     m_Dirty = false;
     _ComputeCameras({support, data, *viewpoint, bounds, m_ViewInfo});
-    return IsHighlighted(support);
+    return IsHighlightPolite(support);
 }
 
 Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpoint,

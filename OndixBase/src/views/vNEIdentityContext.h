@@ -1,8 +1,8 @@
 #pragma once
 #include <Kiln/vPassThroughContext.h>
 
-/// Shows the cameras as they were computed. Held by the viewpoint when the renderer needs a pass-through
-/// context and nothing moves the views.
+/// Shows the cameras as they were computed. The viewpoint makes one for each request whose views nothing
+/// moves, though the renderer needs a pass-through context.
 class vNEIdentityContext final : public vPassThroughContext {
 public:
     vNEIdentityContext(uint32_t passes, uint32_t viewsPerPass, bool isMultiView, uint8_t modeFlag)

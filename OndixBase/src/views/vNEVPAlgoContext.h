@@ -8,7 +8,7 @@
 #include "views/vNECameraViewInfo.h"
 
 /// Asks the host's virtual-reality algorithms, one per root view, for the latest place of the viewer's eyes.
-/// Held by the viewpoint while its support is driven by such algorithms.
+/// The viewpoint makes one for each request while its support is driven by such algorithms.
 template <typename Algo>
 class vNEVPAlgoContext final : public vPassThroughUnsafeContext {
 public:

@@ -117,7 +117,6 @@ void vNEViewpoint::_CreateFirstDirectScene(const KelSupport& support) {
     if (!m_DirectScene) {
         return;
     }
-    m_DirectScene->SetGlobalClipping(letter.GetGlobalClippingPlanesActivationFlag());
     _SwitchOcclusion(quality);
 
     // The host's test tool takes a run that the hardware can't serve for passed.
@@ -132,6 +131,7 @@ void vNEViewpoint::_CreateDirectScene(bool drawOrder) {
                                              m_CullingServices, drawOrder));
     if (m_DirectScene) {
         m_DirectScene->RegisterCullingSystems(*m_VolatileCS);
+        m_IsDirectSceneNew = true;
     }
 }
 
@@ -165,6 +165,7 @@ void vNEViewpoint::_AbortRequest() {
         vRenderManager::AbortRequest(std::exchange(m_RequestId, s_NoRequest));
     }
     m_VolatileBusy = false;
+    m_SensorContext.reset();  // it keeps the last frame
 }
 
 void vNEViewpoint::_Clean() {

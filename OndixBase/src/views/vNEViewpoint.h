@@ -24,6 +24,7 @@
 
 class Kel3DViewpoint;
 class KelRep;
+class KelRurSensorEmul;
 class vNEAmbiance;
 class vNEShadows;
 class vNEVoxelAO;
@@ -114,6 +115,16 @@ private:
         vRect m_SubSupport;  // the part of the support that there is; viewports may reach out of it
     };
 
+    /// What a context that follows an emulated sensor is made for.
+    struct vSensorSetup {
+        bool operator==(const vSensorSetup&) const = default;
+
+        KelRurSensorEmul* m_Sensor = nullptr;
+        uint32_t m_Views = 0;
+        bool m_IsSinglePass = false;
+        uint8_t m_ModeFlag = 0;
+    };
+
     /// The groups of passes that a frame chooses from, by the factory's techniques.
     using vRenderSteps = std::array<int32_t, vNEPassSystemFactory::vTechnique::eCount>;
     /// What the hardware may lack; numbers of the capabilities manager.
@@ -185,7 +196,8 @@ private:
     void _FillRenderRequestCameras(const KelSupport& support, vRenderRequest& request);
     void _FillSinglePassStereo();
     std::shared_ptr<vPassThroughContext> _CreatePassThroughContext(const KelSupport& support,
-                                                                   bool isSinglePass, uint32_t& views) const;
+                                                                   bool isSinglePass, uint32_t& views);
+    std::shared_ptr<vPassThroughContext> _GetSensorContext(const vSensorSetup& setup);
     std::shared_ptr<vPassThroughContext> _CreateDisplayContext(const KelSupport& support, bool isSinglePass,
                                                                uint32_t& views, uint8_t modeFlag) const;
     std::shared_ptr<vPassThroughContext> _CreateWallContext(const KelSupport& support, bool isSinglePass,
@@ -250,6 +262,8 @@ private:
     // Cameras
     vNECameraSet m_Cameras;
     ONK::vRefPtr<vPassThroughPrevMatrices> m_PreviousMatrices;
+    vSensorSetup m_SensorSetup;
+    std::shared_ptr<vPassThroughContext> m_SensorContext;  // goes on from frame to frame, as the sensor does
 
     // Pass system
     vPassSystemDesc m_PassSystemDesc;
@@ -278,6 +292,7 @@ private:
     ONK::vSmartPtr<vVolCS> m_VolatileCS;
     std::unique_ptr<vDirectScene, vDirectScene::vReleaser> m_DirectScene;
     RurSGCullingServicesHandler* m_CullingServices = nullptr;  // the support's; may be null
+    bool m_IsDirectSceneNew = false;                           // since the last refresh
     uint32_t m_DirectSceneCountdown = 0;  // refreshes that go by before the scene is created
 
     std::unique_ptr<vNEAmbiance> m_Ambiance;  // only when the descriptor asks for it

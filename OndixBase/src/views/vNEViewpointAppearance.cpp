@@ -30,11 +30,7 @@ bool NeedsNewNodes(const vNEAppearance& a, const vNEAppearance& b) {
                         x.m_AlternateRepVisu, x.m_ViewModeMask, x.m_PLMViewMode, x.m_HybridDiffVisu,
                         x.m_QualityFlag);
     };
-    const KelRurRenderingStyleSet* const style = a.m_CustomRenderingStyle.Get();
-    const KelRurRenderingStyleSet* const otherStyle = b.m_CustomRenderingStyle.Get();
-    const bool hasSameStyle =
-        style && otherStyle ? style->HasSameVersionNumber(*otherStyle) : style == otherStyle;
-    return getSettings(a) != getSettings(b) || !hasSameStyle ||
+    return getSettings(a) != getSettings(b) || !a.HasSameStyle(b) ||
            (a.m_AntiAliasingMode == 1 && a.m_AntiAliasingOffset != b.m_AntiAliasingOffset) ||
            a.m_DefaultMaterialApplication.Get() != b.m_DefaultMaterialApplication.Get() ||
            a.m_GASLookMaterial.Get() != b.m_GASLookMaterial.Get();

@@ -206,7 +206,7 @@ void vNEViewpoint::_FillSinglePassStereo() {
 
 std::shared_ptr<vPassThroughContext> vNEViewpoint::_CreatePassThroughContext(const KelSupport& support,
                                                                              bool isSinglePass,
-                                                                             uint32_t& views) const {
+                                                                             uint32_t& views) {
     if (m_Desc.m_Kind != vNEPassSystemFactory::EType::eMain) {
         return nullptr;
     }
@@ -217,9 +217,18 @@ std::shared_ptr<vPassThroughContext> vNEViewpoint::_CreatePassThroughContext(con
         context = _CreateDisplayContext(support, isSinglePass, views, modeFlag);
     }
     if (!context && m_IsMain3D) {
-        context = CreateSensorEmulationContext(letter.GetSensorData(), 1, views, isSinglePass, modeFlag);
+        context = _GetSensorContext({letter.GetSensorData(), views, isSinglePass, modeFlag});
     }
     return context;
+}
+
+std::shared_ptr<vPassThroughContext> vNEViewpoint::_GetSensorContext(const vSensorSetup& setup) {
+    if (!m_SensorContext || setup != m_SensorSetup) {
+        m_SensorSetup = setup;
+        m_SensorContext = CreateSensorEmulationContext(setup.m_Sensor, 1, setup.m_Views, setup.m_IsSinglePass,
+                                                       setup.m_ModeFlag);
+    }
+    return m_SensorContext;
 }
 
 std::shared_ptr<vPassThroughContext> vNEViewpoint::_CreateDisplayContext(const KelSupport& support,

@@ -5,24 +5,31 @@
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/l_KelSupport.h>
 
+#include <utility>
+
 #include "culling/vVolCS.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged) {
+    const l_KelSupport& letter = *support.GetLetter();
     if (!m_DirectScene) {
         if (m_DirectSceneCountdown > 0) {
             --m_DirectSceneCountdown;
             return;
         }
+        m_CullingServices = letter.GetCullingServicesHandler();
         _CreateDirectScene(false);
         if (!m_DirectScene) {
             return;
         }
+    }
+    // What the scene is otherwise told only when it changes.
+    if (std::exchange(m_IsDirectSceneNew, false)) {
+        m_DirectScene->SetGlobalClipping(letter.GetGlobalClippingPlanesActivationFlag());
         hasGPUPickingChanged = true;
     }
-    const l_KelSupport& letter = *support.GetLetter();
     const RurQualityData& quality = letter.GetCurrentQuality(true);
     RurSGUniqueOccurrenceIDHandler* const ids =
         m_RenderData->m_GPUPickingActive ? letter.GetUniqueOccurrenceIDManager() : nullptr;

@@ -157,7 +157,8 @@ TEST_F(vNECameraSetTest, JittersWhatDescendsFromTheViewpoint) {
 }
 
 TEST_F(vNECameraSetTest, ComputesAnewOnlyAfterAChange) {
-    m_Support.GetLetter()->m_Settings.m_HighlightRendering[1].m_HaloOn = 1;
+    KelRurHighlightRenderingData& highlight = m_Support.GetLetter()->m_Settings.m_HighlightRendering[1];
+    highlight.m_AdvancedPoliteOn = 1;
     m_Cameras.ReadCameras(R"({"Cameras":[{"Type":"Viewpoint"}]})");
     EXPECT_FALSE(m_Cameras.Update(m_Support, m_Data, nullptr));
     EXPECT_TRUE(Update());
@@ -180,7 +181,8 @@ TEST_F(vNECameraSetTest, ComputesAnewOnlyAfterAChange) {
     m_Cameras.Invalidate();
     Update();
     ExpectNear(Get(0).m_PreviousView, m_View);
-    m_Support.GetLetter()->m_Settings.m_HighlightRendering[1].m_HaloOn = 0;
+    highlight.m_AdvancedPoliteOn = 0;
+    highlight.m_HaloOn = 1;
     m_Cameras.Invalidate();
     EXPECT_FALSE(Update());
 }

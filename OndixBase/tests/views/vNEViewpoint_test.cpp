@@ -8,6 +8,7 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurInfiniteEnvironment.h>
+#include <Arbor/KelRurSensorEmul.h>
 #include <Arbor/KelSceneGraph.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelVizBasePathElementRep.h>
@@ -340,6 +341,36 @@ TEST_F(vNEViewpointTest, LeavesOutThePassesThatHaveNothingToDraw) {
     Refresh();
     EXPECT_FALSE(IsSkipped(10));
     EXPECT_TRUE(IsSkipped(11));
+}
+
+TEST_F(vNEViewpointTest, FollowsAnEmulatedSensorFromFrameToFrame) {
+    struct vSensor final : KelRurSensorEmul {
+        void Initialize(uint32_t, uint32_t) override { m_Calls += 'i'; }
+        void GetBase(uint32_t, double*, double*) override {}
+        void Update() override { m_Calls += 'u'; }
+        void GetLatest(uint32_t, double*, double*) override {}
+        int AddRef() override { return ++m_References; }
+        int Release() override { return --m_References; }
+        std::string m_Calls;
+        int m_References = 1;
+    } sensor;
+    m_Settings.m_SensorData = &sensor;
+    Create();
+    DrawFrame();
+    DrawFrame();
+    EXPECT_EQ(sensor.m_Calls, "iu");
+    m_Settings.m_SensorMode = 2;
+    DrawFrame();
+    DrawFrame();
+    EXPECT_EQ(sensor.m_Calls, "iuiu");
+    m_Viewpoint->ReleaseGPUResources();
+    EXPECT_EQ(sensor.m_References, 1);
+    m_Viewpoint->RestoreGPUResources();
+    DrawFrame();
+    EXPECT_EQ(sensor.m_Calls, "iuiui");
+    m_Settings.m_SensorData = nullptr;
+    DrawFrame();
+    EXPECT_EQ(sensor.m_References, 1);
 }
 
 TEST_F(vNEViewpointTest, RebuildsThePathsOfHighlightedElements) {

@@ -136,6 +136,38 @@ TEST_F(vRenderManagerTest, DrawsTheContextThatPreCullGives) {
     EXPECT_EQ(Run().m_Passes.size(), 2u);
 }
 
+TEST_F(vRenderManagerTest, UpdatesAPassThroughContextOnceAndLetsItGo) {
+    struct PassThrough final : vPassThroughUnsafeContext {
+        explicit PassThrough(std::string& calls) : vPassThroughUnsafeContext(1, 1), m_Calls(calls) {}
+        std::uint8_t Update() override {
+            m_Calls += "update ";
+            return 0;
+        }
+        std::uint32_t GetStereoLayout() override { return 0; }
+        std::string& m_Calls;
+    };
+    Read(kScenePass);
+    std::string calls;
+    TestCS::Context culled;
+    AddCS().m_PreCull = [&](TestCS::Context context) {
+        calls += "cull ";
+        const TestCS::Context drawn = culled ? culled : context;
+        context->m_PassThrough->GetUnsafe()->SetPushContext(drawn);
+        culled = context;
+        return drawn;
+    };
+    std::vector<std::weak_ptr<vPassThroughContext>> contexts;
+    for (int i = 0; i < 3; ++i) {
+        vRenderRequest request = MakeRequest();
+        request.m_PassThrough = std::make_shared<PassThrough>(calls);
+        contexts.push_back(request.m_PassThrough);
+        Run(request);
+    }
+    EXPECT_EQ(calls, "update cull update cull update cull ");
+    EXPECT_TRUE(contexts[0].expired());
+    EXPECT_TRUE(contexts[1].expired());
+}
+
 TEST_F(vRenderManagerTest, UnchangedFramesUseTheSameMemory) {
     Read(kScenePass);
     std::set<const void*> memory;
