@@ -5,7 +5,6 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 #include <Kiln/vTextureResource.h>
-#include <OndixKernel/vLog.h>
 #include <OndixKernel/vProfiler.h>
 #include <Windows/Runtime.h>
 
@@ -115,9 +114,6 @@ void l_vNEPassSystemFactory::Generate(KelSupport& support, EType type, vNEShadow
 
     if (type <= EType::eLargeAssembly) {
         vNEPassSystemTypes(frame)._GenerateType(support, type);
-        if (frame.m_Passes.m_Groups.empty()) {
-            ONK::LogDefault(4, "Pass System: nothing to draw for type %u\n", static_cast<uint32_t>(type));
-        }
         _FinalizeBuffers();
     }
 }

@@ -206,6 +206,11 @@ void vNEFramePasses::_ClearStencil(int32_t stencil) {
     _Clear(s_White, 1.0f, stencil, vNEPassClear::Stencil);
 }
 
+void vNEFramePasses::_ClearTarget(const std::string& target, const KelRurColorf& color) {
+    const vNEScope fbo = m_Frame.m_FrameBuffers._PushFBO(target, {}, 1);
+    _ClearColor(color);
+}
+
 void vNEFramePasses::_FlushClears() {
     _AddClearPasses(m_PendingClears.Assign());
 }

@@ -51,6 +51,8 @@ public:
     void _ClearDepth(float depth);
     void _ClearDepthStencil(float depth, int32_t stencil);
     void _ClearStencil(int32_t stencil);
+    /// One colour target, whatever frame buffer is current.
+    void _ClearTarget(const std::string& target, const KelRurColorf& color = {0, 0, 0, 0});
     /// Turns the clears that no pass has taken over yet into passes.
     void _FlushClears();
     /// Whether clears are merged into passes or become passes at once. Flushes them when that changes.

@@ -128,7 +128,7 @@ void vNEFrameResources::_DeclareTextureFiles(vNEFramePasses& passes) {
             };
             parameters.Visit([&]<typename T>(const KelRurParameters::Key& key, const T& value) {
                 if constexpr (std::is_same_v<T, KelString>) {
-                    if (value.empty() || !_IsDeclared(value)) {
+                    if (!_IsDeclared(value)) {
                         replace(key, _DeclareTextureFile("TextureFile", value, true));
                     }
                 } else if constexpr (std::is_same_v<T, IRurTexturePtr>) {

@@ -61,6 +61,8 @@ public:
 
     /// -1 when there is none.
     int _FindTextureFileIndex(std::string_view name) const;
+    /// Whether a texture parameter of that value names a resource of the frame, not a file.
+    bool _IsDeclared(const std::string& name) const;
 
     /// The number by which the renderer knows a shader parameter.
     uint32_t _GetShaderParameterId(std::string_view name);
@@ -89,8 +91,6 @@ public:
     static constexpr uint32_t s_FirstParameterId = 0x80000000u;
 
 private:
-    bool _IsDeclared(const std::string& name) const;
-
     vNEPassSystemUpdater* m_Updater;
     std::unordered_map<std::string_view, uint32_t> m_ParameterIds;  // views into m_ShaderParameters
 };

@@ -72,6 +72,15 @@ int32_t vNEFrameStacks::_AddCamera(const vNEPassSystemCamera& camera) {
     return index;
 }
 
+void vNEFrameStacks::_SetCullingCamera(int32_t index) {
+    _GetCurrentRecord().m_CullingIndex = static_cast<uint32_t>(index);
+}
+
+void vNEFrameStacks::_SetReplaceCameras(int32_t left, int32_t right) {
+    _GetCurrentRecord().m_LeftReplaceIndex = static_cast<uint32_t>(left);
+    _GetCurrentRecord().m_RightReplaceIndex = static_cast<uint32_t>(right);
+}
+
 bool vNEFrameStacks::_IsConicProjection() const {
     auto index = static_cast<size_t>(static_cast<uint32_t>(_GetCurrentCamera()));
     // A first camera is its own father, so the walk must be limited.

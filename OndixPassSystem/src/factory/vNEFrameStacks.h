@@ -32,6 +32,10 @@ public:
     /// Adds the record to the list unless there is an equal one. Gives its index.
     int32_t _AddCamera(const vNEPassSystemCamera& camera);
     const std::vector<vNEPassSystemCamera>& GetCameras() const { return m_Cameras; }
+    /// Has the current camera cull with another one, or gives its place to others for the eyes. All who use
+    /// its record see that.
+    void _SetCullingCamera(int32_t index);
+    void _SetReplaceCameras(int32_t left, int32_t right);
     /// Whether the current camera sees in perspective.
     bool _IsConicProjection() const;
 
@@ -56,6 +60,10 @@ private:
     template <typename T>
     static T _GetTop(const std::vector<T>& stack) {
         return stack.empty() ? T() : stack.back();
+    }
+
+    vNEPassSystemCamera& _GetCurrentRecord() {
+        return m_Cameras.at(static_cast<size_t>(_GetCurrentCamera()));
     }
 
     const vNEFactorySettings& m_Settings;

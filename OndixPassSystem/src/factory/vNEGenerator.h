@@ -34,13 +34,18 @@
 /// leaves the frame as it found it.
 ///
 /// Where to look:
-///   m_Algo          which algorithms the frame uses            m_Settings      what the caller set
-///   m_Passes        adding passes, clears, barriers, options   m_Stacks        cameras, filters, colour
-///   modes m_FrameBuffers  what passes draw into, sizes, formats      m_State         eye, view, special
-///   passes m_Resources     declaring targets, textures, buffers       m_Targets       names that others
-///   declared m_Frame         the rest: shadows, quality, updater, _ForEachView
-/// Full-screen effects: vNEPostEffects. Drawing and copying maps: vNEMapDrawing, vNETargetCopies. Options
-/// that scene passes share: vNEScenePassOptions, vNESceneDepthOptions.
+///  - m_Algo: which algorithms the frame uses
+///  - m_Settings: what the caller set
+///  - m_Passes: adding passes, clears, barriers, shader options of all passes
+///  - m_FrameBuffers: what passes draw into, its size, samples and formats
+///  - m_Stacks: cameras, pass filters, required filters, colour mode
+///  - m_Resources: declaring targets, textures and buffers, binding them to shader parameters
+///  - m_Targets: the names of what other generators declared
+///  - m_State: the eye and view in work, special passes
+///  - m_Frame: the rest: shadows, quality, updater, _ForEachView
+///  - vNEPostEffects: full-screen effects over the picture
+///  - vNEMapDrawing, vNETargetCopies: drawing and copying maps
+///  - vNEScenePassOptions, vNESceneDepthOptions: what passes over the scene have in common
 class vNEGenerator {
 public:
     explicit vNEGenerator(vNEFrame& frame)

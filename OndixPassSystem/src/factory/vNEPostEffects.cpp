@@ -90,8 +90,7 @@ void vNEPostEffects::_BindTexture(vNEPassRenderFullscreen& pass, const vParamete
         _BindDepth(pass, name, texture == "ZMapWithTransparency");
     } else if (texture == "ShadowMap" && m_Frame.m_Shadows && m_Frame.m_Shadows->m_NonPointLayerCount != 0) {
         _BindShadowMap(pass, name);
-    } else if (parameter.m_Attribute == KelRurParameters::s_Constant &&
-               m_Resources.m_Pool.FindIndex(texture) < 0 && m_Resources._FindTextureFileIndex(texture) < 0) {
+    } else if (parameter.m_Attribute == KelRurParameters::s_Constant && !m_Resources._IsDeclared(texture)) {
         pass.SetTexture(name, m_Resources._DeclareTextureFile("TextureFile", texture, true));
     }
 }

@@ -117,15 +117,19 @@ bool vNETargetCopies::_Blit(const std::string& sourceName, uint32_t sourceSlice,
     return true;
 }
 
+void vNETargetCopies::_CopyTarget(const std::string& source, const std::string& target, uint32_t sourceSlice,
+                                  uint32_t samples) {
+    const vNEScope fbo = m_FrameBuffers._PushFBO(target, {}, samples);
+    _BlitToCurrentFBO(source, sourceSlice);
+}
+
 void vNETargetCopies::_CopyColorBufferTo(const std::string& target, uint32_t colorIndex) {
     const std::string source = m_FrameBuffers._GetColorBufferName(colorIndex);
     if (target.empty() || source.empty()) {
         return;
     }
-    const uint32_t slice = m_FrameBuffers._GetColorBufferSlice(colorIndex);
-    const vNEScope fbo =
-        m_FrameBuffers._PushFBO(target, {}, m_FrameBuffers.GetCurrentFBO().GetSize().m_SampleCount);
-    _BlitToCurrentFBO(source, slice);
+    _CopyTarget(source, target, m_FrameBuffers._GetColorBufferSlice(colorIndex),
+                m_FrameBuffers.GetCurrentFBO().GetSize().m_SampleCount);
 }
 
 void vNETargetCopies::_CopyDepthBufferTo(const std::string& target) {

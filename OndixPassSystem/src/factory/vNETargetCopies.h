@@ -8,6 +8,9 @@ public:
 
     /// Into the first colour target or the depth target of the current frame buffer.
     void _BlitToCurrentFBO(const std::string& source, uint32_t sourceSlice = 0);
+    /// From one colour target into another, whatever frame buffer is current.
+    void _CopyTarget(const std::string& source, const std::string& target, uint32_t sourceSlice = 0,
+                     uint32_t samples = 1);
     /// From the current frame buffer into a target, which is made when the pool doesn't know its name.
     void _CopyColorBufferTo(const std::string& target, uint32_t colorIndex = 0);
     void _CopyDepthBufferTo(const std::string& target);

@@ -53,10 +53,7 @@ TEST_F(vNEFramePassesTest, StampsWhatIsCurrent) {
 
 TEST_F(vNEFramePassesTest, MergesClearsIntoPasses) {
     m_Passes._ClearAll(s_Red, 1, 0);
-    {
-        const vNEScope fbo = m_Frame.m_FrameBuffers._PushFBO("Other", {}, 1);
-        m_Passes._ClearColor(s_Red);
-    }
+    m_Passes._ClearTarget("Other");
     EXPECT_EQ(TakeClears(), "");
     m_Passes._AddPass(vNEPassRenderSceneGraph());
     EXPECT_EQ(TakeClears(), "- ");

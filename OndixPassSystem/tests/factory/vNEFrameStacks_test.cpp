@@ -22,6 +22,11 @@ TEST_F(vNEFrameStacksTest, SharesEqualCameras) {
         const vNEScope nested = m_Stacks._PushCamera(ECamera::GroundMirror);
         EXPECT_EQ(m_Stacks.GetCameras().back().m_FatherIndex, 1u);
     }
+    m_Stacks._SetCullingCamera(2);
+    m_Stacks._SetReplaceCameras(1, 2);
+    const vNEPassSystemCamera& base = m_Stacks.GetCameras()[0];
+    EXPECT_EQ((std::array{base.m_CullingIndex, base.m_LeftReplaceIndex, base.m_RightReplaceIndex}),
+              (std::array{2u, 1u, 2u}));
     m_Stacks.m_StereoCameras = {};
     const vNEScope again = m_Stacks._PushCamera(ECamera::StereoLeft);
     EXPECT_EQ(m_Stacks._GetCurrentCamera(), 1);

@@ -97,6 +97,8 @@ TEST_F(vNEPostEffectsTest, BindsTheFramesMaps) {
         m_Desc.m_Parameters.SetParamTexture(name, KelString(name), 1);
     }
     m_Desc.m_Parameters.SetParamTexture("live", KelString("live.png"), 0);
+    m_Frame.m_Resources._DeclareUnorderedBuffer("Indices", {4});
+    m_Desc.m_Parameters.SetParamTexture("buffer", KelString("Indices"), 1);
     m_Desc.m_Parameters.SetParamShaderOption("On", true, 3, 1);
     m_Desc.m_Parameters.SetParamShaderOption("Off", false, 3, 1);
     m_Desc.m_Options = {"Extra"};
@@ -105,7 +107,7 @@ TEST_F(vNEPostEffectsTest, BindsTheFramesMaps) {
     PassText::Pass pass = Apply(m_Desc, false)["Effect"];
     EXPECT_EQ(pass.m_Members["MaterialParameters"],
               "NormalMap Texture Normals ZMapWithGround Texture Depth ZMapWithTransparency Texture "
-              "DepthTransparent ShadowMap Texture TextureFile live Texture live.png");
+              "DepthTransparent ShadowMap Texture TextureFile live Texture live.png buffer Texture Indices");
     EXPECT_EQ(pass.m_Members["ShaderOptions"],
               "Extra 1 On 3 PROJECTION_CONIC 1 UseFragmentStage 1 UseVertexStage 1");
 

@@ -21,8 +21,7 @@ protected:
     }
 
     std::string CopyInto(const std::string& target, const std::string& source) {
-        const vNEScope fbo = m_Frame.m_FrameBuffers._PushFBO(target, {}, 1);
-        vNETargetCopies(m_Frame)._BlitToCurrentFBO(source);
+        vNETargetCopies(m_Frame)._CopyTarget(source, target);
         return TakeCopies();
     }
 };
