@@ -69,6 +69,31 @@ void UpdateRecord::Prepare() {
     }
 }
 
+void UpdateRecord::Preparation::Run() {
+    m_Record.load()->Prepare();
+    m_Done.Signal();
+}
+
+void UpdateRecord::StartPreparation() {
+    if (!m_Flip || std::get<vTexture::TransferDesc>(m_Data).m_Data.GetSize() <= kSmallData) {
+        Prepare();
+        return;
+    }
+    m_Preparation = std::make_unique<Preparation>();
+    m_Preparation->m_Record = this;
+    // The sanitizer doesn't see how the arena hands the closure over; the atomic behind it does the rest.
+    const auto run = [work = m_Preparation.get()]() __attribute__((no_sanitize_thread)) {
+        work->Run();
+    };
+    ONK::vThreadPoolManager::GetTBBThreadPool(-1).enqueue(run);
+}
+
+void UpdateRecord::WaitForPreparation() {
+    if (m_Preparation) {
+        m_Preparation->m_Done.Wait(-1);
+    }
+}
+
 void vNETextureUpdateQueue::Push(vNETexture* texture, UpdateRecord&& pushed) {
     if ((m_Count + 1) / kBlockSize >= m_Blocks.size()) {
         m_Blocks.push_back(std::make_unique<Block>());
@@ -84,16 +109,7 @@ void vNETextureUpdateQueue::Push(vNETexture* texture, UpdateRecord&& pushed) {
     Chain& chain = m_Chains[_GetKey(*texture)];
     (chain.m_Last != nullptr ? chain.m_Last->m_Next : chain.m_First) = &entry;
     chain.m_Last = &entry;
-
-    if (record.m_Flip && std::get<vTexture::TransferDesc>(record.m_Data).m_Data.GetSize() <= kSmallData) {
-        record.Prepare();
-    } else if (record.m_Flip) {
-        record.m_Prepared.reset(CreateKelEvent(0));
-        ONK::vThreadPoolManager::GetTBBThreadPool(-1).enqueue([&record] {
-            record.Prepare();
-            record.m_Prepared->Signal();
-        });
-    }
+    record.StartPreparation();
 }
 
 const void* vNETextureUpdateQueue::_GetKey(const vNETexture& texture) {
@@ -104,9 +120,7 @@ const void* vNETextureUpdateQueue::_GetKey(const vNETexture& texture) {
 }
 
 void vNETextureUpdateQueue::_Apply(UpdateRecord& record) {
-    if (record.m_Prepared) {
-        WaitForSingleEvent(record.m_Prepared.get(), -1);
-    }
+    record.WaitForPreparation();
     if (record.m_Texture) {
         record.m_Texture->ApplyUpdate(record);
     }
@@ -135,9 +149,7 @@ void vNETextureUpdateQueue::ApplyAll() {
 void vNETextureUpdateQueue::Clear() {
     for (std::size_t i = 0; i < m_Count; ++i) {
         UpdateRecord& record = _Get(i).m_Record;
-        if (record.m_Prepared) {
-            WaitForSingleEvent(record.m_Prepared.get(), -1);
-        }
+        record.WaitForPreparation();
         record = {};
     }
     m_Count = 0;

@@ -6,6 +6,7 @@
 #include <Spindle/KelEvent.h>
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
@@ -14,19 +15,30 @@
 
 // One change of an engine texture's contents.
 struct vNETextureManager::UpdateRecord {
+    // What the thread that prepares the data gets.
+    struct Preparation {
+        void Run();
+
+        std::atomic<UpdateRecord*> m_Record = nullptr;
+        KelEvent m_Done;
+    };
+
     UpdateRecord() = default;
     UpdateRecord(UpdateRecord&&) = default;
     UpdateRecord& operator=(UpdateRecord&&) = default;
 
     // Turns the rows of the data over, once, when m_Flip asks for it.
     void Prepare();
+    // Large data are prepared by another thread; the record must not move until it is done.
+    void StartPreparation();
+    void WaitForPreparation();
 
     ONK::vSmartPtr<vNETexture> m_Texture;  // held while queued
     vTexture::ResourceDesc m_Desc;         // of the texture after the update
     ONK::SUPPORTED_FORMAT::Type m_FlipFormat = ONK::SUPPORTED_FORMAT::NONE;
     std::variant<vTexture::TransferDesc, vTextureUpdate::SparseDesc> m_Data;
-    std::unique_ptr<KelEvent> m_Prepared;  // while another thread prepares the data, and then signalled
-    bool m_Reallocate = false;             // the texture needs new storage for the description
+    std::unique_ptr<Preparation> m_Preparation;  // when another thread prepares the data
+    bool m_Reallocate = false;                   // the texture needs new storage for the description
     bool m_Flip = false;
 };
 

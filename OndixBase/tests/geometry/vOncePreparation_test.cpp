@@ -53,16 +53,18 @@ TEST(vOncePreparation, AnotherThreadTriesAgainWhenTheWorkThrows) {
 
 TEST(vOncePreparation, ReleaseWaitsForWorkUnderWay) {
     vOncePreparation preparation;
+    std::atomic<bool> hasStarted = false;
     std::atomic<bool> isWorking = false;
     std::jthread worker([&] {
         preparation.Fill([&] {
             isWorking = true;
+            hasStarted = true;
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
             isWorking = false;
             return true;
         });
     });
-    while (!isWorking) {
+    while (!hasStarted) {
         std::this_thread::yield();
     }
     preparation.Unload([] { FAIL(); });

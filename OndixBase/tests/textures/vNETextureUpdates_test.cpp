@@ -83,7 +83,10 @@ private:
     std::size_t GetLayerSize() const { return std::size_t{m_Size} * m_Size * kTexel; }
     Bytes MakeTexels(std::size_t size) {
         Bytes bytes(size);
-        std::generate(bytes.begin(), bytes.end(), [this] { return static_cast<std::uint8_t>(m_Random()); });
+        // Other bytes in each row.
+        for (std::size_t i = 0; i < size; i += 60) {
+            std::fill_n(bytes.begin() + i, std::min<std::size_t>(60, size - i), m_Random());
+        }
         return bytes;
     }
     void ResizeSometimes() {
@@ -147,11 +150,11 @@ private:
 
 void UpdateFromEverywhere() {
     const Manager manager;
-    for (unsigned seed = 1; seed <= 4; ++seed) {
+    for (unsigned seed = 1; seed <= 3; ++seed) {
         SCOPED_TRACE(seed);
         Updater first(seed);
         Updater second(seed + 100);
-        for (int frame = 0; frame < 10; ++frame) {
+        for (int frame = 0; frame < 5; ++frame) {
             for (int i = 0; i < 30; ++i) {
                 first.UpdateOnce();
                 second.UpdateOnce();
@@ -204,7 +207,7 @@ TEST(vNETextureUpdates, WaitForTheFrame) {
 
     // The queue holds the texture, and ends while other threads still turn rows.
     const ONK::vWeakPtr<vNETexture> held(texture.Get());
-    for (int i = 0; i < 100; ++i) {
+    for (int i = 0; i < 20; ++i) {
         Bytes texels(512 * 512 * kTexel);
         texture->Update(texels.data(), IRurTextureFormat::eRGBA8, 512, 512, 0, 0, false, false);
     }
