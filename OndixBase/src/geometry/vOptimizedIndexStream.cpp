@@ -53,7 +53,7 @@ vOptimizedIndexStream& vOptimizedIndexStream::operator=(const vOptimizedIndexStr
 }
 
 std::uint64_t vOptimizedIndexStream::GetObjectSizeInBytes() {
-    return sizeof(vOptimizedIndexStream) + _GetSizeInBytes();
+    return sizeof(vOptimizedIndexStream) + vOptimizedIndexStream::_GetSizeInBytes();
 }
 
 void vOptimizedIndexStream::UnloadFromGPU() {

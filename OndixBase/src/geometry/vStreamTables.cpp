@@ -64,9 +64,6 @@ vStreamIndexType GetStreamIndexType(std::uint32_t hostType) {
 
 ONK::vRefPtr<vVertexDeclaration> BuildStreamDeclaration(const Stream::VBDesc& desc,
                                                         const vStreamDeclarationRules& rules) {
-    if (desc.m_attribs.size() > vVertexDeclaration::kMaxAttributes) {
-        return nullptr;
-    }
     vVertexDeclaration::Desc declaration;
     for (const Stream::VBDesc::Attribute& attribute : desc.m_attribs) {
         const std::uint32_t format = rules.m_GetFormat(attribute.DataType, attribute.ComponentCount);
@@ -76,7 +73,10 @@ ONK::vRefPtr<vVertexDeclaration> BuildStreamDeclaration(const Stream::VBDesc& de
             }
             return nullptr;
         }
-        vVertexDeclaration::Attribute& element = declaration.m_Attributes[declaration.m_Count++];
+        if (declaration.m_Count++ == vVertexDeclaration::kMaxAttributes) {
+            break;  // one too many: the creation refuses
+        }
+        vVertexDeclaration::Attribute& element = declaration.m_Attributes[declaration.m_Count - 1];
         if (rules.m_NamedRoles.Has(attribute.Role)) {
             element.m_Name = GetStreamRoleName(attribute.Role);
         }
@@ -84,5 +84,9 @@ ONK::vRefPtr<vVertexDeclaration> BuildStreamDeclaration(const Stream::VBDesc& de
         element.m_Stream = attribute.StreamIndex;
         element.m_Offset = attribute.Offset;
     }
-    return vVertexDeclaration::CreateInstance(declaration);
+    ONK::vRefPtr<vVertexDeclaration> created = vVertexDeclaration::CreateInstance(declaration);
+    if (!created && rules.m_FormatCheck) {
+        Check_Pointer_Failed__("decl");
+    }
+    return created;
 }

@@ -90,12 +90,12 @@ struct vStreamDeclarationRules {
     // Attributes of other roles are declared without a name.
     vStreamRoles m_NamedRoles;
     std::uint32_t (*m_GetFormat)(std::uint8_t dataType, std::uint8_t componentCount) = GetFloatStreamFormat;
-    // What is reported for an attribute without a format; null keeps silent.
+    // What is reported for an attribute without a format; null keeps silent about any failure.
     const char* m_FormatCheck =
         "dataType != vAttribFormat::Count && curAttrib.ComponentCount >= 1 && curAttrib.ComponentCount <= 4";
 };
 
-// Null after a report for an attribute without a format; also for more attributes or streams than a
-// declaration can hold.
+// Null after a report: for an attribute without a format, or more attributes or streams than a declaration
+// can hold.
 ONK::vRefPtr<vVertexDeclaration> BuildStreamDeclaration(const vIDrawInfoStream::VBDesc& desc,
                                                         const vStreamDeclarationRules& rules);

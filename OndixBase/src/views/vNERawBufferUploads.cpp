@@ -91,22 +91,30 @@ void CreateRawBufferStorage(RurRawBuffer& buffer) {
 
 std::uint32_t GetRawBufferStorage(RurRawBuffer& buffer) {
     l_RurRawBuffer& hostBuffer = AsHostBuffer(buffer);
-    const std::lock_guard lock(GetStorageMutex(buffer));
-    if (hostBuffer.GetStorageID() != 0 || buffer.GetSize() == 0) {
-        return hostBuffer.GetStorageID();
+    std::uint32_t handle = 0;
+    {
+        const std::lock_guard lock(GetStorageMutex(buffer));
+        if (hostBuffer.GetStorageID() != 0 || buffer.GetSize() == 0) {
+            return hostBuffer.GetStorageID();
+        }
+        void* data = nullptr;
+        if (FAILED(buffer.GetData(0, data))) {
+            data = nullptr;
+        }
+        handle = CreateStorage(hostBuffer, Describe(buffer, data));
     }
-    void* data = nullptr;
-    if (FAILED(buffer.GetData(0, data))) {
-        data = nullptr;
-    }
-    const std::uint32_t handle = CreateStorage(hostBuffer, Describe(buffer, data));
-    buffer.OnUpdateEnd();
+    buffer.OnUpdateEnd();  // the host may do anything in it
     return handle;
 }
 
 HRESULT UpdateRawBufferStorage(RurRawBuffer& buffer) {
     l_RurRawBuffer& hostBuffer = AsHostBuffer(buffer);
-    const std::uint32_t storage = hostBuffer.GetStorageID();
+    std::uint32_t storage = 0;
+    {
+        // A stream may just be creating the GPU buffer, from the data before this update.
+        const std::lock_guard lock(GetStorageMutex(buffer));
+        storage = hostBuffer.GetStorageID();
+    }
     const std::uint64_t size = buffer.GetSize();
     void* data = nullptr;
     if (storage == 0) {

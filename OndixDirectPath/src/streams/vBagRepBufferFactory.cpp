@@ -19,6 +19,19 @@ constexpr vStreamDeclarationRules kVertexRules = {
     {Stream::ePosition, Stream::eNormal, Stream::eTexCoord0, Stream::eTangent, Stream::eBinormal}};
 constexpr vStreamDeclarationRules kTextureRules = {{Stream::eTexCoord0, Stream::eTangent, Stream::eBinormal}};
 
+// Null after a report.
+Stream* CreateVertices(const Stream::VBDesc& desc, const vStreamDeclarationRules& rules,
+                       std::uint32_t vertexCount) {
+    const ONK::vRefPtr<vVertexDeclaration> declaration = BuildStreamDeclaration(desc, rules);
+    if (!declaration) {
+        Check_Pointer_Failed__("decl");
+        return nullptr;
+    }
+    auto* const stream = vDrawInfoOptimizedVertexStream::CreateInstance();
+    stream->Create(vertexCount, declaration.Get());
+    return stream;
+}
+
 }  // namespace
 
 // Knows buffers and assemblies by their addresses, without keeping them alive.
@@ -70,26 +83,19 @@ vIVertexAssembly* vBagRepBufferFactory::CreateVertexAssembly() {
 }
 
 vIDrawInfoStream* vBagRepBufferFactory::CreateVertexBuffer(const Stream::VBDesc& desc) {
-    const ONK::vRefPtr<vVertexDeclaration> declaration = BuildStreamDeclaration(desc, kVertexRules);
-    if (!declaration) {
-        Check_Pointer_Failed__("decl");
-        return nullptr;
+    Stream* const stream = CreateVertices(desc, kVertexRules, desc.vertexCount);
+    if (stream) {
+        m_Memento->m_Buffers.insert_or_assign(stream, std::nullopt);
     }
-    auto* const stream = vDrawInfoOptimizedVertexStream::CreateInstance();
-    stream->Create(desc.vertexCount, declaration.Get());
-    m_Memento->m_Buffers.insert_or_assign(stream, std::nullopt);
     return stream;
 }
 
 vIDrawInfoStream* vBagRepBufferFactory::CreateTextureBuffer(const Stream::VBDesc& desc,
                                                             const KelUnicodeString& setName) {
-    const ONK::vRefPtr<vVertexDeclaration> declaration = BuildStreamDeclaration(desc, kTextureRules);
-    if (!declaration) {
-        return nullptr;
+    Stream* const stream = CreateVertices(desc, kTextureRules, desc.m_attribs.empty() ? 0 : desc.vertexCount);
+    if (stream) {
+        m_Memento->m_Buffers.insert_or_assign(stream, setName);
     }
-    auto* const stream = vDrawInfoOptimizedVertexStream::CreateInstance();
-    stream->Create(desc.m_attribs.empty() ? 0 : desc.vertexCount, declaration.Get());
-    m_Memento->m_Buffers.insert_or_assign(stream, setName);
     return stream;
 }
 

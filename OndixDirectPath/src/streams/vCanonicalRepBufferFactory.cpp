@@ -25,6 +25,16 @@ void ReportNotImplemented() {
     CheckFailure__("not impl");
 }
 
+// Reports what is missing.
+bool AreGiven(const vIVertexAssembly* assembly, const Stream* stream) {
+    if (!assembly) {
+        Check_Pointer_Failed__("iAssembly");
+    } else if (!stream) {
+        Check_Pointer_Failed__("iStream");
+    }
+    return assembly && stream;
+}
+
 // One stream for each attribute. False after a report: the vertices have no layout then.
 bool DescribeAttribute(const Stream::VBDesc::Attribute& attribute, vVertexDeclaration::Desc& declaration) {
     if (!kNamedRoles.Has(attribute.Role)) {
@@ -111,21 +121,13 @@ vIDrawInfoStream* vCanonicalRepBufferFactory::CreateIndexBuffer(std::uint32_t co
 }
 
 void vCanonicalRepBufferFactory::SetVertexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) {
-    if (!assembly) {
-        Check_Pointer_Failed__("iAssembly");
-    } else if (!stream) {
-        Check_Pointer_Failed__("iStream");
-    } else {
+    if (AreGiven(assembly, stream)) {
         static_cast<vVertexAssembly*>(assembly)->SetVertexStream(stream);
     }
 }
 
 void vCanonicalRepBufferFactory::SetIndexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) {
-    if (!assembly) {
-        Check_Pointer_Failed__("iAssembly");
-    } else if (!stream) {
-        Check_Pointer_Failed__("iStream");
-    } else {
+    if (AreGiven(assembly, stream)) {
         static_cast<vVertexAssembly*>(assembly)->SetIndexStream(stream);
     }
 }

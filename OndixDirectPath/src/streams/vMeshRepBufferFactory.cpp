@@ -89,11 +89,10 @@ bool vMeshRepBufferFactory::_DeclareVertices(Buffer& buffer) {
         const bool isSmall = !desc.separatedTCBuffer && desc.vertexCount < 1024;
         static_cast<vOptimizedVertexStream*>(engineStream)->SetBaseVertexAddressing(isSmall);
     }
-    if (m_Rep) {
+    if (m_Rep && m_Rules.m_SetsLazyLoadingData) {
         buffer.m_Stream->SetLazyLoadingData(*m_Rep, desc.primitiveKind, desc.flag != 0,
                                             GetFactoryOption(eOption2), 0, hasCoordinates ? 1 : 0,
                                             desc.unitVectorSetup);
     }
-    engineStream->Create(desc.vertexCount, declaration.Get());
-    return true;
+    return engineStream->Create(desc.vertexCount, declaration.Get());
 }

@@ -12,12 +12,12 @@ struct vMeshRepBufferRules {
     vIDrawInfoStream* (*m_CreateIndexStream)(const KelRep* rep, bool isShared);
     vStreamDeclarationRules m_Vertices;
     vStreamDeclarationRules m_Texture;
+    // Whether the factory tells the vertices which part of the rep they show. Otherwise the host does.
+    bool m_SetsLazyLoadingData = true;
 };
 
 // Floats, and unsigned integers for compressed vectors.
 std::uint32_t GetMeshStreamFormat(std::uint8_t dataType, std::uint8_t componentCount);
-inline constexpr const char* kMeshFormatCheck =
-    "dataType != vAttribFormat::Count && curAttrib->ComponentCount >= 1 && curAttrib->ComponentCount <= 4";
 
 // Makes the buffers of reps that carry a mesh. Their data are copied from the rep when they are first drawn.
 // There is a subclass for each class of reps.

@@ -30,7 +30,7 @@ std::uint32_t GetFormat(std::uint8_t dataType, std::uint8_t componentCount) {
 constexpr vStreamDeclarationRules kTextureRules = {
     {Stream::eTexCoord0, Stream::eTangent, Stream::eBinormal},
     GetFloatStreamFormat,
-    "dataType != vAttribFormat::Count && curAttrib->ComponentCount >= 1 && curAttrib->ComponentCount <= 4",
+    kAttributeFormatCheck,
 };
 
 const Stream::VBDesc::RawSource& GetSource(const HostAttribute& attribute) {

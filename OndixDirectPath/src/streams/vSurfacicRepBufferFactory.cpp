@@ -18,8 +18,8 @@ constexpr vMeshRepBufferRules kRules = {
     },
     {{Stream::ePosition, Stream::eNormal, Stream::eTexCoord0, Stream::eTangent, Stream::eBinormal},
      GetMeshStreamFormat,
-     kMeshFormatCheck},
-    {{Stream::eTexCoord0, Stream::eTangent, Stream::eBinormal}, GetFloatStreamFormat, kMeshFormatCheck},
+     kAttributeFormatCheck},
+    {{Stream::eTexCoord0, Stream::eTangent, Stream::eBinormal}, GetFloatStreamFormat, kAttributeFormatCheck},
 };
 
 }  // namespace

@@ -9,6 +9,10 @@
 
 class vVertexDeclaration;
 
+// What most of the factories below report for an attribute without a format.
+inline constexpr const char* kAttributeFormatCheck =
+    "dataType != vAttribFormat::Count && curAttrib->ComponentCount >= 1 && curAttrib->ComponentCount <= 4";
+
 // What the factories of reps with several kinds of buffers have in common: each buffer and each assembly has
 // a number, and the vertex buffer of an assembly gets its layout when the host fetches the assembly, because
 // only then is it known whether the texture coordinates have a buffer of their own. Owns neither: they live

@@ -19,10 +19,10 @@ constexpr vMeshRepBufferRules kRules = {
     {{Stream::ePosition, Stream::eNormal, Stream::eTexCoord0, Stream::eTangent, Stream::eBinormal,
       Stream::eFixedSizeOriginAndLengthInMM},
      GetMeshStreamFormat,
-     kMeshFormatCheck},
+     kAttributeFormatCheck},
     {{Stream::eTexCoord0, Stream::eTangent, Stream::eBinormal, Stream::eFixedSizeOriginAndLengthInMM},
      GetFloatStreamFormat,
-     kMeshFormatCheck},
+     kAttributeFormatCheck},
 };
 
 }  // namespace

@@ -49,6 +49,20 @@ TEST(vBagRepBufferFactory, GoesOnWithTheMementoOfAnEarlierFactory) {
     EXPECT_EQ(TakeChecks(), (Checks{"Bad Buffer", "Bad Assembly"}));
 }
 
+TEST(vBagRepBufferFactory, MakesNothingOfADescriptionThatItCannotDeclare) {
+    StartEngine(true);
+    vBagRepBufferFactory factory;
+    factory.Initialize(nullptr, nullptr);
+    const Stream::VBDesc desc = MakeDesc({{Stream::eTexCoord0, Stream::eInt8, 4}});
+    const Checks refused = {
+        "dataType != vAttribFormat::Count && curAttrib.ComponentCount >= 1 && curAttrib.ComponentCount <= 4",
+        "decl"};
+    EXPECT_EQ(factory.CreateVertexBuffer(desc), nullptr);
+    EXPECT_EQ(TakeChecks(), refused);
+    EXPECT_EQ(factory.CreateTextureBuffer(desc, "Set"), nullptr);
+    EXPECT_EQ(TakeChecks(), refused);
+}
+
 TEST(vBagRepBufferFactory, CountsIndicesByTheirType) {
     StartEngine(true);
     vBagRepBufferFactory factory;

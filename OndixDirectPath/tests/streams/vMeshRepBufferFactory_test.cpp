@@ -10,6 +10,7 @@
 #include "DrawReader.h"
 #include "FactoryTest.h"
 #include "geometry/vTexCoordBinding.h"
+#include "streams/vObserverRepBufferFactory.h"
 #include "streams/vSurfacicRepBufferFactory.h"
 #include "streams/vVertexRepBufferFactory.h"
 
@@ -145,6 +146,19 @@ TEST_F(vMeshRepBufferFactoryTest, MakesNothingForRepsOfOtherClasses) {
     EXPECT_EQ(factory.CreateVertexBuffer(MakeDesc({kPosition})), nullptr);
     EXPECT_EQ(factory.CreateTextureBuffer(MakeDesc({kCoordinates}), "Set"), nullptr);
     EXPECT_EQ(factory.CreateIndexBuffer(6, Stream::eUInt16, nullptr), nullptr);
+}
+
+// The mesh of these reps is computed by the host, which also says what of it a buffer shows.
+TEST_F(vMeshRepBufferFactoryTest, LeavesTheSourceOfComputedMeshesToTheHost) {
+    const auto rep = KelReference<Kel3DCylinderRep>::Adopt(new Kel3DCylinderRep);
+    vObserverRepBufferFactory<Kel3DCylinderRep> factory;
+    factory.Initialize(rep.Get(), nullptr);
+    const Assembly assembly(factory.CreateVertexAssembly());
+    Stream* const vertices = factory.CreateVertexBuffer(MakeDesc({kPosition}));
+    vertices->SetLazyLoadingData(*rep, Stream::eLines, false, false, 0, 0, 0);
+    factory.SetVertexBuffer(assembly.Get(), vertices);
+    ASSERT_EQ(factory.GetVertexAssembly(0), assembly.Get());
+    EXPECT_EQ(vertices->GetLazyLoadingData().m_PrimitiveKind, Stream::eLines);
 }
 
 // Each needs a process of its own: the setting is read once.
