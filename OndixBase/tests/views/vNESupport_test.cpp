@@ -3,7 +3,6 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelVisuTexture.h>
-#include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 

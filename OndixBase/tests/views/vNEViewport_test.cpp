@@ -3,21 +3,16 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vRasterizerManager.h>
-#include <Arbor/Kel2DViewpoint.h>
-#include <Arbor/RurRawBuffer.h>
 #include <Arbor/RurRawBufferManager.h>
 #include <Bedrock/KelReports.h>
 #include <Kiln/vPassResourceManager.h>
 #include <Kiln/vResourceManager.h>
 #include <OndixBase/vNERenderEngine.h>
-#include <OndixKernel/vDirectStats.h>
 
 #include <algorithm>
 
 #include "DrawnView.h"
 #include "TestSupport.h"
-#include "engine/vNEDriverRegistry.h"
-#include "views/vNEWindow.h"
 
 namespace {
 
