@@ -1,9 +1,20 @@
-// A small host: starts the engine the way an application does, and prints what it learns.
+// A small host: starts the engine the way an application does, prints what it learns, has an off-screen
+// support draw some frames, prints what each one did and writes the picture.
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelReference.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
+#include <Easel/KelPixelImage.h>
+#include <Kiln/vFrameRecord.h>
+#include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
 #include <OndixBase/vNELifeCycle.h>
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+
+#include "Picture.h"
 
 namespace {
 
@@ -15,38 +26,73 @@ void PrintDevice() {
     const char* vendor = "";
     const char* renderer = "";
     Driver_GetOpenGLVendorAndRenderer(&vendor, &renderer);
-    std::printf("Device:           %s, %s\n", vendor, renderer);
+    std::printf("Device            %s, %s\n", vendor, renderer);
 
     std::uint32_t textureSize = 0;
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     Driver_GetMaxTextureSize(&textureSize);
     Driver_GetMaxViewportSize(&width, &height);
-    std::printf("Largest texture:  %u\n", textureSize);
-    std::printf("Largest viewport: %u x %u\n", width, height);
-
-    RurVRAMStatus memory;
-    Driver_GetVRAMStatus(&memory);
-    std::printf("GPUs:             %u\n", memory.m_Count);
+    std::printf("Largest texture   %u\n", textureSize);
+    std::printf("Largest viewport  %u x %u\n", width, height);
+    std::printf("Ray tracing       %s\n", ToText(Driver_IsAlgoSupported("Raytracing")));
+    std::printf("Bindless textures %s\n", ToText(Driver_IsFeatureSupported("BindlessTextures")));
 }
 
-void PrintFeatures() {
-    for (const char* feature : {"BindlessTextures", "VaribaleRateShading", "DLSS"}) {
-        std::printf("%-17s %s\n", feature, ToText(Driver_IsFeatureSupported(feature)));
+void PrintFrame(int number, std::chrono::duration<double, std::milli> time) {
+    const vFrameRecord& frame = vRenderManager::GetFrameRecord();
+    std::printf("\nFrame %d: %zu views in %.2f ms\n", number, frame.GetRequests().size(), time.count());
+    for (const vFrameRecord::Request& request : frame.GetRequests()) {
+        std::printf("  %.*s: %zu passes\n", static_cast<int>(request.m_GroupName.size()),
+                    request.m_GroupName.data(), request.m_Passes.size());
+        for (const vFrameRecord::Pass& pass : request.m_Passes) {
+            std::printf("    %-20.*s %-32.*s", static_cast<int>(pass.m_Action.size()), pass.m_Action.data(),
+                        static_cast<int>(pass.m_Name.size()), pass.m_Name.data());
+            for (const std::string_view target : pass.m_Targets) {
+                std::printf(" %.*s", static_cast<int>(target.size()), target.data());
+            }
+            std::printf("%s\n", pass.m_Outcome == vFrameRecord::Outcome::Run ? "" : " (left out)");
+        }
     }
-    std::printf("%-17s %s\n", "Ray tracing", ToText(Driver_IsAlgoSupported("Raytracing")));
+}
+
+// The engine draws into the host's own image.
+void DrawFrames(KelPixelImage& image) {
+    int width = 0;
+    int height = 0;
+    image.GetSize(width, height);
+    KelSupport model(width, height, nullptr);
+    model.m_Settings.m_BackgroundColor = KelRurColorf(0.2f, 0.3f, 0.45f, 1.0f);
+
+    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &image, 0, 0));
+    const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    viewpoint->SetMain3DViewpoint(1);
+    support->AddViewpoint(viewpoint.Get());
+
+    constexpr int frames = 3;
+    for (int i = 1; i <= frames; ++i) {
+        const auto start = std::chrono::steady_clock::now();
+        support->Draw();
+        PrintFrame(i, std::chrono::steady_clock::now() - start);
+    }
 }
 
 }  // namespace
 
-int main() {
+int main(int argumentCount, char** arguments) {
+    const char* path = argumentCount > 1 ? arguments[1] : "frame.png";
     if (Driver_InitializeRenderEngine() != 0 || !vNELifeCycle::IsInitialized()) {
         std::fputs("The engine did not start.\n", stderr);
         return EXIT_FAILURE;
     }
     PrintDevice();
-    PrintFeatures();
+
+    const auto image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(640, 360, RGBA_8BIT));
+    DrawFrames(*image);
+    const bool written = WritePicture(path, *image);
+    std::printf("\nPicture           %s\n", written ? path : "could not be written");
+
     const bool ended = vNELifeCycle::Terminate();
-    std::printf("Engine ended:     %s\n", ToText(ended));
-    return ended ? EXIT_SUCCESS : EXIT_FAILURE;
+    std::printf("Engine ended      %s\n", ToText(ended));
+    return written && ended ? EXIT_SUCCESS : EXIT_FAILURE;
 }
