@@ -1,6 +1,8 @@
 #include <OndixBase/vOncePreparation.h>
 #include <gtest/gtest.h>
-#include <tbb/parallel_for.h>
+#include <tbb/global_control.h>
+#include <tbb/task_arena.h>
+#include <tbb/task_group.h>
 
 #include <latch>
 #include <stdexcept>
@@ -75,20 +77,44 @@ TEST(vOncePreparation, ReleaseWaitsForWorkUnderWay) {
     EXPECT_EQ(preparation.GetState(), vOncePreparation::Filled);
 }
 
-// A worker that waits for its own inner tasks must not take up an outer one that wants the same stream.
+// Three threads in one arena: the first does the work and waits for a part of it, which the second took over.
+// Meanwhile it must not help the third, whose tasks ask for the same stream: it would wait for itself.
 TEST(vOncePreparation, WorkMayUseTasks) {
-    for (int round = 0; round < 50; ++round) {
-        vOncePreparation preparation;
-        std::atomic<int> fills = 0;
-        tbb::parallel_for(0, 64, [&](int) {
-            preparation.Fill([&] {
-                ++fills;
-                tbb::parallel_for(0, 64, [](int) { std::this_thread::yield(); });
-                return true;
-            });
+    const tbb::global_control threads(tbb::global_control::max_allowed_parallelism, 3);
+    const auto waitFor = [](const std::atomic<bool>& flag) {
+        while (!flag) {
+            std::this_thread::yield();
+        }
+    };
+    vOncePreparation preparation;
+    std::atomic<bool> isHelped = false, isFilled = false;
+    std::atomic<int> fills = 0;
+    tbb::task_arena(3).execute([&] {
+        tbb::task_group others;
+        others.run([&] {
+            waitFor(isHelped);
+            tbb::task_group asking;
+            for (int i = 0; i < 8; ++i) {
+                asking.run([&] { preparation.Fill([&] { return ++fills > 0; }); });
+            }
+            waitFor(isFilled);
+            asking.wait();
         });
-        EXPECT_EQ(fills, 1);
-    }
+        preparation.Fill([&] {
+            ++fills;
+            tbb::task_group parts;
+            parts.run([&] {
+                isHelped = true;
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            });
+            waitFor(isHelped);
+            parts.wait();
+            return true;
+        });
+        isFilled = true;
+        others.wait();
+    });
+    EXPECT_EQ(fills, 1);
 }
 
 }  // namespace
