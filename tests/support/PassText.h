@@ -90,7 +90,7 @@ private:
         bool boolean = false;
         if (text.Read(entry, number)) {
             char digits[32];
-            std::snprintf(digits, sizeof digits, "%g", number);
+            std::snprintf(digits, sizeof digits, "%.10g", number);
             result = digits;
         } else if (text.Read(entry, boolean)) {
             result = boolean ? "true" : "false";

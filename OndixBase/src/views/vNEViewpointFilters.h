@@ -16,10 +16,14 @@ constexpr EType ePlainScene{11};
 constexpr EType eSectionProfiles{12};
 constexpr EType eClippingVolumes{13};
 constexpr EType eCurveClipping{17};
+constexpr EType eSparsePrepass0{18};
+constexpr EType eSparsePrepass1{19};
+constexpr EType eSparsePrepass2{20};
 constexpr EType eHiddenLines{21};
 constexpr EType eZMap{22};
 constexpr EType eAccumulationStart{24};  // what is accumulated over frames starts anew
 constexpr EType eOutlines{27};
+constexpr EType eGPUSectionProfile{28};
 constexpr EType eFirstFrame{29};  // of a pass system
 
 }  // namespace vNEViewpointFilters

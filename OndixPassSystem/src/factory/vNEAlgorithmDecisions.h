@@ -3,7 +3,8 @@
 
 class KelSupport;
 
-/// Decides which algorithms a technique group uses and fills m_Algo and what goes with it.
+/// Decides which algorithms a technique group uses and fills m_Algo and what goes with it: the quality, the
+/// ray-traced algorithms in force and the suffixes of target names.
 class vNEAlgorithmDecisions final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -12,4 +13,27 @@ public:
     void _ComputeAlgoProperties(KelSupport& support, bool dynamic);
     /// Which maps follow from m_Algo; again after a change to it.
     void _ComputeRequiredMaps();
+
+private:
+    struct vInput;
+
+    // In the order in which they are taken: later ones overrule earlier ones.
+    void _DecideStereo(const vInput& input);
+    void _DecideColors(const vInput& input);
+    void _DecideOcclusionAndReflections(const vInput& input);
+    void _DecideSamples(const vInput& input);
+    void _DecideMotionBlur(const vInput& input);
+    void _DecideResolution(const vInput& input);
+    void _DecideShadows(const vInput& input);
+    void _DecideShading(const vInput& input);
+    void _DecideCloudShadows(const vInput& input);
+    void _DecideTransparency(const vInput& input);
+    void _DecideHighlight(const vInput& input);
+    void _DecideGround(const vInput& input);
+    void _DecideDepth(const vInput& input);
+    void _DecideClipping(const vInput& input);
+    void _DecideRayTracedEffects(const vInput& input);
+    void _DecideDebugBVH(const vInput& input);
+    void _DecideRayTracing(const vInput& input);
+    void _DecideOcclusionCulling();
 };

@@ -14,8 +14,16 @@ public:
     void _GenerateGPUPickingMap(KelSupport& support);
     void _GenerateF0RoughnessMap(KelSupport& support);
     void _GenerateMotionVectorMap(KelSupport& support);
+    /// The map's name. Made once; its content is up to the caller.
+    const std::string& _DeclareZMapCopy();
     void _GenerateCappingMaps();
     void _GenerateGPUSectionProfileData();
     /// For a viewport that is a part of its target.
     void _BeginViewportRendering(vNEFrameState::EViewportMode mode);
+
+private:
+    /// The frame's map of an output, cleared.
+    void _GenerateMap(uint32_t location, const std::string& name, const vNEPassSystemTextureDesc& desc,
+                      bool attach = true);
+    void _ClearMap(const std::string& map);
 };

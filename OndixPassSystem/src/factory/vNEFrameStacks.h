@@ -1,5 +1,6 @@
 #pragma once
 #include <OndixBase/vNEFilter.h>
+#include <OndixBase/vNEPassFilter.h>
 
 #include <array>
 #include <cstdint>
@@ -41,6 +42,9 @@ public:
 
     /// The switch that can skip the passes: 1 to 64, as vNEPassFilter counts them. 0 for none.
     vNEScope _PushPassFilterType(uint32_t type);
+    vNEScope _PushPassFilterType(vNEPassFilter::EType type) {
+        return _PushPassFilterType(static_cast<uint32_t>(type));
+    }
     /// The same by its bit.
     vNEScope _PushPassFilter(uint32_t filter) { return _PushPassFilterType(filter + 1); }
     uint32_t _GetCurrentPassFilter() const { return _GetTop(m_PassFilters); }

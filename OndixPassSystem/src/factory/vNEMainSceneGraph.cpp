@@ -1,3 +1,198 @@
 #include "factory/vNEMainSceneGraph.h"
 
-void vNEMainSceneGraph::_GenerateMainSceneGraphSystem(KelSupport&, vNEPassSystemFactory::EType) {}
+#include <Arbor/KelRurAlgo.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
+#include <Trowel/KelChecks.h>
+
+#include <algorithm>
+#include <span>
+
+#include "factory/vNEAlgorithmDecisions.h"
+#include "factory/vNEAuxiliaryMaps.h"
+#include "factory/vNEMapDrawing.h"
+#include "factory/vNEScenePasses.h"
+#include "model/vNEPassDevice.h"
+#include "views/vNEViewpointFilters.h"
+
+using EFilter = vNEFilter::EType;
+
+namespace {
+
+struct vElements {
+    EFilter m_Filter;
+    std::array<const char*, 2> m_Options = {};
+};
+
+// The elements of a scene in drawing order.
+constexpr vElements s_LitElements[] = {
+    {EFilter::Opaque, {"StdLighting"}},
+    {EFilter::Skin, {"StdLighting"}},
+    {EFilter::AlphaTest, {"StdLighting", "AlphaTest"}},
+    {EFilter::Edge, {"ClippingPlaneShift"}},
+    {EFilter::Outline, {"ClippingPlaneShift"}},
+    {EFilter::Transparent},
+    {EFilter::TransparentEdge, {"ClippingPlaneShift"}},
+    {EFilter::Other, {"ClippingPlaneShift"}},
+};
+constexpr vElements s_FlatElements[] = {
+    {EFilter::Other},
+    {EFilter::Transparent},
+    {EFilter::TransparentEdge},
+};
+
+vNEPassRenderSceneGraph MakePass(const vElements& elements, const char* name = "") {
+    vNEPassRenderSceneGraph pass(name);
+    pass.AddFilter(elements.m_Filter);
+    pass.m_Sort = "None";
+    for (const char* const option : elements.m_Options) {
+        if (option) {
+            pass.SetShaderOption(option, 1);
+        }
+    }
+    return pass;
+}
+
+}  // namespace
+
+void vNEMainSceneGraph::_GenerateMainSceneGraphSystem(KelSupport& support, EType type) {
+    if (type != EType::eDefault3D && type != EType::eCID3D && type != EType::eMainCID &&
+        type != EType::eDefault2D && type != EType::e2DWithDepth) {
+        Check_TRUE_Failed__(
+            "iType == vNEPassSystemFactory::eDefault3D || iType == vNEPassSystemFactory::eCID3D || iType == "
+            "vNEPassSystemFactory::eMainCID || iType == vNEPassSystemFactory::eDefault2D || iType == "
+            "vNEPassSystemFactory::e2DWithDepth");
+    }
+    vNEAlgorithmDecisions(m_Frame)._ComputeAlgoProperties(support, false);
+    const uint32_t sampleCount = _GetSampleCount(support);
+    int stereoMode = 0;
+    support.GetStereoMode(&stereoMode, nullptr);
+    const bool isStereo = (stereoMode == 1 || stereoMode == 2) &&
+                          (support.GetLetter()->GetCIDSupportType() != 0 || type == EType::eCID3D ||
+                           m_Targets.m_OutputToTexture || sampleCount > 1);
+
+    m_Passes._BeginPassGroup("Default");
+    if (m_Algo.TechViz) {
+        m_Passes._AddPass(vNEPassTechViz(vNEPassTechViz::BeginViewpoint));
+    }
+    if (!isStereo) {
+        _GenerateView(support, type, sampleCount);
+    }
+    for (uint32_t eye = vNEFrameState::eLeft; isStereo && eye <= vNEFrameState::eRight; ++eye) {
+        const bool isLeft = eye == vNEFrameState::eLeft;
+        const vNEScope fbo = m_FrameBuffers._PushFBO(m_Targets.m_EyeFBOs[isLeft ? 0 : 1]);
+        const vNESavedValue currentEye(m_State.m_Eye);
+        vNEScope camera;
+        vNEScope option;
+        if (type == EType::eCID3D) {
+            m_State.m_Eye = eye;
+            camera = m_Stacks._PushCamera(isLeft ? vNEPassSystemCamera::EType::StereoLeft
+                                                 : vNEPassSystemCamera::EType::StereoRight);
+        } else if (type == EType::e2DWithDepth) {
+            option = m_Passes._PushGlobalShaderOption("STEREO_MODE", isLeft ? 0 : 1);
+        }
+        _GenerateView(support, type, sampleCount);
+    }
+    if (m_Algo.TechViz) {
+        m_Passes._AddPass(vNEPassTechViz(vNEPassTechViz::EndViewpoint));
+    }
+    m_Passes._EndPassGroup();
+}
+
+uint32_t vNEMainSceneGraph::_GetSampleCount(const KelSupport& support) const {
+    const l_KelSupport& letter = *support.GetLetter();
+    if (letter.IsAlgoActivated(KelRurAlgo::eOneSample)) {
+        return 1;
+    }
+    const auto factor = static_cast<uint32_t>(std::max(letter.GetAAFactor(), 1));
+    switch (m_Settings.m_AAMode) {
+        case KelViewpoint::eSupportFactor:
+            return factor;
+        case KelViewpoint::eSupportFactorAtLeast4:
+            return factor < 2 ? 4 : factor;
+        default:
+            return 1;
+    }
+}
+
+void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t sampleCount) {
+    if (sampleCount > 1) {
+        _GenerateMultisampled(support, type, sampleCount);
+        return;
+    }
+    vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportRectangle);
+    _DrawScene(support, type);
+    vNEMapDrawing(m_Frame)._BlitColorAndDepth();
+}
+
+/// Draws over what the output already shows, in targets of the viewport's size.
+void vNEMainSceneGraph::_GenerateMultisampled(KelSupport& support, EType type, uint32_t sampleCount) {
+    vNEPassSystemTextureDesc desc;
+    desc.m_Format = m_FrameBuffers._GetColorFormat(0);
+    desc.m_SampleCount = sampleCount;
+    const auto [width, height] = m_Settings.m_ViewportSize;
+    if (m_Settings.m_SubViewport) {
+        desc.m_SizeMode = vNEPassSystemTextureDesc::FixedSize;
+        desc.m_Width = width;
+        desc.m_Height = height;
+    }
+    const vNETemporaryTarget color(m_Resources.m_Pool, desc);
+    desc.m_Format = m_Settings.m_DepthFormat;
+    const vNETemporaryTarget depth(m_Resources.m_Pool, desc);
+
+    const std::array whole = {0.0f, 0.0f, width, height};
+    vNEPassBlit load("Blit Color", false, false);
+    load.m_Source = m_FrameBuffers._GetColorBufferName(0);
+    load.m_SourceSlice = m_FrameBuffers._GetColorBufferSlice(0);
+    load.m_SourceZone = m_Settings.m_Viewport;
+    load.m_Destination = color.GetName();
+    load.m_DestinationZone = whole;
+    vNEPassBlit store("Blit Color", false, false);
+    store.m_Source = load.m_Destination;
+    store.m_SourceZone = whole;
+    store.m_Destination = load.m_Source;
+    store.m_DestinationSlice = load.m_SourceSlice;
+    store.m_DestinationZone = m_Settings.m_Viewport;
+    {
+        const vNEScope fbo = m_FrameBuffers._PushFBO(color.GetName(), depth.GetName(), sampleCount);
+        m_Passes._AddPass(load);
+        m_Passes._ClearDepth(1.0f);
+        _DrawScene(support, type);
+    }
+    m_Passes._AddPass(store);
+}
+
+void vNEMainSceneGraph::_DrawScene(KelSupport& support, EType type) {
+    if (type == EType::e2DWithDepth) {
+        _DrawDocument();
+        return;
+    }
+    if (type == EType::eCID3D || type == EType::eMainCID) {
+        m_Passes._ClearDepth(1.0f);
+    }
+    const bool isLit = type == EType::eDefault3D || type == EType::eCID3D;
+    for (const vElements& elements :
+         isLit ? std::span<const vElements>(s_LitElements) : std::span<const vElements>(s_FlatElements)) {
+        vNEScope filter;
+        if (elements.m_Filter == EFilter::Outline) {
+            filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eOutlines);
+        }
+        m_Passes._AddPass(MakePass(elements));
+    }
+    _DrawPreHighlight();
+    vNEScenePasses(m_Frame)._GenerateOnTopPasses(support);
+}
+
+void vNEMainSceneGraph::_DrawDocument() {
+    m_Passes._ClearStencil(0);
+    m_Passes._AddPass(MakePass({EFilter::Transparent}, "RenderSG (Main CID)"));
+    m_Passes._AddPass(MakePass({EFilter::Other, {"ClippingPlaneShift"}}));
+    _DrawPreHighlight();
+}
+
+void vNEMainSceneGraph::_DrawPreHighlight() {
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::ePreHighlight);
+    vNEPassRenderSceneGraph pass = MakePass({EFilter::PreHighlight});
+    pass.SetEffect("NESceneEffectEx", "PreHighlightNotMain", "XOR");
+    m_Passes._AddPass(pass);
+}

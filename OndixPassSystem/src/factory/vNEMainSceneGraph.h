@@ -9,4 +9,14 @@ public:
     using vNEGenerator::vNEGenerator;
 
     void _GenerateMainSceneGraphSystem(KelSupport& support, vNEPassSystemFactory::EType type);
+
+private:
+    using EType = vNEPassSystemFactory::EType;
+
+    uint32_t _GetSampleCount(const KelSupport& support) const;
+    void _GenerateView(KelSupport& support, EType type, uint32_t sampleCount);
+    void _GenerateMultisampled(KelSupport& support, EType type, uint32_t sampleCount);
+    void _DrawScene(KelSupport& support, EType type);
+    void _DrawDocument();
+    void _DrawPreHighlight();
 };

@@ -1,8 +1,10 @@
 #pragma once
+#include <PassText.h>
 #include <gtest/gtest.h>
 
 #include "../model/PassSystemTestTools.h"
 #include "factory/vNEGenerator.h"
+#include "factory/vNEPassSystemTexts.h"
 
 /// A frame as a generator finds it: the back buffers to draw into, a camera, linear colours and an open
 /// group.
@@ -39,6 +41,14 @@ protected:
             texts.push_back(Print(*pass));
         }
         return texts;
+    }
+    /// The same as the reader of the texts finds them, clears included.
+    PassText::Group TakeGroup() {
+        m_Frame.m_Passes._FlushClears();
+        const std::string textures = vNEPassSystemTexts::WriteTextures(m_Frame);
+        const PassText frame(vNEPassSystemTexts::WritePasses(m_Frame).c_str(), textures.c_str());
+        TakePasses();
+        return frame.m_Groups.back();
     }
     /// Whether everything that was pushed is gone again.
     bool IsBalanced() const {

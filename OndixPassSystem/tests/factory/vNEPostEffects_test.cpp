@@ -4,14 +4,12 @@
 #include <Kiln/vEffect.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vResourceManager.h>
-#include <PassText.h>
 #include <TestSupport.h>
 
 #include "FrameTestTools.h"
 #include "factory/vNECustomPostEffects.h"
 #include "factory/vNELogoViewpoint.h"
 #include "factory/vNEMapDrawing.h"
-#include "factory/vNEPassSystemTexts.h"
 #include "views/vNEShadows.h"
 
 namespace {
@@ -20,17 +18,9 @@ class vNEPostEffectsTest : public vNEFrameTest {
 protected:
     vNEPostEffectsTest() { m_Desc.m_MaterialName = "Effect"; }
 
-    /// The passes since the last call.
-    PassText::Group Take() {
-        m_Frame.m_Passes._FlushClears();
-        const PassText frame(vNEPassSystemTexts::WritePasses(m_Frame).c_str());
-        TakePasses();
-        return frame.m_Groups.back();
-    }
-
     PassText::Group Apply(const vNEPostEffectDesc& desc, bool ownTarget) {
         vNEPostEffects(m_Frame)._ApplyPostEffect(desc, ownTarget);
-        return Take();
+        return TakeGroup();
     }
 
     vNEPostEffectDesc m_Desc;
@@ -141,7 +131,7 @@ TEST_F(vNEPostEffectsTest, DrawsTheLogoIntoAnyFrame) {
     const vNEScope srgb = m_Frame.m_Stacks._PushColorMode(1);
     const vNEScope fbo = m_Frame.m_FrameBuffers._PushFBO("Picture", {}, 4);
     vNELogoViewpoint(m_Frame)._GenerateLogoViewpoint();
-    const PassText::Group passes = Take();
+    const PassText::Group passes = TakeGroup();
     EXPECT_EQ(passes.List(), "Render2DQuad PostEffect_DrawMap > Picture\n");
     EXPECT_EQ(passes["PostEffect_DrawMap"].m_Members["ShaderOptions"],
               "MSAA 4 SRGB 1 UseFragmentStage 1 UseVertexStage 1");
@@ -152,11 +142,11 @@ TEST_F(vNEPostEffectsTest, DrawsMaps) {
     Acquire("Cube", {.m_Target = vNEPassSystemTextureDesc::TextureCube, .m_SampleCount = 4});
     vNEMapDrawing drawing(m_Frame);
     drawing._DrawMap("Map", vNEMapDrawing::eReplace);
-    PassText::Pass pass = Take()["PostEffect_DrawMap_Replace"];
+    PassText::Pass pass = TakeGroup()["PostEffect_DrawMap_Replace"];
     EXPECT_EQ(pass.m_Members["Action"] + pass.m_Members["Inputs"], "RenderFullscreenMap");
     EXPECT_EQ(pass.m_Members["ShaderOptions"], "UseFragmentStage 1 UseVertexStage 1");
     drawing._DrawMap("Cube", vNEMapDrawing::eAlpha, {0, 0, 0.5f, 0.5f}, 3, true);
-    pass = Take()["PostEffect_DrawMap"];
+    pass = TakeGroup()["PostEffect_DrawMap"];
     EXPECT_EQ(pass.m_Members["Coordinates"], "0 0 0.5 0.5");
     EXPECT_EQ(pass.m_Members["ShaderOptions"],
               "MSAA 1 POSTEFFECT_INVERTY 1 SOURCE_ARRAY_ID 3 UseFragmentStage 1 UseVertexStage 1");
@@ -164,7 +154,7 @@ TEST_F(vNEPostEffectsTest, DrawsMaps) {
     drawing._DrawMap("Cube", vNEMapDrawing::eAlpha, vNEMapDrawing::s_Whole, 7);
     EXPECT_EQ(TakeReports(), std::vector<std::string>{"Invalid source slice for Blit"});
     drawing._DrawColor({1, 0, 0, 1});
-    EXPECT_EQ(Take().List(), "Render2DQuad PostEffect_DrawColor > BackBuffer BackBuffer\n");
+    EXPECT_EQ(TakeGroup().List(), "Render2DQuad PostEffect_DrawColor > BackBuffer BackBuffer\n");
 }
 
 TEST_F(vNEPostEffectsTest, HandsOverThePartOfATarget) {
@@ -184,7 +174,7 @@ TEST_F(vNEPostEffectsTest, HandsOverThePartOfATarget) {
         m_Frame.m_FrameBuffers._PushFBO("Color", "Z", 1).Keep();
         drawing._BlitColorAndDepth();
         EXPECT_TRUE(IsBalanced());
-        const PassText::Group passes = Take();
+        const PassText::Group passes = TakeGroup();
         if (m_Settings.IsMobile()) {
             EXPECT_EQ(passes["PostEffect_DrawMap_Replace"].m_Members["Coordinates"], "0.1 0.05 0.3 0.15");
         } else {
@@ -197,11 +187,11 @@ TEST_F(vNEPostEffectsTest, HandsOverThePartOfATarget) {
     Acquire("ColorMSAA", {.m_SampleCount = 4});
     Acquire("ZMSAA", {.m_SampleCount = 4, .m_Format = vTextureFormat::D24_S8});
     drawing._BlitColorAndDepthTo("ColorMSAA", "ZMSAA", "Color", "Z", {0, 0, 10, 10});
-    EXPECT_EQ(Take().List(),
+    EXPECT_EQ(TakeGroup().List(),
               "Resolve from ColorMSAA to Color\nResolve from ZMSAA to Z\nBlit from Color to BackBuffer\n"
               "Blit from Z to BackBuffer\n");
     drawing._BlitColorAndDepthTo("Color", "Z", "Other", "", {0, 0, 10, 10});
-    EXPECT_EQ(Take().List(), "Blit from Color to BackBuffer\nBlit from Z to BackBuffer\n");
+    EXPECT_EQ(TakeGroup().List(), "Blit from Color to BackBuffer\nBlit from Z to BackBuffer\n");
 }
 
 TEST_F(vNEPostEffectsTest, RunsTheEffectsOfTheEnvironment) {
@@ -240,13 +230,13 @@ TEST_F(vNEPostEffectsTest, RunsTheEffectsOfTheEnvironment) {
     EXPECT_FALSE(m_Frame.m_CustomEffectMaps[vNERequiredMap::NormalMapHDR]);
 
     generator._ApplySceneCustomPostEffects(1);
-    EXPECT_EQ(Take().List(), "");
+    EXPECT_EQ(TakeGroup().List(), "");
     m_Frame.m_Algo.EnvironmentEffect = true;
     const vNEScope srgb = m_Frame.m_Stacks._PushColorMode(1);
     generator._ApplySceneCustomPostEffects(1);
     // In a linear copy, each reading the picture that the one before left.
     EXPECT_EQ(
-        Take().List(),
+        TakeGroup().List(),
         "Blit from BackBuffer to Tmp_ColorTexture_1\n"
         "Blit Copy from Tmp_ColorTexture_1 to Tmp_ColorTexture_2\nRender2DQuad First > Tmp_ColorTexture_1\n"
         "Blit Copy from Tmp_ColorTexture_1 to Tmp_ColorTexture_2\nRender2DQuad Second > Tmp_ColorTexture_1\n"
