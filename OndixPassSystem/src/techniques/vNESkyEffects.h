@@ -8,6 +8,10 @@ class vNESkyEffects final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
+    /// Stays attached to the current frame buffer: scene passes add to it.
     void _GenerateIBLReflexionMap(KelSupport& support);
     void _GenerateSkyScattering(KelSupport& support);
+
+private:
+    void _BlitBackgroundIntoIBL();
 };
