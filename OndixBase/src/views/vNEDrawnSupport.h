@@ -54,7 +54,7 @@ protected:
         uint32_t m_Width;
         uint32_t m_Height;
     };
-    vSize _GetSize() const;
+    virtual vSize _GetSize() const;
     /// Runs what was recorded, here and by others.
     void _ExecuteRequests();
 

@@ -14,6 +14,7 @@
 #include <Satchel/KelRecord.h>
 #include <Trowel/KelChecks.h>
 
+#include <algorithm>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -191,6 +192,8 @@ void vNEWindow::_Draw() {
     if (!m_IsSynchroForced && !GetFBOFlag() && GetLetter()->GetViewpointPersistence() == 1) {
         GetLetter()->SetViewpointPersistence(0);
     }
+    // After that: what persists decides whether the frame that ends here keeps its display lists.
+    _FinishFrame();
     _PrepareRenderRequest();
     m_IsEndPending = true;
     m_HadVolatileWork = m_Viewport.HasQueuedVolatileFrames() || m_Viewport.IsUploadRequested();
@@ -201,6 +204,7 @@ void vNEWindow::_Draw() {
 
 void vNEWindow::_DrawCapture(vCaptureDescription& capture) {
     if (_StartDraw()) {
+        _FinishFrame();
         m_Viewport.Capture(m_Device, capture);
         m_IsSynchroForced = false;
     }
@@ -220,7 +224,6 @@ bool vNEWindow::_StartDraw() {
     if (m_IsSynchroForced) {
         m_Viewport.RequestUpload();
     }
-    _FinishFrame();
     return true;
 }
 
@@ -370,14 +373,25 @@ void vNEWindow::_HalveWidth() {
 }
 
 void vNEWindow::_RestoreWidth() {
+    if (m_HalvedWidth) {
+        float width = 0;
+        float height = 0;
+        GetWidthAndHeight(width, height);
+        SetWidthAndHeight(_GetFullWidth(), height);
+        m_HalvedWidth.reset();
+    }
+}
+
+float vNEWindow::_GetFullWidth() const {
     float width = 0;
     float height = 0;
     GetWidthAndHeight(width, height);
     // The host may have resized the window meanwhile.
-    if (m_HalvedWidth && m_HalvedWidth->m_Half == width) {
-        SetWidthAndHeight(m_HalvedWidth->m_Full, height);
-    }
-    m_HalvedWidth.reset();
+    return m_HalvedWidth && m_HalvedWidth->m_Half == width ? m_HalvedWidth->m_Full : width;
+}
+
+auto vNEWindow::_GetSize() const -> vSize {
+    return {static_cast<uint32_t>(std::max(_GetFullWidth(), 0.0f)), vNEDrawnSupport::_GetSize().m_Height};
 }
 
 // A target with two layers has the picture of one eye in each.

@@ -74,8 +74,9 @@ private:
     bool _IsFrameNeeded();
     void _Draw();
     void _DrawCapture(vCaptureDescription& capture) override;
-    /// Ends an earlier frame that is still recorded. False when the window can't be drawn.
+    /// False when the window can't be drawn.
     bool _StartDraw();
+    /// Ends an earlier frame that is still recorded.
     void _FinishFrame();
     void _DrawWithoutContext();
     void _PrepareRenderRequest();
@@ -85,6 +86,9 @@ private:
     void _EndSlaves();
     void _HalveWidth();
     void _RestoreWidth();
+    /// Also while it is halved.
+    float _GetFullWidth() const;
+    vSize _GetSize() const override;
 
     void _SetupDevice();
     HWND _FindWindow() const;

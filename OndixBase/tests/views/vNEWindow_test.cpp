@@ -200,7 +200,10 @@ TEST_F(vNEWindowTest, PreparesHalfTheWidthForPicturesSideBySide) {
     a->m_Settings.m_StereoMode = 11;
     Record(a);
     EXPECT_EQ(GetWidth(a), 10);
-    Finish(a);
+    a->Resize();
+    void* const picture = a->CaptureColor(0, 0);
+    EXPECT_GE(malloc_usable_size(picture), 20u * 10 * 4) << "the whole window";
+    std::free(picture);
     EXPECT_EQ(GetWidth(a), 20);
 
     // Whatever comes between
