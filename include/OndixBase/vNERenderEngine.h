@@ -12,6 +12,7 @@ class KelRurParameters;
 class vBufferAlloc_v2;
 class vMaterial;
 class vMeshCache;
+class vNEEngineTextures;
 class vPrimitive;
 class vTextureResource;
 
@@ -82,6 +83,7 @@ private:
     ForceMode m_OtherMode;
     ForceMode m_MainMode;
     int m_VIDBufferedDraw = 0;
+    std::unique_ptr<vNEEngineTextures> m_PassSystemTextures;
     std::array<std::unique_ptr<vPrimitive>, 3> m_DecalPrimitives;  // by shape
     ONK::vSmartPtr<vTextureResource> m_FallbackTexture;
     IRurTexturePtr m_EnvBRDFTexture;

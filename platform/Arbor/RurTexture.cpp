@@ -39,6 +39,13 @@ std::uint32_t CountImages(const IRurTextureHeader& header, std::uint32_t level) 
 
 }  // namespace
 
+std::shared_ptr<RurTextureCPUData> RurTextureCPUData::Create(std::uint64_t size) {
+    auto data = std::make_shared<RurTextureCPUData>();
+    data->m_Bytes.reset(static_cast<std::uint8_t*>(std::calloc(size ? size : 1, 1)));
+    data->m_Size = size;
+    return data->m_Bytes ? data : nullptr;
+}
+
 RurTexture::RurTexture(const IRurTextureHeader& header, std::shared_ptr<RurTextureCPUData> cpuData,
                        bool gpuOnly)
     : m_Header(header), m_CPUData(std::move(cpuData)), m_GPUOnly(gpuOnly) {}
@@ -86,7 +93,7 @@ std::optional<RurTexture::Level> RurTexture::_GetLevel(std::uint32_t level) cons
     }
     const Level result = _ComputeLevel(m_Header, level);
     // The texels may come from the host, with a header that promises more than there is.
-    const std::uint64_t size = m_CPUData->m_Bytes.size();
+    const std::uint64_t size = m_CPUData->m_Size;
     if (result.m_Offset > size || result.m_ImageSize > (size - result.m_Offset) / result.m_ImageCount) {
         return {};
     }
@@ -117,7 +124,7 @@ void* RurTexture::GetData(std::uint32_t level, bool) const {
     const std::uint64_t size = GetSizeInBytes(level);
     void* data = size ? std::malloc(size) : nullptr;
     if (data) {
-        std::memcpy(data, m_CPUData->m_Bytes.data() + place->m_Offset, size);
+        std::memcpy(data, m_CPUData->m_Bytes.get() + place->m_Offset, size);
     }
     return data;
 }
@@ -125,7 +132,7 @@ void* RurTexture::GetData(std::uint32_t level, bool) const {
 IRurTextureData RurTexture::GetMipData(std::uint32_t level) const {
     IRurTextureData data;
     if (const auto place = _GetLevel(level)) {
-        data.m_data = std::shared_ptr<void>(m_CPUData, m_CPUData->m_Bytes.data() + place->m_Offset);
+        data.m_data = std::shared_ptr<void>(m_CPUData, m_CPUData->m_Bytes.get() + place->m_Offset);
         data.m_DataSize = place->m_ImageSize * place->m_ImageCount;
         const std::uint32_t rows =
             _IsCompressedFormat(m_Header.m_Format) ? (place->m_Height + 3) / 4 : place->m_Height;
@@ -136,14 +143,14 @@ IRurTextureData RurTexture::GetMipData(std::uint32_t level) const {
 }
 
 std::uint32_t RurTexture::ComputeHash() const {
-    return m_CPUData ? ONK::MurmurHash3_x86_32(m_CPUData->m_Bytes.data(), m_CPUData->m_Bytes.size(), 0) : 0;
+    return m_CPUData ? ONK::MurmurHash3_x86_32(m_CPUData->m_Bytes.get(), m_CPUData->m_Size, 0) : 0;
 }
 
 bool RurTexture::IsEqual(const IRurTexture& other) const {
     if (this == &other) {
         return true;
     }
-    const std::uint64_t size = m_CPUData ? m_CPUData->m_Bytes.size() : 0;
+    const std::uint64_t size = m_CPUData ? m_CPUData->m_Size : 0;
     // Both copies have the size that the header gives.
     return m_Header == other.GetHeader() && size && other.GetRawData() &&
            ComputeHash() == other.ComputeHash() && std::memcmp(GetRawData(), other.GetRawData(), size) == 0;
@@ -154,7 +161,7 @@ bool RurTexture::IsTransparent() const {
     if (!place) {
         return false;
     }
-    const std::uint8_t* texels = m_CPUData->m_Bytes.data();
+    const std::uint8_t* texels = m_CPUData->m_Bytes.get();
     const std::uint64_t count = std::uint64_t{place->m_Width} * place->m_Height * place->m_ImageCount;
     switch (m_Header.m_Format) {
         case IRurTextureFormat::eRGBA8:
@@ -184,19 +191,28 @@ bool RurTexture::IsTransparent() const {
 
 void RurTexture::_Allocate(const IRurTextureHeader& header) {
     m_Header = header;
-    const Level last = _ComputeLevel(header, std::clamp(header.m_MipMapCount, 1u, 32u) - 1);
-    m_CPUData = std::make_shared<RurTextureCPUData>();
-    m_CPUData->m_Bytes.resize(last.m_Offset + last.m_ImageSize * last.m_ImageCount);
+    m_CPUData.reset();
+    // More than any process can hold; below it all sizes fit in 64 bits.
+    constexpr double kMostTexels = 0x1p44;
+    if (double(header.m_Width) * header.m_Height * CountImages(header, 0) <= kMostTexels) {
+        const Level last = _ComputeLevel(header, std::clamp(header.m_MipMapCount, 1u, 32u) - 1);
+        m_CPUData = RurTextureCPUData::Create(last.m_Offset + last.m_ImageSize * last.m_ImageCount);
+    }
 }
 
 void RurTexture::_Write(const Level& level, std::uint32_t image, const void* texels) {
-    if (image >= level.m_ImageCount) {
+    if (!m_CPUData || image >= level.m_ImageCount) {
         return;
     }
     if (m_CPUData.use_count() > 1 || m_CPUData->m_SharedWithFileCache) {
-        m_CPUData = std::make_shared<RurTextureCPUData>(RurTextureCPUData{m_CPUData->m_Bytes});
+        const std::shared_ptr<RurTextureCPUData> shared = std::move(m_CPUData);
+        m_CPUData = RurTextureCPUData::Create(shared->m_Size);
+        if (!m_CPUData) {
+            return;
+        }
+        std::memcpy(m_CPUData->m_Bytes.get(), shared->m_Bytes.get(), shared->m_Size);
     }
-    std::memcpy(m_CPUData->m_Bytes.data() + level.m_Offset + level.m_ImageSize * image, texels,
+    std::memcpy(m_CPUData->m_Bytes.get() + level.m_Offset + level.m_ImageSize * image, texels,
                 level.m_ImageSize);
 }
 
@@ -236,14 +252,18 @@ void RurTexture::Update(const IRurTextureUpdateData& data) {
         if (!level) {
             return;
         }
-        const bool volume = m_Header.m_Type == IRurTextureType::e3D;
-        const std::uint32_t count =
-            volume ? level->m_ImageCount : std::min(data.m_LayersToUpload, level->m_ImageCount);
+        std::uint32_t count = std::min(
+            data.m_LayersToUpload, level->m_ImageCount - std::min(data.m_FirstLayer, level->m_ImageCount));
+        // A whole volume may also come as one layer.
+        if (m_Header.m_Type == IRurTextureType::e3D && data.m_FirstLayer == 0 && count == 1 &&
+            left / level->m_ImageCount >= level->m_ImageSize) {
+            count = level->m_ImageCount;
+        }
         for (std::uint32_t j = 0; j < count; ++j) {
             if (left < level->m_ImageSize) {
                 return;
             }
-            _Write(*level, volume ? j : data.m_FirstLayer + j, texels);
+            _Write(*level, data.m_FirstLayer + j, texels);
             texels += level->m_ImageSize;
             left -= level->m_ImageSize;
         }
@@ -256,7 +276,14 @@ void RurTexture::_UpdateImage(const void* texels, IRurTextureFormat::Type format
         return;
     }
     auto place = _GetLevel(level);
-    if (!place || place->m_Width != width || place->m_Height != height || m_Header.m_Format != format) {
+    // Small compressed levels may come with the size of their one block.
+    std::uint32_t blockWidth = 0, blockHeight = 0;
+    GetMipMapDimensions(level, m_Header.m_Width, m_Header.m_Height, blockWidth, blockHeight,
+                        _IsCompressedFormat(format));
+    const bool fits = place && m_Header.m_Format == format &&
+                      ((width == place->m_Width && height == place->m_Height) ||
+                       (width == blockWidth && height == blockHeight));
+    if (!fits) {
         if (level != 0) {
             return;
         }
@@ -299,6 +326,9 @@ std::optional<RurTexture::CPUDataWithHeader> RurTexture::_LoadImages(const KelPi
     RurTexture texture;
     texture._Allocate(
         {static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), count, type, 1, format});
+    if (!texture.m_CPUData) {
+        return {};
+    }
     const Level place = _ComputeLevel(texture.m_Header, 0);
     for (std::uint32_t i = 0; i < count; ++i) {
         int otherWidth = 0, otherHeight = 0;

@@ -1,13 +1,22 @@
 #pragma once
 #include <Arbor/IRurTexture.h>
 
+#include <cstdlib>
 #include <optional>
 #include <string>
 
 // Texels in the process's memory, level by level, in a level image by image, rows packed. Shared by textures
 // and by the engine's file cache; whoever changes it takes a copy first.
 struct RurTextureCPUData {
-    std::vector<std::uint8_t> m_Bytes;
+    struct Deleter {
+        void operator()(std::uint8_t* bytes) const { std::free(bytes); }
+    };
+
+    // Zeroed bytes, which cost nothing until they are written; null when there is no room for them.
+    static std::shared_ptr<RurTextureCPUData> Create(std::uint64_t size);
+
+    std::unique_ptr<std::uint8_t[], Deleter> m_Bytes;
+    std::uint64_t m_Size = 0;
     bool m_SharedWithFileCache = false;
 };
 
@@ -45,7 +54,7 @@ public:
     std::uint32_t GetMipMapCount() const override { return m_CPUData ? m_Header.m_MipMapCount : 0; }
     std::uint64_t GetSizeInBytes(std::uint32_t level) const override;
     void* GetData(std::uint32_t level, bool flag) const override;
-    const void* GetRawData() const override { return m_CPUData ? m_CPUData->m_Bytes.data() : nullptr; }
+    const void* GetRawData() const override { return m_CPUData ? m_CPUData->m_Bytes.get() : nullptr; }
     IRurTextureData GetMipData(std::uint32_t level) const override;
     std::uint32_t ComputeHash() const override;
     bool IsSparse() const override { return false; }
@@ -97,6 +106,7 @@ private:
     // Empty without such a level in the copy.
     std::optional<Level> _GetLevel(std::uint32_t level) const;
     static Level _ComputeLevel(const IRurTextureHeader& header, std::uint32_t level);
+    // Takes the header over. Without room for its texels there is no copy any more.
     void _Allocate(const IRurTextureHeader& header);
     void _Write(const Level& level, std::uint32_t image, const void* texels);
     void _UpdateImage(const void* texels, IRurTextureFormat::Type format, std::uint32_t width,

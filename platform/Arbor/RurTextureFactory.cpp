@@ -57,6 +57,10 @@ IRurTexturePtr RurTextureFactoryImpl::_Create(const KelPixelImage* const* images
 
 IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayer(const KelPixelImage* image, std::uint32_t layerCount,
                                                          bool, bool keep) {
+    constexpr std::uint32_t kMostLayers = 8192;  // of any hardware
+    if (layerCount > kMostLayers) {
+        return {};
+    }
     // The layers that follow start as copies of the first one.
     const std::vector<const KelPixelImage*> images(std::max(layerCount, 1u), image);
     return _Create(images.data(), static_cast<std::uint32_t>(images.size()), IRurTextureType::e2D, keep);

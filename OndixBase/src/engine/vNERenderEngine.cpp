@@ -26,6 +26,7 @@
 
 #include "engine/vNEDecalPrimitive.h"
 #include "engine/vNESemantics.h"
+#include "textures/vNEPassSystemTextures.h"
 #include "textures/vNEProceduralTexture.h"
 #include "textures/vNETexture.h"
 #include "vNESettings.h"
@@ -146,7 +147,7 @@ struct ParameterWriter {
 
 }  // namespace
 
-vNERenderEngine::vNERenderEngine() = default;
+vNERenderEngine::vNERenderEngine() : m_PassSystemTextures(std::make_unique<vNEPassSystemTextures>(*this)) {}
 
 vNERenderEngine::~vNERenderEngine() {
     if (auto* hostResources = KelResourceManager::GetInstance()) {

@@ -218,7 +218,7 @@ HRESULT vImageConverter::CreateSparseTextureDesc(ONK::vRefPtr<vTextureWrapper> w
                                                  const vTexture::ResourceDesc& desc) {
     if (!wrapper || desc.m_Width == 0 || desc.m_Height == 0 || desc.m_Depth == 0 || desc.m_MipCount == 0) {
         ONK::LogDefault(4,
-                        "%s : Invalid arguments: width %u, height %u, depth %u, mipLevel %u, or wrappedPtr.",
+                        "%s : Invalid arguments: width %d, height %d, depth %d, mipLevel %d, or wrappedPtr.",
                         "vImageConverter::CreateSparseTextureDesc", desc.m_Width, desc.m_Height, desc.m_Depth,
                         desc.m_MipCount);
         return E_FAIL;

@@ -37,6 +37,15 @@ AdjustedFormat GetFormatOf(const vTexture::ResourceDesc& desc) {
     return {desc.m_Format, desc.m_Swizzle};
 }
 
+// Whether the host has one name for both formats, so that a texture keeps the one it has: linear and sRGB
+// blocks, or grey texels that answer in every channel and in red alone.
+bool HaveSameHostFormat(const vTexture::ResourceDesc& first, const vTexture::ResourceDesc& second) {
+    const IRurTextureFormat::Type format = vNETextureTables::ToHostFormat(GetFormatOf(first));
+    return GetFormatOf(first) == GetFormatOf(second) ||
+           (format != IRurTextureFormat::eNone &&
+            format == vNETextureTables::ToHostFormat(GetFormatOf(second)));
+}
+
 std::uint32_t GetUsage(bool generateMipMaps) {
     return generateMipMaps ? vTexture::UsageGenerateMips : vTexture::UsageDefault;
 }
@@ -85,7 +94,7 @@ vTexture::ResourceDesc MakeDesc(const IRurTextureHeader& header) {
 }
 
 vDataBlob ShareTexels(const std::shared_ptr<RurTextureCPUData>& data) {
-    return {std::shared_ptr<const void>(data, data->m_Bytes.data()), data->m_Bytes.size()};
+    return {std::shared_ptr<const void>(data, data->m_Bytes.get()), data->m_Size};
 }
 
 struct ReadBack {
@@ -225,9 +234,10 @@ void vNETexture::_Update(const IRurTextureUpdateData& data, bool immediate) {
         const auto getShape = [](const vTexture::ResourceDesc& desc) {
             // The data can't say "cube", so they don't turn one into another type either.
             return std::tuple(desc.m_Width, desc.m_Height, desc.m_Depth, desc.m_Type == vTexture::Type3D,
-                              desc.m_Format, desc.m_Swizzle, desc.m_MipCount, desc.m_Usage);
+                              desc.m_MipCount, desc.m_Usage);
         };
-        record.m_Reallocate = data.m_DescriptionGiven && getShape(record.m_Desc) != getShape(current);
+        record.m_Reallocate = data.m_DescriptionGiven && (getShape(record.m_Desc) != getShape(current) ||
+                                                          !HaveSameHostFormat(record.m_Desc, current));
         if (!record.m_Reallocate) {
             record.m_Desc = current;
         }
@@ -265,8 +275,7 @@ void vNETexture::_UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type f
         std::uint32_t levelHeight = 0;
         GetMipMapDimensions(level, record.m_Desc.m_Width, record.m_Desc.m_Height, levelWidth, levelHeight,
                             _IsCompressedFormat(format));
-        isOther =
-            levelWidth != width || levelHeight != height || GetFormatOf(record.m_Desc) != GetFormatOf(shape);
+        isOther = levelWidth != width || levelHeight != height || !HaveSameHostFormat(record.m_Desc, shape);
     }
     if (isOther) {
         if (level != 0) {
@@ -300,22 +309,16 @@ void vNETexture::_UpdateFromImage(const KelPixelImage* image, std::uint32_t laye
     int width = 0;
     int height = 0;
     image->GetSize(width, height);
-    const AdjustedFormat format =
-        vNETextureTables::AdjustFormat(vImageConverter::ConvertFormat(image->GetFormat()));
 
     UpdateRecord record;
-    record.m_Desc = MakeDesc(static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), format,
-                             generateMipMaps);
+    record.m_Desc = MakeDesc(
+        static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height),
+        vNETextureTables::AdjustFormat(vImageConverter::ConvertFormat(image->GetFormat())), generateMipMaps);
     if (m_Resource) {
         const vTexture::ResourceDesc shape =
             std::exchange(record.m_Desc, vNETextureManager::GetUpdatedDesc(*this));
-        // The host has one name for the linear and the sRGB form of blocks; the texture keeps the one it has.
-        const bool sameFormat = GetFormatOf(record.m_Desc) == format ||
-                                (vTextureFormat::GetInfo(format.m_Format).IsBlockCompressed() &&
-                                 vNETextureTables::ToHostFormat(GetFormatOf(record.m_Desc)) ==
-                                     vNETextureTables::ToHostFormat(format));
         if (record.m_Desc.m_Width != shape.m_Width || record.m_Desc.m_Height != shape.m_Height ||
-            !sameFormat) {
+            !HaveSameHostFormat(record.m_Desc, shape)) {
             Reshape(record.m_Desc, shape);
             record.m_Reallocate = true;
         }
@@ -323,8 +326,10 @@ void vNETexture::_UpdateFromImage(const KelPixelImage* image, std::uint32_t laye
     record.m_Data = MakeLayerTransfer(CopyImage(vNETextureTables::GetTexels(*image), record.m_Desc, 0), layer,
                                       0, generateMipMaps);
     record.m_FlipFormat = vNETextureTables::GetFlipFormat(GetFormat());
+    // A new copy would lack the other layers.
+    const bool isWhole = vTexture::GetLevelExtent(record.m_Desc, 0).m_Layers == 1;
     if (_Push(std::move(record), immediate)) {
-        RurTexture::Update(image, layer, generateMipMaps, keep);
+        RurTexture::Update(image, layer, generateMipMaps, keep && isWhole);
     }
 }
 
@@ -537,7 +542,7 @@ void* vNETexture::GetData(std::uint32_t level, bool flag) const {
 IRurTextureData vNETexture::GetMipData(std::uint32_t level) const {
     if (level == vTexture::kAll && m_CPUData) {
         IRurTextureData data = RurTexture::GetMipData(0);
-        data.m_DataSize = m_CPUData->m_Bytes.size();
+        data.m_DataSize = m_CPUData->m_Size;
         return data;
     }
     IRurTextureData data = RurTexture::GetMipData(level);

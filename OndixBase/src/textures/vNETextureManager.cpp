@@ -195,11 +195,10 @@ handletd<vSampler> vNETextureManager::GetSampler(const vSampler::Desc& desc) {
 
 void vNETextureManager::GetTextureFilter(KelTextureFilter hostFilter, vFilter::Type& filter,
                                          vFilter::Type& mipFilter) {
-    using Filter = vFilter;
     constexpr std::pair<vFilter::Type, vFilter::Type> filters[] = {
-        {Filter::Nearest, Filter::None},    {Filter::Linear, Filter::None},
-        {Filter::Nearest, Filter::Nearest}, {Filter::Nearest, Filter::Linear},
-        {Filter::Linear, Filter::Nearest},  {Filter::Linear, Filter::Linear},
+        {vFilter::Nearest, vFilter::None},    {vFilter::Linear, vFilter::None},
+        {vFilter::Nearest, vFilter::Nearest}, {vFilter::Nearest, vFilter::Linear},
+        {vFilter::Linear, vFilter::Nearest},  {vFilter::Linear, vFilter::Linear},
     };
     std::tie(filter, mipFilter) = filters[hostFilter < std::size(filters) ? std::uint32_t{hostFilter} : 1];
 }

@@ -17,6 +17,7 @@
 #include "DrawReader.h"
 #include "PictureFiles.h"
 #include "SharedEngine.h"
+#include "model/vNEEngineTextures.h"
 #include "textures/vNETexture.h"
 #include "textures/vNETextureFactory.h"
 
@@ -95,6 +96,18 @@ TEST_F(RenderEngine, FindsTexturesByName) {
     for (const char* name : {"a.PROC", "unknown.proc", "unknown", "", "../../secret", "/etc/passwd"}) {
         EXPECT_EQ(Get().CreateTexture(name), fallback) << name;
     }
+}
+
+TEST_F(RenderEngine, GivesThePassSystemItsTextures) {
+    auto& textures = *vNEEngineTextures::GetInstance();
+    vTextureResource* const fallback = Get().GetFallbackTexture();
+    EXPECT_EQ(textures.CreateTexture("unknown"), fallback);
+    EXPECT_EQ(textures.GetResource(vNETexture_WrapResource(fallback)), fallback);
+    EXPECT_FALSE(textures.GetResource({}));
+    vNERenderEngine::DestroyInstance();
+    EXPECT_EQ(vNEEngineTextures::GetInstance(), nullptr);
+    Start();
+    EXPECT_NE(vNEEngineTextures::GetInstance(), nullptr);
 }
 
 TEST_F(RenderEngine, GivesMaterialsTheHostsParameters) {

@@ -157,6 +157,27 @@ TEST_F(vNETextureFactoryTest, OtherChannelOrderIsAnotherFormat) {
     EXPECT_EQ(vNETexture_GetResource(texture)->GetDesc().m_Swizzle, vTexture::kRedBlueSwizzle);
 }
 
+TEST_F(vNETextureFactoryTest, LevelsMayComeInAnyOrder) {
+    const IRurTexturePtr texture = m_Factory.CreateTextureGPUOnly(IRurTextureFormat::eR8, 2, 2, 0);
+    Bytes texels(4, 7);
+    texture->Update(texels.data(), IRurTextureFormat::eR8, 1, 1, 0, 1, false, false);
+    texture->Update(texels.data(), IRurTextureFormat::eR8, 2, 2, 0, 0, false, false);
+    EXPECT_EQ(GetTexel(texture), 7);
+    EXPECT_EQ(*vGraphicsCore::GetTextureData(GetHandle(texture), 1, 0), 7);
+}
+
+TEST_F(vNETextureFactoryTest, OneLayerIsNoCopyOfTheTexture) {
+    const IRurTexturePtr texture = m_Factory.CreateTextureLayerGPUOnly(IRurTextureFormat::eR8, 1, 1, 2, 1);
+    for (const std::uint8_t layer : {1, 2}) {
+        const auto image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(1, 1, R_8BIT, &layer, 0));
+        texture->Update(image.Get(), layer, false, layer == 2);
+    }
+    const IRurTextureData data = texture->GetMipData(0);
+    ASSERT_EQ(data.m_DataSize, 2u);
+    EXPECT_EQ(static_cast<const std::uint8_t*>(data.m_data.get())[0], 1);
+    EXPECT_EQ(static_cast<const std::uint8_t*>(data.m_data.get())[1], 2);
+}
+
 TEST_F(vNETextureFactoryTest, ShapesWithoutPixels) {
     constexpr auto format = IRurTextureFormat::eRGBA8;
     const struct {

@@ -2,6 +2,7 @@
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/RurTextureFactory.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <array>
 #include <cstdlib>
@@ -116,6 +117,62 @@ TEST(RurTexture, UpdateDataNeverReachesBeyondTheTexture) {
     void* level = texture->GetData(1, false);
     EXPECT_EQ(static_cast<std::uint8_t*>(level)[3], 5);
     std::free(level);
+}
+
+TEST(RurTexture, UpdateDataReachTheirLayers) {
+    // Two levels of a volume of four slices: whole, and one slice of each level.
+    const IRurTextureHeader header = {1, 1, 4, IRurTextureType::e3D, 2, IRurTextureFormat::eR8};
+    const ONK::vSmartPtr<RurTexture> texture = new RurTexture(header, RurTextureCPUData::Create(6));
+    IRurTextureUpdateData data;
+    data.m_MipMapsToUpload = 2;
+    const auto update = [&](std::vector<std::uint8_t> bytes) {
+        const auto held = std::make_shared<std::vector<std::uint8_t>>(std::move(bytes));
+        data.m_data = std::shared_ptr<void>(held, held->data());
+        data.m_DataSize = held->size();
+        static_cast<IRurTexture&>(*texture).Update(data);
+        const auto* texels = static_cast<const std::uint8_t*>(texture->GetRawData());
+        return std::vector<std::uint8_t>(texels, texels + 6);
+    };
+    EXPECT_EQ(update({1, 2, 3, 4, 5, 6}), (std::vector<std::uint8_t>{1, 2, 3, 4, 5, 6}));
+    data.m_FirstLayer = 1;
+    EXPECT_EQ(update({8, 9}), (std::vector<std::uint8_t>{1, 8, 3, 4, 5, 9}));
+}
+
+TEST(RurTexture, SmallBlocksComeWithTheirFullSize) {
+    const IRurTextureHeader header = {4, 4, 1, IRurTextureType::e2D, 2, IRurTextureFormat::eDXT1};
+    const IRurTexturePtr texture = new RurTexture(header, RurTextureCPUData::Create(16));
+    std::array<std::uint8_t, 8> block;
+    block.fill(7);
+    texture->Update(block.data(), IRurTextureFormat::eDXT1, 4, 4, 0, 1, false, false);
+    EXPECT_EQ(GetBytes(texture)[0], 0);
+    EXPECT_EQ(GetBytes(texture)[8], 7);
+}
+
+TEST(RurTexture, HugeDescriptionsTakeNoMemory) {
+    const auto getPeakMemory = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;  // KiB
+    };
+    const auto before = getPeakMemory();
+    RurTextureFactoryImpl factory;
+    const auto image = MakeImage(1, 1, 1);
+    EXPECT_FALSE(factory.CreateTextureLayer(image.Get(), ~0u, false, true));
+
+    const IRurTexturePtr texture = factory.CreateTexture(image.Get(), false, true);
+    IRurTextureUpdateData data;
+    data.m_DescriptionGiven = true;
+    data.m_Width = data.m_Height = 1;
+    data.m_LayerCount = 1u << 28;
+    data.m_Format = IRurTextureFormat::eRGBA8;
+    data.m_data = std::make_shared<std::uint32_t>(~0u);
+    data.m_DataSize = 4;
+    texture->Update(data);
+    EXPECT_EQ(GetBytes(texture)[3], 255);
+    data.m_Width = data.m_Height = ~0u;
+    texture->Update(data);
+    EXPECT_EQ(GetBytes(texture), nullptr);
+    EXPECT_LT(getPeakMemory() - before, 64 * 1024);
 }
 
 TEST(KelTexturePixelImage, ForgetsItsTextureWithItsPixels) {
