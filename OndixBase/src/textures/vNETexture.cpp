@@ -186,6 +186,9 @@ void vNETexture::Update(const char* path, ONK::EUsageFormat usage, bool generate
     RurTexture::Update(path, usage, generateMipMaps);
     SetFileName(path);
     _UpdateFromCPUData(generateMipMaps);
+    if (m_GPUOnly) {
+        m_CPUData.reset();  // the update holds the texels as long as it needs them
+    }
 }
 
 void vNETexture::Update(const IRurTextureUpdateData& data) {

@@ -81,6 +81,21 @@ TEST_F(vNETextureFactoryTest, ChangedTexturesLeaveTheOthersAlone) {
     EXPECT_EQ(GetTexel(Load(path, false)), 50);
 }
 
+TEST_F(vNETextureFactoryTest, TexturesTakeOtherFiles) {
+    const std::string path = m_Files.Write("a.tif", PictureFiles::MakeTIFF(1, 1, Bytes(3, 50)));
+    const std::string newPath = m_Files.Write("b.tif", PictureFiles::MakeTIFF(2, 1, Bytes(6, 99)));
+    const IRurTexturePtr other = Load(path, false);
+    for (const bool keep : {false, true}) {
+        const IRurTexturePtr texture = Load(path, keep);
+        texture->Update(newPath.c_str(), ONK::EUsageFormat::eDefault, false);
+        EXPECT_EQ(texture->GetFileName(), newPath);
+        EXPECT_EQ(texture->GetHeader().m_Width, 2u);
+        EXPECT_EQ(texture->GetRawData() != nullptr, keep);
+        EXPECT_EQ(GetTexel(texture), 99);
+        EXPECT_EQ(GetTexel(other), 50);
+    }
+}
+
 TEST_F(vNETextureFactoryTest, QueuedUpdatesPartTexturesOfOneFile) {
     if (!StartedWith("RurTexturePipelinedUpdate", "1")) {
         return;
