@@ -167,7 +167,9 @@ HRESULT KelFreeTypeFace::GetStringSize(const KelUnicodeString& text, int& width,
 
 void KelFreeTypePen::Next(int) {
     if (m_Face && m_Index >= 0 && m_Index < m_Text.GetLengthInChar()) {
-        m_X += m_Face->GetAdvance(m_Text[m_Index].ConvertToUC2Bytes());
+        // The pen of an endless text stops at the edge of what it can tell.
+        const std::int64_t x = std::int64_t{m_X} + m_Face->GetAdvance(m_Text[m_Index].ConvertToUC2Bytes());
+        m_X = static_cast<std::int32_t>(std::min<std::int64_t>(x, std::numeric_limits<std::int32_t>::max()));
     }
     ++m_Index;
 }

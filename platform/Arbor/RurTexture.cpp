@@ -121,7 +121,8 @@ std::uint64_t RurTexture::GetSizeInBytes(std::uint32_t level) const {
 
 void* RurTexture::GetData(std::uint32_t level, bool) const {
     const auto place = _GetLevel(level);
-    const std::uint64_t size = GetSizeInBytes(level);
+    // Not GetSizeInBytes: the engine's textures have a size without a copy too.
+    const std::uint64_t size = place ? place->m_ImageSize * place->m_ImageCount : 0;
     void* data = size ? std::malloc(size) : nullptr;
     if (data) {
         std::memcpy(data, m_CPUData->m_Bytes.get() + place->m_Offset, size);

@@ -1,0 +1,3 @@
+#include <Arbor/l_KelVisuVIDDirectRenderer.h>
+
+constinit int l_KelVisuVIDDirectRenderer::s_Version = 2;
