@@ -178,64 +178,77 @@ namespace {
 
 constexpr float kFar = 1e20f;
 
-// Squared distances along one line to the nearest of its points, each of which starts at its own squared
-// distance: the lower envelope of the parabolas that stand on them.
-void TransformLine(float* values, std::size_t count, std::size_t stride, std::vector<float>& line,
-                   std::vector<std::size_t>& parabolas, std::vector<float>& borders) {
-    for (std::size_t i = 0; i < count; ++i) {
-        line[i] = values[i * stride];
-    }
-    const auto meet = [&line](std::size_t a, std::size_t b) {
-        const auto fa = static_cast<float>(a);
-        const auto fb = static_cast<float>(b);
-        return (line[b] + fb * fb - line[a] - fa * fa) / (2 * (fb - fa));
-    };
-    std::size_t last = 0;
-    parabolas[0] = 0;
-    borders[0] = -std::numeric_limits<float>::infinity();
-    for (std::size_t i = 1; i < count; ++i) {
-        float border = meet(parabolas[last], i);
-        while (last > 0 && border <= borders[last]) {
-            --last;
-            border = meet(parabolas[last], i);
+// For every pixel the nearest seed.
+class NearestSeeds {
+public:
+    template <class IsSeed>
+    NearestSeeds(std::size_t width, std::size_t height, IsSeed&& isSeed)
+        : m_Squares(width * height), m_Seeds(width * height) {
+        for (std::size_t i = 0; i < m_Squares.size(); ++i) {
+            m_Squares[i] = isSeed(i) ? 0.0f : kFar;
+            m_Seeds[i] = i;
         }
-        ++last;
-        parabolas[last] = i;
-        borders[last] = border;
-    }
-    std::size_t current = 0;
-    for (std::size_t i = 0; i < count; ++i) {
-        while (current < last && borders[current + 1] < static_cast<float>(i)) {
-            ++current;
+        const std::size_t longest = std::max(width, height);
+        m_Line.resize(longest);
+        m_LineSeeds.resize(longest);
+        m_Parabolas.resize(longest);
+        m_Borders.resize(longest);
+        for (std::size_t x = 0; x < width; ++x) {
+            _TransformLine(x, height, width);
         }
-        const float way = static_cast<float>(i) - static_cast<float>(parabolas[current]);
-        values[i * stride] = way * way + line[parabolas[current]];
+        for (std::size_t y = 0; y < height; ++y) {
+            _TransformLine(y * width, width, 1);
+        }
     }
-}
 
-// Distance of every pixel to the nearest one whose coverage is above half, or to the nearest one where it
-// isn't.
-std::vector<float> MeasureDistances(const std::uint8_t* source, std::size_t width, std::size_t height,
-                                    bool toInside) {
-    std::vector<float> distances(width * height);
-    for (std::size_t i = 0; i < distances.size(); ++i) {
-        distances[i] = (source[i] > 127) == toInside ? 0.0f : kFar;
+    bool IsSeed(std::size_t pixel) const { return m_Squares[pixel] == 0.0f; }
+    std::size_t GetSeed(std::size_t pixel) const { return m_Seeds[pixel]; }
+
+private:
+    // Squared distances along one line to the nearest of its points, each of which starts at its own squared
+    // distance: the lower envelope of the parabolas that stand on them.
+    void _TransformLine(std::size_t first, std::size_t count, std::size_t stride) {
+        for (std::size_t i = 0; i < count; ++i) {
+            m_Line[i] = m_Squares[first + i * stride];
+            m_LineSeeds[i] = m_Seeds[first + i * stride];
+        }
+        const auto meet = [this](std::size_t a, std::size_t b) {
+            const auto fa = static_cast<float>(a);
+            const auto fb = static_cast<float>(b);
+            return (m_Line[b] + fb * fb - m_Line[a] - fa * fa) / (2 * (fb - fa));
+        };
+        std::size_t last = 0;
+        m_Parabolas[0] = 0;
+        m_Borders[0] = -std::numeric_limits<float>::infinity();
+        for (std::size_t i = 1; i < count; ++i) {
+            float border = meet(m_Parabolas[last], i);
+            while (last > 0 && border <= m_Borders[last]) {
+                --last;
+                border = meet(m_Parabolas[last], i);
+            }
+            ++last;
+            m_Parabolas[last] = i;
+            m_Borders[last] = border;
+        }
+        std::size_t current = 0;
+        for (std::size_t i = 0; i < count; ++i) {
+            while (current < last && m_Borders[current + 1] < static_cast<float>(i)) {
+                ++current;
+            }
+            const std::size_t nearest = m_Parabolas[current];
+            const float way = static_cast<float>(i) - static_cast<float>(nearest);
+            m_Squares[first + i * stride] = way * way + m_Line[nearest];
+            m_Seeds[first + i * stride] = m_LineSeeds[nearest];
+        }
     }
-    const std::size_t longest = std::max(width, height);
-    std::vector<float> line(longest);
-    std::vector<std::size_t> parabolas(longest);
-    std::vector<float> borders(longest);
-    for (std::size_t x = 0; x < width; ++x) {
-        TransformLine(&distances[x], height, width, line, parabolas, borders);
-    }
-    for (std::size_t y = 0; y < height; ++y) {
-        TransformLine(&distances[y * width], width, 1, line, parabolas, borders);
-    }
-    for (float& distance : distances) {
-        distance = std::sqrt(distance);
-    }
-    return distances;
-}
+
+    std::vector<float> m_Squares;
+    std::vector<std::size_t> m_Seeds;
+    std::vector<float> m_Line;
+    std::vector<std::size_t> m_LineSeeds;
+    std::vector<std::size_t> m_Parabolas;
+    std::vector<float> m_Borders;
+};
 
 }  // namespace
 
@@ -244,11 +257,37 @@ void KelFreeTypeDistanceTransform::Apply(const std::uint8_t* source, std::uint32
     if (width == 0 || height == 0) {
         return;
     }
-    const std::vector<float> toInside = MeasureDistances(source, width, height, true);
-    const std::vector<float> toOutside = MeasureDistances(source, width, height, false);
-    for (std::size_t i = 0; i < toInside.size(); ++i) {
-        // The outline runs between two pixels, half a pixel from the centres of both.
-        const float inside = toInside[i] == 0.0f ? toOutside[i] - 0.5f : 0.5f - toInside[i];
-        destination[i] = static_cast<std::uint8_t>(std::clamp(128.0 + m_Scale * inside, 0.0, 255.0));
+    const NearestSeeds covered(width, height, [source](std::size_t i) { return source[i] > 0; });
+    const NearestSeeds open(width, height, [source](std::size_t i) { return source[i] < 255; });
+    // The coverage of a pixel on the outline tells how far its centre lies inside, and the way to it is
+    // longer or shorter by that: so the field is smooth where the outline is. A neighbour of the nearest such
+    // pixel can be the nearer one then.
+    const auto getDepth = [](std::uint8_t coverage) { return coverage / 255.0f - 0.5f; };
+    const auto getDistance = [=](std::size_t pixel, const NearestSeeds& seeds, float sign) {
+        const auto x = static_cast<std::int64_t>(pixel % width);
+        const auto y = static_cast<std::int64_t>(pixel / width);
+        const auto seedX = static_cast<std::int64_t>(seeds.GetSeed(pixel) % width);
+        const auto seedY = static_cast<std::int64_t>(seeds.GetSeed(pixel) / width);
+        float distance = kFar;
+        for (std::int64_t row = std::max<std::int64_t>(seedY - 1, 0);
+             row <= std::min<std::int64_t>(seedY + 1, height - 1); ++row) {
+            for (std::int64_t column = std::max<std::int64_t>(seedX - 1, 0);
+                 column <= std::min<std::int64_t>(seedX + 1, width - 1); ++column) {
+                const std::size_t other = row * width + column;
+                if (seeds.IsSeed(other)) {
+                    const float way = std::hypot(static_cast<float>(column - x), static_cast<float>(row - y));
+                    distance = std::min(distance, way + sign * getDepth(source[other]));
+                }
+            }
+        }
+        return distance;
+    };
+    std::vector<std::uint8_t> result(std::size_t{width} * height);
+    for (std::size_t i = 0; i < result.size(); ++i) {
+        const float depth = source[i] == 0     ? -getDistance(i, covered, -1.0f)
+                            : source[i] == 255 ? getDistance(i, open, 1.0f)
+                                               : getDepth(source[i]);
+        result[i] = static_cast<std::uint8_t>(std::clamp(128.0 + m_Scale * depth, 0.0, 255.0));
     }
+    std::copy(result.begin(), result.end(), destination);
 }
