@@ -6,6 +6,8 @@ namespace vNEViewpointFilters {
 
 using EType = vNEPassFilter::EType;
 
+constexpr EType eGrid{4};
+constexpr EType eGridOverlay{5};
 constexpr EType eHighlight{6};
 constexpr EType ePreHighlight{7};
 constexpr EType eOnTop{8};
@@ -22,6 +24,7 @@ constexpr EType eSparsePrepass2{20};
 constexpr EType eHiddenLines{21};
 constexpr EType eZMap{22};
 constexpr EType eAccumulationStart{24};  // what is accumulated over frames starts anew
+constexpr EType eHistoryReset{26};       // what pictures take over from the last frame starts anew
 constexpr EType eOutlines{27};
 constexpr EType eGPUSectionProfile{28};
 constexpr EType eFirstFrame{29};  // of a pass system

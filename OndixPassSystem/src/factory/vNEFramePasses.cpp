@@ -236,6 +236,10 @@ void vNEFramePasses::_AddTextureBarrier(std::string_view name) {
     _AddPass(vNEPassBarrier(vNEPassBarrier::TextureBarrier, "Texture Barrier(" + std::string(name) + ")"));
 }
 
+void vNEFramePasses::_AddShaderBarrier(const char* name) {
+    _AddPass(vNEPassBarrier(vNEPassBarrier::ShaderImageAccess | vNEPassBarrier::UnorderedBuffer, name));
+}
+
 vNEMultiviewSinglePassGuard::vNEMultiviewSinglePassGuard(vNEFrame& frame)
     : m_Passes(frame.m_Passes), m_SliceCount(frame.m_State.m_MultiviewSliceCount) {
     if (m_SliceCount > 0) {

@@ -63,6 +63,8 @@ public:
 
     void _AddImageBarrier(std::string_view name);
     void _AddTextureBarrier(std::string_view name);
+    /// For the images and buffers that shaders write. Has exactly that name.
+    void _AddShaderBarrier(const char* name);
 
     std::vector<vGroup> m_Groups;
     uint32_t m_GPUMask;  // the graphics cards that run the passes, where there are several

@@ -8,6 +8,11 @@
 
 /// A full-screen effect, for vNEPostEffects::_ApplyPostEffect. Filled by the caller and not changed by it.
 struct vNEPostEffectDesc {
+    /// The same one until the next generation.
+    void SetTexture(const char* parameter, const std::string& name) {
+        m_Parameters.SetParamTexture(parameter, name, KelRurParameters::s_Constant);
+    }
+
     std::string m_MaterialName;
     std::string m_InstanceTechnique = "PostProcess";
     /// A texture can be named by what it shows: "EyeMap", "ZMap", "NormalMap" and so on.

@@ -25,6 +25,11 @@ public:
     void SetTexture(const char* parameter, const std::string& name) {
         m_Parameters.SetParamTexture(parameter, name, KelRurParameters::s_Constant);
     }
+    // Numbers that can change without a new text.
+    void SetLiveState(const char* parameter, uint32_t state) {
+        m_Parameters.SetParamState(parameter, static_cast<int32_t>(state), 0);
+    }
+    void SetLiveValue(const char* parameter, float value) { m_Parameters.SetParamValue(parameter, value, 0); }
 
     std::string m_MaterialName;
     std::string m_InstanceTechnique;
