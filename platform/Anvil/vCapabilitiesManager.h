@@ -7,7 +7,6 @@
 
 #include "Anvil/vSingleton.h"
 
-// One graphics card of the machine.
 struct vGPURecord {
     std::string m_Name;
 };

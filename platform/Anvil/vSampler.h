@@ -4,8 +4,6 @@
 #include <array>
 #include <cstdint>
 
-// How textures are sampled.
-
 struct vFilter {
     enum Type : uint32_t {
         Nearest = 0,
@@ -24,7 +22,7 @@ struct vWrapMode {
     };
 };
 
-// Named by handletd<vSampler>; vGraphicsCore keeps the descriptions.
+// How a texture is sampled. Named by handletd<vSampler>; vGraphicsCore keeps the descriptions.
 struct vSampler {
     // Sixteen 32-bit words, which some callers also fill by position.
     struct Desc {

@@ -10,7 +10,6 @@
 #include <memory>
 #include <vector>
 
-// How the engine is to follow an actor.
 class KelRurActorProperties {
 public:
     std::uint32_t m_GeometryMode = 0;  // 0: the actor's transform is taken once
@@ -33,7 +32,6 @@ private:
     KelRurActorProperties m_Properties;
 };
 
-// A camera of the visualization scene, which lights can be attached to.
 class KelRurCamera {
 public:
     KelMathDirectionf m_Sight;

@@ -56,7 +56,6 @@ struct vExecutionContext {
     vRuntimeMaterialCache m_Materials;
 };
 
-// What the preparation of a compute task works with.
 struct vPrepareContext {
     static constexpr std::uint32_t kIdentifier = 12568;
 

@@ -1,5 +1,147 @@
 #include "factory/vNEBackground.h"
 
-void vNEBackground::_GenerateBackground(KelSupport&) {}
+#include <Arbor/KelRurInfiniteEnvironment.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
 
-void vNEBackground::_GenerateSectionAndClipping() {}
+#include <algorithm>
+
+#include "factory/vNEMapDrawing.h"
+#include "factory/vNETargetCopies.h"
+#include "model/vNEPassDevice.h"
+#include "views/vNEViewpointFilters.h"
+
+namespace {
+
+constexpr KelRurColorf s_Transparent(0, 0, 0, 0);
+
+/// Whether what lies behind the window shows through.
+bool IsTransparentViewer(const l_KelSupport& letter) {
+    using vData = KelRurInfiniteEnvironmentExtendedData;
+    const KelRurInfiniteEnvironment* const environment = letter.GetResultInfEnv();
+    const vData* const data = environment ? environment->GetData() : nullptr;
+    return data && (data->m_Flags & vData::eBackgroundKind) == 2 && letter.GetViewerType() != 0;
+}
+
+}  // namespace
+
+void vNEBackground::_GenerateBackground(KelSupport& support) {
+    if (!m_Algo.Background) {
+        return;
+    }
+    if (m_Algo.BackgroundTransparent) {
+        m_Passes._ClearAll(s_Transparent, 1.0f, 0);
+        return;
+    }
+    const l_KelSupport& letter = *support.GetLetter();
+    KelRurColorf color(1, 1, 1, 1);
+    letter.GetBackgroundColor(color);
+    if (m_Algo.StereoMode == 7 || m_Algo.StereoMode == 9) {
+        _ClearForHMD(color);
+    } else if (IsTransparentViewer(letter)) {
+        m_Passes._ClearAll(s_Transparent, 1.0f, 0);
+    } else if (m_Settings.m_WindowType == vNEPassSystemFactory::vWindow::eSlaveGraphicWindow) {
+        m_Passes._ClearAll(color, 1.0f, 0);
+    } else {
+        _DrawExistingPicture();
+    }
+    _DrawBackgroundElements();
+}
+
+vNEBackground::ECamera vNEBackground::_GetCameraType() const {
+    const auto& cameras = m_Stacks.GetCameras();
+    const auto index = static_cast<size_t>(static_cast<uint32_t>(m_Stacks._GetCurrentCamera()));
+    return index < cameras.size() ? cameras[index].m_Type : ECamera::Viewpoint;
+}
+
+void vNEBackground::_ClearForHMD(const KelRurColorf& color) {
+    vNEPassClear clear;
+    clear.m_Color = color;
+    clear.m_Slice = static_cast<uint32_t>(std::max(m_State.m_View, 0));
+    m_Passes._AddPass(clear);
+
+    vNEPassOpenVRStencil stencil("OpenVR Stencil");
+    stencil.m_Eye = _GetCameraType() == ECamera::StereoRight ? 1 : 0;
+    m_Passes._AddPass(stencil);
+}
+
+void vNEBackground::_DrawExistingPicture() {
+    m_Passes._ClearDepthStencil(1.0f, 0);
+    const auto slice = static_cast<uint32_t>(std::max(m_State.m_View, 0));
+    std::string picture;
+    {
+        const vNEScope fbo = m_FrameBuffers._PushFBO(m_Targets.m_BackBufferColor, {}, 1, slice, slice);
+        picture = m_Resources._AcquireRenderTarget(
+            "Background", m_FrameBuffers._DescribeLikeCurrentFBO(m_FrameBuffers._GetColorFormat(0)));
+        // The right eye draws over what the left one began with.
+        if (_GetCameraType() != ECamera::StereoRight) {
+            vNETargetCopies(m_Frame)._CopyColorBufferTo(picture);
+        }
+    }
+    // The whole picture, so that the part below the viewport falls into it.
+    vNEMapDrawing::vRectangle rectangle = vNEMapDrawing::s_Whole;
+    const std::array<float, 4>& viewport = m_Settings.m_NormalizedViewport;
+    for (size_t axis = 0; axis < 2; ++axis) {
+        const float begin = viewport[axis];
+        const float size = viewport[axis + 2] - begin;
+        if (size != 0.0f) {
+            rectangle[axis] = (0 - begin) / size;
+            rectangle[axis + 2] = (1 - begin) / size;
+        }
+    }
+    vNEMapDrawing(m_Frame)._DrawMap(picture, vNEMapDrawing::eReplace, rectangle, slice);
+}
+
+void vNEBackground::_DrawBackgroundElements() {
+    const vNEScope camera = m_Stacks._PushCamera(ECamera::Background);
+    vNEPassRenderSceneGraph pass;
+    pass.AddFilter(vNEFilter::EType::Background);
+    pass.SetEffect("NESceneEffectEx", m_FrameBuffers._IsMRT() ? "Background.MRT" : "Background", "Default");
+    if (m_State.m_IsTile) {
+        pass.SetShaderOption("TILING_ACTIVATION", 1);
+    }
+    if (m_Algo.GroundClipping) {
+        pass.SetShaderOption("GROUND_CLIPPING", 1);
+    }
+    if (m_Stacks._IsConicProjection()) {
+        pass.SetShaderOption("PROJECTION_CONIC", 1);
+    }
+    if (m_Algo.DownsamplingMode == 4) {
+        pass.SetShaderOption("MOTION_VECTOR_INFINITE", 1);
+    }
+    const int32_t view = m_State.m_Eye == vNEFrameState::eMono ? std::max(m_State.m_View, 0)
+                                                               : m_State.m_Eye == vNEFrameState::eRight;
+    pass.SetShaderOption("VIEW_ID", static_cast<uint16_t>(view));
+    m_Passes._AddPass(pass);
+}
+
+void vNEBackground::_GenerateSectionAndClipping() {
+    const auto add = [&](const char* name, vNEFilter::EType elements, vNEPassFilter::EType filter) {
+        const vNEScope passFilter = m_Stacks._PushPassFilterType(filter);
+        vNEPassRenderClipMapAndData pass(name);
+        pass.AddFilter(elements);
+        m_Passes._AddPass(pass);
+    };
+    if (m_Algo.SectioningAllowed) {
+        add("SectionProfile", vNEFilter::EType::SectionProfile, vNEViewpointFilters::eSectionProfiles);
+    }
+    if (m_Algo.ClippingVolAllowed != 0) {
+        add("ClippingVolume", vNEFilter::EType::ClippingVolume, vNEViewpointFilters::eClippingVolumes);
+    }
+    if (m_Algo.CurveClippingAllowed && !m_State.m_CurveClippingGenerated &&
+        !m_Targets.m_CurveClippingData.empty()) {
+        _GenerateCurveClippingData();
+    }
+}
+
+void vNEBackground::_GenerateCurveClippingData() {
+    m_State.m_CurveClippingGenerated = true;
+    const vNEScope passFilter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eCurveClipping);
+    // The renderer knows this buffer's format by its code, the character 33, not by a name.
+    m_Targets.m_CurveClippingData = m_Resources._DeclareTextureBuffer(
+        m_Targets.m_CurveClippingData, {.m_Kind = 0, .m_Format = "!", .m_Size = 16});
+    vNEPassRenderCurveClippingData pass;
+    pass.m_CurveClippingData = m_Targets.m_CurveClippingData;
+    pass.AddFilter(vNEFilter::EType::CurveClipping);
+    m_Passes._AddPass(pass);
+}

@@ -10,4 +10,14 @@ public:
 
     void _GenerateBackground(KelSupport& support);
     void _GenerateSectionAndClipping();
+
+private:
+    using ECamera = vNEPassSystemCamera::EType;
+
+    ECamera _GetCameraType() const;
+    void _ClearForHMD(const KelRurColorf& color);
+    /// For supports that draw over the picture that they already have.
+    void _DrawExistingPicture();
+    void _DrawBackgroundElements();
+    void _GenerateCurveClippingData();
 };

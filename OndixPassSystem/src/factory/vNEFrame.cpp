@@ -1,6 +1,9 @@
 #include "factory/vNEFrame.h"
 
 #include <Arbor/CustomPassManager.h>
+#include <Arbor/KelRurAlgo.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
 
 vNEFrame::vNEFrame(const vNEFactorySettings& settings, vNEShadows* shadows, vNEPassSystemUpdater* updater)
     : m_Settings(settings),
@@ -31,4 +34,11 @@ void vNEFrame::_ForEachView(const std::function<void()>& generator) {
         const vNEScope slice = m_FrameBuffers._PushSliceOfCurrentFBO(static_cast<int32_t>(i));
         generator();
     }
+}
+
+vNEScope vNEFrame::_PushColorModeOf(const KelSupport& support) {
+    const l_KelSupport& letter = *support.GetLetter();
+    const bool isSRGB =
+        letter.IsAlgoActivated(KelRurAlgo::eSRGB) && !letter.IsAlgoActivated(KelRurAlgo::eHDROutput);
+    return isSRGB ? m_Stacks._PushColorMode(1) : vNEScope();
 }

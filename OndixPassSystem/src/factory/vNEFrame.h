@@ -18,6 +18,7 @@
 #include "factory/vNEPostEffectDesc.h"
 
 class CustomPassManager;
+class KelSupport;
 class vNEPassSystemUpdater;
 class vNEShadows;
 
@@ -34,6 +35,8 @@ public:
     /// Runs the generator once, or for each view of a multiview frame buffer with that view's camera and
     /// slice.
     void _ForEachView(const std::function<void()>& generator);
+    /// For passes outside of main rendering: sRGB when the support shows it and doesn't take HDR colours.
+    vNEScope _PushColorModeOf(const KelSupport& support);
 
     const vNEFactorySettings& m_Settings;
     vNEShadows* m_Shadows;

@@ -29,11 +29,6 @@ vNEScope Push(std::vector<T>& stack, T value, const char* name) {
     });
 }
 
-/// Whether points are divided by their distance. A manual camera may project with either of its matrices.
-bool IsPerspective(const vNEPassSystemCamera::vMatrix& matrix) {
-    return std::abs(matrix[11]) > ONK::vTConstants<float>::kZeroTolerance;
-}
-
 }  // namespace
 
 vNEScope vNEFrameStacks::_PushCamera(ECamera type, int32_t father, int32_t leftReplace, int32_t rightReplace,
@@ -62,6 +57,15 @@ vNEScope vNEFrameStacks::_PushManualCamera(const vMatrixd& view, const vMatrixd&
     std::ranges::transform(view, camera.m_ViewMatrix.begin(), toFloat);
     std::ranges::transform(projection, camera.m_ProjMatrix.begin(), toFloat);
     return _PushCameraIndex(_AddCamera(camera));
+}
+
+vNEScope vNEFrameStacks::_PushCustomPassCamera(uint32_t customID) {
+    vNEPassSystemCamera camera;
+    camera.m_Type = ECamera::CustomPassCamera;
+    camera.m_FatherIndex = static_cast<uint32_t>(_GetCurrentCamera());
+    camera.m_CustomCameraID = customID;
+    m_Cameras.push_back(camera);
+    return _PushCameraIndex(static_cast<int32_t>(m_Cameras.size()) - 1);
 }
 
 vNEScope vNEFrameStacks::_PushCameraIndex(int32_t index) {
@@ -101,7 +105,7 @@ bool vNEFrameStacks::_IsConicProjection() const {
                 index = camera.m_FatherIndex;
                 continue;
             case ECamera::Manual:
-                return IsPerspective(camera.m_ViewMatrix) || IsPerspective(camera.m_ProjMatrix);
+                return std::abs(camera.m_ViewMatrix[11]) > ONK::vTConstants<float>::kZeroTolerance;
             default:
                 break;
         }

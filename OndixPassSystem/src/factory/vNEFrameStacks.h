@@ -27,6 +27,8 @@ public:
     vNEScope _PushCamera(ECamera type, int32_t father = -1, int32_t leftReplace = -1,
                          int32_t rightReplace = -1, uint32_t customID = vNEPassSystemCamera::s_NoIndex);
     vNEScope _PushManualCamera(const vMatrixd& view, const vMatrixd& projection);
+    /// Of a custom pass of the host, which may move each one apart: equal ones don't share a record.
+    vNEScope _PushCustomPassCamera(uint32_t customID);
     /// By its index in the list.
     vNEScope _PushCameraIndex(int32_t index);
     int32_t _GetCurrentCamera() const { return _GetTop(m_CameraStack); }

@@ -3,7 +3,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
-void vNEOcclusion::_AddOcclusionPass(KelSupport& support, const std::string& colorMap, EMode mode,
+void vNEOcclusion::_AddOcclusionPass(const KelSupport& support, const std::string& colorMap, EMode mode,
                                      int32_t leftCamera, int32_t rightCamera) {
     auto& [left, right] = m_Targets.m_OcclusionDepth;
     if (mode != eStereo) {

@@ -10,6 +10,6 @@ public:
 
     using vNEGenerator::vNEGenerator;
 
-    void _AddOcclusionPass(KelSupport& support, const std::string& colorMap, EMode mode, int32_t leftCamera,
-                           int32_t rightCamera = -1);
+    void _AddOcclusionPass(const KelSupport& support, const std::string& colorMap, EMode mode,
+                           int32_t leftCamera, int32_t rightCamera = -1);
 };

@@ -11,6 +11,7 @@ public:
     void _GenerateType(KelSupport& support, vNEPassSystemFactory::EType type);
 
 private:
+    const char* _GetMissingPipeline(const KelSupport& support, vNEPassSystemFactory::EType type) const;
     void _GenerateBackground(const KelSupport& support);
     void _GenerateWindow(KelSupport& support);
     void _GenerateLargeAssembly(KelSupport& support);

@@ -8,6 +8,6 @@ class vNERayTracedScene final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    void _GenerateRayTracingScenePass(KelSupport& support, const char* accelerationStructure);
+    void _GenerateRayTracingScenePass(KelSupport& support, const std::string& accelerationStructure);
     void _DrawRayTracingResultInScene(KelSupport& support, bool dynamic);
 };

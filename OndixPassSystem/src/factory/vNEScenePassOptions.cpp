@@ -101,13 +101,6 @@ void vNEScenePassOptions::_SetHighlightPassOptions(vNEPassRenderSceneGraph& pass
 }
 
 void vNEScenePassOptions::_SetElementOptions(vNEPassRenderSceneGraph& pass, const KelSupport& support) {
-    _SetSurfaceOptions(pass, support);
-    if (m_Algo.VRS) {
-        pass.EnableVRS(m_Algo.VRSShadingRate);
-    }
-}
-
-void vNEScenePassOptions::_SetSurfaceOptions(vNEPassRenderSceneGraph& pass, const KelSupport& support) {
     _SetClippingOptions(pass);
     if (m_Algo.LogDepth) {
         pass.SetShaderOption("LogDepth", 1);
@@ -120,6 +113,9 @@ void vNEScenePassOptions::_SetSurfaceOptions(vNEPassRenderSceneGraph& pass, cons
     }
     if (support.GetLetter()->IsAlgoActivated(KelRurAlgo::eLowLightBlack)) {
         pass.SetShaderOption("LowLight_Black", 1);
+    }
+    if (m_Algo.VRS) {
+        pass.EnableVRS(m_Algo.VRSShadingRate);
     }
 }
 

@@ -18,7 +18,10 @@ namespace {
 
 using vChanges = vNEPassSystemEnvironmentChanges;
 
-// Switch of the passes that reset history images.
+// Switches of the passes that run only in some frames.
+constexpr vNEPassFilter::EType s_SkySource{14};
+constexpr vNEPassFilter::EType s_SkyDiffuse{15};
+constexpr vNEPassFilter::EType s_SkySpecular{16};
 constexpr vNEPassFilter::EType s_HistoryReset{26};
 
 // What one frame may filter when it has to filter everything.

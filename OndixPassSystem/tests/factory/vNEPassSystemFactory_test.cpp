@@ -194,7 +194,6 @@ TEST_F(vNEPassSystemFactoryTest, LeavesNothingBehind) {
     for (uint32_t type = 0; type <= 9; ++type) {
         factory.Generate(m_Support, EType(type), nullptr, &updater, output.Get());
         EXPECT_TRUE(IsBalanced(factory.GetFrame())) << type;
-        EXPECT_STREQ(factory.GetCamerasBuffer(), s_Cameras);
         EXPECT_EQ(*factory.GetPassBuffer() == '\0', type == 9);
     }
 
@@ -202,6 +201,7 @@ TEST_F(vNEPassSystemFactoryTest, LeavesNothingBehind) {
     vResourceManager::DestroyInstance();
     factory.Generate(m_Support, EType::eLogo, nullptr, nullptr, output.Get());
     EXPECT_TRUE(IsBalanced(factory.GetFrame()));
+    EXPECT_STREQ(factory.GetCamerasBuffer(), s_Cameras);
     EXPECT_EQ(PassText(factory.GetPassBuffer())["Default"].List(), "Render2DQuad PostEffect_DrawMap\n");
 }
 

@@ -1,11 +1,10 @@
 #include "techniques/vNEShadowMaps.h"
 
 #include "TechniqueTestTools.h"
-#include "techniques/vNEShadowLayers.h"
 
 namespace {
 
-using enum vNEShadowTechnique::EType;
+enum ETechnique : uint32_t { ePCF = 1, eESM = 2, ePCSS = 3 };
 
 class vNEShadowMapsTest : public vTechniqueTest {
 protected:
