@@ -60,8 +60,9 @@ private:
 // first touch of a page costs more than everything that is measured here.
 template <class Work>
 void ForEachRep(benchmark::State& state, Work work) {
-    for (std::uint32_t i = state.thread_index(); i < kRepCount; i += state.threads()) {
-        work(i);
+    const std::uint32_t share = kRepCount / state.threads();
+    for (std::uint32_t i = 0; i < share; ++i) {
+        work(state.thread_index() * share + i);
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include "Anvil/vSingleton.h"
 
+// One graphics card of the machine.
 struct vGPURecord {
     std::string m_Name;
 };

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string>
 
+// Geometry as the graphics core draws it: buffers of vertices and indices, their layout and topology.
+
 struct vGeometryTopology {
     enum Type : uint32_t {
         Points = 0,

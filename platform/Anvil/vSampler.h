@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 
+// How textures are sampled.
+
 struct vFilter {
     enum Type : uint32_t {
         Nearest = 0,
@@ -22,7 +24,7 @@ struct vWrapMode {
     };
 };
 
-// How a texture is sampled. Named by handletd<vSampler>; vGraphicsCore keeps the descriptions.
+// Named by handletd<vSampler>; vGraphicsCore keeps the descriptions.
 struct vSampler {
     // Sixteen 32-bit words, which some callers also fill by position.
     struct Desc {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+// Descriptions of updates that reach only parts of a texture.
 struct vTextureUpdate {
     // One part of a sparse texture. Only the data and their size mean something here, the other words are the
     // host's.

@@ -40,6 +40,7 @@ struct CustomRenderTargetDesc {
     std::string m_File;        // may be empty
 };
 
+// Base of all passes of the host. The kind tells which of the final classes below a pass is.
 class CustomPassDesc {
 public:
     // Where in the frame, from before the scene (0) to after the colour processing (7).

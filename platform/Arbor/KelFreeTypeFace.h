@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 
+// Measures of fonts and glyphs.
 struct KelFreeType {
     // Of the whole font, in pixels.
     struct GlobalMetrics {

@@ -14,7 +14,13 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
     // Kinds 3, 5, 6 and 7.
-    void Disable(int kind, int on) { _Set(m_Disabled, kind, on); }
+    void Disable(int kind, int on) {
+        if (on) {
+            m_Disabled.insert(kind);
+        } else {
+            m_Disabled.erase(kind);
+        }
+    }
     bool IsDisabled(int kind) const { return m_Disabled.count(kind) != 0; }
     void DisableHighlight(int on) { m_HighlightDisabled = on; }
     void DisablePrehighlight(int on) { m_PrehighlightDisabled = on; }
@@ -38,14 +44,6 @@ protected:
     int m_PrehighlightOnHidden = 0;
 
 private:
-    static void _Set(std::set<int>& kinds, int kind, int on) {
-        if (on) {
-            kinds.insert(kind);
-        } else {
-            kinds.erase(kind);
-        }
-    }
-
     std::set<int> m_Disabled;
     KelRurGPUStorageManager* m_GPUStorageManager = nullptr;
     void* m_TexturesStorageManager = nullptr;

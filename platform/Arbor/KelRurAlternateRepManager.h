@@ -12,6 +12,7 @@ public:
     static void SetAlternateRep(KelRep* rep, KelRep* alternate);
 };
 
+// Whether reps made for one view mode can be drawn in another one.
 class RurViewModeServices {
 public:
     // True unless the host said otherwise.

@@ -10,6 +10,7 @@
 #include <memory>
 #include <vector>
 
+// How the engine is to follow an actor.
 class KelRurActorProperties {
 public:
     std::uint32_t m_GeometryMode = 0;  // 0: the actor's transform is taken once
@@ -32,6 +33,7 @@ private:
     KelRurActorProperties m_Properties;
 };
 
+// A camera of the visualization scene, which lights can be attached to.
 class KelRurCamera {
 public:
     KelMathDirectionf m_Sight;

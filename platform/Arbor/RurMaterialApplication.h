@@ -13,6 +13,8 @@ class KelDecalProjector;
 class KelGraphicMaterial;
 class RurMaterial;
 
+// How materials and their textures are put on geometry.
+
 struct RurMaterialEnum {
     // Channels of texture coordinates. 0: none; 2 is also the light map.
     using UVSlot = std::uint32_t;

@@ -3,6 +3,7 @@
 
 class KelTexturePixelImage;
 
+// A sparse texture to be made.
 struct IRurSparseDescription {
     IRurTextureFormat::Type m_Format = IRurTextureFormat::eNone;
     std::uint32_t m_SparseParameters[3] = {};

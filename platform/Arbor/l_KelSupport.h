@@ -32,12 +32,14 @@ class RurMaterialApplication;
 class RurSGCullingServicesHandler;
 class RurSGUniqueOccurrenceIDHandler;
 
+// How the acceleration structure of the ray tracing is shown for debugging.
 struct RurDebugBVHInfo {
     std::uint32_t m_On = 0;
     std::uint32_t m_Mode = 0;  // 0, 1, 2
     bool m_Dump = false;
 };
 
+// The line that shows where a section cuts the scene.
 struct RurSectionProfileAttributes {
     std::uint32_t m_ThicknessIndex = 0;
     std::uint32_t m_LineTypeIndex = 0;

@@ -131,7 +131,6 @@ public:
     vIVertexAssembly* GetVertexAssembly(std::uint32_t index) const;
 
     void AddDraws(std::span<const vDrawDescription> draws);
-    void AddDraw(const vDrawDescription& draw) { AddDraws({&draw, 1}); }
     void AddLODs(std::span<const Level> levels);
     const DrawDesc& GetDrawDescPool() const { return m_Draws; }
 

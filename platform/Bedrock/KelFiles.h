@@ -10,8 +10,7 @@
 // The path as the file system wants it.
 std::string KelNativePath(std::string path);
 // The native path of a file that lies in the folder or below it; empty when the name is empty, absolute or
-// has a
-// ".." part. Every name from outside goes through here before a file is opened.
+// has a ".." part. Every name from outside goes through here before a file is opened.
 std::string KelJoinInside(const std::string& folder, const std::string& name);
 
 // Null when there is no such file.

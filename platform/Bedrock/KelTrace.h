@@ -8,12 +8,11 @@ using KelTraMode = int;
 // whatever output and line length it was made for.
 class KelTrace {
 public:
-    constexpr KelTrace(const char* name, const char* description, KelTraMode /*mode*/, const char* /*output*/,
-                       int /*lineLength*/)
-        : m_Name(name), m_Description(description) {}
+    constexpr KelTrace(const char* name, const char* /*description*/, KelTraMode /*mode*/,
+                       const char* /*output*/, int /*lineLength*/)
+        : m_Name(name) {}
 
     const char* GetName() const { return m_Name; }
-    const char* GetDescription() const { return m_Description; }
 
     bool IsActive() const { return m_Active.load(std::memory_order_relaxed); }
     void SetActive(bool active) { m_Active.store(active, std::memory_order_relaxed); }
@@ -21,6 +20,5 @@ public:
 
 private:
     const char* m_Name;
-    const char* m_Description;
     std::atomic<bool> m_Active{false};
 };

@@ -11,6 +11,7 @@
 
 class vxRenderBatch;
 
+// What culling systems and renderables must know of a pass.
 struct vRenderPassDesc {
     enum Flag : std::uint32_t {
         eOcclusionResults = 1u << 2,

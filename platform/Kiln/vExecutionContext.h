@@ -56,6 +56,7 @@ struct vExecutionContext {
     vRuntimeMaterialCache m_Materials;
 };
 
+// What the preparation of a compute task works with.
 struct vPrepareContext {
     static constexpr std::uint32_t kIdentifier = 12568;
 

@@ -7,6 +7,7 @@
 
 struct vCommandData_RTIndexBuffer;
 
+// How wide the indices of a stream are.
 struct vIndexFormat {
     // Any other value also means 32 bits.
     enum Type : std::uint32_t { UInt16 = 0, UInt32 = 1 };

@@ -64,15 +64,12 @@ public:
     virtual std::uint8_t Update() = 0;  // the mode flag
     virtual vPassThroughUnsafeContext* GetUnsafe() { return nullptr; }
     virtual std::uint32_t GetStereoLayout() = 0;  // 1 for a stereo pair
-    // The cameras' views have to be derived again.
-    virtual void InvalidateCameras() { m_CamerasValid = false; }
+    // Called when the views of all cameras have to be derived again. None are kept here.
+    virtual void InvalidateCameras() {}
 
     std::uint32_t GetRootViewsCount() const { return static_cast<std::uint32_t>(m_RootViews.size()); }
     BaseToLatest& GetRootView(std::uint32_t i) { return m_RootViews[i]; }
     std::uint32_t GetViewsPerPass() const { return m_ViewsPerPass; }
-
-    bool AreCamerasValid() const { return m_CamerasValid; }
-    void SetCamerasValid() { m_CamerasValid = true; }
 
     void SetPreviousMatricesObject(vPassThroughPrevMatrices* matrices);
     vPassThroughPrevMatrices* GetPreviousMatricesObject() const { return m_PreviousMatrices.Get(); }
@@ -80,7 +77,6 @@ public:
 private:
     std::vector<BaseToLatest> m_RootViews;
     std::uint32_t m_ViewsPerPass;
-    bool m_CamerasValid = false;
     ONK::vRefPtr<vPassThroughPrevMatrices> m_PreviousMatrices;
 };
 

@@ -41,6 +41,7 @@ class vPZEFX1Loader : public vEffectXMLLoader {};
 class vSceneEffectLoader : public vEffectXMLLoader {};
 class vResourceDeclarationsLoader : public vEffectXMLLoader {};
 
+// Finds effects, whatever their file format.
 class vZEFXLoader {
 public:
     // Kinds of effect that `LoadEffect` looks through, in this order.

@@ -7,12 +7,12 @@
 
 namespace ONK {
 
-/// Reads one text into a flat list of entries; entry 0 is the root. Document order and repeated keys are
-/// kept. It never throws: malformed texts, more than 256 levels and texts above 2 GiB are refused.
-///
-/// Keys and texts are views into the parser's own copy of the text: zero-terminated, and valid until the next
-/// read or the parser's end. A backslash that begins no escape stands for itself, as in paths that were never
-/// escaped.
+// Reads one text into a flat list of entries; entry 0 is the root. Document order and repeated keys are
+// kept. It never throws: malformed texts, more than 256 levels and texts above 2 GiB are refused.
+//
+// Keys and texts are views into the parser's own copy of the text: zero-terminated, and valid until the next
+// read or the parser's end. A backslash that begins no escape stands for itself, as in paths that were never
+// escaped.
 class vJSONParser {
 public:
     enum EType : uint32_t { eNone, eNull, eObject, eArray, eString, eNumber, eBoolean };
@@ -21,24 +21,24 @@ public:
     vJSONParser(const vJSONParser&) = delete;
     vJSONParser& operator=(const vJSONParser&) = delete;
 
-    /// After a failure there is no entry.
+    // After a failure there is no entry.
     bool ReadFile(const char* path);
     bool ReadBuffer(std::string_view text);
 
-    /// `eNone` also for an entry that doesn't exist; every function below takes such an entry.
+    // `eNone` also for an entry that doesn't exist; every function below takes such an entry.
     EType GetType(uint32_t entry) const { return entry < m_Entries.size() ? m_Entries[entry].m_Type : eNone; }
-    /// Members of an object or elements of an array, else 0.
+    // Members of an object or elements of an array, else 0.
     uint32_t GetCount(uint32_t entry) const { return _IsContainer(entry) ? m_Entries[entry].m_Size : 0; }
     uint32_t GetChild(uint32_t entry, uint32_t index) const {
         return index < GetCount(entry) ? m_Entries[entry].m_First + index : s_NoEntry;
     }
-    /// Empty for elements of arrays and the root.
+    // Empty for elements of arrays and the root.
     std::string_view GetKey(uint32_t entry) const;
-    /// First member of that key.
+    // First member of that key.
     uint32_t Find(uint32_t object, std::string_view key) const;
 
-    /// False for a missing entry or a wrong type; `out` then stays as it was. An int takes only whole numbers
-    /// in range, an array only exactly `count` numbers.
+    // False for a missing entry or a wrong type; `out` then stays as it was. An int takes only whole numbers
+    // in range, an array only exactly `count` numbers.
     bool Read(uint32_t entry, bool& out) const;
     bool Read(uint32_t entry, int& out) const;
     bool Read(uint32_t entry, float& out) const;
@@ -53,7 +53,7 @@ private:
 
     static constexpr uint32_t s_NoEntry = UINT32_MAX;
 
-    /// The children of a container lie side by side, after those of the containers inside it.
+    // The children of a container lie side by side, after those of the containers inside it.
     struct vEntry {
         uint32_t m_Key;      // offset in the text
         uint32_t m_KeySize;  // 0 without a key
@@ -79,10 +79,10 @@ private:
     std::vector<vEntry> m_Entries;
 };
 
-/// Appends a text as the inside of a JSON string: quotes, backslashes and control characters are escaped.
+// Appends a text as the inside of a JSON string: quotes, backslashes and control characters are escaped.
 void AppendJSONText(std::string& out, std::string_view text);
 
-/// An array of numbers to be written.
+// An array of numbers to be written.
 class vJSONArray {
 public:
     void Push(float value);
@@ -93,8 +93,8 @@ private:
     std::string m_Elements;
 };
 
-/// An object to be written; members keep the order in which they were pushed. Numbers read back to the same
-/// value, one that is no number or infinite is written as 0.
+// An object to be written; members keep the order in which they were pushed. Numbers read back to the same
+// value, one that is no number or infinite is written as 0.
 class vJSONObject {
 public:
     void Push(std::string_view key, const vJSONObject& value);
@@ -106,7 +106,7 @@ public:
     void Push(std::string_view key, float value);
     void Push(std::string_view key, double value);
 
-    /// Replaces `out` by the text.
+    // Replaces `out` by the text.
     void Serialize(std::string& out) const;
 
 private:

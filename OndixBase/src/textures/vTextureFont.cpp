@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 namespace {
 
@@ -85,14 +84,14 @@ void vTextureFont::ReserveBuffer(std::uint64_t size) {
 }
 
 HRESULT vTextureFont::FindTexture(Image* image) {
-    if (image == nullptr || m_Face == nullptr) {
+    if (image == nullptr) {
         return E_FAIL;
     }
     if (_IsPacked(*image)) {
         return S_OK;
     }
-    // No atlas takes such a glyph, so its bitmap isn't worth the memory.
-    if (std::max(image->m_Width, image->m_Height) > vTextureAtlas::kMaxSize) {
+    // No atlas takes a glyph of that size, so its bitmap isn't worth the memory.
+    if (m_Face == nullptr || std::max(image->m_Width, image->m_Height) > vTextureAtlas::kMaxSize) {
         return E_FAIL;
     }
     ReserveBuffer(std::uint64_t{4} * image->m_Width * image->m_Height * image->m_Depth);
@@ -195,7 +194,7 @@ HRESULT vTextureFont::GetFontMetrics(Metrics& metrics) {
 
 vTextureFont* vTextureFont::GetOutlineFont(float radius) {
     for (const auto& font : m_OutlineFonts) {
-        if (font->m_Face->GetStrokeRadius() == radius) {
+        if (font->m_OwnFace->GetStrokeRadius() == radius) {
             return font.Get();
         }
     }
@@ -221,9 +220,6 @@ IRurTexturePtr vTextureFont::GetBitmap(const KelUnicodeString& text) {
         return {};
     }
     const int margin = metrics.m_Descent;
-    if (width > std::numeric_limits<int>::max() - margin) {
-        return {};
-    }
     const auto bitmap = KelReference<KelPixelImage>::Adopt(new KelPixelImage(margin + width, height, R_8BIT));
 
     std::vector<float> positions;

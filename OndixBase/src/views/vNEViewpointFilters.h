@@ -6,6 +6,7 @@ namespace vNEViewpointFilters {
 
 using EType = vNEPassFilter::EType;
 
+constexpr EType eGround{3};
 constexpr EType eGrid{4};
 constexpr EType eGridOverlay{5};
 constexpr EType eHighlight{6};

@@ -134,7 +134,19 @@ struct vNEAlgoProperties {
     uint32_t VRSShadingRate = 0;
     bool PersistentNormalMap = false;
     bool TransparentRTSSR = false;
-    uint32_t StereoMode = 0;  // 0 mono to 9
+    enum EStereoMode : uint32_t {
+        StereoMono,
+        StereoOutputs,  // each eye has an output of its own
+        StereoGray,     // to be seen through coloured glasses, this one and the next three
+        StereoColor,
+        StereoHalfColor,
+        StereoOptimized,
+        StereoSideBySide,
+        StereoHeadset,
+        StereoInnerDisplays,  // a headset with two displays an eye
+        StereoHeadsetSideBySide,
+    };
+    uint32_t StereoMode = StereoMono;
     uint32_t RasterMode = 2;  // 0 ray tracing only, 1 both, 2 rasterisation only
     enum EXRMode : uint32_t { XROther = 1, XROpenXR = 2, XRSLI = 4 };
     uint32_t XRMode = 0;             // bits

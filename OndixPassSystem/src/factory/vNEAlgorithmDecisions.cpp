@@ -99,7 +99,7 @@ void vNEAlgorithmDecisions::_ComputeAlgoProperties(KelSupport& support, bool dyn
     _DecideOcclusionAndReflections(input);
     _DecideSamples(input);
     _DecideMotionBlur(input);
-    _DecideResolution(input);
+    _DecideResolution();
     _DecideShadows(input);
     _DecideShading(input);
     _DecideCloudShadows(input);
@@ -232,7 +232,7 @@ void vNEAlgorithmDecisions::_DecideMotionBlur(const vInput& input) {
     }
 }
 
-void vNEAlgorithmDecisions::_DecideResolution(const vInput&) {
+void vNEAlgorithmDecisions::_DecideResolution() {
     const auto& [width, height] = m_Settings.m_RenderResolution;
     m_Algo.ResolutionDiffers =
         m_Settings.m_ViewportSize != m_Settings.m_RenderResolution || m_Algo.DownsamplingMode == 4;

@@ -23,7 +23,7 @@ private:
     void _DecideOcclusionAndReflections(const vInput& input);
     void _DecideSamples(const vInput& input);
     void _DecideMotionBlur(const vInput& input);
-    void _DecideResolution(const vInput& input);
+    void _DecideResolution();
     void _DecideShadows(const vInput& input);
     void _DecideShading(const vInput& input);
     void _DecideCloudShadows(const vInput& input);

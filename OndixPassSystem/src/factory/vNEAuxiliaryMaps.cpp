@@ -2,16 +2,9 @@
 
 #include <algorithm>
 
-#include "model/vNEPassTransfer.h"
 #include "views/vNEViewpointFilters.h"
 
 using ELocation = vNEFrameTargets::ELocation;
-
-namespace {
-
-constexpr uint32_t s_AllFlags = vNEPassClear::Color | vNEPassClear::Depth | vNEPassClear::Stencil;
-
-}  // namespace
 
 void vNEAuxiliaryMaps::_GenerateMap(uint32_t location, const std::string& name,
                                     const vNEPassSystemTextureDesc& desc, bool attach) {
@@ -20,12 +13,7 @@ void vNEAuxiliaryMaps::_GenerateMap(uint32_t location, const std::string& name,
     if (attach) {
         m_FrameBuffers._AttachColorBufferAt(location);
     }
-    _ClearMap(map);
-}
-
-void vNEAuxiliaryMaps::_ClearMap(const std::string& map) {
-    const vNEScope fbo = m_FrameBuffers._PushFBO(map, {}, 1);
-    m_Passes._ClearColor({0, 0, 0, 0});
+    m_Passes._ClearTarget(map);
 }
 
 void vNEAuxiliaryMaps::_GenerateNormalMap(KelSupport&) {
@@ -132,11 +120,13 @@ void vNEAuxiliaryMaps::_GenerateCappingMaps() {
         }
     }
     const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eCappedScene);
+    // The layers are the samples here. A frame buffer for several views can't have all of them cleared.
+    const vNEMultiviewSinglePassGuard singleViews(m_Frame);
     for (size_t i = 0; i < s_Maps.size(); ++i) {
         const std::string& map = m_Targets.m_CappingMaps[i];
         const vNEScope fbo = sampleCount < 2 ? m_FrameBuffers._PushFBO(map, {}, 1)
                                              : m_FrameBuffers._PushLayeredFBO(map, {}, 1);
-        m_Passes._Clear(s_Maps[i].m_ClearColor, 0.0f, 0, s_AllFlags);
+        m_Passes._ClearAll(s_Maps[i].m_ClearColor, 0.0f, 0);
     }
 }
 

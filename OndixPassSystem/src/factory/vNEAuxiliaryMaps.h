@@ -25,5 +25,4 @@ private:
     /// The frame's map of an output, cleared.
     void _GenerateMap(uint32_t location, const std::string& name, const vNEPassSystemTextureDesc& desc,
                       bool attach = true);
-    void _ClearMap(const std::string& map);
 };

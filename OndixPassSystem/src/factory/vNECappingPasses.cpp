@@ -5,6 +5,7 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "factory/vNEScenePassOptions.h"
+#include "factory/vNETargetCopies.h"
 #include "model/vNEPassDevice.h"
 #include "views/vNEViewpointFilters.h"
 
@@ -78,13 +79,6 @@ void vNECappingPasses::_GenerateCappingPostProcess() {
     m_Passes._AddPass(pass);
 }
 
-void vNECappingPasses::_CopyGPUPickingMap(const std::string& from, const std::string& to) {
-    vNEPassBlit pass("Copy GPUPickingImage ID", false, false);
-    pass.m_Source = from;
-    pass.m_Destination = to;
-    m_Passes._AddPass(pass);
-}
-
 void vNECappingPasses::_GenerateOtherPass(KelSupport& support) {
     if (!m_Algo.GPUPickingImage) {
         return;
@@ -108,13 +102,13 @@ void vNECappingPasses::_GenerateOtherPass(KelSupport& support) {
     desc.m_Access = vNEPassSystemTextureDesc::ReadWrite;
     desc.m_SampleCount = 1;
     const std::string image = m_Resources._AcquireRenderTarget("GPUPickingImage", desc);
-    _CopyGPUPickingMap(map, image);
+    vNETargetCopies(m_Frame)._BlitTarget(map, image);
     pass.SetRequireGPUPicking();
     pass.SetShaderOption("OutputGPUPickingImage", 1);
     m_Resources._Bind(pass, image, vNEEffectPass::EBinding::Image, "GPUPickingImage");
     m_Passes._AddPass(pass);
     m_Passes._AddPass(vNEPassBarrier(vNEPassBarrier::Framebuffer, "GPU Picking Image Barrier"));
-    _CopyGPUPickingMap(image, map);
+    vNETargetCopies(m_Frame)._BlitTarget(image, map);
 }
 
 void vNECappingPasses::_GenerateGPUPickingReadback(KelSupport&, vNEPassSystemFactory::vTechnique::EType) {

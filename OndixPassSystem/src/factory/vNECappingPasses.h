@@ -12,7 +12,4 @@ public:
     void _GenerateOtherPass(KelSupport& support);
     void _GenerateGPUPickingReadback(KelSupport& support, vNEPassSystemFactory::vTechnique::EType technique);
     void _GenerateGPUSectionProfile(KelSupport& support);
-
-private:
-    void _CopyGPUPickingMap(const std::string& from, const std::string& to);
 };

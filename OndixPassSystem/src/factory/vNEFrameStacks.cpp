@@ -29,6 +29,11 @@ vNEScope Push(std::vector<T>& stack, T value, const char* name) {
     });
 }
 
+/// Whether points are divided by their distance. A manual camera may project with either of its matrices.
+bool IsPerspective(const vNEPassSystemCamera::vMatrix& matrix) {
+    return std::abs(matrix[11]) > ONK::vTConstants<float>::kZeroTolerance;
+}
+
 }  // namespace
 
 vNEScope vNEFrameStacks::_PushCamera(ECamera type, int32_t father, int32_t leftReplace, int32_t rightReplace,
@@ -105,7 +110,7 @@ bool vNEFrameStacks::_IsConicProjection() const {
                 index = camera.m_FatherIndex;
                 continue;
             case ECamera::Manual:
-                return std::abs(camera.m_ViewMatrix[11]) > ONK::vTConstants<float>::kZeroTolerance;
+                return IsPerspective(camera.m_ViewMatrix) || IsPerspective(camera.m_ProjMatrix);
             default:
                 break;
         }

@@ -104,9 +104,6 @@ struct vNEFrameTargets {
     std::string m_GPUSectionProfileData;
     std::string m_CurveClippingData;
     std::array<std::string, 3> m_SparseColor;  // by slot
-    std::string m_DecalZMap;
-    std::string m_DecalGPUPickingMap;
-    std::string m_DecalData;
 
     // Ray tracing
     std::string m_AccelerationStructure;

@@ -101,6 +101,13 @@ void vNEScenePassOptions::_SetHighlightPassOptions(vNEPassRenderSceneGraph& pass
 }
 
 void vNEScenePassOptions::_SetElementOptions(vNEPassRenderSceneGraph& pass, const KelSupport& support) {
+    _SetSurfaceOptions(pass, support);
+    if (m_Algo.VRS) {
+        pass.EnableVRS(m_Algo.VRSShadingRate);
+    }
+}
+
+void vNEScenePassOptions::_SetSurfaceOptions(vNEPassRenderSceneGraph& pass, const KelSupport& support) {
     _SetClippingOptions(pass);
     if (m_Algo.LogDepth) {
         pass.SetShaderOption("LogDepth", 1);
@@ -113,9 +120,6 @@ void vNEScenePassOptions::_SetElementOptions(vNEPassRenderSceneGraph& pass, cons
     }
     if (support.GetLetter()->IsAlgoActivated(KelRurAlgo::eLowLightBlack)) {
         pass.SetShaderOption("LowLight_Black", 1);
-    }
-    if (m_Algo.VRS) {
-        pass.EnableVRS(m_Algo.VRSShadingRate);
     }
 }
 

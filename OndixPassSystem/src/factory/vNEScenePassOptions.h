@@ -20,6 +20,9 @@ public:
 
     /// What all of the scene's elements need, whatever their kind.
     void _SetElementOptions(vNEPassRenderSceneGraph& pass, const KelSupport& support);
+    /// The same without variable-rate shading.
+    void _SetSurfaceOptions(vNEPassRenderSceneGraph& pass, const KelSupport& support);
+    void _SetLightingOptions(vNEPassRenderSceneGraph& pass, KelSupport& support, bool doubleSided);
     void _SetClippingOptions(vNEPassRenderSceneGraph& pass);
     void _SetCappingOptions(vNEPassRenderSceneGraph& pass);
     void _SetGPUSectionProfileOptions(vNEPassRenderSceneGraph& pass);
@@ -30,7 +33,6 @@ public:
     void _ApplyCustomPassClear(const CustomPassClearDesc& desc);
 
 private:
-    void _SetLightingOptions(vNEPassRenderSceneGraph& pass, KelSupport& support, bool doubleSided);
     void _SetRayTracingOptions(vNEPassRenderSceneGraph& pass);
     void _SetSupersamplingOption(vNEPassRenderSceneGraph& pass) const;
     void _SetSampleOption(vNEPassRenderSceneGraph& pass, uint32_t samples) const;

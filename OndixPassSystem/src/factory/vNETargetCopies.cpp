@@ -123,6 +123,13 @@ void vNETargetCopies::_CopyTarget(const std::string& source, const std::string& 
     _BlitToCurrentFBO(source, sourceSlice);
 }
 
+void vNETargetCopies::_BlitTarget(const std::string& source, const std::string& target) {
+    vNEPassBlit pass("Blit", false, false);
+    pass.m_Source = source;
+    pass.m_Destination = target;
+    m_Passes._AddPass(pass);
+}
+
 void vNETargetCopies::_CopyColorBufferTo(const std::string& target, uint32_t colorIndex) {
     const std::string source = m_FrameBuffers._GetColorBufferName(colorIndex);
     if (target.empty() || source.empty()) {

@@ -1,4 +1,6 @@
 #pragma once
+#include <OndixBase/vNEPassFilter.h>
+
 #include <cstdint>
 #include <string>
 
@@ -28,6 +30,12 @@ class vNEPassSystemEffectSets {
 public:
     /// The static and the dynamic passes of a frame have sets of their own.
     enum ETechnique : uint32_t { eStatic = 1, eDynamic = 2, eVR = 3 };
+
+    // Switches of the passes that compute the sky's procedural lighting: the updater skips those that have
+    // nothing to do in a frame.
+    static constexpr vNEPassFilter::EType s_SkySource{14};
+    static constexpr vNEPassFilter::EType s_SkyDiffuse{15};
+    static constexpr vNEPassFilter::EType s_SkySpecular{16};
 
     /// "_Static", "_Dynamic" or "_VR"; nothing for other techniques.
     static void _AppendTechniqueSuffix(std::string& name, uint32_t technique);

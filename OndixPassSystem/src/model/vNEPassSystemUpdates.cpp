@@ -18,10 +18,7 @@ namespace {
 
 using vChanges = vNEPassSystemEnvironmentChanges;
 
-// Switches of the passes that run only in some frames.
-constexpr vNEPassFilter::EType s_SkySource{14};
-constexpr vNEPassFilter::EType s_SkyDiffuse{15};
-constexpr vNEPassFilter::EType s_SkySpecular{16};
+// Switch of the passes that reset history images.
 constexpr vNEPassFilter::EType s_HistoryReset{26};
 
 // What one frame may filter when it has to filter everything.

@@ -7,13 +7,13 @@
 #include "techniques/vNELighting.h"
 #include "techniques/vNEShadowLayers.h"
 #include "techniques/vNEShadowMaps.h"
+#include "views/vNEViewpointFilters.h"
 
 namespace {
 
 using EBinding = vNEEffectPass::EBinding;
 using ELocation = vNEFrameTargets::ELocation;
 
-constexpr uint32_t s_PassFilter = 3;
 constexpr uint32_t s_RasterOnly = 2;  // of m_Algo.RasterMode
 constexpr uint32_t s_PrepassBeforeGround = 2;
 constexpr int s_AllWireframe = 1;
@@ -34,7 +34,7 @@ void vNEGround::_GenerateGround(KelSupport& support) {
         m_FrameBuffers._AttachColorBufferAt(ELocation::eF0Roughness);
         m_FrameBuffers._AttachColorBufferAt(ELocation::eIBLReflection);
     }
-    const vNEScope filter = m_Stacks._PushPassFilterType(s_PassFilter);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGround);
 
     vNEPassRenderSceneGraph pass;
     pass.m_Sort = "None";
@@ -158,7 +158,7 @@ void vNEGround::_GenerateGroundZPrepass() {
     if (!m_Algo.GroundActivation) {
         return;
     }
-    const vNEScope filter = m_Stacks._PushPassFilterType(s_PassFilter);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGround);
     const std::string depth = m_FrameBuffers.GetCurrentFBO().GetDepthStencilTarget();
     const vNEScope fbo = m_FrameBuffers._PushFBO({}, depth, 1);
     vNEPassRenderSceneGraph pass;
@@ -175,7 +175,7 @@ void vNEGround::_GenerateGroundWriteZ() {
     const bool isExact = m_Algo.VoxelAO || rtx.m_ScreenSpaceReflections || rtx.m_AmbientOcclusion ||
                          rtx.m_HashGridAO || rtx.m_HashGridShadows || rtx.m_HashGridAOWithIBL ||
                          rtx.m_Reflections;
-    const vNEScope filter = m_Stacks._PushPassFilterType(s_PassFilter);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGround);
     vNEPassRenderSceneGraph pass;
     pass.AddFilter(vNEFilter::EType::Ground);
     _AddGroundPass(pass, _GetTechnique("GroundWriteZ", isExact));

@@ -12,7 +12,6 @@
 namespace {
 
 enum ESource : uint32_t { eLatitudeLongitude, eCubeMap, eBackground };
-enum EPassFilter : uint32_t { eSourcePasses = 14, eDiffusePasses, eSpecularPasses };
 enum EParameterSet : uint32_t { eDualParaboloid, eDiffuse, eSpecular };  // of the effect sets
 
 constexpr uint32_t s_SourceSize = 1024;
@@ -90,16 +89,14 @@ void vNEProceduralIBL::_GenerateProceduralIBL(KelSupport& support) {
     }
     const vNEScope colorMode = m_Stacks._PushColorMode(1);
     {
-        const vNEScope filter = m_Stacks._PushPassFilterType(eSourcePasses);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSystemEffectSets::s_SkySource);
         _GenerateProceduralIBLSource(data, support);
     }
-    // The passes below clear their maps themselves; a pass that takes over others' clears can't.
-    m_Passes._FlushClears();
     {
-        const vNEScope filter = m_Stacks._PushPassFilterType(eDiffusePasses);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSystemEffectSets::s_SkyDiffuse);
         _PrefilterProceduralDiffuseIBL(data);
     }
-    const vNEScope filter = m_Stacks._PushPassFilterType(eSpecularPasses);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSystemEffectSets::s_SkySpecular);
     for (uint32_t layer = 0; layer < s_ReflectionModels.size(); ++layer) {
         _PrefilterProceduralSpecularIBL(data, layer);
     }
@@ -117,6 +114,8 @@ void vNEProceduralIBL::_GenerateProceduralIBLSource(const KelRurProceduralIBLDat
         pass.m_Texture = m_Targets.m_Lighting.m_DualParaboloid;
         m_Passes._AddPass(pass);
     }
+    // The passes that follow clear their maps themselves; one that takes over others' clears can't.
+    m_Passes._FlushClears();
     // Then the filters run over several frames and add to what is there.
     if (m_Settings.m_DeferredDraw) {
         _ClearMaps(data);
@@ -165,7 +164,6 @@ void vNEProceduralIBL::_ConvertToDualParaboloid(const KelRurProceduralIBLData& d
 }
 
 void vNEProceduralIBL::_ClearMaps(const KelRurProceduralIBLData& data) {
-    m_Passes._FlushClears();
     vNEPassRenderFullscreen pass;
     pass.m_MaterialName = "PostEffect_DrawColor";
     pass.m_InstanceTechnique = "PostProcess";

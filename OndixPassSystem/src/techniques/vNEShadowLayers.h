@@ -4,6 +4,19 @@
 
 #include "views/vNEShadows.h"
 
+/// The values of RurShadowSettings::m_Technique: how the maps are filtered.
+struct vNEShadowTechnique {
+    enum EType : uint32_t { ePCF = 1, eESM, ePCSS };
+};
+
+inline bool IsExponential(const vNEShadows& shadows) {
+    return shadows.m_Settings.m_Technique == vNEShadowTechnique::eESM;
+}
+/// Layers are drawn with several samples and averaged into their map.
+inline bool IsMultisampled(const vNEShadows& shadows) {
+    return IsExponential(shadows) && shadows.m_Settings.m_ESMSampleCount > 1;
+}
+
 /// One layer of the shadow maps: a cascade of a light, or a face of a point light's cube.
 struct vNEShadowLayer {
     bool IsOfPointLight() const { return m_Light.m_Kind == vNEShadowLight::eOmni; }

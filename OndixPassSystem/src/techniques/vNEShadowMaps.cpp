@@ -1,20 +1,18 @@
 #include "techniques/vNEShadowMaps.h"
 
-#include <bit>
 #include <cmath>
 
 #include "techniques/vNEGroundShadows.h"
 #include "techniques/vNEShadowLayers.h"
+#include "techniques/vNEShadowMapResources.h"
 
 namespace {
 
 using EBinding = vNEEffectPass::EBinding;
 using EFilter = vNEFilter::EType;
-
-enum ETechnique : uint32_t { ePCF = 1, eESM = 2, ePCSS = 3 };
+using enum vNEShadowTechnique::EType;
 
 constexpr uint32_t s_PassFilter = 1;
-constexpr uint32_t s_BufferBytesPerLayer = 80;
 constexpr uint32_t s_ColoredTransparency = 6;  // of m_Algo.TransparencyMode
 constexpr KelRurColorf s_Zero(0, 0, 0, 0);
 constexpr KelRurColorf s_Unshadowed(1, 1, 1, 0);
@@ -33,7 +31,7 @@ void vNEShadowMaps::_GenerateShadowMaps(KelSupport& support, bool clearTargets, 
         (shadows->m_NonPointLayerCount == 0 && shadows->m_PointLightCount == 0)) {
         return;
     }
-    _DeclareTargets();
+    vNEShadowMapResources(m_Frame)._DeclareShadowMaps();
     vNEScope filter = m_Stacks._PushPassFilterType(s_PassFilter);
     if (clearTargets) {
         _ClearMaps();
@@ -48,150 +46,13 @@ void vNEShadowMaps::_GenerateShadowMaps(KelSupport& support, bool clearTargets, 
     }
 }
 
-bool vNEShadowMaps::_IsExponential() const {
-    return m_Frame.m_Shadows->m_Settings.m_Technique == eESM;
-}
-
-bool vNEShadowMaps::_IsMultisampled() const {
-    return _IsExponential() && m_Frame.m_Shadows->m_Settings.m_ESMSampleCount > 1;
-}
-
-// --- Targets ---
-
-vNEPassSystemTextureDesc vNEShadowMaps::_Describe(vTextureFormat::Type format, uint32_t layers) const {
-    vNEPassSystemTextureDesc desc;
-    desc.m_SizeMode = vNEPassSystemTextureDesc::FixedSize;
-    desc.m_Width = desc.m_Height = static_cast<float>(m_Algo.ShadowMapSize);
-    desc.m_Depth = std::max(layers, 1u);
-    desc.m_Format = format;
-    desc.m_Context = vNEPassSystemContext::PassSystemRuntimePersistent;
-    return desc;
-}
-
-void vNEShadowMaps::_DeclareTargets() {
-    vNEShadows& shadows = *m_Frame.m_Shadows;
-    vNEShadowTargets& targets = m_Targets.m_Shadows;
-    targets = {};
-    if (shadows.m_NonPointLayerCount >= 2 || shadows.m_PointLightCount > 0) {
-        const uint32_t layers = shadows.m_NonPointLayerCount + 6 * shadows.m_PointLightCount;
-        targets.m_Buffer =
-            m_Resources._DeclareUnorderedBuffer("ShadowBuffer", {layers * s_BufferBytesPerLayer});
-    }
-    shadows.m_ShadowBufferName = targets.m_Buffer;
-
-    targets.m_Map = m_Resources._AcquireRenderTarget(
-        "ShadowMap", _Describe(m_FrameBuffers._GetShadowMapFormat(), shadows.m_NonPointLayerCount));
-    if (_IsExponential()) {
-        _DeclareExponentialTargets();
-    }
-    if (shadows.m_PointLightCount > 0) {
-        _DeclarePointTargets();
-    }
-    if (_IsExponential() && shadows.m_Settings.m_ESMMaxDepth) {
-        _DeclareMaxDepthTargets();
-    }
-    if (m_Algo.TransparentShadows) {
-        _DeclareTransparentTargets();
-    }
-}
-
-/// For passes that go on with one layer at a time.
-std::string vNEShadowMaps::_AcquireScratch(const char* name, vTextureFormat::Type format, uint32_t samples) {
-    vNEPassSystemTextureDesc desc = _Describe(format, 1);
-    desc.m_SampleCount = samples;
-    desc.m_Context = vNEPassSystemContext::SharedTemporary;
-    if (samples == 1) {
-        desc.m_Access = vNEPassSystemTextureDesc::ReadWrite;
-    }
-    return m_Resources._AcquireRenderTarget(name, desc);
-}
-
-void vNEShadowMaps::_DeclareExponentialTargets() {
-    const vNEShadows& shadows = *m_Frame.m_Shadows;
-    const uint32_t samples = shadows.m_Settings.m_ESMSampleCount;
-    vNEShadowTargets& targets = m_Targets.m_Shadows;
-    if (_IsMultisampled()) {
-        targets.m_MultisampledMap =
-            _AcquireScratch("ShadowMapMS", m_FrameBuffers._GetShadowMapFormat(), samples);
-    }
-    targets.m_Color = _AcquireScratch("ShadowMapColor", vTextureFormat::R32F, 1);
-    vNEPassSystemTextureDesc blurred = _Describe(vTextureFormat::R32F, shadows.m_NonPointLayerCount);
-    blurred.m_Access = vNEPassSystemTextureDesc::ReadWrite;
-    if (shadows.m_Settings.m_ESMMipmaps) {
-        blurred.m_MipLevels = static_cast<uint32_t>(std::bit_width(m_Algo.ShadowMapSize));
-    }
-    targets.m_Blurred = m_Resources._AcquireRenderTarget("ShadowMapColorBlurred", blurred);
-    if (_IsMultisampled()) {
-        targets.m_MultisampledColor = _AcquireScratch("ShadowMapMSColor", vTextureFormat::R32F, samples);
-    }
-}
-
-void vNEShadowMaps::_DeclareMaxDepthTargets() {
-    vNEShadowTargets& targets = m_Targets.m_Shadows;
-    targets.m_Z = _AcquireScratch("ShadowMapZ", vTextureFormat::R32F, 1);
-    vNEPassSystemTextureDesc desc = _Describe(vTextureFormat::R32F, m_Frame.m_Shadows->m_NonPointLayerCount);
-    desc.m_Access = vNEPassSystemTextureDesc::ReadWrite;
-    targets.m_MaxZ = m_Resources._AcquireRenderTarget("shadowMapMaxZTex", desc);
-}
-
-void vNEShadowMaps::_DeclarePointTargets() {
-    const uint32_t lightCount = m_Frame.m_Shadows->m_PointLightCount;
-    const vTextureFormat::Type depthFormat = m_FrameBuffers._GetShadowMapFormat();
-    vNEShadowTargets& targets = m_Targets.m_Shadows;
-    if (!_IsExponential()) {
-        vNEPassSystemTextureDesc cubes = _Describe(depthFormat, lightCount);
-        cubes.m_Target = vNEPassSystemTextureDesc::TextureCube;
-        targets.m_PointDepth = m_Resources._AcquireRenderTarget("PointShadowCubeMap", cubes);
-        return;
-    }
-    targets.m_PointMap =
-        m_Resources._AcquireRenderTarget("PointShadowMap", _Describe(depthFormat, 6 * lightCount));
-    targets.m_PointDepth = _AcquireCubeView("PointShadowMap_CubeView", targets.m_PointMap);
-    vNEPassSystemTextureDesc blurred = _Describe(vTextureFormat::R32F, 6 * lightCount);
-    blurred.m_Access = vNEPassSystemTextureDesc::ReadWrite;
-    targets.m_PointBlurred = m_Resources._AcquireRenderTarget("PointShadowMapColorBlurred", blurred);
-    targets.m_PointBlurredCube =
-        _AcquireCubeView("PointShadowMapColourBlurred_CubeView", targets.m_PointBlurred);
-}
-
-std::string vNEShadowMaps::_AcquireCubeView(const char* name, const std::string& map) {
-    const uint32_t lightCount = m_Frame.m_Shadows->m_PointLightCount;
-    const vNEPassSystemRenderTargetPool& pool = m_Resources.m_Pool;
-    vNEPassSystemTextureDesc view = _Describe(pool.GetTarget(pool.FindIndex(map)).GetFormat(), lightCount);
-    view.m_Target = vNEPassSystemTextureDesc::TextureCube;
-    view.m_ViewOf = map;
-    view.m_ViewSliceCount = 6 * lightCount;
-    view.m_ViewMipCount = 1;
-    return m_Resources._AcquireRenderTarget(name, view);
-}
-
-void vNEShadowMaps::_DeclareTransparentTargets() {
-    const vNEShadows& shadows = *m_Frame.m_Shadows;
-    vNEShadowTargets& targets = m_Targets.m_Shadows;
-    if (shadows.m_NonPointLayerCount > 0) {
-        vNEPassSystemTextureDesc desc = _Describe(vTextureFormat::RGBA8, shadows.m_NonPointLayerCount);
-        desc.m_Access = vNEPassSystemTextureDesc::ReadWrite;
-        targets.m_Transparent = m_Resources._AcquireRenderTarget("TransparentShadowMap", desc);
-        if (_IsExponential()) {
-            desc.m_Depth = 1;
-            desc.m_Context = vNEPassSystemContext::SharedTemporary;
-            targets.m_TransparentBlur = m_Resources._AcquireRenderTarget("TransparentShadowMapBlur", desc);
-        }
-    }
-    if (shadows.m_PointLightCount > 0) {
-        vNEPassSystemTextureDesc desc = _Describe(vTextureFormat::RGBA8, shadows.m_PointLightCount);
-        desc.m_Target = vNEPassSystemTextureDesc::TextureCube;
-        targets.m_TransparentPoint = m_Resources._AcquireRenderTarget("TransparentPointShadowCubeMap", desc);
-    }
-}
-
 // --- Clearing ---
 
 void vNEShadowMaps::_ClearMaps() {
     const vNEShadowTargets& targets = m_Targets.m_Shadows;
-    const KelRurColorf value = _IsExponential() ? s_Zero : KelRurColorf(1, 1, 1, 1);
+    const KelRurColorf value = IsExponential(*m_Frame.m_Shadows) ? s_Zero : KelRurColorf(1, 1, 1, 1);
     _ClearLayers(targets.m_Blurred, targets.m_Map, value, m_Frame.m_Shadows->m_NonPointLayerCount >= 2);
-    if (!_IsMultisampled()) {
+    if (!IsMultisampled(*m_Frame.m_Shadows)) {
         _ClearLayers(targets.m_PointBlurredCube, targets.m_PointDepth, value, true);
     }
 }
@@ -213,7 +74,7 @@ void vNEShadowMaps::_RenderMaps(bool resolve) {
     vNEPassRenderShadowMap pass = _MakeShadowPass();
     ForEachShadowLayer(*m_Frame.m_Shadows, [&](const vNEShadowLayer& layer) {
         _RenderLayer(pass, layer);
-        if (resolve && _IsMultisampled()) {
+        if (resolve && IsMultisampled(*m_Frame.m_Shadows)) {
             _ResolveLayer(layer);
         }
     });
@@ -223,7 +84,7 @@ vNEPassRenderShadowMap vNEShadowMaps::_MakeShadowPass() const {
     const vNEShadows& shadows = *m_Frame.m_Shadows;
     vNEPassRenderShadowMap pass;
     pass.m_Resolution = static_cast<int32_t>(m_Algo.ShadowMapSize);
-    pass.m_LayerCount = shadows.m_NonPointLayerCount + 6 * shadows.m_PointLightCount;
+    pass.m_LayerCount = shadows.m_TotalLayerCount;
     pass.SetShaderOption("GENERATE_SHADOWMAP", 1);
     if (shadows.m_Settings.m_ZOnly) {
         pass.SetShaderOption("ZOnly", 1);
@@ -253,7 +114,7 @@ void vNEShadowMaps::_RenderLayer(vNEPassRenderShadowMap& pass, const vNEShadowLa
     const auto pushMultisampled = [&] {
         return m_FrameBuffers._PushFBO(targets.m_MultisampledColor, targets.m_MultisampledMap, 1);
     };
-    if (_IsMultisampled()) {
+    if (IsMultisampled(*m_Frame.m_Shadows)) {
         const vNEScope fbo = pushMultisampled();
         m_Passes._ClearAll(s_Zero, 1.0f, 0);
     }
@@ -265,8 +126,9 @@ void vNEShadowMaps::_RenderLayer(vNEPassRenderShadowMap& pass, const vNEShadowLa
         pass.m_CascadeCount = layer.m_Light.m_CascadeCount;
         pass.m_CascadeSplitIndex = layer.m_Cascade;
     }
-    const vNEScope fbo = _IsMultisampled() ? pushMultisampled()
-                                           : _PushLayer(layer, targets.m_Blurred, targets.m_PointBlurredCube);
+    const vNEScope fbo = IsMultisampled(*m_Frame.m_Shadows)
+                             ? pushMultisampled()
+                             : _PushLayer(layer, targets.m_Blurred, targets.m_PointBlurredCube);
     _AddElements(pass, layer);
 }
 
@@ -346,7 +208,7 @@ void vNEShadowMaps::_ResolveLayer(const vNEShadowLayer& layer) {
 void vNEShadowMaps::_FilterMaps() {
     const vNEShadowTargets& targets = m_Targets.m_Shadows;
     const RurShadowSettings& settings = m_Frame.m_Shadows->m_Settings;
-    if (_IsExponential()) {
+    if (IsExponential(*m_Frame.m_Shadows)) {
         _BlurLayers(targets.m_Blurred, targets.m_Color, false);
         if (settings.m_ESMMipmaps) {
             vNEPassGenerateMips pass("Generate ESM mipmap");
@@ -359,7 +221,7 @@ void vNEShadowMaps::_FilterMaps() {
     }
     if (m_Algo.TransparentShadows) {
         _RenderTransparentMaps();
-        if (_IsExponential()) {
+        if (IsExponential(*m_Frame.m_Shadows)) {
             _BlurLayers(targets.m_Transparent, targets.m_TransparentBlur, true);
         }
     }

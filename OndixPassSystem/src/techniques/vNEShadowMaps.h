@@ -24,19 +24,6 @@ public:
 private:
     using vRasterization = RurShadowSettings::Rasterization;
 
-    bool _IsExponential() const;
-    /// Layers are drawn with several samples and averaged into their map.
-    bool _IsMultisampled() const;
-
-    void _DeclareTargets();
-    std::string _AcquireScratch(const char* name, vTextureFormat::Type format, uint32_t samples);
-    void _DeclareExponentialTargets();
-    void _DeclarePointTargets();
-    void _DeclareMaxDepthTargets();
-    void _DeclareTransparentTargets();
-    vNEPassSystemTextureDesc _Describe(vTextureFormat::Type format, uint32_t layers) const;
-    std::string _AcquireCubeView(const char* name, const std::string& map);
-
     void _ClearMaps();
     void _ClearLayers(const std::string& color, const std::string& depth, const KelRurColorf& value,
                       bool layered);

@@ -156,6 +156,40 @@ TEST_F(vNEAlgorithmDecisionsTest, HandsTheSceneToTheRayTracer) {
     EXPECT_TRUE(algo.RayTracing && algo.Background);
 }
 
+TEST_F(vNEAlgorithmDecisionsTest, HighlightsWhatTheSupportAllows) {
+    KelRurHighlightRenderingData& highlight = m_Support.m_Host.m_HighlightRendering[0];
+    highlight.m_PoliteOn = 1;
+    m_Support.m_Host.m_HighlightRendering[1].m_OutlineOn = 1;
+    const vNEAlgoProperties& algo = Compute();
+    EXPECT_TRUE(algo.Highlight && algo.PreHighlight && algo.RequiredMaps[vMap::ZMapWithTransparency]);
+
+    // Only what is drawn asks for the depth of transparent elements.
+    m_Support.m_Host.m_Algos[KelRurAlgo::eNoHighlight] = 1;
+    Compute();
+    EXPECT_FALSE(algo.Highlight || algo.RequiredMaps[vMap::ZMapWithTransparency]);
+    EXPECT_TRUE(algo.PreHighlight);
+}
+
+TEST_F(vNEAlgorithmDecisionsTest, DoesWithoutWhatTheHardwareLacks) {
+    m_Settings.m_DecalEnabled = true;
+    m_Quality.m_MulticolorCapping = m_Quality.m_OcclusionCulling = 1;
+    m_Support.m_Settings.m_TransparencyMode = 4;
+    m_Support.m_Host.m_SinglePassStereoRequest = 1;
+    for (const bool isSupported : {true, false}) {
+        for (const uint32_t algorithm : {3u, 4u, 5u, 6u, 8u}) {
+            vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(algorithm, isSupported);
+        }
+        const vNEAlgoProperties& algo = Compute();
+        EXPECT_EQ(algo.TransparencyMode, isSupported ? 4u : 2u);
+        EXPECT_EQ(algo.Decals, isSupported);
+        EXPECT_EQ(algo.MultiColorCapping, isSupported);
+        EXPECT_EQ(algo.MultiColorCappingQuality, isSupported);
+        EXPECT_EQ(algo.OcclusionCulling, isSupported);
+        // One pass for both eyes has no room for a second depth.
+        EXPECT_EQ(algo.TransparentDepthTarget, !isSupported);
+    }
+}
+
 TEST_F(vNEAlgorithmDecisionsTest, EndsTestRunsThatNeedMissingHardware) {
     m_Settings.m_RTXStatic.m_AmbientOcclusion = true;
     Compute();

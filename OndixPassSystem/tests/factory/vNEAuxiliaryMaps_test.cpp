@@ -68,6 +68,7 @@ TEST_F(vNEAuxiliaryMapsTest, LeavesThemApartInLargeAssemblies) {
 
 TEST_F(vNEAuxiliaryMapsTest, ClearsTheMapsOfCapsForEachSample) {
     m_Frame.m_Algo.RequiredMaps.set(vNERequiredMap::GPUPickingMap);
+    m_Frame.m_Passes._SetMultiviewSliceCount(2);
     for (const uint32_t samples : {1u, 8u}) {
         m_Frame.m_Targets.m_MSAASuffix = samples > 1 ? "_MSAAx8" : "";
         const vNEScope fbo = m_Frame.m_FrameBuffers._PushFBO("Color" + std::to_string(samples), {}, samples);
@@ -86,6 +87,7 @@ TEST_F(vNEAuxiliaryMapsTest, ClearsTheMapsOfCapsForEachSample) {
                                          "10,-1,0 0 0 0,CappingDataMap_MSAAx8 CappingNormalMap_MSAAx8,\n"
                                          "10,-1,1 0 1 0,CappingColorMap_MSAAx8,\n");
     }
+    EXPECT_EQ(m_Frame.m_State.m_MultiviewSliceCount, 2u);
     EXPECT_TRUE(TakeReports().empty());
 }
 

@@ -42,12 +42,14 @@ TEST_F(vNEFrameStacksTest, AsksTheCameraThatDecidesOnTheProjection) {
     EXPECT_TRUE(m_Stacks._IsConicProjection());
     m_Settings.m_ProjectionType = static_cast<KelProjectionType>(2);
     EXPECT_FALSE(m_Stacks._IsConicProjection());
-    for (const double element : {-1.0, 0.0}) {
-        vNEFrameStacks::vMatrixd view{};
-        view[11] = element;
-        const vNEScope manual = m_Stacks._PushManualCamera(view, {});
+    const vNEFrameStacks::vMatrixd parallel{};
+    vNEFrameStacks::vMatrixd perspective{};
+    perspective[11] = -1;
+    for (const auto& [view, projection] :
+         {std::pair(parallel, parallel), {parallel, perspective}, {perspective, parallel}}) {
+        const vNEScope manual = m_Stacks._PushManualCamera(view, projection);
         const vNEScope background = m_Stacks._PushCamera(ECamera::Background);
-        EXPECT_EQ(m_Stacks._IsConicProjection(), element != 0);
+        EXPECT_EQ(m_Stacks._IsConicProjection(), view != projection);
     }
 
     // The first camera of an empty frame is its own father.

@@ -83,3 +83,18 @@ TEST_F(vNEMirrorMapTest, FiltersEachViewByItself) {
     EXPECT_EQ(ListMember(passes, "PostEffect_FilterFireFly", "RenderTargetSlices"), "0\n1\n");
     EXPECT_EQ(m_Frame.m_State.m_MultiviewSliceCount, 2u);
 }
+
+TEST_F(vNEMirrorMapTest, SpreadsOverTheStepsOfALargeAssembly) {
+    m_Plane.m_FireflyFilter = 1;
+    m_Frame.m_State.m_ViewCameras = {{vNEPassSystemCamera::EType::StereoLeft, 0}};
+    for (const uint32_t step : {1u, 2u, 3u}) {
+        m_Frame.m_Algo.LargeAsmStep = step;
+        const PassText::Group passes = Generate();
+        // Only a finished picture is filtered.
+        EXPECT_EQ(ListMember(passes, "PostEffect_FilterFireFly", "RenderTargets").empty(), step < 3);
+        EXPECT_EQ(m_Frame.m_Targets.m_LargeAsmMirror.m_OpaqueColor, "MirrorMap");
+        EXPECT_EQ(m_Frame.m_State.m_ViewCameras.front().m_Type, vNEPassSystemCamera::EType::StereoLeft);
+        EXPECT_FALSE(m_Frame.m_Passes.HasGlobalShaderOption("DRAW_MIRROR"));
+        EXPECT_TRUE(IsBalanced());
+    }
+}

@@ -1,10 +1,11 @@
 #include "techniques/vNEShadowMaps.h"
 
 #include "TechniqueTestTools.h"
+#include "techniques/vNEShadowLayers.h"
 
 namespace {
 
-enum ETechnique : uint32_t { ePCF = 1, eESM = 2, ePCSS = 3 };
+using enum vNEShadowTechnique::EType;
 
 class vNEShadowMapsTest : public vTechniqueTest {
 protected:
