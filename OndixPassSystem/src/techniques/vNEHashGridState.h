@@ -1,37 +1,29 @@
 #pragma once
-#include <OndixKernel/vPointers.h>
-
 #include <array>
 #include <cstdint>
 #include <string>
 
-class vTextureResource;
-
 /// Sizes, settings and resources of the hash-grid ambient occlusion: computed when its resources are declared
 /// for an eye, read by its passes and by the scene's.
+///
+/// The grid divides the surfaces of the scene into cells and gathers results in each of them, frame after
+/// frame. A slot holds one kind of result: the occlusion, or the shadow of one light.
 struct vNEHashGridState {
-    uint32_t m_Width = 0;
+    uint32_t m_Width = 0;  // of the picture
     uint32_t m_Height = 0;
-    uint32_t m_HashTableSize = 0;
-    bool m_Color = false;  // occlusion tinted by image-based lighting
-    uint32_t m_AOSlotCount = 0;
+    uint32_t m_HashTableSize = 0;  // in cells
+    bool m_Color = false;          // occlusion tinted by image-based lighting
     uint32_t m_ShadowSlotCount = 0;
-    uint32_t m_SlotCount = 0;
+    uint32_t m_SlotCount = 0;  // 0 while the frame has no hash grid
     bool m_ResultsAsArrays = false;
     bool m_ResultAsFloat16 = false;
 
     float m_DynamicAccumulationExponent = 0.0f;
-    float m_StaticAccumulationFactor = 0.99f;
-    uint32_t m_CellLifespan = 5;
     float m_CellSizeInPixels = 0.0f;
     float m_Radius = 0.0f;
     float m_Power = 0.0f;
     float m_RayBudgetPerPixel = 0.0f;
     uint32_t m_MaxSamplesPerCell = 0;
-    uint32_t m_MinSamplesPerCell = 0;
-    uint32_t m_VisualizeMode = UINT32_MAX;
-    uint32_t m_ContributionEntrySize = 0;  // bytes
-    uint32_t m_ChangeListEntrySize = 0;    // bytes
 
     // Buffers
     std::string m_Keys;
@@ -39,6 +31,7 @@ struct vNEHashGridState {
     std::string m_VisualizationData;
     std::string m_TouchedCells;
     std::array<std::string, 2> m_ChangeLists;
+    uint32_t m_ChangeCountOffset = 0;  // in bytes: after the entries of a change list
     std::string m_PrefixSum;
     std::string m_PrefixSumPartitions;
     std::string m_CutpointMap;
@@ -59,6 +52,5 @@ struct vNEHashGridState {
     std::string m_EnvironmentMap;
     std::string m_ConvertedEnvironmentMap;
     bool m_EnvironmentIsCube = false;
-    std::array<float, 16> m_EnvironmentTransform{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-    ONK::vSmartPtr<vTextureResource> m_EnvironmentTexture;
+    bool m_EnvironmentIsTransformed = false;
 };

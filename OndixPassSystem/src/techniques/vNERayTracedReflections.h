@@ -11,4 +11,8 @@ public:
     void _DeclareReflectionsOutput(KelSupport& support);
     void _GenerateRTReflectionsRaygen(KelSupport& support, bool dynamic);
     void _DrawRayTracerOutput(KelSupport& support, bool dynamic);
+
+private:
+    /// The picture of the dynamic passes, which those of the static group read, also in later frames.
+    const std::string& _DeclareDynamicColor();
 };

@@ -12,4 +12,10 @@ public:
     void _GenerateRTSSRRaygen(KelSupport& support, bool transparent);
     /// Adds a map of reflections to the picture.
     void _GenerateSSRRTDraw(const std::string& reflections, bool transparent);
+
+private:
+    bool _IsActive() const;
+    void _ComputeVectors(const KelSupport& support, bool dynamic);
+    /// Gives the target of the filtered reflections.
+    std::string _FilterOverTime(bool dynamic);
 };

@@ -32,6 +32,12 @@ public:
 
 class vTechniqueTest : public vNEFrameTest {
 protected:
+    /// What a technique added, after it ended everything that it began and met no fault.
+    PassText::Group TakeSound() {
+        EXPECT_TRUE(IsBalanced());
+        EXPECT_TRUE(TakeReports().empty());
+        return TakeGroup();
+    }
     /// One member of all passes of the name, a line each.
     static std::string ListMember(const PassText::Group& group, std::string_view pass, const char* member) {
         std::string lines;
