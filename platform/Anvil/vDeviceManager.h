@@ -1,8 +1,7 @@
 #pragma once
-#include <cstdint>
-
 #include <Windows/Windows.h>
 
+#include <cstdint>
 #include "Anvil/vSingleton.h"
 
 // A device is only named by its handle; 0 belongs to a window that never draws.

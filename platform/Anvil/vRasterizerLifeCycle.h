@@ -1,7 +1,7 @@
 #pragma once
-#include <cstdint>
-
 #include <OndixKernel/vLifeCycle.h>
+
+#include <cstdint>
 
 // Life-cycle module that owns the rasterizer's managers: rasterizer, capabilities and GPU identifiers.
 class vRasterizerLifeCycle : public ONK::vLifeCycleModule {

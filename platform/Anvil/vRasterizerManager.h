@@ -1,11 +1,10 @@
 #pragma once
+#include <Windows/Windows.h>
+
 #include <cstdint>
 #include <optional>
 #include <utility>
 #include <vector>
-
-#include <Windows/Windows.h>
-
 #include "Anvil/vSingleton.h"
 #include "Anvil/vTextureFormat.h"
 

@@ -1,8 +1,7 @@
 #pragma once
-#include <cstdint>
-
 #include <OndixKernel/vPointers.h>
 
+#include <cstdint>
 #include "Anvil/vRenderStates.h"
 
 // One state as the GPU takes it. Equal descriptions give the same object, so its address can stand for the

@@ -3,7 +3,6 @@
 #include <Arbor/vIVertexAssembly.h>
 #include <OndixMath/vVolumes.h>
 
-#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <memory>

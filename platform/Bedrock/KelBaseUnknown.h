@@ -1,7 +1,7 @@
 #pragma once
-#include <atomic>
-
 #include <Spindle/KelMutex.h>
+
+#include <atomic>
 
 class KelBaseUnknown;
 class KelCallbackManager;

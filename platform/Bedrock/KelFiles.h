@@ -1,9 +1,9 @@
 #pragma once
+#include <Spindle/KelString.h>
+
 #include <cstddef>
 #include <cstdio>
 #include <string>
-
-#include <Spindle/KelString.h>
 
 // File access for texts that may use "/" and "\" alike. Texts keep their separators until a file is touched.
 

@@ -2,7 +2,6 @@
 #include <Kiln/vFrameRecord.h>
 #include <OndixKernel/vPointers.h>
 
-#include <cstdint>
 #include <string_view>
 #include <vector>
 

@@ -2,7 +2,6 @@
 #include <Kiln/vPassDesc.h>
 #include <OndixKernel/vJSON.h>
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <string_view>
 
 // One class for each action of the "Pass" texts. Register() makes the action known to the runtime.
 

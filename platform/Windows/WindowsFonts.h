@@ -1,7 +1,7 @@
 #pragma once
-#include <cstdint>
-
 #include <Windows/Windows.h>
+
+#include <cstdint>
 
 // The platform's font calls. They give steady metrics, derived from the requested height; glyphs come from
 // the host's own font faces. All calls are thread-safe.
