@@ -19,12 +19,9 @@ const char* vNEPassSystemTypes::_GetMissingPipeline(const KelSupport& support, E
     if (type == EType::eLargeAssembly) {
         return "large assemblies";
     }
-    if (type != EType::eMain) {
-        return nullptr;
-    }
     int stereoMode = 0;
     support.GetStereoMode(&stereoMode, nullptr);
-    return m_Settings.IsMobile() ? "mobile hardware" : stereoMode != 0 ? "stereo views" : nullptr;
+    return type == EType::eMain && !m_Settings.IsMobile() && stereoMode != 0 ? "stereo views" : nullptr;
 }
 
 void vNEPassSystemTypes::_GenerateType(KelSupport& support, EType type) {

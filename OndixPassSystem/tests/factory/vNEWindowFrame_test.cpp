@@ -113,7 +113,4 @@ TEST_F(vNEWindowFrameTest, SaysWhatItCannotGenerate) {
     generate(EType::eLargeAssembly);
     m_Support.m_Settings.m_StereoMode = 1;
     generate(EType::eMain);
-    m_Support.m_Settings.m_StereoMode = 0;
-    m_Factory.SetPlatform(vNEPassSystemFactory::vPlatform::eMobile);
-    generate(EType::eMain);
 }
