@@ -1,0 +1,8 @@
+#include <OndixBase/Driver.h>
+
+int main() {
+    Driver_InitializeRenderEngine();
+    std::uint32_t size = 0;
+    Driver_GetMaxTextureSize(&size);
+    return size != 0 ? 0 : 1;
+}
