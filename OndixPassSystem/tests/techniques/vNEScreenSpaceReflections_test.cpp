@@ -117,6 +117,25 @@ TEST_F(vNEScreenSpaceReflectionsTest, TakesOverTheLastFrame) {
     EXPECT_EQ(GetDesc("PreviousFrame").m_Context, vNEPassSystemContext::PassSystemRuntimePersistent);
 }
 
+TEST_F(vNEScreenSpaceReflectionsTest, ReadsTheSlicesOfTheViewInWork) {
+    m_Frame.m_Targets.m_Outputs[ELocation::eF0Roughness] = Acquire("Layers", {.m_Depth = 2});
+    vNEPassSystemFBO fbo;
+    fbo.SetMultiviewSliceCount(2);
+    fbo.AddRenderTarget(4, Acquire("Picture", {.m_Depth = 2}), 0);
+    const vNEScope layered = m_Frame.m_FrameBuffers._PushFBO(fbo);
+    m_Frame._ForEachView([&] { vNEScreenSpaceReflections(m_Frame)._GenerateSSR(m_Support, false); });
+    const PassText::Group passes = TakeGroup();
+    EXPECT_TRUE(TakeReports().empty());
+    EXPECT_EQ(m_Frame.m_Targets.m_Outputs[ELocation::eF0Roughness], "Layers");
+    std::string read;
+    for (const PassText::Pass& pass : passes.m_Passes) {
+        if (pass.m_Name == "PostEffect_SSR_ResolveColor") {
+            read += pass.m_Parameters["F0RoughnessMap"] + " " + pass.m_Options["TEXTURE_ARRAY_SLICE"] + "\n";
+        }
+    }
+    EXPECT_EQ(read, "Layers.Slice_0 0\nLayers.Slice_1 1\n");
+}
+
 TEST_F(vNEScreenSpaceReflectionsTest, CopesWithAnEmptyPicture) {
     m_Settings.m_ViewportSize = {0, 0};
     m_Data.m_Hierarchy = true;
