@@ -24,6 +24,7 @@ protected:
         vPass_Profiling::Register();
         vPass_DebugShadows::Register();
         vPass_TechViz::Register();
+        vPass_RenderDOFBokeh::Register();
         m_Factory.SetViewport(0, 0, kWidth, kHeight, kWidth, kHeight);
         m_Factory.SetRenderResolution(kWidth, kHeight);
         m_Factory.SetWindowType(vNEPassSystemFactory::vWindow::eSlaveGraphicWindow);
@@ -40,6 +41,13 @@ protected:
         return PassText(m_Factory.GetPassBuffer(), m_Factory.GetTexturesBuffer());
     }
 
+    void ReadTexts() {
+        ASSERT_TRUE(vPassSystemDesc::ReadLayersConfigFromBuffer(m_Desc, m_Factory.GetPassBuffer()));
+        ASSERT_TRUE(vPassSystemDesc::ReadResourceSetFromBuffer(m_Desc, m_Factory.GetTexturesBuffer()));
+        ASSERT_TRUE(vPassSystemDesc::ReadFiltersFromBuffer(m_Desc, m_Factory.GetFiltersBuffer()));
+        m_Runtime = vPassSystemRuntime::CreateInstance(m_Desc, m_RenderBuffer);
+    }
+
     TestSupport m_Support;
     l_vNEPassSystemFactory m_Factory;
 };
@@ -48,35 +56,55 @@ protected:
 
 TEST_F(vNEWindowFrameTest, RunsInTheRenderer) {
     l_KelSupportSettings& host = m_Support.m_Host;
-    host.m_StaticQuality.m_PostAntiAliasingMode = 1;
-    host.m_StaticQuality.m_MSAASampleCount = 4;
+    const auto run = [&] {
+        const PassText frame = Generate();
+        std::string groups;
+        for (const PassText::Group& group : frame.m_Groups) {
+            groups += group.m_Name + " ";
+        }
+        EXPECT_EQ(groups, "Static Dynamic Sprite GPGPU ");
+        EXPECT_EQ(TakeReports(), std::vector<std::string>());
+
+        ReadTexts();
+        EXPECT_EQ(TakeReports(), std::vector<std::string>());
+        const auto cameraCount = static_cast<uint32_t>(m_Factory.GetFrame().m_Stacks.GetCameras().size());
+        vRenderRequest request = MakeRequest(cameraCount);
+        for (; request.m_PassIndex < 4; ++request.m_PassIndex) {
+            for (const vFrameRecord::Pass& pass : Run(request).m_Passes) {
+                EXPECT_EQ(pass.m_Outcome, Outcome::Run) << pass.m_Name;
+            }
+        }
+    };
+    run();
+
     host.m_TechvizEnabled = true;
     host.m_ShadowDebug = 1u << 24;
     host.m_StayReadyForSprite = 1;
+    host.m_Profiling = true;
+    host.m_StaticQuality.m_PostAntiAliasingMode = 1;
+    host.m_StaticQuality.m_MSAASampleCount = 4;
     m_Support.UseEnvironment().m_Effects.m_ToneMapping = KelRurToneMappingReinhardData();
+    run();
 
-    const PassText frame = Generate();
-    std::string groups;
-    for (const PassText::Group& group : frame.m_Groups) {
-        groups += group.m_Name + " ";
-    }
-    EXPECT_EQ(groups, "Static Dynamic Sprite GPGPU ");
-    EXPECT_TRUE(TakeReports().empty());
-
-    Update(m_Factory.GetPassBuffer(), m_Factory.GetTexturesBuffer());
-    ASSERT_TRUE(vPassSystemDesc::ReadFiltersFromBuffer(m_Desc, m_Factory.GetFiltersBuffer()));
-    vRenderRequest request = MakeRequest(2);
-    for (uint32_t group = 0; group < 4; ++group) {
-        request.m_PassIndex = group;
-        for (const vFrameRecord::Pass& pass : Run(request).m_Passes) {
-            EXPECT_EQ(pass.m_Outcome, Outcome::Run) << pass.m_Name;
-        }
-    }
+    host.m_Algos[KelRurAlgo::eSRGB] = 1;
+    host.m_StaticQuality.m_PostAntiAliasingMode = 2;
+    host.m_StaticQuality.m_BloomAllowed = true;
+    host.m_StaticQuality.m_DepthOfFieldAllowed = true;
+    host.m_StaticQuality.m_AOAllowed = true;
+    KelRurInfiniteEnvironmentExtendedData& environment = m_Support.UseEnvironment();
+    environment.m_HDRMode = 2;
+    environment.m_Effects.m_Bloom.emplace();
+    environment.m_Effects.m_DOF = KelRurDOFBokehData();
+    environment.m_Effects.m_Exposure = KelRurExposureAutomaticHistogramData();
+    environment.m_GlobalLighting.m_SSAO.emplace();
+    m_Factory.SetRenderResolution(kWidth / 2, kHeight / 2);
+    host.m_Downsampling.m_Mode = 1;
+    run();
 }
 
 TEST_F(vNEWindowFrameTest, BringsThePictureToTheWindow) {
     Generate();
-    Update(m_Factory.GetPassBuffer(), m_Factory.GetTexturesBuffer());
+    ReadTexts();
     Run(MakeRequest(2));
     EXPECT_EQ(Get("BackBuffer"), (Texel{255, 51, 0, 255}));
 }
