@@ -3,7 +3,6 @@
 #include <Arbor/RurVRAMStatus.h>
 #include <Arbor/list.h>
 #include <OndixBase/Export.h>
-#include <Windows/HResult.h>
 
 #include <cstdint>
 
