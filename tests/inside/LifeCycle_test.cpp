@@ -1,25 +1,18 @@
 #include <Anvil/vRasterizerManager.h>
-#include <Bedrock/KelReports.h>
 #include <OndixBase/vNELifeCycle.h>
 #include <Satchel/KelRecord.h>
 #include <Trowel/KelCleanUpRegistry.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <thread>
 
+#include "Reports.h"
 #include "engine/vNEDriverRegistry.h"
 #include "engine/vNEStartGuard.h"
 #include "engine/vNEStopRestart.h"
 
 namespace {
-
-bool WasReported(std::string_view text) {
-    const auto reports = KelReports::GetAll();
-    return std::any_of(reports.begin(), reports.end(),
-                       [&](const KelReport& report) { return report.text == text; });
-}
 
 TEST(LifeCycle, EndsOnlyOnTheThreadThatStarted) {
     EXPECT_TRUE(vNELifeCycle::Terminate());

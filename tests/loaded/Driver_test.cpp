@@ -3,11 +3,8 @@
 #include <Arbor/KelIBufferFactory.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelReps.h>
-#include <Bedrock/KelReports.h>
-#include <Bedrock/KelSystem.h>
 #include <Satchel/KelRecord.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <memory>
@@ -15,6 +12,7 @@
 #include <vector>
 
 #include "Library.h"
+#include "Reports.h"
 
 namespace {
 
@@ -26,12 +24,6 @@ using Sizes = void(std::uint32_t*, std::uint32_t*);
 
 bool IsEngineRunning() {
     return vRasterizerManager::GetInstance() != nullptr;
-}
-
-bool WasReported(std::string_view text) {
-    const auto reports = KelReports::GetAll();
-    return std::any_of(reports.begin(), reports.end(),
-                       [&](const KelReport& report) { return report.text.find(text) != std::string::npos; });
 }
 
 TEST(Driver, FixedAnswers) {
@@ -115,10 +107,10 @@ TEST(Driver, CapabilitiesWhileRunning) {
 
     EXPECT_TRUE(library.Call<BoolOfText>("Driver_IsAlgoSupported", "AnythingElse"));
     EXPECT_FALSE(library.Call<BoolOfText>("Driver_IsAlgoSupported", "Raytracing"));
-    capabilities.SetAlgorithmSupported(9, true);
+    capabilities.SetAlgorithmSupported(vCapabilitiesManager::eRayTracing, true);
     EXPECT_TRUE(library.Call<BoolOfText>("Driver_IsAlgoSupported", "Raytracing"));
-    capabilities.SetFeatureSupported(33, true);
-    capabilities.SetFeatureSupported(40, true);
+    capabilities.SetFeatureSupported(vCapabilitiesManager::eBindlessTexturesARB, true);
+    capabilities.SetFeatureSupported(vCapabilitiesManager::eVariableRateShading, true);
     EXPECT_TRUE(library.Call<BoolOfText>("Driver_IsFeatureSupported", "BindlessTextures"));
     EXPECT_TRUE(library.Call<BoolOfText>("Driver_IsFeatureSupported", "VaribaleRateShading"));
     EXPECT_FALSE(library.Call<BoolOfText>("Driver_IsFeatureSupported", "VariableRateShading"));
@@ -218,13 +210,8 @@ TEST(Driver, EightFirstCallsStartOneEngine) {
     for (std::thread& host : hosts) {
         host.join();
     }
-    const auto reports = KelReports::GetAll();
-    EXPECT_EQ(std::count_if(reports.begin(), reports.end(),
-                            [](const KelReport& report) {
-                                return report.channel == "LogDefault" &&
-                                       report.text.starts_with("Bindless Textures status: ");
-                            }),
-              1);
+    // A start tells it to two logs.
+    EXPECT_EQ(CountReports("Bindless Textures status: "), 2);
 }
 
 TEST(Driver, StopAndRestart) {
@@ -233,14 +220,14 @@ TEST(Driver, StopAndRestart) {
     library.Call<Void>("Driver_RestartRenderEngine");
     EXPECT_TRUE(WasReported("Render engine cannot be restarted because it has not been stopped."));
 
-    vCapabilitiesManager::GetInstance()->SetFeatureSupported(9, true);
+    vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eContextNeverLost, true);
     library.Call<Void>("Driver_StopRenderEngine");
     EXPECT_TRUE(
         WasReported("Stop render engine unavailable (knowing that context cannot be lost, some objects were "
                     "freed on CPU side)"));
     EXPECT_TRUE(IsEngineRunning());
 
-    vCapabilitiesManager::GetInstance()->SetFeatureSupported(9, false);
+    vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eContextNeverLost, false);
     library.Call<Void>("Driver_StopRenderEngine");
     library.Call<Void>("Driver_StopRenderEngine");
     EXPECT_FALSE(IsEngineRunning());

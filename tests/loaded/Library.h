@@ -2,8 +2,6 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
-#include <type_traits>
-
 // The finished library, loaded at run time as an application does: only the exported names are known.
 class Library {
 public:

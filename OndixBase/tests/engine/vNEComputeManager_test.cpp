@@ -11,9 +11,9 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
-#include <algorithm>
 #include <numeric>
 
+#include "Reports.h"
 #include "textures/vNETexture.h"
 
 namespace {
@@ -41,11 +41,6 @@ protected:
 
     vExecutionContext& Execution() { return m_PushContext.GetExecutionContext(); }
     const std::vector<vCommand>& GetCommands() const { return m_PushContext.m_RenderBatch.GetCommands(); }
-    static bool WasReported(std::string_view text) {
-        const auto reports = KelReports::GetAll();
-        return std::any_of(reports.begin(), reports.end(),
-                           [&](const KelReport& report) { return report.text == text; });
-    }
     static IRurTexturePtr MakeTexture() {
         return vNETexture_WrapResource(vTextureResource::CreateInstance(
             {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 4, 4, 1, 0, false}));

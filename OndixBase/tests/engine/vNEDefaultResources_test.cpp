@@ -3,13 +3,12 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Arbor/KelRurBaseEnv.h>
 #include <Arbor/RurMaterialBuilder.h>
-#include <Bedrock/KelReports.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
+#include "Reports.h"
 
 namespace {
 
@@ -76,16 +75,11 @@ TEST_F(DefaultResources, LoadsWhatWasMissingWhenItIsThere) {
     }
     EXPECT_EQ(Get().GetEffect(Effect::Text2D), nullptr);
 
-    const auto countRevisions = [] {
-        const auto reports = KelReports::GetAll();
-        return std::count_if(reports.begin(), reports.end(), [](const KelReport& report) {
-            return report.text.starts_with("HLX_LAST_REVISION = 558");
-        });
-    };
-    EXPECT_EQ(countRevisions(), 1);
+    constexpr const char* revision = "HLX_LAST_REVISION = 558";
+    EXPECT_EQ(CountReports(revision), 1);
     vNEDefaultResources::DestroyInstance();
     vNEDefaultResources::CreateInstance();
-    EXPECT_EQ(countRevisions(), 2);
+    EXPECT_EQ(CountReports(revision), 2);
 }
 
 }  // namespace

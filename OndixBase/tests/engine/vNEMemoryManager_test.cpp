@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <random>
 
+#include "Reports.h"
 #include "SharedEngine.h"
 #include "culling/vDirectCS.h"
 #include "scene/vDirectNode.h"
@@ -145,12 +146,6 @@ protected:
         for (std::uint32_t i = 0; i < count; ++i) {
             m_Parts.push_back(std::make_unique<Part>(i, 3 + random() % (maxVertexCount - 2)));
         }
-    }
-
-    static int CountReports(std::string_view text) {
-        const auto reports = KelReports::GetAll();
-        return static_cast<int>(std::count_if(reports.begin(), reports.end(),
-                                              [&](const KelReport& report) { return report.text == text; }));
     }
 
     std::vector<std::unique_ptr<Part>> m_Parts;

@@ -9,7 +9,6 @@
 #include <gtest/gtest.h>
 
 #include <bit>
-#include <cstring>
 #include <thread>
 
 #include "views/vNEViewpointRenderData.h"

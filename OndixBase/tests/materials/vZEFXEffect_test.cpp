@@ -9,10 +9,10 @@
 #include <Spindle/KelUnicodeString.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <limits>
 
 #include "Installation.h"
+#include "Reports.h"
 
 namespace {
 
@@ -133,11 +133,7 @@ TEST_F(EffectObject, AMissingFileIsReportedOnceAndMayComeLater) {
     const std::string file = m_Installation.GetPath() + "/resources/graphic/other.v1/Late.xml";
     EXPECT_EQ(m_Effect.setFileName(file.c_str()), 0);
     EXPECT_FALSE(m_Effect.Generate());
-    const auto reports = KelReports::GetAll();
-    EXPECT_EQ(
-        std::count_if(reports.begin(), reports.end(),
-                      [](const KelReport& report) { return report.text == "PZEFX effect not found: Late"; }),
-        1);
+    EXPECT_EQ(CountReports("PZEFX effect not found: Late"), 1);
     float value = 0;
     EXPECT_EQ(m_Effect.setParameterFloat(0, 1), 0);
     EXPECT_EQ(m_Effect.getParameterFloat(1, value), 0);

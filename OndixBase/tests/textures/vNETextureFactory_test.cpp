@@ -3,13 +3,11 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Arbor/KelReference.h>
-#include <Bedrock/KelReports.h>
 #include <Easel/KelPixelImage.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "PictureFiles.h"
+#include "Reports.h"
 #include "StartedWith.h"
 #include "textures/vNETexture.h"
 
@@ -30,11 +28,6 @@ protected:
     }
     static std::uint8_t GetTexel(const IRurTexturePtr& texture) {
         return *vGraphicsCore::GetTextureData(GetHandle(texture), 0, 0);
-    }
-    static bool WasReported(std::string_view text) {
-        const auto reports = KelReports::GetAll();
-        return std::any_of(reports.begin(), reports.end(),
-                           [&](const KelReport& report) { return report.text == text; });
     }
 
     vNETextureFactory m_Factory;
@@ -264,8 +257,10 @@ TEST_F(vNETextureFactoryTest, ExternalTexturesNeedTheHardware) {
     EXPECT_TRUE(WasReported(
         "The eExternalMemoryObject extension is not supported. It's not possible to create the texture"));
 
-    vCapabilitiesManager::GetInstance()->SetFeatureSupported(25, true);
-    vCapabilitiesManager::GetInstance()->SetFeatureSupported(45, true);
+    vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eCopyFromExternalGLContext,
+                                                             true);
+    vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eExternalMemoryObjects,
+                                                             true);
     const vTexture::ExternalGLSource gl = {10, 11, {0, 1}, 12};
     EXPECT_EQ(vNETexture_GetResource(createGL())->GetDesc().m_ExternalGL, gl);
     const IRurTexturePtr texture = createVK();
@@ -277,7 +272,8 @@ TEST_F(vNETextureFactoryTest, ExternalTexturesNeedTheHardware) {
 
 TEST_F(vNETextureFactoryTest, OldHardwareGetsPowersOfTwo) {
     vCapabilitiesManager::CreateInstance();
-    vCapabilitiesManager::GetInstance()->SetFeatureSupported(3, false);
+    vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eNonPowerOfTwoTextures,
+                                                             false);
     const auto image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(30, 20, RGBA_8BIT));
     const IRurTexturePtr texture = m_Factory.CreateTexture(image.Get(), true, false);
     EXPECT_EQ(texture->GetHeader().m_Width, 32u);

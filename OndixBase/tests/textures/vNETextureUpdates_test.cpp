@@ -2,7 +2,6 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vRasterizerManager.h>
 #include <Arbor/KelReference.h>
-#include <Bedrock/KelReports.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 #include <OndixBase/vNETextureManager.h>
@@ -11,6 +10,7 @@
 #include <algorithm>
 #include <random>
 
+#include "Reports.h"
 #include "StartedWith.h"
 #include "textures/vNETexture.h"
 #include "textures/vNETextureFactory.h"
@@ -32,13 +32,6 @@ Bytes GetTexels(const TexturePtr& texture) {
     const IRurTextureData data = texture->GetMipData(0);
     const auto* bytes = static_cast<const std::uint8_t*>(data.m_data.get());
     return {bytes, bytes + data.m_DataSize};
-}
-
-std::size_t CountReports(std::string_view text) {
-    const auto reports = KelReports::GetAll();
-    return std::count_if(reports.begin(), reports.end(), [&](const KelReport& report) {
-        return report.text.find(text) != std::string::npos;
-    });
 }
 
 struct Manager {
@@ -226,7 +219,7 @@ TEST(vNETextureUpdates, SurviveAStopOfTheEngine) {
     Bytes texels(kTexel, 7);
     texture->_UpdateFromBuffer(texels.data(), IRurTextureFormat::eRGBA8, 1, 1, 1, 0, false, false, true);
     texture->Update(texels.data(), IRurTextureFormat::eRGBA8, 1, 1, 2, 0, false, false);
-    vCapabilitiesManager::GetInstance()->SetFeatureSupported(9, false);
+    vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eContextNeverLost, false);
     Driver_StopRenderEngine();
     ASSERT_EQ(vRasterizerManager::GetInstance(), nullptr);
     Driver_RestartRenderEngine();
@@ -309,7 +302,7 @@ void RefuseHostileUpdates() {
         const TexturePtr texture = MakeTexture(4, 2);
         texture->SetResourceName("name");
         Bytes texels(4 * 4 * kTexel, 1);
-        const std::size_t reports = CountReports(update.m_Message);
+        const int reports = CountReports(update.m_Message);
         update.m_Update(*texture, texels);
         EXPECT_EQ(CountReports(update.m_Message), reports + 1);
         vNETextureManager::EndPipelinedUpdates();

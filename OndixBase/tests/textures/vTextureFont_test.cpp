@@ -1,6 +1,5 @@
 #include <Arbor/l_KelVisuVIDBuffer.h>
 #include <Arbor/l_KelVisuVIDDirectRenderer.h>
-#include <Bedrock/KelReports.h>
 #include <OndixBase/vTextureFont.h>
 #include <gtest/gtest.h>
 
@@ -10,6 +9,7 @@
 #include <cstdlib>
 #include <numeric>
 
+#include "Reports.h"
 #include "textures/vNETextureFactory.h"
 
 namespace {
@@ -368,13 +368,7 @@ TEST_F(vTextureFontVIDTest, StopsWhereTheBufferIsFull) {
     // 4 vertices, then 6 a character.
     Draw(std::string(20000, 'A'));
     EXPECT_EQ(m_Buffer._nbVertices, 100000u);
-    const auto reports = KelReports::GetAll();
-    EXPECT_EQ(std::count_if(reports.begin(), reports.end(),
-                            [](const KelReport& report) {
-                                return report.text.find("TestOptimizedDimension(i_data._nbVertices)") !=
-                                       std::string::npos;
-                            }),
-              1);
+    EXPECT_EQ(CountReports("TestOptimizedDimension(i_data._nbVertices)"), 1);
 }
 
 TEST(vTextureFont, GivesAPictureOfCachedText) {

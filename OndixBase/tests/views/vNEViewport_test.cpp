@@ -4,7 +4,6 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vRasterizerManager.h>
 #include <Arbor/RurRawBufferManager.h>
-#include <Bedrock/KelReports.h>
 #include <Kiln/vPassResourceManager.h>
 #include <Kiln/vResourceManager.h>
 #include <OndixBase/vNERenderEngine.h>
@@ -12,6 +11,7 @@
 #include <algorithm>
 
 #include "DrawnView.h"
+#include "Reports.h"
 #include "TestSupport.h"
 
 namespace {
@@ -110,16 +110,11 @@ TEST_F(vNEViewportTest, FollowsTheHostsList) {
 }
 
 TEST_F(vNEViewportTest, UploadsWhatTheHostChanged) {
-    const auto wasReported = [] {
-        const auto reports = KelReports::GetAll();
-        return std::ranges::any_of(reports,
-                                   [](const KelReport& report) { return report.text == "rawBufferManager"; });
-    };
     Draw();
-    EXPECT_FALSE(wasReported());
+    EXPECT_FALSE(WasReported("rawBufferManager"));
     RurRawBufferManager::SetAvailable(false);
     Draw();
-    EXPECT_TRUE(wasReported());
+    EXPECT_TRUE(WasReported("rawBufferManager"));
 }
 
 TEST_F(vNEViewportTest, TellsStatisticsOfItsViewpointsOnly) {

@@ -1,6 +1,5 @@
 #include "streams/vDrawableStreams.h"
 
-#include <Bedrock/KelReports.h>
 #include <Kiln/vStaticStreams.h>
 
 #include <latch>

@@ -3,7 +3,6 @@
 #include <Arbor/RurRawBuffer.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "FactoryTest.h"
