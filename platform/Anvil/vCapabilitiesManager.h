@@ -29,15 +29,34 @@ public:
     // Without a value the query fails.
     void SetCapability(std::uint32_t gpu, std::uint32_t capability, std::optional<std::uint32_t> value);
 
-    // 3 non-power-of-two textures, 4 block-compressed textures, 8 16-bit indices, 9 context never lost,
-    // 24 occlusion culling with SLI, 25 copy from an external GL context, 33 and 34 bindless textures,
-    // 40 variable-rate shading, 45 external memory objects, 47 DLSS
+    enum Feature : std::uint32_t {
+        eNonPowerOfTwoTextures = 3,
+        eBlockCompressedTextures = 4,
+        eShortIndices = 8,
+        eContextNeverLost = 9,
+        eOcclusionCullingWithSLI = 24,
+        eCopyFromExternalGLContext = 25,
+        eBindlessTexturesARB = 33,
+        eBindlessTexturesNV = 34,
+        eVariableRateShading = 40,
+        eExternalMemoryObjects = 45,
+        eDLSS = 47,
+    };
     bool IsFeatureSupported(std::uint32_t feature) const { return _Has(m_Features, feature); }
     void SetFeatureSupported(std::uint32_t feature, bool supported) { _Set(m_Features, feature, supported); }
 
-    // 0 shadow maps, 1 multisampling on mobile, 3 occlusion culling, 4 order-independent transparency, 5
-    // decals, 6 multicolour capping, 7 separate transparent depth, 8 single-pass stereo, 9 ray tracing, 10
-    // DLSS
+    enum Algorithm : std::uint32_t {
+        eShadowMaps = 0,
+        eMobileMultisampling = 1,
+        eOcclusionCulling = 3,
+        eOrderIndependentTransparency = 4,
+        eDecals = 5,
+        eMultiColorCapping = 6,
+        eTransparentDepth = 7,
+        eSinglePassStereo = 8,
+        eRayTracing = 9,
+        eDLSSAlgorithm = 10,
+    };
     bool IsAlgorithmSupported(std::uint32_t algorithm) const { return _Has(m_Algorithms, algorithm); }
     void SetAlgorithmSupported(std::uint32_t algorithm, bool supported) {
         _Set(m_Algorithms, algorithm, supported);
@@ -85,8 +104,11 @@ private:
         {{0, eCurrentMemoryAvailable}, 4u << 20},  // KiB
         {{0, eMaxMemoryAvailable}, 4u << 20},      // KiB
     };
-    std::uint64_t m_Features = 1u << 3 | 1u << 4 | 1u << 8;
-    std::uint64_t m_Algorithms = 1u << 0 | 1u << 1 | 1u << 4 | 1u << 5 | 1u << 6 | 1u << 7;
+    std::uint64_t m_Features =
+        1u << eNonPowerOfTwoTextures | 1u << eBlockCompressedTextures | 1u << eShortIndices;
+    std::uint64_t m_Algorithms = 1u << eShadowMaps | 1u << eMobileMultisampling |
+                                 1u << eOrderIndependentTransparency | 1u << eDecals |
+                                 1u << eMultiColorCapping | 1u << eTransparentDepth;
     std::map<std::uint32_t, bool> m_ImageFormats{{46, true}, {48, true}};
     std::map<std::uint32_t, std::pair<std::uint32_t, std::uint32_t>> m_DLSSResolutions;
     std::uint32_t m_Vendor = 1;

@@ -148,7 +148,7 @@ void vPushContext::_AddPass(std::size_t index) {
 
 void vPushContext::_AddRayTracing() {
     const vCapabilitiesManager* const capabilities = vCapabilitiesManager::GetInstance();
-    if (capabilities == nullptr || !capabilities->IsAlgorithmSupported(9)) {
+    if (capabilities == nullptr || !capabilities->IsAlgorithmSupported(vCapabilitiesManager::eRayTracing)) {
         return;
     }
     for (const vPassProgram::Step& step : m_Program->m_Steps) {

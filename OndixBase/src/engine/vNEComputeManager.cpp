@@ -8,6 +8,7 @@
 #include <OndixBase/vZEFXEffect.h>
 
 #include <new>
+#include <type_traits>
 
 #include "textures/vNETexture.h"
 
@@ -58,60 +59,49 @@ vZEFXEffect* vNEComputeManager::_GetProgram(const vPrepareContext* context, std:
     return m_Programs.Get(program);
 }
 
-HRESULT vNEComputeManager::SetParameterMatrix(vPrepareContext* context, std::int32_t program,
-                                              const char* name, const float* matrix) {
+template <class... Values>
+HRESULT vNEComputeManager::_SetParameter(const vPrepareContext* context, std::int32_t program,
+                                         const char* name, int (vZEFXEffect::*set)(int, Values...),
+                                         std::type_identity_t<Values>... values) const {
     if (vZEFXEffect* effect = _GetProgram(context, program)) {
-        effect->setParameterMatrix(effect->getParameter(name), matrix);
+        (effect->*set)(effect->getParameter(name), values...);
     }
     return S_OK;
+}
+
+HRESULT vNEComputeManager::SetParameterMatrix(vPrepareContext* context, std::int32_t program,
+                                              const char* name, const float* matrix) {
+    return _SetParameter(context, program, name, &vZEFXEffect::setParameterMatrix, matrix);
 }
 
 HRESULT vNEComputeManager::SetParameterFloat2(vPrepareContext* context, std::int32_t program,
                                               const char* name, float x, float y) {
-    if (vZEFXEffect* effect = _GetProgram(context, program)) {
-        effect->setParameterFloat2(effect->getParameter(name), x, y);
-    }
-    return S_OK;
+    return _SetParameter(context, program, name, &vZEFXEffect::setParameterFloat2, x, y);
 }
 
 HRESULT vNEComputeManager::SetParameterFloat3(vPrepareContext* context, std::int32_t program,
                                               const char* name, float x, float y, float z) {
-    if (vZEFXEffect* effect = _GetProgram(context, program)) {
-        effect->setParameterFloat3(effect->getParameter(name), x, y, z);
-    }
-    return S_OK;
+    return _SetParameter(context, program, name, &vZEFXEffect::setParameterFloat3, x, y, z);
 }
 
 HRESULT vNEComputeManager::SetParameterColor(vPrepareContext* context, std::int32_t program, const char* name,
                                              float red, float green, float blue, float alpha) {
-    if (vZEFXEffect* effect = _GetProgram(context, program)) {
-        effect->setParameterColor(effect->getParameter(name), red, green, blue, alpha);
-    }
-    return S_OK;
+    return _SetParameter(context, program, name, &vZEFXEffect::setParameterColor, red, green, blue, alpha);
 }
 
 HRESULT vNEComputeManager::SetParameterFloat(vPrepareContext* context, std::int32_t program, const char* name,
                                              float value) {
-    if (vZEFXEffect* effect = _GetProgram(context, program)) {
-        effect->setParameterFloat(effect->getParameter(name), value);
-    }
-    return S_OK;
+    return _SetParameter(context, program, name, &vZEFXEffect::setParameterFloat, value);
 }
 
 HRESULT vNEComputeManager::SetParameterString(vPrepareContext* context, std::int32_t program,
                                               const char* name, const char* text, int option) {
-    if (vZEFXEffect* effect = _GetProgram(context, program)) {
-        effect->setParameterString(effect->getParameter(name), text, option);
-    }
-    return S_OK;
+    return _SetParameter(context, program, name, &vZEFXEffect::setParameterString, text, option);
 }
 
 HRESULT vNEComputeManager::SetParameterTexture(vPrepareContext* context, std::int32_t program,
                                                const char* name, IRurTexturePtr texture) {
-    if (vZEFXEffect* effect = _GetProgram(context, program)) {
-        effect->SetParameterTexture(effect->getParameter(name), texture);
-    }
-    return S_OK;
+    return _SetParameter(context, program, name, &vZEFXEffect::SetParameterTexture, texture);
 }
 
 HRESULT vNEComputeManager::SetParameterImage(vPrepareContext* context, std::int32_t program, const char* name,

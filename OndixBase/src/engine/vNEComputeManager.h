@@ -1,6 +1,8 @@
 #pragma once
 #include <Plinth/RurComputeManager.h>
 
+#include <type_traits>
+
 #include "engine/RurComputeResourceManager.h"
 
 class vZEFXEffect;
@@ -72,6 +74,10 @@ public:
 private:
     // Null for none, after a report for a context of another kind.
     vZEFXEffect* _GetProgram(const vPrepareContext* context, std::int32_t program) const;
+    template <class... Values>
+    HRESULT _SetParameter(const vPrepareContext* context, std::int32_t program, const char* name,
+                          int (vZEFXEffect::*set)(int, Values...),
+                          std::type_identity_t<Values>... values) const;
 
     RurComputeResourceManager<std::uint32_t> m_Buffers;
     RurComputeResourceManager<std::uint32_t> m_Images;

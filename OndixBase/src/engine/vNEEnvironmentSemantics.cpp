@@ -31,15 +31,6 @@ std::optional<uint32_t> FindIndex(const vMaterial& material, const char* name) {
     return static_cast<uint32_t>(index);
 }
 
-template <typename To, typename From>
-To ToFloats(const From& value) {
-    To result;
-    for (size_t i = 0; i < result.size(); ++i) {
-        result[i] = static_cast<float>(value[static_cast<int>(i)]);
-    }
-    return result;
-}
-
 // Planes and normals go from world to view space by the transpose of the view's inverse.
 Double4 PlaneToView(const Double4& plane, const vCamera& camera) {
     const double* const m = camera.m_InverseView.Data();

@@ -95,9 +95,9 @@ void HookShutdown() {
 
 void ReportBindlessTextures(const vCapabilitiesManager& capabilities) {
     const char* status = "Bindless Textures status: Inactive";
-    if (capabilities.IsFeatureSupported(34)) {
+    if (capabilities.IsFeatureSupported(vCapabilitiesManager::eBindlessTexturesNV)) {
         status = "Bindless Textures status: Activated by NV";
-    } else if (capabilities.IsFeatureSupported(33)) {
+    } else if (capabilities.IsFeatureSupported(vCapabilitiesManager::eBindlessTexturesARB)) {
         status = "Bindless Textures status: Activated by ARB";
     }
     ONK::LogAbendTrace(3, "%s", status);
@@ -107,7 +107,7 @@ void ReportBindlessTextures(const vCapabilitiesManager& capabilities) {
 // Recorded sessions that need ray tracing end at once on a machine without it.
 void ExitTestRunWithoutRayTracing(const vCapabilitiesManager& capabilities) {
     if (vNEIsCapturingOrReplaying() && vNESettings::IsPresent("ExitIfNonRTX") &&
-        !capabilities.IsAlgorithmSupported(9)) {
+        !capabilities.IsAlgorithmSupported(vCapabilitiesManager::eRayTracing)) {
         KelExit(0);
     }
 }

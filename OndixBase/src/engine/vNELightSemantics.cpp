@@ -2,7 +2,6 @@
 
 #include <OndixMath/vTConstants.h>
 
-#include <algorithm>
 #include <cmath>
 
 namespace vNESemantics {
@@ -20,10 +19,6 @@ Double3 ToDouble(const T (&v)[3]) {
     return {v[0], v[1], v[2]};
 }
 
-Float3 ToFloat(const Double3& v) {
-    return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z)};
-}
-
 Float3 ToView(const float (&direction)[3], const vCamera& camera) {
     Double3 view = camera.m_View.TransformDirection(ToDouble(direction));
     const double squaredLength = view.SquaredLength();
@@ -31,7 +26,7 @@ Float3 ToView(const float (&direction)[3], const vCamera& camera) {
         const double length = std::sqrt(squaredLength);
         view = {view.x / length, view.y / length, view.z / length};
     }
-    return ToFloat(view);
+    return ToFloats<Float3>(view);
 }
 
 }  // namespace
@@ -60,7 +55,7 @@ SpotLight ToSpotLight(const vLight& light, const vCamera& camera, const Data& da
 }
 
 Float3 ViewPosition(const vLight& light, const vCamera& camera) {
-    return ToFloat(camera.m_View.TransformPoint(ToDouble(light.m_Position)));
+    return ToFloats<Float3>(camera.m_View.TransformPoint(ToDouble(light.m_Position)));
 }
 
 Float3 ViewDirection(const vLight& light, const vCamera& camera) {

@@ -7,5 +7,5 @@ class vTextureResource;
 // reference; null when it can't be made.
 vTextureResource* vNECreateMarkerTexture(std::uint32_t type);
 
-// Scales the point size. Types other than 1 are drawn as plain squares, without their texture.
+// Scales the point size. Markers with another factor than 1 are plain squares, drawn without their texture.
 float vNEGetMarkerFactor(std::uint32_t type);

@@ -23,6 +23,9 @@ namespace {
 vNEResourceConfig* s_Table = nullptr;
 
 constexpr const char* s_GraphicRoot = "resources\\graphic\\";
+// Places in the table.
+constexpr std::size_t s_TextureType = 3;
+constexpr std::size_t s_TexturePOTType = 4;
 constexpr std::size_t s_ShaderType = 8;
 constexpr std::size_t s_ConfigType = 9;
 
@@ -165,8 +168,8 @@ void vNEResourceConfig_RegisterImageExtensions(const vNEResourceConfig& table) {
         return;
     }
     for (const char* extension : s_ImageExtensions) {
-        resources->RegisterExtension(table.m_Types[3].m_Name, extension);
-        resources->RegisterExtension(table.m_Types[4].m_Name, extension);
+        resources->RegisterExtension(table.m_Types[s_TextureType].m_Name, extension);
+        resources->RegisterExtension(table.m_Types[s_TexturePOTType].m_Name, extension);
     }
 }
 

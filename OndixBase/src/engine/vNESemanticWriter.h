@@ -60,6 +60,16 @@ Float3 ToOutputColor(const Context& context, const Rgb& rgb) {
     return color;
 }
 
+/// A vector or matrix of any precision.
+template <typename Type, typename From>
+Type ToFloats(const From& value) {
+    Type result;
+    for (size_t i = 0; i < result.size(); ++i) {
+        result[i] = static_cast<float>(value[static_cast<int>(i)]);
+    }
+    return result;
+}
+
 template <typename Type, typename From>
 Type Convert(const Context& context, const From& value) {
     if constexpr (std::same_as<Type, From>) {
@@ -72,11 +82,7 @@ Type Convert(const Context& context, const From& value) {
         const Float3 rgb = ToOutputColor(context, Float3{value.m_Red, value.m_Green, value.m_Blue});
         return {{rgb[0], rgb[1], rgb[2], value.m_Alpha}};
     } else {
-        Type result;
-        for (size_t i = 0; i < result.size(); ++i) {
-            result[i] = static_cast<float>(value[static_cast<int>(i)]);
-        }
-        return result;
+        return ToFloats<Type>(value);
     }
 }
 

@@ -42,9 +42,9 @@ void RebuildShadersOnBackendEvents() {
 }  // namespace
 
 void vNEStopRenderEngine() {
-    constexpr std::uint32_t contextNeverLost = 9;
     const auto* capabilities = vCapabilitiesManager::GetInstance();
-    if (capabilities != nullptr && capabilities->IsFeatureSupported(contextNeverLost)) {
+    if (capabilities != nullptr &&
+        capabilities->IsFeatureSupported(vCapabilitiesManager::eContextNeverLost)) {
         ONK::LogDefault(
             4,
             "Stop render engine unavailable (knowing that context cannot be lost, some objects were "

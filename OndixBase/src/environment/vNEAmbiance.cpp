@@ -4,6 +4,7 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "model/vNEPassSystemUpdater.h"
+#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 KelRurInfiniteEnvironmentExtendedData* vNEAmbiance::FindEnvironment(const KelSupport& support) {
@@ -19,8 +20,9 @@ void vNEAmbiance::SaveSupportAmbiance(const KelSupport& support, const vNEShadow
         data.m_Gamma = environment->m_Gamma;
     }
     // There is no ground that could be drawn.
-    for (const int filter : {3, 4, 5}) {
-        data.EnableFilter(static_cast<vNEPassFilter::EType>(filter));
+    using namespace vNEViewpointFilters;
+    for (const vNEPassFilter::EType filter : {eGround, eGrid, eGridOverlay}) {
+        data.EnableFilter(filter);
     }
     if (m_IsChanged) {
         m_IsChanged = false;

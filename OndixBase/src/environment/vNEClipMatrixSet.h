@@ -5,7 +5,6 @@
 #include <map>
 
 class Kel4x4Matrix;
-class RurSGClippingVolumes;
 
 /// Placements of the clipping volumes of one frame, by the small integers that materials carry in
 /// "u_ClipVolMatrixIndex". Part of a viewpoint's render data, which empties it at every refresh.
@@ -16,8 +15,6 @@ public:
     /// A negative `requested` asks for a new index. The first matrix under an index stays.
     uint32_t Add(const vMatrix& matrix, int32_t requested = -1);
     void AddKelMatrix(uint32_t index, const Kel4x4Matrix& matrix);
-    /// Adds the placements of the scene's volumes under their own indices.
-    void CollectClipVolMatrices(RurSGClippingVolumes& volumes);
     void Clear();
 
     /// The identity for an unknown index.

@@ -6,8 +6,6 @@
 #include <cstdint>
 #include <vector>
 
-class Kel4x4Matrix;
-class KelMaterialIBLParameters;
 class vTextureResource;
 
 /// A material's own light probe: its environment textures and their placement.
@@ -39,17 +37,6 @@ public:
     /// A default record for an index that was never set.
     const vNEIBLLocalRecord& GetLocal(uint32_t index) const;
     const vNEIBLCorrectionRecord& GetCorrection(uint32_t index) const;
-
-    /// False, and nothing written, without parameters or when they give no texture.
-    static bool BuildLocal(const KelMaterialIBLParameters* parameters, vNEIBLLocalRecord& record);
-    /// Gives the type of the shape, 0 (and nothing written) when there is none. The caller sets the local
-    /// index.
-    static uint16_t BuildCorrection(const KelMaterialIBLParameters* parameters,
-                                    const ONK::vTMatrix44<double>& placement, vNEIBLCorrectionRecord& record);
-    /// Splits a placement into its origin and the orientation that turns directions. `orientation` may be
-    /// null.
-    static void _LocalTransform(const Kel4x4Matrix& placement, ONK::vTMatrix44<float>* orientation,
-                                ONK::vTVec3<double>& origin);
 
 private:
     std::vector<vNEIBLLocalRecord> m_Locals;

@@ -6,6 +6,7 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "views/vNEShadows.h"
+#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 void vNESceneLightSystem::Update(vNEViewpointRenderData& data, const KelSupport& support,
@@ -26,8 +27,6 @@ void vNESceneLightSystem::Update(vNEViewpointRenderData& data, const KelSupport&
 
 void vNESceneLightSystem::_SelectShadowPasses(vNEViewpointRenderData& data, const KelSupport& support,
                                               KelViewpoint& viewpoint, const vNEShadows& shadows) {
-    constexpr auto kSceneShadows = static_cast<vNEPassFilter::EType>(1);
-    constexpr auto kGroundShadows = static_cast<vNEPassFilter::EType>(2);
     const l_KelSupport& letter = *support.GetLetter();
     if (!letter.GetUpToDateFlag(3)) {
         DirtifyLightsAndSprites();
@@ -46,7 +45,9 @@ void vNESceneLightSystem::_SelectShadowPasses(vNEViewpointRenderData& data, cons
         }
     };
     // Cascades follow the camera, so they are drawn in every frame.
-    select(kSceneShadows, shadows.m_CascadedLightIndex >= 0 || (m_AreShadowsDirty && (hasGround || hasScene)),
+    select(vNEViewpointFilters::eSceneShadows,
+           shadows.m_CascadedLightIndex >= 0 || (m_AreShadowsDirty && (hasGround || hasScene)),
            m_AreShadowsDirty);
-    select(kGroundShadows, m_AreGroundShadowsDirty && hasGround, m_AreGroundShadowsDirty);
+    select(vNEViewpointFilters::eGroundShadows, m_AreGroundShadowsDirty && hasGround,
+           m_AreGroundShadowsDirty);
 }

@@ -32,29 +32,6 @@ private:
 // The renderer's name of an attribute role; empty for one that doesn't exist.
 const char* GetStreamRoleName(std::uint8_t role);
 
-// The names of the attributes as vertex declarations number them, which is another order than the roles'.
-inline constexpr const char* s_DeclarationRoleNames[] = {
-    "_SBPosition",
-    "_SBNormal",
-    "_SBColor",
-    "_SBTexCoord0",
-    "_SBTexCoord1",
-    "_SBTexCoord2",
-    "_SBTexCoord3",
-    "_SBTexCoord4",
-    "_SBTexCoord5",
-    "_SBTexCoord6",
-    "_SBTexCoord7",
-    "_SBTangent",
-    "_SBBinormal",
-    "_SBLegacyUV",
-    "_SBLightMapCoord",
-    "_SBFixedSizeOriginAndLengthInMM",
-    "_SBArrowXAxisAndXValue",
-    "_SBArrowOriginAndYValue",
-    "_SBTextScreenAndTextureCoord",
-};
-
 // First format of the group that differs only in the number of components; vAttribFormat::Count for an
 // unknown one. The number itself: vAttribFormat::GetComponents.
 std::uint32_t GetStreamFormatBase(std::uint32_t format);

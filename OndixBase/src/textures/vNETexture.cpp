@@ -10,7 +10,6 @@
 #include <OndixKernel/vLog.h>
 
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <new>

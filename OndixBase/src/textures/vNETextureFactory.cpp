@@ -23,9 +23,6 @@ using ResourcePtr = ONK::vSmartPtr<vTextureResource>;
 
 namespace {
 
-constexpr std::uint32_t kCopyFromExternalGLCtx = 25;
-constexpr std::uint32_t kExternalMemoryObjects = 45;
-
 constexpr float kSecondsBetweenPurges = 600.0f;
 
 // What the base class made through CreateTextureFromCPUData.
@@ -88,7 +85,7 @@ ResourcePtr CloneCached(const ResourcePtr& cached) {
 ResourcePtr CreatePowerOfTwo(const KelPixelImage& image, bool mipmaps) {
     const auto* capabilities = vCapabilitiesManager::GetInstance();
     if (capabilities == nullptr ||
-        capabilities->IsFeatureSupported(vNETextureTables::kNonPowerOfTwoTextures)) {
+        capabilities->IsFeatureSupported(vCapabilitiesManager::eNonPowerOfTwoTextures)) {
         return {};
     }
     int width = 0;
@@ -359,7 +356,7 @@ IRurTexturePtr vNETextureFactory::CreateTextureFromExternalGLCtx(IRurTextureForm
                                                                  std::uint64_t first, std::uint64_t second,
                                                                  std::uint32_t third,
                                                                  const std::uint8_t identifier[16]) {
-    if (!CheckFeature(kCopyFromExternalGLCtx, "CopyFromExternalGLCtx")) {
+    if (!CheckFeature(vCapabilitiesManager::eCopyFromExternalGLContext, "CopyFromExternalGLCtx")) {
         return {};
     }
     vTexture::ResourceDesc desc = MakeExternalDesc(format, width, height);
@@ -377,7 +374,7 @@ IRurTexturePtr vNETextureFactory::CreateTextureFromExternalVKCtx(IRurTextureForm
                                                                  const IRurExternalMemory& memory,
                                                                  std::uint64_t first, std::uint64_t second,
                                                                  std::uint64_t third, std::uint64_t fourth) {
-    if (!CheckFeature(kExternalMemoryObjects, "eExternalMemoryObject")) {
+    if (!CheckFeature(vCapabilitiesManager::eExternalMemoryObjects, "eExternalMemoryObject")) {
         return {};
     }
     vTexture::ResourceDesc desc = MakeExternalDesc(format, width, height);
@@ -397,7 +394,7 @@ IRurTexturePtr vNETextureFactory::CreateTextureFromExternalVKCtx(IRurTextureForm
                                                                  std::uint32_t width, std::uint32_t height,
                                                                  const IRurExternalMemory& memory,
                                                                  std::uint64_t size) {
-    if (!CheckFeature(kExternalMemoryObjects, "eExternalMemoryObject")) {
+    if (!CheckFeature(vCapabilitiesManager::eExternalMemoryObjects, "eExternalMemoryObject")) {
         return {};
     }
     vTexture::ResourceDesc desc = MakeExternalDesc(format, width, height);

@@ -83,7 +83,7 @@ void vNETextureIdWrapper::UpdateSampler() {
     GetDimension(width, height);
     const auto* capabilities = vCapabilitiesManager::GetInstance();
     if ((capabilities == nullptr ||
-         !capabilities->IsFeatureSupported(vNETextureTables::kNonPowerOfTwoTextures)) &&
+         !capabilities->IsFeatureSupported(vCapabilitiesManager::eNonPowerOfTwoTextures)) &&
         !vNETextureTables::HasPowerOfTwoSides(width, height)) {
         for (vWrapMode::Type* wrap : {&desc.WrapU, &desc.WrapV, &desc.WrapW}) {
             if (*wrap == vWrapMode::Repeat || *wrap == vWrapMode::Mirror) {
@@ -124,8 +124,8 @@ int vNETextureIdWrapper::CreateGPUTexture(int /*option*/) {
     // The description has one byte for the samples.
     desc.m_SampleCount = std::max(m_SampleCount & 0xFF, 1u);
     const auto* capabilities = vCapabilitiesManager::GetInstance();
-    const bool needsPowerOfTwo = capabilities != nullptr &&
-                                 !capabilities->IsFeatureSupported(vNETextureTables::kNonPowerOfTwoTextures);
+    const bool needsPowerOfTwo = capabilities != nullptr && !capabilities->IsFeatureSupported(
+                                                                vCapabilitiesManager::eNonPowerOfTwoTextures);
     desc.m_GenerateMips = m_Parameters != nullptr && m_Parameters->GetAutoMipMapGeneration() &&
                           (needsPowerOfTwo || std::has_single_bit(width) || std::has_single_bit(height));
 

@@ -4,10 +4,6 @@
 #include <OndixBase/vNETextureLoader.h>
 #include <OndixKernel/vLog.h>
 
-namespace {
-constexpr std::uint32_t kBlockCompressedTextures = 4;
-}
-
 bool vNETextureLoader::_Load(const char* path, ONK::vRefPtr<vTextureWrapper>& wrapper) const {
     wrapper = vTextureWrapper::Create();
     if (FAILED(vImageConverter::CreateTextureDescFromFile(wrapper, path, true))) {
@@ -17,7 +13,8 @@ bool vNETextureLoader::_Load(const char* path, ONK::vRefPtr<vTextureWrapper>& wr
         return true;
     }
     const auto* capabilities = vCapabilitiesManager::GetInstance();
-    return capabilities != nullptr && capabilities->IsFeatureSupported(kBlockCompressedTextures);
+    return capabilities != nullptr &&
+           capabilities->IsFeatureSupported(vCapabilitiesManager::eBlockCompressedTextures);
 }
 
 vResource* vNETextureLoader::Load(const char* path) const {

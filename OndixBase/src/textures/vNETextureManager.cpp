@@ -2,7 +2,6 @@
 #include <Arbor/KelReference.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelVisuTexture.h>
-#include <Bedrock/KelSystem.h>
 #include <Kiln/vTextureResource.h>
 #include <OndixBase/vImageConverter.h>
 #include <OndixBase/vNETextureManager.h>
@@ -16,16 +15,14 @@
 #include "textures/vNETexture.h"
 #include "textures/vNETextureTables.h"
 #include "textures/vNETextureUpdateQueue.h"
+#include "vNESettings.h"
 
 namespace {
 
 vNETextureManager* s_Instance = nullptr;
 
 // Read when the library is loaded.
-const bool s_ArePipelined = [] {
-    const char* const value = KelGetEnv("RurTexturePipelinedUpdate");
-    return value != nullptr && *value == '1';
-}();
+const bool s_ArePipelined = vNESettings::StartsWith("RurTexturePipelinedUpdate", '1');
 
 bool CanBeTexture(KelPixelImageFormat format) {
     return format <= RGBA_8BIT || (format >= RGB_FLOAT && format <= R_FLOAT);

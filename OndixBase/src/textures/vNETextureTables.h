@@ -230,9 +230,6 @@ constexpr vTextureFormat::Type FromVisuTexture(KelTextureFormat format, std::uin
 
 // --- Sizes and descriptions
 
-// The hardware's feature without which the sides must be powers of two.
-inline constexpr std::uint32_t kNonPowerOfTwoTextures = 3;
-
 // Pixels by which a picture may grow to powers of two before it is shrunk instead.
 inline constexpr std::uint32_t kPOTTolerance = 0x40000;
 

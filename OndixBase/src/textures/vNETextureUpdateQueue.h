@@ -7,7 +7,6 @@
 
 #include <array>
 #include <atomic>
-#include <cstdint>
 #include <memory>
 #include <unordered_map>
 #include <variant>

@@ -14,6 +14,7 @@ class KelViewpoint;
 class vNECameraComputer;
 class vNEShadows;
 class vNEViewpointRenderData;
+struct vNEShadowLight;
 
 /// The cameras of one viewpoint: the list comes from the pass system's "Cameras" text, the matrices from the
 /// host's viewpoint. Owned by the viewpoint, which updates it once a frame on the main thread and hands the
@@ -90,6 +91,9 @@ private:
     /// Only earlier records can be fathers, so every chain of fathers ends. Null for a root.
     vNECameraEntry* _GetFather(size_t index);
     void _ComputeCameras(vNECameraComputer computer);
+    /// Places the camera of one layer of a light and records what others want to know of it.
+    void _PlaceShadowCamera(vCamera& camera, vNEViewpointRenderData& data, const vNEShadows& shadows,
+                            const vNEShadowLight& light, uint32_t layer);
 
     std::deque<vNECameraEntry> m_Entries;  // records never move
     std::vector<vShadowMatrixRecord> m_ShadowMatrixRecords;

@@ -33,12 +33,10 @@ vNECameraSet::vShadowMatrixRecord MakeMatrixRecord(const vCamera& main, const vC
 }  // namespace
 
 void vNECameraSet::UpdateShadowCameras(const KelSupport&, vNEViewpointRenderData& data, vNEShadows& shadows) {
-    const bool isExported = data.m_ExportShadowCameras == 1;
-    if (isExported) {
+    if (data.m_ExportShadowCameras == 1) {
         data.m_ShadowCameraRecords.clear();
     }
     m_ShadowMatrixRecords.clear();
-    const vCamera& main = *m_MainCamera;
 
     // The records follow the lights' layers. A text may hold more of them than there are layers.
     size_t lightIndex = 0;
@@ -51,31 +49,8 @@ void vNECameraSet::UpdateShadowCameras(const KelSupport&, vNEViewpointRenderData
         if (entry.m_Type != vNECameraEntry::EType::Shadow || !entry.m_Camera || !light.m_RenderLight) {
             continue;
         }
-        vCamera& camera = *entry.m_Camera;
         const uint32_t layer = layerIndex - light.m_FirstLayer;
-        const vShadowCamera::ShadowParameters parameters = MakeParameters(data, shadows, light, layer);
-        const vShadowCamera::ShadowCameraInfo info =
-            vShadowCamera::ComputeCamera(*light.m_RenderLight, main, data, parameters, camera);
-        const std::array<float, 2> range = {static_cast<float>(info.m_Range[0]),
-                                            static_cast<float>(info.m_Range[1])};
-        const float lightValue = light.m_RenderLight->m_LightValue;
-
-        if (shadows.m_NonPointLayerCount == 1) {
-            data.m_Shadow.m_SingleShadowRange = range;
-            data.m_Shadow.m_SingleShadowLightValue = lightValue;
-        }
-        if (isExported) {
-            data.m_ShadowCameraRecords.push_back(
-                {camera.m_View, camera.m_Projection, parameters.m_CascadeIndex});
-        }
-        if (data.m_ExportMainCamera == 1) {
-            data.m_MainCameraView = main.m_View;
-            data.m_MainCameraProjection = main.m_Projection;
-        }
-        if (shadows.m_TotalLayerCount != 0) {
-            data.m_Shadow.m_ShadowReferenceView = main.m_View;
-            m_ShadowMatrixRecords.push_back(MakeMatrixRecord(main, camera, range, lightValue));
-        }
+        _PlaceShadowCamera(*entry.m_Camera, data, shadows, light, layer);
         if (layer + 1 >= light.GetLayerCount()) {
             ++lightIndex;
         }
@@ -90,5 +65,33 @@ void vNECameraSet::UpdateShadowCameras(const KelSupport&, vNEViewpointRenderData
         shadows.m_MatrixBufferName = shadows.m_ShadowBufferName;
         shadows.m_MatrixBufferOffset = 0;
         shadows.m_MatrixBufferSize = m_ShadowMatrixBuffer.size() * sizeof(vShadowMatrixRecord);
+    }
+}
+
+void vNECameraSet::_PlaceShadowCamera(vCamera& camera, vNEViewpointRenderData& data,
+                                      const vNEShadows& shadows, const vNEShadowLight& light,
+                                      uint32_t layer) {
+    const vCamera& main = *m_MainCamera;
+    const vShadowCamera::ShadowParameters parameters = MakeParameters(data, shadows, light, layer);
+    const vShadowCamera::ShadowCameraInfo info =
+        vShadowCamera::ComputeCamera(*light.m_RenderLight, main, data, parameters, camera);
+    const std::array<float, 2> range = {static_cast<float>(info.m_Range[0]),
+                                        static_cast<float>(info.m_Range[1])};
+    const float lightValue = light.m_RenderLight->m_LightValue;
+
+    if (shadows.m_NonPointLayerCount == 1) {
+        data.m_Shadow.m_SingleShadowRange = range;
+        data.m_Shadow.m_SingleShadowLightValue = lightValue;
+    }
+    if (data.m_ExportShadowCameras == 1) {
+        data.m_ShadowCameraRecords.push_back({camera.m_View, camera.m_Projection, parameters.m_CascadeIndex});
+    }
+    if (data.m_ExportMainCamera == 1) {
+        data.m_MainCameraView = main.m_View;
+        data.m_MainCameraProjection = main.m_Projection;
+    }
+    if (shadows.m_TotalLayerCount != 0) {
+        data.m_Shadow.m_ShadowReferenceView = main.m_View;
+        m_ShadowMatrixRecords.push_back(MakeMatrixRecord(main, camera, range, lightValue));
     }
 }

@@ -8,7 +8,6 @@
 #include <array>
 #include <functional>
 #include <mutex>
-#include <utility>
 
 namespace {
 

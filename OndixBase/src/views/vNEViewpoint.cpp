@@ -32,16 +32,16 @@ namespace {
 
 constexpr uint32_t kLazyRefreshes = 3;
 
-bool IsMain(KelViewpoint& viewpoint) {
-    const auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint);
-    return viewpoint3D != nullptr && viewpoint3D->IsMain3DViewpoint();
-}
-
 }  // namespace
 
 const KelMetaClass* vNEViewpoint::MetaObject() {
     static const KelMetaClass s_MetaClass("vNEViewpoint", KelBaseUnknown::MetaObject());
     return &s_MetaClass;
+}
+
+bool vNEViewpoint::IsMain3D(KelViewpoint& viewpoint) {
+    const auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint);
+    return viewpoint3D != nullptr && viewpoint3D->IsMain3DViewpoint();
 }
 
 vNEViewpoint* vNEViewpoint::Create(KelSupport& support, KelViewpoint* viewpoint,
@@ -57,7 +57,7 @@ vNEViewpoint* vNEViewpoint::Create(KelSupport& support, KelViewpoint* viewpoint,
 vNEViewpoint::vNEViewpoint(KelViewpoint& viewpoint, const vNEViewpointDesc& desc)
     : m_Desc(desc),
       m_HostViewpoint(&viewpoint),
-      m_IsMain3D(IsMain(viewpoint)),
+      m_IsMain3D(IsMain3D(viewpoint)),
       m_RenderData(std::make_unique<vNEViewpointRenderData>()) {
     m_RenderStepPassIds.fill(-1);
 }
@@ -120,7 +120,8 @@ void vNEViewpoint::_CreateFirstDirectScene(const KelSupport& support) {
     _SwitchOcclusion(quality);
 
     // The host's test tool takes a run that the hardware can't serve for passed.
-    if (KelRurBaseEnv::IsAnQTS() && !VOVR::SessionIsRunning() && !_IsSupported(eRayTracing) &&
+    if (KelRurBaseEnv::IsAnQTS() && !VOVR::SessionIsRunning() &&
+        !_IsSupported(vCapabilitiesManager::eRayTracing) &&
         _ComputeRTXAlgoProperties(support, true).m_AmbientOcclusion) {
         std::exit(0);
     }
@@ -343,7 +344,7 @@ void vNEViewpoint::_MarkSpritesOutOfDate() {
     m_HostViewpoint->SetSpriteUpToDateFlag(0);
 }
 
-bool vNEViewpoint::_IsSupported(EAlgorithm algorithm) {
+bool vNEViewpoint::_IsSupported(uint32_t algorithm) {
     const vCapabilitiesManager* const capabilities = vCapabilitiesManager::GetInstance();
     return capabilities != nullptr && capabilities->IsAlgorithmSupported(algorithm);
 }

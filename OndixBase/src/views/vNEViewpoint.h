@@ -46,6 +46,9 @@ public:
     static vNEViewpoint* Create(KelSupport& support, KelViewpoint* viewpoint, const vNEViewpointDesc& desc);
     ~vNEViewpoint() override;
 
+    /// Whether the host's viewpoint is the one that shows the scene of its support.
+    static bool IsMain3D(KelViewpoint& viewpoint);
+
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
@@ -92,8 +95,6 @@ public:
     void GetStats(vDirectStats& stats) const;
     void GetMemoryUsage(uint64_t (&sizes)[6]) const;
 
-    /// The display settings of the last refresh.
-    const vNEAppearance& GetCurrentAppearance() const { return m_CurrentAppearance; }
     /// Null after _Clean.
     vNEViewpointRenderData* GetRenderData() const { return m_RenderData.get(); }
 
@@ -127,8 +128,6 @@ private:
 
     /// The groups of passes that a frame chooses from, by the factory's techniques.
     using vRenderSteps = std::array<int32_t, vNEPassSystemFactory::vTechnique::eCount>;
-    /// What the hardware may lack; numbers of the capabilities manager.
-    enum EAlgorithm : uint32_t { eSinglePassStereo = 8, eRayTracing = 9, eDLSS = 10 };
     /// "Pass", "Textures" and "Cameras".
     using vTexts = std::array<std::string_view, 3>;
 
@@ -147,7 +146,8 @@ private:
     void _OnViewpointDestroyed(KelCallbackEvent, void*, void*) { _Clean(); }
     void _OnViewpointAlgoModified(KelCallbackEvent, void*, void*) { m_PassSystemDirty = true; }
     void _MarkSpritesOutOfDate();
-    static bool _IsSupported(EAlgorithm algorithm);
+    /// The algorithm is one of vCapabilitiesManager's.
+    static bool _IsSupported(uint32_t algorithm);
     /// Null for a 2D viewpoint.
     Kel3DViewpoint* _Get3DViewpoint() const;
     /// Makes the rep and those below it forget what there is to draw of them. Without a predicate all do.
@@ -171,6 +171,9 @@ private:
 
     // vNEViewpointSize.cpp
     void _RefreshSize(const KelSupport& support);
+    vPlace _ReadPlace(const KelSupport& support) const;
+    /// Tells the shaders, and clips the viewport to the sub-support.
+    void _PublishPlace();
     void _Refresh2DClipping(const KelSupport& support);
     void _RefreshResolution(const KelSupport& support);
 
@@ -191,6 +194,9 @@ private:
 
     // vNEViewpointCameras.cpp
     void _UpdateCameras(const KelSupport& support);
+    void _RefreshInteraction(const KelSupport& support);
+    void _RefreshScales(const KelSupport& support);
+    void _GivePlaceToCameras();
     void _RefreshLens(const Kel3DViewpoint& viewpoint);
     void _RefreshJitter(const KelSupport& support);
     void _FillRenderRequestCameras(const KelSupport& support, vRenderRequest& request);
@@ -238,7 +244,7 @@ private:
 
     const vNEViewpointDesc m_Desc;
     KelViewpoint* m_HostViewpoint;  // null after _Clean, as the render data
-    const bool m_IsMain3D;  // as the host has it: this one has shadows and all that follows the support
+    const bool m_IsMain3D;          // this one has shadows and all that follows the support
     std::array<int, 3> m_CallbackIds = {};
 
     // Dirty flags: any step raises them, one step lowers them.

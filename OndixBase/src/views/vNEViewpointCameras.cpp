@@ -1,3 +1,4 @@
+#include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vRenderEngineConfig.h>
 #include <Arbor/CustomPassManager.h>
 #include <Arbor/Kel3DViewpoint.h>
@@ -75,13 +76,7 @@ bool IsOneGPUPerEye() {
 }  // namespace
 
 void vNEViewpoint::_UpdateCameras(const KelSupport& support) {
-    double interaction[12];
-    support.GetLetter()->GetInteractionContextMatrix().GetCoefficients(interaction);
-    for (int row = 0; row < 4; ++row) {
-        std::copy_n(interaction + 3 * row, 3, m_RenderData->m_InteractionMatrix.Data() + 4 * row);
-        m_RenderData->m_InteractionMatrix[4 * row + 3] = row == 3;
-    }
-
+    _RefreshInteraction(support);
     const auto customPasses = support.GetLetter()->GetCustomPassManager();
     if (m_IsMain3D && customPasses && customPasses->NeedUpdateCamera()) {
         customPasses->ResetUpdateCamera();
@@ -94,6 +89,26 @@ void vNEViewpoint::_UpdateCameras(const KelSupport& support) {
     if (const Kel3DViewpoint* const viewpoint = _Get3DViewpoint()) {
         _RefreshLens(*viewpoint);
     }
+    _RefreshScales(support);
+    _GivePlaceToCameras();
+    if (m_Cameras.Update(support, *m_RenderData, m_HostViewpoint)) {
+        _MarkSpritesOutOfDate();
+    }
+    if (m_IsMain3D) {
+        _RefreshJitter(support);
+    }
+}
+
+void vNEViewpoint::_RefreshInteraction(const KelSupport& support) {
+    double interaction[12];
+    support.GetLetter()->GetInteractionContextMatrix().GetCoefficients(interaction);
+    for (int row = 0; row < 4; ++row) {
+        std::copy_n(interaction + 3 * row, 3, m_RenderData->m_InteractionMatrix.Data() + 4 * row);
+        m_RenderData->m_InteractionMatrix[4 * row + 3] = row == 3;
+    }
+}
+
+void vNEViewpoint::_RefreshScales(const KelSupport& support) {
     const float mmPerUnit = support.GetMMInSupportUnit();
     vRect host;
     m_HostViewpoint->GetGLViewport(host.m_X, host.m_Y, host.m_Width, host.m_Height);
@@ -104,7 +119,9 @@ void vNEViewpoint::_UpdateCameras(const KelSupport& support) {
     m_RenderData->m_MMPerUnit = mmPerUnit;
     m_RenderData->m_FixedSizeScale = m_HostViewpoint->GetFixedSizeScale(
         static_cast<float>(size.m_Width), static_cast<float>(size.m_Height), mmPerUnit, support.GetRatioWH());
+}
 
+void vNEViewpoint::_GivePlaceToCameras() {
     m_Cameras.SetSupportSize(m_Place.m_Support.m_Width, m_Place.m_Support.m_Height);
     if (const vOpenXRCompositor* const compositor = vOpenXRCompositor::GetInstance()) {
         vSize inner;
@@ -115,12 +132,6 @@ void vNEViewpoint::_UpdateCameras(const KelSupport& support) {
     m_Cameras.SetViewportRect(x, y, width, height);
     const vRect& sub = m_Place.m_SubSupport;
     m_Cameras.SetSubViewportRect(sub.m_X, sub.m_Y, sub.m_Width, sub.m_Height);
-    if (m_Cameras.Update(support, *m_RenderData, m_HostViewpoint)) {
-        _MarkSpritesOutOfDate();
-    }
-    if (m_IsMain3D) {
-        _RefreshJitter(support);
-    }
 }
 
 void vNEViewpoint::_RefreshLens(const Kel3DViewpoint& viewpoint) {
@@ -167,8 +178,8 @@ void vNEViewpoint::_FillRenderRequestCameras(const KelSupport& support, vRenderR
     for (const vNECameraEntry& entry : m_Cameras.GetEntries()) {
         request.m_Cameras.push_back(entry.m_Camera);
     }
-    const bool isSinglePass =
-        _IsSupported(eSinglePassStereo) && support.GetLetter()->GetSinglePassStereoRequest();
+    const bool isSinglePass = _IsSupported(vCapabilitiesManager::eSinglePassStereo) &&
+                              support.GetLetter()->GetSinglePassStereoRequest();
     if (isSinglePass) {
         _FillSinglePassStereo();
     }

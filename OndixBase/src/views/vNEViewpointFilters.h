@@ -6,6 +6,8 @@ namespace vNEViewpointFilters {
 
 using EType = vNEPassFilter::EType;
 
+constexpr EType eSceneShadows{1};
+constexpr EType eGroundShadows{2};
 constexpr EType eGround{3};
 constexpr EType eGrid{4};
 constexpr EType eGridOverlay{5};
@@ -24,6 +26,7 @@ constexpr EType eSparsePrepass1{19};
 constexpr EType eSparsePrepass2{20};
 constexpr EType eHiddenLines{21};
 constexpr EType eZMap{22};
+constexpr EType eVoxelAO{23};
 constexpr EType eAccumulationStart{24};  // what is accumulated over frames starts anew
 constexpr EType eHistoryReset{26};       // what pictures take over from the last frame starts anew
 constexpr EType eOutlines{27};

@@ -1,4 +1,5 @@
 #include <Anvil/vBackendManager.h>
+#include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vRasterizerManager.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
@@ -12,7 +13,7 @@
 #include "views/vNEViewpoint.h"
 
 void vNEViewpoint::_RefreshRayTracing(const KelSupport& support) {
-    if (!_IsSupported(eRayTracing)) {
+    if (!_IsSupported(vCapabilitiesManager::eRayTracing)) {
         return;
     }
     vRasterizerManager* const rasterizer = vRasterizerManager::GetInstance();

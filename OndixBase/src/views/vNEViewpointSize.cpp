@@ -39,7 +39,17 @@ void ApplyDLSS(const RurDownsamplingInfo& info, float& width, float& height) {
 void vNEViewpoint::_RefreshSize(const KelSupport& support) {
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewpoint::_RefreshSize");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
+    const vPlace place = _ReadPlace(support);
+    if (place != m_Place) {
+        m_CamerasDirty = true;
+        m_PassSystemDirty = true;
+        m_Place = place;
+    }
+    _PublishPlace();
+    _Refresh2DClipping(support);
+}
 
+vNEViewpoint::vPlace vNEViewpoint::_ReadPlace(const KelSupport& support) const {
     float x = 0;
     float y = 0;
     float width = 0;
@@ -60,13 +70,12 @@ void vNEViewpoint::_RefreshSize(const KelSupport& support) {
     if (viewport.m_Height == 0) {
         viewport.m_Height = place.m_Support.m_Height;
     }
-    if (place != m_Place) {
-        m_CamerasDirty = true;
-        m_PassSystemDirty = true;
-        m_Place = place;
-    }
+    return place;
+}
 
-    const vRect& sub = place.m_SubSupport;
+void vNEViewpoint::_PublishPlace() {
+    const vRect& viewport = m_Place.m_Viewport;
+    const vRect& sub = m_Place.m_SubSupport;
     const auto clip = [](int64_t value, int32_t size) {
         return static_cast<int32_t>(std::clamp<int64_t>(value, 0, std::max(size, 0)));
     };
@@ -84,7 +93,6 @@ void vNEViewpoint::_RefreshSize(const KelSupport& support) {
     m_RenderData->m_ViewportOrigin = toFloats(x0 + sub.m_X, y0 + sub.m_Y);
     m_RenderData->m_ViewpointSize = toFloats(viewport.m_Width, viewport.m_Height);
     m_RenderData->m_ViewpointOrigin = toFloats(viewport.m_X, viewport.m_Y);
-    _Refresh2DClipping(support);
 }
 
 void vNEViewpoint::_Refresh2DClipping(const KelSupport& support) {
@@ -119,7 +127,8 @@ void vNEViewpoint::_RefreshResolution(const KelSupport& support) {
     }
     const l_KelSupport& letter = *support.GetLetter();
     const RurDownsamplingInfo info = letter.GetDownsamplingInfo();
-    const bool isDLSSActive = info.m_Mode == s_DLSSDownsampling && _IsSupported(eDLSS);
+    const bool isDLSSActive =
+        info.m_Mode == s_DLSSDownsampling && _IsSupported(vCapabilitiesManager::eDLSSAlgorithm);
     if (isDLSSActive != std::exchange(m_DLSSActive, isDLSSActive)) {
         isDLSSActive ? vBackendManager::RequestFeature(s_DLSSFeature)
                      : vBackendManager::UnrequestFeature(s_DLSSFeature);

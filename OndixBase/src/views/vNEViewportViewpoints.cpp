@@ -1,5 +1,4 @@
 #include <Arbor/Kel2DViewpoint.h>
-#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 #include <Plinth/KelGraphicWindow.h>
@@ -21,11 +20,6 @@ constexpr int kLogoPriority = 7;
 
 /// The first viewer draws everything itself; the next two compose their picture of several viewpoints.
 enum EViewer : int { eOrdinary = 0, eComposed1 = 1, eComposed2 = 2 };
-
-bool IsMain(KelViewpoint& viewpoint) {
-    const auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint);
-    return viewpoint3D != nullptr && viewpoint3D->IsMain3DViewpoint();
-}
 
 /// Nothing for a mode in which viewpoints aren't drawn.
 std::optional<uint32_t> GetDirectMode(uint32_t forceMode, const l_KelSupport& letter) {
@@ -111,7 +105,7 @@ void vNEViewport::_AddOwnViewpoint(KelSupport& support, KelReference<Kel2DViewpo
 
 void vNEViewport::_AddHostViewpoint(KelSupport& support, KelViewpoint& viewpoint, vViewpoints& former) {
     const l_KelSupport& letter = *support.GetLetter();
-    const bool isMain = IsMain(viewpoint);
+    const bool isMain = vNEViewpoint::IsMain3D(viewpoint);
     const std::optional<uint32_t> mode =
         GetDirectMode(isMain ? m_ForceModes.m_Main : m_ForceModes.m_Other, letter);
     if (!mode || (letter.GetCIDSupportType() != 0 && !viewpoint.IsMainDialogViewpoint())) {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -21,10 +22,10 @@ const KelRurVoxelAOData* FindSettings(const KelSupport& support) {
 
 void vNEVoxelAO::Apply(vNEViewpointRenderData& data) {
     if (m_Invalid) {
-        data.DisableFilter(s_Filter);
+        data.DisableFilter(vNEViewpointFilters::eVoxelAO);
         m_Invalid = 0;
     } else {
-        data.EnableFilter(s_Filter);
+        data.EnableFilter(vNEViewpointFilters::eVoxelAO);
     }
 }
 

@@ -1,6 +1,4 @@
 #pragma once
-#include <OndixBase/vNEPassFilter.h>
-
 #include <cstdint>
 
 class KelSupport;
@@ -10,8 +8,6 @@ class vNEViewpointRenderData;
 /// change or when the scene does. Owned by the viewpoint.
 class vNEVoxelAO {
 public:
-    static constexpr auto s_Filter = static_cast<vNEPassFilter::EType>(23);
-
     void Invalidate() { m_Invalid = 1; }
     /// Lets the passes that fill the map run in this frame only when something has changed.
     void Apply(vNEViewpointRenderData& data);

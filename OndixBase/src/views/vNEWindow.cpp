@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "engine/vNEDriverRegistry.h"
+#include "vNERecording.h"
 #include "vNESettings.h"
 #include "views/vNEMainThread.h"
 
@@ -29,10 +30,7 @@ const bool s_DrawsThroughScheduler = !vNESettings::Equals("vNEWindow_Draw_is_Kel
 
 /// A recorded session needs all its events, whether or not anything has changed.
 bool IsRecordActive() {
-    static const bool s_IsActive = [] {
-        const KelRecord* const record = KelRecord::GetMain();
-        return record != nullptr && (record->IsCapture() || record->IsReplay());
-    }();
+    static const bool s_IsActive = vNEIsCapturingOrReplaying();
     return s_IsActive;
 }
 

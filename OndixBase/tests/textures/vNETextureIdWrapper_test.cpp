@@ -75,7 +75,8 @@ TEST(vNETextureIdWrapper, ComesBackAfterAStop) {
 
     texture->ReleaseGPUResources();
     EXPECT_FALSE(texture->GetResource());
-    vCapabilitiesManager::GetInstance()->SetFeatureSupported(3, false);
+    vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eNonPowerOfTwoTextures,
+                                                             false);
     EXPECT_EQ(getSampler(), std::pair(vWrapMode::ClampToEdge, vFilter::None));
 }
 

@@ -22,7 +22,8 @@ TEST(vNETextureLoader, LoadsWhatTheHardwareCanUse) {
 
     vCapabilitiesManager::CreateInstance();
     EXPECT_TRUE(Load(*loader, blocks));
-    vCapabilitiesManager::GetInstance()->SetFeatureSupported(4, false);
+    vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eBlockCompressedTextures,
+                                                             false);
     EXPECT_FALSE(Load(*loader, blocks));
     EXPECT_FALSE(Load(*loader, files.Write("b.png", {})));
 

@@ -262,7 +262,7 @@ TEST_F(vNEViewpointTest, RendersAtTheSizeThatDLSSAsksFor) {
     Refresh();
     EXPECT_EQ(GetData().m_RenderSize, (vFloats{200, 100}));
 
-    capabilities.SetAlgorithmSupported(10, true);
+    capabilities.SetAlgorithmSupported(vCapabilitiesManager::eDLSSAlgorithm, true);
     Refresh();
     EXPECT_EQ(GetData().m_RenderSize, (vFloats{100, 50}));
     EXPECT_EQ(GetData().m_DLSSMode, 7u);
@@ -292,7 +292,7 @@ TEST(vNEHaltonJitter, SpreadsTheSamples) {
 
 TEST_F(vNEViewpointTest, RequestsRayTracingWhileAnAlgorithmNeedsIt) {
     vRasterizerManager::CreateInstance();
-    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(9, true);
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(vCapabilitiesManager::eRayTracing, true);
     KelRurInfiniteEnvironment environment;
     environment.m_Data->m_GlobalLighting.m_SSAO.emplace();
     m_Settings.m_Environment = &environment;

@@ -26,19 +26,19 @@ public:
         }
         auto* const first = static_cast<std::byte*>(base) + begin;
         auto* const last = static_cast<std::byte*>(base) + end;
+        const auto copy = [&](auto& strategy) {
+            strategy.CopyIndex(*rep, *info, first, last, slot, data.m_Flags, stream);
+        };
         const bool flag = data.m_StrategyFlag;
         switch (data.m_PrimitiveKind) {
             case vIDrawInfoStream::eFaces:
-                vStrategyManager::GetFaceStrategy(flag).CopyIndex(*rep, *info, first, last, slot,
-                                                                  data.m_Flags, stream);
+                copy(vStrategyManager::GetFaceStrategy(flag));
                 break;
             case vIDrawInfoStream::eLines:
-                vStrategyManager::GetLineStrategy(flag).CopyIndex(*rep, *info, first, last, slot,
-                                                                  data.m_Flags, stream);
+                copy(vStrategyManager::GetLineStrategy(flag));
                 break;
             case vIDrawInfoStream::eEdges:
-                vStrategyManager::GetEdgeStrategy(flag).CopyIndex(*rep, *info, first, last, slot,
-                                                                  data.m_Flags, stream);
+                copy(vStrategyManager::GetEdgeStrategy(flag));
                 break;
             default:
                 break;
@@ -60,24 +60,24 @@ public:
         }
         auto* const first = static_cast<std::byte*>(base) + begin;
         auto* const last = static_cast<std::byte*>(base) + end;
+        const auto copy = [&](auto& strategy) {
+            strategy.CopyVertex(*rep, *info, first, last, slot, data.m_Flags, stream);
+        };
         const bool flag = data.m_StrategyFlag;
         switch (data.m_PrimitiveKind) {
             case vIDrawInfoStream::eFaces:
             case vIDrawInfoStream::eEdges:
-                vStrategyManager::GetFaceStrategy(flag).CopyVertex(*rep, *info, first, last, slot,
-                                                                   data.m_Flags, stream);
+                copy(vStrategyManager::GetFaceStrategy(flag));
                 break;
             case vIDrawInfoStream::eLines:
-                vStrategyManager::GetLineStrategy(flag).CopyVertex(*rep, *info, first, last, slot,
-                                                                   data.m_Flags, stream);
+                copy(vStrategyManager::GetLineStrategy(flag));
                 break;
             case vIDrawInfoStream::eMarkers:
                 if constexpr (std::is_same_v<Rep, KelSurfacicRep>) {
                     vStrategyManager::GetMarkerStrategy()._CopyVertex(*rep, *info, first, last, slot,
                                                                       data.m_Flags, stream);
                 } else {
-                    vStrategyManager::GetMarkerStrategy().CopyVertex(*rep, *info, first, last, slot,
-                                                                     data.m_Flags, stream);
+                    copy(vStrategyManager::GetMarkerStrategy());
                 }
                 break;
             default:

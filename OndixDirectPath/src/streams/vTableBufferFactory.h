@@ -9,7 +9,7 @@
 
 class vVertexDeclaration;
 
-// What most of the factories below report for an attribute without a format.
+// What most factories with such a table report for an attribute without a format.
 inline constexpr const char* kAttributeFormatCheck =
     "dataType != vAttribFormat::Count && curAttrib->ComponentCount >= 1 && curAttrib->ComponentCount <= 4";
 
