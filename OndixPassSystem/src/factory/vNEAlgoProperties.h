@@ -125,7 +125,14 @@ struct vNEAlgoProperties {
     bool FragmentDepthOffset = false;
     bool RayTracingShaders = false;
     bool SinglePassStereo = false;
-    uint32_t LargeAsmStep = 0;  // 0 none, 1 Init, 2 Draw, 3 Final, 4 composition
+    enum ELargeAsmStep : uint32_t {
+        LargeAsmNone,
+        LargeAsmInit,
+        LargeAsmDraw,
+        LargeAsmFinal,
+        LargeAsmComposition,
+    };
+    uint32_t LargeAsmStep = LargeAsmNone;
     bool CloudShadows = false;
     bool DebugBVH = false;
     bool GPUPicking = false;

@@ -74,11 +74,10 @@ bool IsSupported(EAlgorithm algorithm) {
 
 /// The stereo modes of headsets.
 bool IsHMD(uint32_t stereoMode) {
-    return stereoMode >= 7;
+    return stereoMode >= vNEAlgoProperties::StereoHeadset;
 }
-/// Mode 8 is that of headsets with two displays an eye.
 bool HasOneDisplayAnEye(uint32_t stereoMode) {
-    return stereoMode == 7 || stereoMode == 9;
+    return IsHMD(stereoMode) && stereoMode != vNEAlgoProperties::StereoInnerDisplays;
 }
 
 /// Whether the effect looks at what lies behind transparent elements.

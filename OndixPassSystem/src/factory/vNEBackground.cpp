@@ -36,7 +36,8 @@ void vNEBackground::_GenerateBackground(KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
     KelRurColorf color(1, 1, 1, 1);
     letter.GetBackgroundColor(color);
-    if (m_Algo.StereoMode == 7 || m_Algo.StereoMode == 9) {
+    if (m_Algo.StereoMode == vNEAlgoProperties::StereoHeadset ||
+        m_Algo.StereoMode == vNEAlgoProperties::StereoHeadsetSideBySide) {
         _ClearForHMD(color);
     } else if (IsTransparentViewer(letter)) {
         m_Passes._ClearAll(s_Transparent, 1.0f, 0);

@@ -2,7 +2,6 @@
 
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
-#include <OndixKernel/vLog.h>
 
 #include "factory/vNECustomPostEffects.h"
 #include "factory/vNELargeAssembly.h"
@@ -14,21 +13,7 @@
 using EType = vNEPassSystemFactory::EType;
 using vTechnique = vNEPassSystemFactory::vTechnique;
 
-/// Null when the frame can be generated.
-const char* vNEPassSystemTypes::_GetMissingPipeline(const KelSupport& support, EType type) const {
-    if (type == EType::eLargeAssembly) {
-        return "large assemblies";
-    }
-    int stereoMode = 0;
-    support.GetStereoMode(&stereoMode, nullptr);
-    return type == EType::eMain && !m_Settings.IsMobile() && stereoMode != 0 ? "stereo views" : nullptr;
-}
-
 void vNEPassSystemTypes::_GenerateType(KelSupport& support, EType type) {
-    if (const char* const missing = _GetMissingPipeline(support, type)) {
-        ONK::LogDefault(4, "Pass System error : there are no passes for %s yet\n", missing);
-        return;
-    }
     switch (type) {
         case EType::eBackground:
             _GenerateBackground(support);

@@ -11,7 +11,6 @@ public:
     void _GenerateType(KelSupport& support, vNEPassSystemFactory::EType type);
 
 private:
-    const char* _GetMissingPipeline(const KelSupport& support, vNEPassSystemFactory::EType type) const;
     void _GenerateBackground(const KelSupport& support);
     void _GenerateWindow(KelSupport& support);
     void _GenerateLargeAssembly(KelSupport& support);

@@ -34,13 +34,6 @@ using vTechnique = vNEPassSystemFactory::vTechnique;
 
 namespace {
 
-/// The stereo mode of headsets with inner displays of a higher resolution.
-constexpr uint32_t s_FourDisplays = 8;
-
-bool NeedsD3D11() {
-    return vBackendManager::IsAPIForFeature(2, 0);
-}
-
 vNEPassBlit MakeCopy(const char* name, const std::string& source, const std::string& destination) {
     vNEPassBlit pass(name, false, true);
     pass.m_Source = source;
@@ -168,7 +161,7 @@ void vNEWindowFrame::_DrawHeadsetViews(KelSupport& support, bool dynamic, bool p
         _SubmitSLIViews(support);
     } else if (m_Algo.SinglePassStereo) {
         stereo._GenerateStereoSinglePass(support, dynamic, passThrough);
-    } else if (m_Algo.StereoMode == s_FourDisplays) {
+    } else if (m_Algo.StereoMode == vNEAlgoProperties::StereoInnerDisplays) {
         for (const bool inner : {false, true}) {
             const vNEScope highRes = vNEMainRendering(m_Frame)._SetHighResView(inner);
             stereo._GenerateStereoHighRes(support, dynamic, inner, passThrough);
@@ -180,7 +173,7 @@ void vNEWindowFrame::_DrawHeadsetViews(KelSupport& support, bool dynamic, bool p
 }
 
 void vNEWindowFrame::_DrawSLIViews(KelSupport& support, bool dynamic, bool passThrough) {
-    const uint32_t viewCount = m_Algo.StereoMode == s_FourDisplays ? 2 : 1;
+    const uint32_t viewCount = m_Algo.StereoMode == vNEAlgoProperties::StereoInnerDisplays ? 2 : 1;
     for (uint32_t view = 0; view < viewCount; ++view) {
         const vNEScope highRes = vNEMainRendering(m_Frame)._SetHighResView(view != 0);
         vNEStereoViews(m_Frame)._GenerateViveSLIVR(support, dynamic, view, passThrough);
@@ -202,9 +195,9 @@ void vNEWindowFrame::_SubmitSLIViews(const KelSupport& support) {
     if (immersive && immersive->IsHMDMirroringActivated()) {
         m_Passes._AddPass(vNEPassOpenVRMirror(color, {}, color, true, false));
     }
-    if (NeedsD3D11()) {
+    if (_NeedsD3D11Textures()) {
         color = _CopyToD3D11TextureSLI(color);
-        if (m_Algo.StereoMode == s_FourDisplays) {
+        if (m_Algo.StereoMode == vNEAlgoProperties::StereoInnerDisplays) {
             const vNEScope highRes = vNEMainRendering(m_Frame)._SetHighResView(true);
             highResColor = _CopyToD3D11TextureSLI(highResColor);
         }
@@ -216,7 +209,7 @@ void vNEWindowFrame::_SubmitSLIViews(const KelSupport& support) {
     pass.m_DepthLeftHighRes = targets.m_HighResDepth[0];
     pass.m_SLI = true;
     pass.m_UseOpenXR = isOpenXR;
-    pass.m_UseVarjo = m_Algo.StereoMode == s_FourDisplays;
+    pass.m_UseVarjo = m_Algo.StereoMode == vNEAlgoProperties::StereoInnerDisplays;
     m_Passes._AddPass(pass);
 }
 
@@ -250,6 +243,10 @@ std::string vNEWindowFrame::_AcquireD3D11Texture(const std::string& source, uint
     desc.m_Depth = sliceCount;
     desc.m_D3DInterop = true;
     return m_Resources._AcquireRenderTarget(source + "D3D11", desc);
+}
+
+bool vNEWindowFrame::_NeedsD3D11Textures() {
+    return vBackendManager::IsAPIForFeature(2, 0);
 }
 
 std::string vNEWindowFrame::_CopyToD3D11Texture(const std::string& source) {

@@ -17,8 +17,7 @@ namespace {
 
 using ECamera = vNEFrameStacks::ECamera;
 using ELocation = vNEFrameTargets::ELocation;
-
-enum ELargeAsmStep : uint32_t { eNone, eInit, eDraw, eFinal };  // of m_Algo.LargeAsmStep
+using enum vNEAlgoProperties::ELargeAsmStep;
 
 constexpr uint32_t s_MaxBlurIterations = 256;
 constexpr uint32_t s_ClippingOfConicViews = 8;  // bit of m_Algo.ClippingVolAllowed
@@ -53,11 +52,12 @@ void vNEMirrorMap::_GenerateMirrorMap(KelSupport& support, EType technique) {
         m_Targets.m_MSAASuffix.clear();
         _ReduceAlgorithms(environment->GetPlaneTextureType() == KelRurPlaneEnvExtendedData::eFacticeCatcher);
         _DrawMirroredScene(support, technique, plane);
-        if (IsFiltered(plane) && (m_Algo.LargeAsmStep == eNone || m_Algo.LargeAsmStep == eFinal)) {
+        if (IsFiltered(plane) &&
+            (m_Algo.LargeAsmStep == LargeAsmNone || m_Algo.LargeAsmStep == LargeAsmFinal)) {
             _Filter(plane);
         }
     }
-    if (m_Algo.LargeAsmStep == eNone) {
+    if (m_Algo.LargeAsmStep == LargeAsmNone) {
         m_Resources.m_Pool.Release(m_Depth);
     }
     // The mirrored scene has declared maps of its own under the names of the frame's.
@@ -83,7 +83,7 @@ vNEScope vNEMirrorMap::_PushMirrorCamera() {
 }
 
 void vNEMirrorMap::_DeclareTargets(const KelRurPlaneEnvData& plane) {
-    if (m_Algo.LargeAsmStep != eNone && !m_Targets.m_MirrorMap.empty()) {
+    if (m_Algo.LargeAsmStep != LargeAsmNone && !m_Targets.m_MirrorMap.empty()) {
         m_Map = m_Targets.m_MirrorMap;
         m_Depth = m_Targets.m_LargeAsmMirror.m_OpaqueDepth;
         return;
@@ -93,7 +93,7 @@ void vNEMirrorMap::_DeclareTargets(const KelRurPlaneEnvData& plane) {
     desc.m_Width *= plane.m_MirrorResolutionScale;
     desc.m_Height *= plane.m_MirrorResolutionScale;
     desc.m_SampleCount = 1;
-    if (m_Algo.LargeAsmStep != eNone) {
+    if (m_Algo.LargeAsmStep != LargeAsmNone) {
         desc.m_Context = vNEPassSystemContext::PassSystemRuntimePersistent;
     }
     m_Map = m_Resources._AcquireRenderTarget("MirrorMap", desc);
@@ -134,13 +134,13 @@ void vNEMirrorMap::_ReduceAlgorithms(bool isBackgroundTransparent) {
 void vNEMirrorMap::_DrawMirroredScene(KelSupport& support, EType technique, const KelRurPlaneEnvData& plane) {
     const vNESavedValue inMirror(m_State.m_InMirror, true);
     const vNEScope option = m_Passes._PushGlobalShaderOption("DRAW_MIRROR", 1);
-    if (m_Algo.LargeAsmStep == eNone &&
+    if (m_Algo.LargeAsmStep == LargeAsmNone &&
         std::ranges::all_of(plane.m_MirrorBackgroundOnly, [](uint32_t on) { return on != 0; })) {
         m_Frame._ForEachView([&] { vNEBackground(m_Frame)._GenerateBackground(support); });
         return;
     }
     const vNEScope casters = m_Stacks._PushRequiredSceneGraphFilter(vNEFilter::EType::ReflectionsCaster);
-    if (m_Algo.LargeAsmStep == eNone) {
+    if (m_Algo.LargeAsmStep == LargeAsmNone) {
         vNE3DScene(m_Frame)._Generate3DScene(support, technique);
     } else {
         _DrawLargeAssembly(support);
@@ -150,7 +150,7 @@ void vNEMirrorMap::_DrawMirroredScene(KelSupport& support, EType technique, cons
 void vNEMirrorMap::_DrawLargeAssembly(KelSupport& support) {
     vNELargeAssembly assembly(m_Frame);
     vNELargeAsmTargets& targets = m_Targets.m_LargeAsmMirror;
-    if (m_Algo.LargeAsmStep == eInit) {
+    if (m_Algo.LargeAsmStep == LargeAsmInit) {
         const vNEScope suffix = m_Resources._PushSuffix("_Mirror");
         assembly._AcquireTemporaryTargets(false, true, false, targets);
         targets.m_OpaqueColor = m_Map;

@@ -1,6 +1,7 @@
 #include "factory/vNEWindowFrame.h"
 
 #include <Anvil/vBackendManager.h>
+#include <Anvil/vCapabilitiesManager.h>
 #include <PassText.h>
 #include <TestSupport.h>
 
@@ -25,6 +26,9 @@ protected:
         vPass_DebugShadows::Register();
         vPass_TechViz::Register();
         vPass_RenderDOFBokeh::Register();
+        vPass_OpenVRStencil::Register();
+        vPass_OpenVRSubmit::Register();
+        vPass_OpenVRWaitGetPoses::Register();
         m_Factory.SetViewport(0, 0, kWidth, kHeight, kWidth, kHeight);
         m_Factory.SetRenderResolution(kWidth, kHeight);
         m_Factory.SetWindowType(vNEPassSystemFactory::vWindow::eSlaveGraphicWindow);
@@ -32,8 +36,8 @@ protected:
         KelReports::Clear();
     }
 
-    PassText Generate() {
-        m_Factory.Generate(m_Support, EType::eMain, nullptr, nullptr, nullptr);
+    PassText Generate(EType type = EType::eMain) {
+        m_Factory.Generate(m_Support, type, nullptr, nullptr, nullptr);
         const vNEFrame& frame = m_Factory.GetFrame();
         EXPECT_EQ(frame.m_FrameBuffers.m_Stack.GetFBOCount(), 0);
         EXPECT_EQ(frame.m_Stacks._GetCurrentCamera(), 0);
@@ -132,13 +136,49 @@ TEST_F(vNEWindowFrameTest, DrawsAPartOfTheWindow) {
     EXPECT_EQ(last.m_Members["Dst"], "BackBuffer");
 }
 
-TEST_F(vNEWindowFrameTest, SaysWhatItCannotGenerate) {
-    const auto generate = [&](EType type) {
-        m_Factory.Generate(m_Support, type, nullptr, nullptr, nullptr);
-        EXPECT_EQ(TakeReports().size(), 1u);
-        EXPECT_TRUE(PassText(m_Factory.GetPassBuffer(), m_Factory.GetTexturesBuffer()).m_Groups.empty());
+TEST_F(vNEWindowFrameTest, RunsEveryKindOfFrame) {
+    struct {
+        int m_StereoMode;
+        bool m_SinglePass;
+        EType m_Type;
+        int m_LargeAsmComposition;
+        const char* m_Output;  // that shows the background; null when materials would have to draw
+    } static constexpr s_Cases[] = {
+        {1, false, EType::eMain, 0, "BackBufferRight"},
+        {3, false, EType::eMain, 0, nullptr},
+        {11, false, EType::eMain, 0, nullptr},
+        {12, false, EType::eMain, 0, nullptr},
+        {13, false, EType::eMain, 0, nullptr},
+        {1002, false, EType::eMain, 0, nullptr},
+        {1, true, EType::eMain, 0, "BackBufferRight"},
+        {12, true, EType::eMain, 0, nullptr},
+        {0, false, EType::eLargeAssembly, 1, "BackBuffer"},
+        {0, false, EType::eLargeAssembly, 2, nullptr},
     };
-    generate(EType::eLargeAssembly);
-    m_Support.m_Settings.m_StereoMode = 1;
-    generate(EType::eMain);
+    vCapabilitiesManager::CreateInstance();
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(8, true);
+    m_Support.SetWidthAndHeight(kWidth, kHeight);
+    for (const auto& test : s_Cases) {
+        m_Support.m_Settings.m_StereoMode = test.m_StereoMode;
+        m_Support.m_Host.m_SinglePassStereoRequest = test.m_SinglePass;
+        m_Support.m_Host.m_LargeAsmComposition = test.m_LargeAsmComposition;
+        for (const uint32_t samples : {1u, 4u}) {
+            m_Support.m_Host.m_StaticQuality.m_MSAASampleCount = samples;
+            SCOPED_TRACE(std::to_string(&test - s_Cases) + " " + std::to_string(samples));
+            KelReports::Clear();
+            const PassText frame = Generate(test.m_Type);
+            EXPECT_TRUE(TakeReports().empty());
+            Update(m_Factory.GetPassBuffer(), m_Factory.GetTexturesBuffer());
+            vRenderRequest request = MakeRequest(32);
+            for (uint32_t group = 0; group < frame.m_Groups.size(); ++group) {
+                request.m_PassIndex = group;
+                for (const vFrameRecord::Pass& pass : Run(request).m_Passes) {
+                    EXPECT_EQ(pass.m_Outcome, Outcome::Run) << pass.m_Name;
+                }
+            }
+            if (test.m_Output) {
+                EXPECT_EQ(Get(test.m_Output), (Texel{255, 51, 0, 255}));
+            }
+        }
+    }
 }
