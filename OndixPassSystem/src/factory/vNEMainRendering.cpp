@@ -129,20 +129,24 @@ void vNEMainRendering::_WidenCulling(const KelSupport& support) {
     m_Stacks._SetCullingCamera(index);
 }
 
+/// Of the current frame buffer's size. Depth outlives the frame.
+vNEPassSystemTextureDesc vNEMainRendering::_DescribeTarget(vTextureFormat::Type format,
+                                                           uint32_t samples) const {
+    vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(format);
+    desc.m_SampleCount = samples;
+    if (vTextureFormat::GetInfo(format).IsDepth()) {
+        desc.m_Context = vNEPassSystemContext::PassSystemRuntimePersistent;
+    }
+    return desc;
+}
+
 void vNEMainRendering::_PushOutputFBO() {
-    const auto acquire = [&](const std::string& name, vTextureFormat::Type format,
-                             vNEPassSystemContext context) {
-        vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(format);
-        desc.m_SampleCount = 1;
-        desc.m_Context = context;
-        return m_Resources._AcquireRenderTarget(name, desc);
-    };
-    const auto hdrFormat = static_cast<int32_t>(m_Algo.HDRMode);
-    const std::string color = acquire(m_Algo.HDROutput ? m_Names.m_HDR : m_Names.m_LDR,
-                                      m_FrameBuffers._GetColorFormat(m_Algo.HDROutput ? hdrFormat : 0),
-                                      vNEPassSystemContext::SharedTemporary);
+    const vTextureFormat::Type format =
+        m_Algo.HDROutput ? _GetHDRFormat() : m_FrameBuffers._GetColorFormat(0);
+    const std::string color = m_Resources._AcquireRenderTarget(
+        m_Algo.HDROutput ? m_Names.m_HDR : m_Names.m_LDR, _DescribeTarget(format, 1));
     const std::string depth =
-        acquire("ZMap", m_Settings.m_DepthFormat, vNEPassSystemContext::PassSystemRuntimePersistent);
+        m_Resources._AcquireRenderTarget("ZMap", _DescribeTarget(m_Settings.m_DepthFormat, 1));
     m_FrameBuffers._PushFBO(color, depth, 1).Keep();
     // Until the picture has the output's size.
     m_Resources._PushSuffix(m_Targets.m_ResolutionSuffix).Keep();
@@ -150,11 +154,7 @@ void vNEMainRendering::_PushOutputFBO() {
 
 void vNEMainRendering::_AcquireSceneTargets() {
     const auto acquire = [&](std::string& name, vTextureFormat::Type format, uint32_t samples) {
-        vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(format);
-        desc.m_SampleCount = samples;
-        if (format == m_Settings.m_DepthFormat) {
-            desc.m_Context = vNEPassSystemContext::PassSystemRuntimePersistent;
-        }
+        vNEPassSystemTextureDesc desc = _DescribeTarget(format, samples);
         if (m_Algo.ResolutionDiffers) {
             desc.m_SizeMode = vNEPassSystemTextureDesc::FixedSize;
             desc.m_Width = m_Settings.m_RenderResolution[0];
@@ -163,8 +163,6 @@ void vNEMainRendering::_AcquireSceneTargets() {
         name = m_Resources._AcquireRenderTarget(name, desc);
     };
     const uint32_t samples = m_Algo.MSAASamples;
-    const vTextureFormat::Type hdrFormat =
-        m_FrameBuffers._GetColorFormat(static_cast<int32_t>(m_Algo.HDRMode));
     if (!m_Algo.HDROutput) {
         acquire(m_Names.m_LDR, m_FrameBuffers._GetColorFormat(0), 1);
         if (_IsMultisampled()) {
@@ -172,10 +170,10 @@ void vNEMainRendering::_AcquireSceneTargets() {
         }
     }
     if (_IsHDR() && _IsMultisampled()) {
-        acquire(m_Names.m_HDRMSAA, hdrFormat, samples);
+        acquire(m_Names.m_HDRMSAA, _GetHDRFormat(), samples);
     }
     if (_IsHDR() && (m_Algo.HDROutput || !_IsMultisampled())) {
-        acquire(m_Names.m_HDR, hdrFormat, 1);
+        acquire(m_Names.m_HDR, _GetHDRFormat(), 1);
     }
     acquire(m_Names.m_Depth, m_Settings.m_DepthFormat, 1);
     if (_IsMultisampled()) {
@@ -206,10 +204,8 @@ void vNEMainRendering::_MeasureAndGlow(KelSupport& support) {
     vNEScope fbo;
     if (_IsMultisampled() && (m_Algo.AutoExposure || m_Algo.Bloom)) {
         if (_IsHDR() && !m_Algo.HDROutput) {
-            vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(
-                m_FrameBuffers._GetColorFormat(static_cast<int32_t>(m_Algo.HDRMode)));
-            desc.m_SampleCount = 1;
-            m_Names.m_HDR = m_Resources._AcquireRenderTarget(m_Names.m_HDR, desc);
+            m_Names.m_HDR =
+                m_Resources._AcquireRenderTarget(m_Names.m_HDR, _DescribeTarget(_GetHDRFormat(), 1));
         }
         fbo = m_FrameBuffers._PushFBO(_IsHDR() ? m_Names.m_HDR : m_Names.m_LDR, {}, 1);
         vNETargetCopies(m_Frame)._BlitToCurrentFBO(_GetSceneColor());
@@ -270,8 +266,10 @@ void vNEMainRendering::_ResolveSamples() {
 
 void vNEMainRendering::_CopyToRayTracingOutput() {
     if (m_Algo.RayTracing && m_Algo.RasterMode != 2 && m_Settings.m_RaytracingOutput) {
+        // Of two eyes that share a layered picture only the left one's: no target has the other's number.
         vNETargetCopies(m_Frame)._CopyColorBufferTo(
-            m_Resources.m_Pool.ImportTexture("RaytracingResult", m_Settings.m_RaytracingOutput));
+            m_Resources.m_Pool.ImportTexture("RaytracingResult", m_Settings.m_RaytracingOutput),
+            m_FrameBuffers._GetColorBufferSlice(0));
     }
 }
 
@@ -335,9 +333,8 @@ std::string vNEMainRendering::_ResolveMotionVectors() {
     if (!_IsMultisampled()) {
         return map;
     }
-    vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(vTextureFormat::RGBA16F);
-    desc.m_SampleCount = 1;
-    const std::string resolved = m_Resources._AcquireRenderTarget("MotionVectorResolved", desc);
+    const std::string resolved =
+        m_Resources._AcquireRenderTarget("MotionVectorResolved", _DescribeTarget(vTextureFormat::RGBA16F, 1));
     const vNEScope fbo = m_FrameBuffers._PushFBO(resolved, {}, 1);
     vNEPassRenderFullscreen pass;
     pass.m_MaterialName = "PostEffect_ResolveMotionMap";

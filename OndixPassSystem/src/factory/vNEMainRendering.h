@@ -37,6 +37,10 @@ private:
     bool _IsHDR() const { return m_Algo.HDRMode != 0; }
     /// What the scene is drawn into.
     const std::string& _GetSceneColor() const;
+    vTextureFormat::Type _GetHDRFormat() const {
+        return m_FrameBuffers._GetColorFormat(static_cast<int32_t>(m_Algo.HDRMode));
+    }
+    vNEPassSystemTextureDesc _DescribeTarget(vTextureFormat::Type format, uint32_t samples) const;
 
     // The steps of the scene stage
     void _WidenCulling(const KelSupport& support);

@@ -77,8 +77,9 @@ void vNEOutputScaling::_ApplyDLSS(const KelSupport& support, const std::string& 
     pass.m_InputDepthMap = depth;
     pass.m_InputMotionVectorMap = motionVectors;
     pass.m_OutputUpscaledMap = output;
-    m_Passes._AddShaderBarrier("Image Barrier");
+    const vNEPassBarrier barrier(vNEPassBarrier::ShaderImageAccess, "Image Barrier");
+    m_Passes._AddPass(barrier);
     m_Passes._AddPass(pass);
-    m_Passes._AddShaderBarrier("Image Barrier");
+    m_Passes._AddPass(barrier);
     vNEMapDrawing(m_Frame)._DrawMap(output, vNEMapDrawing::eReplace);
 }

@@ -1,10 +1,14 @@
 #pragma once
+#include <Kiln/vTextureResource.h>
 #include <PassText.h>
 #include <gtest/gtest.h>
+
+#include <map>
 
 #include "../model/PassSystemTestTools.h"
 #include "factory/vNEGenerator.h"
 #include "factory/vNEPassSystemTexts.h"
+#include "model/vNEEngineTextures.h"
 
 /// A frame as a generator finds it: the back buffers to draw into, a camera, linear colours and an open
 /// group.
@@ -59,4 +63,23 @@ protected:
 
     vNEFactorySettings m_Settings;
     vNEFrame m_Frame{m_Settings, nullptr, nullptr};
+};
+
+/// A texture of the renderer for each one of the host.
+class vTextures final : public vNEEngineTextures {
+public:
+    vTextures() { SetInstance(this); }
+    ~vTextures() override { SetInstance(nullptr); }
+    ONK::vSmartPtr<vTextureResource> GetResource(const IRurTexturePtr& texture) override {
+        auto& resource = m_Resources[texture.Get()];
+        if (!resource) {
+            resource = vTextureResource::CreateInstance(
+                {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 1, 1, 1, 1, false});
+        }
+        return resource;
+    }
+    ONK::vSmartPtr<vTextureResource> CreateTexture(const char*) override { return {}; }
+
+private:
+    std::map<const IRurTexture*, ONK::vSmartPtr<vTextureResource>> m_Resources;
 };

@@ -2,39 +2,16 @@
 
 #include <Arbor/RurTexture.h>
 #include <Kiln/vResourceManager.h>
-#include <Kiln/vTextureResource.h>
 #include <PictureFiles.h>
-
-#include <map>
 
 #include "FrameTestTools.h"
 #include "factory/vNEMemoryCosts.h"
-#include "model/vNEEngineTextures.h"
 
 namespace {
 
 class vNEFrameResourcesTest : public vNEFrameTest {
 protected:
     vNEFrameResources& m_Resources = m_Frame.m_Resources;
-};
-
-/// A texture of the renderer for each one of the host.
-class vTextures final : public vNEEngineTextures {
-public:
-    vTextures() { SetInstance(this); }
-    ~vTextures() override { SetInstance(nullptr); }
-    ONK::vSmartPtr<vTextureResource> GetResource(const IRurTexturePtr& texture) override {
-        auto& resource = m_Resources[texture.Get()];
-        if (!resource) {
-            resource = vTextureResource::CreateInstance(
-                {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 1, 1, 1, 1, false});
-        }
-        return resource;
-    }
-    ONK::vSmartPtr<vTextureResource> CreateTexture(const char*) override { return {}; }
-
-private:
-    std::map<const IRurTexture*, ONK::vSmartPtr<vTextureResource>> m_Resources;
 };
 
 }  // namespace

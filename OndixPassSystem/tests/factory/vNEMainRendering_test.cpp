@@ -1,6 +1,8 @@
 #include "factory/vNEMainRendering.h"
 
 #include <Arbor/KelRurSupportRayTracer.h>
+#include <Arbor/RurTexture.h>
+#include <Kiln/vResourceManager.h>
 #include <TestSupport.h>
 
 #include <set>
@@ -205,6 +207,24 @@ TEST_F(vNEMainRenderingTest, ShowsWhatTheRayTracerWillCutOff) {
     EXPECT_EQ(countBars(100, 100), 2);
     EXPECT_EQ(countBars(200, 100), 0);
     EXPECT_EQ(countBars(100, 0), 0);
+}
+
+TEST_F(vNEMainRenderingTest, GivesTheRayTracerThePicture) {
+    vResourceManager::CreateInstance();
+    vTextures textures;
+    m_Settings.m_RaytracingOutput = IRurTexturePtr(new RurTexture);
+    m_Frame.m_Algo.RayTracing = true;
+    m_Frame.m_Algo.RasterMode = 1;
+    Generate();
+    EXPECT_TRUE(ReachesScene("RaytracingResult"));
+    // Two eyes in the layers of one picture: the right one leaves the left one's.
+    for (const uint32_t eye : {0, 1}) {
+        const std::string picture = Acquire("Eyes", {.m_Depth = 2});
+        const vNEScope fbo = m_Frame.m_FrameBuffers._PushFBO(picture, {}, 1, eye);
+        m_Frame.m_FrameBuffers._PushFBO(picture, {}, 1, eye).Keep();
+        Generate(vNEMainRendering::ePost);
+        EXPECT_EQ(TakeGroup().List().find("RaytracingResult") == std::string::npos, eye == 1) << eye;
+    }
 }
 
 TEST_F(vNEMainRenderingTest, KeepsThePictureForSprites) {
