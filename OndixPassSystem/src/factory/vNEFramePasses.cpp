@@ -83,6 +83,11 @@ void vNEFramePasses::_AddPass(const vNEPass& pass) {
     _Append(std::move(added));
 }
 
+void vNEFramePasses::_AddPassInto(const vNEPass& pass, const std::string& target) {
+    const vNEScope fbo = m_Frame.m_FrameBuffers._PushFBO(target, {}, 1);
+    _AddPass(pass);
+}
+
 void vNEFramePasses::_Append(std::unique_ptr<vNEPass> pass) {
     if (m_Groups.empty()) {
         _BeginPassGroup("Default");

@@ -31,6 +31,8 @@ public:
     /// Frees all temporary targets for the next group.
     void _EndPassGroup();
     void _AddPass(const vNEPass& pass);
+    /// The same into one colour target, whatever frame buffer is current.
+    void _AddPassInto(const vNEPass& pass, const std::string& target);
 
     // Shader options of all passes that follow
 

@@ -53,8 +53,8 @@ void SetExposure(KelRurParameters& parameters, const KelRurExposureAutomaticData
 void SetSSAORadii(KelRurParameters& parameters, const KelRurSSAOData& data, bool isOcclusion) {
     // De-interleaved pictures are smaller, and so are distances in their pixels.
     const bool interleaved = isOcclusion && (data.m_Mode == 2 || data.m_Mode == 3);
-    const float scale =
-        interleaved && data.m_InterleaveSize ? 1.0f / static_cast<float>(data.m_InterleaveSize) : 1.0f;
+    const uint32_t size = std::clamp(data.m_InterleaveSize, 1u, vNEPassSystemEffectSets::s_MaxInterleaveSize);
+    const float scale = interleaved ? 1.0f / static_cast<float>(size) : 1.0f;
     const int pixelMax = std::max(data.m_RadiusPixelMin, data.m_RadiusPixelMax);
     parameters.SetParamValue("u_Radius", data.m_RadiusRelative ? data.m_Radius * 0.01f : data.m_Radius,
                              s_Live);

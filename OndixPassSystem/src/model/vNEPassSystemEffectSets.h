@@ -37,6 +37,9 @@ public:
     static constexpr vNEPassFilter::EType s_SkyDiffuse{15};
     static constexpr vNEPassFilter::EType s_SkySpecular{16};
 
+    /// De-interleaved occlusion takes a layer for each pixel of a square of this many pixels a side, at most.
+    static constexpr uint32_t s_MaxInterleaveSize = 45;
+
     /// "_Static", "_Dynamic" or "_VR"; nothing for other techniques.
     static void _AppendTechniqueSuffix(std::string& name, uint32_t technique);
     /// eye: 1 left, 2 right, others neither

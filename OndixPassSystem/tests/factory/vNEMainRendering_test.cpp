@@ -110,7 +110,6 @@ TEST_F(vNEMainRenderingTest, ResolvesSamplesWithTheColors) {
     algo.ColorProcessing = true;
     algo.Bloom = true;
     m_Frame.m_Targets.m_MSAASuffix = "_MSAAx4";
-    m_Frame.m_Targets.m_BloomMap = Acquire("BloomMap");
     KelRurEffectsEnvExtendedData& effects = m_Support.UseEnvironment().m_Effects;
     effects.m_Bloom.emplace();
     effects.m_ToneMapping = KelRurToneMappingReinhardData();
