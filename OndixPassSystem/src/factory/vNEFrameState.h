@@ -1,4 +1,6 @@
 #pragma once
+#include <Arbor/KelRurParameters.h>
+
 #include <cstdint>
 #include <vector>
 
@@ -17,6 +19,10 @@ struct vNEFrameState {
         vNEPassSystemCamera::EType m_Type;
         int32_t m_Father;
     };
+
+    /// The update attribute of parameters that follow the picture's size. All views share the data sources of
+    /// a set with a name, but the inner displays of a headset have a size of their own.
+    uint32_t GetSizeAttribute() const { return m_SwapchainID != 0 ? KelRurParameters::s_Constant : 0; }
 
     uint32_t m_Eye = eMono;
     int32_t m_View = -1;  // within _ForEachView, else -1

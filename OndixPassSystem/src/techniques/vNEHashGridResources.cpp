@@ -253,10 +253,8 @@ void vNEHashGridResources::_SetCutpointParameters(const RurRTAOInfo& info, vNEMa
 
 void vNEHashGridResources::_SetGridParameters(vNEMaterialPass& pass) {
     const vNEHashGridState& grid = m_Targets.m_HashGrid;
-    // A set with a name is shared by eyes and mirrors, whose pictures can differ in size.
-    const uint32_t attribute = pass.m_DataSourceName.empty() ? 0 : KelRurParameters::s_Constant;
     const auto set = [&](const char* parameter, uint32_t value) {
-        pass.m_Parameters.SetParamState(parameter, static_cast<int32_t>(value), attribute);
+        pass.m_Parameters.SetParamState(parameter, static_cast<int32_t>(value), m_State.GetSizeAttribute());
     };
     set("hashTableSize", grid.m_HashTableSize - 1);
     pass.SetLiveValue("cellSizeInPixels", grid.m_CellSizeInPixels);

@@ -94,11 +94,6 @@ void vNEScreenSpaceReflections::_ReadSizes() {
     m_IsMultisampled = m_FrameBuffers.GetCurrentFBO().GetSize().m_SampleCount > 1;
 }
 
-/// All eyes share the sets of data sources, but the inner displays of a headset have a size of their own.
-uint32_t vNEScreenSpaceReflections::_GetSizeAttribute() const {
-    return m_State.m_Eye >= vNEFrameState::eInnerLeft ? KelRurParameters::s_Constant : s_Live;
-}
-
 void vNEScreenSpaceReflections::_Render(const vNEPostEffectDesc& desc, const std::string& target,
                                         uint32_t mip) {
     const vNEScope fbo = m_FrameBuffers._PushFBO(target, {}, 1, 0, 0, mip);
@@ -231,11 +226,11 @@ void vNEScreenSpaceReflections::_MarchRays(bool dynamic) {
         desc.SetTexture("CustomZMap", m_Depth);
         setOption(true, "SSR_CustomZMap");
     }
-    SetPixelSize(desc, "u_ZMapPixelSize", m_RaySize, _GetSizeAttribute());
+    SetPixelSize(desc, "u_ZMapPixelSize", m_RaySize, m_State.GetSizeAttribute());
     if (!m_DepthMips.empty()) {
         desc.SetTexture("ZMapWithMips", m_DepthMips);
         desc.m_Parameters.SetParamState("u_ZMapMipsCount", static_cast<int32_t>(m_LevelCount + 2),
-                                        _GetSizeAttribute());
+                                        m_State.GetSizeAttribute());
         setOption(true, "SSR_ZHierarchyRayMarching");
     }
     if (!m_LowResDepth.empty()) {
@@ -273,7 +268,7 @@ void vNEScreenSpaceReflections::_ResolveColor(bool dynamic) {
         }
     } else {
         desc.m_Parameters.SetParamState("u_EyeMapMipsCount", static_cast<int32_t>(m_ColorLevelCount),
-                                        _GetSizeAttribute());
+                                        m_State.GetSizeAttribute());
         desc.SetTexture("EyeMapWithMips", m_ColorMips);
     }
     desc.SetTexture("RaytraceMap", m_Rays);

@@ -20,8 +20,6 @@ private:
     void _ReadSizes();
     vNEPassSystemTextureDesc _DescribeColor() const;
     vNEPassSystemTextureDesc _DescribeRayDepth() const;
-    /// Of parameters that follow the size.
-    uint32_t _GetSizeAttribute() const;
 
     // The steps, in their order
     void _BlurColor();

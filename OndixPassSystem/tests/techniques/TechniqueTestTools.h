@@ -2,6 +2,7 @@
 #include <TestSupport.h>
 
 #include "../factory/FrameTestTools.h"
+#include "model/vNEPassSystemDataSources.h"
 #include "views/vNEShadows.h"
 
 /// Shadows of lights that a test adds by hand.
@@ -47,6 +48,19 @@ protected:
             }
         }
         return lines;
+    }
+    /// The texts of all passes, with the names of the data sources that live values come from.
+    std::string TakeLiveTexts() {
+        vNEPassSystemDataSources sources;
+        vNEPassSystemJSONWriter writer(&sources);
+        {
+            const auto root = writer.BeginObject();
+            for (const std::unique_ptr<vNEPass>& pass : TakePasses()) {
+                const auto entry = writer.BeginObject("Pass");
+                pass->Serialize(writer);
+            }
+        }
+        return std::string(writer.GetText());
     }
     const vNEPassSystemTextureDesc& GetDesc(const std::string& target) const {
         const vNEPassSystemRenderTargetPool& pool = m_Frame.m_Resources.m_Pool;

@@ -152,6 +152,18 @@ TEST_F(vNEHashGridAOTest, GathersAndFiltersOcclusion) {
     EXPECT_EQ(last.m_Parameters["resultAO"] + last.m_Members["RenderTargets"], "HRTAOOutput1HRTAOOutput");
 }
 
+TEST_F(vNEHashGridAOTest, SharesNoSizeWithTheInnerDisplays) {
+    m_RTX.m_HashGridAO = true;
+    for (const bool isInner : {false, true}) {
+        m_Frame.m_State.m_SwapchainID = isInner;
+        Declare();
+        vNEHashGridAO(m_Frame)._GenerateHRTAO(m_Support, true);
+        const std::string texts = TakeLiveTexts();
+        EXPECT_NE(texts.find("HQAO_Dynamic_aoRadius"), std::string::npos);
+        EXPECT_EQ(texts.find("HQAO_Dynamic_resX") == std::string::npos, isInner);
+    }
+}
+
 TEST_F(vNEHashGridAOTest, LightsWithTheSkyAndItsReflections) {
     m_RTX.m_HashGridAOWithIBL = m_RTX.m_SpecularShadows = true;
     KelRurIBLData sky;

@@ -136,6 +136,16 @@ TEST_F(vNEScreenSpaceReflectionsTest, ReadsTheSlicesOfTheViewInWork) {
     EXPECT_EQ(read, "Layers.Slice_0 0\nLayers.Slice_1 1\n");
 }
 
+TEST_F(vNEScreenSpaceReflectionsTest, SharesNoSizeWithTheInnerDisplays) {
+    for (const bool isInner : {false, true}) {
+        m_Frame.m_State.m_SwapchainID = isInner;
+        vNEScreenSpaceReflections(m_Frame)._GenerateSSR(m_Support, false);
+        const std::string texts = TakeLiveTexts();
+        EXPECT_NE(texts.find("SSRMain_Static_u_RayZBias"), std::string::npos);
+        EXPECT_EQ(texts.find("SSRMain_Static_u_ZMapPixelSize") == std::string::npos, isInner);
+    }
+}
+
 TEST_F(vNEScreenSpaceReflectionsTest, CopesWithAnEmptyPicture) {
     m_Settings.m_ViewportSize = {0, 0};
     m_Data.m_Hierarchy = true;
