@@ -100,7 +100,8 @@ struct vNEAlgoProperties {
     bool ForceZ = false;
     bool Fog = false;
     bool SectioningAllowed = true;
-    uint32_t ClippingVolAllowed = 14;  // bits, as the shaders take them
+    static constexpr uint32_t ClippingVolConic = 8;  // the bit that only views in perspective have
+    uint32_t ClippingVolAllowed = 14;                // bits, as the shaders take them
     bool CurveClippingAllowed = true;
     bool MultiColorCapping = true;
     bool MultiColorCappingQuality = true;

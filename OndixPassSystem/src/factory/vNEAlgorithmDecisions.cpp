@@ -56,18 +56,7 @@ struct vNEAlgorithmDecisions::vInput {
 
 namespace {
 
-enum EAlgorithm : uint32_t {
-    eShadowMaps = 0,
-    eOcclusionCulling = 3,
-    eOrderIndependentTransparency = 4,
-    eDecals = 5,
-    eMultiColorCapping = 6,
-    eTransparentDepth = 7,
-    eSinglePassStereo = 8,
-    eRayTracing = 9,
-};
-
-bool IsSupported(EAlgorithm algorithm) {
+bool IsSupported(vCapabilitiesManager::Algorithm algorithm) {
     const vCapabilitiesManager* const capabilities = vCapabilitiesManager::GetInstance();
     return capabilities && capabilities->IsAlgorithmSupported(algorithm);
 }
@@ -255,7 +244,7 @@ void vNEAlgorithmDecisions::_DecideShadows(const vInput& input) {
     if (quality.m_MaxShadowMapSize != 0) {
         m_Algo.ShadowMapSize = std::min(m_Algo.ShadowMapSize, quality.m_MaxShadowMapSize);
     }
-    if (IsSupported(eShadowMaps)) {
+    if (IsSupported(vCapabilitiesManager::eShadowMaps)) {
         const bool hasLights = shadows.m_MainViewLightCount != 0;
         m_Algo.ShadowMaps = hasLights && quality.m_ShadowMapsAllowed;
         m_Algo.CascadedShadows = shadows.m_CascadedLightIndex >= 0;
@@ -275,7 +264,8 @@ void vNEAlgorithmDecisions::_DecideShading(const vInput& input) {
     m_Algo.GPUPicking = input.m_Letter.IsGPUPickingActivated() && m_Algo.StereoMode == 0;
     m_Algo.VRS = quality.m_VRSMode == 1 || quality.m_VRSMode == 2;
     m_Algo.VRSShadingRate = m_Algo.VRS ? quality.m_VRSMode - 1 : 0;
-    m_Algo.SinglePassStereo = IsSupported(eSinglePassStereo) && input.m_Letter.GetSinglePassStereoRequest();
+    m_Algo.SinglePassStereo =
+        IsSupported(vCapabilitiesManager::eSinglePassStereo) && input.m_Letter.GetSinglePassStereoRequest();
     m_Algo.Lighting = input.IsActivated(KelRurAlgo::eLighting);
     m_Algo.Fog = input.m_Letter.IsFogOn();
     m_Algo.BackFaceCulling = static_cast<uint32_t>(KelGetBackFaceCullingMode());
@@ -283,7 +273,8 @@ void vNEAlgorithmDecisions::_DecideShading(const vInput& input) {
     m_Algo.FlakesCloseUp = quality.m_FlakesCloseUp != 0;
     m_Algo.SparseTextures = input.IsActivated(KelRurAlgo::eSparseTextures);
     m_Algo.TechViz = input.m_Letter.IsTechvizEnabled();
-    m_Algo.Decals = !m_Settings.IsMobile() && m_Settings.m_DecalEnabled && IsSupported(eDecals);
+    m_Algo.Decals =
+        !m_Settings.IsMobile() && m_Settings.m_DecalEnabled && IsSupported(vCapabilitiesManager::eDecals);
 }
 
 void vNEAlgorithmDecisions::_DecideCloudShadows(const vInput& input) {
@@ -298,10 +289,11 @@ void vNEAlgorithmDecisions::_DecideCloudShadows(const vInput& input) {
 void vNEAlgorithmDecisions::_DecideTransparency(const vInput& input) {
     m_Algo.TransparencyMode = input.m_Support.GetTransparencyMode();
     const bool isOrderIndependent = m_Algo.TransparencyMode == 4 || m_Algo.TransparencyMode == 6;
-    if (isOrderIndependent && !IsSupported(eOrderIndependentTransparency)) {
+    if (isOrderIndependent && !IsSupported(vCapabilitiesManager::eOrderIndependentTransparency)) {
         m_Algo.TransparencyMode = 2;
     }
-    m_Algo.TransparentDepthTarget = IsSupported(eTransparentDepth) && !m_Algo.SinglePassStereo;
+    m_Algo.TransparentDepthTarget =
+        IsSupported(vCapabilitiesManager::eTransparentDepth) && !m_Algo.SinglePassStereo;
     m_Algo.TransparentInZMap =
         input.m_Letter.GetRequestTranspInZMap() || m_Algo.HasViewMode(vNEViewMode::WireframeOnMesh);
 }
@@ -357,10 +349,11 @@ void vNEAlgorithmDecisions::_DecideClipping(const vInput& input) {
     if (m_Algo.StereoMode != 0) {
         m_Algo.SectioningAllowed = false;
         if (!m_Stacks._IsConicProjection()) {
-            m_Algo.ClippingVolAllowed = 6;
+            m_Algo.ClippingVolAllowed &= ~vNEAlgoProperties::ClippingVolConic;
         }
     }
-    m_Algo.MultiColorCapping = !HasOneDisplayAnEye(m_Algo.StereoMode) && IsSupported(eMultiColorCapping);
+    m_Algo.MultiColorCapping =
+        !HasOneDisplayAnEye(m_Algo.StereoMode) && IsSupported(vCapabilitiesManager::eMultiColorCapping);
     m_Algo.MultiColorCappingQuality = m_Algo.MultiColorCapping && m_Frame.m_Quality.m_MulticolorCapping;
     if (input.m_Letter.GetGPUSectionProfileActivation() != 0) {
         m_Algo.GPUSectionProfile = s_AdditionalPass ? 1 : 2;
@@ -377,7 +370,7 @@ void vNEAlgorithmDecisions::_DecideRayTracedEffects(const vInput& input) {
     if (!rtx.m_AmbientOcclusion) {
         return;
     }
-    if (IsSupported(eRayTracing)) {
+    if (IsSupported(vCapabilitiesManager::eRayTracing)) {
         m_Targets.m_AccelerationStructure = "AO_BVH";
         if (rtx.m_HashGridAO || rtx.m_HashGridAOWithIBL) {
             m_Algo.SSAO = false;
@@ -439,11 +432,11 @@ void vNEAlgorithmDecisions::_DecideRayTracing(const vInput& input) {
 }
 
 void vNEAlgorithmDecisions::_DecideOcclusionCulling() {
-    static constexpr uint32_t s_WithSLI = 24;
-    m_Algo.OcclusionCulling = m_Frame.m_Quality.m_OcclusionCulling && IsSupported(eOcclusionCulling) &&
-                              !m_State.m_IsTile &&
+    m_Algo.OcclusionCulling = m_Frame.m_Quality.m_OcclusionCulling &&
+                              IsSupported(vCapabilitiesManager::eOcclusionCulling) && !m_State.m_IsTile &&
                               ((m_Algo.XRMode & vNEAlgoProperties::XRSLI) == 0 ||
-                               vCapabilitiesManager::GetInstance()->IsFeatureSupported(s_WithSLI));
+                               vCapabilitiesManager::GetInstance()->IsFeatureSupported(
+                                   vCapabilitiesManager::eOcclusionCullingWithSLI));
 }
 
 void vNEAlgorithmDecisions::_ComputeRequiredMaps() {

@@ -65,7 +65,7 @@ void vNELargeAssembly::_DecideAlgorithms(KelSupport& support, EStep step) {
     m_Algo.ZFightRemoval = false;
     m_Algo.MultiColorCapping = false;
     m_Algo.SectioningAllowed = false;
-    m_Algo.ClippingVolAllowed &= ~8u;
+    m_Algo.ClippingVolAllowed &= ~vNEAlgoProperties::ClippingVolConic;
     m_Algo.SSR = false;
     if (step == LargeAsmComposition) {
         m_Algo.RequiredMaps.reset();

@@ -20,11 +20,9 @@ using vTechnique = vNEPassSystemFactory::vTechnique;
 
 namespace {
 
-constexpr uint32_t s_Multisampling = 1;  // algorithm of the capabilities
-
 bool IsMultisamplingSupported() {
     const vCapabilitiesManager* const capabilities = vCapabilitiesManager::GetInstance();
-    return capabilities && capabilities->IsAlgorithmSupported(s_Multisampling);
+    return capabilities && capabilities->IsAlgorithmSupported(vCapabilitiesManager::eMobileMultisampling);
 }
 
 /// Without a technique the elements' own materials draw.

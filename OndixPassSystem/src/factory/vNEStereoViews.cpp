@@ -1,6 +1,6 @@
 #include "factory/vNEStereoViews.h"
 
-#include <optional>
+#include <list>
 
 #include "factory/vNEHMDComposition.h"
 #include "factory/vNETargetCopies.h"
@@ -156,7 +156,7 @@ vNEStereoViews::vEyeFBO vNEStereoViews::_SplitFBO(const vNEPassSystemFBO& fbo, s
         if (split.m_Color.empty()) {
             split.m_Color = view;
         } else {
-            split.m_OtherColors.push_back({view, 0, target.m_Location});
+            split.m_OtherColors.push_back(view);
         }
     }
     return split;
@@ -184,19 +184,19 @@ void vNEStereoViews::_FinishEye(KelSupport& support, bool dynamic, size_t eye, c
         for (const vEyeFBO& sceneFBO : targets.m_FBOs) {
             // Main rendering pops them.
             m_FrameBuffers._PushFBO(sceneFBO.m_Color, sceneFBO.m_Depth, 1).Keep();
-            for (const vNEPassSystemFBO::vRenderTarget& color : sceneFBO.m_OtherColors) {
-                m_FrameBuffers._AttachColorBufferAt(color.m_Location, color.m_Name);
+            for (const std::string& color : sceneFBO.m_OtherColors) {
+                m_FrameBuffers._AttachColorBuffer(color);
             }
         }
         // The scene's maps have a layer for each eye, but effects read a single one.
-        std::array<std::optional<vNESliceViewNameScope>, 5> maps;
+        std::list<vNESliceViewNameScope> maps;
         {
             const vNESavedValue view(m_State.m_View, static_cast<int32_t>(eye));
-            maps[0].emplace(m_Frame, m_Targets.m_SceneDepth);
-            maps[1].emplace(m_Frame, m_Targets.m_SceneDepthMSAA);
-            maps[2].emplace(m_Frame, m_Targets.m_ZMapWithTransparency);
-            maps[3].emplace(m_Frame, m_Targets.m_Outputs[ELocation::eNormal]);
-            maps[4].emplace(m_Frame, m_Targets.m_Outputs[ELocation::eMotionVector]);
+            for (std::string* const map :
+                 {&m_Targets.m_SceneDepth, &m_Targets.m_SceneDepthMSAA, &m_Targets.m_ZMapWithTransparency,
+                  &m_Targets.m_Outputs[ELocation::eNormal], &m_Targets.m_Outputs[ELocation::eMotionVector]}) {
+                maps.emplace_back(m_Frame, *map);
+            }
         }
         const vNESavedValue currentEye(m_State.m_Eye, vNEFrameState::eLeft + static_cast<uint32_t>(eye));
         const vNEFrameState::vViewCamera& viewCamera = m_State.m_ViewCameras[eye];

@@ -26,7 +26,7 @@ private:
     struct vEyeFBO {
         std::string m_Color;
         std::string m_Depth;
-        std::vector<vNEPassSystemFBO::vRenderTarget> m_OtherColors;
+        std::vector<std::string> m_OtherColors;
     };
     struct vEye {
         std::vector<vEyeFBO> m_FBOs;  // from the bottom up

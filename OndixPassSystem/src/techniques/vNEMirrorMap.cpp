@@ -20,7 +20,6 @@ using ELocation = vNEFrameTargets::ELocation;
 using enum vNEAlgoProperties::ELargeAsmStep;
 
 constexpr uint32_t s_MaxBlurIterations = 256;
-constexpr uint32_t s_ClippingOfConicViews = 8;  // bit of m_Algo.ClippingVolAllowed
 
 bool IsFiltered(const KelRurPlaneEnvData& plane) {
     return plane.m_FireflyFilter != 0 || plane.m_MirrorBlurSize > 0.0f;
@@ -115,7 +114,7 @@ void vNEMirrorMap::_ReduceAlgorithms(bool isBackgroundTransparent) {
     m_Algo.MirrorLevel = std::max(m_Algo.MirrorLevel, 1u);
     m_Algo.SensorUpdate = false;
     if (!m_Stacks._IsConicProjection()) {
-        m_Algo.ClippingVolAllowed &= ~s_ClippingOfConicViews;
+        m_Algo.ClippingVolAllowed &= ~vNEAlgoProperties::ClippingVolConic;
     }
     m_Algo.BackgroundTransparent = m_Algo.BackgroundTransparent || isBackgroundTransparent;
     m_Algo.MSAASamples = 1;

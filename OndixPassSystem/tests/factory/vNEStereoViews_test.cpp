@@ -117,6 +117,21 @@ TEST_F(vNEStereoViewsTest, DrawsTheSceneOnceForBothEyes) {
     EXPECT_EQ(scene["PostEffect_StereoMerge_Gray"].m_Options["MultiviewSinglePass"], "");
 }
 
+TEST_F(vNEStereoViewsTest, GivesEachEyeAllTargetsThatTheSceneLeaves) {
+    m_Support.UseEnvironment();
+    m_Algo.StereoMode = vNEAlgoProperties::StereoGray;
+    m_Algo.SinglePassStereo = m_Algo.ColorProcessing = true;
+    // Ends the scene before it has taken its maps off.
+    m_Algo.RasterMode = 2;
+    m_Algo.DebugBVH = true;
+    m_Algo.RequiredMaps.set(vNERequiredMap::UVMap);
+    vNEStereoViews(m_Frame)._GenerateStereoSinglePass(m_Support, false, false);
+    EXPECT_NE(TakeGroup().List().find("PostEffect_ColorProcessing > ColorBufferLDR_Right UVMap_HDR_Right"),
+              std::string::npos);
+    EXPECT_TRUE(IsBalanced());
+    EXPECT_TRUE(TakeReports().empty());
+}
+
 TEST_F(vNEStereoViewsTest, FinishesEachEyeWithItsOwnMaps) {
     m_Algo.StereoMode = vNEAlgoProperties::StereoOutputs;
     m_Algo.SinglePassStereo = m_Algo.MotionBlur = m_Algo.ResolutionDiffers = true;
