@@ -141,6 +141,19 @@ const std::string& vNEPassSystemRenderTargetPool::AcquireSlice(const std::string
     return Acquire(viewName, std::move(desc));
 }
 
+const std::string& vNEPassSystemRenderTargetPool::AcquireMip(const std::string& name, uint32_t level) {
+    const vNEPassSystemRenderTarget* const parent = _Find(name);
+    if (!parent || level >= parent->GetDesc().m_MipLevels) {
+        return s_NoName;
+    }
+    vNEPassSystemTextureDesc desc = parent->GetDesc();
+    desc.m_ViewOf = parent->GetName();
+    desc.m_ViewSliceCount = 1;
+    desc.m_ViewMipCount = 1;
+    desc.m_ViewFirstMip = level;
+    return Acquire(name + ".Mip" + std::to_string(level), std::move(desc));
+}
+
 int vNEPassSystemRenderTargetPool::FindIndex(const std::string& name) const {
     const auto found = m_IndexByName.find(name);
     return found == m_IndexByName.end() ? -1 : found->second;

@@ -36,6 +36,8 @@ public:
                                       const ONK::vSmartPtr<vTextureResource>& texture, bool writable);
     /// A named view on one slice of a target. Refused without a report when there is no such slice.
     const std::string& AcquireSlice(const std::string& name, int slice);
+    /// The same on one mip level.
+    const std::string& AcquireMip(const std::string& name, uint32_t level);
 
     // Names are unique or base names here; a suffix is not added.
 

@@ -31,7 +31,7 @@ bool vNEComputedTextures::_Find(const std::string& name) {
 }
 
 bool vNEComputedTextures::_Add(const std::string& name, const vTexture::ResourceDesc& desc,
-                               const vDataBlob& texels) {
+                               const vDataBlob& texels, const std::string& path) {
     vResourceManager* const manager = vResourceManager::GetInstance();
     const ONK::vSmartPtr<vTextureResource> texture =
         manager ? vTextureResource::CreateInstance(desc, {.m_Data = texels}) : nullptr;
@@ -40,7 +40,7 @@ bool vNEComputedTextures::_Add(const std::string& name, const vTexture::Resource
     }
     texture->SetResourceType(s_Type);
     texture->SetResourceName(name.c_str());
-    texture->SetResourcePath(name.c_str());
+    texture->SetResourcePath(path.c_str());
     manager->Declare(s_Type, name.c_str(), texture.Get());
     _Hold(texture.Get());
     return true;

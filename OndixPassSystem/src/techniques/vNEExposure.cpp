@@ -75,17 +75,11 @@ void vNEExposure::_Measure(const KelRurExposureAutomaticBasicData& data) {
     mips.m_Texture = luminance;
     m_Passes._AddPass(mips);
 
-    // The last level is a single texel: the average.
-    vDesc average = m_Resources.m_Pool.GetTarget(m_Resources.m_Pool.FindIndex(luminance)).GetDesc();
-    average.m_ViewOf = luminance;
-    average.m_ViewSliceCount = 1;
-    average.m_ViewMipCount = 1;
-    average.m_ViewFirstMip = exponent;
-
     vNEPassComputeShader pass;
     pass.m_MaterialName = "PostEffect_ComputeExposure";
     vNEPassSystemEffectSets::FillLuminanceParameters(pass.m_Parameters, pass.m_DataSourceName, data);
-    pass.AddInput(m_Resources._AcquireRenderTarget(luminance + ".Mip" + std::to_string(exponent), average));
+    // The last level is a single texel: the average.
+    pass.AddInput(m_Resources.m_Pool.AcquireMip(luminance, exponent));
     _ComputeExposure(pass, data.m_EyeAdaptation, vTextureFormat::R32F);
 }
 

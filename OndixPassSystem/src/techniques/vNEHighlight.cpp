@@ -231,7 +231,7 @@ void vNEHighlight::_DrawAdvancedPolite(const vKind& kind) {
 }
 
 void vNEHighlight::_DrawAdvancedPoliteElements(const vKind& kind) {
-    if (m_Data.m_PoliteData.m_Line == 0 && m_Data.m_PoliteData.m_Marker == 0) {
+    if (!_ShowsLinesAndMarkers()) {
         _DrawScene("AdvancedPolite", "Default", kind.m_Elements, "HighlightAdvanced", 2);
         return;
     }
@@ -275,15 +275,17 @@ void vNEHighlight::_ComposeAdvancedPolite(const std::string& map, const std::str
     } else {
         effect.SetTexture("s_ZMap", "ZMapWithTransparency");
     }
-    if (polite.m_Line != 0 || polite.m_Marker != 0) {
+    if (_ShowsLinesAndMarkers()) {
         effect.m_Options.emplace_back("HIGHLIGHT_LINE_AND_MARKER_POLITE");
     }
     if (m_Data.m_MultiColor == 1) {
         effect.m_Options.emplace_back(s_MultiColor);
     }
+    const std::array<vNEScope, 2> neighborhood = _PushNeighborhoodOptions(viewportRatio);
+    vNEPostEffects(m_Frame)._ApplyPostEffect(effect, true);
+}
 
-    // Where pixels of the map and of the picture don't match, the effect looks at those around too: how far,
-    // and in which of the two.
+std::array<vNEScope, 2> vNEHighlight::_PushNeighborhoodOptions(float viewportRatio) {
     enum ENeighborhood : uint16_t { eNone, eOfMap, eOfPicture };
     ENeighborhood mode = eNone;
     float distance = 0;
@@ -298,12 +300,10 @@ void vNEHighlight::_ComposeAdvancedPolite(const std::string& map, const std::str
         mode = eOfMap;
         distance = 1;
     }
-    vNEScope modeOption;
-    vNEScope distanceOption;
-    if (mode != eNone) {
-        modeOption = m_Passes._PushGlobalShaderOption("HIGHLIGHT_CHECK_NEIGHBORHOOD_MODE", mode);
-        distanceOption = m_Passes._PushGlobalShaderOption(
-            "HIGHLIGHT_CHECK_NEIGHBORHOOD", static_cast<uint16_t>(std::min(distance, 65535.0f)));
+    if (mode == eNone) {
+        return {};
     }
-    vNEPostEffects(m_Frame)._ApplyPostEffect(effect, true);
+    return {m_Passes._PushGlobalShaderOption("HIGHLIGHT_CHECK_NEIGHBORHOOD_MODE", mode),
+            m_Passes._PushGlobalShaderOption("HIGHLIGHT_CHECK_NEIGHBORHOOD",
+                                             static_cast<uint16_t>(std::min(distance, 65535.0f)))};
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <Arbor/KelRurHighlightRenderingData.h>
 
+#include <array>
+
 #include "factory/vNEGenerator.h"
 
 class KelSupport;
@@ -31,6 +33,12 @@ private:
     void _DrawAdvancedPolite(const vKind& kind);
     void _DrawAdvancedPoliteElements(const vKind& kind);
     void _ComposeAdvancedPolite(const std::string& map, const std::string& depth, float viewportRatio);
+    /// Where pixels of the map and of the picture don't match, the effect looks at those around too: how far,
+    /// and in which of the two. Until both scopes end.
+    std::array<vNEScope, 2> _PushNeighborhoodOptions(float viewportRatio);
+    bool _ShowsLinesAndMarkers() const {
+        return m_Data.m_PoliteData.m_Line != 0 || m_Data.m_PoliteData.m_Marker != 0;
+    }
     /// The viewport's size in that of the rendered picture.
     float _GetViewportRatio() const;
 

@@ -14,17 +14,18 @@
 
 namespace {
 
-/// What a table was made of, beside the picture's name. Weak: the address of a texture that died can be
-/// given to another one.
+/// What a table was made of. Its name alone doesn't tell: several files lead to the same one, and the address
+/// of a texture that died can be given to another one.
 struct vSource {
     bool IsOf(const KelRurColorGradingLUTData& data) const {
         return m_Size == data.m_Size && m_TilesPerRow == data.m_TilesPerRow &&
-               m_Texture.Lock() == data.m_Texture;
+               m_Texture.Lock() == data.m_Texture && (data.m_Texture || m_FileName == data.m_FileName);
     }
 
     uint32_t m_Size;
     int32_t m_TilesPerRow;
     ONK::vWeakPtr<IRurTexture> m_Texture;
+    KelString m_FileName;  // doesn't count beside a texture
 };
 
 /// Of the tables that the renderer's resource manager keeps, by their names there.
@@ -52,7 +53,7 @@ std::string vNELookupTables::_DeclareLookupTable(const KelRurColorGradingLUTData
     if ((data.m_FileName.empty() && !data.m_Texture) || data.m_Size == 0 || data.m_TilesPerRow == 0) {
         return {};
     }
-    // Passes know a table by its name, so one of the same picture but another layout takes a name of its own.
+    // Passes know a table by its name, so one that was made of something else leaves the name to it.
     const std::string baseName = GetTableName(data);
     std::string name = baseName;
     vNEComputedTextures textures(m_Frame);
@@ -66,7 +67,8 @@ std::string vNELookupTables::_DeclareLookupTable(const KelRurColorGradingLUTData
     if (!_MakeTable(name, data)) {
         return {};
     }
-    GetSources().insert_or_assign(name, vSource{data.m_Size, data.m_TilesPerRow, data.m_Texture});
+    GetSources().insert_or_assign(name,
+                                  vSource{data.m_Size, data.m_TilesPerRow, data.m_Texture, data.m_FileName});
     return textures._Declare(name);
 }
 
@@ -81,7 +83,7 @@ bool vNELookupTables::_MakeTable(const std::string& name, const KelRurColorGradi
            vNEComputedTextures(m_Frame)._Add(name,
                                              {vTexture::Type3D, picture->m_Desc.m_Format,
                                               vTexture::UsageDefault, size, size, size, 1, false},
-                                             texels);
+                                             texels, name);
 }
 
 std::optional<vNELookupTables::vPicture> vNELookupTables::_LoadPicture(

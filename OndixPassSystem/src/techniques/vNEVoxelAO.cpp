@@ -129,12 +129,7 @@ void vNEVoxelAO::_GenerateVoxelMips(const KelRurVoxelAOData& data, const vNEPass
     }
     std::vector<std::string> levels;
     for (uint32_t i = 0; i < volume.m_MipLevels; ++i) {
-        vNEPassSystemTextureDesc view = volume;
-        view.m_ViewOf = map;
-        view.m_ViewSliceCount = 1;
-        view.m_ViewMipCount = 1;
-        view.m_ViewFirstMip = i;
-        levels.push_back(m_Resources._AcquireRenderTarget(map + ".Mip" + std::to_string(i), view));
+        levels.push_back(m_Resources.m_Pool.AcquireMip(map, i));
     }
     uint32_t size = volume.m_Depth;
     for (size_t i = 1; i < levels.size(); ++i) {

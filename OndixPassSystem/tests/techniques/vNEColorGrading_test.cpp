@@ -103,6 +103,14 @@ TEST_F(vNEColorGradingTest, LooksColoursUpInAFile) {
     other.m_Size = 1;
     EXPECT_EQ(GetTable(other), "warm_dds_3DTextureGenerated.1");
     EXPECT_EQ(GetTable(data), "warm_dds_3DTextureGenerated");
+    // So is each file, also where the names become the same.
+    for (const auto& [file, table] : {std::pair{"a.b.dds", "a_b_dds_3DTextureGenerated"},
+                                      std::pair{"a_b.dds", "a_b_dds_3DTextureGenerated.1"},
+                                      std::pair{"a.b.dds", "a_b_dds_3DTextureGenerated"}}) {
+        files.Write(file, PictureFiles::MakeDDS(4, 2, 1, PictureFiles::Bytes(24)));
+        data.m_FileName = file;
+        EXPECT_EQ(GetTable(data), table) << file;
+    }
     data.m_TilesPerRow = 0;
     EXPECT_EQ(Generate(data).List(), "");
 }
