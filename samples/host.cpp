@@ -39,9 +39,7 @@ void PrintDevice() {
     std::printf("Bindless textures %s\n", ToText(Driver_IsFeatureSupported("BindlessTextures")));
 }
 
-void PrintFrame(int number, std::chrono::duration<double, std::milli> time) {
-    const vFrameRecord& frame = vRenderManager::GetFrameRecord();
-    std::printf("\nFrame %d: %zu views in %.2f ms\n", number, frame.GetRequests().size(), time.count());
+void PrintPasses(const vFrameRecord& frame) {
     for (const vFrameRecord::Request& request : frame.GetRequests()) {
         std::printf("  %.*s: %zu passes\n", static_cast<int>(request.m_GroupName.size()),
                     request.m_GroupName.data(), request.m_Passes.size());
@@ -56,25 +54,27 @@ void PrintFrame(int number, std::chrono::duration<double, std::milli> time) {
     }
 }
 
-// The engine draws into the host's own image.
-void DrawFrames(KelPixelImage& image) {
-    int width = 0;
-    int height = 0;
-    image.GetSize(width, height);
+KelReference<KelPixelImage> DrawFrames(int width, int height) {
     KelSupport model(width, height, nullptr);
     model.m_Settings.m_BackgroundColor = KelRurColorf(0.2f, 0.3f, 0.45f, 1.0f);
 
-    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &image, 0, 0));
+    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
     const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
-    viewpoint->SetMain3DViewpoint(1);
     support->AddViewpoint(viewpoint.Get());
 
     constexpr int frames = 3;
     for (int i = 1; i <= frames; ++i) {
         const auto start = std::chrono::steady_clock::now();
         support->Draw();
-        PrintFrame(i, std::chrono::steady_clock::now() - start);
+        const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+        const vFrameRecord& frame = vRenderManager::GetFrameRecord();
+        std::printf("Frame %d           %zu views in %.2f ms\n", i, frame.GetRequests().size(), time.count());
+        if (i == 1) {
+            PrintPasses(frame);
+        }
     }
+    return KelReference<KelPixelImage>::Adopt(support->CapturePixelImage(
+        0, 0, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), nullptr, 0));
 }
 
 }  // namespace
@@ -87,9 +87,10 @@ int main(int argumentCount, char** arguments) {
     }
     PrintDevice();
 
-    const auto image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(640, 360, RGBA_8BIT));
-    DrawFrames(*image);
-    const bool written = WritePicture(path, *image);
+    bool written = false;
+    if (const auto image = DrawFrames(640, 360)) {
+        written = WritePicture(path, *image);
+    }
     std::printf("\nPicture           %s\n", written ? path : "could not be written");
 
     const bool ended = vNELifeCycle::Terminate();
