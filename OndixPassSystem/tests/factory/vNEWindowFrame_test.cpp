@@ -115,8 +115,9 @@ TEST_F(vNEWindowFrameTest, BringsThePictureToTheWindow) {
 
 TEST_F(vNEWindowFrameTest, DrawsSpritesOverTheSavedPicture) {
     const auto countCopies = [&] {
+        const PassText frame = Generate();
         int count = 0;
-        for (const PassText::Pass& pass : Generate()["Sprite"].m_Passes) {
+        for (const PassText::Pass& pass : frame["Sprite"].m_Passes) {
             count += pass.m_Members["Src"] == "SpriteColor" || pass.m_Members["Src"] == "SpriteZ";
         }
         return count;

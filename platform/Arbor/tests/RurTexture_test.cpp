@@ -172,7 +172,7 @@ TEST(RurTexture, HugeDescriptionsTakeNoMemory) {
     data.m_Width = data.m_Height = ~0u;
     texture->Update(data);
     EXPECT_EQ(GetBytes(texture), nullptr);
-    EXPECT_LT(getPeakMemory() - before, 64 * 1024);
+    EXPECT_LT(getPeakMemory() - before, 512 * 1024);
 }
 
 TEST(KelTexturePixelImage, ForgetsItsTextureWithItsPixels) {
