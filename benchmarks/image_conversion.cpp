@@ -14,27 +14,27 @@ using Image = KelReference<KelPixelImage>;
 
 // 16 MiB of RGBA pixels: no cache holds two of them.
 constexpr int kSide = 2048;
-constexpr std::size_t kSize = std::size_t{4} * kSide * kSide;
+constexpr size_t kSize = size_t{4} * kSide * kSide;
 
 void Copy(benchmark::State& state) {
-    const std::vector<std::uint8_t> from(kSize, 1);
-    std::vector<std::uint8_t> to(kSize);
+    const std::vector<uint8_t> from(kSize, 1);
+    std::vector<uint8_t> to(kSize);
     for (auto _ : state) {
         std::memcpy(to.data(), from.data(), kSize);
         benchmark::DoNotOptimize(to.data());
         benchmark::ClobberMemory();
     }
-    state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(kSize));
+    state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(kSize));
 }
 BENCHMARK(Copy);
 
-void Flip(benchmark::State& state, Format::Type format, std::uint32_t width, bool isCompressed) {
-    std::vector<std::uint8_t> pixels(kSize, 1);
+void Flip(benchmark::State& state, Format::Type format, uint32_t width, bool isCompressed) {
+    std::vector<uint8_t> pixels(kSize, 1);
     for (auto _ : state) {
         vDDSImage::flip(pixels.data(), width, kSide, kSize, format, isCompressed);
         benchmark::ClobberMemory();
     }
-    state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(kSize));
+    state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(kSize));
 }
 BENCHMARK_CAPTURE(Flip, RGBA8, Format::RGBA8, kSide, false);
 BENCHMARK_CAPTURE(Flip, RGBA32F, Format::RGBA32F, kSide / 4, false);
@@ -50,7 +50,7 @@ void Describe(benchmark::State& state) {
         vImageConverter::CreateTextureDesc(desc, transfer, image.Get(), true);
         benchmark::DoNotOptimize(transfer);
     }
-    state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(kSize));
+    state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(kSize));
 }
 BENCHMARK(Describe);
 
@@ -62,21 +62,21 @@ void DescribeLayers(benchmark::State& state) {
         vImageConverter::CreateTextureArrayDesc(wrapper, images, 4, true, true);
         benchmark::DoNotOptimize(wrapper);
     }
-    state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(kSize));
+    state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(kSize));
 }
 BENCHMARK(DescribeLayers);
 
 // The bytes are those of the larger image.
 void Convert(benchmark::State& state, KelPixelImageFormat from, KelPixelImageFormat to) {
     const int fromSize = KelPixelImage::GetPixelSize(from);
-    std::vector<std::uint8_t> pixels(std::size_t{kSide} * kSide * fromSize, 1);
+    std::vector<uint8_t> pixels(size_t{kSide} * kSide * fromSize, 1);
     for (auto _ : state) {
         const auto image =
             Image::Adopt(new KelPixelImage(kSide, kSide, from, pixels.data(), KelPixelImage::BORROW));
         image->ConvertTo(to);
         benchmark::DoNotOptimize(image->GetPixels());
     }
-    state.SetBytesProcessed(state.iterations() * std::int64_t{kSide} * kSide *
+    state.SetBytesProcessed(state.iterations() * int64_t{kSide} * kSide *
                             std::max(fromSize, KelPixelImage::GetPixelSize(to)));
 }
 BENCHMARK_CAPTURE(Convert, RGBToRGBA, RGB_8BIT, RGBA_8BIT);

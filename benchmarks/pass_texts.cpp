@@ -20,7 +20,7 @@
 
 namespace {
 
-/// What a pass of a post-effect chain holds.
+// What a pass of a post-effect chain holds.
 struct vPass {
     std::string m_Name, m_Material;
     std::vector<std::string> m_Inputs, m_ParameterNames;

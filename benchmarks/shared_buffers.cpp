@@ -8,10 +8,10 @@
 
 namespace {
 
-constexpr std::uint32_t kVertexSize = 24;
+constexpr uint32_t kVertexSize = 24;
 
-std::uint64_t GetRandomSize(std::minstd_rand& random) {
-    return std::uint64_t{kVertexSize} * (1 + random() % 40);
+uint64_t GetRandomSize(std::minstd_rand& random) {
+    return uint64_t{kVertexSize} * (1 + random() % 40);
 }
 
 // Replaces one chunk among many: the time must not depend on their number.

@@ -18,10 +18,10 @@ namespace {
 
 using StreamRef = KelReference<vIDrawInfoStream>;
 
-constexpr std::uint32_t kRepCount = 10000;
-constexpr std::uint32_t kVertexCount = 1000;  // of a rep
-constexpr std::size_t kVertexSize = 24;       // position and normal
-constexpr std::size_t kRepSize = kVertexCount * kVertexSize;
+constexpr uint32_t kRepCount = 10000;
+constexpr uint32_t kVertexCount = 1000;  // of a rep
+constexpr size_t kVertexSize = 24;       // position and normal
+constexpr size_t kRepSize = kVertexCount * kVertexSize;
 
 void StartEngine() {
     vResourceManager::CreateInstance();
@@ -46,8 +46,7 @@ const std::vector<char>& GetHostData() {
 class CopyStrategy : public vIDrawInfoDataStrategy {
 public:
     explicit CopyStrategy(const char* data) : m_Data(data) {}
-    bool Copy(vIDrawInfoStream&, void* base, std::uint32_t begin, std::uint32_t end, std::uint32_t,
-              std::uint64_t) override {
+    bool Copy(vIDrawInfoStream&, void* base, uint32_t begin, uint32_t end, uint32_t, uint64_t) override {
         std::memcpy(static_cast<char*>(base) + begin, m_Data + begin, end - begin);
         return true;
     }
@@ -60,8 +59,8 @@ private:
 // first touch of a page costs more than everything that is measured here.
 template <class Work>
 void ForEachRep(benchmark::State& state, Work work) {
-    const std::uint32_t share = kRepCount / state.threads();
-    for (std::uint32_t i = 0; i < share; ++i) {
+    const uint32_t share = kRepCount / state.threads();
+    for (uint32_t i = 0; i < share; ++i) {
         work(state.thread_index() * share + i);
     }
 }
@@ -70,7 +69,7 @@ void CopyBytes(benchmark::State& state) {
     static const std::vector<char>& s_Source = GetHostData();
     static std::vector<char> s_Target(s_Source.size());
     for (auto _ : state) {
-        ForEachRep(state, [&](std::uint32_t i) {
+        ForEachRep(state, [&](uint32_t i) {
             std::memcpy(s_Target.data() + i * kRepSize, s_Source.data() + i * kRepSize, kRepSize);
         });
         benchmark::ClobberMemory();
@@ -84,7 +83,7 @@ std::vector<StreamRef> PrepareStreams(Create create) {
     StartEngine();
     const auto declaration = BuildStreamDeclaration(Describe(), {.m_NamedRoles = vStreamRoles::All()});
     std::vector<StreamRef> streams;
-    for (std::uint32_t i = 0; i < kRepCount; ++i) {
+    for (uint32_t i = 0; i < kRepCount; ++i) {
         streams.emplace_back(create(i));
         streams.back()->GetEngineVertexStream()->Create(kVertexCount, declaration.Get());
         streams.back()->GetEngineVertexStream()->Prepare();
@@ -95,15 +94,15 @@ std::vector<StreamRef> PrepareStreams(Create create) {
 void PrepareAgain(benchmark::State& state, const std::vector<StreamRef>& streams) {
     for (auto _ : state) {
         state.PauseTiming();
-        ForEachRep(state, [&](std::uint32_t i) { streams[i]->UnloadFromGPU(); });
+        ForEachRep(state, [&](uint32_t i) { streams[i]->UnloadFromGPU(); });
         state.ResumeTiming();
-        ForEachRep(state, [&](std::uint32_t i) { streams[i]->GetEngineVertexStream()->Prepare(); });
+        ForEachRep(state, [&](uint32_t i) { streams[i]->GetEngineVertexStream()->Prepare(); });
     }
 }
 
 // From a host that has the vertices in the layout of the stream.
 const std::vector<StreamRef>& GetStrategyStreams() {
-    static const std::vector<StreamRef> s_Streams = PrepareStreams([](std::uint32_t i) {
+    static const std::vector<StreamRef> s_Streams = PrepareStreams([](uint32_t i) {
         vIDrawInfoStream* const stream = CreateGraphicPrimitiveVertexStream(true);
         stream->SetDataStrategy(new CopyStrategy(GetHostData().data() + i * kRepSize));
         return stream;
@@ -119,7 +118,7 @@ BENCHMARK(PrepareFromStrategy)->ThreadRange(1, 8)->UseRealTime()->Unit(benchmark
 void PrepareFromReps(benchmark::State& state) {
     static vDrawInformation s_DrawInfo;
     static std::vector<KelReference<KelSurfacicRep>> s_Reps;
-    static const std::vector<StreamRef> s_Streams = PrepareStreams([](std::uint32_t) {
+    static const std::vector<StreamRef> s_Streams = PrepareStreams([](uint32_t) {
         s_Reps.push_back(KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep));
         KelSurfacicRep& rep = *s_Reps.back();
         rep.m_DrawInfo = &s_DrawInfo;

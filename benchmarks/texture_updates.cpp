@@ -18,10 +18,10 @@ namespace {
 constexpr int kUpdates = 10000;
 
 struct Textures {
-    Textures(std::size_t count, std::uint32_t size) {
+    Textures(size_t count, uint32_t size) {
         vNETextureManager::CreateInstance();
         vNETextureFactory factory;
-        for (std::size_t i = 0; i < count; ++i) {
+        for (size_t i = 0; i < count; ++i) {
             m_Textures.push_back(factory.CreateTextureGPUOnly(IRurTextureFormat::eRGBA8, size, size, 1));
         }
     }
@@ -32,7 +32,7 @@ struct Textures {
     std::vector<IRurTexturePtr> m_Textures;
 };
 
-void Push(const Textures& textures, std::vector<std::uint8_t>& texels, std::uint32_t size) {
+void Push(const Textures& textures, std::vector<uint8_t>& texels, uint32_t size) {
     for (int i = 0; i < kUpdates; ++i) {
         textures.m_Textures[i % textures.m_Textures.size()]->Update(texels.data(), IRurTextureFormat::eRGBA8,
                                                                     size, size, 0, 0, false, false);
@@ -41,9 +41,9 @@ void Push(const Textures& textures, std::vector<std::uint8_t>& texels, std::uint
 
 // What the frame pays, by the number of textures and their side in texels.
 void ApplyQueuedUpdates(benchmark::State& state) {
-    const auto size = static_cast<std::uint32_t>(state.range(1));
+    const auto size = static_cast<uint32_t>(state.range(1));
     const Textures textures(state.range(0), size);
-    std::vector<std::uint8_t> texels(std::size_t{size} * size * 4, 1);
+    std::vector<uint8_t> texels(size_t{size} * size * 4, 1);
     for (auto _ : state) {
         state.PauseTiming();
         Push(textures, texels, size);
@@ -62,9 +62,9 @@ BENCHMARK(ApplyQueuedUpdates)
 
 // The whole way, from the host's call on.
 void QueueAndApplyUpdates(benchmark::State& state) {
-    const auto size = static_cast<std::uint32_t>(state.range(1));
+    const auto size = static_cast<uint32_t>(state.range(1));
     const Textures textures(state.range(0), size);
-    std::vector<std::uint8_t> texels(std::size_t{size} * size * 4, 1);
+    std::vector<uint8_t> texels(size_t{size} * size * 4, 1);
     for (auto _ : state) {
         Push(textures, texels, size);
         vNETextureManager::BeginPipelinedUpdates();

@@ -13,10 +13,10 @@
 #include "views/vNEWindow.h"
 
 namespace {
-std::atomic<std::size_t> s_Allocations{0};
+std::atomic<size_t> s_Allocations{0};
 }
 
-void* operator new(std::size_t size) {
+void* operator new(size_t size) {
     ++s_Allocations;
     if (void* const memory = std::malloc(size)) {
         return memory;
@@ -26,7 +26,7 @@ void* operator new(std::size_t size) {
 void operator delete(void* memory) noexcept {
     std::free(memory);
 }
-void operator delete(void* memory, std::size_t) noexcept {
+void operator delete(void* memory, size_t) noexcept {
     std::free(memory);
 }
 
@@ -38,7 +38,7 @@ void UnchangedFrame(benchmark::State& state) {
     const auto window =
         KelReference<vNEWindow>::Adopt(static_cast<vNEWindow*>(Driver_CreateGraphicWindow(160, 90, 0)));
     window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 160, 90})));
-    for (std::int64_t i = 0; i < state.range(0); ++i) {
+    for (int64_t i = 0; i < state.range(0); ++i) {
         const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
         viewpoint->SetMain3DViewpoint(i == 0);
         window->AddViewpoint(viewpoint.Get());
@@ -52,7 +52,7 @@ void UnchangedFrame(benchmark::State& state) {
         draw();
     }
 
-    const std::size_t before = s_Allocations;
+    const size_t before = s_Allocations;
     for (auto _ : state) {
         draw();
     }

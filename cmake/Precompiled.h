@@ -1,5 +1,6 @@
 #pragma once
-// The standard headers that most files use. Nothing may rely on them being here: each file includes what it needs.
+// The standard headers that most files use. Nothing may rely on them being here: each file includes what it
+// needs.
 #include <algorithm>
 #include <array>
 #include <atomic>

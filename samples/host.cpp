@@ -28,9 +28,9 @@ void PrintDevice() {
     Driver_GetOpenGLVendorAndRenderer(&vendor, &renderer);
     std::printf("Device            %s, %s\n", vendor, renderer);
 
-    std::uint32_t textureSize = 0;
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
+    uint32_t textureSize = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
     Driver_GetMaxTextureSize(&textureSize);
     Driver_GetMaxViewportSize(&width, &height);
     std::printf("Largest texture   %u\n", textureSize);
@@ -74,7 +74,7 @@ KelReference<KelPixelImage> DrawFrames(int width, int height) {
         }
     }
     return KelReference<KelPixelImage>::Adopt(support->CapturePixelImage(
-        0, 0, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), nullptr, 0));
+        0, 0, static_cast<uint32_t>(width), static_cast<uint32_t>(height), nullptr, 0));
 }
 
 }  // namespace

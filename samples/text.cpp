@@ -38,9 +38,9 @@ public:
                   ToCoverage&& toCoverage) {
         std::vector<float> positions;
         std::vector<float> uvs;
-        std::vector<std::uint32_t> indices;
+        std::vector<uint32_t> indices;
         font.ComputeVertexAttributes(text, positions, uvs, indices);
-        for (std::size_t quad = 0; quad < positions.size(); quad += 12) {
+        for (size_t quad = 0; quad < positions.size(); quad += 12) {
             // The second corner is the lower left one, the third the upper right one.
             const float* const low = &positions[quad + 3];
             const float* const high = &positions[quad + 6];
@@ -62,7 +62,7 @@ public:
 
     void DrawAtlas(const vTextureAtlas& atlas, int x, int y) {
         const int width = static_cast<int>(atlas.Width());
-        const std::uint8_t* const texels = atlas.Texture()->GetPixels();
+        const uint8_t* const texels = atlas.Texture()->GetPixels();
         for (int row = 0; row < std::min(static_cast<int>(atlas.Height()), kHeight - y); ++row) {
             for (int column = 0; column < std::min(width, kWidth - x); ++column) {
                 const float value = texels[row * width + column] / 255.0f;
@@ -92,9 +92,9 @@ private:
     }
 
     void _Blend(int pixel, const Color& color, float coverage) {
-        std::uint8_t* const channels = m_Image.GetPixels() + 3 * pixel;
+        uint8_t* const channels = m_Image.GetPixels() + 3 * pixel;
         for (int i = 0; i < 3; ++i) {
-            channels[i] = static_cast<std::uint8_t>(
+            channels[i] = static_cast<uint8_t>(
                 std::lround(std::lerp(static_cast<float>(channels[i]), color[i] * 255.0f, coverage)));
         }
     }

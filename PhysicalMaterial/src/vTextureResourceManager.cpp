@@ -50,7 +50,7 @@ vTextureResource* vTextureResourceManager::GetTexture(const KelPixelImage* image
     int width = 0;
     int height = 0;
     image->GetSize(width, height);
-    Key key{0, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), format};
+    Key key{0, static_cast<uint32_t>(width), static_cast<uint32_t>(height), format};
     key.m_Hash = ONK::MurmurHash3_x86_32(
         texels, vTextureUtils::ComputeImageSizeInBytes(key.m_Width, key.m_Height, 1, 0, format), 0);
 
@@ -81,7 +81,7 @@ ONK::vSmartPtr<vTextureResource> vTextureResourceManager::_CreateTexture(const K
 }
 
 void vTextureResourceManager::_ForgetImage(const ImageHolder& image) {
-    for (std::size_t index = 0; index < m_Entries.size(); ++index) {
+    for (size_t index = 0; index < m_Entries.size(); ++index) {
         std::vector<ImageHolder>& images = m_Entries[index].m_Images;
         const auto found = std::ranges::find(images, image.Get(), &ImageHolder::Get);
         if (found != images.end()) {
@@ -95,7 +95,7 @@ void vTextureResourceManager::_ForgetImage(const ImageHolder& image) {
 }
 
 void vTextureResourceManager::_RemoveDeadImages() {
-    for (std::size_t index = 0; index < m_Entries.size();) {
+    for (size_t index = 0; index < m_Entries.size();) {
         std::vector<ImageHolder>& images = m_Entries[index].m_Images;
         std::erase_if(images, [](const ImageHolder& image) { return image->GiveObject() == nullptr; });
         if (images.empty()) {
@@ -106,7 +106,7 @@ void vTextureResourceManager::_RemoveDeadImages() {
     }
 }
 
-void vTextureResourceManager::_Erase(std::size_t index) {
+void vTextureResourceManager::_Erase(size_t index) {
     m_Places.erase(m_Entries[index].m_Key);
     if (index + 1 != m_Entries.size()) {
         m_Entries[index] = std::move(m_Entries.back());

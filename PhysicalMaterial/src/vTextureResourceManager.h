@@ -30,15 +30,15 @@ public:
 private:
     // Equal hashes of the pixels count as equal pixels.
     struct Key {
-        std::uint32_t m_Hash;
-        std::uint32_t m_Width;
-        std::uint32_t m_Height;
+        uint32_t m_Hash;
+        uint32_t m_Width;
+        uint32_t m_Height;
         vTextureFormat::Type m_Format;
 
         bool operator==(const Key&) const = default;
     };
     struct KeyHash {
-        std::size_t operator()(const Key& key) const { return key.m_Hash; }
+        size_t operator()(const Key& key) const { return key.m_Hash; }
     };
     // Knows an image without keeping it alive.
     using ImageHolder = KelReference<KelSysWeakRef>;
@@ -51,8 +51,8 @@ private:
     static ONK::vSmartPtr<vTextureResource> _CreateTexture(const KelPixelImage* image);
     void _ForgetImage(const ImageHolder& image);
     // The last entry takes the place of the erased one.
-    void _Erase(std::size_t index);
+    void _Erase(size_t index);
 
     std::vector<Entry> m_Entries;
-    std::unordered_map<Key, std::size_t, KeyHash> m_Places;
+    std::unordered_map<Key, size_t, KeyHash> m_Places;
 };

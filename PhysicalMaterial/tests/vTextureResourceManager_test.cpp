@@ -8,8 +8,8 @@ namespace {
 using Image = KelReference<KelPixelImage>;
 using Texture = ONK::vSmartPtr<vTextureResource>;
 
-Image MakeImage(int width, int height, KelPixelImageFormat format, std::uint8_t value) {
-    const std::vector<std::uint8_t> pixels(256, value);
+Image MakeImage(int width, int height, KelPixelImageFormat format, uint8_t value) {
+    const std::vector<uint8_t> pixels(256, value);
     return Image::Adopt(new KelPixelImage(width, height, format, pixels.data(), KelPixelImage::COPY));
 }
 

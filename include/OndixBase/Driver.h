@@ -33,36 +33,33 @@ struct RurSyncedCaptureDescription;
 extern "C" {
 
 // --- The engine ---
-ONDIXBASE_API std::int32_t Driver_InitializeRenderEngine();
+ONDIXBASE_API int32_t Driver_InitializeRenderEngine();
 // Releases every GPU-side object without unloading anything; Driver_RestartRenderEngine makes them again.
 ONDIXBASE_API void Driver_StopRenderEngine();
 ONDIXBASE_API void Driver_RestartRenderEngine();
 ONDIXBASE_API void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows);
 ONDIXBASE_API void Driver_PrepareNewFrame(const list<KelGraphicWindow>* windows);
 // Two words: a storage id and its kind (0 vertex stream, 2 primitive, 3 GPU buffer).
-ONDIXBASE_API void Driver_DeleteRenderData(std::uint32_t* storage);
+ONDIXBASE_API void Driver_DeleteRenderData(uint32_t* storage);
 ONDIXBASE_API void Driver_SetVideoMemoryUnloading(bool allow);
 ONDIXBASE_API void Driver_UseOSMesaMode();
 // Triangles of a planar polygon. `vertices` (x, y) is replaced by an array with the vertices that were added
 // where edges cross; it and the other arrays come from malloc and calloc and are the caller's. Indices are
 // 1-based, and the vertex count is the next free index. Nothing is written for an empty or unusable polygon.
-ONDIXBASE_API void Driver_Tesselation(float*& vertices, std::int32_t contourCount,
-                                      const std::int32_t* contourSizes, std::int32_t* primitiveCount,
-                                      std::int32_t*& indexCounts, std::int32_t*& types,
-                                      std::int32_t*& indices, std::int32_t* vertexCount,
-                                      std::int32_t windingRule);
+ONDIXBASE_API void Driver_Tesselation(float*& vertices, int32_t contourCount, const int32_t* contourSizes,
+                                      int32_t* primitiveCount, int32_t*& indexCounts, int32_t*& types,
+                                      int32_t*& indices, int32_t* vertexCount, int32_t windingRule);
 
 // --- Objects that the host then owns; null when memory runs out ---
-ONDIXBASE_API KelGraphicWindow* Driver_CreateGraphicWindow(std::int32_t first, std::int32_t second,
-                                                           std::int32_t third);
-ONDIXBASE_API KelGraphicWindow* Driver_CreateSlaveGraphicWindow(std::int32_t first, std::int32_t second,
+ONDIXBASE_API KelGraphicWindow* Driver_CreateGraphicWindow(int32_t first, int32_t second, int32_t third);
+ONDIXBASE_API KelGraphicWindow* Driver_CreateSlaveGraphicWindow(int32_t first, int32_t second,
                                                                 KelGraphicWindow* master);
 ONDIXBASE_API KelSupport* Driver_CreateSupport(const KelSupport* model, KelPixelImage* target,
-                                               std::uint64_t parameter, std::uint32_t flags);
+                                               uint64_t parameter, uint32_t flags);
 ONDIXBASE_API KelSupport* Driver_CreateGPUSupport(const KelSupport* model, IRurTexturePtr target,
-                                                  std::int32_t layer, std::uint64_t parameter);
+                                                  int32_t layer, uint64_t parameter);
 ONDIXBASE_API KelSupport* Driver_CreateGPUVolatilSupport(const KelSupport* model, IRurTexturePtr target,
-                                                         std::int32_t layer, std::uint64_t parameter);
+                                                         int32_t layer, uint64_t parameter);
 ONDIXBASE_API RurTextureFactoryImpl* Driver_CreateTextureFactory();
 ONDIXBASE_API KelVisuContextFactory* Driver_SpecificCreateVisuContextFactory();
 ONDIXBASE_API RurSparseManager* Driver_CreateSparseManager();
@@ -76,52 +73,49 @@ ONDIXBASE_API RurMaterialBuilder* Driver_GetMaterialBuilder(const RurMaterialTyp
 ONDIXBASE_API void Driver_CreateRawBuffer(RurRawBuffer* buffer);
 
 // --- Questions ---
-ONDIXBASE_API std::int32_t Driver_DrawMenb(std::int32_t code);
-ONDIXBASE_API void Driver_GetMaxTextureSize(std::uint32_t* size);
-ONDIXBASE_API void Driver_GetMaxViewportSize(std::uint32_t* width, std::uint32_t* height);
-ONDIXBASE_API void Driver_GetSoftMaxViewportSize(std::uint32_t* width, std::uint32_t* height);
-ONDIXBASE_API void Driver_GetMaxPBufferSize(std::uint32_t* width, std::uint32_t* height);
-ONDIXBASE_API void Driver_GetRGBASize(std::int32_t* red, std::int32_t* green, std::int32_t* blue,
-                                      std::int32_t* alpha);
-ONDIXBASE_API void Driver_GetGPUMemoryInformation(std::uint32_t* maximum, std::uint32_t* current);
+ONDIXBASE_API int32_t Driver_DrawMenb(int32_t code);
+ONDIXBASE_API void Driver_GetMaxTextureSize(uint32_t* size);
+ONDIXBASE_API void Driver_GetMaxViewportSize(uint32_t* width, uint32_t* height);
+ONDIXBASE_API void Driver_GetSoftMaxViewportSize(uint32_t* width, uint32_t* height);
+ONDIXBASE_API void Driver_GetMaxPBufferSize(uint32_t* width, uint32_t* height);
+ONDIXBASE_API void Driver_GetRGBASize(int32_t* red, int32_t* green, int32_t* blue, int32_t* alpha);
+ONDIXBASE_API void Driver_GetGPUMemoryInformation(uint32_t* maximum, uint32_t* current);
 ONDIXBASE_API RurVRAMStatus* Driver_GetVRAMStatus(RurVRAMStatus* status);
 // The first GPU has the index 0.
-ONDIXBASE_API RurVRAMRecord* Driver_GetVRAMStatusForDev(RurVRAMRecord* record, std::int32_t device);
-ONDIXBASE_API std::int32_t Driver_GetGraphicAcceleration();
-ONDIXBASE_API void Driver_GetGraphicCardDriver(std::uint16_t* first, std::uint16_t* second,
-                                               std::uint16_t* third, std::uint16_t* fourth);
+ONDIXBASE_API RurVRAMRecord* Driver_GetVRAMStatusForDev(RurVRAMRecord* record, int32_t device);
+ONDIXBASE_API int32_t Driver_GetGraphicAcceleration();
+ONDIXBASE_API void Driver_GetGraphicCardDriver(uint16_t* first, uint16_t* second, uint16_t* third,
+                                               uint16_t* fourth);
 // The texts stay valid until the process ends.
 ONDIXBASE_API void Driver_GetOpenGLVendorAndRenderer(const char** vendor, const char** renderer);
-ONDIXBASE_API std::int32_t Driver_GetLinkedGPUState();
-ONDIXBASE_API void Driver_GetInnerHWND(std::uint32_t value, void* pointer);
-ONDIXBASE_API std::int32_t Driver_GetSharedContext();
+ONDIXBASE_API int32_t Driver_GetLinkedGPUState();
+ONDIXBASE_API void Driver_GetInnerHWND(uint32_t value, void* pointer);
+ONDIXBASE_API int32_t Driver_GetSharedContext();
 ONDIXBASE_API bool Driver_IsAlgoSupported(const char* name);
 ONDIXBASE_API bool Driver_IsFeatureSupported(const char* name);
 ONDIXBASE_API bool Driver_IsClippingSectionsSupported();
 ONDIXBASE_API bool Driver_IsGammaCorrectionAvailable();
 ONDIXBASE_API bool Driver_IsInitWithOSMesa();
 ONDIXBASE_API KelCharacterFont* Driver_GetGlobalCharacterFont();
-ONDIXBASE_API void Driver_GetTextPixelDimension(const KelUnicodeString* text, std::int32_t size, float* width,
+ONDIXBASE_API void Driver_GetTextPixelDimension(const KelUnicodeString* text, int32_t size, float* width,
                                                 float* height, float* depth, float* fontHeight,
-                                                const std::int32_t* fontId);
+                                                const int32_t* fontId);
 
 // --- Single objects; 0 for one that wasn't made by this interface ---
-ONDIXBASE_API std::int32_t Driver_AttachVisuTextureToGW(KelGraphicWindow* window, KelVisuTexture* texture,
-                                                        std::int32_t layer);
-ONDIXBASE_API RurSyncedCaptureDescription* Driver_EnablePixelStreaming(KelSupport* object,
-                                                                       std::uint64_t callback,
-                                                                       const std::uint32_t* format);
+ONDIXBASE_API int32_t Driver_AttachVisuTextureToGW(KelGraphicWindow* window, KelVisuTexture* texture,
+                                                   int32_t layer);
+ONDIXBASE_API RurSyncedCaptureDescription* Driver_EnablePixelStreaming(KelSupport* object, uint64_t callback,
+                                                                       const uint32_t* format);
 ONDIXBASE_API void Driver_DisablePixelStreaming(KelSupport* object, RurSyncedCaptureDescription* description);
-ONDIXBASE_API std::int32_t Driver_RetargetGPUSupport(KelSupport* support, IRurTexturePtr target,
-                                                     std::int32_t layer);
-ONDIXBASE_API std::int32_t Driver_RemoveTextureImage(const void* image);
-ONDIXBASE_API void Driver_LogZModeActivation(KelSupport* support, std::int32_t mode);
-ONDIXBASE_API void Driver_SparseActivation(KelSupport* support, std::int32_t on);
+ONDIXBASE_API int32_t Driver_RetargetGPUSupport(KelSupport* support, IRurTexturePtr target, int32_t layer);
+ONDIXBASE_API int32_t Driver_RemoveTextureImage(const void* image);
+ONDIXBASE_API void Driver_LogZModeActivation(KelSupport* support, int32_t mode);
+ONDIXBASE_API void Driver_SparseActivation(KelSupport* support, int32_t on);
 
 // --- Handed on to the rasterizer ---
-ONDIXBASE_API double Driver_AOIGetInfoNumber(std::int32_t info);
-ONDIXBASE_API const char* Driver_AOIGetInfoString(std::int32_t info);
-ONDIXBASE_API void Driver_AOISetProperty(std::int32_t property, std::uint32_t value, void* pointer);
+ONDIXBASE_API double Driver_AOIGetInfoNumber(int32_t info);
+ONDIXBASE_API const char* Driver_AOIGetInfoString(int32_t info);
+ONDIXBASE_API void Driver_AOISetProperty(int32_t property, uint32_t value, void* pointer);
 
 // --- Fixed answers: entries that the host still looks up ---
 ONDIXBASE_API void Driver_ApiMarker();
@@ -141,11 +135,11 @@ ONDIXBASE_API void* Driver_LoadShaderTextureFile();
 ONDIXBASE_API void* Driver_MapBuffer();
 ONDIXBASE_API void* Driver_UncompressDXTNPixelImage();
 
-ONDIXBASE_API std::int32_t Driver_GetNonPowerOfTwoSupport();
-ONDIXBASE_API std::int32_t Driver_GetPBufferSupport();
-ONDIXBASE_API std::int32_t Driver_GetShadowMappingAbilityFlag();
-ONDIXBASE_API std::int32_t Driver_GetTextureRectangleAbilityFlag();
-ONDIXBASE_API std::int32_t Driver_IsOSMesaMode();
-ONDIXBASE_API std::int32_t Driver_IsOpenGLExtensionPresent();
-ONDIXBASE_API std::int32_t ORVALIS_Tarn2_INTERNAL_OndixBase();
+ONDIXBASE_API int32_t Driver_GetNonPowerOfTwoSupport();
+ONDIXBASE_API int32_t Driver_GetPBufferSupport();
+ONDIXBASE_API int32_t Driver_GetShadowMappingAbilityFlag();
+ONDIXBASE_API int32_t Driver_GetTextureRectangleAbilityFlag();
+ONDIXBASE_API int32_t Driver_IsOSMesaMode();
+ONDIXBASE_API int32_t Driver_IsOpenGLExtensionPresent();
+ONDIXBASE_API int32_t ORVALIS_Tarn2_INTERNAL_OndixBase();
 }

@@ -15,11 +15,11 @@ public:
 
     // Raises both sides to powers of two. When the new picture has more than `tolerance` pixels more than the
     // old one, the raised sides are halved; 0 tolerates any number. S_FALSE when nothing needs to change.
-    static HRESULT ComputePOTResolution(std::uint32_t width, std::uint32_t height, std::uint32_t& newWidth,
-                                        std::uint32_t& newHeight, std::uint32_t tolerance);
+    static HRESULT ComputePOTResolution(uint32_t width, uint32_t height, uint32_t& newWidth,
+                                        uint32_t& newHeight, uint32_t tolerance);
     // S_FALSE and the source itself when its sides are powers of two.
     static HRESULT CreatePOTTextureDesc(ONK::vRefPtr<vTextureWrapper>& result,
-                                        ONK::vRefPtr<vTextureWrapper> source, std::uint32_t tolerance);
+                                        ONK::vRefPtr<vTextureWrapper> source, uint32_t tolerance);
 
     static HRESULT CreateSparseTextureDesc(ONK::vRefPtr<vTextureWrapper> wrapper,
                                            const vTexture::ResourceDesc& desc);
@@ -32,7 +32,7 @@ public:
     // One layer an image, all of one size and format; the layers of null images stay black. `replicateFirst`
     // fills every layer from the first image.
     static HRESULT CreateTextureArrayDesc(ONK::vRefPtr<vTextureWrapper> wrapper,
-                                          const KelPixelImage* const* images, std::uint32_t count,
+                                          const KelPixelImage* const* images, uint32_t count,
                                           bool generateMips, bool replicateFirst);
 
     // DDS files are known by their first bytes; what else can be read is up to the host's pixel images.
@@ -40,7 +40,7 @@ public:
                                              bool generateMips);
     // One layer a DDS file, all of one size and format. Of files with several levels the first one counts.
     static HRESULT CreateTextureDescFromFiles(ONK::vRefPtr<vTextureWrapper> wrapper, const char* const* paths,
-                                              std::uint32_t count, bool generateMips);
+                                              uint32_t count, bool generateMips);
     // The description alone; of a DDS file only the header is read.
     static HRESULT ReadInformation(vTexture::ResourceDesc& desc, const char* path);
 

@@ -17,8 +17,8 @@ public:
     vMeshCache() = default;
 
     // Prepares both streams; `is` may be null. 0 for vertices that aren't on the GPU.
-    std::uint32_t GetAssemblyHandle(vGeometryTopology::Type topology, vOptimizedVertexStream* vs,
-                                    vOptimizedIndexStream* is);
+    uint32_t GetAssemblyHandle(vGeometryTopology::Type topology, vOptimizedVertexStream* vs,
+                               vOptimizedIndexStream* is);
     // Forgets all meshes. They end with their device.
     void Reset();
 
@@ -26,26 +26,26 @@ private:
     // What tells two meshes apart.
     struct Key {
         std::array<vOptimizedVertexStream::Place, 2> m_Vertices;
-        std::uint32_t m_IndexBuffer = 0;
+        uint32_t m_IndexBuffer = 0;
         // Of the indices as they are stored, which may be narrower than declared.
-        std::uint32_t m_IndexSize = 0;
-        std::uint32_t m_StartOffset = 0;
+        uint32_t m_IndexSize = 0;
+        uint32_t m_StartOffset = 0;
         vGeometryTopology::Type m_Topology = vGeometryTopology::Points;
 
         bool operator==(const Key&) const = default;
     };
     struct Entry {
         Key m_Key;
-        std::uint32_t m_Mesh = 0;
-        std::uint32_t m_Next = kNone;  // in the same bucket
+        uint32_t m_Mesh = 0;
+        uint32_t m_Next = kNone;  // in the same bucket
     };
-    static constexpr std::uint32_t kNone = 0xFFFFFFFF;
-    static constexpr std::size_t kFirstBucketCount = 4;
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+    static constexpr size_t kFirstBucketCount = 4;
 
-    std::uint32_t& _GetBucket(const Key& key);
+    uint32_t& _GetBucket(const Key& key);
     void _Grow();
 
     // Entries never move, as the graphics core writes the handles into them.
     std::deque<Entry> m_Entries;
-    std::vector<std::uint32_t> m_Buckets = std::vector<std::uint32_t>(kFirstBucketCount, kNone);
+    std::vector<uint32_t> m_Buckets = std::vector<uint32_t>(kFirstBucketCount, kNone);
 };

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <string_view>
 
-/// The categories by which a pass selects what it draws. Geometry carries a mask of them, a pass lists the
-/// ones it draws and the ones it requires by name.
+// The categories by which a pass selects what it draws. Geometry carries a mask of them, a pass lists the
+// ones it draws and the ones it requires by name.
 class ONDIXBASE_API vNEFilter {
 public:
     enum class EType : int32_t {
@@ -48,11 +48,11 @@ public:
         CustomPass15 = CustomPass0 + 15,
     };
 
-    /// The names by type; that of All is empty.
+    // The names by type; that of All is empty.
     static const std::array<std::string_view, 49> m_typeStr;
 
-    /// The bit of one type; all bits for All. Throws std::out_of_range for a type above 64.
+    // The bit of one type; all bits for All. Throws std::out_of_range for a type above 64.
     static std::bitset<64> GetFilter(EType type);
-    /// Valid for ever; empty for a number that is no type.
+    // Valid for ever; empty for a number that is no type.
     static const char* GetFilterStr(EType type);
 };

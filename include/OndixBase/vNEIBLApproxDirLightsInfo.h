@@ -1,8 +1,8 @@
 #pragma once
 #include <OndixBase/Export.h>
 
-/// An environment's lighting approximated by 16 directional lights. Shaders, and the files of the preset
-/// environments, take its 512 bytes as they are: little-endian floats without a header.
+// An environment's lighting approximated by 16 directional lights. Shaders, and the files of the preset
+// environments, take its 512 bytes as they are: little-endian floats without a header.
 class ONDIXBASE_API vNEIBLApproxDirLightsInfo {
 public:
     struct vLightRecord {
@@ -11,11 +11,11 @@ public:
         float m_Color[4] = {};      // linear radiance; the fourth is carried along
     };
 
-    /// Both give 0 when the file could be opened, else 1.
+    // Both give 0 when the file could be opened, else 1.
     int Export(const char* fileName) const;
-    /// A short file leaves the rest as it was.
+    // A short file leaves the rest as it was.
     int Import(const char* fileName);
-    /// Lists the lights on the standard output.
+    // Lists the lights on the standard output.
     void Print() const;
 
     vLightRecord m_Lights[16];

@@ -14,9 +14,9 @@ class vNEShadows;
 class vTextureResource;
 using IRurTexturePtr = ONK::vSmartPtr<IRurTexture>;
 
-/// Decides how a support's frame is drawn and describes it in four texts, which the renderer reads. The
-/// viewpoint makes one for each generation: it sets what the frame depends on, calls Generate, copies the
-/// texts and destroys it. Copies share one implementation. Used on the host's main thread.
+// Decides how a support's frame is drawn and describes it in four texts, which the renderer reads. The
+// viewpoint makes one for each generation: it sets what the frame depends on, calls Generate, copies the
+// texts and destroys it. Copies share one implementation. Used on the host's main thread.
 class ONDIXBASE_API vNEPassSystemFactory {
 public:
     enum class EType : uint32_t {
@@ -31,7 +31,7 @@ public:
         eLargeAssembly,
     };
 
-    /// The groups of passes that the viewpoint runs apart.
+    // The groups of passes that the viewpoint runs apart.
     struct vTechnique {
         enum EType : uint32_t {
             eStatic,
@@ -54,9 +54,9 @@ public:
         enum EType : uint32_t { eDefault, eSlaveGraphicWindow };
     };
 
-    /// Which ray-traced algorithms a viewpoint asks for.
+    // Which ray-traced algorithms a viewpoint asks for.
     struct RTXAlgoProperties {
-        /// Whether the algorithms differ that a generation depends on: both screen-space flags don't count.
+        // Whether the algorithms differ that a generation depends on: both screen-space flags don't count.
         bool operator!=(const RTXAlgoProperties& other) const;
 
         bool m_ScreenSpaceReflections = false;
@@ -69,7 +69,7 @@ public:
         bool m_TransparentScreenSpaceReflections = false;
     };
 
-    /// In bytes.
+    // In bytes.
     struct GPUMemoryCost {
         uint64_t m_RenderTargets = 0;
         uint64_t m_UnorderedBuffers = 0;
@@ -88,18 +88,18 @@ public:
     void ActivateTechnique(vTechnique::EType technique, int activate);
     void SetAAMode(KelViewpoint::RurAAMode mode);
     void SetDecalEnabled(bool enabled);
-    /// False, and no change, for a number that is no platform.
+    // False, and no change, for a number that is no platform.
     bool SetPlatform(vPlatform::EType platform);
     vPlatform::EType GetPlatform() const;
     void SetProjectionType(KelProjectionType type);
     void SetRTXAlgoProperties(RTXAlgoProperties whenStatic, RTXAlgoProperties whenDynamic);
     void SetRaytracingOutput(const IRurTexturePtr& texture);
     void SetRenderResolution(int width, int height);
-    /// The rectangle x0, y0, x1, y1 of a target, in pixels.
+    // The rectangle x0, y0, x1, y1 of a target, in pixels.
     void SetViewport(int x0, int y0, int x1, int y1, int targetWidth, int targetHeight);
     void SetWindowType(vWindow::EType type);
 
-    /// All but the support may be null. With an output the frame is drawn into that texture.
+    // All but the support may be null. With an output the frame is drawn into that texture.
     void Generate(KelSupport& support, EType type, vNEShadows* shadows, vNEPassSystemUpdater* updater,
                   vTextureResource* output);
 
@@ -107,13 +107,13 @@ public:
     const char* GetPassBuffer() const;
     const char* GetTexturesBuffer() const;
     const char* GetCamerasBuffer() const;
-    /// The same for every factory, for ever.
+    // The same for every factory, for ever.
     const char* GetFiltersBuffer() const;
 
-    /// What the resources of the last generation take. Precise reads the headers of the texture files.
+    // What the resources of the last generation take. Precise reads the headers of the texture files.
     bool EvaluateGPUMemoryCost(GPUMemoryCost& cost, bool precise) const;
 
-    /// Null for a number that is no technique.
+    // Null for a number that is no technique.
     static const char* GetTechniqueName(int technique);
 
 private:
@@ -123,14 +123,14 @@ private:
 // The same for callers that have none of the host's classes. A handle is made by VNEPS_CreateFactory and ends
 // with VNEPS_DeleteFactory; null handles are ignored.
 extern "C" {
-/// The platform is "Default" or "Mobile"; any other text leaves the choice to the hardware.
+// The platform is "Default" or "Mobile"; any other text leaves the choice to the hardware.
 ONDIXBASE_API vNEPassSystemFactory* VNEPS_CreateFactory(const char* platform, int staticOn, int dynamicOn,
                                                         int spriteOn);
 ONDIXBASE_API void VNEPS_DeleteFactory(vNEPassSystemFactory* factory);
-/// The type is "Background", "Default3D", "Default2D", "Main" or "CID3D".
+// The type is "Background", "Default3D", "Default2D", "Main" or "CID3D".
 ONDIXBASE_API void VNEPS_Generate(vNEPassSystemFactory* factory, KelSupport* support, const char* typeName,
                                   int width, int height);
-/// "Pass", "Textures", "Cameras" or "Filters"; null for any other name.
+// "Pass", "Textures", "Cameras" or "Filters"; null for any other name.
 ONDIXBASE_API const char* VNEPS_GetBufferPtr(vNEPassSystemFactory* factory, const char* name);
 ONDIXBASE_API bool VNEPS_EvaluateGPUMemoryCost(vNEPassSystemFactory* factory, bool precise,
                                                uint64_t* totalBytes, uint32_t* accelerationStructureCount);

@@ -39,7 +39,7 @@ public:
     static vMeshCache* GetGlobalMeshCache();
 
     // How the rasterizer is forced to draw the main viewpoint, or else all others.
-    std::uint32_t GetRasterizerForceMode(int main) const { return _GetForceMode(main).m_Mode; }
+    uint32_t GetRasterizerForceMode(int main) const { return _GetForceMode(main).m_Mode; }
     // Whether the environment set it; then the host's own wish doesn't count.
     bool IsRasterizerForceModeSet(int main) const { return _GetForceMode(main).m_IsSet; }
     int GetVIDBufferedDrawFlag() const { return m_VIDBufferedDraw; }
@@ -69,7 +69,7 @@ public:
 
 private:
     struct ForceMode {
-        std::uint32_t m_Mode = 1;
+        uint32_t m_Mode = 1;
         bool m_IsSet = false;
     };
 

@@ -8,7 +8,7 @@ class ONDIXBASE_API vNETextureLoader : public vResourceLoader {
 public:
     vResource* Load(const char* path) const override;
     // Only takes note: the resource manager releases the texture.
-    std::int32_t Unload(vResource* resource) const override;
+    int32_t Unload(vResource* resource) const override;
 
 protected:
     // False for files that can't be read, and for block-compressed ones that the hardware can't use.

@@ -15,8 +15,8 @@ class vNETexture;
 class vNETextureUpdateQueue;
 class vTextureResource;
 struct vResourceBatch;
-enum KelTextureFilter : std::uint32_t;
-enum KelTextureWrapping : std::uint32_t;
+enum KelTextureFilter : uint32_t;
+enum KelTextureWrapping : uint32_t;
 
 // Engine-wide owner of the textures made from the host's images and of the samplers, and the one way by which
 // the contents of engine textures change. Main thread only.

@@ -12,7 +12,7 @@
 // wait tries again. Asking for work that is done costs no lock.
 class ONDIXBASE_API vOncePreparation {
 public:
-    enum State : std::uint32_t {
+    enum State : uint32_t {
         Empty = 0,
         Filling = 1,
         Filled = 2,  // also the end of streams that have nothing to upload

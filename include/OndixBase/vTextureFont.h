@@ -21,14 +21,14 @@ class ONDIXBASE_API vTextureFont : public vITextureFont {
 public:
     // One glyph. Sizes are in pixels, or in subpixels where the face renders them.
     struct Image {
-        std::uint16_t m_Code = 0;
-        std::uint32_t m_Generation = 0;  // of the atlas that it was packed in; 0: never
-        float m_UV[4] = {};              // left, bottom, right, top
-        std::uint32_t m_Width = 0;
-        std::uint32_t m_Height = 0;
-        std::uint32_t m_Depth = 0;
-        std::int32_t m_TopBearing = 0;   // from the pen line up to the top edge
-        std::int32_t m_LeftBearing = 0;  // from the pen to the left edge
+        uint16_t m_Code = 0;
+        uint32_t m_Generation = 0;  // of the atlas that it was packed in; 0: never
+        float m_UV[4] = {};         // left, bottom, right, top
+        uint32_t m_Width = 0;
+        uint32_t m_Height = 0;
+        uint32_t m_Depth = 0;
+        int32_t m_TopBearing = 0;   // from the pen line up to the top edge
+        int32_t m_LeftBearing = 0;  // from the pen to the left edge
     };
     using PenPoint = KelFreeTypeTextGP::PenPoint;
 
@@ -47,12 +47,12 @@ public:
     bool IsFormatCompatible(const KelFreeTypeTextFormat* format) const;
 
     // Null when the face has no such glyph. Valid until the next call that looks a character up.
-    Image* FindImage(std::uint16_t code);
+    Image* FindImage(uint16_t code);
     // Makes sure that the glyph is in the atlas.
     HRESULT FindTexture(Image* image);
     void ClearCache() { m_Images.clear(); }
     // Room for the bitmap of a glyph.
-    void ReserveBuffer(std::uint64_t size);
+    void ReserveBuffer(uint64_t size);
 
     // True when every glyph of the text is in the atlas.
     bool Cached(const KelUnicodeString& text);
@@ -60,7 +60,7 @@ public:
 
     HRESULT GetStringSize(const KelUnicodeString& text, int& width, int& height) override;
     // Height of the highest glyph; 0 unless the text is cached.
-    std::uint32_t GetStringHeight(const KelUnicodeString& text);
+    uint32_t GetStringHeight(const KelUnicodeString& text);
     HRESULT GetFontMetrics(Metrics& metrics) override;
 
     // The same font, in the same atlas, drawn as wide as if a pen of this radius had gone round the glyphs.
@@ -70,7 +70,7 @@ public:
     // Draws from what is cached.
     IRurTexturePtr GetBitmap(const KelUnicodeString& text) override;
     void ComputeVertexAttributes(const KelUnicodeString& text, std::vector<float>& positions,
-                                 std::vector<float>& uvs, std::vector<std::uint32_t>& indices) override;
+                                 std::vector<float>& uvs, std::vector<uint32_t>& indices) override;
 
     // Append the quads of a text that begins at (x, y). They write nothing when the text can't be cached.
     // Pen points, in 26.6 fixed point, place each character; without any the pen goes by the font's advances.
@@ -80,7 +80,7 @@ public:
     void TesselateStringWithStripsInBuffer(const KelUnicodeString& text, float x, float y,
                                            std::span<const PenPoint> penPoints, bool flip,
                                            std::vector<float>& positions, std::vector<float>& uvs,
-                                           std::vector<std::uint32_t>& indices);
+                                           std::vector<uint32_t>& indices);
     // Takes the draw states that concern text out of the list and gives them back to their pool.
     void TesselateStringWithStripsInBuffer(const KelUnicodeString& text, float x, float y,
                                            std::span<const PenPoint> penPoints, bool flip,
@@ -99,7 +99,7 @@ private:
 
     bool _IsPacked(const Image& image) const;
     // Null unless the glyph is in the atlas.
-    const Image* _FindPacked(std::uint16_t code);
+    const Image* _FindPacked(uint16_t code);
     // Replaces the bitmap of a glyph, and its sizes, by a distance field with a border.
     HRESULT ApplyDistanceTransform(Image& image);
 
@@ -108,18 +108,18 @@ private:
     template <class Visitor>
     void _VisitQuads(const KelUnicodeString& text, float x, float y, std::span<const PenPoint> penPoints,
                      bool flip, Visitor&& visit);
-    Quad _ComputeQuad(const Image& image, std::int64_t penX, std::int64_t penY, bool flip) const;
+    Quad _ComputeQuad(const Image& image, int64_t penX, int64_t penY, bool flip) const;
 
     KelReference<vTextureAtlas> m_Atlas;
     KelFreeTypeFace* m_Face = nullptr;
-    std::vector<std::uint8_t> m_Bitmap;
+    std::vector<uint8_t> m_Bitmap;
     std::vector<Image> m_Images;  // sorted by code
     KelUnicodeString m_Family;
-    std::uint32_t m_Weight = 0;
-    std::uint32_t m_Style = 0;
-    std::uint32_t m_RenderMode = 0;
+    uint32_t m_Weight = 0;
+    uint32_t m_Style = 0;
+    uint32_t m_RenderMode = 0;
     KelFreeType::GlobalMetrics m_GlobalMetrics;
-    std::uint32_t m_FormatHint = KelFreeTypeTextFormat::eScreenText;
+    uint32_t m_FormatHint = KelFreeTypeTextFormat::eScreenText;
     std::vector<KelReference<vTextureFont>> m_OutlineFonts;
     std::unique_ptr<KelFreeTypeFace> m_OwnFace;  // of an outline font
 };

@@ -16,17 +16,17 @@ class ONDIXBASE_API vVertexAssembly : public vIVertexAssembly {
 public:
     // Copies the data of all streams from the rep now, so that they outlive it.
     void PreserveGeometry() override;
-    std::uint64_t GetSizeInBytes(std::set<const void*>& counted) override;
+    uint64_t GetSizeInBytes(std::set<const void*>& counted) override;
     vIDrawInfoStream* GetVertexStream() override { return m_VertexStream.Get(); }
     vIDrawInfoStream* GetIndexStream() override { return m_IndexStream.Get(); }
-    vIDrawInfoStream* GetTextureStream(std::uint32_t index, KelUnicodeString& name) override;
+    vIDrawInfoStream* GetTextureStream(uint32_t index, KelUnicodeString& name) override;
     // With the hash key of the set's name; null and key 0 behind the last one.
-    vIDrawInfoStream* GetTextureStream(std::uint32_t index, unsigned int& key) const;
+    vIDrawInfoStream* GetTextureStream(uint32_t index, unsigned int& key) const;
 
     // The renderer's streams behind them; null without.
     vVertexStream* GetEngineVertexStream() const;
     vIndexStream* GetEngineIndexStream() const;
-    vVertexStream* GetEngineTextureStream(std::uint32_t index, unsigned int& key) const;
+    vVertexStream* GetEngineTextureStream(uint32_t index, unsigned int& key) const;
 
     // Null takes the stream away.
     void SetVertexStream(vIDrawInfoStream* stream) { m_VertexStream = KelReference(stream); }

@@ -6,12 +6,12 @@
 // Turns the host's immediate geometry into draw packets and keeps what may be drawn again.
 class ONDIXBASE_API vVolPacketGenerator {
 public:
-    static constexpr std::uint32_t s_InvalidStorageID = 0x7FFFFFFF;
+    static constexpr uint32_t s_InvalidStorageID = 0x7FFFFFFF;
 
     static void CreateInstance();
     static void DestroyInstance();
     static vVolPacketGenerator* GetInstance();
 
     // Two words: a storage id and its kind.
-    void Delete(const std::uint32_t* storage);
+    void Delete(const uint32_t* storage);
 };

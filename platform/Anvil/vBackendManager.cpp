@@ -8,9 +8,9 @@
 namespace {
 
 struct Backend {
-    std::vector<std::function<void(std::uint32_t)>> m_Callbacks;
-    std::map<std::uint32_t, std::uint32_t> m_Requests;
-    std::set<std::pair<std::uint32_t, std::uint32_t>> m_FeatureAPIs;
+    std::vector<std::function<void(uint32_t)>> m_Callbacks;
+    std::map<uint32_t, uint32_t> m_Requests;
+    std::set<std::pair<uint32_t, uint32_t>> m_FeatureAPIs;
 };
 
 // Never destroyed: viewpoints may give features back while the process ends.
@@ -21,15 +21,15 @@ Backend& GetBackend() {
 
 }  // namespace
 
-void vBackendManager::InitializeBackend(const std::uint32_t*, std::uint32_t) {
+void vBackendManager::InitializeBackend(const uint32_t*, uint32_t) {
     GetBackend().m_Callbacks.clear();
 }
 
-void vBackendManager::RegisterCallback(std::function<void(std::uint32_t)> callback) {
+void vBackendManager::RegisterCallback(std::function<void(uint32_t)> callback) {
     GetBackend().m_Callbacks.push_back(std::move(callback));
 }
 
-void vBackendManager::Raise(std::uint32_t event) {
+void vBackendManager::Raise(uint32_t event) {
     // A copy, because a callback may restart the engine, which registers anew.
     const auto callbacks = GetBackend().m_Callbacks;
     for (const auto& callback : callbacks) {
@@ -37,26 +37,26 @@ void vBackendManager::Raise(std::uint32_t event) {
     }
 }
 
-void vBackendManager::RequestFeature(std::uint32_t feature) {
+void vBackendManager::RequestFeature(uint32_t feature) {
     ++GetBackend().m_Requests[feature];
 }
 
-void vBackendManager::UnrequestFeature(std::uint32_t feature) {
-    std::uint32_t& count = GetBackend().m_Requests[feature];
+void vBackendManager::UnrequestFeature(uint32_t feature) {
+    uint32_t& count = GetBackend().m_Requests[feature];
     if (count > 0) {
         --count;
     }
 }
 
-std::uint32_t vBackendManager::GetRequestCount(std::uint32_t feature) {
+uint32_t vBackendManager::GetRequestCount(uint32_t feature) {
     return GetBackend().m_Requests[feature];
 }
 
-bool vBackendManager::IsAPIForFeature(std::uint32_t feature, std::uint32_t api) {
+bool vBackendManager::IsAPIForFeature(uint32_t feature, uint32_t api) {
     return GetBackend().m_FeatureAPIs.contains({feature, api});
 }
 
-void vBackendManager::SetAPIForFeature(std::uint32_t feature, std::uint32_t api, bool value) {
+void vBackendManager::SetAPIForFeature(uint32_t feature, uint32_t api, bool value) {
     if (value) {
         GetBackend().m_FeatureAPIs.insert({feature, api});
     } else {

@@ -7,16 +7,16 @@
 class vBackendManager {
 public:
     // Also forgets the callbacks registered before.
-    static void InitializeBackend(const std::uint32_t* apis, std::uint32_t count);
-    static void RegisterCallback(std::function<void(std::uint32_t event)> callback);
+    static void InitializeBackend(const uint32_t* apis, uint32_t count);
+    static void RegisterCallback(std::function<void(uint32_t event)> callback);
     // Runs every callback, in the order of registration.
-    static void Raise(std::uint32_t event);
+    static void Raise(uint32_t event);
 
     // 0 DLSS, 1 ray tracing
-    static void RequestFeature(std::uint32_t feature);
-    static void UnrequestFeature(std::uint32_t feature);
-    static std::uint32_t GetRequestCount(std::uint32_t feature);
+    static void RequestFeature(uint32_t feature);
+    static void UnrequestFeature(uint32_t feature);
+    static uint32_t GetRequestCount(uint32_t feature);
 
-    static bool IsAPIForFeature(std::uint32_t feature, std::uint32_t api);
-    static void SetAPIForFeature(std::uint32_t feature, std::uint32_t api, bool value);
+    static bool IsAPIForFeature(uint32_t feature, uint32_t api);
+    static void SetAPIForFeature(uint32_t feature, uint32_t api, bool value);
 };

@@ -8,8 +8,7 @@
 
 template class vSingleton<vCapabilitiesManager>;
 
-std::int32_t vCapabilitiesManager::GetCapability(std::uint32_t gpu, std::uint32_t capability,
-                                                 std::uint32_t& value) const {
+int32_t vCapabilitiesManager::GetCapability(uint32_t gpu, uint32_t capability, uint32_t& value) const {
     const auto found = m_Capabilities.find({gpu, capability});
     if (found == m_Capabilities.end()) {
         return E_INVALIDARG;
@@ -18,8 +17,7 @@ std::int32_t vCapabilitiesManager::GetCapability(std::uint32_t gpu, std::uint32_
     return S_OK;
 }
 
-void vCapabilitiesManager::SetCapability(std::uint32_t gpu, std::uint32_t capability,
-                                         std::optional<std::uint32_t> value) {
+void vCapabilitiesManager::SetCapability(uint32_t gpu, uint32_t capability, std::optional<uint32_t> value) {
     if (value) {
         m_Capabilities[{gpu, capability}] = *value;
     } else {
@@ -27,7 +25,7 @@ void vCapabilitiesManager::SetCapability(std::uint32_t gpu, std::uint32_t capabi
     }
 }
 
-std::int32_t vCapabilitiesManager::IsImageFormatSupported(std::uint32_t format, bool& supported) const {
+int32_t vCapabilitiesManager::IsImageFormatSupported(uint32_t format, bool& supported) const {
     const auto found = m_ImageFormats.find(format);
     if (found == m_ImageFormats.end()) {
         return E_INVALIDARG;
@@ -36,7 +34,7 @@ std::int32_t vCapabilitiesManager::IsImageFormatSupported(std::uint32_t format, 
     return S_OK;
 }
 
-void vCapabilitiesManager::SetImageFormatSupported(std::uint32_t format, std::optional<bool> supported) {
+void vCapabilitiesManager::SetImageFormatSupported(uint32_t format, std::optional<bool> supported) {
     if (supported) {
         m_ImageFormats[format] = *supported;
     } else {
@@ -44,8 +42,8 @@ void vCapabilitiesManager::SetImageFormatSupported(std::uint32_t format, std::op
     }
 }
 
-void vCapabilitiesManager::GetDLSSResolution(std::uint32_t performance, std::uint32_t, std::uint32_t& width,
-                                             std::uint32_t& height) const {
+void vCapabilitiesManager::GetDLSSResolution(uint32_t performance, uint32_t, uint32_t& width,
+                                             uint32_t& height) const {
     const auto found = m_DLSSResolutions.find(performance);
     if (found != m_DLSSResolutions.end()) {
         width = found->second.first;
@@ -53,43 +51,40 @@ void vCapabilitiesManager::GetDLSSResolution(std::uint32_t performance, std::uin
     }
 }
 
-void vCapabilitiesManager::SetDLSSResolution(std::uint32_t performance, std::uint32_t width,
-                                             std::uint32_t height) {
+void vCapabilitiesManager::SetDLSSResolution(uint32_t performance, uint32_t width, uint32_t height) {
     m_DLSSResolutions[performance] = {width, height};
 }
 
-const char* vCapabilitiesManager::ConvertVendorID(std::uint32_t vendor) {
+const char* vCapabilitiesManager::ConvertVendorID(uint32_t vendor) {
     return vendor == 1 ? "Ondix" : "Unknown";
 }
 
-void vCapabilitiesManager::GetDriverVersion(std::uint32_t& a, std::uint32_t& b, std::uint32_t& c,
-                                            std::uint32_t& d) const {
+void vCapabilitiesManager::GetDriverVersion(uint32_t& a, uint32_t& b, uint32_t& c, uint32_t& d) const {
     a = m_DriverVersion[0];
     b = m_DriverVersion[1];
     c = m_DriverVersion[2];
     d = m_DriverVersion[3];
 }
 
-void vCapabilitiesManager::SetDriverVersion(std::uint32_t a, std::uint32_t b, std::uint32_t c,
-                                            std::uint32_t d) {
-    const std::uint32_t version[] = {a, b, c, d};
+void vCapabilitiesManager::SetDriverVersion(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+    const uint32_t version[] = {a, b, c, d};
     std::copy(std::begin(version), std::end(version), m_DriverVersion);
 }
 
-void vCapabilitiesManager::GetAvailableGPU(const vGPURecord*& list, std::int32_t& count) const {
+void vCapabilitiesManager::GetAvailableGPU(const vGPURecord*& list, int32_t& count) const {
     list = m_GPUs;
     count = m_GPUCount;
 }
 
-void vCapabilitiesManager::SetAvailableGPU(const vGPURecord* list, std::int32_t count) {
+void vCapabilitiesManager::SetAvailableGPU(const vGPURecord* list, int32_t count) {
     m_GPUs = list;
     m_GPUCount = count;
 }
 
-void vCapabilitiesManager::_Set(std::uint64_t& set, std::uint32_t number, bool value) {
+void vCapabilitiesManager::_Set(uint64_t& set, uint32_t number, bool value) {
     if (number >= 64) {
         return;
     }
-    const std::uint64_t bit = std::uint64_t{1} << number;
+    const uint64_t bit = uint64_t{1} << number;
     set = value ? set | bit : set & ~bit;
 }

@@ -6,16 +6,16 @@
 
 template class vSingleton<vDeviceManager>;
 
-std::int32_t vDeviceManager::GetRurRasterizerWindowDevice(HWND, const RECT&, bool, bool,
-                                                          std::uint32_t& device, std::int32_t& linkedGPU) {
+int32_t vDeviceManager::GetRurRasterizerWindowDevice(HWND, const RECT&, bool, bool, uint32_t& device,
+                                                     int32_t& linkedGPU) {
     // Counts on over a stop and restart: windows keep comparing the handles of devices that are gone.
-    static std::atomic<std::uint32_t> s_Last{0};
+    static std::atomic<uint32_t> s_Last{0};
     device = ++s_Last;
     linkedGPU = m_LinkedGPU;
     return m_Code;
 }
 
-void vDeviceManager::SetAnswer(std::int32_t code, std::int32_t linkedGPU) {
+void vDeviceManager::SetAnswer(int32_t code, int32_t linkedGPU) {
     m_Code = code;
     m_LinkedGPU = linkedGPU;
 }

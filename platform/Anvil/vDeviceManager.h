@@ -12,11 +12,11 @@ class vDeviceManager : public vSingleton<vDeviceManager> {
 public:
     // Also without a window. linkedGPU is 1 when the device shares the GPU link of its virtual window; never
     // here unless set. A negative code comes with a device all the same.
-    std::int32_t GetRurRasterizerWindowDevice(HWND window, const RECT& rectangle, bool virtualWindow,
-                                              bool immersive, std::uint32_t& device, std::int32_t& linkedGPU);
-    void SetAnswer(std::int32_t code, std::int32_t linkedGPU);
+    int32_t GetRurRasterizerWindowDevice(HWND window, const RECT& rectangle, bool virtualWindow,
+                                         bool immersive, uint32_t& device, int32_t& linkedGPU);
+    void SetAnswer(int32_t code, int32_t linkedGPU);
 
 private:
-    std::int32_t m_Code = 0;
-    std::int32_t m_LinkedGPU = 0;
+    int32_t m_Code = 0;
+    int32_t m_LinkedGPU = 0;
 };

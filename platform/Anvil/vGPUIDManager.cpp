@@ -6,8 +6,8 @@
 
 template class vSingleton<vGPUIDManager>;
 
-bool vGPUIDManager::GetReadbackOutput(const void* context, std::unordered_set<std::uint32_t>& ids,
-                                      std::int32_t, std::int32_t, std::int32_t, std::int32_t) const {
+bool vGPUIDManager::GetReadbackOutput(const void* context, std::unordered_set<uint32_t>& ids, int32_t,
+                                      int32_t, int32_t, int32_t) const {
     const auto found = m_Ids.find(context);
     if (found == m_Ids.end()) {
         return false;
@@ -16,6 +16,6 @@ bool vGPUIDManager::GetReadbackOutput(const void* context, std::unordered_set<st
     return true;
 }
 
-void vGPUIDManager::SetReadbackOutput(const void* context, std::unordered_set<std::uint32_t> ids) {
+void vGPUIDManager::SetReadbackOutput(const void* context, std::unordered_set<uint32_t> ids) {
     m_Ids[context] = std::move(ids);
 }

@@ -10,12 +10,12 @@
 class vGPUIDManager : public vSingleton<vGPUIDManager> {
 public:
     // Adds the context's identifiers. False when nothing was drawn for the context.
-    bool GetReadbackOutput(const void* context, std::unordered_set<std::uint32_t>& ids, std::int32_t x0,
-                           std::int32_t y0, std::int32_t x1, std::int32_t y1) const;
+    bool GetReadbackOutput(const void* context, std::unordered_set<uint32_t>& ids, int32_t x0, int32_t y0,
+                           int32_t x1, int32_t y1) const;
     void CleanUp(const void* context) { m_Ids.erase(context); }
 
-    void SetReadbackOutput(const void* context, std::unordered_set<std::uint32_t> ids);
+    void SetReadbackOutput(const void* context, std::unordered_set<uint32_t> ids);
 
 private:
-    std::map<const void*, std::unordered_set<std::uint32_t>> m_Ids;
+    std::map<const void*, std::unordered_set<uint32_t>> m_Ids;
 };

@@ -7,6 +7,6 @@
 class vGraphicsDebugTools {
 public:
     // (1, 0) RenderDoc, (0, 0) Nsight
-    static void Init(std::int32_t debugger, std::int32_t type) { GetRequests().emplace_back(debugger, type); }
-    static std::vector<std::pair<std::int32_t, std::int32_t>>& GetRequests();
+    static void Init(int32_t debugger, int32_t type) { GetRequests().emplace_back(debugger, type); }
+    static std::vector<std::pair<int32_t, int32_t>>& GetRequests();
 };

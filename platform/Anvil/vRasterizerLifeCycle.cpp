@@ -6,7 +6,7 @@
 #include "Anvil/vRasterizerManager.h"
 
 bool vRasterizerLifeCycle::Initialize() {
-    const std::uint32_t api = 2;
+    const uint32_t api = 2;
     vBackendManager::InitializeBackend(&api, 1);
     return vRasterizerManager::CreateInstance() && vCapabilitiesManager::CreateInstance() &&
            vGPUIDManager::CreateInstance();
@@ -19,6 +19,6 @@ bool vRasterizerLifeCycle::Terminate() {
     return true;
 }
 
-std::int32_t vRasterizerLifeCycle::AbnormalTerminate(std::int32_t code) {
+int32_t vRasterizerLifeCycle::AbnormalTerminate(int32_t code) {
     return code;
 }

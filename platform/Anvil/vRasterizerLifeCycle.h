@@ -11,5 +11,5 @@ public:
 
     // Called from any thread when the process is about to end with the code, which it returns. Everything
     // stays usable, since other threads may still draw.
-    static std::int32_t AbnormalTerminate(std::int32_t code);
+    static int32_t AbnormalTerminate(int32_t code);
 };

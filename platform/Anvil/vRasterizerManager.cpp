@@ -15,7 +15,7 @@ constinit std::atomic<bool> s_Offscreen = false;
 
 }  // namespace
 
-constinit std::uint32_t vRasterizerManager::s_SLIVR = 0;
+constinit uint32_t vRasterizerManager::s_SLIVR = 0;
 
 bool vRasterizerManager::IsSoftwareRasterizer() {
     return s_Software;
@@ -33,19 +33,18 @@ void vRasterizerManager::SetOffscreenRasterizer(bool offscreen) {
     s_Offscreen = offscreen;
 }
 
-void vRasterizerManager::GetMemoryRecords(vGPUMemoryRecord* records, std::uint32_t& count) const {
-    count = static_cast<std::uint32_t>(std::min<std::size_t>(m_MemoryRecords.size(), 8));
+void vRasterizerManager::GetMemoryRecords(vGPUMemoryRecord* records, uint32_t& count) const {
+    count = static_cast<uint32_t>(std::min<size_t>(m_MemoryRecords.size(), 8));
     std::copy_n(m_MemoryRecords.begin(), count, records);
 }
 
-void vRasterizerManager::GetMemoryRecord(std::uint32_t gpu, vGPUMemoryRecord& record) const {
+void vRasterizerManager::GetMemoryRecord(uint32_t gpu, vGPUMemoryRecord& record) const {
     if (gpu >= 1 && gpu <= m_MemoryRecords.size()) {
         record = m_MemoryRecords[gpu - 1];
     }
 }
 
-void vRasterizerManager::GetHQAOMemory(std::uint32_t& blockSize, std::uint64_t& total,
-                                       std::uint32_t& blocksInUse) const {
+void vRasterizerManager::GetHQAOMemory(uint32_t& blockSize, uint64_t& total, uint32_t& blocksInUse) const {
     blockSize = m_HQAOMemory.m_BlockSize;
     total = m_HQAOMemory.m_Total;
     blocksInUse = m_HQAOMemory.m_BlocksInUse;
@@ -55,12 +54,12 @@ void vRasterizerManager::GetBackBufferFormats(HWND, std::vector<vBackBufferForma
     formats = m_BackBufferFormats;
 }
 
-void* vRasterizerManager::QueryDevice(std::uint32_t device, std::uint32_t value) {
+void* vRasterizerManager::QueryDevice(uint32_t device, uint32_t value) {
     m_Record.m_DeviceQuery = {device, value};
     return m_DeviceAnswer;
 }
 
-void vRasterizerManager::GetInnerWindow(std::uint32_t value, void* data) {
+void vRasterizerManager::GetInnerWindow(uint32_t value, void* data) {
     m_Record.m_InnerWindow = {value, data};
 }
 
@@ -68,7 +67,7 @@ void vRasterizerManager::SynchronizeSlaves(const std::vector<HWND>& windows) {
     m_Record.m_Slaves = windows;
 }
 
-void vRasterizerManager::LinkDevices(std::uint32_t virtualDevice, std::uint32_t device) {
+void vRasterizerManager::LinkDevices(uint32_t virtualDevice, uint32_t device) {
     m_Record.m_LinkedDevices.emplace_back(virtualDevice, device);
 }
 

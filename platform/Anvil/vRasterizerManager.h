@@ -10,23 +10,23 @@
 
 // Video memory of one GPU.
 struct vGPUMemoryRecord {
-    std::uint64_t m_Total = 0;
-    std::uint64_t m_Available = 0;
-    std::uint32_t m_Device = 0;
-    std::uint64_t m_Shared = 0;
-    std::uint32_t m_Flags = 0;
+    uint64_t m_Total = 0;
+    uint64_t m_Available = 0;
+    uint32_t m_Device = 0;
+    uint64_t m_Shared = 0;
+    uint32_t m_Flags = 0;
 };
 
 // Numbers of the window system's colour formats and spaces.
-enum EColorFormat : std::uint32_t {};
-enum EColorSpace : std::uint32_t {};
+enum EColorFormat : uint32_t {};
+enum EColorSpace : uint32_t {};
 
 // One pixel format that a window's back buffer can have.
 struct vBackBufferFormat {
     EColorFormat m_ColorFormat{};
     EColorSpace m_ColorSpace{};
     std::optional<vTextureFormat::Type> m_TextureFormat;
-    std::uint8_t m_Flag = 0;
+    uint8_t m_Flag = 0;
 };
 
 // The running rasterizer: while there is none, the render engine is stopped. Created and destroyed by the
@@ -34,7 +34,7 @@ struct vBackBufferFormat {
 class vRasterizerManager : public vSingleton<vRasterizerManager> {
 public:
     // mask of the GPUs that share the work, 0 without linked GPUs
-    static std::uint32_t s_SLIVR;
+    static uint32_t s_SLIVR;
 
     // Both are known before the engine starts.
     static bool IsSoftwareRasterizer();
@@ -43,18 +43,18 @@ public:
     static void SetOffscreenRasterizer(bool offscreen);
 
     // Fills at most eight records.
-    void GetMemoryRecords(vGPUMemoryRecord* records, std::uint32_t& count) const;
+    void GetMemoryRecords(vGPUMemoryRecord* records, uint32_t& count) const;
     // GPUs count from 1. The record of an unknown one stays as it was.
-    void GetMemoryRecord(std::uint32_t gpu, vGPUMemoryRecord& record) const;
+    void GetMemoryRecord(uint32_t gpu, vGPUMemoryRecord& record) const;
     void SetMemoryRecords(std::vector<vGPUMemoryRecord> records) { m_MemoryRecords = std::move(records); }
 
     // Memory for ambient occlusion of high quality, in bytes; a total of 0 means unknown.
     struct HQAOMemory {
-        std::uint32_t m_BlockSize = 0;
-        std::uint64_t m_Total = 0;
-        std::uint32_t m_BlocksInUse = 0;
+        uint32_t m_BlockSize = 0;
+        uint64_t m_Total = 0;
+        uint32_t m_BlocksInUse = 0;
     };
-    void GetHQAOMemory(std::uint32_t& blockSize, std::uint64_t& total, std::uint32_t& blocksInUse) const;
+    void GetHQAOMemory(uint32_t& blockSize, uint64_t& total, uint32_t& blocksInUse) const;
     void SetHQAOMemory(const HQAOMemory& memory) { m_HQAOMemory = memory; }
 
     // The candidates for a window, the same for all.
@@ -63,26 +63,26 @@ public:
         m_BackBufferFormats = std::move(formats);
     }
 
-    void* QueryDevice(std::uint32_t device, std::uint32_t value);
+    void* QueryDevice(uint32_t device, uint32_t value);
     void SetDeviceAnswer(void* answer) { m_DeviceAnswer = answer; }
 
-    void GetInnerWindow(std::uint32_t value, void* data);
+    void GetInnerWindow(uint32_t value, void* data);
     void SynchronizeSlaves(const std::vector<HWND>& windows);
-    void LinkDevices(std::uint32_t virtualDevice, std::uint32_t device);
+    void LinkDevices(uint32_t virtualDevice, uint32_t device);
     void EnableRayTracing(bool enable);
 
     // The last arguments of the calls that have no effect in a process without such hardware.
     struct Record {
-        std::pair<std::uint32_t, void*> m_InnerWindow{};
-        std::pair<std::uint32_t, std::uint32_t> m_DeviceQuery{};
+        std::pair<uint32_t, void*> m_InnerWindow{};
+        std::pair<uint32_t, uint32_t> m_DeviceQuery{};
         std::vector<HWND> m_Slaves;
-        std::vector<std::pair<std::uint32_t, std::uint32_t>> m_LinkedDevices;  // all of them
+        std::vector<std::pair<uint32_t, uint32_t>> m_LinkedDevices;  // all of them
         bool m_RayTracing = false;
     };
     const Record& GetRecord() const { return m_Record; }
 
 private:
-    std::vector<vGPUMemoryRecord> m_MemoryRecords{{std::uint64_t{4} << 30, std::uint64_t{4} << 30, 0, 0, 0}};
+    std::vector<vGPUMemoryRecord> m_MemoryRecords{{uint64_t{4} << 30, uint64_t{4} << 30, 0, 0, 0}};
     HQAOMemory m_HQAOMemory;
     std::vector<vBackBufferFormat> m_BackBufferFormats{
         {EColorFormat{1}, EColorSpace{0}, vTextureFormat::Type{48}, 0}};

@@ -22,8 +22,8 @@ public:
     bool IsGammaCorrectionAvailable() const { return m_GammaCorrection; }
     void SetGammaCorrectionAvailable(bool available) { m_GammaCorrection = available; }
     // 1 = one GPU per eye
-    std::int32_t GetSLIMode() const { return m_SLIMode; }
-    void SetSLIMode(std::int32_t mode) { m_SLIMode = mode; }
+    int32_t GetSLIMode() const { return m_SLIMode; }
+    void SetSLIMode(int32_t mode) { m_SLIMode = mode; }
     const char* ShaderExtension() const { return m_ShaderExtension.c_str(); }
     void SetShaderExtension(std::string extension) { m_ShaderExtension = std::move(extension); }
 
@@ -31,7 +31,7 @@ private:
     bool m_GPUMarker = false;
     bool m_Counter = false;
     bool m_GammaCorrection = false;
-    std::int32_t m_SLIMode = 0;
+    int32_t m_SLIMode = 0;
     std::string m_ShaderExtension = ".glsl";
 };
 

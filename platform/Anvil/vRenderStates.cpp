@@ -9,7 +9,7 @@
 namespace {
 
 template <class Value, class Mask>
-void Take(Value& to, const Value& from, Mask claims, std::uint64_t field) {
+void Take(Value& to, const Value& from, Mask claims, uint64_t field) {
     if ((claims & field) != 0) {
         to = from;
     }
@@ -20,8 +20,8 @@ void Take(Value& to, const Value& from, Mask claims, std::uint64_t field) {
 void Take(vRasterizerState::Desc& to, const vRasterizerState::Desc& from) {
     using S = vRasterizerState;
     static constexpr struct {
-        std::uint64_t m_Field;
-        std::uint32_t m_Flags;
+        uint64_t m_Field;
+        uint32_t m_Flags;
     } s_Flags[] = {
         {S::eFieldFill, S::eSolidFill},
         {S::eFieldCull, S::eCullMode},
@@ -33,7 +33,7 @@ void Take(vRasterizerState::Desc& to, const vRasterizerState::Desc& from) {
         {S::eFieldLineStipple, S::eLineStipple},
         {S::eFieldStipplePattern, S::eStipplePattern},
     };
-    const std::uint64_t claims = from.m_FieldMask;
+    const uint64_t claims = from.m_FieldMask;
     for (const auto& entry : s_Flags) {
         if ((claims & entry.m_Field) != 0) {
             to.m_Flags = (to.m_Flags & ~entry.m_Flags) | (from.m_Flags & entry.m_Flags);
@@ -48,7 +48,7 @@ void Take(vRasterizerState::Desc& to, const vRasterizerState::Desc& from) {
 
 void Take(vDepthStencilState::Desc& to, const vDepthStencilState::Desc& from) {
     using S = vDepthStencilState;
-    const std::uint32_t claims = from.m_FieldMask;
+    const uint32_t claims = from.m_FieldMask;
     Take(to.m_DepthTest, from.m_DepthTest, claims, S::eFieldDepthTest);
     Take(to.m_DepthWrite, from.m_DepthWrite, claims, S::eFieldDepthWrite);
     Take(to.m_Comparison, from.m_Comparison, claims, S::eFieldComparison);
@@ -59,7 +59,7 @@ void Take(vDepthStencilState::Desc& to, const vDepthStencilState::Desc& from) {
     Take(to.m_StencilReference, from.m_StencilReference, claims, S::eFieldStencil);
 }
 
-void Take(vBlendState::Target& to, const vBlendState::Target& from, std::uint32_t claims) {
+void Take(vBlendState::Target& to, const vBlendState::Target& from, uint32_t claims) {
     using T = vBlendState::Target;
     Take(to.m_WriteMask, from.m_WriteMask, claims, T::eFieldWriteMask);
     Take(to.m_Blend, from.m_Blend, claims, T::eFieldBlend);
@@ -74,10 +74,10 @@ void Take(vBlendState::Target& to, const vBlendState::Target& from, std::uint32_
 }
 
 void Take(vBlendState::Desc& to, const vBlendState::Desc& from) {
-    const std::uint32_t claims = from.m_FieldMask;
+    const uint32_t claims = from.m_FieldMask;
     Take(to.m_IndependentBlend, from.m_IndependentBlend, claims, vBlendState::eFieldIndependentBlend);
     Take(to.m_TargetCount, from.m_TargetCount, claims, vBlendState::eFieldTargetCount);
-    for (std::size_t t = 0; t < from.m_Targets.size(); ++t) {
+    for (size_t t = 0; t < from.m_Targets.size(); ++t) {
         const bool whole = (claims & vBlendState::eFieldTarget0 << t) != 0;
         const vBlendState::Target& target = from.m_Targets[t];
         Take(to.m_Targets[t], target, whole ? vBlendState::Target::eFieldAll : target.m_FieldMask);
@@ -89,7 +89,7 @@ template <class Desc, class F>
 void ForEachMask(Desc& a, const Desc& b, F f) {
     f(a.m_FieldMask, b.m_FieldMask);
     if constexpr (requires { a.m_Targets; }) {
-        for (std::size_t t = 0; t < a.m_Targets.size(); ++t) {
+        for (size_t t = 0; t < a.m_Targets.size(); ++t) {
             f(a.m_Targets[t].m_FieldMask, b.m_Targets[t].m_FieldMask);
         }
     }
@@ -98,8 +98,8 @@ void ForEachMask(Desc& a, const Desc& b, F f) {
 }  // namespace
 
 template <class Desc>
-void vRasterizerStructs_Override::ResolveInPlace(Desc& target, const Desc& other, std::uint32_t valueMode,
-                                                 std::uint32_t maskMode) {
+void vRasterizerStructs_Override::ResolveInPlace(Desc& target, const Desc& other, uint32_t valueMode,
+                                                 uint32_t maskMode) {
     const Desc former = target;
     if (valueMode == 3) {
         target = other;
@@ -114,20 +114,19 @@ void vRasterizerStructs_Override::ResolveInPlace(Desc& target, const Desc& other
 }
 
 template <class Desc>
-void vRasterizerStructs_Override::Clear(Desc& desc, std::uint32_t, std::uint32_t, std::uint32_t) {
+void vRasterizerStructs_Override::Clear(Desc& desc, uint32_t, uint32_t, uint32_t) {
     CopyMasks(desc, Desc{}, 1, 0);
 }
 
 template <class Desc>
-void vRasterizerStructs_Override::CopyMasks(Desc& target, const Desc& source, std::uint32_t, std::uint32_t) {
+void vRasterizerStructs_Override::CopyMasks(Desc& target, const Desc& source, uint32_t, uint32_t) {
     ForEachMask(target, source, [](auto& mask, auto from) { mask = from; });
 }
 
-#define INSTANTIATE(Desc)                                                                                 \
-    template void vRasterizerStructs_Override::ResolveInPlace(Desc&, const Desc&, std::uint32_t,          \
-                                                              std::uint32_t);                             \
-    template void vRasterizerStructs_Override::Clear(Desc&, std::uint32_t, std::uint32_t, std::uint32_t); \
-    template void vRasterizerStructs_Override::CopyMasks(Desc&, const Desc&, std::uint32_t, std::uint32_t)
+#define INSTANTIATE(Desc)                                                                              \
+    template void vRasterizerStructs_Override::ResolveInPlace(Desc&, const Desc&, uint32_t, uint32_t); \
+    template void vRasterizerStructs_Override::Clear(Desc&, uint32_t, uint32_t, uint32_t);             \
+    template void vRasterizerStructs_Override::CopyMasks(Desc&, const Desc&, uint32_t, uint32_t)
 INSTANTIATE(vRasterizerState::Desc);
 INSTANTIATE(vDepthStencilState::Desc);
 INSTANTIATE(vBlendState::Desc);
@@ -137,7 +136,7 @@ namespace {
 
 struct OverrideTable {
     std::mutex m_Mutex;
-    std::map<vStatesOverride::Records, std::uint32_t, vByteOrder<vStatesOverride::Records>> m_Handles;
+    std::map<vStatesOverride::Records, uint32_t, vByteOrder<vStatesOverride::Records>> m_Handles;
     std::vector<const vStatesOverride::Records*>
         m_Records;  // by handle - 1; the map's keys stay where they are
 };
@@ -150,9 +149,9 @@ OverrideTable& GetOverrideTable() {
 
 }  // namespace
 
-std::uint32_t vStatesOverride::Create(const vRasterizerState::Override& rasterizer,
-                                      const vDepthStencilState::Override& depthStencil,
-                                      const vBlendState::Override& blend) {
+uint32_t vStatesOverride::Create(const vRasterizerState::Override& rasterizer,
+                                 const vDepthStencilState::Override& depthStencil,
+                                 const vBlendState::Override& blend) {
     const Records records{rasterizer, depthStencil, blend};
     if (!vByteOrder<Records>{}(Records{}, records)) {
         return 0;
@@ -160,14 +159,14 @@ std::uint32_t vStatesOverride::Create(const vRasterizerState::Override& rasteriz
     OverrideTable& table = GetOverrideTable();
     const std::lock_guard lock(table.m_Mutex);
     const auto [entry, isNew] =
-        table.m_Handles.try_emplace(records, static_cast<std::uint32_t>(table.m_Records.size() + 1));
+        table.m_Handles.try_emplace(records, static_cast<uint32_t>(table.m_Records.size() + 1));
     if (isNew) {
         table.m_Records.push_back(&entry->first);
     }
     return entry->second;
 }
 
-const vStatesOverride::Records* vStatesOverride::Get(std::uint32_t handle) {
+const vStatesOverride::Records* vStatesOverride::Get(uint32_t handle) {
     OverrideTable& table = GetOverrideTable();
     const std::lock_guard lock(table.m_Mutex);
     return handle == 0 || handle > table.m_Records.size() ? nullptr : table.m_Records[handle - 1];

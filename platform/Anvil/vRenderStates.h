@@ -9,7 +9,7 @@
 
 struct vRasterizerState {
     // Bits of Desc::m_Flags; bits 0 to 15 are the line-stipple pattern.
-    enum Flag : std::uint32_t {
+    enum Flag : uint32_t {
         eStipplePattern = 0xFFFF,
         eSolidFill = 1u << 16,
         eCullMode = 3u << 17,  // 0 none, 2 back faces
@@ -22,7 +22,7 @@ struct vRasterizerState {
     };
 
     // Bits of Desc::m_FieldMask
-    enum Field : std::uint64_t {
+    enum Field : uint64_t {
         eFieldFill = 0x1,
         eFieldCull = 0x2,
         eFieldFrontFace = 0x4,
@@ -40,20 +40,20 @@ struct vRasterizerState {
     };
 
     struct Desc {
-        std::uint32_t m_StippleFactor = 0;
-        std::uint32_t m_Flags = 0;
+        uint32_t m_StippleFactor = 0;
+        uint32_t m_Flags = 0;
         float m_DepthBias = 0;
         float m_DepthBiasClamp = 0;
         float m_SlopeBias = 0;
         float m_LineWidth = 0;
-        std::uint64_t m_FieldMask = 0;
+        uint64_t m_FieldMask = 0;
 
         bool operator==(const Desc&) const = default;
     };
 
     struct Override {
         // Bits of m_Mask: the fields that count
-        enum Mask : std::uint8_t {
+        enum Mask : uint8_t {
             eFill = 1,
             eLineWidth = 2,
             eStipple = 4,
@@ -63,16 +63,16 @@ struct vRasterizerState {
             eCull = 64,
         };
 
-        std::uint32_t m_FillMode = 0;  // 0 wireframe, 1 solid
-        std::uint32_t m_CullMode = 0;  // 0 none, 2 back faces
+        uint32_t m_FillMode = 0;  // 0 wireframe, 1 solid
+        uint32_t m_CullMode = 0;  // 0 none, 2 back faces
         float m_LineWidth = 0;
-        std::uint32_t m_Stipple2 = 0;
-        std::uint16_t m_Stipple1 = 0;
-        std::uint8_t m_FrontFace = 0;
-        std::uint8_t m_SmoothLines = 0;
-        std::uint8_t m_Mask = 0;
-        std::uint8_t m_Byte21 = 0;
-        std::uint8_t m_Padding[2] = {};
+        uint32_t m_Stipple2 = 0;
+        uint16_t m_Stipple1 = 0;
+        uint8_t m_FrontFace = 0;
+        uint8_t m_SmoothLines = 0;
+        uint8_t m_Mask = 0;
+        uint8_t m_Byte21 = 0;
+        uint8_t m_Padding[2] = {};
 
         bool operator==(const Override&) const = default;
     };
@@ -80,10 +80,10 @@ struct vRasterizerState {
 
 struct vDepthStencilState {
     // Fail, depth-fail and pass operation (2 replaces), comparison (7 always), then 255, 0, 0 by custom.
-    using Face = std::array<std::uint32_t, 7>;
+    using Face = std::array<uint32_t, 7>;
 
     // Bits of Desc::m_FieldMask
-    enum Field : std::uint32_t {
+    enum Field : uint32_t {
         eFieldDepthTest = 1,
         eFieldDepthWrite = 2,
         eFieldComparison = 4,
@@ -91,36 +91,36 @@ struct vDepthStencilState {
     };
 
     struct Desc {
-        std::uint8_t m_DepthTest = 0;
-        std::uint8_t m_DepthWrite = 0;
-        std::uint8_t m_Padding0[2] = {};
-        std::uint32_t m_Comparison = 0;  // 7 always
-        std::uint8_t m_Stencil = 0;
-        std::uint8_t m_Padding1[3] = {};
+        uint8_t m_DepthTest = 0;
+        uint8_t m_DepthWrite = 0;
+        uint8_t m_Padding0[2] = {};
+        uint32_t m_Comparison = 0;  // 7 always
+        uint8_t m_Stencil = 0;
+        uint8_t m_Padding1[3] = {};
         Face m_Front{};
         Face m_Back{};
-        std::uint8_t m_StencilMask = 0;
-        std::uint8_t m_StencilReference = 0;
-        std::uint8_t m_Padding2[2] = {};
-        std::uint32_t m_FieldMask = 0;
+        uint8_t m_StencilMask = 0;
+        uint8_t m_StencilReference = 0;
+        uint8_t m_Padding2[2] = {};
+        uint32_t m_FieldMask = 0;
 
         bool operator==(const Desc&) const = default;
     };
 
     struct Override {
         // Bits of m_Mask: the fields that count
-        enum Mask : std::uint8_t { eStencil = 1, eDepthTest = 2 };
+        enum Mask : uint8_t { eStencil = 1, eDepthTest = 2 };
 
         Face m_Front{};
         Face m_Back{};
-        std::uint32_t m_Comparison = 0;
-        std::uint8_t m_StencilMask = 0;
-        std::uint8_t m_StencilReference = 0;
-        std::uint8_t m_Mask = 0;
-        std::uint8_t m_DepthTest = 0;
-        std::uint8_t m_Byte64 = 0;
-        std::uint8_t m_Stencil = 0;
-        std::uint8_t m_Padding[2] = {};
+        uint32_t m_Comparison = 0;
+        uint8_t m_StencilMask = 0;
+        uint8_t m_StencilReference = 0;
+        uint8_t m_Mask = 0;
+        uint8_t m_DepthTest = 0;
+        uint8_t m_Byte64 = 0;
+        uint8_t m_Stencil = 0;
+        uint8_t m_Padding[2] = {};
 
         bool operator==(const Override&) const = default;
     };
@@ -131,7 +131,7 @@ struct vBlendState {
     // 12 second source colour, 13 its inverse, 15 inverse second source alpha.
     struct Target {
         // Bits of m_FieldMask, one a field in their order
-        enum Field : std::uint32_t {
+        enum Field : uint32_t {
             eFieldWriteMask = 1,
             eFieldBlend = 2,
             eFieldLogic = 4,
@@ -145,45 +145,45 @@ struct vBlendState {
             eFieldAll = 1023,
         };
 
-        std::uint32_t m_WriteMask = 0;  // 15 = all channels
-        std::uint8_t m_Blend = 0;
-        std::uint8_t m_Logic = 0;
-        std::uint8_t m_Padding[2] = {};
-        std::uint32_t m_SrcColor = 0;
-        std::uint32_t m_DstColor = 0;
-        std::uint32_t m_ColorOp = 0;
-        std::uint32_t m_SrcAlpha = 0;
-        std::uint32_t m_DstAlpha = 0;
-        std::uint32_t m_AlphaOp = 0;
-        std::uint32_t m_LogicOp = 0;
-        std::uint32_t m_FieldMask = 0;
-        std::uint32_t m_Reserved = 0;
+        uint32_t m_WriteMask = 0;  // 15 = all channels
+        uint8_t m_Blend = 0;
+        uint8_t m_Logic = 0;
+        uint8_t m_Padding[2] = {};
+        uint32_t m_SrcColor = 0;
+        uint32_t m_DstColor = 0;
+        uint32_t m_ColorOp = 0;
+        uint32_t m_SrcAlpha = 0;
+        uint32_t m_DstAlpha = 0;
+        uint32_t m_AlphaOp = 0;
+        uint32_t m_LogicOp = 0;
+        uint32_t m_FieldMask = 0;
+        uint32_t m_Reserved = 0;
 
         bool operator==(const Target&) const = default;
     };
 
     // Bits of Desc::m_FieldMask; bit 3 + t claims the whole target t.
-    enum Field : std::uint32_t {
+    enum Field : uint32_t {
         eFieldIndependentBlend = 2,
         eFieldTargetCount = 4,
         eFieldTarget0 = 8,
     };
 
     struct Desc {
-        std::uint8_t m_Byte0 = 0;
-        std::uint8_t m_IndependentBlend = 0;
-        std::uint8_t m_Padding0[2] = {};
+        uint8_t m_Byte0 = 0;
+        uint8_t m_IndependentBlend = 0;
+        uint8_t m_Padding0[2] = {};
         std::array<Target, 8> m_Targets{};
-        std::uint8_t m_TargetCount = 0;
-        std::uint8_t m_Padding1[3] = {};
-        std::uint32_t m_FieldMask = 0;
+        uint8_t m_TargetCount = 0;
+        uint8_t m_Padding1[3] = {};
+        uint32_t m_FieldMask = 0;
 
         bool operator==(const Desc&) const = default;
     };
 
     struct Override {
         std::array<Target, 8> m_Targets{};
-        std::uint32_t m_Mask = 0;  // bit t: target t counts
+        uint32_t m_Mask = 0;  // bit t: target t counts
 
         bool operator==(const Override&) const = default;
     };
@@ -199,14 +199,13 @@ struct vRasterizerStructs_Override {
     // claims replaces the fields of `target`. Mask mode 0 keeps the claims of `target`, 2 adds those of
     // `other`.
     template <class Desc>
-    static void ResolveInPlace(Desc& target, const Desc& other, std::uint32_t valueMode,
-                               std::uint32_t maskMode);
+    static void ResolveInPlace(Desc& target, const Desc& other, uint32_t valueMode, uint32_t maskMode);
     // Drops all claims. Called with (0, 1, 1).
     template <class Desc>
-    static void Clear(Desc& desc, std::uint32_t, std::uint32_t, std::uint32_t);
+    static void Clear(Desc& desc, uint32_t, uint32_t, uint32_t);
     // Called with (1, 0).
     template <class Desc>
-    static void CopyMasks(Desc& target, const Desc& source, std::uint32_t, std::uint32_t);
+    static void CopyMasks(Desc& target, const Desc& source, uint32_t, uint32_t);
 };
 
 // Table of what draws override, so that a packet carries a handle instead of three records. Entries stay for
@@ -220,9 +219,9 @@ public:
     };
 
     // Equal records give the equal handle, three empty ones 0.
-    static std::uint32_t Create(const vRasterizerState::Override& rasterizer,
-                                const vDepthStencilState::Override& depthStencil,
-                                const vBlendState::Override& blend);
+    static uint32_t Create(const vRasterizerState::Override& rasterizer,
+                           const vDepthStencilState::Override& depthStencil,
+                           const vBlendState::Override& blend);
     // null for 0 and unknown handles
-    static const Records* Get(std::uint32_t handle);
+    static const Records* Get(uint32_t handle);
 };

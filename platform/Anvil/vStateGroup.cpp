@@ -20,8 +20,8 @@ template <class Resource, class Desc>
 using Resources = std::map<Desc, std::unique_ptr<Resource>, vByteOrder<Desc>>;
 using Groups = std::map<vStateGroup::Desc, ONK::vRefPtr<vStateGroup>>;
 
-std::array<std::uint64_t, 9> GetWords(const vStateGroup::Desc& desc) {
-    return std::bit_cast<std::array<std::uint64_t, 9>>(desc);
+std::array<uint64_t, 9> GetWords(const vStateGroup::Desc& desc) {
+    return std::bit_cast<std::array<uint64_t, 9>>(desc);
 }
 
 }  // namespace
@@ -53,7 +53,7 @@ bool vStateGroup::Desc::operator==(const Desc& other) const {
 }
 
 vStateGroup* vStateGroup::CreateInstance(const Desc& desc) {
-    static std::uint32_t s_LastId = 0;
+    static uint32_t s_LastId = 0;
     ONK::vRefPtr<vStateGroup>& group = GetTable<Groups>()[desc];
     if (!group.Get()) {
         group = ONK::vRefPtr<vStateGroup>(new vStateGroup(desc, ++s_LastId));
@@ -65,7 +65,7 @@ void vStateGroup::ClearStateGroups() {
     GetTable<Groups>().clear();
 }
 
-vStateGroup* vStateGroup::Find(std::uint32_t id) {
+vStateGroup* vStateGroup::Find(uint32_t id) {
     for (const auto& [desc, group] : GetTable<Groups>()) {
         if (group->GetId() == id) {
             return group.Get();

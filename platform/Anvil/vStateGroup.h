@@ -45,10 +45,10 @@ public:
         const vRasterizerStateResource* m_Rasterizer = nullptr;
         const vDepthStencilStateResource* m_DepthStencil = nullptr;
         float m_Scissor[4] = {};  // left, top, right, bottom in pixels
-        std::uint64_t m_Reserved[3] = {};
-        std::uint8_t m_Byte0 = 0;
-        std::uint8_t m_ScissorEnabled = 0;
-        std::uint8_t m_Padding[6] = {};
+        uint64_t m_Reserved[3] = {};
+        uint8_t m_Byte0 = 0;
+        uint8_t m_ScissorEnabled = 0;
+        uint8_t m_Padding[6] = {};
 
         // As nine 64-bit values in order.
         bool operator<(const Desc& other) const;
@@ -59,16 +59,16 @@ public:
     static vStateGroup* CreateInstance(const Desc& desc);
     static void ClearStateGroups();
     // The group of a packet; null for an id that the table doesn't hold.
-    static vStateGroup* Find(std::uint32_t id);
+    static vStateGroup* Find(uint32_t id);
 
-    std::uint32_t GetId() const { return m_Id; }
+    uint32_t GetId() const { return m_Id; }
     const Desc& GetDesc() const { return m_Desc; }
 
 private:
-    vStateGroup(const Desc& desc, std::uint32_t id) : m_Desc(desc), m_Id(id) {}
+    vStateGroup(const Desc& desc, uint32_t id) : m_Desc(desc), m_Id(id) {}
 
     Desc m_Desc;
-    std::uint32_t m_Id;
+    uint32_t m_Id;
 };
 
-static_assert(sizeof(vStateGroup::Desc) == 9 * sizeof(std::uint64_t));
+static_assert(sizeof(vStateGroup::Desc) == 9 * sizeof(uint64_t));

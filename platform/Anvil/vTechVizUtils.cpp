@@ -5,18 +5,18 @@ vTechVizUtils::Values& vTechVizUtils::GetValues() {
     return s_Values;
 }
 
-double vTechVizUtils::AOIGetInfoNumber(std::int32_t info) {
+double vTechVizUtils::AOIGetInfoNumber(int32_t info) {
     const auto& numbers = GetValues().m_Numbers;
     const auto found = numbers.find(info);
     return found == numbers.end() ? 0.0 : found->second;
 }
 
-const char* vTechVizUtils::AOIGetInfoString(std::int32_t info) {
+const char* vTechVizUtils::AOIGetInfoString(int32_t info) {
     const auto& strings = GetValues().m_Strings;
     const auto found = strings.find(info);
     return found == strings.end() ? "" : found->second.c_str();
 }
 
-void vTechVizUtils::AOISetProperty(std::int32_t property, unsigned value, void* data) {
+void vTechVizUtils::AOISetProperty(int32_t property, unsigned value, void* data) {
     GetValues().m_Properties[property] = {value, data};
 }

@@ -9,14 +9,14 @@
 class vTechVizUtils {
 public:
     // 0 and "" for an info without answer
-    static double AOIGetInfoNumber(std::int32_t info);
-    static const char* AOIGetInfoString(std::int32_t info);
-    static void AOISetProperty(std::int32_t property, unsigned value, void* data);
+    static double AOIGetInfoNumber(int32_t info);
+    static const char* AOIGetInfoString(int32_t info);
+    static void AOISetProperty(int32_t property, unsigned value, void* data);
 
     struct Values {
-        std::map<std::int32_t, double> m_Numbers;
-        std::map<std::int32_t, std::string> m_Strings;
-        std::map<std::int32_t, std::pair<unsigned, void*>> m_Properties;
+        std::map<int32_t, double> m_Numbers;
+        std::map<int32_t, std::string> m_Strings;
+        std::map<int32_t, std::pair<unsigned, void*>> m_Properties;
     };
     static Values& GetValues();
 };

@@ -15,27 +15,27 @@
 
 struct CustomShaderOption {
     std::string m_Name;
-    std::uint16_t m_Value = 0;
+    uint16_t m_Value = 0;
 };
 
 // A category of the host's own by which a pass selects what it draws.
 struct CustomPassFilter {
-    std::uint32_t m_Value = 0;
+    uint32_t m_Value = 0;
 
-    std::uint32_t Value() const { return m_Value; }
+    uint32_t Value() const { return m_Value; }
     auto operator<=>(const CustomPassFilter&) const = default;
 };
 
 // A render target of the host's passes.
 struct CustomRenderTargetDesc {
     std::string m_Name;
-    std::uint32_t m_Format = 0;    // vTextureFormat::Type
-    std::uint32_t m_SizeKind = 0;  // 0 like the current frame buffer, 1 relative to it, 2 pixels
+    uint32_t m_Format = 0;    // vTextureFormat::Type
+    uint32_t m_SizeKind = 0;  // 0 like the current frame buffer, 1 relative to it, 2 pixels
     float m_Width = 0.0f;
     float m_Height = 0.0f;
-    std::uint32_t m_Depth = 0;
-    std::uint32_t m_SampleKind = 0;  // 0 like the current frame buffer, 1 the count
-    std::uint32_t m_SampleCount = 0;
+    uint32_t m_Depth = 0;
+    uint32_t m_SampleKind = 0;  // 0 like the current frame buffer, 1 the count
+    uint32_t m_SampleCount = 0;
     IRurTexturePtr m_Texture;  // may be null
     std::string m_File;        // may be empty
 };
@@ -44,13 +44,13 @@ struct CustomRenderTargetDesc {
 class CustomPassDesc {
 public:
     // Where in the frame, from before the scene (0) to after the colour processing (7).
-    using EPassLocation = std::uint32_t;
+    using EPassLocation = uint32_t;
     static constexpr EPassLocation s_LocationCount = 8;
 
-    enum EKind : std::uint32_t { eRenderSG, ePostProcess, eBlit, eBasicClear };
+    enum EKind : uint32_t { eRenderSG, ePostProcess, eBlit, eBasicClear };
 
     // Indices that don't count the manager's render targets.
-    enum EReservedTarget : std::uint32_t {
+    enum EReservedTarget : uint32_t {
         eCurrentDepthStencil = 0xFFFFFFFC,
         eNormalMap = 0xFFFFFFFD,
         eCurrentColor = 0xFFFFFFFE,
@@ -58,17 +58,17 @@ public:
     };
 
     struct RenderTargetSlice {
-        std::uint32_t m_Target = eNoTarget;
-        std::uint32_t m_Slice = 0;
+        uint32_t m_Target = eNoTarget;
+        uint32_t m_Slice = 0;
     };
 
     virtual ~CustomPassDesc() = default;
     virtual EKind GetKind() const = 0;
 
-    std::uint32_t m_SkipFlag = 0;  // 1 to 32: the bit of CustomPassManager::GetSkipFlags that switches it off
+    uint32_t m_SkipFlag = 0;  // 1 to 32: the bit of CustomPassManager::GetSkipFlags that switches it off
     bool m_MirrorFiltered = false;  // left out of the mirrored scene
 
-    std::uint32_t GetSkipFlag() const { return m_SkipFlag; }
+    uint32_t GetSkipFlag() const { return m_SkipFlag; }
     bool IsMirrorFiltered() const { return m_MirrorFiltered; }
 };
 
@@ -101,17 +101,17 @@ protected:
 // What the passes that clear have in common.
 class CustomPassClearDesc {
 public:
-    enum EClearFlags : std::uint32_t { eColor = 1, eDepth = 2, eStencil = 4 };
+    enum EClearFlags : uint32_t { eColor = 1, eDepth = 2, eStencil = 4 };
 
-    std::uint32_t m_ClearFlags = 0;
+    uint32_t m_ClearFlags = 0;
     KelRurColorf m_ClearColor;
     float m_ClearDepth = 0.0f;
-    std::uint32_t m_ClearStencil = 0;
+    uint32_t m_ClearStencil = 0;
 
-    std::uint32_t GetClearFlags() const { return m_ClearFlags; }
+    uint32_t GetClearFlags() const { return m_ClearFlags; }
     const KelRurColorf& GetClearColor() const { return m_ClearColor; }
     float GetClearDepth() const { return m_ClearDepth; }
-    std::uint32_t GetClearStencil() const { return m_ClearStencil; }
+    uint32_t GetClearStencil() const { return m_ClearStencil; }
 
 protected:
     ~CustomPassClearDesc() = default;
@@ -120,10 +120,10 @@ protected:
 // Gives a render target to a texture slot of the shaders.
 class CustomPassRenderSGBinding {
 public:
-    std::uint32_t m_Target = CustomPassDesc::eNoTarget;
+    uint32_t m_Target = CustomPassDesc::eNoTarget;
     std::string m_SlotName;
 
-    std::uint32_t GetRenderTargetToBind() const { return m_Target; }
+    uint32_t GetRenderTargetToBind() const { return m_Target; }
     const std::string& GetSlotName() const { return m_SlotName; }
 };
 
@@ -132,19 +132,19 @@ class CustomPassRenderSGDesc final : public CustomPassDesc,
                                      public CustomPassDrawDesc,
                                      public CustomPassClearDesc {
 public:
-    enum EFilterType : std::uint32_t { eOpaque, eSkin, eAlphaTest, eGround, eTransparent };
-    enum ESortType : std::uint32_t { eNone, eBackToFront, eFrontToBack, eStateSort };
+    enum EFilterType : uint32_t { eOpaque, eSkin, eAlphaTest, eGround, eTransparent };
+    enum ESortType : uint32_t { eNone, eBackToFront, eFrontToBack, eStateSort };
 
-    static constexpr std::uint32_t s_NoCamera = 0xFFFFFFFF;
+    static constexpr uint32_t s_NoCamera = 0xFFFFFFFF;
 
-    std::uint32_t m_CustomCameraID = s_NoCamera;
+    uint32_t m_CustomCameraID = s_NoCamera;
     std::vector<CustomPassRenderSGBinding> m_Bindings;
     std::vector<EFilterType> m_Filters;
     std::vector<CustomPassFilter> m_CustomFilters;
     ESortType m_Sorting = eNone;
 
     EKind GetKind() const override { return CustomPassDesc::eRenderSG; }
-    std::uint32_t GetCustomCameraID() const { return m_CustomCameraID; }
+    uint32_t GetCustomCameraID() const { return m_CustomCameraID; }
     const std::vector<CustomPassRenderSGBinding>& GetBindings() const { return m_Bindings; }
     const std::vector<EFilterType>& GetFilters() const { return m_Filters; }
     const std::vector<CustomPassFilter>& GetCustomFilters() const { return m_CustomFilters; }
@@ -160,16 +160,16 @@ public:
     std::string m_Technique;
     KelRurParameters m_PostFXParameters;
     bool m_ShadowMap = false;
-    std::map<std::string, std::uint32_t> m_ParamsTexture;  // render target by the name of the parameter
+    std::map<std::string, uint32_t> m_ParamsTexture;  // render target by the name of the parameter
 
     EKind GetKind() const override { return CustomPassDesc::ePostProcess; }
     const std::string& GetShaderName() const { return m_ShaderName; }
     const std::string& GetTechnique() const { return m_Technique; }
     const KelRurParameters& GetPostFXParameters() const { return m_PostFXParameters; }
     bool IsShadowMapEnabled() const { return m_ShadowMap; }
-    const std::map<std::string, std::uint32_t>& GetParamsTexture() const { return m_ParamsTexture; }
+    const std::map<std::string, uint32_t>& GetParamsTexture() const { return m_ParamsTexture; }
     // Whether a texture parameter reads that render target.
-    bool IsMapBound(std::uint32_t target) const {
+    bool IsMapBound(uint32_t target) const {
         for (const auto& [name, bound] : m_ParamsTexture) {
             if (bound == target) {
                 return true;
@@ -186,10 +186,10 @@ public:
     RenderTargetSlice m_Destination;
 
     EKind GetKind() const override { return eBlit; }
-    std::uint32_t GetSource() const { return m_Source.m_Target; }
-    std::uint32_t GetSourceSlice() const { return m_Source.m_Slice; }
-    std::uint32_t GetDestination() const { return m_Destination.m_Target; }
-    std::uint32_t GetDestinationSlice() const { return m_Destination.m_Slice; }
+    uint32_t GetSource() const { return m_Source.m_Target; }
+    uint32_t GetSourceSlice() const { return m_Source.m_Slice; }
+    uint32_t GetDestination() const { return m_Destination.m_Target; }
+    uint32_t GetDestinationSlice() const { return m_Destination.m_Slice; }
 };
 
 // Clears render targets.

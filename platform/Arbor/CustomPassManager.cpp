@@ -9,7 +9,7 @@ const std::vector<CustomPassDesc*>& CustomPassManager::GetPassesAtLocation(
 }
 
 void CustomPassManager::UpdateCustomFiltersMap() {
-    constexpr std::uint32_t kMaxFilters = 16;
+    constexpr uint32_t kMaxFilters = 16;
     std::set<CustomPassFilter> filters;
     for (const auto& passes : m_Passes) {
         for (const CustomPassDesc* const pass : passes) {
@@ -24,21 +24,21 @@ void CustomPassManager::UpdateCustomFiltersMap() {
         if (m_CustomFilters.size() == kMaxFilters) {
             break;
         }
-        m_CustomFilters.emplace(filter.Value(), static_cast<std::uint32_t>(m_CustomFilters.size()));
+        m_CustomFilters.emplace(filter.Value(), static_cast<uint32_t>(m_CustomFilters.size()));
     }
 }
 
-const CustomPassCamera* CustomPassManager::GetCamera(std::uint32_t id) const {
+const CustomPassCamera* CustomPassManager::GetCamera(uint32_t id) const {
     const auto found = m_Cameras.find(id);
     return found == m_Cameras.end() ? nullptr : &found->second;
 }
 
-bool CustomPassManager::NotifyCamera(std::uint32_t id, Kel3DViewpoint* previous, Kel3DViewpoint* current,
-                                     std::uint32_t reason) const {
+bool CustomPassManager::NotifyCamera(uint32_t id, Kel3DViewpoint* previous, Kel3DViewpoint* current,
+                                     uint32_t reason) const {
     return m_OnCamera && m_OnCamera(id, previous, current, reason);
 }
 
-int CustomPassManager::NotifyCameraPassThrough(std::uint32_t id, const double* baseView,
+int CustomPassManager::NotifyCameraPassThrough(uint32_t id, const double* baseView,
                                                const double* baseProjection, double* latestView,
                                                double* latestProjection) const {
     return m_OnCameraPassThrough

@@ -23,24 +23,23 @@ public:
 class CustomPassManager {
 public:
     // Why a custom camera is asked about.
-    enum EReason : std::uint32_t { eViewpoint, eMirror, eLeft, eRight };
+    enum EReason : uint32_t { eViewpoint, eMirror, eLeft, eRight };
 
     // Entries may be null; they count in the order.
     std::array<std::vector<CustomPassDesc*>, CustomPassDesc::s_LocationCount> m_Passes;
     std::vector<CustomRenderTargetDesc> m_RenderTargets;
-    std::map<std::uint32_t, CustomPassCamera> m_Cameras;
-    std::map<std::uint32_t, std::uint32_t> m_CustomFilters;  // as of the last UpdateCustomFiltersMap
-    std::uint32_t m_SkipFlags = 0;
+    std::map<uint32_t, CustomPassCamera> m_Cameras;
+    std::map<uint32_t, uint32_t> m_CustomFilters;  // as of the last UpdateCustomFiltersMap
+    uint32_t m_SkipFlags = 0;
     bool m_NormalMapNeeded = false;
     bool m_NeedGenerate = false;
     bool m_NeedUpdateParameters = false;
     bool m_NeedUpdateCamera = false;
     // The host's part in placing its cameras; without one nothing moves them.
-    std::function<bool(std::uint32_t id, Kel3DViewpoint* previous, Kel3DViewpoint* current,
-                       std::uint32_t reason)>
+    std::function<bool(uint32_t id, Kel3DViewpoint* previous, Kel3DViewpoint* current, uint32_t reason)>
         m_OnCamera;
-    std::function<int(std::uint32_t id, const double* baseView, const double* baseProjection,
-                      double* latestView, double* latestProjection)>
+    std::function<int(uint32_t id, const double* baseView, const double* baseProjection, double* latestView,
+                      double* latestProjection)>
         m_OnCameraPassThrough;
 
     void Prepare() {}
@@ -50,25 +49,24 @@ public:
     bool NeedUpdateParameters() const { return m_NeedUpdateParameters; }
     void ResetUpdate() { m_NeedGenerate = m_NeedUpdateParameters = false; }
     bool IsNormalMapNeeded() const { return m_NormalMapNeeded; }
-    std::uint32_t GetSkipFlags() const { return m_SkipFlags; }
+    uint32_t GetSkipFlags() const { return m_SkipFlags; }
 
     const std::vector<CustomPassDesc*>& GetPassesAtLocation(CustomPassDesc::EPassLocation location) const;
     // Null past the end.
-    const CustomRenderTargetDesc* GetRenderTarget(std::uint32_t index) const {
+    const CustomRenderTargetDesc* GetRenderTarget(uint32_t index) const {
         return index < m_RenderTargets.size() ? &m_RenderTargets[index] : nullptr;
     }
 
     // Numbers the filters that the passes use, 0 to 15 in the order of their values; further ones get none.
     void UpdateCustomFiltersMap();
-    const std::map<std::uint32_t, std::uint32_t>& GetCustomFiltersMap() const { return m_CustomFilters; }
+    const std::map<uint32_t, uint32_t>& GetCustomFiltersMap() const { return m_CustomFilters; }
 
     bool NeedUpdateCamera() const { return m_NeedUpdateCamera; }
     void ResetUpdateCamera() { m_NeedUpdateCamera = false; }
     // Null for an unknown id.
-    const CustomPassCamera* GetCamera(std::uint32_t id) const;
-    bool NotifyCamera(std::uint32_t id, Kel3DViewpoint* previous, Kel3DViewpoint* current,
-                      std::uint32_t reason) const;
+    const CustomPassCamera* GetCamera(uint32_t id) const;
+    bool NotifyCamera(uint32_t id, Kel3DViewpoint* previous, Kel3DViewpoint* current, uint32_t reason) const;
     // Matrices of 16 values. Non-zero when it changed the latest ones.
-    int NotifyCameraPassThrough(std::uint32_t id, const double* baseView, const double* baseProjection,
+    int NotifyCameraPassThrough(uint32_t id, const double* baseView, const double* baseProjection,
                                 double* latestView, double* latestProjection) const;
 };

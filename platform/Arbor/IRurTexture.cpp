@@ -74,12 +74,11 @@ KelPixelImage* IRurTextureExporter::Export(IRurTexturePtr texture) {
         return nullptr;
     }
     const IRurTextureFormat::Type format = texture->GetFormat();
-    std::uint32_t size[3];
+    uint32_t size[3];
     texture->GetSize(size);
     const auto& info = vTextureFormat::GetInfo(IRurTextureUtils::ConvertFormatTo_vTexture(format));
-    const std::uint64_t units = info.IsBlockCompressed()
-                                    ? std::uint64_t{(size[0] + 3) / 4} * ((size[1] + 3) / 4)
-                                    : std::uint64_t{size[0]} * size[1];
+    const uint64_t units = info.IsBlockCompressed() ? uint64_t{(size[0] + 3) / 4} * ((size[1] + 3) / 4)
+                                                    : uint64_t{size[0]} * size[1];
     const IRurTextureData data = texture->GetMipData(0);
     for (const auto& entry : formats) {
         if (entry.m_Texture == format && units && data.m_data && data.m_DataSize >= units * info.m_Bytes) {

@@ -16,11 +16,11 @@ class KelPixelImage;
 using IRurTexturePtr = ONK::vSmartPtr<IRurTexture>;
 
 struct IRurTextureType {
-    enum Type : std::int32_t { eNone = -1, e2D = 0, e3D = 1, eCube = 2 };
+    enum Type : int32_t { eNone = -1, e2D = 0, e3D = 1, eCube = 2 };
 };
 
 struct IRurTextureFormat {
-    enum Type : std::int32_t {
+    enum Type : int32_t {
         eNone = -1,
         eR8 = 1,
         eRG8 = 2,
@@ -47,11 +47,11 @@ struct IRurTextureFormat {
 };
 
 struct IRurTextureHeader {
-    std::uint32_t m_Width = 0;
-    std::uint32_t m_Height = 0;
-    std::uint32_t m_Depth = 1;  // layer count of a two-dimensional texture
+    uint32_t m_Width = 0;
+    uint32_t m_Height = 0;
+    uint32_t m_Depth = 1;  // layer count of a two-dimensional texture
     IRurTextureType::Type m_Type = IRurTextureType::eNone;
-    std::uint32_t m_MipMapCount = 1;
+    uint32_t m_MipMapCount = 1;
     IRurTextureFormat::Type m_Format = IRurTextureFormat::eNotComputed;
 
     bool operator==(const IRurTextureHeader&) const = default;
@@ -59,19 +59,19 @@ struct IRurTextureHeader {
 
 // New contents for a texture. Bytes lie level by level, in a level layer by layer, with packed rows.
 struct IRurTextureUpdateData {
-    std::uint32_t m_Width = 0;
-    std::uint32_t m_Height = 0;
-    std::uint32_t m_Depth = 1;  // 2 or more makes a volume
-    std::uint32_t m_LayerCount = 1;
-    std::uint32_t m_MipMapCount = 1;
+    uint32_t m_Width = 0;
+    uint32_t m_Height = 0;
+    uint32_t m_Depth = 1;  // 2 or more makes a volume
+    uint32_t m_LayerCount = 1;
+    uint32_t m_MipMapCount = 1;
     IRurTextureFormat::Type m_Format = IRurTextureFormat::eNone;
 
     std::shared_ptr<void> m_data;  // kept until the update is applied
-    std::uint64_t m_DataSize = 0;
-    std::uint32_t m_FirstMipMap = 0;
-    std::uint32_t m_MipMapsToUpload = 1;
-    std::uint32_t m_FirstLayer = 0;
-    std::uint32_t m_LayersToUpload = 1;
+    uint64_t m_DataSize = 0;
+    uint32_t m_FirstMipMap = 0;
+    uint32_t m_MipMapsToUpload = 1;
+    uint32_t m_FirstLayer = 0;
+    uint32_t m_LayersToUpload = 1;
 
     bool m_DescriptionGiven = false;  // else the texture keeps its size and format
     bool m_GenerateMipMaps = false;
@@ -80,20 +80,20 @@ struct IRurTextureUpdateData {
 // Bytes read back from a texture.
 struct IRurTextureData {
     std::shared_ptr<void> m_data;
-    std::uint64_t m_DataSize = 0;
-    std::uint32_t m_RowPitch = 0;
-    std::uint32_t m_SlicePitch = 0;
+    uint64_t m_DataSize = 0;
+    uint32_t m_RowPitch = 0;
+    uint32_t m_SlicePitch = 0;
 };
 
 // One region of a sparse texture. The rasterizer reads the record as it lies in memory.
 struct IRurSparseRegion {
     const void* m_Data = nullptr;
-    std::uint32_t m_Offset[3] = {};
-    std::uint32_t m_Size[3] = {};
-    std::uint32_t m_Level = 0;
-    std::uint32_t m_DataSize = 0;
-    std::uint32_t m_Layer = 0;
-    std::uint32_t m_Reserved = 0;
+    uint32_t m_Offset[3] = {};
+    uint32_t m_Size[3] = {};
+    uint32_t m_Level = 0;
+    uint32_t m_DataSize = 0;
+    uint32_t m_Layer = 0;
+    uint32_t m_Reserved = 0;
 };
 static_assert(sizeof(IRurSparseRegion) == 48 && offsetof(IRurSparseRegion, m_DataSize) == 36);
 
@@ -103,29 +103,28 @@ public:
     virtual void Update(const char* path, ONK::EUsageFormat usage, bool generateMipMaps) = 0;
     virtual void Update(const IRurTextureUpdateData& data) = 0;
     // `layer` counts from 1; 0 addresses the first one too.
-    virtual void Update(void* pixels, IRurTextureFormat::Type format, std::uint32_t width,
-                        std::uint32_t height, std::uint32_t layer, std::uint32_t level, bool generateMipMaps,
-                        bool keep) = 0;
-    virtual void Update(const KelPixelImage* image, std::uint32_t layer, bool generateMipMaps, bool keep) = 0;
+    virtual void Update(void* pixels, IRurTextureFormat::Type format, uint32_t width, uint32_t height,
+                        uint32_t layer, uint32_t level, bool generateMipMaps, bool keep) = 0;
+    virtual void Update(const KelPixelImage* image, uint32_t layer, bool generateMipMaps, bool keep) = 0;
     virtual void Prepare() = 0;
     virtual void UpdateSparsely(const std::vector<IRurSparseRegion>& regions) = 0;
     virtual void UnlinkExternalTexture() = 0;
-    virtual void UpdateExternalTexture(std::uint64_t first, std::uint64_t second) = 0;
+    virtual void UpdateExternalTexture(uint64_t first, uint64_t second) = 0;
     virtual void SetResourceName(const char* name) = 0;
     virtual void SetDebugName(const char* name) = 0;
 
     virtual IRurTextureFormat::Type GetFormat() const = 0;
     virtual IRurTextureType::Type GetType() const = 0;
     // Width, height and depth; answers the number of two-dimensional images.
-    virtual std::uint32_t GetSize(std::uint32_t size[3]) const = 0;
-    virtual std::uint32_t GetMipMapCount() const = 0;
-    virtual std::uint64_t GetSizeInBytes(std::uint32_t level) const = 0;
+    virtual uint32_t GetSize(uint32_t size[3]) const = 0;
+    virtual uint32_t GetMipMapCount() const = 0;
+    virtual uint64_t GetSizeInBytes(uint32_t level) const = 0;
     // A block of the process heap with the level's bytes, freed by the caller with free(); null without any.
-    virtual void* GetData(std::uint32_t level, bool flag) const = 0;
+    virtual void* GetData(uint32_t level, bool flag) const = 0;
     // The whole CPU copy, owned by the texture; null without one.
     virtual const void* GetRawData() const = 0;
-    virtual IRurTextureData GetMipData(std::uint32_t level) const = 0;
-    virtual std::uint32_t ComputeHash() const = 0;
+    virtual IRurTextureData GetMipData(uint32_t level) const = 0;
+    virtual uint32_t ComputeHash() const = 0;
     virtual bool IsSparse() const = 0;
     virtual bool IsEqual(const IRurTexture& other) const = 0;
     virtual bool HasSameResource(const IRurTexture& other) const = 0;
@@ -135,9 +134,9 @@ public:
     virtual void SetFileName(const char* path) = 0;
     virtual const char* GetFileName() const = 0;
     virtual bool IsBasisTexture() const = 0;
-    virtual std::uint32_t GetTextureFileType() const = 0;
+    virtual uint32_t GetTextureFileType() const = 0;
     virtual const void* GetFileBuffer() const = 0;
-    virtual std::uint32_t GetFileBufferSize() const = 0;
+    virtual uint32_t GetFileBufferSize() const = 0;
     virtual ONK::EUsageFormat GetTextureUsage() const = 0;
     // A fresh object without references, or null.
     virtual IRurTexture* Clone() const = 0;

@@ -10,12 +10,12 @@
 // A light source in the host's scene graph. Answers what the host side wrote into its public members.
 class Kel3DLightSourceRep : public KelRep {
 public:
-    enum EType : std::uint32_t { eDirectional, eSpot, eArea, eProfile };  // area lights cast no shadows
-    enum EAreaType : std::uint32_t { eSphere = 1, eTube, eDisk, eRectangle };
+    enum EType : uint32_t { eDirectional, eSpot, eArea, eProfile };  // area lights cast no shadows
+    enum EAreaType : uint32_t { eSphere = 1, eTube, eDisk, eRectangle };
 
-    std::uint32_t m_Type = eDirectional;
-    std::uint32_t m_Mode = 1;             // 0: moves with the viewer
-    std::uint32_t m_ApplicativeMode = 0;  // 1: casts the sun's shadows
+    uint32_t m_Type = eDirectional;
+    uint32_t m_Mode = 1;             // 0: moves with the viewer
+    uint32_t m_ApplicativeMode = 0;  // 1: casts the sun's shadows
     bool m_Physical = false;
     bool m_Shadow = false;
     std::array<float, 3> m_Ambient = {};
@@ -31,15 +31,15 @@ public:
     float m_SpotExponent = 0.0f;
     float m_SpotCutOff = 180.0f;
     KelReference<KelTexturePixelImage> m_Profile;
-    std::uint32_t m_AreaType = 0;
+    uint32_t m_AreaType = 0;
     std::array<float, 2> m_AreaSize = {};  // radius, or two lengths
 
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
-    std::uint32_t GetType() const { return m_Type; }
-    std::uint32_t GetMode() const { return m_Mode; }
-    std::uint32_t GetApplicativeMode() const { return m_ApplicativeMode; }
+    uint32_t GetType() const { return m_Type; }
+    uint32_t GetMode() const { return m_Mode; }
+    uint32_t GetApplicativeMode() const { return m_ApplicativeMode; }
     bool IsPhysical() const { return m_Physical; }
     bool GetShadowFlag() const { return m_Shadow; }
     float GetPhysicalPower() const { return m_PhysicalPower; }
@@ -68,7 +68,7 @@ public:
         }
         return m_Profile.Get();
     }
-    std::uint32_t GetAreaType() const { return m_AreaType; }
+    uint32_t GetAreaType() const { return m_AreaType; }
     void GetSphereAreaSize(float& radius) const { radius = m_AreaSize[0]; }
     void GetDiskAreaSize(float& radius) const { radius = m_AreaSize[0]; }
     void GetTubeAreaSize(float& first, float& second) const {

@@ -38,8 +38,8 @@ public:
     void SetSightDirection(const KelMathDirection& sight);
 
     // 0 orthographic, 1 perspective
-    std::uint32_t GetProjectionType() const override { return m_ProjectionType; }
-    void SetProjectionType(std::uint32_t type) { m_ProjectionType = type; }
+    uint32_t GetProjectionType() const override { return m_ProjectionType; }
+    void SetProjectionType(uint32_t type) { m_ProjectionType = type; }
     // An oblique projection has a direction of its own.
     bool HasProjectionDirection() const { return m_ProjectionDirection.has_value(); }
     // The sight direction when there is none.
@@ -130,7 +130,7 @@ private:
     KelMathDirection m_Up{0, 1, 0};
     // Kept apart from the values above, so that a movement and its inverse leave them untouched.
     Kel4x4Matrix m_Placement;
-    std::uint32_t m_ProjectionType = 0;
+    uint32_t m_ProjectionType = 0;
     std::optional<KelMathDirection> m_ProjectionDirection;
     int m_IndirectAxes = 0;
     float m_Near = 0.1f;

@@ -6,10 +6,10 @@
 // State of a bounding volume. Empty volumes add nothing to others.
 class KelBoundingElement {
 public:
-    enum State : std::int32_t { eEmpty = 0, eFinite = 1, eInfinite = 2, eContain = 3 };
+    enum State : int32_t { eEmpty = 0, eFinite = 1, eInfinite = 2, eContain = 3 };
 
     // The low three bits are the state; bits 3 and 4 mark the volume as invalid.
-    std::uint32_t GetStateWord() const { return m_State; }
+    uint32_t GetStateWord() const { return m_State; }
     void SetState(State state) { m_State = state; }
     void SetInvalid() { m_State |= kInvalidBits; }
 
@@ -23,9 +23,9 @@ public:
 protected:
     ~KelBoundingElement() = default;
 
-    static constexpr std::uint32_t kStateBits = 7;
-    static constexpr std::uint32_t kInvalidBits = 24;
-    std::uint32_t m_State = eEmpty;
+    static constexpr uint32_t kStateBits = 7;
+    static constexpr uint32_t kInvalidBits = 24;
+    uint32_t m_State = eEmpty;
 };
 
 class Kel3DBoundingSphere final : public KelBoundingElement {

@@ -74,7 +74,7 @@ int KelCharacterFont::GetFontIndex(float pixelSize) const {
     const float wanted = pixelSize == 0.0f ? static_cast<float>(kDefaultHeight) : pixelSize;
     int size = 0;
     while (size + 1 < m_SizeCount &&
-           static_cast<float>(m_Fonts[static_cast<std::size_t>(size + 1)].m_Height) <= wanted) {
+           static_cast<float>(m_Fonts[static_cast<size_t>(size + 1)].m_Height) <= wanted) {
         ++size;
     }
     if (size == 0 && pixelSize != 0.0f) {
@@ -84,19 +84,19 @@ int KelCharacterFont::GetFontIndex(float pixelSize) const {
 }
 
 int KelCharacterFont::GetFontHeight(int index) const {
-    const auto i = static_cast<std::size_t>(index);
+    const auto i = static_cast<size_t>(index);
     return i < m_Fonts.size() ? m_Fonts[i].m_Height : 0;
 }
 
 int KelCharacterFont::GetFontOffset(int index) const {
-    const auto i = static_cast<std::size_t>(index);
+    const auto i = static_cast<size_t>(index);
     return i < m_Fonts.size() && m_Fonts[i].m_Created ? index + 1 : 0;
 }
 
 void KelCharacterFont::GetStringSize(const KelUnicodeString& text, int* width, int* height, int* descent,
                                      int index) const {
     *width = *height = *descent = 0;
-    const auto i = static_cast<std::size_t>(index);
+    const auto i = static_cast<size_t>(index);
     if (i >= m_Fonts.size() || text.IsEmpty()) {
         return;
     }
@@ -130,13 +130,13 @@ int KelCharacterFont::GetFontHeightFast(const KelUnicodeString& text, int index)
 void KelCharacterFont::CreateFreeTypeFaces(const KelString& fontName) const {
     DestroyFreeTypeFaces();
     const KelUnicodeString family(fontName.c_str());
-    for (std::size_t i = 0; i < m_Fonts.size(); ++i) {
+    for (size_t i = 0; i < m_Fonts.size(); ++i) {
         const int style = static_cast<int>(i) / m_SizeCount;
         const bool bold = style == 2 || style == 4;
         const bool italic = style == 3 || style == 4;
         m_Faces.push_back(std::make_unique<KelFreeTypeFace>(
             family, bold ? kBold : 400, italic ? KelFreeTypeFace::eItalic : KelFreeTypeFace::eRegular, 0,
-            static_cast<std::uint32_t>(std::max(m_Fonts[i].m_Height, 1))));
+            static_cast<uint32_t>(std::max(m_Fonts[i].m_Height, 1))));
     }
 }
 
@@ -145,6 +145,6 @@ void KelCharacterFont::DestroyFreeTypeFaces() const {
 }
 
 KelFreeTypeFace* KelCharacterFont::GetFreeTypeFace(int index) const {
-    const auto i = static_cast<std::size_t>(index);
+    const auto i = static_cast<size_t>(index);
     return i < m_Faces.size() ? m_Faces[i].get() : nullptr;
 }

@@ -51,7 +51,7 @@ public:
 protected:
     struct FontEntry {
         HFONT m_Font = nullptr;
-        std::uint32_t m_Created = 0;
+        uint32_t m_Created = 0;
         int m_Height = 0;
         int m_Descent = 0;
         int m_InternalLeading = 0;
@@ -82,5 +82,5 @@ public:
     virtual int CreateFontIndex(float height) = 0;
     virtual void GenerateChar(const KelUnicodeString& text) = 0;
     // Null outside the grid.
-    virtual vITextureFont* GetTextureFont(std::uint32_t index) = 0;
+    virtual vITextureFont* GetTextureFont(uint32_t index) = 0;
 };

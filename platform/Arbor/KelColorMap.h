@@ -13,13 +13,13 @@ public:
     // Components 0 to 1; an index outside the table gives black.
     void GetColor(int index, float* red, float* green, float* blue) const;
     // Components 0 to 255; a stored value of 256 or more counts as 0.
-    void GetColor(int index, std::uint32_t* red, std::uint32_t* green, std::uint32_t* blue) const;
-    void SetColor(int index, std::uint32_t red, std::uint32_t green, std::uint32_t blue);
+    void GetColor(int index, uint32_t* red, uint32_t* green, uint32_t* blue) const;
+    void SetColor(int index, uint32_t red, uint32_t green, uint32_t blue);
     // Replaces a background colour by the text colour that stands out from it: black or white.
     void GetForegroundColor(float& red, float& green, float& blue) const;
 
 private:
-    std::array<std::array<std::uint32_t, 3>, 256> m_Colors;
+    std::array<std::array<uint32_t, 3>, 256> m_Colors;
 };
 
 // Line thicknesses of one display. Compared by address.

@@ -20,7 +20,7 @@ public:
     int GetEnableVDrawInfo() const { return m_EnableVDrawInfo; }
 
     // 1 while the render culls pre-highlighted elements.
-    std::uint32_t m_PreHighlightFlag = 0;
+    uint32_t m_PreHighlightFlag = 0;
 
 private:
     void _Cull(const KelRep& rep, KelPooledDisplayList& displayList) const;

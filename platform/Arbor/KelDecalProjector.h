@@ -11,7 +11,7 @@ public:
     int GetProjector() const { return m_Projector; }
     float GetImplicitScaleU() const { return m_ImplicitScaleU; }
     float GetImplicitScaleV() const { return m_ImplicitScaleV; }
-    std::uint32_t GetBoundingGeom() const { return m_BoundingGeom; }
+    uint32_t GetBoundingGeom() const { return m_BoundingGeom; }
 
     // Set by the host.
     Kel4x4Matrix m_Matrix;
@@ -19,5 +19,5 @@ public:
     int m_Projector = 0;  // kind of projection, 0 to 5
     float m_ImplicitScaleU = 1.0f;
     float m_ImplicitScaleV = 1.0f;
-    std::uint32_t m_BoundingGeom = 0;  // shape of the volume that the projection fills: 0 box, 1 and 2 others
+    uint32_t m_BoundingGeom = 0;  // shape of the volume that the projection fills: 0 box, 1 and 2 others
 };

@@ -13,8 +13,8 @@
 
 namespace {
 
-std::int32_t CeilPixels(FT_Pos value) {
-    return static_cast<std::int32_t>((value + 63) >> 6);
+int32_t CeilPixels(FT_Pos value) {
+    return static_cast<int32_t>((value + 63) >> 6);
 }
 
 }  // namespace
@@ -45,8 +45,8 @@ struct KelFreeTypeFace::Glyph {
     const FT_BitmapGlyphRec& Get() const { return *reinterpret_cast<FT_BitmapGlyph>(m_Glyph); }
 };
 
-KelFreeTypeFace::KelFreeTypeFace(const KelUnicodeString& family, std::uint32_t weight, std::uint32_t style,
-                                 std::uint32_t renderMode, std::uint32_t pixelSize)
+KelFreeTypeFace::KelFreeTypeFace(const KelUnicodeString& family, uint32_t weight, uint32_t style,
+                                 uint32_t renderMode, uint32_t pixelSize)
     : m_Family(family), m_Weight(weight), m_Style(style), m_RenderMode(renderMode), m_PixelSize(pixelSize) {
     const std::string path =
         KelFontFiles::Find(family.ToUtf8(), static_cast<int>(weight), (style & eItalic) != 0);
@@ -80,7 +80,7 @@ HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) c
         return E_FAIL;
     }
     const FT_Size_Metrics& size = m_Font->m_Face->size->metrics;
-    metrics.m_Size = static_cast<std::int32_t>(m_PixelSize);
+    metrics.m_Size = static_cast<int32_t>(m_PixelSize);
     metrics.m_Ascent = CeilPixels(size.ascender);
     metrics.m_MaxAdvance = CeilPixels(size.max_advance);
     metrics.m_Descent = CeilPixels(-size.descender);
@@ -88,7 +88,7 @@ HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) c
     return S_OK;
 }
 
-bool KelFreeTypeFace::_Render(std::uint16_t code, Glyph& glyph) const {
+bool KelFreeTypeFace::_Render(uint16_t code, Glyph& glyph) const {
     if (!m_Font) {
         return false;
     }
@@ -113,7 +113,7 @@ bool KelFreeTypeFace::_Render(std::uint16_t code, Glyph& glyph) const {
     return FT_Glyph_To_Bitmap(&glyph.m_Glyph, FT_RENDER_MODE_NORMAL, nullptr, 1) == 0;
 }
 
-HRESULT KelFreeTypeFace::GetGlyphMetrics(std::uint16_t code, KelFreeType::ImageMetrics& metrics) const {
+HRESULT KelFreeTypeFace::GetGlyphMetrics(uint16_t code, KelFreeType::ImageMetrics& metrics) const {
     Glyph glyph;
     if (!_Render(code, glyph)) {
         return E_FAIL;
@@ -126,28 +126,28 @@ HRESULT KelFreeTypeFace::GetGlyphMetrics(std::uint16_t code, KelFreeType::ImageM
     return S_OK;
 }
 
-HRESULT KelFreeTypeFace::GetBitmap(std::uint16_t code, std::uint8_t* buffer, std::uint64_t size) const {
+HRESULT KelFreeTypeFace::GetBitmap(uint16_t code, uint8_t* buffer, uint64_t size) const {
     Glyph glyph;
     if (!_Render(code, glyph)) {
         return E_FAIL;
     }
     const FT_Bitmap& bitmap = glyph.Get().bitmap;
-    if (std::uint64_t{bitmap.width} * bitmap.rows > size) {
+    if (uint64_t{bitmap.width} * bitmap.rows > size) {
         return E_INVALIDARG;
     }
     for (unsigned row = 0; row < bitmap.rows; ++row) {
-        std::memcpy(buffer + std::size_t{bitmap.rows - 1 - row} * bitmap.width,
+        std::memcpy(buffer + size_t{bitmap.rows - 1 - row} * bitmap.width,
                     bitmap.buffer + std::ptrdiff_t{bitmap.pitch} * row, bitmap.width);
     }
     return S_OK;
 }
 
-std::int32_t KelFreeTypeFace::GetAdvance(std::uint16_t code) const {
+int32_t KelFreeTypeFace::GetAdvance(uint16_t code) const {
     const FT_UInt index = m_Font ? FT_Get_Char_Index(m_Font->m_Face, code) : 0;
     if (index == 0 || FT_Load_Glyph(m_Font->m_Face, index, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) {
         return 0;
     }
-    return static_cast<std::int32_t>(m_Font->m_Face->glyph->advance.x);
+    return static_cast<int32_t>(m_Font->m_Face->glyph->advance.x);
 }
 
 HRESULT KelFreeTypeFace::GetStringSize(const KelUnicodeString& text, int& width, int& height) const {
@@ -168,8 +168,8 @@ HRESULT KelFreeTypeFace::GetStringSize(const KelUnicodeString& text, int& width,
 void KelFreeTypePen::Next(int) {
     if (m_Face && m_Index >= 0 && m_Index < m_Text.GetLengthInChar()) {
         // The pen of an endless text stops at the edge of what it can tell.
-        const std::int64_t x = std::int64_t{m_X} + m_Face->GetAdvance(m_Text[m_Index].ConvertToUC2Bytes());
-        m_X = static_cast<std::int32_t>(std::min<std::int64_t>(x, std::numeric_limits<std::int32_t>::max()));
+        const int64_t x = int64_t{m_X} + m_Face->GetAdvance(m_Text[m_Index].ConvertToUC2Bytes());
+        m_X = static_cast<int32_t>(std::min<int64_t>(x, std::numeric_limits<int32_t>::max()));
     }
     ++m_Index;
 }
@@ -182,45 +182,45 @@ constexpr float kFar = 1e20f;
 class NearestSeeds {
 public:
     template <class IsSeed>
-    NearestSeeds(std::size_t width, std::size_t height, IsSeed&& isSeed)
+    NearestSeeds(size_t width, size_t height, IsSeed&& isSeed)
         : m_Squares(width * height), m_Seeds(width * height) {
-        for (std::size_t i = 0; i < m_Squares.size(); ++i) {
+        for (size_t i = 0; i < m_Squares.size(); ++i) {
             m_Squares[i] = isSeed(i) ? 0.0f : kFar;
             m_Seeds[i] = i;
         }
-        const std::size_t longest = std::max(width, height);
+        const size_t longest = std::max(width, height);
         m_Line.resize(longest);
         m_LineSeeds.resize(longest);
         m_Parabolas.resize(longest);
         m_Borders.resize(longest);
-        for (std::size_t x = 0; x < width; ++x) {
+        for (size_t x = 0; x < width; ++x) {
             _TransformLine(x, height, width);
         }
-        for (std::size_t y = 0; y < height; ++y) {
+        for (size_t y = 0; y < height; ++y) {
             _TransformLine(y * width, width, 1);
         }
     }
 
-    bool IsSeed(std::size_t pixel) const { return m_Squares[pixel] == 0.0f; }
-    std::size_t GetSeed(std::size_t pixel) const { return m_Seeds[pixel]; }
+    bool IsSeed(size_t pixel) const { return m_Squares[pixel] == 0.0f; }
+    size_t GetSeed(size_t pixel) const { return m_Seeds[pixel]; }
 
 private:
     // Squared distances along one line to the nearest of its points, each of which starts at its own squared
     // distance: the lower envelope of the parabolas that stand on them.
-    void _TransformLine(std::size_t first, std::size_t count, std::size_t stride) {
-        for (std::size_t i = 0; i < count; ++i) {
+    void _TransformLine(size_t first, size_t count, size_t stride) {
+        for (size_t i = 0; i < count; ++i) {
             m_Line[i] = m_Squares[first + i * stride];
             m_LineSeeds[i] = m_Seeds[first + i * stride];
         }
-        const auto meet = [this](std::size_t a, std::size_t b) {
+        const auto meet = [this](size_t a, size_t b) {
             const auto fa = static_cast<float>(a);
             const auto fb = static_cast<float>(b);
             return (m_Line[b] + fb * fb - m_Line[a] - fa * fa) / (2 * (fb - fa));
         };
-        std::size_t last = 0;
+        size_t last = 0;
         m_Parabolas[0] = 0;
         m_Borders[0] = -std::numeric_limits<float>::infinity();
-        for (std::size_t i = 1; i < count; ++i) {
+        for (size_t i = 1; i < count; ++i) {
             float border = meet(m_Parabolas[last], i);
             while (last > 0 && border <= m_Borders[last]) {
                 --last;
@@ -230,12 +230,12 @@ private:
             m_Parabolas[last] = i;
             m_Borders[last] = border;
         }
-        std::size_t current = 0;
-        for (std::size_t i = 0; i < count; ++i) {
+        size_t current = 0;
+        for (size_t i = 0; i < count; ++i) {
             while (current < last && m_Borders[current + 1] < static_cast<float>(i)) {
                 ++current;
             }
-            const std::size_t nearest = m_Parabolas[current];
+            const size_t nearest = m_Parabolas[current];
             const float way = static_cast<float>(i) - static_cast<float>(nearest);
             m_Squares[first + i * stride] = way * way + m_Line[nearest];
             m_Seeds[first + i * stride] = m_LineSeeds[nearest];
@@ -243,37 +243,37 @@ private:
     }
 
     std::vector<float> m_Squares;
-    std::vector<std::size_t> m_Seeds;
+    std::vector<size_t> m_Seeds;
     std::vector<float> m_Line;
-    std::vector<std::size_t> m_LineSeeds;
-    std::vector<std::size_t> m_Parabolas;
+    std::vector<size_t> m_LineSeeds;
+    std::vector<size_t> m_Parabolas;
     std::vector<float> m_Borders;
 };
 
 }  // namespace
 
-void KelFreeTypeDistanceTransform::Apply(const std::uint8_t* source, std::uint32_t width,
-                                         std::uint32_t height, std::uint8_t* destination) const {
+void KelFreeTypeDistanceTransform::Apply(const uint8_t* source, uint32_t width, uint32_t height,
+                                         uint8_t* destination) const {
     if (width == 0 || height == 0) {
         return;
     }
-    const NearestSeeds covered(width, height, [source](std::size_t i) { return source[i] > 0; });
-    const NearestSeeds open(width, height, [source](std::size_t i) { return source[i] < 255; });
+    const NearestSeeds covered(width, height, [source](size_t i) { return source[i] > 0; });
+    const NearestSeeds open(width, height, [source](size_t i) { return source[i] < 255; });
     // The coverage of a pixel on the outline tells how far its centre lies inside, and the way to it is
     // longer or shorter by that: so the field is smooth where the outline is. A neighbour of the nearest such
     // pixel can be the nearer one then.
-    const auto getDepth = [](std::uint8_t coverage) { return coverage / 255.0f - 0.5f; };
-    const auto getDistance = [=](std::size_t pixel, const NearestSeeds& seeds, float sign) {
-        const auto x = static_cast<std::int64_t>(pixel % width);
-        const auto y = static_cast<std::int64_t>(pixel / width);
-        const auto seedX = static_cast<std::int64_t>(seeds.GetSeed(pixel) % width);
-        const auto seedY = static_cast<std::int64_t>(seeds.GetSeed(pixel) / width);
+    const auto getDepth = [](uint8_t coverage) { return coverage / 255.0f - 0.5f; };
+    const auto getDistance = [=](size_t pixel, const NearestSeeds& seeds, float sign) {
+        const auto x = static_cast<int64_t>(pixel % width);
+        const auto y = static_cast<int64_t>(pixel / width);
+        const auto seedX = static_cast<int64_t>(seeds.GetSeed(pixel) % width);
+        const auto seedY = static_cast<int64_t>(seeds.GetSeed(pixel) / width);
         float distance = kFar;
-        for (std::int64_t row = std::max<std::int64_t>(seedY - 1, 0);
-             row <= std::min<std::int64_t>(seedY + 1, height - 1); ++row) {
-            for (std::int64_t column = std::max<std::int64_t>(seedX - 1, 0);
-                 column <= std::min<std::int64_t>(seedX + 1, width - 1); ++column) {
-                const std::size_t other = row * width + column;
+        for (int64_t row = std::max<int64_t>(seedY - 1, 0); row <= std::min<int64_t>(seedY + 1, height - 1);
+             ++row) {
+            for (int64_t column = std::max<int64_t>(seedX - 1, 0);
+                 column <= std::min<int64_t>(seedX + 1, width - 1); ++column) {
+                const size_t other = row * width + column;
                 if (seeds.IsSeed(other)) {
                     const float way = std::hypot(static_cast<float>(column - x), static_cast<float>(row - y));
                     distance = std::min(distance, way + sign * getDepth(source[other]));
@@ -282,12 +282,12 @@ void KelFreeTypeDistanceTransform::Apply(const std::uint8_t* source, std::uint32
         }
         return distance;
     };
-    std::vector<std::uint8_t> result(std::size_t{width} * height);
-    for (std::size_t i = 0; i < result.size(); ++i) {
+    std::vector<uint8_t> result(size_t{width} * height);
+    for (size_t i = 0; i < result.size(); ++i) {
         const float depth = source[i] == 0     ? -getDistance(i, covered, -1.0f)
                             : source[i] == 255 ? getDistance(i, open, 1.0f)
                                                : getDepth(source[i]);
-        result[i] = static_cast<std::uint8_t>(std::clamp(128.0 + m_Scale * depth, 0.0, 255.0));
+        result[i] = static_cast<uint8_t>(std::clamp(128.0 + m_Scale * depth, 0.0, 255.0));
     }
     std::copy(result.begin(), result.end(), destination);
 }

@@ -9,20 +9,20 @@
 struct KelFreeType {
     // Of the whole font, in pixels.
     struct GlobalMetrics {
-        std::int32_t m_Size = 0;
-        std::int32_t m_Ascent = 0;
-        std::int32_t m_MaxAdvance = 0;
-        std::int32_t m_Height = 0;   // ascent and descent
-        std::int32_t m_Descent = 0;  // below the pen line, positive
+        int32_t m_Size = 0;
+        int32_t m_Ascent = 0;
+        int32_t m_MaxAdvance = 0;
+        int32_t m_Height = 0;   // ascent and descent
+        int32_t m_Descent = 0;  // below the pen line, positive
     };
 
     // Of one glyph's bitmap, in pixels, or in subpixels where the face renders them.
     struct ImageMetrics {
-        std::uint32_t m_Width = 0;
-        std::uint32_t m_Height = 0;
-        std::uint32_t m_Depth = 1;
-        std::int32_t m_TopBearing = 0;   // from the pen line up to the top edge
-        std::int32_t m_LeftBearing = 0;  // from the pen to the left edge
+        uint32_t m_Width = 0;
+        uint32_t m_Height = 0;
+        uint32_t m_Depth = 1;
+        int32_t m_TopBearing = 0;   // from the pen line up to the top edge
+        int32_t m_LeftBearing = 0;  // from the pen to the left edge
     };
 };
 
@@ -30,30 +30,30 @@ struct KelFreeType {
 // another font stands in; without any font every query fails. Used by one thread at a time.
 class KelFreeTypeFace {
 public:
-    enum Style : std::uint32_t { eRegular = 0, eItalic = 1 };
+    enum Style : uint32_t { eRegular = 0, eItalic = 1 };
     // Bits of the render mode that ask for three subpixels a pixel.
-    enum RenderMode : std::uint32_t { eHorizontalSubpixels = 32 | 64, eVerticalSubpixels = 128 | 256 };
+    enum RenderMode : uint32_t { eHorizontalSubpixels = 32 | 64, eVerticalSubpixels = 128 | 256 };
 
-    KelFreeTypeFace(const KelUnicodeString& family, std::uint32_t weight, std::uint32_t style,
-                    std::uint32_t renderMode, std::uint32_t pixelSize);
+    KelFreeTypeFace(const KelUnicodeString& family, uint32_t weight, uint32_t style, uint32_t renderMode,
+                    uint32_t pixelSize);
     ~KelFreeTypeFace();
     KelFreeTypeFace(const KelFreeTypeFace&) = delete;
     KelFreeTypeFace& operator=(const KelFreeTypeFace&) = delete;
 
     HRESULT GetFontFamily(KelUnicodeString& family) const;
-    std::uint32_t GetFontWeight() const { return m_Weight; }
-    std::uint32_t GetFontStyle() const { return m_Style; }
-    std::uint32_t GetRenderMode() const { return m_RenderMode; }
+    uint32_t GetFontWeight() const { return m_Weight; }
+    uint32_t GetFontStyle() const { return m_Style; }
+    uint32_t GetRenderMode() const { return m_RenderMode; }
     HRESULT GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) const;
     // Fails for a character that the font doesn't have.
-    HRESULT GetGlyphMetrics(std::uint16_t code, KelFreeType::ImageMetrics& metrics) const;
+    HRESULT GetGlyphMetrics(uint16_t code, KelFreeType::ImageMetrics& metrics) const;
     // 8-bit coverage, packed rows, the bottom row first. Never writes beyond `size`: fails when the glyph
     // doesn't fit.
-    HRESULT GetBitmap(std::uint16_t code, std::uint8_t* buffer, std::uint64_t size) const;
+    HRESULT GetBitmap(uint16_t code, uint8_t* buffer, uint64_t size) const;
     // Characters without a glyph count as nothing.
     HRESULT GetStringSize(const KelUnicodeString& text, int& width, int& height) const;
     // Way of the pen over one character, in 26.6 fixed point; 0 without a glyph.
-    std::int32_t GetAdvance(std::uint16_t code) const;
+    int32_t GetAdvance(uint16_t code) const;
 
     bool GetSubpixel() const { return GetHorizontalSubpixels() > 1 || GetVerticalSubpixels() > 1; }
     int GetHorizontalSubpixels() const { return m_RenderMode & eHorizontalSubpixels ? 3 : 1; }
@@ -69,13 +69,13 @@ private:
     struct Font;
     struct Glyph;
 
-    bool _Render(std::uint16_t code, Glyph& glyph) const;
+    bool _Render(uint16_t code, Glyph& glyph) const;
 
     KelUnicodeString m_Family;
-    std::uint32_t m_Weight;
-    std::uint32_t m_Style;
-    std::uint32_t m_RenderMode;
-    std::uint32_t m_PixelSize;
+    uint32_t m_Weight;
+    uint32_t m_Style;
+    uint32_t m_RenderMode;
+    uint32_t m_PixelSize;
     float m_StrokeRadius = 0.0f;
     std::unique_ptr<Font> m_Font;
 };
@@ -88,14 +88,14 @@ public:
 
     void Next(int);
     // 26.6 fixed point
-    std::int32_t X() const { return m_X; }
-    std::int32_t Y() const { return 0; }
+    int32_t X() const { return m_X; }
+    int32_t Y() const { return 0; }
 
 private:
     const KelFreeTypeFace* m_Face;
     const KelUnicodeString& m_Text;
     int m_Index = -1;
-    std::int32_t m_X = 0;
+    int32_t m_X = 0;
 };
 
 // Turns 8-bit coverage into a distance field: 128 at the outline, more inside, less outside.
@@ -104,8 +104,7 @@ public:
     // Steps of the result for one pixel of distance.
     void SetScale(double scale) { m_Scale = scale; }
     // The destination may be the source.
-    void Apply(const std::uint8_t* source, std::uint32_t width, std::uint32_t height,
-               std::uint8_t* destination) const;
+    void Apply(const uint8_t* source, uint32_t width, uint32_t height, uint8_t* destination) const;
 
 private:
     double m_Scale = 16.0;

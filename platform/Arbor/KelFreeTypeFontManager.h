@@ -7,7 +7,7 @@
 class KelFreeTypeFontManager {
 public:
     struct GlobalFontOptions {
-        std::uint32_t m_RenderMode = 0;  // 32 or more: text with subpixels
+        uint32_t m_RenderMode = 0;  // 32 or more: text with subpixels
     };
 
     static KelFreeTypeFontManager* Get();
@@ -18,7 +18,7 @@ public:
     // Leaves the caller's weights alone when the desktop has none of its own.
     void GetLCDFilter(float weights[9]) const {
         if (m_LCDFilter) {
-            for (std::size_t i = 0; i < m_LCDFilter->size(); ++i) {
+            for (size_t i = 0; i < m_LCDFilter->size(); ++i) {
                 weights[i] = (*m_LCDFilter)[i];
             }
         }

@@ -10,13 +10,13 @@
 // Font and look of a text. The face isn't owned.
 class KelFreeTypeTextFormat {
 public:
-    enum FormatHint : std::uint32_t { eScreenText = 0, eDistanceField1 = 1, eDistanceField2 = 2 };
+    enum FormatHint : uint32_t { eScreenText = 0, eDistanceField1 = 1, eDistanceField2 = 2 };
 
     const KelUnicodeString& GetFontFamily() const { return m_Family; }
-    std::uint32_t GetFontWeight() const { return m_Weight; }
-    std::uint32_t GetFontStyle() const { return m_Style; }
-    std::uint32_t GetFormatHint() const { return m_FormatHint; }
-    std::uint32_t GetRenderMode() const { return m_RenderMode; }
+    uint32_t GetFontWeight() const { return m_Weight; }
+    uint32_t GetFontStyle() const { return m_Style; }
+    uint32_t GetFormatHint() const { return m_FormatHint; }
+    uint32_t GetRenderMode() const { return m_RenderMode; }
     const KelFreeType::GlobalMetrics& GetGlobalMetrics() const { return m_GlobalMetrics; }
     // May be null.
     KelFreeTypeFace* GetFace() const { return m_Face; }
@@ -33,10 +33,10 @@ public:
     }
 
     KelUnicodeString m_Family;
-    std::uint32_t m_Weight = 0;
-    std::uint32_t m_Style = 0;
-    std::uint32_t m_FormatHint = eScreenText;
-    std::uint32_t m_RenderMode = 0;  // bit mask
+    uint32_t m_Weight = 0;
+    uint32_t m_Style = 0;
+    uint32_t m_FormatHint = eScreenText;
+    uint32_t m_RenderMode = 0;  // bit mask
     KelFreeType::GlobalMetrics m_GlobalMetrics;
 
 private:
@@ -62,8 +62,8 @@ public:
     };
     // 26.6 fixed point
     struct PenPoint {
-        std::int32_t x = 0;
-        std::int32_t y = 0;
+        int32_t x = 0;
+        int32_t y = 0;
     };
 
     const KelUnicodeString& GetString() const { return m_String; }

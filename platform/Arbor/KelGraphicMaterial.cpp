@@ -16,16 +16,16 @@ void KelGraphicMaterial::NotifyModified() {
     RurMaterialNotifDispatcher::NotifyModified(*this);
 }
 
-void KelGraphicMaterial::GetColor(std::uint32_t kind, float rgb[3]) const {
+void KelGraphicMaterial::GetColor(uint32_t kind, float rgb[3]) const {
     static constexpr float kNone[3] = {};
     std::copy_n(kind < eColorCount ? m_Colors[kind] : kNone, 3, rgb);
 }
 
-float KelGraphicMaterial::GetCoefficient(std::uint32_t kind) const {
+float KelGraphicMaterial::GetCoefficient(uint32_t kind) const {
     return kind < eColorCount ? m_Coefficients[kind] : 0.0f;
 }
 
-void KelGraphicMaterial::GetPlanar(std::uint32_t component, float out[4]) const {
+void KelGraphicMaterial::GetPlanar(uint32_t component, float out[4]) const {
     static constexpr float kNone[4] = {};
     std::copy_n(component < 2 ? m_Planar[component] : kNone, 4, out);
 }

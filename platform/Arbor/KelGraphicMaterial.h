@@ -21,7 +21,7 @@ public:
 
     KelVisuTexture* m_VisuTexture = nullptr;  // not owned
     bool m_Transparent = false;
-    std::uint8_t m_SparseTexture = 0;
+    uint8_t m_SparseTexture = 0;
 };
 
 // How a surface looks: classic colours, a physical material, a shader or a holder of scene materials. Kept
@@ -29,7 +29,7 @@ public:
 class KelGraphicMaterial : public KelBaseUnknown {
 public:
     enum MaterialType : int { eClassic = 0, ePhysical = 4, eSceneMaterialHolder = 9 };
-    enum Color : std::uint32_t { eAmbient, eDiffuse, eSpecular, eTransparency, eShininess, eColorCount };
+    enum Color : uint32_t { eAmbient, eDiffuse, eSpecular, eTransparency, eShininess, eColorCount };
 
     KelGraphicMaterial() = default;
     explicit KelGraphicMaterial(const char* shaderFile) : m_ShaderFile(shaderFile) {}
@@ -46,14 +46,14 @@ public:
     int GetMaterialType() const { return m_MaterialType; }
     int GetMaterialPropertiesActivation() const { return m_PropertiesActivation; }
     // Both leave the answer at 0 for an unknown kind.
-    void GetColor(std::uint32_t kind, float rgb[3]) const;
-    float GetCoefficient(std::uint32_t kind) const;
+    void GetColor(uint32_t kind, float rgb[3]) const;
+    float GetCoefficient(uint32_t kind) const;
 
     KelTexturePixelImage* GetTextureImage() const { return m_TextureImage; }
     // Above 0 for a textured material.
     int GetDimTextureImage() const { return m_DimTextureImage; }
     // For axis 0, 1 or 2.
-    KelTextureWrapping GetTextureWrapping(std::uint32_t axis) const {
+    KelTextureWrapping GetTextureWrapping(uint32_t axis) const {
         return axis < 3 ? m_TextureWrapping[axis] : KelTextureWrapping{};
     }
     void GetTextureFilter(KelTextureFilter& min, KelTextureFilter& mag) const {
@@ -63,7 +63,7 @@ public:
     int GetTextureFunction() const { return m_TextureFunction; }
     int GetMappingFunction() const { return m_MappingFunction; }
     // Plane of texture coordinate 0 or 1.
-    void GetPlanar(std::uint32_t component, float out[4]) const;
+    void GetPlanar(uint32_t component, float out[4]) const;
 
     // Null for materials of another kind.
     KelIShader* IsShader() const { return m_Shader; }

@@ -22,10 +22,10 @@ class KelIPhysicalMaterial {
 public:
     virtual ~KelIPhysicalMaterial() = default;
 
-    virtual HRESULT SetFloat3TextureMode(VPM::ParameterFloat3::Type, std::uint32_t) { return E_NOTIMPL; }
-    virtual HRESULT SetFloatTextureMode(VPM::ParameterFloat::Type, std::uint32_t) { return E_NOTIMPL; }
-    virtual std::uint32_t GetFloat3TextureMode(VPM::ParameterFloat3::Type) { return 0; }
-    virtual std::uint32_t GetFloatTextureMode(VPM::ParameterFloat::Type) { return 0; }
+    virtual HRESULT SetFloat3TextureMode(VPM::ParameterFloat3::Type, uint32_t) { return E_NOTIMPL; }
+    virtual HRESULT SetFloatTextureMode(VPM::ParameterFloat::Type, uint32_t) { return E_NOTIMPL; }
+    virtual uint32_t GetFloat3TextureMode(VPM::ParameterFloat3::Type) { return 0; }
+    virtual uint32_t GetFloatTextureMode(VPM::ParameterFloat::Type) { return 0; }
 
     // Values, textures by image or by name
     virtual HRESULT SetMapTexture(VPM::ParameterMap::Type, KelPixelImage*) { return E_NOTIMPL; }

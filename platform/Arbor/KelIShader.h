@@ -8,7 +8,7 @@ class KelString;
 class KelUnicodeString;
 
 // Float3 is what effects of kind 6 declare; String names a texture.
-enum class KelShaderParameterType : std::uint32_t { None, Float, Color, EffectKind6, String, Float2, Float3 };
+enum class KelShaderParameterType : uint32_t { None, Float, Color, EffectKind6, String, Float2, Float3 };
 
 // An effect with parameters that the host can set. Codes: 1 success, 0 failure. What an implementation
 // doesn't override is refused.

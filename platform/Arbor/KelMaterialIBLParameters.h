@@ -10,7 +10,7 @@
 class KelMaterialIBLParameters {
 public:
     // Property 0 only.
-    HRESULT GetCorrectionShapeProperty(std::uint32_t property, float& value) const {
+    HRESULT GetCorrectionShapeProperty(uint32_t property, float& value) const {
         if (property != 0) {
             return E_INVALIDARG;
         }
@@ -23,7 +23,7 @@ public:
     RurTextureReference m_SecondTexture;
     float m_SecondFactor = 1.0f;
     Kel4x4Matrix m_Placement;
-    std::uint32_t m_CorrectionShapeType = 0;  // 0: none, up to 4
+    uint32_t m_CorrectionShapeType = 0;  // 0: none, up to 4
     float m_CorrectionShapeSizes[3] = {};
     float m_CorrectionShapeValue = 0.0f;
     Kel4x4Matrix m_Correction;

@@ -17,7 +17,7 @@ public:
     std::vector<Stream::Layout> m_Layouts;
 };
 
-std::optional<KelVizVertexBuffer::Array> FindArray(std::uint8_t role) {
+std::optional<KelVizVertexBuffer::Array> FindArray(uint8_t role) {
     switch (role) {
         case Stream::ePosition:
             return KelVizVertexBuffer::ePositions;
@@ -39,12 +39,12 @@ class Range {
 public:
     Range(void* begin, void* end)
         : m_Begin(static_cast<std::byte*>(begin)),
-          m_Size(static_cast<std::size_t>(static_cast<std::byte*>(end) - m_Begin)) {
+          m_Size(static_cast<size_t>(static_cast<std::byte*>(end) - m_Begin)) {
         std::memset(m_Begin, 0, m_Size);
     }
 
     template <class T>
-    bool Write(std::size_t offset, T value) {
+    bool Write(size_t offset, T value) {
         if (offset > m_Size || m_Size - offset < sizeof(T)) {
             return false;
         }
@@ -54,21 +54,21 @@ public:
 
     std::byte* GetBegin() const { return m_Begin; }
     // How many blocks fit whole when each begins a stride behind the one before.
-    std::size_t CountBlocks(std::size_t offset, std::size_t size, std::size_t stride) const {
+    size_t CountBlocks(size_t offset, size_t size, size_t stride) const {
         const bool hasRoom = stride != 0 && offset + size <= m_Size;
         return hasRoom ? (m_Size - offset - size) / stride + 1 : 0;
     }
 
 private:
     std::byte* m_Begin;
-    std::size_t m_Size;
+    size_t m_Size;
 };
 
 template <class T>
 void WriteIndices(const std::vector<const KelMeshIndices*>& parts, Range& range) {
-    std::size_t offset = 0;
+    size_t offset = 0;
     for (const KelMeshIndices* part : parts) {
-        for (std::uint32_t i = 0; i < part->GetCount(); ++i, offset += sizeof(T)) {
+        for (uint32_t i = 0; i < part->GetCount(); ++i, offset += sizeof(T)) {
             if (!range.Write(offset, static_cast<T>((*part)[i]))) {
                 return;
             }
@@ -78,10 +78,10 @@ void WriteIndices(const std::vector<const KelMeshIndices*>& parts, Range& range)
 
 // For nearly all vertices: without checks, and with a fixed number of components, the compiler makes a few
 // plain moves of each.
-template <class T, std::uint32_t components>
-void WriteWholeVertices(const float* from, std::byte* to, std::size_t count, std::size_t stride) {
-    for (std::size_t i = 0; i < count; ++i, from += 3, to += stride) {
-        for (std::uint32_t c = 0; c < components; ++c) {
+template <class T, uint32_t components>
+void WriteWholeVertices(const float* from, std::byte* to, size_t count, size_t stride) {
+    for (size_t i = 0; i < count; ++i, from += 3, to += stride) {
+        for (uint32_t c = 0; c < components; ++c) {
             const T value = static_cast<T>(from[c]);
             std::memcpy(to + c * sizeof(T), &value, sizeof(T));
         }
@@ -90,25 +90,25 @@ void WriteWholeVertices(const float* from, std::byte* to, std::size_t count, std
 
 // Writes one attribute of all vertices; `order` gives their numbers, or null for all as they come.
 template <class T>
-void WriteAttribute(const float* values, std::uint32_t count, const KelMeshIndices* order,
+void WriteAttribute(const float* values, uint32_t count, const KelMeshIndices* order,
                     const Stream::Layout& layout, Range& range) {
-    const std::uint32_t components = std::min<std::uint32_t>(layout.ComponentCount, 3);
-    const std::uint32_t written = order ? order->GetCount() : count;
-    std::uint32_t first = 0;
+    const uint32_t components = std::min<uint32_t>(layout.ComponentCount, 3);
+    const uint32_t written = order ? order->GetCount() : count;
+    uint32_t first = 0;
     if (!order && components >= 2) {
-        first = static_cast<std::uint32_t>(std::min<std::size_t>(
-            count, range.CountBlocks(layout.Offset, components * sizeof(T), layout.Stride)));
+        first = static_cast<uint32_t>(
+            std::min<size_t>(count, range.CountBlocks(layout.Offset, components * sizeof(T), layout.Stride)));
         const auto write = components == 3 ? WriteWholeVertices<T, 3> : WriteWholeVertices<T, 2>;
         write(values, range.GetBegin() + layout.Offset, first, layout.Stride);
     }
-    for (std::uint32_t i = first; i < written; ++i) {
-        const std::uint32_t vertex = order ? (*order)[i] : i;
+    for (uint32_t i = first; i < written; ++i) {
+        const uint32_t vertex = order ? (*order)[i] : i;
         if (vertex >= count) {
             continue;
         }
-        const std::size_t offset = std::size_t{i} * layout.Stride + layout.Offset;
-        for (std::uint32_t c = 0; c < components; ++c) {
-            if (!range.Write(offset + c * sizeof(T), static_cast<T>(values[std::size_t{vertex} * 3 + c]))) {
+        const size_t offset = size_t{i} * layout.Stride + layout.Offset;
+        for (uint32_t c = 0; c < components; ++c) {
+            if (!range.Write(offset + c * sizeof(T), static_cast<T>(values[size_t{vertex} * 3 + c]))) {
                 return;
             }
         }
@@ -122,15 +122,15 @@ void KelCopyMeshIndices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind k
     Range range(begin, end);
     for (const Stream::Layout& layout : LayoutCollector(stream).m_Layouts) {
         if (layout.DataType == Stream::eUInt32) {
-            WriteIndices<std::uint32_t>(rep.GetIndices(kind), range);
+            WriteIndices<uint32_t>(rep.GetIndices(kind), range);
         } else {
-            WriteIndices<std::uint16_t>(rep.GetIndices(kind), range);
+            WriteIndices<uint16_t>(rep.GetIndices(kind), range);
         }
     }
 }
 
 void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind kind, void* begin, void* end,
-                         std::uint32_t slot, vIDrawInfoStream& stream) {
+                         uint32_t slot, vIDrawInfoStream& stream) {
     Range range(begin, end);
     const KelMeshIndices* const order = kind == Stream::eMarkers ? &rep.m_Markers : nullptr;
     for (const Stream::Layout& layout : LayoutCollector(stream).m_Layouts) {
@@ -139,7 +139,7 @@ void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind 
             continue;
         }
         const float* const values = rep.m_Vertices.Get(*array);
-        const std::uint32_t count = rep.m_Vertices.GetCount(*array);
+        const uint32_t count = rep.m_Vertices.GetCount(*array);
         if (layout.DataType == Stream::eFloat32) {
             WriteAttribute<float>(values, count, order, layout, range);
         } else if (layout.DataType == Stream::eFloat64) {
@@ -148,8 +148,8 @@ void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind 
     }
 }
 
-bool KelMeshDataStrategy::Copy(vIDrawInfoStream& stream, void* base, std::uint32_t begin, std::uint32_t end,
-                               std::uint32_t slot, std::uint64_t /*extra*/) {
+bool KelMeshDataStrategy::Copy(vIDrawInfoStream& stream, void* base, uint32_t begin, uint32_t end,
+                               uint32_t slot, uint64_t /*extra*/) {
     if (!base || begin > end) {
         return false;
     }

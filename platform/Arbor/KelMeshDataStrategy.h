@@ -9,7 +9,7 @@ void KelCopyMeshIndices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind k
 // The same for the attributes that the stream keeps in the memory `slot`. Attributes that the mesh doesn't
 // have are 0. Markers take their vertices in their own order.
 void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind kind, void* begin, void* end,
-                         std::uint32_t slot, vIDrawInfoStream& stream);
+                         uint32_t slot, vIDrawInfoStream& stream);
 
 // Fills any stream from a mesh. For reps whose streams want a strategy of the host: bags and graphic
 // primitives.
@@ -19,8 +19,8 @@ public:
     KelMeshDataStrategy(const KelMeshRep& mesh, vIDrawInfoStream::PrimitiveKind kind)
         : m_Mesh(&mesh), m_Kind(kind) {}
 
-    bool Copy(vIDrawInfoStream& stream, void* base, std::uint32_t begin, std::uint32_t end,
-              std::uint32_t slot, std::uint64_t extra) override;
+    bool Copy(vIDrawInfoStream& stream, void* base, uint32_t begin, uint32_t end, uint32_t slot,
+              uint64_t extra) override;
 
 private:
     KelReference<const KelMeshRep> m_Mesh;

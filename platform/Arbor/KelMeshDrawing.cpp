@@ -9,8 +9,8 @@ using Stream = vIDrawInfoStream;
 
 struct Part {
     Stream::PrimitiveKind m_Kind;
-    std::uint16_t m_Topology;
-    std::uint8_t m_DrawType;
+    uint16_t m_Topology;
+    uint8_t m_DrawType;
 };
 constexpr Part kParts[] = {
     {Stream::eFaces, vDrawDescription::eTriangleList, 1},
@@ -22,7 +22,7 @@ constexpr Part kParts[] = {
 struct VertexArray {
     KelVizVertexBuffer::Array m_Array;
     Stream::AttributeRole m_Role;
-    std::uint8_t m_ComponentCount;
+    uint8_t m_ComponentCount;
 };
 constexpr VertexArray kVertexArrays[] = {
     {KelVizVertexBuffer::ePositions, Stream::ePosition, 3},
@@ -41,7 +41,7 @@ Stream::AttributeType GetIndexType(const std::vector<const KelMeshIndices*>& run
 }
 
 Stream* CreateIndices(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, const Part& part,
-                      std::uint32_t count) {
+                      uint32_t count) {
     const Stream::AttributeType type = GetIndexType(rep.GetIndices(part.m_Kind));
     Stream* const stream = factory.CreateIndexBuffer(count * Stream::GetAttributeSize(type), type, nullptr);
     if (stream) {
@@ -51,10 +51,10 @@ Stream* CreateIndices(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory
     return stream;
 }
 
-void AddDraws(const KelMeshRep& rep, const Part& part, std::uint32_t assembly, vDrawInformation& drawInfo) {
+void AddDraws(const KelMeshRep& rep, const Part& part, uint32_t assembly, vDrawInformation& drawInfo) {
     std::vector<vDrawDescription> draws;
-    std::uint32_t first = 0;
-    std::size_t index = 0;
+    uint32_t first = 0;
+    size_t index = 0;
     for (const KelMeshIndices* run : rep.GetIndices(part.m_Kind)) {
         vDrawDescription draw;
         draw.m_First = first;
@@ -83,7 +83,7 @@ vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
     Stream::VBDesc desc;
     desc.primitiveKind = kind;
     desc.vertexCount = kind == Stream::eMarkers ? rep.m_Markers.GetCount() : rep.m_Vertices.GetVertexCount();
-    std::uint32_t stride = 0;
+    uint32_t stride = 0;
     for (const VertexArray& array : kVertexArrays) {
         if (rep.m_Vertices.Get(array.m_Array)) {
             Stream::VBDesc::Attribute attribute;
@@ -102,9 +102,9 @@ vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
 
 bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDrawInformation& drawInfo) {
     rep.m_DrawInfo = &drawInfo;
-    std::uint32_t id = 0;
+    uint32_t id = 0;
     for (const Part& part : kParts) {
-        std::uint32_t count = 0;
+        uint32_t count = 0;
         for (const KelMeshIndices* run : rep.GetIndices(part.m_Kind)) {
             count += run->GetCount();
         }

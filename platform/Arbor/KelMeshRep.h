@@ -12,16 +12,15 @@
 class KelMeshIndices {
 public:
     KelMeshIndices() = default;
-    KelMeshIndices(std::vector<std::uint8_t> values) : m_Values(std::move(values)) {}
-    KelMeshIndices(std::vector<std::uint16_t> values) : m_Values(std::move(values)) {}
-    KelMeshIndices(std::vector<std::uint32_t> values) : m_Values(std::move(values)) {}
+    KelMeshIndices(std::vector<uint8_t> values) : m_Values(std::move(values)) {}
+    KelMeshIndices(std::vector<uint16_t> values) : m_Values(std::move(values)) {}
+    KelMeshIndices(std::vector<uint32_t> values) : m_Values(std::move(values)) {}
 
-    std::uint32_t GetCount() const {
-        return std::visit([](const auto& values) { return static_cast<std::uint32_t>(values.size()); },
-                          m_Values);
+    uint32_t GetCount() const {
+        return std::visit([](const auto& values) { return static_cast<uint32_t>(values.size()); }, m_Values);
     }
-    std::uint32_t operator[](std::uint32_t index) const {
-        return std::visit([index](const auto& values) -> std::uint32_t { return values[index]; }, m_Values);
+    uint32_t operator[](uint32_t index) const {
+        return std::visit([index](const auto& values) -> uint32_t { return values[index]; }, m_Values);
     }
     // The index type for a buffer factory.
     vIDrawInfoStream::AttributeType GetType() const {
@@ -31,7 +30,7 @@ public:
     }
 
 private:
-    std::variant<std::vector<std::uint8_t>, std::vector<std::uint16_t>, std::vector<std::uint32_t>> m_Values;
+    std::variant<std::vector<uint8_t>, std::vector<uint16_t>, std::vector<uint32_t>> m_Values;
 };
 
 // Base of the reps that carry a mesh. All primitives share the vertices. Filled by the host before the rep is
@@ -39,7 +38,7 @@ private:
 //
 //     auto* rep = new KelSurfacicRep;
 //     rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});
-//     rep->m_Triangles = std::vector<std::uint16_t>{0, 1, 2};
+//     rep->m_Triangles = std::vector<uint16_t>{0, 1, 2};
 class KelMeshRep : public KelRep {
 public:
     KelVizVertexBuffer m_Vertices;

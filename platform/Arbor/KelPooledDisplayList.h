@@ -6,7 +6,7 @@
 #include <vector>
 
 // What kind of elements a part of a display list holds. The numbers order the drawing and are fixed.
-enum KelDLElementType : std::uint32_t {
+enum KelDLElementType : uint32_t {
     eDLVolume = 3,
     eDLSkin = 4,
     eDLAlphaTest = 5,
@@ -28,10 +28,10 @@ enum KelDLElementType : std::uint32_t {
 // calls that the draw render will receive.
 struct KelPooledDisplayList {
     // Code of a RurGPGPUPrimitive, which is read from the list directly; its object may be null.
-    static constexpr std::uint32_t kGPGPUPrimitive = 141;
+    static constexpr uint32_t kGPGPUPrimitive = 141;
 
     struct Entry {
-        std::uint32_t m_Code = 0;
+        uint32_t m_Code = 0;
         void* m_Object = nullptr;
         // Attribute set, filter or matrix that goes with the call, kept until the list is emptied.
         std::shared_ptr<const void> m_Attachment;

@@ -10,12 +10,12 @@
 class KelRawGeometry {
 public:
     // One attribute in a raw buffer of its own, without gaps.
-    void AddAttribute(vIDrawInfoStream::AttributeRole role, std::uint8_t componentCount,
+    void AddAttribute(vIDrawInfoStream::AttributeRole role, uint8_t componentCount,
                       const std::vector<float>& values);
     // One attribute somewhere in a raw buffer. Takes a reference on the buffer.
     void AddAttribute(vIDrawInfoStream::VBDesc::Attribute attribute, RurRawBuffer& buffer);
-    void SetIndices(const std::vector<std::uint16_t>& indices);
-    void SetIndices(const std::vector<std::uint32_t>& indices);
+    void SetIndices(const std::vector<uint16_t>& indices);
+    void SetIndices(const std::vector<uint32_t>& indices);
 
     // The application data of each attribute is its raw buffer.
     const vIDrawInfoStream::VBDesc& GetVertices() const { return m_Vertices; }
@@ -25,13 +25,13 @@ public:
     vIDrawInfoStream::VBDesc MakeSourcedVertices(std::span<const char* const> names) const;
     // Null without indices.
     RurRawBuffer* GetIndexBuffer() const { return m_Indices.Get(); }
-    std::uint32_t GetIndexCount() const { return m_IndexCount; }
+    uint32_t GetIndexCount() const { return m_IndexCount; }
     vIDrawInfoStream::AttributeType GetIndexType() const { return m_IndexType; }
 
 private:
     vIDrawInfoStream::VBDesc m_Vertices;
     std::vector<KelReference<RurRawBuffer>> m_Buffers;
     KelReference<RurRawBuffer> m_Indices;
-    std::uint32_t m_IndexCount = 0;
+    uint32_t m_IndexCount = 0;
     vIDrawInfoStream::AttributeType m_IndexType = vIDrawInfoStream::eUInt16;
 };

@@ -8,6 +8,6 @@ const KelMetaClass* KelRender::MetaObject() {
 void KelRender::Draw(const list<KelViewpoint>&, int, float) {}
 
 void KelRender::SetViewMode(int bit, int on) {
-    const auto mask = static_cast<std::uint32_t>(bit);
+    const auto mask = static_cast<uint32_t>(bit);
     m_ViewMode = on ? m_ViewMode | mask : m_ViewMode & ~mask;
 }

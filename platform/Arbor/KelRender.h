@@ -18,13 +18,13 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
     virtual void Draw(const list<KelViewpoint>& viewpoints, int option = 0, float precision = 0.5f);
-    virtual bool ViewMode(int bit) const { return (m_ViewMode & static_cast<std::uint32_t>(bit)) != 0; }
+    virtual bool ViewMode(int bit) const { return (m_ViewMode & static_cast<uint32_t>(bit)) != 0; }
     virtual void SetViewMode(int bit, int on = 1);
     virtual void SetFurtive(int furtive) { m_Furtive = furtive; }
     virtual int GetFurtive() const { return m_Furtive; }
 
-    void SetSemanticLevel(std::uint32_t level) { m_SemanticLevel = level; }
-    std::uint32_t GetSemanticLevel() const { return m_SemanticLevel; }
+    void SetSemanticLevel(uint32_t level) { m_SemanticLevel = level; }
+    uint32_t GetSemanticLevel() const { return m_SemanticLevel; }
     void ActivateSprites(bool on) { m_Sprites = on; }
     bool AreSpritesActivated() const { return m_Sprites; }
     void SetSubSupportData(void* data) { m_SubSupportData = data; }
@@ -37,12 +37,12 @@ public:
 
 protected:
     KelSupport* m_Support;
-    std::uint32_t m_ViewMode = 0;
+    uint32_t m_ViewMode = 0;
     int m_Furtive = 0;
     void* m_SubSupportData = nullptr;
 
 private:
-    std::uint32_t m_SemanticLevel = 0;
+    uint32_t m_SemanticLevel = 0;
     bool m_Sprites = false;
     float m_PixelFromModelRatio = 1.0f;
 };

@@ -9,8 +9,8 @@ class KelSupport;
 // Colour profile of the screen that a support is shown on, as a lookup table.
 struct KelICCProfile {
     KelString m_LookupTableFile;
-    std::uint32_t m_Size = 0;
-    std::int32_t m_TilesPerRow = 0;
+    uint32_t m_Size = 0;
+    int32_t m_TilesPerRow = 0;
     bool m_FlipY = false;
 };
 

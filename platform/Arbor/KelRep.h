@@ -70,7 +70,7 @@ public:
     // Empty when only the children have one.
     const Kel3DBoundingSphere& GetOwnBoundingSphere() const { return m_BoundingSphere; }
     virtual bool IsAnnotationParent() const { return m_AnnotationParent; }
-    virtual void SetTextureMapping(KelDecalProjector*, std::uint32_t, int, const KelUnicodeString&) {}
+    virtual void SetTextureMapping(KelDecalProjector*, uint32_t, int, const KelUnicodeString&) {}
 
     // Keeps a reference on the child.
     void AddChild(KelRep* child);

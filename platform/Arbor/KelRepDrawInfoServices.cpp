@@ -5,13 +5,13 @@ KelCompDrawInformations* KelRepDrawInfoServices::GetCompDrawInformationsBorrow(K
     return ring ? ring->GetHolder(-1)->Borrow(10) : nullptr;
 }
 
-vDrawInformation* vImplDrawableUtils::GetRepDrawInformation(KelRep* rep, std::uint32_t instance) {
+vDrawInformation* vImplDrawableUtils::GetRepDrawInformation(KelRep* rep, uint32_t instance) {
     if (const auto* const all = KelRepDrawInfoServices::GetCompDrawInformationsBorrow(rep)) {
         return all->GetDrawInformation(instance);
     }
     return rep && instance == 0 ? rep->GetDrawInfo() : nullptr;
 }
 
-vDrawInformation* GetRepDrawInfo(KelRepWeakRef* rep, std::uint32_t instance) {
+vDrawInformation* GetRepDrawInfo(KelRepWeakRef* rep, uint32_t instance) {
     return vImplDrawableUtils::GetRepDrawInformation(rep ? rep->GiveRep() : nullptr, instance);
 }

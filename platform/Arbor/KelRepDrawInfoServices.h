@@ -11,14 +11,14 @@
 class KelCompDrawInformations {
 public:
     // Null for an instance without one.
-    vDrawInformation* GetDrawInformation(std::uint32_t instance) const {
+    vDrawInformation* GetDrawInformation(uint32_t instance) const {
         return instance < m_DrawInfos.size() ? m_DrawInfos[instance] : nullptr;
     }
-    std::uint32_t GetCount() const { return static_cast<std::uint32_t>(m_DrawInfos.size()); }
+    uint32_t GetCount() const { return static_cast<uint32_t>(m_DrawInfos.size()); }
 
     std::vector<vDrawInformation*> m_DrawInfos;
     // Whether the rep is to be observed: bit 0 the answer, bit 1 whether there is one.
-    std::uint16_t m_ObservationWord = 0;
+    uint16_t m_ObservationWord = 0;
 };
 
 class KelDrawInformationHolder {
@@ -51,8 +51,8 @@ public:
 class vImplDrawableUtils {
 public:
     // From the composite ring; a rep without one has a single instance. Null when there is none.
-    static vDrawInformation* GetRepDrawInformation(KelRep* rep, std::uint32_t instance);
+    static vDrawInformation* GetRepDrawInformation(KelRep* rep, uint32_t instance);
 };
 
 // Null when the rep is gone, too.
-vDrawInformation* GetRepDrawInfo(KelRepWeakRef* rep, std::uint32_t instance);
+vDrawInformation* GetRepDrawInfo(KelRepWeakRef* rep, uint32_t instance);

@@ -31,8 +31,8 @@ public:
     KelRurGPUStorageManager* GetGPUStorageManager() const { return m_GPUStorageManager; }
     void SetTexturesStorageManager(void* manager) { m_TexturesStorageManager = manager; }
     // Reps that one of these observers has compiled are left out, unless they are to be ignored.
-    void RegisterObserverForCompiledRep(std::uint64_t key) { m_CompiledRepObservers.insert(key); }
-    const std::set<std::uint64_t>& GetCompiledRepObservers() const { return m_CompiledRepObservers; }
+    void RegisterObserverForCompiledRep(uint64_t key) { m_CompiledRepObservers.insert(key); }
+    const std::set<uint64_t>& GetCompiledRepObservers() const { return m_CompiledRepObservers; }
     void SetIgnoreCompiledRep(int on) { m_IgnoreCompiledRep = on; }
     int GetIgnoreCompiledRep() const { return m_IgnoreCompiledRep; }
 
@@ -47,6 +47,6 @@ private:
     std::set<int> m_Disabled;
     KelRurGPUStorageManager* m_GPUStorageManager = nullptr;
     void* m_TexturesStorageManager = nullptr;
-    std::set<std::uint64_t> m_CompiledRepObservers;
+    std::set<uint64_t> m_CompiledRepObservers;
     int m_IgnoreCompiledRep = 0;
 };

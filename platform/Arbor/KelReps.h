@@ -69,7 +69,7 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
     // In segments.
-    std::uint32_t GetEdgeCount() const { return m_Edges.GetCount() / 2; }
+    uint32_t GetEdgeCount() const { return m_Edges.GetCount() / 2; }
 };
 
 class KelVizVertexBufferRep : public KelMeshRep {

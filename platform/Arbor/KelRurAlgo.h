@@ -3,7 +3,7 @@
 
 // Drawing algorithms that the host switches on and off for one support.
 struct KelRurAlgo {
-    enum Type : std::uint32_t {
+    enum Type : uint32_t {
         eUnused = 0,
         eDepthPrepass = 1,
         eLighting = 2,

@@ -11,8 +11,8 @@ std::map<KelRep*, KelRep*>& GetAlternates() {
     return alternates;
 }
 
-std::set<std::pair<std::uint32_t, std::uint32_t>>& GetUnavailableModes() {
-    static std::set<std::pair<std::uint32_t, std::uint32_t>> modes;
+std::set<std::pair<uint32_t, uint32_t>>& GetUnavailableModes() {
+    static std::set<std::pair<uint32_t, uint32_t>> modes;
     return modes;
 }
 
@@ -31,12 +31,11 @@ void KelRurAlternateRepManager::SetAlternateRep(KelRep* rep, KelRep* alternate) 
     }
 }
 
-bool RurViewModeServices::IsRepViewModeAvailable(std::uint32_t repViewMode, std::uint32_t viewMode) {
+bool RurViewModeServices::IsRepViewModeAvailable(uint32_t repViewMode, uint32_t viewMode) {
     return !GetUnavailableModes().contains({repViewMode, viewMode});
 }
 
-void RurViewModeServices::SetRepViewModeAvailable(std::uint32_t repViewMode, std::uint32_t viewMode,
-                                                  bool available) {
+void RurViewModeServices::SetRepViewModeAvailable(uint32_t repViewMode, uint32_t viewMode, bool available) {
     if (available) {
         GetUnavailableModes().erase({repViewMode, viewMode});
     } else {

@@ -16,6 +16,6 @@ public:
 class RurViewModeServices {
 public:
     // True unless the host said otherwise.
-    static bool IsRepViewModeAvailable(std::uint32_t repViewMode, std::uint32_t viewMode);
-    static void SetRepViewModeAvailable(std::uint32_t repViewMode, std::uint32_t viewMode, bool available);
+    static bool IsRepViewModeAvailable(uint32_t repViewMode, uint32_t viewMode);
+    static void SetRepViewModeAvailable(uint32_t repViewMode, uint32_t viewMode, bool available);
 };

@@ -13,9 +13,9 @@ public:
         IRurTexturePtr LoadIRurTexture() const { return m_Texture; }
     };
 
-    std::uint32_t m_EnvironmentLightType = 0;  // 2 image
+    uint32_t m_EnvironmentLightType = 0;  // 2 image
     Image m_EnvironmentLight;
 
-    std::uint32_t GetEnvironmentLightType() const { return m_EnvironmentLightType; }
+    uint32_t GetEnvironmentLightType() const { return m_EnvironmentLightType; }
     Image& GetEnvironmentLight() { return m_EnvironmentLight; }
 };

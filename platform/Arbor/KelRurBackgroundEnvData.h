@@ -9,7 +9,7 @@
 
 // What a background of the environment is.
 struct KelRurBackgroundEnvData {
-    enum KelRurBackgroundType : std::uint32_t {
+    enum KelRurBackgroundType : uint32_t {
         eUniform = 0,
         eSky = 2,
         eCubeMap = 3,
@@ -17,13 +17,13 @@ struct KelRurBackgroundEnvData {
         eTextured2D = 5,  // the others draw nothing
     };
 
-    std::uint32_t m_Type = eUniform;
+    uint32_t m_Type = eUniform;
     KelRurColor m_Color;
     KelMathDirectionf m_Direction;
 
     bool operator==(const KelRurBackgroundEnvData&) const = default;
 
-    std::uint32_t GetType() const { return m_Type; }
+    uint32_t GetType() const { return m_Type; }
 };
 
 struct KelRurUniformEnvData {
@@ -34,8 +34,8 @@ struct KelRurUniformEnvData {
 
 // Two colours that meet above the horizon.
 struct KelRurSkyEnvData {
-    float m_SkyRatio = 100.0f;         // percent, never 0
-    std::uint32_t m_GradientMode = 0;  // 2 cubic, 3 bicubic
+    float m_SkyRatio = 100.0f;    // percent, never 0
+    uint32_t m_GradientMode = 0;  // 2 cubic, 3 bicubic
     KelRurColor m_TopColor;
     KelRurColor m_BottomColor;
     float m_Brightness = 1.0f;

@@ -3,10 +3,10 @@
 
 // Colour of the host's settings, one byte a channel.
 struct KelRurColor {
-    std::uint8_t m_Red = 0;
-    std::uint8_t m_Green = 0;
-    std::uint8_t m_Blue = 0;
-    std::uint8_t m_Alpha = 1;
+    uint8_t m_Red = 0;
+    uint8_t m_Green = 0;
+    uint8_t m_Blue = 0;
+    uint8_t m_Alpha = 1;
 
     bool operator==(const KelRurColor&) const = default;
 

@@ -12,28 +12,28 @@
 struct KelRurEffectData {
     // For each of the two picture layouts.
     struct Layout {
-        std::uint32_t m_SingleSample = 0;
+        uint32_t m_SingleSample = 0;
         float m_Scale = 0.0f;  // 0: off
 
         bool operator==(const Layout&) const = default;
     };
 
-    std::uint32_t m_Enabled = 0;
+    uint32_t m_Enabled = 0;
     KelString m_MaterialFile;
     KelString m_SecondMaterialFile;  // may be empty
     KelString m_InstanceTechnique;   // may be empty
     KelRurParameters m_Parameters;
-    std::uint32_t m_Placement = 0;  // 1 in the main chain, else with the scene
-    std::uint32_t m_RepeatCount = 0;
+    uint32_t m_Placement = 0;  // 1 in the main chain, else with the scene
+    uint32_t m_RepeatCount = 0;
     std::array<Layout, 2> m_Layouts;
 };
 
 struct KelRurBloomBasicData {
     float m_Threshold = 0.0f;
     bool m_FireflyFilter = false;
-    std::uint32_t m_LevelCount = 0;
-    std::uint32_t m_MaxQuality = 0;  // 1: on
-    std::uint32_t m_BlurIterations = 0;
+    uint32_t m_LevelCount = 0;
+    uint32_t m_MaxQuality = 0;  // 1: on
+    uint32_t m_BlurIterations = 0;
     float m_BlurSize = 0.0f;  // percent
     float m_GaussianLevel = 0.0f;
     float m_Intensity = 0.0f;
@@ -53,14 +53,14 @@ struct KelRurExposureAutomaticData {
 
 // Exposure by the average luminance.
 struct KelRurExposureAutomaticBasicData : KelRurExposureAutomaticData {
-    std::uint32_t m_LuminanceMapExponent = 0;
+    uint32_t m_LuminanceMapExponent = 0;
 
     bool operator==(const KelRurExposureAutomaticBasicData&) const = default;
 };
 
 // Exposure by the luminances between two percentages of the pixels.
 struct KelRurExposureAutomaticHistogramData : KelRurExposureAutomaticData {
-    std::uint32_t m_BinCount = 0;
+    uint32_t m_BinCount = 0;
     float m_LowPercentage = 0.0f;
     float m_HighPercentage = 0.0f;
     float m_HistogramMin = 0.0f;
@@ -123,9 +123,9 @@ struct KelRurDOFShaderData {
 struct KelRurColorGradingLUTData {
     KelString m_FileName;
     IRurTexturePtr m_Texture;
-    std::uint32_t m_Size = 0;
-    std::int32_t m_TilesPerRow = 0;  // negative: N
-    std::uint32_t m_Filtering = 0;   // 0 linear, 1 nearest
+    uint32_t m_Size = 0;
+    int32_t m_TilesPerRow = 0;  // negative: N
+    uint32_t m_Filtering = 0;   // 0 linear, 1 nearest
     bool m_CorrectLinearInterpolation = false;
     bool m_FlipY = false;
 

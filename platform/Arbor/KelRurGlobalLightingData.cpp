@@ -6,23 +6,23 @@
 namespace {
 
 // What one frame can filter beside its ordinary work.
-constexpr std::uint32_t kDiffuseSamplesPerStep = 128;
-constexpr std::uint32_t kSpecularSamplesPerStep = 4;
+constexpr uint32_t kDiffuseSamplesPerStep = 128;
+constexpr uint32_t kSpecularSamplesPerStep = 4;
 
-constexpr std::uint32_t StepCount(std::uint32_t samples, std::uint32_t samplesPerStep) {
+constexpr uint32_t StepCount(uint32_t samples, uint32_t samplesPerStep) {
     return std::max(samples / samplesPerStep, 1u);
 }
 
 }  // namespace
 
-std::uint32_t KelRurProceduralIBLData::ComputeDiffuseDeferredNumStep() const {
+uint32_t KelRurProceduralIBLData::ComputeDiffuseDeferredNumStep() const {
     return StepCount(m_DiffuseSampleCount, kDiffuseSamplesPerStep);
 }
 
-std::uint32_t KelRurProceduralIBLData::ComputeSpecularDeferredNumStep() const {
+uint32_t KelRurProceduralIBLData::ComputeSpecularDeferredNumStep() const {
     return StepCount(m_SpecularSampleCount, kSpecularSamplesPerStep);
 }
 
-std::uint32_t KelRurProceduralIBLData::ComputeSpecularMipLevel() const {
-    return std::clamp(static_cast<std::uint32_t>(std::bit_width(m_SpecularMapSize)), 2u, 5u);
+uint32_t KelRurProceduralIBLData::ComputeSpecularMipLevel() const {
+    return std::clamp(static_cast<uint32_t>(std::bit_width(m_SpecularMapSize)), 2u, 5u);
 }

@@ -15,9 +15,9 @@ struct KelRurSSAOData {
     float m_Radius = 0.0f;
     bool m_AdaptiveRadius = false;
     float m_RadiusMax = 0.0f;
-    std::int32_t m_RadiusPixelMax = 0;
+    int32_t m_RadiusPixelMax = 0;
     float m_RadiusMin = 0.0f;
-    std::int32_t m_RadiusPixelMin = 0;
+    int32_t m_RadiusPixelMin = 0;
 
     KelRurColor m_Color;
     float m_Contrast = 0.0f;
@@ -25,25 +25,25 @@ struct KelRurSSAOData {
     float m_Attenuation = 0.0f;
     float m_SlotAngle = 0.0f;  // degrees
 
-    std::uint32_t m_Quality = 0;
-    std::uint32_t m_InterleaveSize = 1;  // divides the pixel radii in the modes 2 and 3
-    std::uint32_t m_HBAO = 0;            // 1: horizon-based
-    std::uint32_t m_LinearAO = 0;        // 1: another formula for the contrast
-    std::uint32_t m_SamplingDirections = 0;
+    uint32_t m_Quality = 0;
+    uint32_t m_InterleaveSize = 1;  // divides the pixel radii in the modes 2 and 3
+    uint32_t m_HBAO = 0;            // 1: horizon-based
+    uint32_t m_LinearAO = 0;        // 1: another formula for the contrast
+    uint32_t m_SamplingDirections = 0;
 
-    std::uint32_t m_BlurMode = 0;
+    uint32_t m_BlurMode = 0;
     bool m_Smoothing = false;
-    std::uint32_t m_SmoothingSampleCount = 0;
+    uint32_t m_SmoothingSampleCount = 0;
     float m_EdgeDetectionZRatio = 0.0f;
     float m_EdgeDetectionNormalRatio = 0.0f;
     float m_EdgeDetectionZStrength = 0.0f;
 
-    std::uint32_t m_Mode = 0;  // 0 full resolution, 1 scaled, 2 de-interleaved, 3 the same in layers
+    uint32_t m_Mode = 0;  // 0 full resolution, 1 scaled, 2 de-interleaved, 3 the same in layers
     float m_ResolutionScale = 1.0f;
     bool m_LinearDepth = false;
     bool m_WriteDeltaZ = false;
 
-    std::uint32_t GetNumAOSamplingDir() const { return m_SamplingDirections; }
+    uint32_t GetNumAOSamplingDir() const { return m_SamplingDirections; }
 };
 
 // High-quality ambient occlusion.
@@ -56,22 +56,22 @@ struct KelRurHQAOData {
 
 // Ambient occlusion by cones traced through a voxel image of the scene.
 struct KelRurVoxelAOData {
-    std::uint32_t m_VoxelSize = 64;  // edge in voxels
-    std::uint32_t m_VoxelMipLevels = 6;
-    std::uint32_t m_RadiusRelative = 0;
-    std::uint32_t m_StepCount = 0;
-    std::uint32_t m_MipmapMode = 0;          // 0 to 3
-    std::uint32_t m_VoxelisationMethod = 0;  // 0 plain, 1 with derivatives, 2 conservative
-    std::uint32_t m_SeparateMap = 0;         // 1: a map of its own when the target has several samples
-    std::uint32_t m_SceneBox = 0;            // 1: the voxels cover the scene's box
-    std::uint32_t m_AlwaysUpdate = 0;
+    uint32_t m_VoxelSize = 64;  // edge in voxels
+    uint32_t m_VoxelMipLevels = 6;
+    uint32_t m_RadiusRelative = 0;
+    uint32_t m_StepCount = 0;
+    uint32_t m_MipmapMode = 0;          // 0 to 3
+    uint32_t m_VoxelisationMethod = 0;  // 0 plain, 1 with derivatives, 2 conservative
+    uint32_t m_SeparateMap = 0;         // 1: a map of its own when the target has several samples
+    uint32_t m_SceneBox = 0;            // 1: the voxels cover the scene's box
+    uint32_t m_AlwaysUpdate = 0;
 
     bool m_Debug = false;
-    std::uint32_t m_DebugMip = 0;
+    uint32_t m_DebugMip = 0;
     bool m_DebugDepthTest = false;
-    std::uint32_t m_DebugVoxelisationDirection = 0;  // 0 none, else the direction + 1
-    std::uint32_t m_DebugColorMode = 0;
-    std::uint32_t m_DebugDirection = 0;  // 0 none, else the direction + 1
+    uint32_t m_DebugVoxelisationDirection = 0;  // 0 none, else the direction + 1
+    uint32_t m_DebugColorMode = 0;
+    uint32_t m_DebugDirection = 0;  // 0 none, else the direction + 1
 
     KelRurColor m_Color;
     float m_ColorAlpha = 0.0f;
@@ -87,27 +87,27 @@ struct KelRurVoxelAOData {
     float m_DebugAlpha = 0.0f;
     float m_OcclusionReference = 0.0f;
 
-    std::uint32_t GetVoxelSize() const { return m_VoxelSize; }
-    std::uint32_t GetVoxelMipLevels() const { return m_VoxelMipLevels; }
+    uint32_t GetVoxelSize() const { return m_VoxelSize; }
+    uint32_t GetVoxelMipLevels() const { return m_VoxelMipLevels; }
 };
 
 // Screen-space reflections.
 struct KelRurSSRData {
-    std::uint32_t m_Enable = 0;
+    uint32_t m_Enable = 0;
     // What remains of it at the support's quality; RurCustomizeReflections writes them.
-    std::uint32_t m_Objects = 0;
-    std::uint32_t m_Ground = 0;
-    std::uint32_t m_Mirror = 0;
+    uint32_t m_Objects = 0;
+    uint32_t m_Ground = 0;
+    uint32_t m_Mirror = 0;
 
     float m_DepthDiscontinuity = 0.0f;
     float m_RayMarchingPrecision = 0.0f;
     float m_RayZBias = 0.0f;
 
-    std::uint32_t m_Blur = 0;
-    std::uint32_t m_MaxBlurLevels = 0;
-    std::uint32_t m_MaxRayCastWidth = 0;  // 0: no limit
-    std::uint32_t m_MaxRayCastHeight = 0;
-    std::uint32_t m_LowResolutionDivisor = 0;
+    uint32_t m_Blur = 0;
+    uint32_t m_MaxBlurLevels = 0;
+    uint32_t m_MaxRayCastWidth = 0;  // 0: no limit
+    uint32_t m_MaxRayCastHeight = 0;
+    uint32_t m_LowResolutionDivisor = 0;
     bool m_Hierarchy = false;
     bool m_Temporal = false;
     bool m_RayBasedReprojection = false;
@@ -121,11 +121,11 @@ struct KelRurIBLBaseData {
     Kel4x4Matrix m_Orientation;
 
     // The picture can be corrected as if it surrounded the scene at a finite distance.
-    std::uint32_t m_DefaultCorrection = 0;
+    uint32_t m_DefaultCorrection = 0;
     std::array<float, 3> m_CorrectionSizes = {};
     Kel4x4Matrix m_Projection;
-    std::uint32_t m_ShapeMode = 0;
-    std::uint32_t m_CenterMode = 0;  // 1, 2, others
+    uint32_t m_ShapeMode = 0;
+    uint32_t m_CenterMode = 0;  // 1, 2, others
     float m_Height = 0.0f;
 
     KelString m_ImageName;
@@ -141,27 +141,27 @@ struct KelRurIBLData : KelRurIBLBaseData {
 
 // Lighting by pictures that the engine filters from a source.
 struct KelRurProceduralIBLData : KelRurIBLBaseData {
-    std::uint32_t m_SourceKind = 0;  // 0 latitude-longitude image, 1 cube map, 2 the scene's background
+    uint32_t m_SourceKind = 0;       // 0 latitude-longitude image, 1 cube map, 2 the scene's background
     IRurTexturePtr m_SourceTexture;  // wins over the image name
     std::array<double, 3> m_CapturePosition = {};
-    std::uint32_t m_DiffuseMapSize = 0;
-    std::uint32_t m_DiffuseSampleCount = 0;
-    std::uint32_t m_SpecularMapSize = 0;
-    std::uint32_t m_SpecularSampleCount = 0;
+    uint32_t m_DiffuseMapSize = 0;
+    uint32_t m_DiffuseSampleCount = 0;
+    uint32_t m_SpecularMapSize = 0;
+    uint32_t m_SpecularSampleCount = 0;
     float m_ClampValue = 0.0f;
     bool m_Filtered = false;
-    std::uint8_t m_Changed = 0;  // set by the host, cleared by who has taken note
+    uint8_t m_Changed = 0;  // set by the host, cleared by who has taken note
 
     // Frames over which the filtering is spread when drawing is deferred, at least 1.
-    std::uint32_t ComputeDiffuseDeferredNumStep() const;
-    std::uint32_t ComputeSpecularDeferredNumStep() const;
+    uint32_t ComputeDiffuseDeferredNumStep() const;
+    uint32_t ComputeSpecularDeferredNumStep() const;
     // Number of roughness levels, 2 to 5.
-    std::uint32_t ComputeSpecularMipLevel() const;
+    uint32_t ComputeSpecularMipLevel() const;
 };
 
 // Light scattered by the atmosphere. A texture wins over its name.
 struct KelRurMediaSkyScatteringData {
-    std::uint32_t m_ReflectedLightAttenuation = 0;
+    uint32_t m_ReflectedLightAttenuation = 0;
     float m_AtmosphereHeight = 0.0f;
     float m_SunScatteringIntensity = 0.0f;
     float m_SunMieBoost = 0.0f;

@@ -6,35 +6,35 @@
 
 // Appearance of politely highlighted elements, handed whole to the culling render that draws them.
 struct KelRurPoliteData {
-    std::uint8_t m_VisibleFaceAlpha = 0;
-    std::uint8_t m_OccludedAlpha = 0;
+    uint8_t m_VisibleFaceAlpha = 0;
+    uint8_t m_OccludedAlpha = 0;
     float m_FaceThickness = 0.0f;
     float m_HaloIntensity = 0.0f;
-    std::uint8_t m_Line = 0;
-    std::uint8_t m_Marker = 0;
+    uint8_t m_Line = 0;
+    uint8_t m_Marker = 0;
 };
 
 // How a support draws its highlighted, or its pre-highlighted, elements. Switches are on at 1.
 struct KelRurHighlightRenderingData {
-    std::uint32_t m_Mode = 0;  // 1: inverted colours
-    std::uint32_t m_OutlineOn = 0;
+    uint32_t m_Mode = 0;  // 1: inverted colours
+    uint32_t m_OutlineOn = 0;
     KelRurColor m_OutlineColor;
-    std::uint32_t m_HaloOn = 0;
+    uint32_t m_HaloOn = 0;
     KelRurColor m_HaloColor;
-    std::uint32_t m_Level = 0;
+    uint32_t m_Level = 0;
     float m_HaloSize = 0.0f;
     float m_HaloIntensity = 0.0f;
-    std::uint32_t m_ScanOn = 0;
+    uint32_t m_ScanOn = 0;
     KelRurColor m_ScanColor;
     float m_ScanIntensity = 0.0f;
 
-    std::uint32_t m_PoliteOn = 0;
+    uint32_t m_PoliteOn = 0;
     KelRurColor m_PoliteClearColor;
     KelRurPoliteData m_PoliteData;
-    std::int32_t m_PoliteAlpha = 0;
-    std::uint32_t m_MultiColor = 0;
+    int32_t m_PoliteAlpha = 0;
+    uint32_t m_MultiColor = 0;
     std::array<KelRurColor, 10> m_MultiColors;
-    std::uint32_t m_AdvancedPoliteOn = 0;
+    uint32_t m_AdvancedPoliteOn = 0;
     KelRurColor m_PolitenessColor;
     KelRurColor m_PoliteOutlineColor;
     KelRurColor m_PoliteHaloColor;

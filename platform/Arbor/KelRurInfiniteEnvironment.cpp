@@ -92,7 +92,7 @@ HRESULT KelRurInfiniteEnvironment::GetMotionBlurData(float& shutterSpeed) const 
     return Copy(Effects(*this), &KelRurEffectsEnvExtendedData::GetCameraMotionData, shutterSpeed);
 }
 
-HRESULT KelRurInfiniteEnvironment::GetEffectData(std::uint32_t index, KelRurEffectData& data) const {
+HRESULT KelRurInfiniteEnvironment::GetEffectData(uint32_t index, KelRurEffectData& data) const {
     const auto* const effects = Effects(*this);
     const KelRurEffectData* const found = effects ? effects->CustomEffect(index) : nullptr;
     if (!found) {

@@ -41,9 +41,9 @@ public:
     }
 
     // 1 screen space
-    std::uint32_t GetReflectedLightingType() const { return m_SSR ? 1 : 0; }
+    uint32_t GetReflectedLightingType() const { return m_SSR ? 1 : 0; }
     // 1 image-based textures, 2 procedural
-    std::uint32_t GetSkyLightingType() const { return static_cast<std::uint32_t>(m_SkyLighting.index()); }
+    uint32_t GetSkyLightingType() const { return static_cast<uint32_t>(m_SkyLighting.index()); }
 };
 
 // Post effects.
@@ -63,27 +63,27 @@ public:
     std::variant<std::monostate, KelRurColorGradingLUTData, KelRurColorGradingSMHData> m_ColorGrading;
 
     // Null past the end.
-    const KelRurEffectData* CustomEffect(std::uint32_t index) const {
+    const KelRurEffectData* CustomEffect(uint32_t index) const {
         return index < m_CustomEffects.size() ? &m_CustomEffects[index] : nullptr;
     }
 
     // 1 basic
-    std::uint32_t GetBloomType() const { return m_Bloom ? 1 : 0; }
+    uint32_t GetBloomType() const { return m_Bloom ? 1 : 0; }
     const KelRurBloomBasicData* GetBloomBasicData() const { return m_Bloom ? &*m_Bloom : nullptr; }
     // 1 camera
-    std::uint32_t GetMotionBlurType() const { return m_CameraMotion ? 1 : 0; }
+    uint32_t GetMotionBlurType() const { return m_CameraMotion ? 1 : 0; }
     const float* GetCameraMotionData() const { return m_CameraMotion ? &*m_CameraMotion : nullptr; }
     // 1 photographic
-    std::uint32_t GetVignettingType() const { return m_Vignetting ? 1 : 0; }
+    uint32_t GetVignettingType() const { return m_Vignetting ? 1 : 0; }
     const KelRurVignettingPhotographicData* GetVignettingPhotographicData() const {
         return m_Vignetting ? &*m_Vignetting : nullptr;
     }
     // 1 bokeh, 2 custom shader
-    std::uint32_t GetDOFType() const { return static_cast<std::uint32_t>(m_DOF.index()); }
+    uint32_t GetDOFType() const { return static_cast<uint32_t>(m_DOF.index()); }
     const KelRurDOFBokehData* GetDOFBokehData() const { return std::get_if<KelRurDOFBokehData>(&m_DOF); }
     const KelRurDOFShaderData* GetDOFShaderData() const { return std::get_if<KelRurDOFShaderData>(&m_DOF); }
     // 1 fixed, 2 automatic basic, 3 automatic histogram
-    std::uint32_t GetExposureType() const { return static_cast<std::uint32_t>(m_Exposure.index()); }
+    uint32_t GetExposureType() const { return static_cast<uint32_t>(m_Exposure.index()); }
     const KelRurExposureFixData* GetExposureFixData() const {
         return std::get_if<KelRurExposureFixData>(&m_Exposure);
     }
@@ -94,7 +94,7 @@ public:
         return std::get_if<KelRurExposureAutomaticHistogramData>(&m_Exposure);
     }
     // 1 Reinhard, 2 filmic, 3 photographic
-    std::uint32_t GetToneMappingType() const { return static_cast<std::uint32_t>(m_ToneMapping.index()); }
+    uint32_t GetToneMappingType() const { return static_cast<uint32_t>(m_ToneMapping.index()); }
     const KelRurToneMappingFilmicALUData* GetToneMappingFilmicData() const {
         return std::get_if<KelRurToneMappingFilmicALUData>(&m_ToneMapping);
     }
@@ -102,7 +102,7 @@ public:
         return std::get_if<KelRurToneMappingPhotographicData>(&m_ToneMapping);
     }
     // 1 lookup table, 2 shadows-midtones-highlights
-    std::uint32_t GetColorGradingType() const { return static_cast<std::uint32_t>(m_ColorGrading.index()); }
+    uint32_t GetColorGradingType() const { return static_cast<uint32_t>(m_ColorGrading.index()); }
     const KelRurColorGradingLUTData* GetColorGradingLUTData() const {
         return std::get_if<KelRurColorGradingLUTData>(&m_ColorGrading);
     }
@@ -114,7 +114,7 @@ public:
 // Everything that the environment of a support consists of. A plain value.
 class KelRurInfiniteEnvironmentExtendedData {
 public:
-    enum Flags : std::uint32_t {
+    enum Flags : uint32_t {
         eBackgroundKind = 3u << 1,  // 2 in these two bits: transparent viewer
         eSunShadow = 1u << 3,
         eNoGroundPolygonOffset = 1u << 8,
@@ -131,13 +131,13 @@ public:
     float m_UnitRatio = 1.0f;
     float m_Gamma = 1.0f;
     KelMathDirectionf m_SunDirection;
-    std::uint32_t m_ReferentialMode = 0;  // 1 Earth
-    std::uint32_t m_SunShadowMode = 0;    // on the ground too: 0 none, 1, 2
-    std::uint32_t m_SecondSunShadow = 0;  // with the flag eSunShadow the two switches of the sun's shadow
-    std::uint32_t m_HDRMode = 0;          // 2, 3
-    std::uint32_t m_ColorProcessing = 0;
-    std::uint32_t m_GammaCorrection = 0;
-    std::uint32_t m_Flags = 0;
+    uint32_t m_ReferentialMode = 0;  // 1 Earth
+    uint32_t m_SunShadowMode = 0;    // on the ground too: 0 none, 1, 2
+    uint32_t m_SecondSunShadow = 0;  // with the flag eSunShadow the two switches of the sun's shadow
+    uint32_t m_HDRMode = 0;          // 2, 3
+    uint32_t m_ColorProcessing = 0;
+    uint32_t m_GammaCorrection = 0;
+    uint32_t m_Flags = 0;
     bool m_Refraction = false;
 
     virtual ~KelRurInfiniteEnvironmentExtendedData() = default;
@@ -149,16 +149,16 @@ public:
     virtual void Release() { delete this; }
 
     KelString GetID(int) const { return m_ID; }
-    std::uint32_t GetLightCount() const { return static_cast<std::uint32_t>(m_Lights.size()); }
-    std::uint32_t GetBackgroundCount() const { return static_cast<std::uint32_t>(m_Backgrounds.size()); }
+    uint32_t GetLightCount() const { return static_cast<uint32_t>(m_Lights.size()); }
+    uint32_t GetBackgroundCount() const { return static_cast<uint32_t>(m_Backgrounds.size()); }
     // Null past the end.
-    const KelRurLightEnvExtendedData* Light(std::uint32_t index) const {
+    const KelRurLightEnvExtendedData* Light(uint32_t index) const {
         return index < m_Lights.size() ? &m_Lights[index] : nullptr;
     }
-    const KelRurBackgroundEnvExtendedData* Background(std::uint32_t index) const {
+    const KelRurBackgroundEnvExtendedData* Background(uint32_t index) const {
         return index < m_Backgrounds.size() ? &m_Backgrounds[index] : nullptr;
     }
-    const KelRurPlaneEnvExtendedData* GetPlane(std::uint32_t index) const {
+    const KelRurPlaneEnvExtendedData* GetPlane(uint32_t index) const {
         return index < m_Planes.size() ? &m_Planes[index] : nullptr;
     }
 
@@ -166,7 +166,7 @@ public:
     KelRurGlobalLightingEnvExtendedData* GetGlobalLighting() { return &m_GlobalLighting; }
     const KelRurEffectsEnvExtendedData* GetEffects() const { return &m_Effects; }
     // 1 sky scattering
-    std::uint32_t GetMediaType() const { return m_SkyScattering ? 1 : 0; }
+    uint32_t GetMediaType() const { return m_SkyScattering ? 1 : 0; }
     const KelRurMediaSkyScatteringData* GetMediaSkyScatteringData() const {
         return m_SkyScattering ? &*m_SkyScattering : nullptr;
     }
@@ -185,23 +185,21 @@ public:
     const KelRurParameters& GetGenericParameter() const { return m_GenericParameters; }
 
     // The types of the extended data; 0 none.
-    std::uint32_t GetBloomType() const { return m_Data ? m_Data->m_Effects.GetBloomType() : 0; }
-    std::uint32_t GetExposureType() const { return m_Data ? m_Data->m_Effects.GetExposureType() : 0; }
-    std::uint32_t GetToneMappingType() const { return m_Data ? m_Data->m_Effects.GetToneMappingType() : 0; }
-    std::uint32_t GetVignettingType() const { return m_Data ? m_Data->m_Effects.GetVignettingType() : 0; }
-    std::uint32_t GetMotionBlurType() const { return m_Data ? m_Data->m_Effects.GetMotionBlurType() : 0; }
-    std::uint32_t GetDOFType() const { return m_Data ? m_Data->m_Effects.GetDOFType() : 0; }
-    std::uint32_t GetColorGradingType() const { return m_Data ? m_Data->m_Effects.GetColorGradingType() : 0; }
-    std::uint32_t GetSkyLightingType() const {
-        return m_Data ? m_Data->m_GlobalLighting.GetSkyLightingType() : 0;
-    }
-    std::uint32_t GetReflectedLightingType() const {
+    uint32_t GetBloomType() const { return m_Data ? m_Data->m_Effects.GetBloomType() : 0; }
+    uint32_t GetExposureType() const { return m_Data ? m_Data->m_Effects.GetExposureType() : 0; }
+    uint32_t GetToneMappingType() const { return m_Data ? m_Data->m_Effects.GetToneMappingType() : 0; }
+    uint32_t GetVignettingType() const { return m_Data ? m_Data->m_Effects.GetVignettingType() : 0; }
+    uint32_t GetMotionBlurType() const { return m_Data ? m_Data->m_Effects.GetMotionBlurType() : 0; }
+    uint32_t GetDOFType() const { return m_Data ? m_Data->m_Effects.GetDOFType() : 0; }
+    uint32_t GetColorGradingType() const { return m_Data ? m_Data->m_Effects.GetColorGradingType() : 0; }
+    uint32_t GetSkyLightingType() const { return m_Data ? m_Data->m_GlobalLighting.GetSkyLightingType() : 0; }
+    uint32_t GetReflectedLightingType() const {
         return m_Data ? m_Data->m_GlobalLighting.GetReflectedLightingType() : 0;
     }
-    std::uint32_t GetMediaType() const { return m_Data ? m_Data->GetMediaType() : 0; }
-    std::uint32_t GetHDRMode(int) const { return m_Data ? m_Data->m_HDRMode : 0; }
-    std::uint32_t GetPlaneTextureType() const { return m_Data ? m_Data->m_Planes[0].GetTextureType() : 0; }
-    std::uint32_t GetReferentialSystem() const { return m_Data ? m_Data->m_ReferentialMode : 0; }
+    uint32_t GetMediaType() const { return m_Data ? m_Data->GetMediaType() : 0; }
+    uint32_t GetHDRMode(int) const { return m_Data ? m_Data->m_HDRMode : 0; }
+    uint32_t GetPlaneTextureType() const { return m_Data ? m_Data->m_Planes[0].GetTextureType() : 0; }
+    uint32_t GetReferentialSystem() const { return m_Data ? m_Data->m_ReferentialMode : 0; }
     bool IsGammaCorrectionActivated() const { return m_Data && m_Data->m_GammaCorrection != 0; }
 
     // Copies of the records; negative, and nothing written, when there is none.
@@ -220,5 +218,5 @@ public:
     HRESULT GetColorGradingData(KelRurColorGradingLUTData& data) const;
     HRESULT GetColorGradingData(KelRurColorGradingSMHData& data) const;
     HRESULT GetMotionBlurData(float& shutterSpeed) const;
-    HRESULT GetEffectData(std::uint32_t index, KelRurEffectData& data) const;
+    HRESULT GetEffectData(uint32_t index, KelRurEffectData& data) const;
 };

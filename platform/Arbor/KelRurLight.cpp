@@ -20,7 +20,7 @@ void KelRurLight::UnregisterCallback(CallbackItf* callback) {
     std::erase(m_Callbacks, callback);
 }
 
-void KelRurLight::_Notify(std::uint32_t code) {
+void KelRurLight::_Notify(uint32_t code) {
     // A callback may take out itself or another one.
     const std::vector<CallbackItf*> callbacks = m_Callbacks;
     for (CallbackItf* const callback : callbacks) {

@@ -8,12 +8,12 @@
 
 // What a light of the host's visualization scene is.
 struct KelRurLightSettings {
-    enum EType : std::uint32_t { ePoint, eDirectional, eSpot, eProfile, eSphere, eDisk, eTube, eRectangle };
-    enum EGeometryBits : std::uint32_t { ePosition = 1, eDirection = 2, eUp = 4 };
+    enum EType : uint32_t { ePoint, eDirectional, eSpot, eProfile, eSphere, eDisk, eTube, eRectangle };
+    enum EGeometryBits : uint32_t { ePosition = 1, eDirection = 2, eUp = 4 };
 
-    std::uint32_t m_Type = ePoint;
-    std::uint32_t m_State = 0;                                    // 1 on
-    std::uint32_t m_GeometryBits = ePosition | eDirection | eUp;  // which of the next three the light has
+    uint32_t m_Type = ePoint;
+    uint32_t m_State = 0;                                    // 1 on
+    uint32_t m_GeometryBits = ePosition | eDirection | eUp;  // which of the next three the light has
     KelMathPoint m_Position;
     KelMathDirectionf m_Direction;
     KelMathDirectionf m_Up;
@@ -33,14 +33,14 @@ public:
     // Told of every change, on the thread that made it.
     class CallbackItf {
     public:
-        enum ECode : std::uint32_t {
+        enum ECode : uint32_t {
             eState = 1,      // nothing but m_State
             eDestroyed = 6,  // the light must not be touched afterwards
             eEverything = 255,
         };
 
         virtual ~CallbackItf() = default;
-        virtual void OnLightChanged(KelRurLight* light, std::uint32_t code) = 0;
+        virtual void OnLightChanged(KelRurLight* light, uint32_t code) = 0;
     };
 
     KelRurLight() = default;
@@ -50,15 +50,15 @@ public:
 
     const KelRurLightSettings& GetSettings() const { return m_Settings; }
     void SetSettings(const KelRurLightSettings& settings);
-    std::uint32_t GetType() const { return m_Settings.m_Type; }
-    std::uint32_t GetGeometryBits() const { return m_Settings.m_GeometryBits; }
+    uint32_t GetType() const { return m_Settings.m_Type; }
+    uint32_t GetGeometryBits() const { return m_Settings.m_GeometryBits; }
 
     // Both may be called from inside a callback.
     void RegisterCallback(CallbackItf* callback) { m_Callbacks.push_back(callback); }
     void UnregisterCallback(CallbackItf* callback);
 
 private:
-    void _Notify(std::uint32_t code);
+    void _Notify(uint32_t code);
 
     KelRurLightSettings m_Settings;
     std::vector<CallbackItf*> m_Callbacks;

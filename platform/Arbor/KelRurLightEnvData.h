@@ -6,28 +6,28 @@
 
 // Shadows of a light of the environment, such as its sun.
 struct KelRurLightEnvData {
-    std::uint32_t m_Shadow = 0;
-    std::uint32_t m_ShadowTarget = 0;  // 0 ground, 1 scene, 2 both
-    std::uint32_t m_DualQuality = 0;
-    std::uint32_t m_ShadowMapSize = 1024;  // may be 0
-    std::uint32_t m_ShadowGroundMapSize = 1024;
+    uint32_t m_Shadow = 0;
+    uint32_t m_ShadowTarget = 0;  // 0 ground, 1 scene, 2 both
+    uint32_t m_DualQuality = 0;
+    uint32_t m_ShadowMapSize = 1024;  // may be 0
+    uint32_t m_ShadowGroundMapSize = 1024;
     bool m_CascadedShadowMap = false;
     float m_GroundBlurSize = 0.0f;
-    std::uint32_t m_GroundBlurMode = 0;  // 1 linear, 2 quadratic
-    std::uint8_t m_ShadowIntensity = 0;
+    uint32_t m_GroundBlurMode = 0;  // 1 linear, 2 quadratic
+    uint8_t m_ShadowIntensity = 0;
     KelMathDirectionf m_Direction;
 
     bool operator==(const KelRurLightEnvData&) const = default;
 
-    std::uint32_t GetShadowMapSize() const { return m_ShadowMapSize; }
-    std::uint32_t GetShadowGroundMapSize() const { return m_ShadowGroundMapSize; }
+    uint32_t GetShadowMapSize() const { return m_ShadowMapSize; }
+    uint32_t GetShadowGroundMapSize() const { return m_ShadowGroundMapSize; }
     bool IsCascadedShadowMapActivated() const { return m_CascadedShadowMap; }
 };
 
 // A light of the environment.
 struct KelRurLightEnvExtendedData : KelRurLightEnvData {
-    std::uint32_t m_Type = 0;  // 2: moves with the viewer
-    std::uint32_t m_ColorOn = 0;
+    uint32_t m_Type = 0;  // 2: moves with the viewer
+    uint32_t m_ColorOn = 0;
     KelRurColor m_Color;
     // Multiply each other.
     float m_Intensity = 0.0f;

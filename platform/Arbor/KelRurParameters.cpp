@@ -17,7 +17,7 @@ const T* KelRurParameters::_Get(const KelString& name, EParamType type) const {
 
 void KelRurParameters::_Set(Parameter parameter) {
     if (const Parameter* const known = _Find(parameter.m_Key.m_Name)) {
-        m_Parameters[static_cast<std::size_t>(known - m_Parameters.data())] = std::move(parameter);
+        m_Parameters[static_cast<size_t>(known - m_Parameters.data())] = std::move(parameter);
     } else {
         m_Parameters.push_back(std::move(parameter));
     }
@@ -44,13 +44,13 @@ void KelRurParameters::Update(const KelRurParameters& other, const std::string&,
     }
 }
 
-HRESULT KelRurParameters::GetParamName(std::uint32_t index, KelString& name, EParamType& type) const {
-    std::uint32_t attribute = 0;
+HRESULT KelRurParameters::GetParamName(uint32_t index, KelString& name, EParamType& type) const {
+    uint32_t attribute = 0;
     return GetParamName(index, name, type, attribute);
 }
 
-HRESULT KelRurParameters::GetParamName(std::uint32_t index, KelString& name, EParamType& type,
-                                       std::uint32_t& attribute) const {
+HRESULT KelRurParameters::GetParamName(uint32_t index, KelString& name, EParamType& type,
+                                       uint32_t& attribute) const {
     if (index >= m_Parameters.size()) {
         return E_FAIL;
     }
@@ -103,8 +103,8 @@ HRESULT KelRurParameters::GetParamPosition2D(const KelString& name, KelMathPoint
     return CopyTo(_Get<KelMathPoint2D>(name, ePosition2D), position);
 }
 
-HRESULT KelRurParameters::GetParamState(const KelString& name, std::int32_t& state) const {
-    return CopyTo(_Get<std::int32_t>(name, eState), state);
+HRESULT KelRurParameters::GetParamState(const KelString& name, int32_t& state) const {
+    return CopyTo(_Get<int32_t>(name, eState), state);
 }
 
 HRESULT KelRurParameters::GetParamBool(const KelString& name, bool& value) const {
@@ -119,8 +119,7 @@ HRESULT KelRurParameters::GetParamTexture(const KelString& name, IRurTexturePtr&
     return CopyTo(_Get<IRurTexturePtr>(name, eTexture), texture);
 }
 
-HRESULT KelRurParameters::GetParamShaderOption(const KelString& name, bool& enabled,
-                                               std::uint32_t& value) const {
+HRESULT KelRurParameters::GetParamShaderOption(const KelString& name, bool& enabled, uint32_t& value) const {
     const auto* const option = _Get<ShaderOption>(name, eShaderOption);
     if (!option) {
         return E_FAIL;
@@ -138,79 +137,78 @@ HRESULT KelRurParameters::GetParamMatrix(const KelString& name, Kel4x4Matrix& ma
     return CopyTo(_Get<Kel4x4Matrix>(name, eMatrix), matrix);
 }
 
-void KelRurParameters::SetParamValue(const KelString& name, float value, std::uint32_t attribute) {
+void KelRurParameters::SetParamValue(const KelString& name, float value, uint32_t attribute) {
     _Set({{name, eFloat, attribute}, value});
 }
 
 void KelRurParameters::SetParamValue(const KelString& name, float value, float, float, float,
-                                     std::uint32_t attribute) {
+                                     uint32_t attribute) {
     SetParamValue(name, value, attribute);
 }
 
 void KelRurParameters::SetParamColorRGBA(const KelString& name, const KelRurColorf& color,
-                                         std::uint32_t attribute) {
+                                         uint32_t attribute) {
     _Set({{name, eColorRGBA, attribute}, color});
 }
 
 void KelRurParameters::SetParamColorRGB(const KelString& name, const KelRurColorf& color,
-                                        std::uint32_t attribute) {
+                                        uint32_t attribute) {
     _Set({{name, eColorRGB, attribute}, color});
 }
 
 void KelRurParameters::SetParamDirection(const KelString& name, const KelMathDirectionf& direction,
-                                         std::uint32_t attribute) {
+                                         uint32_t attribute) {
     _Set({{name, eDirection, attribute}, direction});
 }
 
 void KelRurParameters::SetParamVector(const KelString& name, const KelMathVectorf& vector,
-                                      std::uint32_t attribute) {
+                                      uint32_t attribute) {
     _Set({{name, eVector, attribute}, vector});
 }
 
 void KelRurParameters::SetParamPosition(const KelString& name, const KelMathPoint& position,
-                                        std::uint32_t attribute) {
+                                        uint32_t attribute) {
     _Set({{name, ePosition, attribute}, position});
 }
 
 void KelRurParameters::SetParamVector2D(const KelString& name, const KelMathVector2Df& vector,
-                                        std::uint32_t attribute) {
+                                        uint32_t attribute) {
     _Set({{name, eVector2D, attribute}, vector});
 }
 
 void KelRurParameters::SetParamPosition2D(const KelString& name, const KelMathPoint2D& position,
-                                          std::uint32_t attribute) {
+                                          uint32_t attribute) {
     _Set({{name, ePosition2D, attribute}, position});
 }
 
-void KelRurParameters::SetParamState(const KelString& name, std::int32_t state, std::uint32_t attribute) {
+void KelRurParameters::SetParamState(const KelString& name, int32_t state, uint32_t attribute) {
     _Set({{name, eState, attribute}, state});
 }
 
-void KelRurParameters::SetParamBool(const KelString& name, bool value, std::uint32_t attribute) {
+void KelRurParameters::SetParamBool(const KelString& name, bool value, uint32_t attribute) {
     _Set({{name, eBool, attribute}, value});
 }
 
 void KelRurParameters::SetParamTexture(const KelString& name, const KelString& textureName,
-                                       std::uint32_t attribute) {
+                                       uint32_t attribute) {
     _Set({{name, eTextureName, attribute}, textureName});
 }
 
 void KelRurParameters::SetParamTexture(const KelString& name, const IRurTexturePtr& texture,
-                                       std::uint32_t attribute) {
+                                       uint32_t attribute) {
     _Set({{name, eTexture, attribute}, texture});
 }
 
-void KelRurParameters::SetParamShaderOption(const KelString& name, bool enabled, std::uint32_t value,
-                                            std::uint32_t attribute) {
+void KelRurParameters::SetParamShaderOption(const KelString& name, bool enabled, uint32_t value,
+                                            uint32_t attribute) {
     _Set({{name, eShaderOption, attribute}, ShaderOption{enabled, value}});
 }
 
 void KelRurParameters::SetParamUVTransfo(const KelString& name, const Kel4x4Matrix& matrix,
-                                         std::uint32_t attribute) {
+                                         uint32_t attribute) {
     _Set({{name, eUVTransfo, attribute}, matrix});
 }
 
-void KelRurParameters::SetParamMatrix(const KelString& name, const Kel4x4Matrix& matrix,
-                                      std::uint32_t attribute) {
+void KelRurParameters::SetParamMatrix(const KelString& name, const Kel4x4Matrix& matrix, uint32_t attribute) {
     _Set({{name, eMatrix, attribute}, matrix});
 }

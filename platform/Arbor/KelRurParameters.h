@@ -17,7 +17,7 @@
 // the names were first set; setting a name again replaces its value, type and attribute in place.
 class KelRurParameters {
 public:
-    enum EParamType : std::uint32_t {
+    enum EParamType : uint32_t {
         eFloat = 1,
         eColorRGBA,
         eColorRGB,
@@ -36,11 +36,11 @@ public:
     };
 
     // Attribute of a value that never changes; with any other one the value may be refreshed every frame.
-    static constexpr std::uint32_t s_Constant = 1;
+    static constexpr uint32_t s_Constant = 1;
 
     struct ShaderOption {
         bool m_Enabled = false;
-        std::uint32_t m_Value = 0;
+        uint32_t m_Value = 0;
 
         bool operator==(const ShaderOption&) const = default;
     };
@@ -49,7 +49,7 @@ public:
     struct Key {
         KelString m_Name;
         EParamType m_Type;
-        std::uint32_t m_Attribute;
+        uint32_t m_Attribute;
 
         bool operator==(const Key&) const = default;
     };
@@ -63,16 +63,15 @@ public:
     void Update(const KelRurParameters& other, const std::string&, const std::string&);
 
     // Calls visitor(const Key&, value) for each parameter in index order. Shaders know fewer types than the
-    // host, so the value comes as one of: float, std::array<float, 2 | 3 | 4>, std::int32_t, bool, KelString
+    // host, so the value comes as one of: float, std::array<float, 2 | 3 | 4>, int32_t, bool, KelString
     // (name of a texture), IRurTexturePtr, ShaderOption, Kel4x4Matrix.
     template <class Visitor>
     void Visit(Visitor&& visitor) const;
 
-    std::uint32_t GetParamNumber() const { return static_cast<std::uint32_t>(m_Parameters.size()); }
+    uint32_t GetParamNumber() const { return static_cast<uint32_t>(m_Parameters.size()); }
     // Negative past the end.
-    HRESULT GetParamName(std::uint32_t index, KelString& name, EParamType& type) const;
-    HRESULT GetParamName(std::uint32_t index, KelString& name, EParamType& type,
-                         std::uint32_t& attribute) const;
+    HRESULT GetParamName(uint32_t index, KelString& name, EParamType& type) const;
+    HRESULT GetParamName(uint32_t index, KelString& name, EParamType& type, uint32_t& attribute) const;
 
     // Negative, and nothing written, when there is no such parameter of the getter's type.
     HRESULT GetParamValue(const KelString& name, float& value) const;
@@ -82,39 +81,37 @@ public:
     HRESULT GetParamPosition(const KelString& name, KelMathPoint& position) const;
     HRESULT GetParamVector2D(const KelString& name, KelMathVector2Df& vector) const;
     HRESULT GetParamPosition2D(const KelString& name, KelMathPoint2D& position) const;
-    HRESULT GetParamState(const KelString& name, std::int32_t& state) const;
+    HRESULT GetParamState(const KelString& name, int32_t& state) const;
     HRESULT GetParamBool(const KelString& name, bool& value) const;
     HRESULT GetParamTexture(const KelString& name, KelString& textureName) const;
     HRESULT GetParamTexture(const KelString& name, IRurTexturePtr& texture) const;
-    HRESULT GetParamShaderOption(const KelString& name, bool& enabled, std::uint32_t& value) const;
+    HRESULT GetParamShaderOption(const KelString& name, bool& enabled, uint32_t& value) const;
     HRESULT GetParamUVTransfo(const KelString& name, Kel4x4Matrix& matrix) const;
     HRESULT GetParamMatrix(const KelString& name, Kel4x4Matrix& matrix) const;
 
-    void SetParamValue(const KelString& name, float value, std::uint32_t attribute);
+    void SetParamValue(const KelString& name, float value, uint32_t attribute);
     // The range and the step are for the host's dialogs; they aren't kept.
     void SetParamValue(const KelString& name, float value, float minimum, float maximum, float step,
-                       std::uint32_t attribute);
-    void SetParamColorRGBA(const KelString& name, const KelRurColorf& color, std::uint32_t attribute);
-    void SetParamColorRGB(const KelString& name, const KelRurColorf& color, std::uint32_t attribute);
-    void SetParamDirection(const KelString& name, const KelMathDirectionf& direction,
-                           std::uint32_t attribute);
-    void SetParamVector(const KelString& name, const KelMathVectorf& vector, std::uint32_t attribute);
-    void SetParamPosition(const KelString& name, const KelMathPoint& position, std::uint32_t attribute);
-    void SetParamVector2D(const KelString& name, const KelMathVector2Df& vector, std::uint32_t attribute);
-    void SetParamPosition2D(const KelString& name, const KelMathPoint2D& position, std::uint32_t attribute);
-    void SetParamState(const KelString& name, std::int32_t state, std::uint32_t attribute);
-    void SetParamBool(const KelString& name, bool value, std::uint32_t attribute);
-    void SetParamTexture(const KelString& name, const KelString& textureName, std::uint32_t attribute);
-    void SetParamTexture(const KelString& name, const IRurTexturePtr& texture, std::uint32_t attribute);
-    void SetParamShaderOption(const KelString& name, bool enabled, std::uint32_t value,
-                              std::uint32_t attribute);
-    void SetParamUVTransfo(const KelString& name, const Kel4x4Matrix& matrix, std::uint32_t attribute);
-    void SetParamMatrix(const KelString& name, const Kel4x4Matrix& matrix, std::uint32_t attribute);
+                       uint32_t attribute);
+    void SetParamColorRGBA(const KelString& name, const KelRurColorf& color, uint32_t attribute);
+    void SetParamColorRGB(const KelString& name, const KelRurColorf& color, uint32_t attribute);
+    void SetParamDirection(const KelString& name, const KelMathDirectionf& direction, uint32_t attribute);
+    void SetParamVector(const KelString& name, const KelMathVectorf& vector, uint32_t attribute);
+    void SetParamPosition(const KelString& name, const KelMathPoint& position, uint32_t attribute);
+    void SetParamVector2D(const KelString& name, const KelMathVector2Df& vector, uint32_t attribute);
+    void SetParamPosition2D(const KelString& name, const KelMathPoint2D& position, uint32_t attribute);
+    void SetParamState(const KelString& name, int32_t state, uint32_t attribute);
+    void SetParamBool(const KelString& name, bool value, uint32_t attribute);
+    void SetParamTexture(const KelString& name, const KelString& textureName, uint32_t attribute);
+    void SetParamTexture(const KelString& name, const IRurTexturePtr& texture, uint32_t attribute);
+    void SetParamShaderOption(const KelString& name, bool enabled, uint32_t value, uint32_t attribute);
+    void SetParamUVTransfo(const KelString& name, const Kel4x4Matrix& matrix, uint32_t attribute);
+    void SetParamMatrix(const KelString& name, const Kel4x4Matrix& matrix, uint32_t attribute);
 
 private:
-    using Value = std::variant<float, KelRurColorf, KelMathDirectionf, KelMathVectorf, KelMathPoint,
-                               KelMathVector2Df, KelMathPoint2D, std::int32_t, bool, KelString,
-                               IRurTexturePtr, ShaderOption, Kel4x4Matrix>;
+    using Value =
+        std::variant<float, KelRurColorf, KelMathDirectionf, KelMathVectorf, KelMathPoint, KelMathVector2Df,
+                     KelMathPoint2D, int32_t, bool, KelString, IRurTexturePtr, ShaderOption, Kel4x4Matrix>;
 
     struct Parameter {
         Key m_Key;

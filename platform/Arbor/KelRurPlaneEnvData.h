@@ -10,66 +10,66 @@
 
 // A ground plane of the environment and how it mirrors the scene.
 struct KelRurPlaneEnvData {
-    std::uint32_t m_Active = 0;
-    std::uint32_t m_Kind = 0;  // 1: ray-traced Earth
+    uint32_t m_Active = 0;
+    uint32_t m_Kind = 0;  // 1: ray-traced Earth
 
-    std::uint32_t m_Reflection = 0;
+    uint32_t m_Reflection = 0;
     float m_MirrorCoefficient = 0.0f;  // strength of the reflection
     float m_MirrorResolutionScale = 1.0f;
     float m_MirrorBlurSize = 0.0f;  // pixels
-    std::uint32_t m_MirrorBlurIterations = 0;
-    std::uint32_t m_MirrorBlurAlpha = 0;
-    std::uint32_t m_FireflyFilter = 0;
+    uint32_t m_MirrorBlurIterations = 0;
+    uint32_t m_MirrorBlurAlpha = 0;
+    uint32_t m_FireflyFilter = 0;
     float m_FireflyStrength = 0.0f;
     float m_FireflyThreshold = 0.0f;
-    std::array<std::uint32_t, 2> m_MirrorBackgroundOnly = {};
+    std::array<uint32_t, 2> m_MirrorBackgroundOnly = {};
 };
 
 // Surface of a ground that an effect draws.
 struct KelRurPlaneShaderData {
     KelString m_EffectName;
     KelRurParameters m_Parameters;
-    std::uint32_t m_TessellationCount = 0;
-    std::uint8_t m_Lit = 0;
-    std::uint8_t m_InBounds = 0;  // the ground counts in the bounds of the scene
+    uint32_t m_TessellationCount = 0;
+    uint8_t m_Lit = 0;
+    uint8_t m_InBounds = 0;  // the ground counts in the bounds of the scene
 
     bool operator==(const KelRurPlaneShaderData&) const = default;
 };
 
 // Surface of a ground that only shows what the scene casts on it.
 struct KelRurFacticeCatcherData {
-    std::uint32_t m_Shadow = 0;
-    std::uint32_t m_Mirror = 0;
+    uint32_t m_Shadow = 0;
+    uint32_t m_Mirror = 0;
 
     bool operator==(const KelRurFacticeCatcherData&) const = default;
 };
 
 // A ground plane with its placement, surface, grid and the background that it draws.
 struct KelRurPlaneEnvExtendedData : KelRurPlaneEnvData {
-    enum ETextureType : std::uint32_t { eBasic = 0, eShader = 3, eFacticeCatcher = 4, eNoSurface = 5 };
+    enum ETextureType : uint32_t { eBasic = 0, eShader = 3, eFacticeCatcher = 4, eNoSurface = 5 };
 
     // placement
-    std::uint32_t m_PlacementMode = 0;  // 0 to 3 below the scene, 4 and 5 fixed
+    uint32_t m_PlacementMode = 0;  // 0 to 3 below the scene, 4 and 5 fixed
     KelMathPoint m_PlaneOrigin;
     KelMathDirectionf m_PlaneNormal;
     std::array<double, 6> m_Orientation = {};  // the plane's axes; any two that fit the normal when zero
-    std::array<std::uint32_t, 2> m_PlacementValues = {};
-    std::uint32_t m_PlacementSwitch = 0;
+    std::array<uint32_t, 2> m_PlacementValues = {};
+    uint32_t m_PlacementSwitch = 0;
     float m_SizeFactor = 1.0f;
     float m_Height = 0.0f;
-    std::uint8_t m_HideWhenFaded = 0;
+    uint8_t m_HideWhenFaded = 0;
 
     // surface
-    std::uint32_t m_Material = 0;  // whether the surface is drawn
-    std::uint32_t m_TextureType = eBasic;
+    uint32_t m_Material = 0;  // whether the surface is drawn
+    uint32_t m_TextureType = eBasic;
     KelRurPlaneShaderData m_ShaderData;
     KelRurFacticeCatcherData m_FacticeCatcherData;
-    std::uint32_t m_TwoSided = 0;
-    std::uint32_t m_FadeExponent = 0;
-    std::uint32_t m_RadiusRatio = 100;  // percent
-    std::uint32_t m_RadiusFading = 0;   // 1 cubic, 2 bicubic
+    uint32_t m_TwoSided = 0;
+    uint32_t m_FadeExponent = 0;
+    uint32_t m_RadiusRatio = 100;  // percent
+    uint32_t m_RadiusFading = 0;   // 1 cubic, 2 bicubic
     float m_ExtentFactor = 1.0f;
-    std::uint32_t m_ColorMode = 0;  // 2: the background has the second colour
+    uint32_t m_ColorMode = 0;  // 2: the background has the second colour
     KelRurColor m_Color;
     KelRurColor m_SecondColor;
     float m_Brightness = 1.0f;
@@ -78,26 +78,26 @@ struct KelRurPlaneEnvExtendedData : KelRurPlaneEnvData {
     float m_Lighting = 0.0f;
 
     // grid
-    std::uint32_t m_Grid = 0;
-    std::uint32_t m_GridLineCount = 0;
-    std::uint32_t m_GridSubdivisions = 0;
+    uint32_t m_Grid = 0;
+    uint32_t m_GridLineCount = 0;
+    uint32_t m_GridSubdivisions = 0;
     KelRurColor m_GridColor;
     KelRurColor m_GridSubLineColor;
     std::array<float, 2> m_GridOffset = {};  // of the placement mode 4
     float m_GridSpacing = 0.0f;              // 0 or less: the line count applies
 
     // background drawn on the plane's side of the horizon
-    std::uint32_t m_Background = 0;
-    std::uint32_t m_BackgroundShape = 0;  // 0 plane, 1 sphere
+    uint32_t m_Background = 0;
+    uint32_t m_BackgroundShape = 0;  // 0 plane, 1 sphere
     KelString m_BackgroundEffectName;
     KelRurParameters m_BackgroundParameters;
-    std::uint32_t m_BackgroundRatio = 100;  // percent
-    std::array<std::uint32_t, 2> m_BackgroundValues = {};
+    uint32_t m_BackgroundRatio = 100;  // percent
+    std::array<uint32_t, 2> m_BackgroundValues = {};
 
     bool m_PrePassZ = false;
-    std::uint32_t m_PrePassZKind = 0;  // 0, 1
+    uint32_t m_PrePassZKind = 0;  // 0, 1
 
-    std::uint32_t GetTextureType() const { return m_TextureType; }
+    uint32_t GetTextureType() const { return m_TextureType; }
     // Null for the other texture types.
     const KelRurPlaneShaderData* GetShaderData() const {
         return m_TextureType == eShader ? &m_ShaderData : nullptr;

@@ -26,11 +26,11 @@ public:
         return m_VersionNumber == other.m_VersionNumber;
     }
     // Null for an index without style.
-    KelRurPLMRenderingStyleData* GetRenderingStyle(std::uint32_t index) {
+    KelRurPLMRenderingStyleData* GetRenderingStyle(uint32_t index) {
         const auto found = m_Styles.find(index);
         return found != m_Styles.end() ? &found->second : nullptr;
     }
 
-    std::uint32_t m_VersionNumber = 0;
-    std::map<std::uint32_t, KelRurPLMRenderingStyleData> m_Styles;
+    uint32_t m_VersionNumber = 0;
+    std::map<uint32_t, KelRurPLMRenderingStyleData> m_Styles;
 };

@@ -14,7 +14,7 @@ void KelRurSceneImpl::_Notify(void (CallbackItf::*operation)(Parameters...), Arg
     }
 }
 
-KelRurLight& KelRurSceneImpl::AddLight(std::uint32_t id, const KelRurLightSettings& settings) {
+KelRurLight& KelRurSceneImpl::AddLight(uint32_t id, const KelRurLightSettings& settings) {
     const auto [light, added] = m_Lights.try_emplace(id);
     if (added) {
         light->second.m_Light = std::make_unique<KelRurLight>();
@@ -24,14 +24,14 @@ KelRurLight& KelRurSceneImpl::AddLight(std::uint32_t id, const KelRurLightSettin
     return *light->second.m_Light;
 }
 
-void KelRurSceneImpl::RemoveLight(std::uint32_t id) {
+void KelRurSceneImpl::RemoveLight(uint32_t id) {
     if (m_Lights.contains(id)) {
         _Notify(&CallbackItf::OnLightRemoved, id);
         m_Lights.erase(id);
     }
 }
 
-KelRurActor& KelRurSceneImpl::AddActor(std::uint32_t id) {
+KelRurActor& KelRurSceneImpl::AddActor(uint32_t id) {
     auto& actor = m_Actors[id];
     if (!actor) {
         actor = KelReference<KelRurActor>::Adopt(new KelRurActor);
@@ -39,7 +39,7 @@ KelRurActor& KelRurSceneImpl::AddActor(std::uint32_t id) {
     return *actor.Get();
 }
 
-KelRurCamera& KelRurSceneImpl::AddCamera(std::uint32_t id) {
+KelRurCamera& KelRurSceneImpl::AddCamera(uint32_t id) {
     auto& camera = m_Cameras[id];
     if (!camera) {
         camera = std::make_unique<KelRurCamera>();
@@ -47,7 +47,7 @@ KelRurCamera& KelRurSceneImpl::AddCamera(std::uint32_t id) {
     return *camera;
 }
 
-void KelRurSceneImpl::AttachLight(std::uint32_t light, EAttachment attachment, std::uint32_t id) {
+void KelRurSceneImpl::AttachLight(uint32_t light, EAttachment attachment, uint32_t id) {
     const auto found = m_Lights.find(light);
     if (found == m_Lights.end()) {
         return;
@@ -70,15 +70,15 @@ void KelRurSceneImpl::Clear() {
     m_Cameras.clear();
 }
 
-std::vector<std::uint32_t> KelRurSceneImpl::GetLightIDs() const {
-    std::vector<std::uint32_t> ids;
+std::vector<uint32_t> KelRurSceneImpl::GetLightIDs() const {
+    std::vector<uint32_t> ids;
     for (const auto& [id, light] : m_Lights) {
         ids.push_back(id);
     }
     return ids;
 }
 
-std::uint32_t KelRurSceneImpl::GetLightAttachment(std::uint32_t light, std::uint32_t& id) const {
+uint32_t KelRurSceneImpl::GetLightAttachment(uint32_t light, uint32_t& id) const {
     const auto found = m_Lights.find(light);
     if (found == m_Lights.end() || found->second.m_Attachment == eNone) {
         return eNone;
@@ -87,17 +87,17 @@ std::uint32_t KelRurSceneImpl::GetLightAttachment(std::uint32_t light, std::uint
     return found->second.m_Attachment;
 }
 
-KelRurLight* KelRurSceneImpl::GetLightFromID(std::uint32_t id) const {
+KelRurLight* KelRurSceneImpl::GetLightFromID(uint32_t id) const {
     const auto found = m_Lights.find(id);
     return found == m_Lights.end() ? nullptr : found->second.m_Light.get();
 }
 
-KelRurActor* KelRurSceneImpl::GetActorFromID(std::uint32_t id) const {
+KelRurActor* KelRurSceneImpl::GetActorFromID(uint32_t id) const {
     const auto found = m_Actors.find(id);
     return found == m_Actors.end() ? nullptr : found->second.Get();
 }
 
-KelRurCamera* KelRurSceneImpl::GetCameraFromID(std::uint32_t id) const {
+KelRurCamera* KelRurSceneImpl::GetCameraFromID(uint32_t id) const {
     const auto found = m_Cameras.find(id);
     return found == m_Cameras.end() ? nullptr : found->second.get();
 }

@@ -13,9 +13,9 @@
 // How the engine is to follow an actor.
 class KelRurActorProperties {
 public:
-    std::uint32_t m_GeometryMode = 0;  // 0: the actor's transform is taken once
+    uint32_t m_GeometryMode = 0;  // 0: the actor's transform is taken once
 
-    std::uint32_t GetGeometryMode() const { return m_GeometryMode; }
+    uint32_t GetGeometryMode() const { return m_GeometryMode; }
 };
 
 // Something that moves in the visualization scene.
@@ -64,38 +64,38 @@ public:
         virtual void _Reserved6() {}
         virtual void _Reserved7() {}
         virtual void _Reserved8() {}
-        virtual void OnLightAdded(std::uint32_t light) = 0;
+        virtual void OnLightAdded(uint32_t light) = 0;
         // The light still exists.
-        virtual void OnLightRemoved(std::uint32_t light) = 0;
-        virtual void OnLightAttachedToCamera(std::uint32_t light, std::uint32_t camera) = 0;
-        virtual void OnLightAttachedToActor(std::uint32_t light, std::uint32_t actor) = 0;
-        virtual void OnLightDetached(std::uint32_t light) = 0;
+        virtual void OnLightRemoved(uint32_t light) = 0;
+        virtual void OnLightAttachedToCamera(uint32_t light, uint32_t camera) = 0;
+        virtual void OnLightAttachedToActor(uint32_t light, uint32_t actor) = 0;
+        virtual void OnLightDetached(uint32_t light) = 0;
         virtual void _Reserved9() {}
     };
 
-    enum EAttachment : std::uint32_t { eNone, eActor, eCamera };
+    enum EAttachment : uint32_t { eNone, eActor, eCamera };
 
     KelRurSceneImpl() = default;
     KelRurSceneImpl(const KelRurSceneImpl&) = delete;
     KelRurSceneImpl& operator=(const KelRurSceneImpl&) = delete;
 
     // The present one when the number is taken.
-    KelRurLight& AddLight(std::uint32_t id, const KelRurLightSettings& settings = {});
-    void RemoveLight(std::uint32_t id);
-    KelRurActor& AddActor(std::uint32_t id);
-    KelRurCamera& AddCamera(std::uint32_t id);
-    void SetActiveCamera(std::uint32_t id) { m_ActiveCamera = id; }
+    KelRurLight& AddLight(uint32_t id, const KelRurLightSettings& settings = {});
+    void RemoveLight(uint32_t id);
+    KelRurActor& AddActor(uint32_t id);
+    KelRurCamera& AddCamera(uint32_t id);
+    void SetActiveCamera(uint32_t id) { m_ActiveCamera = id; }
     // Attaching to nothing detaches. An unknown light is ignored.
-    void AttachLight(std::uint32_t light, EAttachment attachment, std::uint32_t id = 0);
+    void AttachLight(uint32_t light, EAttachment attachment, uint32_t id = 0);
     void Clear();
 
-    std::vector<std::uint32_t> GetLightIDs() const;
+    std::vector<uint32_t> GetLightIDs() const;
     // What the light is attached to, and the number of that.
-    std::uint32_t GetLightAttachment(std::uint32_t light, std::uint32_t& id) const;
+    uint32_t GetLightAttachment(uint32_t light, uint32_t& id) const;
     // Null for an unknown number.
-    KelRurLight* GetLightFromID(std::uint32_t id) const;
-    KelRurActor* GetActorFromID(std::uint32_t id) const;
-    KelRurCamera* GetCameraFromID(std::uint32_t id) const;
+    KelRurLight* GetLightFromID(uint32_t id) const;
+    KelRurActor* GetActorFromID(uint32_t id) const;
+    KelRurCamera* GetCameraFromID(uint32_t id) const;
     KelRurCamera* GetActiveCamera() const { return GetCameraFromID(m_ActiveCamera); }
 
     void RegisterCallback(CallbackItf* callback) { m_Callbacks.push_back(callback); }
@@ -105,16 +105,16 @@ private:
     struct Light {
         std::unique_ptr<KelRurLight> m_Light;
         EAttachment m_Attachment = eNone;
-        std::uint32_t m_AttachedTo = 0;
+        uint32_t m_AttachedTo = 0;
     };
 
     template <class... Parameters, class... Arguments>
     void _Notify(void (CallbackItf::*operation)(Parameters...), Arguments... arguments) const;
 
-    std::map<std::uint32_t, Light> m_Lights;
-    std::map<std::uint32_t, KelReference<KelRurActor>> m_Actors;
-    std::map<std::uint32_t, std::unique_ptr<KelRurCamera>> m_Cameras;
-    std::uint32_t m_ActiveCamera = 0;
+    std::map<uint32_t, Light> m_Lights;
+    std::map<uint32_t, KelReference<KelRurActor>> m_Actors;
+    std::map<uint32_t, std::unique_ptr<KelRurCamera>> m_Cameras;
+    uint32_t m_ActiveCamera = 0;
     std::vector<CallbackItf*> m_Callbacks;
 };
 

@@ -5,12 +5,12 @@
 // a host that emulates one implements it. Owned by count.
 class KelRurSensorEmul {
 public:
-    virtual void Initialize(std::uint32_t views, std::uint32_t singlePass) = 0;
+    virtual void Initialize(uint32_t views, uint32_t singlePass) = 0;
     // View and projection that the frame was prepared with.
-    virtual void GetBase(std::uint32_t index, double view[16], double projection[16]) = 0;
+    virtual void GetBase(uint32_t index, double view[16], double projection[16]) = 0;
     virtual void Update() = 0;
     // Those of this moment.
-    virtual void GetLatest(std::uint32_t index, double view[16], double projection[16]) = 0;
+    virtual void GetLatest(uint32_t index, double view[16], double projection[16]) = 0;
     virtual int AddRef() = 0;
     virtual int Release() = 0;
 

@@ -35,7 +35,7 @@ public:
 
     void UpdateVpList(KelSupport*) {}
     void Reset() {}
-    IRurTexturePtr GenerateOutputTexturePtr(KelViewpoint*, std::uint32_t, std::uint32_t) const {
+    IRurTexturePtr GenerateOutputTexturePtr(KelViewpoint*, uint32_t, uint32_t) const {
         return m_OutputTexture;
     }
     void GetBatchPreviewSize(int& width, int& height) const {
@@ -46,7 +46,7 @@ public:
     bool IsActivated() const { return m_Activated; }
     const KelRurRayTracingProperties& GetProperties() const { return m_Properties; }
     void GiveViewpointIDToRefresh(KelViewpoint*, int ids[2], int modes[2]) const {
-        for (std::size_t eye = 0; eye < 2; ++eye) {
+        for (size_t eye = 0; eye < 2; ++eye) {
             ids[eye] = m_IDsToRefresh[eye];
             modes[eye] = m_RefreshModes[eye];
         }

@@ -13,24 +13,24 @@ public:
     static const KelUnicodeString s_LegacyUVSet;
 
     // Coordinates take three floats a vertex, whatever the dimension (1 to 4).
-    KelRurTextureCoordinateSet(KelUnicodeString name, std::uint32_t dimension, std::vector<float> coordinates)
+    KelRurTextureCoordinateSet(KelUnicodeString name, uint32_t dimension, std::vector<float> coordinates)
         : m_Name(std::move(name)), m_Dimension(dimension), m_Coordinates(std::move(coordinates)) {}
 
     const KelUnicodeString& GetName() const { return m_Name; }
-    std::uint32_t GetDimension() const { return m_Dimension; }
-    std::uint32_t GetVertexCount() const { return static_cast<std::uint32_t>(m_Coordinates.size() / 3); }
+    uint32_t GetDimension() const { return m_Dimension; }
+    uint32_t GetVertexCount() const { return static_cast<uint32_t>(m_Coordinates.size() / 3); }
     // Null without vertices.
     const float* GetCoordinates() const { return m_Coordinates.empty() ? nullptr : m_Coordinates.data(); }
 
     // The engine has its own copy.
     void FreeHostCopy() { std::vector<float>().swap(m_Coordinates); }
 
-    std::uint32_t GetStorageID() const { return m_StorageID; }
-    void SetStorageID(std::uint32_t id) { m_StorageID = id; }
+    uint32_t GetStorageID() const { return m_StorageID; }
+    void SetStorageID(uint32_t id) { m_StorageID = id; }
 
 private:
     KelUnicodeString m_Name;
-    std::uint32_t m_Dimension;
-    std::uint32_t m_StorageID = 0;
+    uint32_t m_Dimension;
+    uint32_t m_StorageID = 0;
     std::vector<float> m_Coordinates;
 };

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
-void KelShaderAbstraction::AddParameter(std::uint32_t index, KelShaderParameterType type,
-                                        const KelString& name, const float values[4], const KelString& text) {
+void KelShaderAbstraction::AddParameter(uint32_t index, KelShaderParameterType type, const KelString& name,
+                                        const float values[4], const KelString& text) {
     m_Parameters.push_back({index, type, name, {values[0], values[1], values[2], values[3]}, text});
 }
 
-int KelShaderAbstraction::GetParameter(std::uint32_t i, std::uint32_t& referenceIndex,
-                                       KelShaderParameterType& type, KelString& name, float out[4],
-                                       KelString& text) const {
+int KelShaderAbstraction::GetParameter(uint32_t i, uint32_t& referenceIndex, KelShaderParameterType& type,
+                                       KelString& name, float out[4], KelString& text) const {
     if (i >= m_Parameters.size()) {
         return 0;
     }
@@ -22,6 +21,6 @@ int KelShaderAbstraction::GetParameter(std::uint32_t i, std::uint32_t& reference
     return 1;
 }
 
-const char* KelShaderAbstraction::GetParameterName(std::uint32_t i) const {
+const char* KelShaderAbstraction::GetParameterName(uint32_t i) const {
     return i < m_Parameters.size() ? m_Parameters[i].m_Name.c_str() : nullptr;
 }

@@ -32,21 +32,21 @@ private:
 // What documents keep of a shader. As it comes from them, a reference index may lie outside.
 class KelShaderAbstraction {
 public:
-    void AddParameter(std::uint32_t index, KelShaderParameterType type, const KelString& name,
+    void AddParameter(uint32_t index, KelShaderParameterType type, const KelString& name,
                       const float values[4], const KelString& text);
-    std::uint32_t GetNbParameters() const { return static_cast<std::uint32_t>(m_Parameters.size()); }
+    uint32_t GetNbParameters() const { return static_cast<uint32_t>(m_Parameters.size()); }
     // Answers 1; 0 for an unknown parameter, which leaves the outputs alone.
-    int GetParameter(std::uint32_t i, std::uint32_t& referenceIndex, KelShaderParameterType& type,
-                     KelString& name, float out[4], KelString& text) const;
+    int GetParameter(uint32_t i, uint32_t& referenceIndex, KelShaderParameterType& type, KelString& name,
+                     float out[4], KelString& text) const;
     // Null for an unknown parameter.
-    const char* GetParameterName(std::uint32_t i) const;
+    const char* GetParameterName(uint32_t i) const;
 
     void SetEffect(const KelShaderEffectAbstraction& effect) { m_Effect = effect; }
     const KelShaderEffectAbstraction& GetEffect() const { return m_Effect; }
 
 private:
     struct Parameter {
-        std::uint32_t m_ReferenceIndex;
+        uint32_t m_ReferenceIndex;
         KelShaderParameterType m_Type;
         KelString m_Name;
         std::array<float, 4> m_Values;

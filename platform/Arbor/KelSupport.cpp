@@ -63,43 +63,40 @@ KelRender* KelSupport::CreateCullingRender() {
     return new KelCullingRender(this);
 }
 
-void* KelSupport::CaptureDepth(std::uint32_t) {
+void* KelSupport::CaptureDepth(uint32_t) {
     return nullptr;
 }
 
-KelPixelImage* KelSupport::CapturePixelImage(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                                             KelPixelImage* image, int) {
+KelPixelImage* KelSupport::CapturePixelImage(uint32_t, uint32_t, uint32_t, uint32_t, KelPixelImage* image,
+                                             int) {
     return image;
 }
 
-KelTexturePixelImage* KelSupport::CaptureTexturePixelImage(std::uint32_t, std::uint32_t, std::uint32_t,
-                                                           std::uint32_t, KelTexturePixelImage* image, int) {
+KelTexturePixelImage* KelSupport::CaptureTexturePixelImage(uint32_t, uint32_t, uint32_t, uint32_t,
+                                                           KelTexturePixelImage* image, int) {
     return image;
 }
 
-void KelSupport::CaptureVisuTexture(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                                    KelVisuTexture*) {}
+void KelSupport::CaptureVisuTexture(uint32_t, uint32_t, uint32_t, uint32_t, KelVisuTexture*) {}
 
-void KelSupport::CaptureTexture(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, IRurTexturePtr,
-                                std::uint32_t) {}
+void KelSupport::CaptureTexture(uint32_t, uint32_t, uint32_t, uint32_t, IRurTexturePtr, uint32_t) {}
 
-void KelSupport::CaptureTexture(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, IRurTexture*,
-                                std::uint32_t) {}
+void KelSupport::CaptureTexture(uint32_t, uint32_t, uint32_t, uint32_t, IRurTexture*, uint32_t) {}
 
 void KelSupport::DrawWithDefaultRender(list<KelViewpoint>&) {}
 
 void KelSupport::_PerformDraw(KelViewpoint*) {}
 
-void KelSupport::GetViewpointMemoryStatistics(KelViewpoint*, std::uint64_t sizes[6], float fragmentation[2]) {
+void KelSupport::GetViewpointMemoryStatistics(KelViewpoint*, uint64_t sizes[6], float fragmentation[2]) {
     std::fill_n(sizes, 6, 0);
     std::fill_n(fragmentation, 2, 0.0f);
 }
 
-void* KelSupport::QueryRasterizer(std::uint32_t) {
+void* KelSupport::QueryRasterizer(uint32_t) {
     return nullptr;
 }
 
-void* KelSupport::CaptureColor(int, std::uint32_t) {
+void* KelSupport::CaptureColor(int, uint32_t) {
     return nullptr;
 }
 
@@ -192,10 +189,9 @@ void KelSupport::GetGlobalAmbientLight(float& red, float& green, float& blue) co
     blue = m_Settings.m_GlobalAmbientLight[2];
 }
 
-std::uint32_t KelSupport::GetClippingPlaneInfo(std::uint32_t& mode, const float*& points,
-                                               const float*& normals) const {
+uint32_t KelSupport::GetClippingPlaneInfo(uint32_t& mode, const float*& points, const float*& normals) const {
     mode = m_Settings.m_ClippingPlaneMode;
     points = m_Settings.m_ClippingPlanes.m_Points[0].data();
     normals = m_Settings.m_ClippingPlanes.m_Normals[0].data();
-    return std::min<std::uint32_t>(m_Settings.m_ClippingPlanes.m_Count, 6);
+    return std::min<uint32_t>(m_Settings.m_ClippingPlanes.m_Count, 6);
 }

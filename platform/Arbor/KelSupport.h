@@ -28,16 +28,16 @@ struct vDirectStats;
 struct KelSupportSettings {
     int m_StereoMode = 0;  // 0 to 13, 1002
     float m_StereoValue = 0.0f;
-    std::uint32_t m_ViewMode = 0;
+    uint32_t m_ViewMode = 0;
     int m_AAFactor = 0;
     int m_AntiAliasingMode = 0;
-    std::uint32_t m_TransparencyMode = 0;  // 0 to 6
+    uint32_t m_TransparencyMode = 0;  // 0 to 6
     int m_WireframeMode = 0;
     int m_BoxNbPlane = 0;
     int m_Mirror = 0;  // 0 and 3: not mirrored
     int m_InterruptDraw = 0;
     int m_BlankingPolygonMode = 1;
-    std::uint32_t m_DisplayLayerType = 31;  // bits 1, 2, 4: 3D layers; 8, 16: 2D layers
+    uint32_t m_DisplayLayerType = 31;  // bits 1, 2, 4: 3D layers; 8, 16: 2D layers
     int m_ShadowOn = 0;
 
     float m_MMInSupportUnit = 1.0f;
@@ -53,9 +53,9 @@ struct KelSupportSettings {
                                                         1.0f};  // lighting scale, specular, shininess
     std::array<float, 3> m_GlobalAmbientLight = {};
 
-    std::uint32_t m_ClippingPlaneMode = 0;  // bit 0: on
+    uint32_t m_ClippingPlaneMode = 0;  // bit 0: on
     struct {
-        std::uint32_t m_Count = 0;
+        uint32_t m_Count = 0;
         std::array<std::array<float, 3>, 6> m_Points = {};
         std::array<std::array<float, 3>, 6> m_Normals = {};
     } m_ClippingPlanes;
@@ -97,22 +97,22 @@ public:
     virtual KelRender* CreateDrawRender() { return nullptr; }
     virtual void SetViewportSize(float width, float height) { SetWidthAndHeight(width, height); }
     // Blocks of the process heap, freed by the caller with free().
-    virtual void* CaptureDepth(std::uint32_t mode);
+    virtual void* CaptureDepth(uint32_t mode);
     virtual void RendertoPixelBuffer() {}
     virtual bool IsRenderToPixelBufferSupported() { return true; }
     virtual void SetShadowOnFlag(int on) { m_Settings.m_ShadowOn = on; }
     // Captures read the last frame. Without an image given they make a new one; the result may be null.
-    virtual KelPixelImage* CapturePixelImage(std::uint32_t x, std::uint32_t y, std::uint32_t width,
-                                             std::uint32_t height, KelPixelImage* image, int mode);
-    virtual KelTexturePixelImage* CaptureTexturePixelImage(std::uint32_t x, std::uint32_t y,
-                                                           std::uint32_t width, std::uint32_t height,
-                                                           KelTexturePixelImage* image, int ignored);
-    virtual void CaptureVisuTexture(std::uint32_t x, std::uint32_t y, std::uint32_t width,
-                                    std::uint32_t height, KelVisuTexture* texture);
-    virtual void CaptureTexture(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height,
-                                IRurTexturePtr texture, std::uint32_t layer);
-    virtual void CaptureTexture(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height,
-                                IRurTexture* texture, std::uint32_t layer);
+    virtual KelPixelImage* CapturePixelImage(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                                             KelPixelImage* image, int mode);
+    virtual KelTexturePixelImage* CaptureTexturePixelImage(uint32_t x, uint32_t y, uint32_t width,
+                                                           uint32_t height, KelTexturePixelImage* image,
+                                                           int ignored);
+    virtual void CaptureVisuTexture(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                                    KelVisuTexture* texture);
+    virtual void CaptureTexture(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                                IRurTexturePtr texture, uint32_t layer);
+    virtual void CaptureTexture(uint32_t x, uint32_t y, uint32_t width, uint32_t height, IRurTexture* texture,
+                                uint32_t layer);
     virtual void DrawWithDefaultRender(list<KelViewpoint>& viewpoints);
     virtual void* GivePBuffer() { return nullptr; }
     virtual void _Reserved1() {}
@@ -120,11 +120,11 @@ public:
     virtual void OnAmbianceModified() {}
     // Draws one more viewpoint with the others when one is given.
     virtual void _PerformDraw(KelViewpoint* extra);
-    virtual void GetViewpointMemoryStatistics(KelViewpoint* viewpoint, std::uint64_t sizes[6],
+    virtual void GetViewpointMemoryStatistics(KelViewpoint* viewpoint, uint64_t sizes[6],
                                               float fragmentation[2]);
-    virtual void* QueryRasterizer(std::uint32_t value);
+    virtual void* QueryRasterizer(uint32_t value);
     virtual void _Reserved3() {}
-    virtual void* CaptureColor(int ignored, std::uint32_t mode);
+    virtual void* CaptureColor(int ignored, uint32_t mode);
     virtual void _Reserved4() {}
     virtual void _Reserved5() {}
     virtual void _Reserved6() {}
@@ -162,13 +162,13 @@ public:
     int ViewMode(int mask) const;
     int GetAAFactor() const { return m_Settings.m_AAFactor; }
     int GetAntiAliasingMode() const { return m_Settings.m_AntiAliasingMode; }
-    std::uint32_t GetTransparencyMode() const { return m_Settings.m_TransparencyMode; }
+    uint32_t GetTransparencyMode() const { return m_Settings.m_TransparencyMode; }
     int GetWireframeMode() const { return m_Settings.m_WireframeMode; }
     int GetBoxNbPlane() const { return m_Settings.m_BoxNbPlane; }
     int GetMirror() const { return m_Settings.m_Mirror; }
     int GetInterruptDraw() const { return m_Settings.m_InterruptDraw; }
     int GetBlankingPolygonMode() const { return m_Settings.m_BlankingPolygonMode; }
-    std::uint32_t GetDisplayLayerType() const { return m_Settings.m_DisplayLayerType; }
+    uint32_t GetDisplayLayerType() const { return m_Settings.m_DisplayLayerType; }
     float GetMMInSupportUnit() const { return m_Settings.m_MMInSupportUnit; }
     float GetPointToPixelScale() const { return m_Settings.m_PointToPixelScale; }
     float GetSagPrecision() const { return m_Settings.m_SagPrecision; }
@@ -180,8 +180,7 @@ public:
     void GetDefaultMaterialProperties(float& lightingScale, float& specular, float& shininess) const;
     void GetGlobalAmbientLight(float& red, float& green, float& blue) const;
     // Number of planes, 0 to 6; three floats a point and a normal, valid until the settings change.
-    std::uint32_t GetClippingPlaneInfo(std::uint32_t& mode, const float*& points,
-                                       const float*& normals) const;
+    uint32_t GetClippingPlaneInfo(uint32_t& mode, const float*& points, const float*& normals) const;
     KelColorMap* GetColorMap() const { return m_Settings.m_ColorMap; }
     KelVizDisplayContext* GetDisplayContext() const { return m_Settings.m_DisplayContext; }
     void ForceSpritesActivation(int on) { m_Settings.m_ForcedSprites = on; }
@@ -194,8 +193,8 @@ protected:
     float m_WidthRatio = 1.0f;
     float m_HeightRatio = 1.0f;
     // Handed on by the host when it has a support made.
-    std::uint64_t m_HostParameter = 0;
-    std::uint32_t m_HostFlags = 0;
+    uint64_t m_HostParameter = 0;
+    uint32_t m_HostFlags = 0;
 
 private:
     std::unique_ptr<l_KelSupport> m_Letter;

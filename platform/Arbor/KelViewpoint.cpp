@@ -42,12 +42,12 @@ KelViewpoint::~KelViewpoint() {
 }
 
 const char* KelViewpoint::GetAlgo(int text) const {
-    const auto i = static_cast<std::size_t>(text);
+    const auto i = static_cast<size_t>(text);
     return i < m_Algos.size() ? m_Algos[i].c_str() : "";
 }
 
 void KelViewpoint::SetAlgo(int text, const char* value) {
-    const auto i = static_cast<std::size_t>(text);
+    const auto i = static_cast<size_t>(text);
     if (i < m_Algos.size()) {
         m_Algos[i] = value ? value : "";
         GetCallbackManager().Dispatch(VIEWPOINT_ALGO_MODIFIED);

@@ -16,7 +16,7 @@ class KelSceneGraph;
 struct KelPooledDisplayList;
 
 // How a projection is described to the pass system. Any value but the conic one counts as not conic.
-enum KelProjectionType : std::uint32_t { eKelProjectionConic = 1 };
+enum KelProjectionType : uint32_t { eKelProjectionConic = 1 };
 
 // A rectangle of a support in pixels, y up.
 struct KelViewportRectangle {
@@ -32,7 +32,7 @@ struct KelViewportRectangle {
 class KelViewpoint : public KelBaseUnknown {
 public:
     // How many samples a pixel the viewpoint gets.
-    enum RurAAMode : std::uint32_t {
+    enum RurAAMode : uint32_t {
         eSupportFactor = 0,
         eSupportFactorAtLeast4 = 1,  // 4 when the support's factor is below 2
         eOneSample = 2               // any other value too
@@ -55,7 +55,7 @@ public:
     virtual bool IsMainDialogViewpoint() const { return m_MainDialogViewpoint; }
     virtual int GetPriority() const { return m_Priority; }
     // 0 for 2D viewpoints.
-    virtual std::uint32_t GetProjectionType() const { return 0; }
+    virtual uint32_t GetProjectionType() const { return 0; }
     virtual float GetNearPlane() const = 0;
     virtual Kel4x4Matrix ComputeProjectionMatrix(float width, float height, float ratioWH) const = 0;
     // Length in the model of one millimetre on the support.
@@ -95,7 +95,7 @@ public:
     void SetRatioWH(float ratio) { m_PixelRatio = ratio; }
 
     // The root of the scene and, for 3D viewpoints, further roots. Null past the end.
-    KelRep* GetRootRep(std::uint32_t index = 0) const { return m_RootReps[index]; }
+    KelRep* GetRootRep(uint32_t index = 0) const { return m_RootReps[index]; }
     // Not owned.
     void AddRootRep(KelRep* rep) { m_RootReps.Append(rep); }
     KelSceneGraph* GetSceneGraph() const { return m_SceneGraph; }

@@ -6,8 +6,8 @@
 namespace {
 
 struct Stipple {
-    std::uint16_t m_Pattern;
-    std::uint16_t m_Factor;
+    uint16_t m_Pattern;
+    uint16_t m_Factor;
 };
 
 // From type 1 on: solid, dashed, dotted, dash-dot, dash-dot-dot, long dashes, long dash-dot, wide dots.
@@ -16,8 +16,7 @@ constexpr Stipple kStipples[] = {{0xFFFF, 1}, {0x0F0F, 1}, {0x5555, 1}, {0x1C47,
 
 }  // namespace
 
-void KelGetLinetype(int type, std::uint16_t& pattern, std::uint16_t& factor, std::uint16_t& enabled,
-                    KelVizDisplayContext*) {
+void KelGetLinetype(int type, uint16_t& pattern, uint16_t& factor, uint16_t& enabled, KelVizDisplayContext*) {
     const Stipple& stipple = kStipples[std::clamp<int>(type, 1, std::size(kStipples)) - 1];
     pattern = stipple.m_Pattern;
     factor = stipple.m_Factor;

@@ -9,12 +9,12 @@ struct KelVisuSettings {
     int m_AntiAliasingMode = 0;
     float m_AntiAliasingOffset = 0.0f;  // counts when an anti-aliasing mode is on
     int m_BackFaceCullingMode = 0;      // 0, 1, 2
-    std::uint32_t m_BorderEdgesMode = 0;
-    std::uint32_t m_BorderEdgesRGB[3] = {};  // 0 to 255
-    std::uint32_t m_BorderEdgesThickness = 0;
+    uint32_t m_BorderEdgesMode = 0;
+    uint32_t m_BorderEdgesRGB[3] = {};  // 0 to 255
+    uint32_t m_BorderEdgesThickness = 0;
     int m_HighlightActivation = 1;
     int m_PreSelectionMode = 1;
-    std::uint32_t m_TwoSideLightingMode = 1;
+    uint32_t m_TwoSideLightingMode = 1;
     int m_OpaqueFaces = 0;
     int m_MeshCompressionNormal = 0;
     int m_VIDBufferedDraw = 0;
@@ -33,15 +33,15 @@ inline float KelGetAntiAliasingOffset() {
 inline int KelGetBackFaceCullingMode() {
     return g_KelVisuSettings.m_BackFaceCullingMode;
 }
-inline std::uint32_t KelGetBorderEdgesMode() {
+inline uint32_t KelGetBorderEdgesMode() {
     return g_KelVisuSettings.m_BorderEdgesMode;
 }
-inline void KelGetBorderEdgesRGB(std::uint32_t& red, std::uint32_t& green, std::uint32_t& blue) {
+inline void KelGetBorderEdgesRGB(uint32_t& red, uint32_t& green, uint32_t& blue) {
     red = g_KelVisuSettings.m_BorderEdgesRGB[0];
     green = g_KelVisuSettings.m_BorderEdgesRGB[1];
     blue = g_KelVisuSettings.m_BorderEdgesRGB[2];
 }
-inline std::uint32_t KelGetBorderEdgesThickness() {
+inline uint32_t KelGetBorderEdgesThickness() {
     return g_KelVisuSettings.m_BorderEdgesThickness;
 }
 inline int KelGetHighlightActivation() {
@@ -50,7 +50,7 @@ inline int KelGetHighlightActivation() {
 inline int KelGetPreSelectionMode() {
     return g_KelVisuSettings.m_PreSelectionMode;
 }
-inline std::uint32_t KelGetTwoSideLightingMode() {
+inline uint32_t KelGetTwoSideLightingMode() {
     return g_KelVisuSettings.m_TwoSideLightingMode;
 }
 inline int KelGetOpaqueFaces() {
@@ -68,5 +68,5 @@ inline float KelGetPixelThickness(int index, int = 0) {
     return index > 1 ? static_cast<float>(index) : 1.0f;
 }
 // Stipple of a line type: 1 is solid, 2 dashed. `enabled` is 1 for the types that are not solid.
-void KelGetLinetype(int type, std::uint16_t& pattern, std::uint16_t& factor, std::uint16_t& enabled,
+void KelGetLinetype(int type, uint16_t& pattern, uint16_t& factor, uint16_t& enabled,
                     KelVizDisplayContext* context = nullptr);

@@ -4,9 +4,9 @@
 #include <cstdint>
 
 // Formats, filters and wrapping modes of visu textures. The engine's maps give the numbers their meaning.
-enum KelTextureFormat : std::uint32_t { eKelTextureFormatDepth = 9 };  // 0 to 10
-enum KelTextureFilter : std::uint32_t {};                              // 0 to 5, above 1 with mipmaps
-enum KelTextureWrapping : std::uint32_t {};                            // 0 to 3
+enum KelTextureFormat : uint32_t { eKelTextureFormatDepth = 9 };  // 0 to 10
+enum KelTextureFilter : uint32_t {};                              // 0 to 5, above 1 with mipmaps
+enum KelTextureWrapping : uint32_t {};                            // 0 to 3
 
 // How a visu texture is sampled.
 class KelVisuTextureParameters {
@@ -28,7 +28,7 @@ public:
 // subclass puts a GPU texture behind it.
 class KelVisuTexture : public KelVizBaseIUnknown {
 public:
-    KelVisuTexture(std::uint32_t width, std::uint32_t height, KelTextureFormat format, int option);
+    KelVisuTexture(uint32_t width, uint32_t height, KelTextureFormat format, int option);
 
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
@@ -40,36 +40,36 @@ public:
     virtual void RemoveFromFx() {}
     virtual void SetExactSize() {}
     virtual bool IsExactSize() const { return false; }
-    virtual void SetSampleCount(std::uint32_t count) { m_SampleCount = count; }
+    virtual void SetSampleCount(uint32_t count) { m_SampleCount = count; }
     virtual void SetCube() {}
     virtual bool IsCube() const { return false; }
     virtual void _Reserved2() {}
     // Key of the engine texture.
-    virtual void SetTextureID(std::uint32_t id) { m_TextureID = id; }
-    virtual std::uint32_t GetTextureID() const { return m_TextureID; }
+    virtual void SetTextureID(uint32_t id) { m_TextureID = id; }
+    virtual uint32_t GetTextureID() const { return m_TextureID; }
     virtual void ReleaseGPUTexture() {}
     virtual void UpdateSampler() {}
     // Called when the texture is complete as a render target.
     virtual void PrepareDataForFBO(int) {}
 
-    void GetDimension(std::uint32_t& width, std::uint32_t& height) const {
+    void GetDimension(uint32_t& width, uint32_t& height) const {
         width = m_Width;
         height = m_Height;
     }
     KelTextureFormat GetFormat() const { return m_Format; }
     // 6: float
-    std::uint8_t GetDataType() const { return m_DataType; }
-    std::uint32_t GetLayerCount() const { return m_LayerCount; }
+    uint8_t GetDataType() const { return m_DataType; }
+    uint32_t GetLayerCount() const { return m_LayerCount; }
     // Null without parameters.
     KelVisuTextureParameters* GetParameters() const { return m_Parameters; }
-    std::uint32_t GetSampleCount() const { return m_SampleCount; }
+    uint32_t GetSampleCount() const { return m_SampleCount; }
     int GetTextureFunction() const { return m_TextureFunction; }
     int GetOption() const { return m_Option; }
     bool IsGPUTextureCreated() const { return m_GPUTextureCreated; }
     bool IsSamplerUpToDate() const { return m_SamplerUpToDate; }
 
-    void SetDataType(std::uint8_t type) { m_DataType = type; }
-    void SetLayerCount(std::uint32_t count) { m_LayerCount = count; }
+    void SetDataType(uint8_t type) { m_DataType = type; }
+    void SetLayerCount(uint32_t count) { m_LayerCount = count; }
     // Not owned. The sampler has to follow.
     void SetParameters(KelVisuTextureParameters* parameters) {
         m_Parameters = parameters;
@@ -84,20 +84,20 @@ public:
     bool IsTexturePreMultiplied() const { return m_PreMultiplied; }
 
 protected:
-    std::uint32_t m_Width;
-    std::uint32_t m_Height;
+    uint32_t m_Width;
+    uint32_t m_Height;
     KelTextureFormat m_Format;
     int m_Option;
-    std::uint8_t m_DataType = 0;
-    std::uint32_t m_LayerCount = 0;
+    uint8_t m_DataType = 0;
+    uint32_t m_LayerCount = 0;
     KelVisuTextureParameters* m_Parameters = nullptr;
     bool m_GPUTextureCreated = false;
     bool m_SamplerUpToDate = false;
-    std::uint32_t m_SampleCount = 0;
+    uint32_t m_SampleCount = 0;
     int m_TextureFunction = 0;
 
 private:
-    std::uint32_t m_TextureID = 0;
+    uint32_t m_TextureID = 0;
     bool m_ForFBO = false;
     bool m_PreMultiplied = false;
 };
@@ -107,9 +107,9 @@ class KelVisuContextFactory {
 public:
     virtual ~KelVisuContextFactory() = default;
     // One reference for the caller, or null.
-    virtual KelVisuTexture* NewVisuTexture(std::uint32_t width, std::uint32_t height, KelTextureFormat format,
+    virtual KelVisuTexture* NewVisuTexture(uint32_t width, uint32_t height, KelTextureFormat format,
                                            int option) = 0;
-    virtual KelVisuTexture* CreateVisuTextureFromTextureID(std::uint32_t) { return nullptr; }
+    virtual KelVisuTexture* CreateVisuTextureFromTextureID(uint32_t) { return nullptr; }
     virtual int _Reserved1() { return 0; }
     virtual int _Reserved2() { return 0; }
 };

@@ -92,7 +92,7 @@ void KelVisualizationScheduler::RunFrame() {
     m_Frame = std::exchange(m_Requests, {});
     const auto callForEach = [this](void (*function)(KelGraphicWindow*)) {
         // By index: the call may cancel any window of the frame.
-        for (std::size_t i = 0; function && i < m_Frame.size(); ++i) {
+        for (size_t i = 0; function && i < m_Frame.size(); ++i) {
             if (m_Frame[i]) {
                 function(m_Frame[i]);
             }

@@ -9,7 +9,7 @@
 class KelVizVertexBuffer {
 public:
     // Each has three floats an element.
-    enum Array : std::uint32_t { ePositions, eNormals, eUVs, eTangents, eBinormals, eArrayCount };
+    enum Array : uint32_t { ePositions, eNormals, eUVs, eTangents, eBinormals, eArrayCount };
 
     KelVizVertexBuffer() = default;
     KelVizVertexBuffer(const KelVizVertexBuffer&) = delete;
@@ -19,10 +19,8 @@ public:
     void Set(Array array, std::vector<float> values) { m_Arrays[array] = std::move(values); }
     // Null when the array is empty.
     const float* Get(Array array) const { return m_Arrays[array].empty() ? nullptr : m_Arrays[array].data(); }
-    std::uint32_t GetCount(Array array) const {
-        return static_cast<std::uint32_t>(m_Arrays[array].size() / 3);
-    }
-    std::uint32_t GetVertexCount() const { return m_VertexCount ? m_VertexCount : GetCount(ePositions); }
+    uint32_t GetCount(Array array) const { return static_cast<uint32_t>(m_Arrays[array].size() / 3); }
+    uint32_t GetVertexCount() const { return m_VertexCount ? m_VertexCount : GetCount(ePositions); }
 
     // The coordinates of bindings that ask for the legacy set: two floats a vertex.
     std::vector<float> m_LegacyCoordinates;
@@ -34,11 +32,11 @@ public:
     // The engine has its own copy; the vertex count stays known.
     virtual void FreeHostCopy(int* flags);
 
-    std::uint32_t GetStorageID() const { return m_StorageID; }
-    void SetStorageID(std::uint32_t id) { m_StorageID = id; }
+    uint32_t GetStorageID() const { return m_StorageID; }
+    void SetStorageID(uint32_t id) { m_StorageID = id; }
 
 private:
     std::array<std::vector<float>, eArrayCount> m_Arrays;
-    std::uint32_t m_VertexCount = 0;  // once the arrays are gone
-    std::uint32_t m_StorageID = 0;
+    uint32_t m_VertexCount = 0;  // once the arrays are gone
+    uint32_t m_StorageID = 0;
 };

@@ -16,7 +16,7 @@ class RurCustomizeReflections {
 public:
     struct Quality {
         // What the resolve of the reflections may do.
-        enum Mode : std::uint32_t { eResolveJitter = 0, eFullScale = 1, eHalfScale = 2 };
+        enum Mode : uint32_t { eResolveJitter = 0, eFullScale = 1, eHalfScale = 2 };
     };
 
     // Keeps ground and object reflections only where the data enables them and the argument allows them.

@@ -17,7 +17,7 @@ void RurGPGPUScheduler::SetAvailable(bool available) {
 
 void RurGPGPUScheduler::RunComputeJobs() {
     // By index: a program may submit further jobs.
-    for (std::size_t i = 0; i < m_Jobs.size(); ++i) {
+    for (size_t i = 0; i < m_Jobs.size(); ++i) {
         const Job job = m_Jobs[i];
         if (job.m_Program) {
             job.m_Program->m_Context = nullptr;

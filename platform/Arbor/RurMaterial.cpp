@@ -17,7 +17,7 @@ HRESULT Read(const std::vector<T>* values, Outputs&... outputs) {
 }
 
 template <class T>
-HRESULT ReadArray(const std::vector<T>* values, T* out, std::size_t count) {
+HRESULT ReadArray(const std::vector<T>* values, T* out, size_t count) {
     if (!values || values->size() != count) {
         return E_FAIL;
     }
@@ -53,7 +53,7 @@ HRESULT RurMaterial::GetActiveTechnique(KelUnicodeString& name) const {
     return S_OK;
 }
 
-HRESULT RurMaterial::GetParameterValue1i(int index, std::int32_t& value) const {
+HRESULT RurMaterial::GetParameterValue1i(int index, int32_t& value) const {
     const Value* const found = _Find(index);
     return Read(found ? &found->m_Integers : nullptr, value);
 }
@@ -83,7 +83,7 @@ HRESULT RurMaterial::GetParameterValuesf(int index, float out[16]) const {
     return ReadArray(found ? &found->m_Floats : nullptr, out, 16);
 }
 
-HRESULT RurMaterial::GetParameterValuesi(int index, std::int32_t out[64]) const {
+HRESULT RurMaterial::GetParameterValuesi(int index, int32_t out[64]) const {
     const Value* const found = _Find(index);
     return ReadArray(found ? &found->m_Integers : nullptr, out, 64);
 }

@@ -25,7 +25,7 @@ public:
         };
 
         std::vector<float> m_Floats;
-        std::vector<std::int32_t> m_Integers;
+        std::vector<int32_t> m_Integers;
         std::optional<IRurTexturePtr> m_PerformanceTexture;
         std::optional<IRurTexturePtr> m_Texture;
         std::optional<RurMaterialTextureSampler> m_Sampler;
@@ -43,13 +43,13 @@ public:
     HRESULT GetActiveTechnique(KelUnicodeString& name) const;
     void SetActiveTechnique(const KelUnicodeString& name) { m_Technique = name; }
 
-    HRESULT GetParameterValue1i(int index, std::int32_t& value) const;
+    HRESULT GetParameterValue1i(int index, int32_t& value) const;
     HRESULT GetParameterValue1f(int index, float& value) const;
     HRESULT GetParameterValue2f(int index, float& x, float& y) const;
     HRESULT GetParameterValue3f(int index, float& x, float& y, float& z) const;
     HRESULT GetParameterValue4f(int index, float& x, float& y, float& z, float& w) const;
     HRESULT GetParameterValuesf(int index, float out[16]) const;
-    HRESULT GetParameterValuesi(int index, std::int32_t out[64]) const;
+    HRESULT GetParameterValuesi(int index, int32_t out[64]) const;
 
     // Either may succeed with an empty pointer.
     HRESULT GetParameterPerformanceTexture(int index, IRurTexturePtr& texture) const;

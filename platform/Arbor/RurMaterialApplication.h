@@ -17,21 +17,21 @@ class RurMaterial;
 
 struct RurMaterialEnum {
     // Channels of texture coordinates. 0: none; 2 is also the light map.
-    using UVSlot = std::uint32_t;
+    using UVSlot = uint32_t;
     static constexpr UVSlot NB_UV_SLOTS = 9;
 };
 
 // How texture coordinates come to a surface.
 struct RurMappingOperatorInfo {
-    const char* m_Name = nullptr;   // may be null
-    std::int32_t m_Projection = 0;  // 0 to 7
+    const char* m_Name = nullptr;  // may be null
+    int32_t m_Projection = 0;      // 0 to 7
     Kel3x3Matrix m_UVMatrix;
     Kel4x4Matrix m_ObjectMatrix;
 };
 
 // Which set of texture coordinates a texture slot of a material reads. Only the slots 1, 2 and 4 are used.
 struct RurMaterialBinding {
-    std::uint32_t m_Slot = 0;
+    uint32_t m_Slot = 0;
     KelUnicodeString m_SetName;
 };
 using RurMaterialBindings = std::vector<RurMaterialBinding>;
@@ -77,7 +77,7 @@ public:
     std::map<int, RurMappingOperatorInfo> m_Mappings;
     std::map<std::string, KelTCProjector> m_TCProjectors;
     std::map<int, RurMaterialEnum::UVSlot> m_SlotOfParameter;
-    std::uint32_t m_UVTransformSemantic = 0;
+    uint32_t m_UVTransformSemantic = 0;
 
 private:
     KelReference<KelGraphicMaterial> m_GraphicMaterial;

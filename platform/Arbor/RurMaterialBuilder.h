@@ -22,6 +22,6 @@ protected:
 
 // Names a kind of scene material and the release of its model.
 struct RurMaterialTypeDesc {
-    std::uint32_t m_Type = 0;
-    std::uint32_t m_Release = 0;
+    uint32_t m_Type = 0;
+    uint32_t m_Release = 0;
 };

@@ -10,10 +10,10 @@ std::atomic<RurMaterialModel::BuilderFactory> s_BuilderFactory{nullptr};
 }  // namespace
 
 HRESULT RurMaterialModel::GetParameter(int index, RurMaterialParameter& parameter) const {
-    if (index < 0 || static_cast<std::size_t>(index) >= m_Parameters.size()) {
+    if (index < 0 || static_cast<size_t>(index) >= m_Parameters.size()) {
         return E_INVALIDARG;
     }
-    parameter = m_Parameters[static_cast<std::size_t>(index)];
+    parameter = m_Parameters[static_cast<size_t>(index)];
     return S_OK;
 }
 

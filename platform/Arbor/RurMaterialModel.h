@@ -12,7 +12,7 @@ class KelIShader;
 // What a material model says about one of its parameters. "MaterialUID" and "PLMID" are identifiers, not
 // data.
 struct RurMaterialParameter {
-    enum Kind : std::uint32_t {
+    enum Kind : uint32_t {
         eFloat = 1,
         eColor = 2,
         eTexture = 3,
@@ -22,8 +22,8 @@ struct RurMaterialParameter {
     };
 
     KelUnicodeString m_Name;
-    std::uint32_t m_ComponentCount = 1;
-    std::uint32_t m_Kind = eFloat;
+    uint32_t m_ComponentCount = 1;
+    uint32_t m_Kind = eFloat;
 };
 
 // The part of a material model that only the visualization knows.
@@ -46,7 +46,7 @@ public:
     RurMaterialModel& operator=(const RurMaterialModel&) = delete;
 
     // In a model with an effect of its own, index 0 stands for the effect.
-    std::uint32_t GetParameterCount() const { return static_cast<std::uint32_t>(m_Parameters.size()); }
+    uint32_t GetParameterCount() const { return static_cast<uint32_t>(m_Parameters.size()); }
     HRESULT GetParameter(int index, RurMaterialParameter& parameter) const;
     // -1 for an unknown name.
     int GetParameterIndex(const KelUnicodeString& name) const;

@@ -10,13 +10,13 @@ public:
     void SetTransform(const Kel3x3Matrix& transform) { m_Transform = transform; }
 
     // Filters, 0 to 2.
-    std::uint32_t _min = 1;
-    std::uint32_t _mag = 1;
-    std::uint32_t _mip = 1;
+    uint32_t _min = 1;
+    uint32_t _mag = 1;
+    uint32_t _mip = 1;
     // Wrapping, 0 to 4.
-    std::uint32_t _u = 0;
-    std::uint32_t _v = 0;
-    std::uint32_t _w = 0;
+    uint32_t _u = 0;
+    uint32_t _v = 0;
+    uint32_t _w = 0;
     float _border[4] = {};
 
 private:

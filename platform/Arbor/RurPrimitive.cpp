@@ -8,15 +8,14 @@ int RurCountedObject::Release() {
     return remaining;
 }
 
-HRESULT RurVerticesDescription::GetCount(std::uint32_t& count) const {
-    count = static_cast<std::uint32_t>(m_Attributes.size());
+HRESULT RurVerticesDescription::GetCount(uint32_t& count) const {
+    count = static_cast<uint32_t>(m_Attributes.size());
     return S_OK;
 }
 
-HRESULT RurVerticesDescription::GetAttribute(std::uint32_t index, std::uint32_t& semantic,
-                                             RurRawBuffer*& data, std::uint32_t& format,
-                                             std::uint32_t& elementCount, bool& constant,
-                                             std::uint32_t& elementIndex) const {
+HRESULT RurVerticesDescription::GetAttribute(uint32_t index, uint32_t& semantic, RurRawBuffer*& data,
+                                             uint32_t& format, uint32_t& elementCount, bool& constant,
+                                             uint32_t& elementIndex) const {
     data = nullptr;
     if (index >= m_Attributes.size()) {
         return E_INVALIDARG;
@@ -34,7 +33,7 @@ HRESULT RurVerticesDescription::GetAttribute(std::uint32_t index, std::uint32_t&
     return S_OK;
 }
 
-RurVerticesDescription::Component RurVerticesDescription::GetComponent(std::uint32_t index) const {
+RurVerticesDescription::Component RurVerticesDescription::GetComponent(uint32_t index) const {
     if (index >= m_Attributes.size()) {
         return {};
     }
@@ -50,12 +49,12 @@ HRESULT RurPrimitive::GetVerticesDescription(RurVerticesDescription*& vertices) 
     return S_OK;
 }
 
-HRESULT RurPrimitive::GetNumberOfIndicesDescription(std::uint32_t& count) const {
-    count = static_cast<std::uint32_t>(m_Indices.size());
+HRESULT RurPrimitive::GetNumberOfIndicesDescription(uint32_t& count) const {
+    count = static_cast<uint32_t>(m_Indices.size());
     return S_OK;
 }
 
-RurIndicesDescription* RurPrimitive::RetrieveIndicesDescription(std::uint32_t index) const {
+RurIndicesDescription* RurPrimitive::RetrieveIndicesDescription(uint32_t index) const {
     if (index >= m_Indices.size() || !m_Indices[index]) {
         return nullptr;
     }
@@ -63,12 +62,12 @@ RurIndicesDescription* RurPrimitive::RetrieveIndicesDescription(std::uint32_t in
     return m_Indices[index].Get();
 }
 
-HRESULT RurGPGPUPrimitive::SetVBOID(std::uint32_t storageId, std::uint32_t vertexComponent) {
+HRESULT RurGPGPUPrimitive::SetVBOID(uint32_t storageId, uint32_t vertexComponent) {
     m_VertexBuffers.push_back({storageId, vertexComponent});
     return S_OK;
 }
 
-HRESULT RurGPGPUPrimitive::SetIBOID(std::uint32_t storageId) {
+HRESULT RurGPGPUPrimitive::SetIBOID(uint32_t storageId) {
     m_IndexBuffers.push_back(storageId);
     return S_OK;
 }

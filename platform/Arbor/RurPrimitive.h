@@ -26,31 +26,30 @@ private:
 // The attributes of a primitive's vertices.
 class RurVerticesDescription : public RurCountedObject {
 public:
-    static constexpr std::uint32_t kColor = 2;  // semantic
+    static constexpr uint32_t kColor = 2;  // semantic
 
     struct Attribute {
-        std::uint32_t m_Semantic = 0;
+        uint32_t m_Semantic = 0;
         KelReference<RurRawBuffer> m_Data;  // may be empty
-        std::uint32_t m_Format = 0;         // size and number of the components, as a code
-        std::uint32_t m_ElementCount = 0;
+        uint32_t m_Format = 0;              // size and number of the components, as a code
+        uint32_t m_ElementCount = 0;
         bool m_Constant = false;  // all vertices share the element m_ElementIndex
-        std::uint32_t m_ElementIndex = 0;
+        uint32_t m_ElementIndex = 0;
     };
 
     struct Component {
         RurRawBuffer* m_RawBuffer = nullptr;  // belongs to the description
-        std::uint32_t m_VertexComponent = 0;  // the attribute's semantic
+        uint32_t m_VertexComponent = 0;       // the attribute's semantic
     };
 
     void Add(Attribute attribute) { m_Attributes.push_back(std::move(attribute)); }
 
-    HRESULT GetCount(std::uint32_t& count) const;
+    HRESULT GetCount(uint32_t& count) const;
     // The data comes with a reference for the caller, or is null.
-    HRESULT GetAttribute(std::uint32_t index, std::uint32_t& semantic, RurRawBuffer*& data,
-                         std::uint32_t& format, std::uint32_t& elementCount, bool& constant,
-                         std::uint32_t& elementIndex) const;
+    HRESULT GetAttribute(uint32_t index, uint32_t& semantic, RurRawBuffer*& data, uint32_t& format,
+                         uint32_t& elementCount, bool& constant, uint32_t& elementIndex) const;
     // Without a raw buffer for an index that doesn't exist.
-    Component GetComponent(std::uint32_t index) const;
+    Component GetComponent(uint32_t index) const;
 
 private:
     std::vector<Attribute> m_Attributes;
@@ -79,9 +78,9 @@ public:
 
     // With a reference for the caller. Fails when there is none.
     HRESULT GetVerticesDescription(RurVerticesDescription*& vertices) const;
-    HRESULT GetNumberOfIndicesDescription(std::uint32_t& count) const;
+    HRESULT GetNumberOfIndicesDescription(uint32_t& count) const;
     // With a reference for the caller, or null.
-    RurIndicesDescription* RetrieveIndicesDescription(std::uint32_t index) const;
+    RurIndicesDescription* RetrieveIndicesDescription(uint32_t index) const;
 
 private:
     KelReference<RurVerticesDescription> m_Vertices;
@@ -91,23 +90,23 @@ private:
 // A primitive whose data the GPU computes.
 class RurGPGPUPrimitive : public RurPrimitive {
 public:
-    enum Flag : std::uint8_t { eCompute = 1, eBuffersDone = 2 };
+    enum Flag : uint8_t { eCompute = 1, eBuffersDone = 2 };
 
     // What the engine made of the raw buffers.
     struct VertexBuffer {
-        std::uint32_t m_StorageID;
-        std::uint32_t m_VertexComponent;
+        uint32_t m_StorageID;
+        uint32_t m_VertexComponent;
     };
 
-    HRESULT SetVBOID(std::uint32_t storageId, std::uint32_t vertexComponent);
-    HRESULT SetIBOID(std::uint32_t storageId);
+    HRESULT SetVBOID(uint32_t storageId, uint32_t vertexComponent);
+    HRESULT SetIBOID(uint32_t storageId);
     const std::vector<VertexBuffer>& GetVertexBuffers() const { return m_VertexBuffers; }
-    const std::vector<std::uint32_t>& GetIndexBuffers() const { return m_IndexBuffers; }
+    const std::vector<uint32_t>& GetIndexBuffers() const { return m_IndexBuffers; }
 
     virtual void Prepare(void* /*prepareContext*/, void* /*executionContext*/) {}
     virtual void Compute() {}
 
-    std::uint8_t m_Flags = 0;
+    uint8_t m_Flags = 0;
     // Set by the engine around Compute, in the order of its arguments 2, 1, 3.
     void* m_FirstContext = nullptr;
     void* m_SecondContext = nullptr;
@@ -115,5 +114,5 @@ public:
 
 private:
     std::vector<VertexBuffer> m_VertexBuffers;
-    std::vector<std::uint32_t> m_IndexBuffers;
+    std::vector<uint32_t> m_IndexBuffers;
 };

@@ -1,7 +1,7 @@
 #include <Arbor/RurQualityData.h>
 
-std::uint32_t RurDownsamplingInfo::ComputeDLSSAutoMode(std::uint32_t width, std::uint32_t height) {
-    const std::uint64_t pixels = std::uint64_t{width} * height;
+uint32_t RurDownsamplingInfo::ComputeDLSSAutoMode(uint32_t width, uint32_t height) {
+    const uint64_t pixels = uint64_t{width} * height;
     if (pixels <= 1920u * 1080u) {
         return 2;
     }

@@ -6,63 +6,63 @@
 // Rendering quality that the host chose for a support: one record for still frames, one for frames in motion.
 struct RurQualityData {
     // anti-aliasing
-    std::uint32_t m_MSAASampleCount = 1;
-    std::uint8_t m_PerSampleAO = 0;
-    std::uint32_t m_PostAntiAliasingMode = 0;  // 0 none, 1 FXAA, 2 TAA
-    std::uint32_t m_FXAAQuality = 0;           // 0 to 3
-    std::uint32_t m_SupersamplingMode = 0;     // 1: 4 samples, 2: 16 samples
+    uint32_t m_MSAASampleCount = 1;
+    uint8_t m_PerSampleAO = 0;
+    uint32_t m_PostAntiAliasingMode = 0;  // 0 none, 1 FXAA, 2 TAA
+    uint32_t m_FXAAQuality = 0;           // 0 to 3
+    uint32_t m_SupersamplingMode = 0;     // 1: 4 samples, 2: 16 samples
 
     // ambient occlusion
-    std::uint8_t m_AOAllowed = 0;  // also the switch of the reduced and of the dual quality
-    std::uint32_t m_AOMode = 0;    // 2, 3
-    std::uint8_t m_AOWithIBL = 0;
+    uint8_t m_AOAllowed = 0;  // also the switch of the reduced and of the dual quality
+    uint32_t m_AOMode = 0;    // 2, 3
+    uint8_t m_AOWithIBL = 0;
 
     // shadows
-    std::uint8_t m_ShadowMapsAllowed = 0;
-    std::uint8_t m_GroundShadowsAllowed = 0;
-    std::uint32_t m_MaxShadowMapSize = 0;  // 0: no limit
-    std::uint8_t m_TransparentShadows = 0;
-    std::uint8_t m_RayTracedShadow = 0;
-    std::uint8_t m_ShadowFlag = 0;  // cleared in the copy that describes a frame
+    uint8_t m_ShadowMapsAllowed = 0;
+    uint8_t m_GroundShadowsAllowed = 0;
+    uint32_t m_MaxShadowMapSize = 0;  // 0: no limit
+    uint8_t m_TransparentShadows = 0;
+    uint8_t m_RayTracedShadow = 0;
+    uint8_t m_ShadowFlag = 0;  // cleared in the copy that describes a frame
 
     // reflections
-    std::uint32_t m_ReflectionMode = 0;         // 1, 2, 3
-    std::uint32_t m_GroundReflectionLevel = 0;  // 2 enables
-    std::uint32_t m_ObjectReflectionLevel = 0;  // 2 enables
+    uint32_t m_ReflectionMode = 0;         // 1, 2, 3
+    uint32_t m_GroundReflectionLevel = 0;  // 2 enables
+    uint32_t m_ObjectReflectionLevel = 0;  // 2 enables
     RurCustomizeReflections::Quality::Mode m_SSRQualityMode =
         RurCustomizeReflections::Quality::eResolveJitter;
-    std::uint32_t m_HashGridLevel = 0;  // 1: larger table
-    std::uint8_t m_SpecularReflections = 0;
+    uint32_t m_HashGridLevel = 0;  // 1: larger table
+    uint8_t m_SpecularReflections = 0;
 
     // effects
-    std::uint8_t m_DepthOfFieldAllowed = 0;
-    std::uint8_t m_BloomAllowed = 0;
+    uint8_t m_DepthOfFieldAllowed = 0;
+    uint8_t m_BloomAllowed = 0;
     float m_BloomLimits[4] = {};  // level count, blur iterations, blur size, Gaussian level
 
     // drawing
-    std::uint8_t m_OcclusionCulling = 0;
-    std::uint8_t m_OptimizedRendering = 0;
-    std::uint8_t m_MulticolorCapping = 0;
+    uint8_t m_OcclusionCulling = 0;
+    uint8_t m_OptimizedRendering = 0;
+    uint8_t m_MulticolorCapping = 0;
     // Any of these three vetoes the polygon offset.
-    std::uint32_t m_LogDepth = 0;
-    std::uint32_t m_FragmentDepthOffset = 0;
-    std::uint8_t m_ZFightRemoval = 0;
-    std::uint32_t m_VRSMode = 0;  // 0, 1, 2
-    std::uint32_t m_FlakesPerformanceMode = 0;
-    std::uint8_t m_FlakesCloseUp = 0;
-    std::uint8_t m_Flags = 0;  // bit 0 of the dynamic record: the ground stays still
+    uint32_t m_LogDepth = 0;
+    uint32_t m_FragmentDepthOffset = 0;
+    uint8_t m_ZFightRemoval = 0;
+    uint32_t m_VRSMode = 0;  // 0, 1, 2
+    uint32_t m_FlakesPerformanceMode = 0;
+    uint8_t m_FlakesCloseUp = 0;
+    uint8_t m_Flags = 0;  // bit 0 of the dynamic record: the ground stays still
 };
 
 // How a support draws at a lower resolution and scales the picture up.
 struct RurDownsamplingInfo {
-    std::uint32_t m_Mode = 0;  // 0 none, 1 Lanczos, 2 plain draw, 3 blit, 4 DLSS
+    uint32_t m_Mode = 0;  // 0 none, 1 Lanczos, 2 plain draw, 3 blit, 4 DLSS
     float m_ScaleFactor = 1.0f;
-    std::uint32_t m_DLSSValue = 0;
+    uint32_t m_DLSSValue = 0;
     bool m_Sharpness = false;
-    std::uint32_t m_DLSSMode = 0;
+    uint32_t m_DLSSMode = 0;
 
     // 1 automatic, 2 to 5 from best quality to best performance, 6 custom
-    std::uint32_t GetDLSSMode() const { return m_DLSSMode; }
+    uint32_t GetDLSSMode() const { return m_DLSSMode; }
     // The mode, 2 to 5, that the automatic one stands for at this size: the larger the picture, the faster.
-    static std::uint32_t ComputeDLSSAutoMode(std::uint32_t width, std::uint32_t height);
+    static uint32_t ComputeDLSSAutoMode(uint32_t width, uint32_t height);
 };

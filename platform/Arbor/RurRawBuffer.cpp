@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-l_RurRawBuffer::l_RurRawBuffer(std::uint32_t type, const void* data, std::size_t size)
+l_RurRawBuffer::l_RurRawBuffer(uint32_t type, const void* data, size_t size)
     : m_Type(type), m_Bytes(std::make_shared<std::vector<std::byte>>(size)) {
     if (size != 0) {
         std::memcpy(m_Bytes->data(), data, size);
@@ -21,12 +21,12 @@ int l_RurRawBuffer::Release() {
     return remaining;
 }
 
-HRESULT l_RurRawBuffer::GetType(std::uint32_t& type) {
+HRESULT l_RurRawBuffer::GetType(uint32_t& type) {
     type = m_Type;
     return S_OK;
 }
 
-HRESULT l_RurRawBuffer::GetData(std::uint64_t offset, void*& address) {
+HRESULT l_RurRawBuffer::GetData(uint64_t offset, void*& address) {
     address = nullptr;
     if (offset > m_Bytes->size()) {
         return E_INVALIDARG;

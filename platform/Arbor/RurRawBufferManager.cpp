@@ -16,7 +16,7 @@ void RurRawBufferManager::SetAvailable(bool available) {
     s_Available = available;
 }
 
-void RurRawBufferManager::Push(std::uint32_t list, l_RurRawBuffer* buffer) {
+void RurRawBufferManager::Push(uint32_t list, l_RurRawBuffer* buffer) {
     Queue& queue = lists[list];
     const std::lock_guard lock(queue.incomingMutex);
     if (buffer) {

@@ -10,7 +10,7 @@ class l_RurRawBuffer;
 // it with `incoming`, to which any thread may add.
 class RurRawBufferManager {
 public:
-    enum List : std::uint32_t { eCreations = 0, eUpdates = 1 };
+    enum List : uint32_t { eCreations = 0, eUpdates = 1 };
 
     // Each entry holds one reference.
     struct Queue {
@@ -25,8 +25,8 @@ public:
     static void SetAvailable(bool available);
 
     // Takes a reference. From any thread.
-    void Push(std::uint32_t list, l_RurRawBuffer* buffer);
+    void Push(uint32_t list, l_RurRawBuffer* buffer);
 
-    std::atomic<std::uint8_t> busy{0};  // a drain is running
+    std::atomic<uint8_t> busy{0};  // a drain is running
     Queue lists[2];
 };

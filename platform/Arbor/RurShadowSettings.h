@@ -4,39 +4,39 @@
 // Shadow settings of a support. The engine's shadow description keeps a copy of the whole record.
 struct RurShadowSettings {
     struct Rasterization {
-        std::uint32_t m_CullingMode = 0;  // 0 none, 1 back, 2 front; others leave it to the material
+        uint32_t m_CullingMode = 0;  // 0 none, 1 back, 2 front; others leave it to the material
         float m_DepthBias[8] = {};
         float m_SlopeFactor[8] = {};
     };
 
-    std::uint8_t m_PCFSampleCount = 0;
-    std::uint32_t m_SamplingPattern = 0;  // 1 Poisson, 2 optimized
-    std::uint8_t m_PCFGPUBias = 0;
-    std::uint8_t m_ESMMaxDepth = 0;
-    std::uint8_t m_ESMPrecomputedMap = 0;
-    std::uint32_t m_PCSSBlockerPoissonSet = 0;
-    std::uint32_t m_PCSSFilterPoissonSet = 0;
-    std::uint8_t m_PCSSOccluderDebug = 0;
-    std::uint8_t m_PCSSGPUBias = 0;
-    std::uint32_t m_CascadeCount = 1;
-    std::uint8_t m_CascadeDebug = 0;
-    std::uint16_t m_LastCascadeFading = 0;
-    std::uint32_t m_Technique = 0;  // 1 PCF, 2 ESM, 3 PCSS
+    uint8_t m_PCFSampleCount = 0;
+    uint32_t m_SamplingPattern = 0;  // 1 Poisson, 2 optimized
+    uint8_t m_PCFGPUBias = 0;
+    uint8_t m_ESMMaxDepth = 0;
+    uint8_t m_ESMPrecomputedMap = 0;
+    uint32_t m_PCSSBlockerPoissonSet = 0;
+    uint32_t m_PCSSFilterPoissonSet = 0;
+    uint8_t m_PCSSOccluderDebug = 0;
+    uint8_t m_PCSSGPUBias = 0;
+    uint32_t m_CascadeCount = 1;
+    uint8_t m_CascadeDebug = 0;
+    uint16_t m_LastCascadeFading = 0;
+    uint32_t m_Technique = 0;  // 1 PCF, 2 ESM, 3 PCSS
 
-    std::uint32_t m_DepthMapFormatMode = 0;  // 0 D24, 1 the default depth format, others D32F
-    std::uint8_t m_ZOnly = 0;
-    std::uint8_t m_LinearZ = 0;
-    std::uint8_t m_ShadowBox = 0;
-    std::uint32_t m_ESMSampleCount = 0;
-    std::uint8_t m_ESMMipmaps = 0;
-    std::uint32_t m_ESMKernelSize = 0;
+    uint32_t m_DepthMapFormatMode = 0;  // 0 D24, 1 the default depth format, others D32F
+    uint8_t m_ZOnly = 0;
+    uint8_t m_LinearZ = 0;
+    uint8_t m_ShadowBox = 0;
+    uint32_t m_ESMSampleCount = 0;
+    uint8_t m_ESMMipmaps = 0;
+    uint32_t m_ESMKernelSize = 0;
 
     Rasterization m_PCFRasterization[2];
     Rasterization m_ESMRasterization;
     Rasterization m_PCSSRasterization[2];
 
     // Handed on to the render data as they are.
-    std::uint32_t m_RenderWords[6] = {};
-    std::uint32_t m_RenderBlocks[2][8] = {};
-    std::uint8_t m_RenderFlags[2] = {};
+    uint32_t m_RenderWords[6] = {};
+    uint32_t m_RenderBlocks[2][8] = {};
+    uint8_t m_RenderFlags[2] = {};
 };

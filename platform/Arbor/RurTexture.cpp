@@ -26,7 +26,7 @@ const void* GetTexels(const KelPixelImage& image) {
 }
 
 // Same layout in memory: textures of several images count them in the depth, cubes have six a layer.
-std::uint32_t CountImages(const IRurTextureHeader& header, std::uint32_t level) {
+uint32_t CountImages(const IRurTextureHeader& header, uint32_t level) {
     switch (header.m_Type) {
         case IRurTextureType::e3D:
             return std::max(level < 32 ? header.m_Depth >> level : 0, 1u);
@@ -39,9 +39,9 @@ std::uint32_t CountImages(const IRurTextureHeader& header, std::uint32_t level) 
 
 }  // namespace
 
-std::shared_ptr<RurTextureCPUData> RurTextureCPUData::Create(std::uint64_t size) {
+std::shared_ptr<RurTextureCPUData> RurTextureCPUData::Create(uint64_t size) {
     auto data = std::make_shared<RurTextureCPUData>();
-    data->m_Bytes.reset(static_cast<std::uint8_t*>(std::calloc(size ? size : 1, 1)));
+    data->m_Bytes.reset(static_cast<uint8_t*>(std::calloc(size ? size : 1, 1)));
     data->m_Size = size;
     return data->m_Bytes ? data : nullptr;
 }
@@ -50,10 +50,10 @@ RurTexture::RurTexture(const IRurTextureHeader& header, std::shared_ptr<RurTextu
                        bool gpuOnly)
     : m_Header(header), m_CPUData(std::move(cpuData)), m_GPUOnly(gpuOnly) {}
 
-void RurTexture::GetMipMapDimensions(std::uint32_t level, std::uint32_t width, std::uint32_t height,
-                                     std::uint32_t& levelWidth, std::uint32_t& levelHeight, bool compressed) {
+void RurTexture::GetMipMapDimensions(uint32_t level, uint32_t width, uint32_t height, uint32_t& levelWidth,
+                                     uint32_t& levelHeight, bool compressed) {
     // A compressed level is never smaller than one block.
-    const std::uint32_t smallest = compressed ? 4 : 1;
+    const uint32_t smallest = compressed ? 4 : 1;
     levelWidth = std::max(level < 32 ? width >> level : 0, smallest);
     levelHeight = std::max(level < 32 ? height >> level : 0, smallest);
 }
@@ -68,39 +68,39 @@ bool RurTexture::_IsFloatFormat(IRurTextureFormat::Type format) {
 }
 
 IRurTextureFormat::Type RurTexture::_ConvertFormat(const KelPixelImage& image) {
-    const auto format = static_cast<std::size_t>(image.GetFormat());
+    const auto format = static_cast<size_t>(image.GetFormat());
     return format < std::size(kFormatsOfImages) ? kFormatsOfImages[format] : IRurTextureFormat::eNone;
 }
 
-RurTexture::Level RurTexture::_ComputeLevel(const IRurTextureHeader& header, std::uint32_t level) {
+RurTexture::Level RurTexture::_ComputeLevel(const IRurTextureHeader& header, uint32_t level) {
     const auto& format = vTextureFormat::GetInfo(IRurTextureUtils::ConvertFormatTo_vTexture(header.m_Format));
     Level result{};
-    for (std::uint32_t i = 0; i <= level; ++i) {
+    for (uint32_t i = 0; i <= level; ++i) {
         result.m_Offset += result.m_ImageSize * result.m_ImageCount;
         GetMipMapDimensions(i, header.m_Width, header.m_Height, result.m_Width, result.m_Height, false);
         result.m_ImageCount = CountImages(header, i);
-        const std::uint64_t units =
-            format.IsBlockCompressed() ? std::uint64_t{(result.m_Width + 3) / 4} * ((result.m_Height + 3) / 4)
-                                       : std::uint64_t{result.m_Width} * result.m_Height;
+        const uint64_t units = format.IsBlockCompressed()
+                                   ? uint64_t{(result.m_Width + 3) / 4} * ((result.m_Height + 3) / 4)
+                                   : uint64_t{result.m_Width} * result.m_Height;
         result.m_ImageSize = units * format.m_Bytes;
     }
     return result;
 }
 
-std::optional<RurTexture::Level> RurTexture::_GetLevel(std::uint32_t level) const {
+std::optional<RurTexture::Level> RurTexture::_GetLevel(uint32_t level) const {
     if (!m_CPUData || level >= std::min(m_Header.m_MipMapCount, 32u)) {
         return {};
     }
     const Level result = _ComputeLevel(m_Header, level);
     // The texels may come from the host, with a header that promises more than there is.
-    const std::uint64_t size = m_CPUData->m_Size;
+    const uint64_t size = m_CPUData->m_Size;
     if (result.m_Offset > size || result.m_ImageSize > (size - result.m_Offset) / result.m_ImageCount) {
         return {};
     }
     return result;
 }
 
-std::uint32_t RurTexture::GetSize(std::uint32_t size[3]) const {
+uint32_t RurTexture::GetSize(uint32_t size[3]) const {
     size[0] = size[1] = size[2] = 0;
     if (!m_CPUData) {
         return 0;
@@ -114,15 +114,15 @@ std::uint32_t RurTexture::GetSize(std::uint32_t size[3]) const {
     return CountImages(m_Header, 0);
 }
 
-std::uint64_t RurTexture::GetSizeInBytes(std::uint32_t level) const {
+uint64_t RurTexture::GetSizeInBytes(uint32_t level) const {
     const auto place = _GetLevel(level);
     return place ? place->m_ImageSize * place->m_ImageCount : 0;
 }
 
-void* RurTexture::GetData(std::uint32_t level, bool) const {
+void* RurTexture::GetData(uint32_t level, bool) const {
     const auto place = _GetLevel(level);
     // Not GetSizeInBytes: the engine's textures have a size without a copy too.
-    const std::uint64_t size = place ? place->m_ImageSize * place->m_ImageCount : 0;
+    const uint64_t size = place ? place->m_ImageSize * place->m_ImageCount : 0;
     void* data = size ? std::malloc(size) : nullptr;
     if (data) {
         std::memcpy(data, m_CPUData->m_Bytes.get() + place->m_Offset, size);
@@ -130,20 +130,20 @@ void* RurTexture::GetData(std::uint32_t level, bool) const {
     return data;
 }
 
-IRurTextureData RurTexture::GetMipData(std::uint32_t level) const {
+IRurTextureData RurTexture::GetMipData(uint32_t level) const {
     IRurTextureData data;
     if (const auto place = _GetLevel(level)) {
         data.m_data = std::shared_ptr<void>(m_CPUData, m_CPUData->m_Bytes.get() + place->m_Offset);
         data.m_DataSize = place->m_ImageSize * place->m_ImageCount;
-        const std::uint32_t rows =
+        const uint32_t rows =
             _IsCompressedFormat(m_Header.m_Format) ? (place->m_Height + 3) / 4 : place->m_Height;
-        data.m_RowPitch = static_cast<std::uint32_t>(place->m_ImageSize / rows);
-        data.m_SlicePitch = static_cast<std::uint32_t>(place->m_ImageSize);
+        data.m_RowPitch = static_cast<uint32_t>(place->m_ImageSize / rows);
+        data.m_SlicePitch = static_cast<uint32_t>(place->m_ImageSize);
     }
     return data;
 }
 
-std::uint32_t RurTexture::ComputeHash() const {
+uint32_t RurTexture::ComputeHash() const {
     return m_CPUData ? ONK::MurmurHash3_x86_32(m_CPUData->m_Bytes.get(), m_CPUData->m_Size, 0) : 0;
 }
 
@@ -151,7 +151,7 @@ bool RurTexture::IsEqual(const IRurTexture& other) const {
     if (this == &other) {
         return true;
     }
-    const std::uint64_t size = m_CPUData ? m_CPUData->m_Size : 0;
+    const uint64_t size = m_CPUData ? m_CPUData->m_Size : 0;
     // Both copies have the size that the header gives.
     return m_Header == other.GetHeader() && size && other.GetRawData() &&
            ComputeHash() == other.ComputeHash() && std::memcmp(GetRawData(), other.GetRawData(), size) == 0;
@@ -162,20 +162,20 @@ bool RurTexture::IsTransparent() const {
     if (!place) {
         return false;
     }
-    const std::uint8_t* texels = m_CPUData->m_Bytes.get();
-    const std::uint64_t count = std::uint64_t{place->m_Width} * place->m_Height * place->m_ImageCount;
+    const uint8_t* texels = m_CPUData->m_Bytes.get();
+    const uint64_t count = uint64_t{place->m_Width} * place->m_Height * place->m_ImageCount;
     switch (m_Header.m_Format) {
         case IRurTextureFormat::eRGBA8:
         case IRurTextureFormat::eBGRA8:
         case IRurTextureFormat::eRGBA8_SRGB:
-            for (std::uint64_t i = 0; i < count; ++i) {
+            for (uint64_t i = 0; i < count; ++i) {
                 if (texels[i * 4 + 3] != 255) {
                     return true;
                 }
             }
             return false;
         case IRurTextureFormat::eRGBA32F:
-            for (std::uint64_t i = 0; i < count; ++i) {
+            for (uint64_t i = 0; i < count; ++i) {
                 float alpha;
                 std::memcpy(&alpha, texels + i * 16 + 12, sizeof(alpha));
                 if (alpha < 1.0f) {
@@ -201,7 +201,7 @@ void RurTexture::_Allocate(const IRurTextureHeader& header) {
     }
 }
 
-void RurTexture::_Write(const Level& level, std::uint32_t image, const void* texels) {
+void RurTexture::_Write(const Level& level, uint32_t image, const void* texels) {
     if (!m_CPUData || image >= level.m_ImageCount) {
         return;
     }
@@ -246,21 +246,21 @@ void RurTexture::Update(const IRurTextureUpdateData& data) {
             _Allocate(header);
         }
     }
-    const auto* texels = static_cast<const std::uint8_t*>(data.m_data.get());
-    std::uint64_t left = data.m_DataSize;
-    for (std::uint32_t i = 0; i < data.m_MipMapsToUpload; ++i) {
+    const auto* texels = static_cast<const uint8_t*>(data.m_data.get());
+    uint64_t left = data.m_DataSize;
+    for (uint32_t i = 0; i < data.m_MipMapsToUpload; ++i) {
         const auto level = _GetLevel(data.m_FirstMipMap + i);
         if (!level) {
             return;
         }
-        std::uint32_t count = std::min(
-            data.m_LayersToUpload, level->m_ImageCount - std::min(data.m_FirstLayer, level->m_ImageCount));
+        uint32_t count = std::min(data.m_LayersToUpload,
+                                  level->m_ImageCount - std::min(data.m_FirstLayer, level->m_ImageCount));
         // A whole volume may also come as one layer.
         if (m_Header.m_Type == IRurTextureType::e3D && data.m_FirstLayer == 0 && count == 1 &&
             left / level->m_ImageCount >= level->m_ImageSize) {
             count = level->m_ImageCount;
         }
-        for (std::uint32_t j = 0; j < count; ++j) {
+        for (uint32_t j = 0; j < count; ++j) {
             if (left < level->m_ImageSize) {
                 return;
             }
@@ -271,14 +271,14 @@ void RurTexture::Update(const IRurTextureUpdateData& data) {
     }
 }
 
-void RurTexture::_UpdateImage(const void* texels, IRurTextureFormat::Type format, std::uint32_t width,
-                              std::uint32_t height, std::uint32_t layer, std::uint32_t level, bool keep) {
+void RurTexture::_UpdateImage(const void* texels, IRurTextureFormat::Type format, uint32_t width,
+                              uint32_t height, uint32_t layer, uint32_t level, bool keep) {
     if (!texels || (!m_CPUData && !keep)) {
         return;
     }
     auto place = _GetLevel(level);
     // Small compressed levels may come with the size of their one block.
-    std::uint32_t blockWidth = 0, blockHeight = 0;
+    uint32_t blockWidth = 0, blockHeight = 0;
     GetMipMapDimensions(level, m_Header.m_Width, m_Header.m_Height, blockWidth, blockHeight,
                         _IsCompressedFormat(format));
     const bool fits = place && m_Header.m_Format == format &&
@@ -298,22 +298,22 @@ void RurTexture::_UpdateImage(const void* texels, IRurTextureFormat::Type format
     }
 }
 
-void RurTexture::Update(void* pixels, IRurTextureFormat::Type format, std::uint32_t width,
-                        std::uint32_t height, std::uint32_t layer, std::uint32_t level, bool, bool keep) {
+void RurTexture::Update(void* pixels, IRurTextureFormat::Type format, uint32_t width, uint32_t height,
+                        uint32_t layer, uint32_t level, bool, bool keep) {
     _UpdateImage(pixels, format, width, height, layer, level, keep);
 }
 
-void RurTexture::Update(const KelPixelImage* image, std::uint32_t layer, bool, bool keep) {
+void RurTexture::Update(const KelPixelImage* image, uint32_t layer, bool, bool keep) {
     if (image) {
         int width, height;
         image->GetSize(width, height);
-        _UpdateImage(GetTexels(*image), _ConvertFormat(*image), static_cast<std::uint32_t>(width),
-                     static_cast<std::uint32_t>(height), layer, 0, keep);
+        _UpdateImage(GetTexels(*image), _ConvertFormat(*image), static_cast<uint32_t>(width),
+                     static_cast<uint32_t>(height), layer, 0, keep);
     }
 }
 
 std::optional<RurTexture::CPUDataWithHeader> RurTexture::_LoadImages(const KelPixelImage* const* images,
-                                                                     std::uint32_t count,
+                                                                     uint32_t count,
                                                                      IRurTextureType::Type type) {
     if (!images || count == 0 || !images[0]) {
         return {};
@@ -325,13 +325,12 @@ std::optional<RurTexture::CPUDataWithHeader> RurTexture::_LoadImages(const KelPi
         return {};
     }
     RurTexture texture;
-    texture._Allocate(
-        {static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), count, type, 1, format});
+    texture._Allocate({static_cast<uint32_t>(width), static_cast<uint32_t>(height), count, type, 1, format});
     if (!texture.m_CPUData) {
         return {};
     }
     const Level place = _ComputeLevel(texture.m_Header, 0);
-    for (std::uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < count; ++i) {
         int otherWidth = 0, otherHeight = 0;
         if (images[i]) {
             images[i]->GetSize(otherWidth, otherHeight);

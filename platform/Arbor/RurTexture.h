@@ -9,14 +9,14 @@
 // and by the engine's file cache; whoever changes it takes a copy first.
 struct RurTextureCPUData {
     struct Deleter {
-        void operator()(std::uint8_t* bytes) const { std::free(bytes); }
+        void operator()(uint8_t* bytes) const { std::free(bytes); }
     };
 
     // Zeroed bytes, which cost nothing until they are written; null when there is no room for them.
-    static std::shared_ptr<RurTextureCPUData> Create(std::uint64_t size);
+    static std::shared_ptr<RurTextureCPUData> Create(uint64_t size);
 
-    std::unique_ptr<std::uint8_t[], Deleter> m_Bytes;
-    std::uint64_t m_Size = 0;
+    std::unique_ptr<uint8_t[], Deleter> m_Bytes;
+    uint64_t m_Size = 0;
     bool m_SharedWithFileCache = false;
 };
 
@@ -38,25 +38,25 @@ public:
     void Update(const char* path, ONK::EUsageFormat usage, bool generateMipMaps) override;
     // These change the copy when there is one. `keep` makes one.
     void Update(const IRurTextureUpdateData& data) override;
-    void Update(void* pixels, IRurTextureFormat::Type format, std::uint32_t width, std::uint32_t height,
-                std::uint32_t layer, std::uint32_t level, bool generateMipMaps, bool keep) override;
-    void Update(const KelPixelImage* image, std::uint32_t layer, bool generateMipMaps, bool keep) override;
+    void Update(void* pixels, IRurTextureFormat::Type format, uint32_t width, uint32_t height, uint32_t layer,
+                uint32_t level, bool generateMipMaps, bool keep) override;
+    void Update(const KelPixelImage* image, uint32_t layer, bool generateMipMaps, bool keep) override;
     void Prepare() override {}
     void UpdateSparsely(const std::vector<IRurSparseRegion>&) override {}
     void UnlinkExternalTexture() override {}
-    void UpdateExternalTexture(std::uint64_t, std::uint64_t) override {}
+    void UpdateExternalTexture(uint64_t, uint64_t) override {}
     void SetResourceName(const char*) override {}
     void SetDebugName(const char*) override {}
 
     IRurTextureFormat::Type GetFormat() const override { return m_Header.m_Format; }
     IRurTextureType::Type GetType() const override { return m_Header.m_Type; }
-    std::uint32_t GetSize(std::uint32_t size[3]) const override;
-    std::uint32_t GetMipMapCount() const override { return m_CPUData ? m_Header.m_MipMapCount : 0; }
-    std::uint64_t GetSizeInBytes(std::uint32_t level) const override;
-    void* GetData(std::uint32_t level, bool flag) const override;
+    uint32_t GetSize(uint32_t size[3]) const override;
+    uint32_t GetMipMapCount() const override { return m_CPUData ? m_Header.m_MipMapCount : 0; }
+    uint64_t GetSizeInBytes(uint32_t level) const override;
+    void* GetData(uint32_t level, bool flag) const override;
     const void* GetRawData() const override { return m_CPUData ? m_CPUData->m_Bytes.get() : nullptr; }
-    IRurTextureData GetMipData(std::uint32_t level) const override;
-    std::uint32_t ComputeHash() const override;
+    IRurTextureData GetMipData(uint32_t level) const override;
+    uint32_t ComputeHash() const override;
     bool IsSparse() const override { return false; }
     // Same header and same texels.
     bool IsEqual(const IRurTexture& other) const override;
@@ -68,25 +68,25 @@ public:
     void SetFileName(const char*) override {}
     const char* GetFileName() const override { return ""; }
     bool IsBasisTexture() const override { return false; }
-    std::uint32_t GetTextureFileType() const override { return 0; }
+    uint32_t GetTextureFileType() const override { return 0; }
     const void* GetFileBuffer() const override { return nullptr; }
-    std::uint32_t GetFileBufferSize() const override { return 0; }
+    uint32_t GetFileBufferSize() const override { return 0; }
     ONK::EUsageFormat GetTextureUsage() const override { return m_Usage; }
     IRurTexture* Clone() const override { return new RurTexture(*this); }
     void DeleteInteropTexture() override {}
     void LockInterop() override {}
     void UnlockInterop() override {}
 
-    static void GetMipMapDimensions(std::uint32_t level, std::uint32_t width, std::uint32_t height,
-                                    std::uint32_t& levelWidth, std::uint32_t& levelHeight, bool compressed);
+    static void GetMipMapDimensions(uint32_t level, uint32_t width, uint32_t height, uint32_t& levelWidth,
+                                    uint32_t& levelHeight, bool compressed);
     static bool _IsCompressedFormat(IRurTextureFormat::Type format);
     static bool _IsFloatFormat(IRurTextureFormat::Type format);
     // eNone when no texture can hold the image.
     static IRurTextureFormat::Type _ConvertFormat(const KelPixelImage& image);
     // The texels of images of one size and format as one texture of that type; empty when they don't fit
     // together.
-    static std::optional<CPUDataWithHeader> _LoadImages(const KelPixelImage* const* images,
-                                                        std::uint32_t count, IRurTextureType::Type type);
+    static std::optional<CPUDataWithHeader> _LoadImages(const KelPixelImage* const* images, uint32_t count,
+                                                        IRurTextureType::Type type);
 
 protected:
     IRurTextureHeader m_Header;
@@ -96,21 +96,21 @@ protected:
 private:
     // Where the images of a level lie in the copy.
     struct Level {
-        std::uint32_t m_Width;
-        std::uint32_t m_Height;
-        std::uint32_t m_ImageCount;
-        std::uint64_t m_ImageSize;
-        std::uint64_t m_Offset;
+        uint32_t m_Width;
+        uint32_t m_Height;
+        uint32_t m_ImageCount;
+        uint64_t m_ImageSize;
+        uint64_t m_Offset;
     };
 
     // Empty without such a level in the copy.
-    std::optional<Level> _GetLevel(std::uint32_t level) const;
-    static Level _ComputeLevel(const IRurTextureHeader& header, std::uint32_t level);
+    std::optional<Level> _GetLevel(uint32_t level) const;
+    static Level _ComputeLevel(const IRurTextureHeader& header, uint32_t level);
     // Takes the header over. Without room for its texels there is no copy any more.
     void _Allocate(const IRurTextureHeader& header);
-    void _Write(const Level& level, std::uint32_t image, const void* texels);
-    void _UpdateImage(const void* texels, IRurTextureFormat::Type format, std::uint32_t width,
-                      std::uint32_t height, std::uint32_t layer, std::uint32_t level, bool keep);
+    void _Write(const Level& level, uint32_t image, const void* texels);
+    void _UpdateImage(const void* texels, IRurTextureFormat::Type format, uint32_t width, uint32_t height,
+                      uint32_t layer, uint32_t level, bool keep);
 
     ONK::EUsageFormat m_Usage = ONK::EUsageFormat::eDefault;
 };

@@ -11,19 +11,19 @@ namespace {
 RurTextureFactoryImpl* s_Implementation = nullptr;
 
 // The picture readers work on files, so the bytes become one that never reaches a disk.
-KelPixelImage* ReadPicture(const void* memory, std::uint32_t size) {
+KelPixelImage* ReadPicture(const void* memory, uint32_t size) {
     const int file = memfd_create("picture", MFD_CLOEXEC);
     if (file < 0) {
         return nullptr;
     }
     const auto* bytes = static_cast<const char*>(memory);
-    std::uint32_t written = 0;
+    uint32_t written = 0;
     while (written < size) {
         const ssize_t step = write(file, bytes + written, size - written);
         if (step <= 0) {
             break;
         }
-        written += static_cast<std::uint32_t>(step);
+        written += static_cast<uint32_t>(step);
     }
     KelPixelImage* image = nullptr;
     if (written == size) {
@@ -43,7 +43,7 @@ IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromCPUData(RurTexture::CPUDa
     return new RurTexture(data.m_Header, std::move(data.m_CPUData));
 }
 
-IRurTexturePtr RurTextureFactoryImpl::_Create(const KelPixelImage* const* images, std::uint32_t count,
+IRurTexturePtr RurTextureFactoryImpl::_Create(const KelPixelImage* const* images, uint32_t count,
                                               IRurTextureType::Type type, bool keep) {
     auto data = RurTexture::_LoadImages(images, count, type);
     if (!data) {
@@ -55,34 +55,34 @@ IRurTexturePtr RurTextureFactoryImpl::_Create(const KelPixelImage* const* images
     return CreateTextureFromCPUData(std::move(*data));
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayer(const KelPixelImage* image, std::uint32_t layerCount,
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayer(const KelPixelImage* image, uint32_t layerCount,
                                                          bool, bool keep) {
-    constexpr std::uint32_t kMostLayers = 8192;  // of any hardware
+    constexpr uint32_t kMostLayers = 8192;  // of any hardware
     if (layerCount > kMostLayers) {
         return {};
     }
     // The layers that follow start as copies of the first one.
     const std::vector<const KelPixelImage*> images(std::max(layerCount, 1u), image);
-    return _Create(images.data(), static_cast<std::uint32_t>(images.size()), IRurTextureType::e2D, keep);
+    return _Create(images.data(), static_cast<uint32_t>(images.size()), IRurTextureType::e2D, keep);
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayer(const KelPixelImage** images, std::uint32_t count,
-                                                         bool, bool keep) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayer(const KelPixelImage** images, uint32_t count, bool,
+                                                         bool keep) {
     return _Create(images, count, IRurTextureType::e2D, keep);
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayerFromFiles(const char* const* paths,
-                                                                  std::uint32_t count, bool, bool keep) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayerFromFiles(const char* const* paths, uint32_t count,
+                                                                  bool, bool keep) {
     std::vector<KelReference<KelPixelImage>> held;
     std::vector<const KelPixelImage*> images;
-    for (std::uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < count; ++i) {
         held.push_back(KelReference<KelPixelImage>::Adopt(KelPixelImage::CreateFromFile(paths[i])));
         images.push_back(held.back().Get());
     }
     return _Create(images.data(), count, IRurTextureType::e2D, keep);
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTexture3D(const KelPixelImage** images, std::uint32_t count, bool,
+IRurTexturePtr RurTextureFactoryImpl::CreateTexture3D(const KelPixelImage** images, uint32_t count, bool,
                                                       bool keep) {
     return _Create(images, count, IRurTextureType::e3D, keep);
 }
@@ -102,7 +102,7 @@ IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromFile(const char* path, bo
     return RurTextureFactoryImpl::CreateTextureLayerFromFiles(&path, path ? 1 : 0, false, keep);
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromBuffer(const void* memory, std::uint32_t size, bool,
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromBuffer(const void* memory, uint32_t size, bool,
                                                               bool keep, ONK::EUsageFormat) {
     if (!memory) {
         return {};
@@ -114,23 +114,22 @@ IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromBuffer(const void* memory
 
 // Everything else needs the GPU.
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureGPUOnly(IRurTextureFormat::Type, std::uint32_t,
-                                                           std::uint32_t, std::uint32_t) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureGPUOnly(IRurTextureFormat::Type, uint32_t, uint32_t,
+                                                           uint32_t) {
     return {};
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayerGPUOnly(IRurTextureFormat::Type, std::uint32_t,
-                                                                std::uint32_t, std::uint32_t, std::uint32_t) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureLayerGPUOnly(IRurTextureFormat::Type, uint32_t, uint32_t,
+                                                                uint32_t, uint32_t) {
     return {};
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTexture3DGPUOnly(IRurTextureFormat::Type, std::uint32_t,
-                                                             std::uint32_t, std::uint32_t, std::uint32_t) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTexture3DGPUOnly(IRurTextureFormat::Type, uint32_t, uint32_t,
+                                                             uint32_t, uint32_t) {
     return {};
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureCubeGPUOnly(IRurTextureFormat::Type, std::uint32_t,
-                                                               std::uint32_t) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureCubeGPUOnly(IRurTextureFormat::Type, uint32_t, uint32_t) {
     return {};
 }
 
@@ -138,28 +137,26 @@ IRurTexturePtr RurTextureFactoryImpl::CreateSparseTexture(const IRurSparseDescri
     return {};
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateD3DTextureInterop(IRurTextureFormat::Type, std::uint32_t,
-                                                              std::uint32_t, std::uint32_t, std::uint32_t) {
+IRurTexturePtr RurTextureFactoryImpl::CreateD3DTextureInterop(IRurTextureFormat::Type, uint32_t, uint32_t,
+                                                              uint32_t, uint32_t) {
     return {};
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromExternalGLCtx(IRurTextureFormat::Type, std::uint32_t,
-                                                                     std::uint32_t, std::uint64_t,
-                                                                     std::uint64_t, std::uint32_t,
-                                                                     const std::uint8_t*) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromExternalGLCtx(IRurTextureFormat::Type, uint32_t,
+                                                                     uint32_t, uint64_t, uint64_t, uint32_t,
+                                                                     const uint8_t*) {
     return {};
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromExternalVKCtx(IRurTextureFormat::Type, std::uint32_t,
-                                                                     std::uint32_t, const IRurExternalMemory&,
-                                                                     std::uint64_t, std::uint64_t,
-                                                                     std::uint64_t, std::uint64_t) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromExternalVKCtx(IRurTextureFormat::Type, uint32_t,
+                                                                     uint32_t, const IRurExternalMemory&,
+                                                                     uint64_t, uint64_t, uint64_t, uint64_t) {
     return {};
 }
 
-IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromExternalVKCtx(IRurTextureFormat::Type, std::uint32_t,
-                                                                     std::uint32_t, const IRurExternalMemory&,
-                                                                     std::uint64_t) {
+IRurTexturePtr RurTextureFactoryImpl::CreateTextureFromExternalVKCtx(IRurTextureFormat::Type, uint32_t,
+                                                                     uint32_t, const IRurExternalMemory&,
+                                                                     uint64_t) {
     return {};
 }
 
@@ -179,8 +176,8 @@ IRurTexturePtr RurTextureFactory::CreateTexture(const KelPixelImage* image, bool
     return s_Implementation ? s_Implementation->CreateTexture(image, mipmaps, keep) : IRurTexturePtr();
 }
 
-IRurTexturePtr RurTextureFactory::CreateTextureGPUOnly(IRurTextureFormat::Type format, std::uint32_t width,
-                                                       std::uint32_t height, std::uint32_t mips) {
+IRurTexturePtr RurTextureFactory::CreateTextureGPUOnly(IRurTextureFormat::Type format, uint32_t width,
+                                                       uint32_t height, uint32_t mips) {
     return s_Implementation ? s_Implementation->CreateTextureGPUOnly(format, width, height, mips)
                             : IRurTexturePtr();
 }
@@ -191,7 +188,7 @@ IRurTexturePtr RurTextureFactory::CreateTextureFromFile(const char* path, bool m
                             : IRurTexturePtr();
 }
 
-IRurTexturePtr RurTextureFactory::CreateTextureLayerFromFiles(const char* const* paths, std::uint32_t count,
+IRurTexturePtr RurTextureFactory::CreateTextureLayerFromFiles(const char* const* paths, uint32_t count,
                                                               bool mipmaps, bool keep) {
     return s_Implementation ? s_Implementation->CreateTextureLayerFromFiles(paths, count, mipmaps, keep)
                             : IRurTexturePtr();

@@ -7,26 +7,26 @@
 namespace VPM {
 
 namespace AlphaMode {
-enum Type : std::int32_t { ePhysicalMaterial, eDiffuseChannel };
+enum Type : int32_t { ePhysicalMaterial, eDiffuseChannel };
 }
 namespace FabricsMode {
-enum Type : std::int32_t { eVelvet, eSilkVelvet, eSatin };
+enum Type : int32_t { eVelvet, eSilkVelvet, eSatin };
 }
 namespace Filter {
-enum Type : std::uint32_t { eNearest, eLinear, eNone };
+enum Type : uint32_t { eNearest, eLinear, eNone };
 }
 namespace Wrapping {
-enum Mode : std::uint32_t { eRepeat, eClampToEdge, eClampToBorder, eMirror, eMirrorOnce };
+enum Mode : uint32_t { eRepeat, eClampToEdge, eClampToBorder, eMirror, eMirrorOnce };
 }
 namespace MappingOperator {
-enum Type : std::int32_t { None, Planar, Spherical, Cubic, FiniteCylindrical, InfiniteCylindrical };
+enum Type : int32_t { None, Planar, Spherical, Cubic, FiniteCylindrical, InfiniteCylindrical };
 }
 // A file can hold -1.
 namespace NormalMapConvention {
-enum Type : std::int32_t { PositiveY, NegativeY };
+enum Type : int32_t { PositiveY, NegativeY };
 }
 namespace ParameterFloat3 {
-enum Type : std::int32_t {
+enum Type : int32_t {
     unknown = -1,
     diffuse,
     fresnelCoefficient,
@@ -38,7 +38,7 @@ enum Type : std::int32_t {
 };
 }
 namespace ParameterFloat {
-enum Type : std::int32_t {
+enum Type : int32_t {
     unknown = -1,
     roughness,
     glossiness,
@@ -63,7 +63,7 @@ enum Type : std::int32_t {
 };
 }
 namespace ParameterMap {
-enum Type : std::int32_t { unknown = -1, normalMap, heightMap, coatingNormalMap, occlusionMap };
+enum Type : int32_t { unknown = -1, normalMap, heightMap, coatingNormalMap, occlusionMap };
 }
 
 // How a texture is read.

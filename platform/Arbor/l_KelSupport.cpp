@@ -41,7 +41,7 @@ KelVizDisplayContext* l_KelSupport::GetDisplayContext() const {
 }
 
 int l_KelSupport::GetDebugModeFlag(int flag) const {
-    const auto index = static_cast<std::size_t>(flag);
+    const auto index = static_cast<size_t>(flag);
     return index < m_Settings.m_DebugModeFlags.size() ? m_Settings.m_DebugModeFlags[index] : 0;
 }
 

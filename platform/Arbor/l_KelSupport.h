@@ -34,24 +34,24 @@ class RurSGUniqueOccurrenceIDHandler;
 
 // How the acceleration structure of the ray tracing is shown for debugging.
 struct RurDebugBVHInfo {
-    std::uint32_t m_On = 0;
-    std::uint32_t m_Mode = 0;  // 0, 1, 2
+    uint32_t m_On = 0;
+    uint32_t m_Mode = 0;  // 0, 1, 2
     bool m_Dump = false;
 };
 
 // The line that shows where a section cuts the scene.
 struct RurSectionProfileAttributes {
-    std::uint32_t m_ThicknessIndex = 0;
-    std::uint32_t m_LineTypeIndex = 0;
+    uint32_t m_ThicknessIndex = 0;
+    uint32_t m_LineTypeIndex = 0;
     KelRurColorf m_Color;
 };
 
 // Order-independent transparency.
 struct RurOITSettings {
-    std::uint32_t m_LayerCount = 0;
-    std::uint32_t m_TailMode = 0;  // 1: weighted average
-    std::uint32_t m_DebugLayer = 0;
-    std::uint32_t m_DebugFlag = 0;
+    uint32_t m_LayerCount = 0;
+    uint32_t m_TailMode = 0;  // 1: weighted average
+    uint32_t m_DebugLayer = 0;
+    uint32_t m_DebugFlag = 0;
 };
 
 // How one texture is shown on the screen for debugging.
@@ -59,11 +59,11 @@ struct RurDebugTextureInfo {
     bool m_Enabled = false;
     bool m_FullScreen = false;
     bool m_WithAlpha = false;
-    std::int32_t m_Layer = 0;  // -1 or out of range: all layers
-    std::uint32_t m_Mip = 0;
+    int32_t m_Layer = 0;  // -1 or out of range: all layers
+    uint32_t m_Mip = 0;
     float m_Minimum = 0.0f;
     float m_Maximum = 0.0f;
-    std::uint32_t m_DisplayMode = 0;  // 0: histogram, for one-dimensional textures
+    uint32_t m_DisplayMode = 0;  // 0: histogram, for one-dimensional textures
 };
 
 // What the host decided about a support beyond KelSupportSettings.
@@ -110,7 +110,7 @@ struct l_KelSupportSettings {
     int m_DebugObserverMode = 0;
     RurDebugBVHInfo m_DebugBVH;
     bool m_Profiling = false;
-    std::uint32_t m_ShadowDebug = 0;  // highest or third byte equal to 1
+    uint32_t m_ShadowDebug = 0;  // highest or third byte equal to 1
 
     // scene and clipping
     KelMathPoint m_BoxMinimum;
@@ -122,7 +122,7 @@ struct l_KelSupportSettings {
     bool m_GPUPicking = false;
     RurSGUniqueOccurrenceIDHandler* m_UniqueOccurrenceIDManager = nullptr;
     RurSGCullingServicesHandler* m_CullingServicesHandler = nullptr;
-    std::array<std::uint32_t, 2> m_GroundPassSwitches = {};
+    std::array<uint32_t, 2> m_GroundPassSwitches = {};
 
     // display
     RurAppearance m_Appearance;
@@ -145,7 +145,7 @@ struct l_KelSupportSettings {
     float m_OcclusionValue = 1.0f;
     bool m_OcclusionDebugBox = false;
     RurShadowSettings m_Shadows;
-    std::uint32_t m_ShadowExportFlags = 0;
+    uint32_t m_ShadowExportFlags = 0;
     std::optional<RurRTAOInfo> m_RTAO;
     std::optional<RurRTReflectionsInfo> m_RTReflections;
     bool m_RayTracing = false;
@@ -154,13 +154,13 @@ struct l_KelSupportSettings {
     KelRurSupportRayTracer* m_RayTracer = nullptr;
     float m_HRTAOCellSizeInPixels = 8.0f;
     float m_HRTAORayBudgetPerPixel = 1.0f;
-    std::uint32_t m_HRTAOMaxSamplesPerCell = 1000;
+    uint32_t m_HRTAOMaxSamplesPerCell = 1000;
     RurOITSettings m_OIT;
 
     // passes and virtual reality
     std::shared_ptr<CustomPassManager> m_CustomPassManager;
-    std::uint8_t m_SensorMode = 0;  // 0 none, 1, 2
-    std::uint8_t m_SinglePassStereoRequest = 0;
+    uint8_t m_SensorMode = 0;  // 0 none, 1, 2
+    uint8_t m_SinglePassStereoRequest = 0;
     KelRurSensorEmul* m_SensorData = nullptr;
     bool m_SensorUpdateWidensCulling = false;
 };
@@ -246,7 +246,7 @@ public:
     int GetDebugObserverMode() const { return m_Settings.m_DebugObserverMode; }
     RurDebugBVHInfo GetDebugBVH() const { return m_Settings.m_DebugBVH; }
     bool IsProfilingOn() const { return m_Settings.m_Profiling; }
-    std::uint32_t GetShadowDebug() const { return m_Settings.m_ShadowDebug; }
+    uint32_t GetShadowDebug() const { return m_Settings.m_ShadowDebug; }
 
     // scene and clipping
     void GetBoundingBox(KelMathPoint& minimum, KelMathPoint& maximum) const;
@@ -266,7 +266,7 @@ public:
         return m_Settings.m_CullingServicesHandler;
     }
     // Non-zero leaves out the shadow and grid tests of ground 0.
-    std::uint32_t GetGroundPassSwitch(int index) const { return m_Settings.m_GroundPassSwitches[index == 1]; }
+    uint32_t GetGroundPassSwitch(int index) const { return m_Settings.m_GroundPassSwitches[index == 1]; }
 
     // display
     const RurAppearance& GetAppearance() const { return m_Settings.m_Appearance; }
@@ -299,7 +299,7 @@ public:
     }
     const RurShadowSettings& GetShadowSettings() const { return m_Settings.m_Shadows; }
     // Four bytes: export shadow cameras, export main camera, two that are handed on.
-    std::uint32_t GetShadowExportFlags() const { return m_Settings.m_ShadowExportFlags; }
+    uint32_t GetShadowExportFlags() const { return m_Settings.m_ShadowExportFlags; }
     // Write only what the host set, so that the caller's defaults stay otherwise.
     void GetRTAOSettings(RurRTAOInfo& info) const { info = m_Settings.m_RTAO.value_or(info); }
     void GetRTReflectionsSettings(RurRTReflectionsInfo& info) const {
@@ -314,14 +314,14 @@ public:
     KelRurSupportRayTracer* GiveSupportRayTracer() const { return m_Settings.m_RayTracer; }
     float ComputeHRTAOCellSizeInPixels(bool) const { return m_Settings.m_HRTAOCellSizeInPixels; }
     float ComputeHRTAORayBudgetPerPixel() const { return m_Settings.m_HRTAORayBudgetPerPixel; }
-    std::uint32_t ComputeHRTAOMaxSamplesPerCell(bool) const { return m_Settings.m_HRTAOMaxSamplesPerCell; }
+    uint32_t ComputeHRTAOMaxSamplesPerCell(bool) const { return m_Settings.m_HRTAOMaxSamplesPerCell; }
     RurOITSettings GetOITSettings() const { return m_Settings.m_OIT; }
 
     // passes and virtual reality
     std::shared_ptr<CustomPassManager> GetCustomPassManager() const { return m_Settings.m_CustomPassManager; }
     // 0 none, 1, 2
-    std::uint8_t GetSensorMode() const { return m_Settings.m_SensorMode; }
-    std::uint8_t GetSinglePassStereoRequest() const { return m_Settings.m_SinglePassStereoRequest; }
+    uint8_t GetSensorMode() const { return m_Settings.m_SensorMode; }
+    uint8_t GetSinglePassStereoRequest() const { return m_Settings.m_SinglePassStereoRequest; }
     KelRurSensorEmul* GetSensorData() const { return m_Settings.m_SensorData; }
     // The views of the sensor move while a frame is drawn, so its culling must be wider.
     bool GetSensorUpdateWidensCulling() const { return m_Settings.m_SensorUpdateWidensCulling; }

@@ -7,11 +7,11 @@
 
 // A change of the immediate drawing's state that waits for the next vertices. Pooled.
 struct KelVIDDrawState {
-    enum Kind : std::uint32_t { eColor = 4, eThirdTexCoord = 7 };
+    enum Kind : uint32_t { eColor = 4, eThirdTexCoord = 7 };
 
-    std::uint32_t m_Kind = 0;
+    uint32_t m_Kind = 0;
     std::array<float, 4> m_Color = {};
-    std::uint8_t m_Value = 0;
+    uint8_t m_Value = 0;
 };
 
 // Places a drawing in the plane or in space.
@@ -30,12 +30,12 @@ struct KelVIDRendererMatrices {
 // a GPU buffer takes: whoever adds vertices looks at that.
 class l_KelVisuVIDBuffer {
 public:
-    enum PrimitiveType : std::uint32_t { eTriangles, eTriangleStrip, eTriangleFan, eLineStrip };
+    enum PrimitiveType : uint32_t { eTriangles, eTriangleStrip, eTriangleFan, eLineStrip };
 
     struct Primitive {
         PrimitiveType m_Type;
-        std::uint32_t m_First;
-        std::uint32_t m_Count;
+        uint32_t m_First;
+        uint32_t m_Count;
         bool m_CanGoOn;  // more vertices of the same type may follow
     };
 
@@ -47,14 +47,14 @@ public:
     // The last vertex once more.
     void RepeatVertex();
 
-    std::uint32_t _nbVertices = 0;
+    uint32_t _nbVertices = 0;
     std::vector<std::array<float, 3>> m_Positions;
     std::vector<std::array<float, 4>> m_Colors;
     std::vector<std::array<float, 3>> m_TexCoords;
     std::vector<Primitive> m_Primitives;
 
     std::array<float, 4> m_CurrentColor = {1.0f, 1.0f, 1.0f, 1.0f};
-    std::uint8_t m_CurrentThirdTexCoord = 0;
+    uint8_t m_CurrentThirdTexCoord = 0;
 
 private:
     void _AddVertex(std::array<float, 3> position, std::array<float, 4> color,

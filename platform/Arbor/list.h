@@ -8,10 +8,10 @@
 template <class T>
 class list {
 public:
-    std::uint32_t GetCount() const { return static_cast<std::uint32_t>(m_Items.size()); }
+    uint32_t GetCount() const { return static_cast<uint32_t>(m_Items.size()); }
     bool IsEmpty() const { return m_Items.empty(); }
     // Null beyond the end.
-    T* operator[](std::uint32_t index) const { return index < m_Items.size() ? m_Items[index] : nullptr; }
+    T* operator[](uint32_t index) const { return index < m_Items.size() ? m_Items[index] : nullptr; }
     bool Contains(const T* item) const {
         return std::find(m_Items.begin(), m_Items.end(), item) != m_Items.end();
     }
@@ -19,7 +19,7 @@ public:
     void Append(T* item) { m_Items.push_back(item); }
     // An index outside the list appends.
     void Insert(T* item, int index) {
-        const bool inside = index >= 0 && static_cast<std::size_t>(index) < m_Items.size();
+        const bool inside = index >= 0 && static_cast<size_t>(index) < m_Items.size();
         m_Items.insert(inside ? m_Items.begin() + index : m_Items.end(), item);
     }
     // Takes out the first such entry; false when there is none.

@@ -6,117 +6,117 @@
 
 namespace {
 
-constexpr std::size_t kDescriptionWords = sizeof(vDrawDescription) / sizeof(std::uint32_t);
+constexpr size_t kDescriptionWords = sizeof(vDrawDescription) / sizeof(uint32_t);
 
 // Writes a draw list and gives the place behind it.
-std::uint32_t* WriteDraws(std::uint32_t* out, std::span<const vDrawDescription> draws) {
-    *out++ = static_cast<std::uint32_t>(draws.size());
+uint32_t* WriteDraws(uint32_t* out, std::span<const vDrawDescription> draws) {
+    *out++ = static_cast<uint32_t>(draws.size());
     if (!draws.empty()) {
         std::memcpy(out, draws.data(), draws.size_bytes());
     }
     return out + draws.size() * kDescriptionWords;
 }
 
-const std::uint32_t* GetWords(const vDrawLODList& list) {
-    return reinterpret_cast<const std::uint32_t*>(&list);
+const uint32_t* GetWords(const vDrawLODList& list) {
+    return reinterpret_cast<const uint32_t*>(&list);
 }
 
 template <class T>
-const T* Find(const std::deque<T>& attributes, std::uint32_t index) {
+const T* Find(const std::deque<T>& attributes, uint32_t index) {
     return index < attributes.size() ? &attributes[index] : nullptr;
 }
 
 template <class T>
-std::uint32_t Append(std::deque<T>& attributes, const T& attribute, vDrawDescription::AttributeKind kind) {
+uint32_t Append(std::deque<T>& attributes, const T& attribute, vDrawDescription::AttributeKind kind) {
     attributes.push_back(attribute);
-    return vDrawDescription::MakeAttribute(kind, static_cast<std::uint32_t>(attributes.size() - 1));
+    return vDrawDescription::MakeAttribute(kind, static_cast<uint32_t>(attributes.size() - 1));
 }
 
 }  // namespace
 
-float vDrawLODList::GetLODValue(std::uint32_t level) const {
+float vDrawLODList::GetLODValue(uint32_t level) const {
     if (level >= m_LODCount) {
         return 0.0f;
     }
     float value;
-    std::memcpy(&value, GetWords(*this) + 2 + std::size_t{level} * 2, sizeof value);
+    std::memcpy(&value, GetWords(*this) + 2 + size_t{level} * 2, sizeof value);
     return value;
 }
 
-std::span<const vDrawDescription> vDrawLODList::GetDraws(std::uint32_t level) const {
-    const std::uint32_t* const header = GetWords(*this);
+std::span<const vDrawDescription> vDrawLODList::GetDraws(uint32_t level) const {
+    const uint32_t* const header = GetWords(*this);
     if (level != 0 && level >= m_LODCount) {
         return {};
     }
-    const std::uint32_t* const list =
-        m_LODCount == 0 ? header + 1 : header + header[1 + std::size_t{level} * 2] / sizeof(std::uint32_t);
+    const uint32_t* const list =
+        m_LODCount == 0 ? header + 1 : header + header[1 + size_t{level} * 2] / sizeof(uint32_t);
     return {reinterpret_cast<const vDrawDescription*>(list + 1), *list};
 }
 
-const vDrawLODList* vDrawInformation::DrawDesc::NextDraw(const DrawDesc& descriptions, std::uint32_t& cursor,
-                                                         std::uint32_t /*viewMode*/) {
+const vDrawLODList* vDrawInformation::DrawDesc::NextDraw(const DrawDesc& descriptions, uint32_t& cursor,
+                                                         uint32_t /*viewMode*/) {
     return cursor < descriptions.m_Lists.size()
                ? reinterpret_cast<const vDrawLODList*>(descriptions.m_Lists[cursor++].get())
                : nullptr;
 }
 
-std::uint32_t vDrawInformation::AddVertexAssembly(vIVertexAssembly* assembly) {
+uint32_t vDrawInformation::AddVertexAssembly(vIVertexAssembly* assembly) {
     m_Assemblies.emplace_back(assembly);
     return GetNumVertexAssembly() - 1;
 }
 
-vIVertexAssembly* vDrawInformation::GetVertexAssembly(std::uint32_t index) const {
+vIVertexAssembly* vDrawInformation::GetVertexAssembly(uint32_t index) const {
     return index < m_Assemblies.size() ? m_Assemblies[index].Get() : nullptr;
 }
 
 void vDrawInformation::AddDraws(std::span<const vDrawDescription> draws) {
-    auto words = std::make_unique<std::uint32_t[]>(2 + draws.size() * kDescriptionWords);
+    auto words = std::make_unique<uint32_t[]>(2 + draws.size() * kDescriptionWords);
     WriteDraws(words.get() + 1, draws);
     m_Draws.m_Lists.push_back(std::move(words));
-    m_Draws.m_Count += static_cast<std::uint32_t>(draws.size());
+    m_Draws.m_Count += static_cast<uint32_t>(draws.size());
 }
 
 void vDrawInformation::AddLODs(std::span<const Level> levels) {
-    std::size_t size = 2;  // without levels the count of an empty draw list follows
+    size_t size = 2;  // without levels the count of an empty draw list follows
     for (const Level& level : levels) {
         size += 3 + level.m_Draws.size() * kDescriptionWords;
     }
-    auto words = std::make_unique<std::uint32_t[]>(size);
-    std::uint32_t* entry = words.get();
-    *entry++ = static_cast<std::uint32_t>(levels.size());
-    std::uint32_t* list = entry + levels.size() * 2;
+    auto words = std::make_unique<uint32_t[]>(size);
+    uint32_t* entry = words.get();
+    *entry++ = static_cast<uint32_t>(levels.size());
+    uint32_t* list = entry + levels.size() * 2;
     for (const Level& level : levels) {
-        *entry++ = static_cast<std::uint32_t>((list - words.get()) * sizeof(std::uint32_t));
+        *entry++ = static_cast<uint32_t>((list - words.get()) * sizeof(uint32_t));
         std::memcpy(entry++, &level.m_Value, sizeof level.m_Value);
         list = WriteDraws(list, level.m_Draws);
-        m_Draws.m_Count += static_cast<std::uint32_t>(level.m_Draws.size());
+        m_Draws.m_Count += static_cast<uint32_t>(level.m_Draws.size());
     }
     m_Draws.m_Lists.push_back(std::move(words));
 }
 
-std::uint32_t vDrawInformation::AddGAS(const vGfxAttrib& attribute) {
+uint32_t vDrawInformation::AddGAS(const vGfxAttrib& attribute) {
     return Append(m_GAS, attribute, vDrawDescription::eGAS);
 }
-std::uint32_t vDrawInformation::AddMatAttrib(const vGfxAttribMat& attribute) {
+uint32_t vDrawInformation::AddMatAttrib(const vGfxAttribMat& attribute) {
     return Append(m_Materials, attribute, vDrawDescription::eMaterial);
 }
-std::uint32_t vDrawInformation::AddPointAttrib(const vGfxAttribPoint& attribute) {
+uint32_t vDrawInformation::AddPointAttrib(const vGfxAttribPoint& attribute) {
     return Append(m_Points, attribute, vDrawDescription::ePoint);
 }
-std::uint32_t vDrawInformation::AddSGInstanceAttrib(const vGfxAttribSGInstance& attribute) {
+uint32_t vDrawInformation::AddSGInstanceAttrib(const vGfxAttribSGInstance& attribute) {
     return Append(m_SGInstances, attribute, vDrawDescription::eSGInstance);
 }
 
-const vGfxAttrib* vDrawInformation::GetGAS(std::uint32_t index) const {
+const vGfxAttrib* vDrawInformation::GetGAS(uint32_t index) const {
     return Find(m_GAS, index);
 }
-const vGfxAttribMat* vDrawInformation::GetMatAttrib(std::uint32_t index) const {
+const vGfxAttribMat* vDrawInformation::GetMatAttrib(uint32_t index) const {
     return Find(m_Materials, index);
 }
-const vGfxAttribPoint* vDrawInformation::GetPointAttrib(std::uint32_t index) const {
+const vGfxAttribPoint* vDrawInformation::GetPointAttrib(uint32_t index) const {
     return Find(m_Points, index);
 }
-const vGfxAttribSGInstance* vDrawInformation::GetSGInstanceAttrib(std::uint32_t index) const {
+const vGfxAttribSGInstance* vDrawInformation::GetSGInstanceAttrib(uint32_t index) const {
     return Find(m_SGInstances, index);
 }
 
@@ -134,7 +134,7 @@ void vDrawInformation::UnloadVertexAssembliesFromGPU() {
         unload(assembly->GetVertexStream());
         unload(assembly->GetIndexStream());
         KelUnicodeString name;
-        for (std::uint32_t i = 0; unload(assembly->GetTextureStream(i, name)); ++i) {
+        for (uint32_t i = 0; unload(assembly->GetTextureStream(i, name)); ++i) {
         }
     }
 }

@@ -17,40 +17,40 @@ class RurRawBuffer;
 
 // Graphic attribute set (GAS), and what all others begin with.
 struct vGfxAttrib {
-    std::uint32_t m_Attributes = 0;  // thickness, line type and colour index among others
-    std::uint32_t m_Color = 0;       // red in the highest byte, alpha in the lowest
+    uint32_t m_Attributes = 0;  // thickness, line type and colour index among others
+    uint32_t m_Color = 0;       // red in the highest byte, alpha in the lowest
 };
 
 struct vGfxAttribPoint : vGfxAttrib {
-    std::uint32_t m_MarkerType = 0;
+    uint32_t m_MarkerType = 0;
     float m_PointSize = 0.0f;
 };
 
 struct vGfxAttribMat : vGfxAttrib {
     RurMaterialApplication* GetMaterialApplication() const { return m_Material; }
-    std::uint32_t GetLayer() const { return m_Layer; }
+    uint32_t GetLayer() const { return m_Layer; }
     int GetInheritance() const { return m_Inheritance; }
 
     RurMaterialApplication* m_Material = nullptr;  // not owned
-    std::uint32_t m_Layer = 0;
+    uint32_t m_Layer = 0;
     int m_Inheritance = 0;
 };
 
 // Many copies of a draw, or a draw with bones. The buffers aren't owned and may be null.
 struct vGfxAttribSGInstance : vGfxAttribPoint {
-    std::uint32_t m_InstanceCount = 0;
+    uint32_t m_InstanceCount = 0;
     RurRawBuffer* m_InstanceBuffer = nullptr;
-    std::uint32_t m_DrawValue = 0;
+    uint32_t m_DrawValue = 0;
     RurRawBuffer* m_DrawValueBuffer = nullptr;
     RurRawBuffer* m_BoneTransformationBuffer = nullptr;
     RurRawBuffer* m_BonePositionBuffer = nullptr;
-    std::uint32_t m_BoneCount = 0;
-    std::uint32_t m_InstanceCountOverride = 0;  // counts when above 1
+    uint32_t m_BoneCount = 0;
+    uint32_t m_InstanceCountOverride = 0;  // counts when above 1
 };
 
 // One draw: a range of indices, or of vertices when the assembly has no index stream.
 struct vDrawDescription {
-    enum Topology : std::uint16_t {
+    enum Topology : uint16_t {
         ePoints = 0,
         eLineList = 1,
         eLineStrip = 2,
@@ -59,21 +59,19 @@ struct vDrawDescription {
         eTriangleFan = 5,
         eLineLoop = 6,
     };
-    enum AttributeKind : std::uint32_t { eNode = 0, eGAS = 1, eMaterial = 2, ePoint = 3, eSGInstance = 4 };
+    enum AttributeKind : uint32_t { eNode = 0, eGAS = 1, eMaterial = 2, ePoint = 3, eSGInstance = 4 };
 
-    static constexpr std::uint32_t MakeAttribute(AttributeKind kind, std::uint32_t index) {
-        return kind | index << 3;
-    }
+    static constexpr uint32_t MakeAttribute(AttributeKind kind, uint32_t index) { return kind | index << 3; }
 
-    std::uint32_t m_First = 0;
-    std::uint32_t m_Count = 0;
-    std::uint32_t m_VertexAssembly = 0;
-    std::uint16_t m_Topology = eTriangleList;
-    std::uint16_t m_Reserved = 0;
-    std::uint32_t m_Attribute = 0;  // MakeAttribute
-    std::uint8_t m_DrawType = 1;    // 1 to 15
-    std::uint8_t m_DrawFlags = 0;
-    std::uint16_t m_Reserved2 = 0;
+    uint32_t m_First = 0;
+    uint32_t m_Count = 0;
+    uint32_t m_VertexAssembly = 0;
+    uint16_t m_Topology = eTriangleList;
+    uint16_t m_Reserved = 0;
+    uint32_t m_Attribute = 0;  // MakeAttribute
+    uint8_t m_DrawType = 1;    // 1 to 15
+    uint8_t m_DrawFlags = 0;
+    uint16_t m_Reserved2 = 0;
 };
 static_assert(sizeof(vDrawDescription) == 24);
 
@@ -85,14 +83,14 @@ public:
     vDrawLODList(const vDrawLODList&) = delete;
     vDrawLODList& operator=(const vDrawLODList&) = delete;
 
-    std::uint32_t GetLODCount() const { return m_LODCount; }
+    uint32_t GetLODCount() const { return m_LODCount; }
     // 0 for a level that doesn't exist.
-    float GetLODValue(std::uint32_t level) const;
+    float GetLODValue(uint32_t level) const;
     // Level 0 of a list without levels is its only draw list.
-    std::span<const vDrawDescription> GetDraws(std::uint32_t level) const;
+    std::span<const vDrawDescription> GetDraws(uint32_t level) const;
 
 private:
-    std::uint32_t m_LODCount;
+    uint32_t m_LODCount;
 };
 
 // What there is to draw of a rep, or of one instance of it. Filled by the host before the engine sees it; the
@@ -104,15 +102,15 @@ public:
     public:
         // Moves the cursor, which starts at 0, over the lists; null at the end. A stored list serves every
         // view mode.
-        static const vDrawLODList* NextDraw(const DrawDesc& descriptions, std::uint32_t& cursor,
-                                            std::uint32_t viewMode);
+        static const vDrawLODList* NextDraw(const DrawDesc& descriptions, uint32_t& cursor,
+                                            uint32_t viewMode);
         // Number of draw descriptions.
-        std::uint32_t GetCount() const { return m_Count; }
+        uint32_t GetCount() const { return m_Count; }
 
     private:
         friend class vDrawInformation;
-        std::vector<std::unique_ptr<std::uint32_t[]>> m_Lists;
-        std::uint32_t m_Count = 0;
+        std::vector<std::unique_ptr<uint32_t[]>> m_Lists;
+        uint32_t m_Count = 0;
     };
 
     struct Level {
@@ -125,24 +123,24 @@ public:
     vDrawInformation& operator=(const vDrawInformation&) = delete;
 
     // Takes a reference and gives the index for draw descriptions.
-    std::uint32_t AddVertexAssembly(vIVertexAssembly* assembly);
-    std::uint32_t GetNumVertexAssembly() const { return static_cast<std::uint32_t>(m_Assemblies.size()); }
-    vIVertexAssembly* GetVertexAssembly(std::uint32_t index) const;
+    uint32_t AddVertexAssembly(vIVertexAssembly* assembly);
+    uint32_t GetNumVertexAssembly() const { return static_cast<uint32_t>(m_Assemblies.size()); }
+    vIVertexAssembly* GetVertexAssembly(uint32_t index) const;
 
     void AddDraws(std::span<const vDrawDescription> draws);
     void AddLODs(std::span<const Level> levels);
     const DrawDesc& GetDrawDescPool() const { return m_Draws; }
 
     // Each gives the attribute reference for draw descriptions.
-    std::uint32_t AddGAS(const vGfxAttrib& attribute);
-    std::uint32_t AddMatAttrib(const vGfxAttribMat& attribute);
-    std::uint32_t AddPointAttrib(const vGfxAttribPoint& attribute);
-    std::uint32_t AddSGInstanceAttrib(const vGfxAttribSGInstance& attribute);
+    uint32_t AddGAS(const vGfxAttrib& attribute);
+    uint32_t AddMatAttrib(const vGfxAttribMat& attribute);
+    uint32_t AddPointAttrib(const vGfxAttribPoint& attribute);
+    uint32_t AddSGInstanceAttrib(const vGfxAttribSGInstance& attribute);
     // Null for an unknown index. The addresses stay good as long as the draw information lives.
-    const vGfxAttrib* GetGAS(std::uint32_t index) const;
-    const vGfxAttribMat* GetMatAttrib(std::uint32_t index) const;
-    const vGfxAttribPoint* GetPointAttrib(std::uint32_t index) const;
-    const vGfxAttribSGInstance* GetSGInstanceAttrib(std::uint32_t index) const;
+    const vGfxAttrib* GetGAS(uint32_t index) const;
+    const vGfxAttribMat* GetMatAttrib(uint32_t index) const;
+    const vGfxAttribPoint* GetPointAttrib(uint32_t index) const;
+    const vGfxAttribSGInstance* GetSGInstanceAttrib(uint32_t index) const;
 
     int GetLODMode() const { return m_LODMode; }
     const ONK::vBoxVolume* GetBox() const { return m_Box ? &*m_Box : nullptr; }
@@ -151,7 +149,7 @@ public:
 
     // Set by the host.
     int m_LODMode = 0;
-    std::uint32_t m_LODField = 0;  // 1: all levels count as value 0
+    uint32_t m_LODField = 0;  // 1: all levels count as value 0
     std::optional<ONK::vBoxVolume> m_Box;
     bool m_SetToUnload = false;
 

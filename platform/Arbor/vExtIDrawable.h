@@ -13,7 +13,7 @@ class vIVertexAssembly;
 class vIDrawable::BufferFactory {
 public:
     // What a factory supports. Only the factory itself switches them on; the host reads them.
-    enum FactoryPropertyOption : std::uint32_t {
+    enum FactoryPropertyOption : uint32_t {
         eOption0 = 0,
         eOption1 = 1,  // normals may come compressed
         eOption2 = 2,
@@ -62,17 +62,17 @@ public:
         virtual vIDrawInfoStream* CreateVertexBuffer(const vIDrawInfoStream::VBDesc& desc) = 0;
         virtual vIDrawInfoStream* CreateTextureBuffer(const vIDrawInfoStream::VBDesc& desc,
                                                       const KelUnicodeString& setName) = 0;
-        virtual vIDrawInfoStream* CreateIndexBuffer(std::uint32_t size, std::uint32_t indexType,
+        virtual vIDrawInfoStream* CreateIndexBuffer(uint32_t size, uint32_t indexType,
                                                     void* applicationData) = 0;
         virtual void SetVertexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) = 0;
         virtual void SetIndexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) = 0;
         virtual void AddTextureBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) = 0;
-        virtual vIVertexAssembly* GetVertexAssembly(std::uint32_t index) = 0;
+        virtual vIVertexAssembly* GetVertexAssembly(uint32_t index) = 0;
 
     protected:
         void SetFactoryOption(FactoryPropertyOption option) { m_Options |= 1u << option; }
 
     private:
-        std::uint32_t m_Options = 0;
+        uint32_t m_Options = 0;
     };
 };

@@ -10,9 +10,9 @@ void vIDrawInfoStream::SetDataStrategy(vIDrawInfoDataStrategy* strategy) {
     }
 }
 
-void vIDrawInfoStream::SetLazyLoadingData(const KelRep& rep, std::uint32_t primitiveKind, bool flag,
-                                          bool strategyFlag, std::uint32_t flags, std::uint32_t textureSetup,
-                                          std::uint32_t unitVectorSetup) {
+void vIDrawInfoStream::SetLazyLoadingData(const KelRep& rep, uint32_t primitiveKind, bool flag,
+                                          bool strategyFlag, uint32_t flags, uint32_t textureSetup,
+                                          uint32_t unitVectorSetup) {
     vLazyLoadingData data(rep);
     data.m_PrimitiveKind = primitiveKind;
     data.m_Flag = flag;
@@ -23,14 +23,14 @@ void vIDrawInfoStream::SetLazyLoadingData(const KelRep& rep, std::uint32_t primi
     m_LazyLoadingData = std::move(data);
 }
 
-std::uint32_t vIDrawInfoStream::GetAttributeSize(std::uint8_t dataType) {
-    static constexpr std::uint8_t kSizes[] = {2, 4, 8, 1, 2, 4, 1, 2, 4};
+uint32_t vIDrawInfoStream::GetAttributeSize(uint8_t dataType) {
+    static constexpr uint8_t kSizes[] = {2, 4, 8, 1, 2, 4, 1, 2, 4};
     return dataType < std::size(kSizes) ? kSizes[dataType] : 0;
 }
 
-bool vIDrawInfoStream::FillVertexStream(void* memory, std::uint32_t slot, std::uint64_t byteSize,
+bool vIDrawInfoStream::FillVertexStream(void* memory, uint32_t slot, uint64_t byteSize,
                                         vIDrawInfoDataStrategy& strategy) {
     // A strategy counts in 32 bits.
-    return byteSize <= std::numeric_limits<std::uint32_t>::max() &&
-           strategy.Copy(*this, memory, 0, static_cast<std::uint32_t>(byteSize), slot, 0);
+    return byteSize <= std::numeric_limits<uint32_t>::max() &&
+           strategy.Copy(*this, memory, 0, static_cast<uint32_t>(byteSize), slot, 0);
 }

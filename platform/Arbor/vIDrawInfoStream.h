@@ -18,8 +18,8 @@ public:
     virtual ~vIDrawInfoDataStrategy() = default;
     // Writes the bytes from `begin` to `end` behind `base`. `slot` tells which memory of a vertex stream is
     // meant, 0 for indices.
-    virtual bool Copy(vIDrawInfoStream& stream, void* base, std::uint32_t begin, std::uint32_t end,
-                      std::uint32_t slot, std::uint64_t extra) = 0;
+    virtual bool Copy(vIDrawInfoStream& stream, void* base, uint32_t begin, uint32_t end, uint32_t slot,
+                      uint64_t extra) = 0;
 };
 
 // The host's view of one buffer of a rep's geometry. The engine's drawable streams implement it; they live by
@@ -27,7 +27,7 @@ public:
 class vIDrawInfoStream {
 public:
     // What one component of an attribute is.
-    enum AttributeType : std::uint8_t {
+    enum AttributeType : uint8_t {
         eFloat16 = 0,
         eFloat32 = 1,
         eFloat64 = 2,
@@ -40,7 +40,7 @@ public:
     };
 
     // What an attribute is for.
-    enum AttributeRole : std::uint8_t {
+    enum AttributeRole : uint8_t {
         eNoRole = 0,  // indices
         ePosition = 1,
         eNormal = 2,
@@ -56,13 +56,13 @@ public:
     };
 
     struct Layout {
-        std::uint8_t Role = eNoRole;
-        std::uint8_t DataType = eFloat32;
-        std::uint8_t ComponentCount = 0;
-        std::uint8_t StreamIndex = 0;
-        std::uint32_t Offset = 0;
-        std::uint32_t Stride = 0;
-        std::uint64_t Reserved = 0;
+        uint8_t Role = eNoRole;
+        uint8_t DataType = eFloat32;
+        uint8_t ComponentCount = 0;
+        uint8_t StreamIndex = 0;
+        uint32_t Offset = 0;
+        uint32_t Stride = 0;
+        uint64_t Reserved = 0;
     };
 
     // Is told each attribute of a vertex stream, or the one layout of an index stream.
@@ -75,12 +75,12 @@ public:
     // How the host wants a vertex buffer to be made.
     struct VBDesc {
         struct Attribute {
-            std::uint8_t Role = eNoRole;
-            std::uint8_t DataType = eFloat32;
-            std::uint8_t ComponentCount = 0;
-            std::uint8_t StreamIndex = 0;
-            std::uint32_t Offset = 0;
-            std::uint32_t Stride = 0;
+            uint8_t Role = eNoRole;
+            uint8_t DataType = eFloat32;
+            uint8_t ComponentCount = 0;
+            uint8_t StreamIndex = 0;
+            uint32_t Offset = 0;
+            uint32_t Stride = 0;
             // Null, a RurRawBuffer for canonical reps, or a RawSource for primitive groups.
             void* ApplicationData = nullptr;
         };
@@ -89,18 +89,18 @@ public:
             RurRawBuffer* RawBuffer;
             const char* AttributeName;  // the renderer's
         };
-        static constexpr std::uint32_t kNoBuffer = 0xFFFFFFFF;
+        static constexpr uint32_t kNoBuffer = 0xFFFFFFFF;
 
         std::vector<Attribute> m_attribs;
-        std::uint32_t vertexCount = 0;
-        std::uint32_t primitiveKind = 0;
-        std::uint8_t flag = 0;
+        uint32_t vertexCount = 0;
+        uint32_t primitiveKind = 0;
+        uint8_t flag = 0;
         bool separatedTCBuffer = false;
-        std::uint32_t bufferId = kNoBuffer;
-        std::uint8_t unitVectorSetup = 0;
+        uint32_t bufferId = kNoBuffer;
+        uint8_t unitVectorSetup = 0;
     };
 
-    enum PrimitiveKind : std::uint32_t {
+    enum PrimitiveKind : uint32_t {
         eNoPrimitive = 0,
         eFaces = 1,
         eLines = 2,
@@ -115,17 +115,17 @@ public:
             : m_pRep(KelReference<KelRepWeakRef>::Adopt(rep.GetWeakRef())) {}
 
         KelReference<KelRepWeakRef> m_pRep;
-        std::uint32_t m_PrimitiveKind = eNoPrimitive;
+        uint32_t m_PrimitiveKind = eNoPrimitive;
         bool m_Flag = false;
         bool m_StrategyFlag = false;  // given to vStrategyManager
-        std::uint32_t m_Flags = 0;    // handed on to the strategies
-        std::uint32_t m_TextureSetup = 0;
-        std::uint32_t m_UnitVectorSetup = 0;
+        uint32_t m_Flags = 0;         // handed on to the strategies
+        uint32_t m_TextureSetup = 0;
+        uint32_t m_UnitVectorSetup = 0;
     };
 
     virtual ~vIDrawInfoStream();
     virtual void VisitLayout(LayoutVisitor& visitor) = 0;
-    virtual std::uint32_t GetCount() = 0;
+    virtual uint32_t GetCount() = 0;
     virtual bool ReleaseData() = 0;
     virtual bool FillData() = 0;
     // Named and declared like those of ONK::vRefPtrObject, so that one override serves both bases.
@@ -138,17 +138,16 @@ public:
     // Takes ownership. Not while a thread prepares the stream.
     virtual void SetDataStrategy(vIDrawInfoDataStrategy* strategy);
     // Fills a range of the caller's memory as the stream itself would be filled.
-    virtual bool FillBuffer(void* memory, std::uint32_t begin, std::uint32_t end, std::uint32_t slot,
-                            std::uint64_t extra) = 0;
+    virtual bool FillBuffer(void* memory, uint32_t begin, uint32_t end, uint32_t slot, uint64_t extra) = 0;
     virtual vDrawInformation* GetDrawInfo() { return m_DrawInfo; }
     virtual void SetDrawInfo(vDrawInformation* drawInfo) { m_DrawInfo = drawInfo; }
 
-    void SetLazyLoadingData(const KelRep& rep, std::uint32_t primitiveKind, bool flag, bool strategyFlag,
-                            std::uint32_t flags, std::uint32_t textureSetup, std::uint32_t unitVectorSetup);
+    void SetLazyLoadingData(const KelRep& rep, uint32_t primitiveKind, bool flag, bool strategyFlag,
+                            uint32_t flags, uint32_t textureSetup, uint32_t unitVectorSetup);
     const vLazyLoadingData& GetLazyLoadingData() const { return m_LazyLoadingData; }
 
     // Bytes of one component; 0 for an unknown type.
-    static std::uint32_t GetAttributeSize(std::uint8_t dataType);
+    static uint32_t GetAttributeSize(uint8_t dataType);
 
 protected:
     vIDrawInfoStream() = default;
@@ -156,8 +155,7 @@ protected:
     vIDrawInfoStream& operator=(const vIDrawInfoStream&) = delete;
 
     // Lets the strategy write the whole memory of one slot; false when it fails.
-    bool FillVertexStream(void* memory, std::uint32_t slot, std::uint64_t byteSize,
-                          vIDrawInfoDataStrategy& strategy);
+    bool FillVertexStream(void* memory, uint32_t slot, uint64_t byteSize, vIDrawInfoDataStrategy& strategy);
 
     vLazyLoadingData m_LazyLoadingData;
     std::unique_ptr<vIDrawInfoDataStrategy> m_Strategy;

@@ -12,7 +12,7 @@ void vIDrawable::DropDrawableData(KelRep* rep) {
     rep->m_CompositeRing = nullptr;
 }
 
-HRESULT vIDrawable::GetInstances(KelRep* rep, std::uint32_t& count, const Kel4x4Matrix*& matrices,
+HRESULT vIDrawable::GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matrix*& matrices,
                                  const Kel3DBoundingSphere*& spheres, KelBoxProvider*& provider) {
     static const Kel4x4Matrix identity;
     const KelRep::Instances& instances = rep->m_Instances;
@@ -26,13 +26,13 @@ HRESULT vIDrawable::GetInstances(KelRep* rep, std::uint32_t& count, const Kel4x4
     if (instances.m_Spheres.size() != instances.m_Matrices.size()) {
         return E_FAIL;
     }
-    count = static_cast<std::uint32_t>(instances.m_Matrices.size());
+    count = static_cast<uint32_t>(instances.m_Matrices.size());
     matrices = instances.m_Matrices.data();
     spheres = instances.m_Spheres.data();
     return S_OK;
 }
 
-int vIDrawable::GetObservation(KelRep* /*rep*/, bool /*observed*/, std::uint8_t& answer, std::uint8_t& flag,
+int vIDrawable::GetObservation(KelRep* /*rep*/, bool /*observed*/, uint8_t& answer, uint8_t& flag,
                                void*& spare) {
     answer = 1;
     flag = 0;
@@ -59,17 +59,17 @@ HRESULT vIDrawable::GetAxisAlignedBox(KelRep* rep, KelAABox& box) {
     return S_OK;
 }
 
-vDrawInformation* vIDrawable::GetDrawInformation(KelRep* rep, std::uint32_t instance) {
+vDrawInformation* vIDrawable::GetDrawInformation(KelRep* rep, uint32_t instance) {
     return vImplDrawableUtils::GetRepDrawInformation(rep, instance);
 }
 
-bool vIDrawable::UsesDrawInformation(std::uint32_t /*viewMode*/) {
+bool vIDrawable::UsesDrawInformation(uint32_t /*viewMode*/) {
     return true;
 }
 
 void vIDrawable::SelectAlternateRep(KelRep* /*rep*/) {}
 
-void vIDrawable::ComputeDrawInformation(KelRep* rep, std::uint32_t instance, vDrawInformation*& drawInfo) {
+void vIDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) {
     drawInfo = GetDrawInformation(rep, instance);
 }
 

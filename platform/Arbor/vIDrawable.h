@@ -26,20 +26,19 @@ public:
     virtual void DropDrawableData(KelRep* rep);
     // The arrays belong to the rep. An ordinary rep has one instance with the identity; the provider may be
     // null.
-    virtual HRESULT GetInstances(KelRep* rep, std::uint32_t& count, const Kel4x4Matrix*& matrices,
+    virtual HRESULT GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matrix*& matrices,
                                  const Kel3DBoundingSphere*& spheres, KelBoxProvider*& provider);
     // How the scene observer is to see the rep. Negative: no opinion; 0: as an occurrence; 1: only its
     // children.
-    virtual int GetObservation(KelRep* rep, bool observed, std::uint8_t& answer, std::uint8_t& flag,
-                               void*& spare);
+    virtual int GetObservation(KelRep* rep, bool observed, uint8_t& answer, uint8_t& flag, void*& spare);
     virtual HRESULT GetBoundingSphere(KelRep* rep, Kel3DBoundingSphere& sphere);
     // Fails for a rep without finite bounds.
     virtual HRESULT GetAxisAlignedBox(KelRep* rep, KelAABox& box);
-    virtual vDrawInformation* GetDrawInformation(KelRep* rep, std::uint32_t instance);
+    virtual vDrawInformation* GetDrawInformation(KelRep* rep, uint32_t instance);
     // False: the view mode needs draw informations of its own, from ComputeDrawInformation.
-    virtual bool UsesDrawInformation(std::uint32_t viewMode);
+    virtual bool UsesDrawInformation(uint32_t viewMode);
     virtual void SelectAlternateRep(KelRep* rep);
-    virtual void ComputeDrawInformation(KelRep* rep, std::uint32_t instance, vDrawInformation*& drawInfo);
+    virtual void ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo);
     // Each with a reference for the caller.
     virtual void CollectGPGPUPrimitives(KelRep* rep, std::vector<RurGPGPUPrimitive*>& primitives);
 };

@@ -11,13 +11,13 @@
 class vITextureFont : public KelBaseUnknown {
 public:
     struct Metrics {
-        std::int32_t m_Height = 0;
-        std::int32_t m_Descent = 0;
+        int32_t m_Height = 0;
+        int32_t m_Descent = 0;
     };
 
     // Textured quads of the text: three floats a position and a texture coordinate.
     virtual void ComputeVertexAttributes(const KelUnicodeString& text, std::vector<float>& positions,
-                                         std::vector<float>& uvs, std::vector<std::uint32_t>& indices) = 0;
+                                         std::vector<float>& uvs, std::vector<uint32_t>& indices) = 0;
     // Makes sure that every glyph of the text is in the texture.
     virtual HRESULT CacheString(const KelUnicodeString& text) = 0;
     virtual HRESULT GetStringSize(const KelUnicodeString& text, int& width, int& height) = 0;

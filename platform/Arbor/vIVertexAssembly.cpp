@@ -2,8 +2,8 @@
 
 namespace {
 
-std::uint32_t NextIdentifier() {
-    static std::atomic<std::uint32_t> s_Last{0};
+uint32_t NextIdentifier() {
+    static std::atomic<uint32_t> s_Last{0};
     return ++s_Last;
 }
 
@@ -22,9 +22,9 @@ vIVertexAssembly& vIVertexAssembly::operator=(const vIVertexAssembly& other) {
     return *this;
 }
 
-void vIVertexAssembly::SetShaderOption(std::uint32_t option, bool on) {
+void vIVertexAssembly::SetShaderOption(uint32_t option, bool on) {
     if (option < 32) {
-        const std::uint32_t bit = 1u << option;
+        const uint32_t bit = 1u << option;
         m_ShaderOptions = on ? m_ShaderOptions | bit : m_ShaderOptions & ~bit;
     }
 }

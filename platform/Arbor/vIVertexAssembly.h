@@ -12,13 +12,13 @@ class vIVertexAssembly {
 public:
     virtual void PreserveGeometry() = 0;
     // Adds to `counted` what it counts, so that shared streams count once.
-    virtual std::uint64_t GetSizeInBytes(std::set<const void*>& counted) = 0;
-    virtual std::uint8_t GetType() { return m_Type; }
-    virtual void SetType(std::uint8_t type) { m_Type = type; }
+    virtual uint64_t GetSizeInBytes(std::set<const void*>& counted) = 0;
+    virtual uint8_t GetType() { return m_Type; }
+    virtual void SetType(uint8_t type) { m_Type = type; }
     virtual vIDrawInfoStream* GetVertexStream() = 0;
     virtual vIDrawInfoStream* GetIndexStream() = 0;
     // A texture-coordinate stream and the name of its set; null behind the last one.
-    virtual vIDrawInfoStream* GetTextureStream(std::uint32_t index, KelUnicodeString& name) = 0;
+    virtual vIDrawInfoStream* GetTextureStream(uint32_t index, KelUnicodeString& name) = 0;
     virtual ~vIVertexAssembly() = default;
 
     void AddRef() const { m_References.fetch_add(1, std::memory_order_relaxed); }
@@ -29,15 +29,15 @@ public:
     }
 
     // Unique in the process. An address may come again, the identifier doesn't.
-    std::uint32_t GetIdentifier() const { return m_Identifier; }
+    uint32_t GetIdentifier() const { return m_Identifier; }
 
-    std::uint16_t GetFlags() const { return m_Flags; }
-    void SetFlags(std::uint16_t flags) { m_Flags = flags; }
-    bool HasShaderOption(std::uint32_t option) const {
+    uint16_t GetFlags() const { return m_Flags; }
+    void SetFlags(uint16_t flags) { m_Flags = flags; }
+    bool HasShaderOption(uint32_t option) const {
         return option < 32 && ((m_ShaderOptions >> option) & 1) != 0;
     }
     // Options from 32 on don't exist.
-    void SetShaderOption(std::uint32_t option, bool on);
+    void SetShaderOption(uint32_t option, bool on);
     bool IsInUse() const { return m_InUse; }
     void SetInUse(bool inUse) { m_InUse = inUse; }
 
@@ -49,10 +49,10 @@ protected:
 
 private:
     mutable std::atomic<int> m_References{0};
-    std::uint32_t m_Identifier;
-    std::uint32_t m_ShaderOptions = 0;
-    std::uint16_t m_Flags = 0;
-    std::uint8_t m_Type = 1;
+    uint32_t m_Identifier;
+    uint32_t m_ShaderOptions = 0;
+    uint16_t m_Flags = 0;
+    uint8_t m_Type = 1;
     // Nodes that are built at the same time mark it.
     std::atomic<bool> m_InUse{false};
 };

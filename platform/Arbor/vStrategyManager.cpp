@@ -2,40 +2,40 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/vStrategyManager.h>
 
-void vFaceStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end, std::uint32_t,
-                              std::uint32_t, vIDrawInfoStream& stream) const {
+void vFaceStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end, uint32_t,
+                              uint32_t, vIDrawInfoStream& stream) const {
     KelCopyMeshIndices(rep, vIDrawInfoStream::eFaces, begin, end, stream);
 }
 
 void vFaceStrategy::CopyVertex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end,
-                               std::uint32_t slot, std::uint32_t, vIDrawInfoStream& stream) const {
+                               uint32_t slot, uint32_t, vIDrawInfoStream& stream) const {
     KelCopyMeshVertices(rep, vIDrawInfoStream::eFaces, begin, end, slot, stream);
 }
 
-void vLineStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end, std::uint32_t,
-                              std::uint32_t, vIDrawInfoStream& stream) const {
+void vLineStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end, uint32_t,
+                              uint32_t, vIDrawInfoStream& stream) const {
     KelCopyMeshIndices(rep, vIDrawInfoStream::eLines, begin, end, stream);
 }
 
 void vLineStrategy::CopyVertex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end,
-                               std::uint32_t slot, std::uint32_t, vIDrawInfoStream& stream) const {
+                               uint32_t slot, uint32_t, vIDrawInfoStream& stream) const {
     KelCopyMeshVertices(rep, vIDrawInfoStream::eLines, begin, end, slot, stream);
 }
 
-void vEdgeStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end, std::uint32_t,
-                              std::uint32_t, vIDrawInfoStream& stream) const {
+void vEdgeStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end, uint32_t,
+                              uint32_t, vIDrawInfoStream& stream) const {
     KelCopyMeshIndices(rep, vIDrawInfoStream::eEdges, begin, end, stream);
 }
 
 void vImplDrawable_MarkerGPStrategy::CopyVertex(const KelMeshRep& rep, vDrawInformation&, void* begin,
-                                                void* end, std::uint32_t slot, std::uint32_t,
+                                                void* end, uint32_t slot, uint32_t,
                                                 vIDrawInfoStream& stream) const {
     KelCopyMeshVertices(rep, vIDrawInfoStream::eMarkers, begin, end, slot, stream);
 }
 
 void vImplDrawable_MarkerGPStrategy::_CopyVertex(const KelSurfacicRep& rep, vDrawInformation& drawInfo,
-                                                 void* begin, void* end, std::uint32_t slot,
-                                                 std::uint32_t flags, vIDrawInfoStream& stream) const {
+                                                 void* begin, void* end, uint32_t slot, uint32_t flags,
+                                                 vIDrawInfoStream& stream) const {
     CopyVertex(rep, drawInfo, begin, end, slot, flags, stream);
 }
 

@@ -13,34 +13,34 @@ class vIDrawInfoStream;
 
 class vFaceStrategy {
 public:
-    void CopyIndex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end,
-                   std::uint32_t slot, std::uint32_t flags, vIDrawInfoStream& stream) const;
-    void CopyVertex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end,
-                    std::uint32_t slot, std::uint32_t flags, vIDrawInfoStream& stream) const;
+    void CopyIndex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end, uint32_t slot,
+                   uint32_t flags, vIDrawInfoStream& stream) const;
+    void CopyVertex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end, uint32_t slot,
+                    uint32_t flags, vIDrawInfoStream& stream) const;
 };
 
 class vLineStrategy {
 public:
-    void CopyIndex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end,
-                   std::uint32_t slot, std::uint32_t flags, vIDrawInfoStream& stream) const;
-    void CopyVertex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end,
-                    std::uint32_t slot, std::uint32_t flags, vIDrawInfoStream& stream) const;
+    void CopyIndex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end, uint32_t slot,
+                   uint32_t flags, vIDrawInfoStream& stream) const;
+    void CopyVertex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end, uint32_t slot,
+                    uint32_t flags, vIDrawInfoStream& stream) const;
 };
 
 // Edges use the vertices of the faces.
 class vEdgeStrategy {
 public:
-    void CopyIndex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end,
-                   std::uint32_t slot, std::uint32_t flags, vIDrawInfoStream& stream) const;
+    void CopyIndex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end, uint32_t slot,
+                   uint32_t flags, vIDrawInfoStream& stream) const;
 };
 
 // Markers are drawn without indices: their vertices are written one after the other.
 class vImplDrawable_MarkerGPStrategy {
 public:
-    void CopyVertex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end,
-                    std::uint32_t slot, std::uint32_t flags, vIDrawInfoStream& stream) const;
+    void CopyVertex(const KelMeshRep& rep, vDrawInformation& drawInfo, void* begin, void* end, uint32_t slot,
+                    uint32_t flags, vIDrawInfoStream& stream) const;
     void _CopyVertex(const KelSurfacicRep& rep, vDrawInformation& drawInfo, void* begin, void* end,
-                     std::uint32_t slot, std::uint32_t flags, vIDrawInfoStream& stream) const;
+                     uint32_t slot, uint32_t flags, vIDrawInfoStream& stream) const;
 };
 
 // Where the streams of the mesh reps get their strategies. `flag` is the strategy flag of the lazy-loading

@@ -10,7 +10,7 @@ namespace {
 
 // The first part of `rest`, which then holds what follows the separator.
 std::string_view TakePart(std::string_view& rest, char separator) {
-    const std::size_t end = rest.find(separator);
+    const size_t end = rest.find(separator);
     const std::string_view part = rest.substr(0, end);
     rest = end == std::string_view::npos ? std::string_view() : rest.substr(end + 1);
     return part;
@@ -50,11 +50,11 @@ std::FILE* KelFOpen(const char* path, const char* mode) {
     return path != nullptr ? std::fopen(KelNativePath(path).c_str(), mode) : nullptr;
 }
 
-std::size_t KelFSize(std::FILE* file) {
+size_t KelFSize(std::FILE* file) {
     // A folder can be opened for reading too, and has no size worth the name.
     struct stat status;
     const bool known = file != nullptr && fstat(fileno(file), &status) == 0 && S_ISREG(status.st_mode);
-    return known ? static_cast<std::size_t>(status.st_size) : 0;
+    return known ? static_cast<size_t>(status.st_size) : 0;
 }
 
 void KelFClose(std::FILE* file) {
@@ -65,18 +65,18 @@ void KelFClose(std::FILE* file) {
 void KelSplitPath(const KelString& path, KelString& directory, KelString& file) {
     // A copy, because either result may be the path itself.
     const std::string text = path;
-    const std::size_t separator = text.find_last_of("/\\");
+    const size_t separator = text.find_last_of("/\\");
     if (separator == std::string::npos) {
         directory = KelString();
         file = text;
         return;
     }
-    directory = text.substr(0, std::max<std::size_t>(separator, 1));
+    directory = text.substr(0, std::max<size_t>(separator, 1));
     file = text.substr(separator + 1);
 }
 
 int KelGetFilePathFromOfficialVariable(const char* variable, const char* relativePath, char* result,
-                                       std::size_t capacity) {
+                                       size_t capacity) {
     const char* const folders = KelGetEnv(variable);
     for (std::string_view rest = folders != nullptr ? folders : ""; !rest.empty();) {
         const std::string_view folder = TakePart(rest, ';');

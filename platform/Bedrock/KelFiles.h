@@ -15,7 +15,7 @@ std::string KelJoinInside(const std::string& folder, const std::string& name);
 
 // Null when there is no such file.
 std::FILE* KelFOpen(const char* path, const char* mode);
-std::size_t KelFSize(std::FILE* file);
+size_t KelFSize(std::FILE* file);
 void KelFClose(std::FILE* file);
 
 // Parts the path at its last separator. Without one the directory is empty; the root keeps its separator.
@@ -24,4 +24,4 @@ void KelSplitPath(const KelString& path, KelString& directory, KelString& file);
 // Looks for a file in the folders that an environment variable lists, separated by ";". The first that has it
 // wins: then `result` is its native path and the answer 0. A path that doesn't fit counts as not found.
 int KelGetFilePathFromOfficialVariable(const char* variable, const char* relativePath, char* result,
-                                       std::size_t capacity = 260);
+                                       size_t capacity = 260);

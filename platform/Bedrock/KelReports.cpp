@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::size_t kCapacity = 10'000;
+constexpr size_t kCapacity = 10'000;
 
 struct State {
     std::mutex mutex;

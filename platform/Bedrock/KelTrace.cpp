@@ -13,7 +13,7 @@ void KelTrace::Print(const char* format, ...) const {
     std::va_list again;
     va_copy(again, arguments);
     const int length = std::vsnprintf(nullptr, 0, format, arguments);
-    std::string text(static_cast<std::size_t>(length > 0 ? length : 0), '\0');
+    std::string text(static_cast<size_t>(length > 0 ? length : 0), '\0');
     std::vsnprintf(text.data(), text.size() + 1, format, again);
     va_end(again);
     va_end(arguments);

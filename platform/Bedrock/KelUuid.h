@@ -8,10 +8,10 @@ class KelString;
 class KelUuid {
 public:
     KelUuid();
-    const std::array<std::uint8_t, 16>& GetBytes() const { return m_Bytes; }
+    const std::array<uint8_t, 16>& GetBytes() const { return m_Bytes; }
 
 private:
-    std::array<std::uint8_t, 16> m_Bytes;
+    std::array<uint8_t, 16> m_Bytes;
 };
 
 // Writes the usual text form, 8-4-4-4-12 hexadecimal digits.

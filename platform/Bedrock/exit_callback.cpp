@@ -21,7 +21,7 @@ std::vector<Function>& Functions() {
 
 Function Find(int id) {
     const std::lock_guard lock(s_Mutex);
-    const auto index = static_cast<std::size_t>(id) - 1;
+    const auto index = static_cast<size_t>(id) - 1;
     return index < Functions().size() ? Functions()[index] : nullptr;
 }
 

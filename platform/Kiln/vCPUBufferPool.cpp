@@ -12,7 +12,7 @@ constexpr int kLifetime = 8;  // calls of DecreaseLifetime that an idle buffer s
 
 struct Buffer {
     std::unique_ptr<std::byte[]> m_Bytes;
-    std::uint64_t m_Size = 0;
+    uint64_t m_Size = 0;
     int m_Lifetime = kLifetime;
 };
 
@@ -29,7 +29,7 @@ std::shared_ptr<vCPUBufferPool> vCPUBufferPool::Create() {
     return std::shared_ptr<vCPUBufferPool>(new vCPUBufferPool);
 }
 
-std::shared_ptr<void> vCPUBufferPool::AllocateBuffer(std::uint64_t size) {
+std::shared_ptr<void> vCPUBufferPool::AllocateBuffer(uint64_t size) {
     Buffer buffer;
     {
         const std::lock_guard lock(m_State->m_Mutex);
@@ -63,9 +63,9 @@ void vCPUBufferPool::DecreaseLifetime() {
     std::erase_if(m_State->m_Idle, [](Buffer& buffer) { return --buffer.m_Lifetime <= 0; });
 }
 
-std::uint64_t vCPUBufferPool::GetIdleSize() const {
+uint64_t vCPUBufferPool::GetIdleSize() const {
     const std::lock_guard lock(m_State->m_Mutex);
-    std::uint64_t size = 0;
+    uint64_t size = 0;
     for (const Buffer& buffer : m_State->m_Idle) {
         size += buffer.m_Size;
     }

@@ -9,11 +9,11 @@ public:
     static std::shared_ptr<vCPUBufferPool> Create();
 
     // At least `size` bytes, with the contents of an earlier use. Throws std::bad_alloc.
-    std::shared_ptr<void> AllocateBuffer(std::uint64_t size);
+    std::shared_ptr<void> AllocateBuffer(uint64_t size);
     // Frees buffers that nobody asked for during the last calls.
     void DecreaseLifetime();
 
-    std::uint64_t GetIdleSize() const;  // bytes that wait for their next use
+    uint64_t GetIdleSize() const;  // bytes that wait for their next use
 
 private:
     struct State;

@@ -11,7 +11,7 @@ class vNEViewpointRenderData;
 
 // What a camera was computed from. Belongs to the camera's record; the camera only points at it.
 struct vCameraBuildData {
-    std::uint32_t m_Type = 2;
+    uint32_t m_Type = 2;
     vNECameraViewInfo* m_ViewInfo = nullptr;
     vNEViewpointRenderData* m_RenderData = nullptr;
     vNECameraEntry* m_Entry = nullptr;
@@ -44,8 +44,8 @@ public:
     void SetFrustumForCulling(const double planes[6][4]);
     const ONK::vTFrustum<double>& GetFrustumForCulling() const { return m_Frustum; }
 
-    void SetSwapchainId(std::uint8_t id) { m_SwapchainId = id; }
-    std::uint8_t GetSwapchainId() const { return m_SwapchainId; }
+    void SetSwapchainId(uint8_t id) { m_SwapchainId = id; }
+    uint8_t GetSwapchainId() const { return m_SwapchainId; }
 
     // Eye point and normalised viewing direction in world space, three values each.
     const double* GetPosition() const { return m_InverseView.Data() + 12; }
@@ -56,14 +56,14 @@ public:
     const vCamera* GetScreenSpaceFather() const { return m_ScreenSpaceFather; }
 
     vCameraBuildData* m_BuildData = nullptr;
-    std::int32_t m_FatherIndex = -1;
-    std::int32_t m_CullingIndex = -1;
-    std::int32_t m_LeftReplaceIndex = -1;
-    std::int32_t m_RightReplaceIndex = -1;
+    int32_t m_FatherIndex = -1;
+    int32_t m_CullingIndex = -1;
+    int32_t m_LeftReplaceIndex = -1;
+    int32_t m_RightReplaceIndex = -1;
     float m_SagPrecision = 0;
     float m_ScaledSagPrecision = 0;
-    std::uint8_t m_ProjectionMode = 1;  // 0 perspective, 1 orthographic
-    std::uint8_t m_Eye = 0;             // 0 none, 1 to 4 eyes
+    uint8_t m_ProjectionMode = 1;  // 0 perspective, 1 orthographic
+    uint8_t m_Eye = 0;             // 0 none, 1 to 4 eyes
 
     Matrix m_ReferenceMatrix;  // comes before the view matrix
     Matrix m_View;
@@ -82,5 +82,5 @@ private:
     ONK::vTFrustum<double> m_Frustum;
     double m_Direction[3] = {0, 0, -1};
     const vCamera* m_ScreenSpaceFather = nullptr;  // only compared
-    std::uint8_t m_SwapchainId = 0;
+    uint8_t m_SwapchainId = 0;
 };

@@ -6,26 +6,26 @@
 
 // What to read from a frame buffer after an execution, and what was read.
 struct vCaptureDescription {
-    enum Layout : std::uint32_t { eRGB = 0, eRGBA = 1, eOneChannel = 2 };
-    enum Source : std::uint32_t { eColor0 = 0, eLayer0 = 6, eLayer1 = 7, eColor = 8, eDepth = 16 };
+    enum Layout : uint32_t { eRGB = 0, eRGBA = 1, eOneChannel = 2 };
+    enum Source : uint32_t { eColor0 = 0, eLayer0 = 6, eLayer1 = 7, eColor = 8, eDepth = 16 };
 
     vCaptureDescription() = default;
     vCaptureDescription(const vCaptureDescription&) = delete;
     vCaptureDescription& operator=(const vCaptureDescription&) = delete;
     ~vCaptureDescription() { std::free(m_Data); }
 
-    std::uint32_t m_Layout = eRGB;
-    std::uint32_t m_Source = eColor0;
-    std::uint32_t m_8Bit = 0;  // 1: bytes, 0: floats
+    uint32_t m_Layout = eRGB;
+    uint32_t m_Source = eColor0;
+    uint32_t m_8Bit = 0;  // 1: bytes, 0: floats
     // Of malloc, so that a pixel image can take the block over. Given beforehand, it must have room for the
     // rectangle and is written in place.
     void* m_Data = nullptr;
-    std::uint32_t m_Texture = 0;  // to copy into instead of memory
-    std::uint32_t m_X = 0;        // the part outside the frame buffer reads as zero
-    std::uint32_t m_Y = 0;
-    std::uint32_t m_Width = 0;
-    std::uint32_t m_Height = 0;
-    std::uint32_t m_Layer = 0;  // of the texture
+    uint32_t m_Texture = 0;  // to copy into instead of memory
+    uint32_t m_X = 0;        // the part outside the frame buffer reads as zero
+    uint32_t m_Y = 0;
+    uint32_t m_Width = 0;
+    uint32_t m_Height = 0;
+    uint32_t m_Layer = 0;  // of the texture
 };
 
 // Tells a host that streams pixels that a frame is there. Everything it points to is the host's.
@@ -39,9 +39,9 @@ struct vSyncedCaptureDescription {
     bool& m_Ready;   // set by each execution
     bool& m_Second;  // the host's own
 
-    std::uint64_t m_Callback = 0;
-    std::uint32_t m_Format[2] = {};
-    std::uint32_t m_Width = 0;
-    std::uint32_t m_Height = 0;
-    std::uint32_t m_FrameBuffer = 0;
+    uint64_t m_Callback = 0;
+    uint32_t m_Format[2] = {};
+    uint32_t m_Width = 0;
+    uint32_t m_Height = 0;
+    uint32_t m_FrameBuffer = 0;
 };

@@ -5,14 +5,14 @@
 
 namespace AllocInjection {
 
-std::uint32_t vCoalescentAllocator::Alloc(std::uint32_t size) {
+uint32_t vCoalescentAllocator::Alloc(uint32_t size) {
     size = std::max(size, 1u);
     const auto run =
         std::find_if(m_Free.begin(), m_Free.end(), [size](const auto& free) { return free.second >= size; });
-    std::uint32_t slot = m_End;
+    uint32_t slot = m_End;
     if (run != m_Free.end()) {
         slot = run->first;
-        const std::uint32_t rest = run->second - size;
+        const uint32_t rest = run->second - size;
         m_Free.erase(run);
         if (rest > 0) {
             m_Free.emplace(slot + size, rest);
@@ -24,13 +24,13 @@ std::uint32_t vCoalescentAllocator::Alloc(std::uint32_t size) {
     return slot;
 }
 
-void vCoalescentAllocator::Free(std::uint32_t slot) {
+void vCoalescentAllocator::Free(uint32_t slot) {
     const auto used = m_Used.find(slot);
     if (used == m_Used.end()) {
         return;
     }
-    std::uint32_t first = slot;
-    std::uint32_t size = used->second;
+    uint32_t first = slot;
+    uint32_t size = used->second;
     m_Used.erase(used);
 
     auto next = m_Free.lower_bound(first);

@@ -8,15 +8,15 @@ namespace AllocInjection {
 class vCoalescentAllocator {
 public:
     // The first of `size` neighbouring slots.
-    std::uint32_t Alloc(std::uint32_t size);
+    uint32_t Alloc(uint32_t size);
     // All slots of the allocation that begins there. Others are ignored.
-    void Free(std::uint32_t slot);
+    void Free(uint32_t slot);
 
 private:
     // First slot to number of slots. Free runs never touch each other; all slots from m_End on are free too.
-    std::map<std::uint32_t, std::uint32_t> m_Used;
-    std::map<std::uint32_t, std::uint32_t> m_Free;
-    std::uint32_t m_End = 0;
+    std::map<uint32_t, uint32_t> m_Used;
+    std::map<uint32_t, uint32_t> m_Free;
+    uint32_t m_End = 0;
 };
 
 }  // namespace AllocInjection

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-vCompositeVertexStream* vCompositeVertexStream::CreateInstance(std::uint32_t count,
+vCompositeVertexStream* vCompositeVertexStream::CreateInstance(uint32_t count,
                                                                vVertexDeclaration* declaration) {
     if (!declaration) {
         return nullptr;
@@ -18,7 +18,7 @@ void vCompositeVertexStream::AddStream(vVertexStream* stream) {
     }
 }
 
-std::uint64_t vCompositeVertexStream::GetObjectSizeInBytes() {
+uint64_t vCompositeVertexStream::GetObjectSizeInBytes() {
     return sizeof(vCompositeVertexStream) + m_Parts.capacity() * sizeof(m_Parts[0]);
 }
 
@@ -31,19 +31,19 @@ bool vCompositeVertexStream::_Prepare() {
 }
 
 void vCompositeVertexStream::_Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers,
-                                     std::uint32_t& count) {
+                                     uint32_t& count) {
     count = 0;
-    std::uint32_t firstSlot = 0;
+    uint32_t firstSlot = 0;
     for (const auto& part : m_Parts) {
         vCommandData_VertexBuffer own[vVertexDeclaration::kMaxStreams];
-        std::uint32_t ownCount = 0;
+        uint32_t ownCount = 0;
         part->Record(layout, own, ownCount);
-        for (std::uint32_t i = 0; i < ownCount; ++i) {
+        for (uint32_t i = 0; i < ownCount; ++i) {
             own[i].m_Slot += firstSlot;
             if (own[i].m_Slot < vVertexDeclaration::kMaxStreams) {
                 // Each part may begin at another vertex of its buffer, but a draw has one base vertex for
                 // all.
-                own[i].m_Offset += std::uint64_t{part->_StartVertexOffset()} * own[i].m_Stride;
+                own[i].m_Offset += uint64_t{part->_StartVertexOffset()} * own[i].m_Stride;
                 buffers[count++] = own[i];
             }
         }
@@ -54,8 +54,8 @@ void vCompositeVertexStream::_Record(vCommandData_Layout& layout, vCommandData_V
     m_Declaration->Record(layout);
 }
 
-std::uint64_t vCompositeVertexStream::_GetSizeInBytes() {
-    std::uint64_t size = 0;
+uint64_t vCompositeVertexStream::_GetSizeInBytes() {
+    uint64_t size = 0;
     for (const auto& part : m_Parts) {
         size += part->GetSizeInBytes();
     }

@@ -9,17 +9,16 @@
 class vCompositeVertexStream : public vVertexStream {
 public:
     // Null without a declaration.
-    static vCompositeVertexStream* CreateInstance(std::uint32_t count, vVertexDeclaration* declaration);
+    static vCompositeVertexStream* CreateInstance(uint32_t count, vVertexDeclaration* declaration);
 
     void AddStream(vVertexStream* stream);
 
-    std::uint64_t GetObjectSizeInBytes() override;
+    uint64_t GetObjectSizeInBytes() override;
 
 protected:
     bool _Prepare() override;
-    void _Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers,
-                 std::uint32_t& count) override;
-    std::uint64_t _GetSizeInBytes() override;
+    void _Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers, uint32_t& count) override;
+    uint64_t _GetSizeInBytes() override;
 
 private:
     vCompositeVertexStream() = default;

@@ -17,9 +17,9 @@ public:
 struct vDynamicCBDesc {
     struct Entry {
         vSemanticManager::Callback m_Callback = nullptr;
-        std::uint32_t m_Offset = 0;
+        uint32_t m_Offset = 0;
     };
 
     std::vector<Entry> m_Entries[3];
-    std::uint32_t m_Size = 0;  // bytes of the buffer, 0 when unknown
+    uint32_t m_Size = 0;  // bytes of the buffer, 0 when unknown
 };

@@ -16,7 +16,7 @@ public:
     virtual vRecyclePoolRef<vPushContext> PreCull(vRecyclePoolRef<vPushContext> context) { return context; }
     virtual void Cull(vPushContext& context) = 0;
     virtual void Prepare(vPushContext& context) = 0;
-    virtual std::uint64_t GetSizeInBytes() { return 0; }
+    virtual uint64_t GetSizeInBytes() { return 0; }
 };
 
 // A culling system of nodes.

@@ -10,7 +10,7 @@ class vCustomIndexStream : public vIndexStream {
 protected:
     void _Record(vCommandData_IndexBuffer& command) override;
 
-    std::uint32_t m_Buffer = 0;
+    uint32_t m_Buffer = 0;
 };
 
 // Vertices in GPU buffers of somebody else, one a stream, which a subclass names.
@@ -18,16 +18,15 @@ class vCustomVertexStream : public vVertexStream {
 public:
     // They set the slot's value: streams with several attributes give it once for each. Slots that don't
     // exist are ignored. Stride 0 is that of the declaration.
-    void AddOffset(std::uint32_t slot, std::uint32_t offset);
-    void AddStride(std::uint32_t slot, std::uint32_t stride);
+    void AddOffset(uint32_t slot, uint32_t offset);
+    void AddStride(uint32_t slot, uint32_t stride);
     // In the next free slot.
-    void AddBuffer(std::uint32_t handle, std::uint32_t stride);
+    void AddBuffer(uint32_t handle, uint32_t stride);
 
 protected:
-    void _Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers,
-                 std::uint32_t& count) override;
+    void _Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers, uint32_t& count) override;
 
-    std::array<std::uint32_t, vVertexDeclaration::kMaxStreams> m_Buffers = {};
-    std::array<std::uint32_t, vVertexDeclaration::kMaxStreams> m_Offsets = {};
-    std::array<std::uint32_t, vVertexDeclaration::kMaxStreams> m_Strides = {};
+    std::array<uint32_t, vVertexDeclaration::kMaxStreams> m_Buffers = {};
+    std::array<uint32_t, vVertexDeclaration::kMaxStreams> m_Offsets = {};
+    std::array<uint32_t, vVertexDeclaration::kMaxStreams> m_Strides = {};
 };

@@ -1,3 +1,3 @@
 #include "Kiln/vDebug.h"
 
-constinit std::int32_t vDebug::__Internal::s_GPUMakerActivation = 0;
+constinit int32_t vDebug::__Internal::s_GPUMakerActivation = 0;

@@ -5,6 +5,6 @@
 struct vDebug {
     struct __Internal {
         // 1: passes mark their commands with names for graphics debuggers
-        static std::int32_t s_GPUMakerActivation;
+        static int32_t s_GPUMakerActivation;
     };
 };

@@ -10,7 +10,7 @@ bool vDisplayList::AddPacket(const vPacket& packet) {
     return true;
 }
 
-void vDisplayList::AddSortKey(const vSortKeyEntry& entry, std::uint32_t, vxRenderBatch&) {
+void vDisplayList::AddSortKey(const vSortKeyEntry& entry, uint32_t, vxRenderBatch&) {
     m_Entries.push_back(entry);
     m_IsSorted = false;
 }

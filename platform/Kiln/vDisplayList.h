@@ -13,31 +13,26 @@ class vxRenderBatch;
 
 // What culling systems and renderables must know of a pass.
 struct vRenderPassDesc {
-    enum Flag : std::uint32_t {
+    enum Flag : uint32_t {
         eOcclusionResults = 1u << 2,
         eRayTraced = 1u << 3,  // takes no volatile geometry
         eShaderBindingTable = 1u << 4,
         ePickId = 1u << 5,  // the push constants carry the pick id
     };
 
-    std::uint32_t m_Flags = 0;
+    uint32_t m_Flags = 0;
 };
 
 // How a pass wants its draws sorted.
 struct vSortOrder {
-    enum Type : std::uint8_t {
-        BackToFront = 0,
-        FrontToBack = 1,
-        StateSort = 2,
-        None = 3
-    };  // None: as called
+    enum Type : uint8_t { BackToFront = 0, FrontToBack = 1, StateSort = 2, None = 3 };  // None: as called
 };
 
 // Ranks a run of packets.
 struct vSortKeyEntry {
     ONK::vUInt128 m_Key;
-    std::uint32_t m_FirstPacket = 0;
-    std::uint32_t m_PacketCount = 0;
+    uint32_t m_FirstPacket = 0;
+    uint32_t m_PacketCount = 0;
 };
 
 // One pass seen through one camera: what it draws and, once the culling systems have filled it, the draws.
@@ -47,9 +42,9 @@ public:
     // False, and nothing added, without material.
     bool AddPacket(const vPacket& packet);
     // Packets that no entry covers are never drawn. The packets may follow their entry.
-    void AddSortKey(const vSortKeyEntry& entry, std::uint32_t passIndex, vxRenderBatch& batch);
-    std::uint32_t GetPacketCount() const { return static_cast<std::uint32_t>(m_Packets.size()); }
-    const vPacket& GetPacket(std::uint32_t i) const { return m_Packets[i]; }
+    void AddSortKey(const vSortKeyEntry& entry, uint32_t passIndex, vxRenderBatch& batch);
+    uint32_t GetPacketCount() const { return static_cast<uint32_t>(m_Packets.size()); }
+    const vPacket& GetPacket(uint32_t i) const { return m_Packets[i]; }
 
     // The entries in drawing order, equal keys as their packets were pushed; they cover only packets that
     // exist.
@@ -59,24 +54,24 @@ public:
     void Clear();
 
     // Whether an element of that mask is drawn.
-    bool Accepts(std::uint64_t mask) const {
+    bool Accepts(uint64_t mask) const {
         return (mask & m_FilterMask) != 0 && (mask & m_RequiredMask) == m_RequiredMask;
     }
 
     ONK::vRefPtr<vCamera> m_Camera;
-    std::uint64_t m_FilterMask = 0;
-    std::uint64_t m_RequiredMask = 0;
-    std::uint32_t m_CameraIndex = 0xFFFFFFFF;  // none
-    std::uint32_t m_Height = 0;                // 0: the support's
-    std::uint32_t m_Width = 0;
+    uint64_t m_FilterMask = 0;
+    uint64_t m_RequiredMask = 0;
+    uint32_t m_CameraIndex = 0xFFFFFFFF;  // none
+    uint32_t m_Height = 0;                // 0: the support's
+    uint32_t m_Width = 0;
     vSortOrder::Type m_SortOrder = vSortOrder::None;
-    std::uint32_t m_GammaToLinear = 0;
+    uint32_t m_GammaToLinear = 0;
     // Only what the pass itself asks for is claimed.
     vRasterizerState::Desc m_RasterizerOverride;
     vDepthStencilState::Desc m_DepthStencilOverride;
     vBlendState::Desc m_BlendOverride;
     vRenderPassDesc m_PassDesc;
-    std::uint32_t m_RayTracingPassId = 0;
+    uint32_t m_RayTracingPassId = 0;
     vMaterialTable m_MaterialTable;
     vShaderBindingTable* m_ShaderBindingTable = nullptr;
 

@@ -17,7 +17,7 @@ vParameterTable::Type GetValueType(vEffectParameter::Type type) {
 }
 
 void Declare(vParameterTable& table, const std::string& name, vEffectParameter::Type type,
-             std::span<const std::uint32_t> value) {
+             std::span<const uint32_t> value) {
     using Slot = vParameterTable::Slot;
     if (type == vEffectParameter::eTexture) {
         table.Set({Slot::Texture, name}, vParameterTable::Type::Handle, {});
@@ -49,21 +49,21 @@ vEffect* vEffect::CreateInstance(Desc desc) {
     return new vEffect(std::move(desc));
 }
 
-std::uint32_t vEffect::GetTechniqueCount() const {
-    return static_cast<std::uint32_t>(m_Desc.m_Techniques.size());
+uint32_t vEffect::GetTechniqueCount() const {
+    return static_cast<uint32_t>(m_Desc.m_Techniques.size());
 }
 
-const char* vEffect::GetTechniqueName(std::uint32_t index) const {
+const char* vEffect::GetTechniqueName(uint32_t index) const {
     return index < m_Desc.m_Techniques.size() ? m_Desc.m_Techniques[index].c_str() : nullptr;
 }
 
-std::uint32_t vEffect::GetTechniqueIndex(const vEffect* effect, const char* name) {
+uint32_t vEffect::GetTechniqueIndex(const vEffect* effect, const char* name) {
     if (!effect || !name) {
         return 0;
     }
     const std::vector<std::string>& names = effect->m_Desc.m_Techniques;
     const auto found = std::find(names.begin(), names.end(), name);
-    return found != names.end() ? static_cast<std::uint32_t>(found - names.begin()) : 0;
+    return found != names.end() ? static_cast<uint32_t>(found - names.begin()) : 0;
 }
 
 std::shared_ptr<const vParameterTable> vEffect::GetDeclaredParameters() const {

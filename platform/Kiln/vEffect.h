@@ -11,7 +11,7 @@
 
 // What kind of value an effect's parameter takes.
 struct vEffectParameter {
-    enum Type : std::uint32_t {
+    enum Type : uint32_t {
         eFloat = 0,  // 1 and 2 are floats as well
         eFloat2 = 3,
         eFloat3 = 4,
@@ -25,7 +25,7 @@ struct vEffectParameter {
     std::string m_Name;
     Type m_Type = eFloat;
     // The default value: bits of 32-bit floats or integers in the type's number, empty when there is none.
-    std::vector<std::uint32_t> m_Default;
+    std::vector<uint32_t> m_Default;
 };
 
 // Variables of one constant buffer, as its file declares them.
@@ -60,11 +60,11 @@ public:
         vSampler::Desc m_Desc;
     };
     struct DepthBias {
-        std::int32_t m_Units = 0;
+        int32_t m_Units = 0;
         float m_Slope = 0;
     };
     struct DepthMode {
-        std::uint8_t m_DepthTest = 1;
+        uint8_t m_DepthTest = 1;
     };
     struct Desc {
         std::vector<std::string> m_Techniques;
@@ -83,10 +83,10 @@ public:
     static vEffect* CreateInstance();  // declares nothing
     static vEffect* CreateInstance(Desc desc);
 
-    std::uint32_t GetTechniqueCount() const;
-    const char* GetTechniqueName(std::uint32_t index) const;  // null past the last
+    uint32_t GetTechniqueCount() const;
+    const char* GetTechniqueName(uint32_t index) const;  // null past the last
     // 0 without effect, name or match.
-    static std::uint32_t GetTechniqueIndex(const vEffect* effect, const char* name);
+    static uint32_t GetTechniqueIndex(const vEffect* effect, const char* name);
 
     bool IsTransparent() const { return m_Desc.m_Transparent; }
     bool IsAlphaTest() const { return m_Desc.m_AlphaTest; }

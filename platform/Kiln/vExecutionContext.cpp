@@ -38,6 +38,6 @@ void vRuntimeMaterialCache::Clear() {
     m_Entries.clear();
 }
 
-void vStateContext::Dispatch(std::int32_t x, std::int32_t y, std::int32_t z) {
+void vStateContext::Dispatch(int32_t x, int32_t y, int32_t z) {
     m_Context.m_RenderBatch.Append({++m_Context.m_CommandNumber, vDispatchCommand{{x, y, z}}});
 }

@@ -11,9 +11,9 @@ class vPushContext;
 struct vRuntimeMaterial {
     void Release();
 
-    std::uint32_t m_CommandGroup = 0;
-    std::uint32_t m_DescriptorSet = 0;
-    std::uint32_t m_SamplerSet = 0;
+    uint32_t m_CommandGroup = 0;
+    uint32_t m_DescriptorSet = 0;
+    uint32_t m_SamplerSet = 0;
 };
 
 // Prepared materials by their material, which they keep alive.
@@ -43,7 +43,7 @@ class vStateContext {
 public:
     explicit vStateContext(vPushContext& context) : m_Context(context) {}
 
-    void Dispatch(std::int32_t x, std::int32_t y, std::int32_t z);
+    void Dispatch(int32_t x, int32_t y, int32_t z);
 
 private:
     vPushContext& m_Context;
@@ -58,8 +58,8 @@ struct vExecutionContext {
 
 // What the preparation of a compute task works with.
 struct vPrepareContext {
-    static constexpr std::uint32_t kIdentifier = 12568;
+    static constexpr uint32_t kIdentifier = 12568;
 
-    std::uint32_t m_Identifier = kIdentifier;
+    uint32_t m_Identifier = kIdentifier;
     vExecutionContext* m_ExecutionContext = nullptr;  // may be null
 };

@@ -16,7 +16,7 @@ void vFilterService::ComputeCurvesForCurveClipping(const std::vector<Curve>& cur
     }
 }
 
-void vFilterService::UpdateCurveClippingBuffer(Points& table, std::uint32_t slot, const Points& points) {
+void vFilterService::UpdateCurveClippingBuffer(Points& table, uint32_t slot, const Points& points) {
     if (slot >= kSlotCount) {
         return;
     }

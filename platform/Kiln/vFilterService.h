@@ -14,6 +14,6 @@ public:
                                               Points& points);
     // Gives a slot its points. The table begins with one record a slot, {first point's record, number of
     // points, 0, 0}, and grows as needed.
-    static constexpr std::uint32_t kSlotCount = 8;
-    static void UpdateCurveClippingBuffer(Points& table, std::uint32_t slot, const Points& points);
+    static constexpr uint32_t kSlotCount = 8;
+    static void UpdateCurveClippingBuffer(Points& table, uint32_t slot, const Points& points);
 };

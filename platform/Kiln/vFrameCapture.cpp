@@ -15,13 +15,13 @@ namespace {
 
 using Format = vTextureFormat;
 
-vRenderBufferTarget FindSource(std::uint32_t frameBuffer, std::uint32_t source) {
+vRenderBufferTarget FindSource(uint32_t frameBuffer, uint32_t source) {
     if (source == vCaptureDescription::eDepth) {
         return vPassResourceManager::GetDepthTarget(frameBuffer);
     }
     vRenderBufferTarget target = vPassResourceManager::GetColorTarget(frameBuffer);
     if (source == vCaptureDescription::eLayer0 || source == vCaptureDescription::eLayer1) {
-        const std::uint32_t layer = source - vCaptureDescription::eLayer0;
+        const uint32_t layer = source - vCaptureDescription::eLayer0;
         target.m_Layer =
             vGraphicsCore::GetTextureData(target.m_Texture, 0, layer) != nullptr ? layer : target.m_Layer;
     }
@@ -34,7 +34,7 @@ Format::Type GetOutputFormat(const vCaptureDescription& capture, Format::Type so
     static constexpr Format::Type kSRGBBytes[] = {Format::RGB8_SRGB, Format::RGBA8_SRGB, Format::R8_SRGB};
     static constexpr Format::Type kFloats[] = {Format::RGB32F, Format::RGBA32F, Format::R32F};
 
-    const std::uint32_t layout = std::min<std::uint32_t>(capture.m_Layout, vCaptureDescription::eOneChannel);
+    const uint32_t layout = std::min<uint32_t>(capture.m_Layout, vCaptureDescription::eOneChannel);
     if (capture.m_8Bit == 0) {
         return kFloats[layout];
     }
@@ -43,9 +43,9 @@ Format::Type GetOutputFormat(const vCaptureDescription& capture, Format::Type so
 }
 
 // Zeroed memory for the rectangle; false when there can't be any.
-bool Allocate(vCaptureDescription& capture, std::uint32_t texelSize) {
-    std::uint64_t size = 0;
-    if (__builtin_mul_overflow(std::uint64_t{capture.m_Width} * capture.m_Height, texelSize, &size)) {
+bool Allocate(vCaptureDescription& capture, uint32_t texelSize) {
+    uint64_t size = 0;
+    if (__builtin_mul_overflow(uint64_t{capture.m_Width} * capture.m_Height, texelSize, &size)) {
         std::free(capture.m_Data);
         capture.m_Data = nullptr;
     } else if (capture.m_Data != nullptr) {
@@ -56,8 +56,8 @@ bool Allocate(vCaptureDescription& capture, std::uint32_t texelSize) {
     return capture.m_Data != nullptr;
 }
 
-void CopyToTexture(const vRenderBufferTarget& source, const vCaptureDescription& capture, std::uint32_t width,
-                   std::uint32_t height) {
+void CopyToTexture(const vRenderBufferTarget& source, const vCaptureDescription& capture, uint32_t width,
+                   uint32_t height) {
     const vTexture::ResourceDesc* const target = vGraphicsCore::GetTextureDesc(capture.m_Texture);
     if (target == nullptr) {
         return;
@@ -70,34 +70,34 @@ void CopyToTexture(const vRenderBufferTarget& source, const vCaptureDescription&
 
 }  // namespace
 
-void ReadFrameBuffer(std::uint32_t frameBuffer, vCaptureDescription& capture) {
+void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
     const vRenderBufferTarget source = FindSource(frameBuffer, capture.m_Source);
     const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(source.m_Texture);
     if (desc == nullptr || !vTexelCodec::IsSupported(desc->m_Format)) {
         return;
     }
-    const auto clip = [](std::uint32_t start, std::uint32_t size, std::uint32_t limit) {
+    const auto clip = [](uint32_t start, uint32_t size, uint32_t limit) {
         return start < limit ? std::min(size, limit - start) : 0;
     };
-    const std::uint32_t width = clip(capture.m_X, capture.m_Width, desc->m_Width);
-    const std::uint32_t height = clip(capture.m_Y, capture.m_Height, desc->m_Height);
+    const uint32_t width = clip(capture.m_X, capture.m_Width, desc->m_Width);
+    const uint32_t height = clip(capture.m_Y, capture.m_Height, desc->m_Height);
     if (capture.m_Texture != 0) {
         CopyToTexture(source, capture, width, height);
         return;
     }
 
     const Format::Type format = GetOutputFormat(capture, desc->m_Format);
-    const std::uint32_t texelSize = Format::GetInfo(format).m_Bytes;
-    const std::uint8_t* const texels = vGraphicsCore::GetTextureData(source.m_Texture, 0, source.m_Layer);
+    const uint32_t texelSize = Format::GetInfo(format).m_Bytes;
+    const uint8_t* const texels = vGraphicsCore::GetTextureData(source.m_Texture, 0, source.m_Layer);
     if (!Allocate(capture, texelSize) || texels == nullptr) {
         return;
     }
-    const std::uint64_t sourceSize = Format::GetInfo(desc->m_Format).m_Bytes;
-    auto* const out = static_cast<std::uint8_t*>(capture.m_Data);
+    const uint64_t sourceSize = Format::GetInfo(desc->m_Format).m_Bytes;
+    auto* const out = static_cast<uint8_t*>(capture.m_Data);
     std::vector<vTexel> row(width);
-    for (std::uint32_t y = 0; y < height; ++y) {
-        const std::uint64_t first = std::uint64_t{capture.m_Y + y} * desc->m_Width + capture.m_X;
+    for (uint32_t y = 0; y < height; ++y) {
+        const uint64_t first = uint64_t{capture.m_Y + y} * desc->m_Width + capture.m_X;
         vTexelCodec::Decode(desc->m_Format, texels + first * sourceSize, width, row.data());
-        vTexelCodec::Encode(format, row.data(), width, out + std::uint64_t{y} * capture.m_Width * texelSize);
+        vTexelCodec::Encode(format, row.data(), width, out + uint64_t{y} * capture.m_Width * texelSize);
     }
 }

@@ -5,4 +5,4 @@ struct vCaptureDescription;
 
 // Reads the description's rectangle of a frame buffer, as the last pass left it, into its memory or its
 // texture.
-void ReadFrameBuffer(std::uint32_t frameBuffer, vCaptureDescription& capture);
+void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture);

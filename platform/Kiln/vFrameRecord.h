@@ -29,25 +29,25 @@ public:
     struct Parameter {
         std::string_view m_Name;
         bool m_HasValue = false;
-        std::array<std::uint32_t, 4> m_Words = {};  // bits of the numbers, or the texture's handle
+        std::array<uint32_t, 4> m_Words = {};  // bits of the numbers, or the texture's handle
     };
 
     struct Pass {
         std::string_view m_Action;
         std::string_view m_Name;
         Outcome m_Outcome = Outcome::Run;
-        std::uint32_t m_CameraIndex = 0;
+        uint32_t m_CameraIndex = 0;
         std::span<const std::string_view> m_Targets;  // what it writes: the depth target first
         std::span<const Packet> m_Packets;            // as drawn
         std::span<const Parameter> m_Parameters;
-        std::uint32_t m_ComputeTasks = 0;  // that ran
+        uint32_t m_ComputeTasks = 0;  // that ran
     };
 
     struct Request {
-        std::uint32_t m_Id = 0;
-        std::uint32_t m_PassIndex = 0;
+        uint32_t m_Id = 0;
+        uint32_t m_PassIndex = 0;
         std::string_view m_GroupName;
-        std::uint32_t m_FrameBuffer = 0;
+        uint32_t m_FrameBuffer = 0;
         bool m_NothingToDraw = false;
         std::span<const Pass> m_Passes;
     };
@@ -56,13 +56,13 @@ public:
     vFrameRecord(const vFrameRecord&) = delete;
     vFrameRecord& operator=(const vFrameRecord&) = delete;
 
-    std::uint32_t GetFrameIndex() const { return m_FrameIndex; }
+    uint32_t GetFrameIndex() const { return m_FrameIndex; }
     const std::vector<Request>& GetRequests() const { return m_Requests; }
 
 private:
     friend class vFrameRecorder;
 
-    std::uint32_t m_FrameIndex = 0;
+    uint32_t m_FrameIndex = 0;
     std::vector<Request> m_Requests;
     // What the spans of all requests lie in, so that an unchanged frame needs no new memory.
     std::vector<Pass> m_Passes;

@@ -19,17 +19,17 @@ namespace {
 
 // False when the value isn't there or is of another type.
 bool ReadDataSource(const vRenderDataReader* renderData, const vPassParameter& parameter,
-                    std::array<std::uint32_t, 4>& words) {
+                    std::array<uint32_t, 4>& words) {
     struct Stored {
-        std::uint32_t m_Type;
-        std::size_t m_Size;
+        uint32_t m_Type;
+        size_t m_Size;
     };
     // In the order of vPassParameter::Type.
     static constexpr Stored kStored[] = {{2, 4}, {3, 8}, {4, 12}, {5, 16}, {0, 4}, {1, 1}, {8, 0}};
 
-    const Stored& expected = kStored[static_cast<std::size_t>(parameter.m_Type)];
+    const Stored& expected = kStored[static_cast<size_t>(parameter.m_Type)];
     const std::string_view name = parameter.m_DataSource;
-    std::uint32_t type = 0;
+    uint32_t type = 0;
     const void* value = nullptr;
     vTextureResource* texture = nullptr;
     if (renderData == nullptr ||
@@ -47,8 +47,8 @@ bool ReadDataSource(const vRenderDataReader* renderData, const vPassParameter& p
 }
 
 // A target of the pass system, else what the resource manager knows by that name.
-std::uint32_t FindTexture(vPushContext& context, std::string_view name) {
-    if (const std::uint32_t target = context.GetRuntime()->GetTexture(name)) {
+uint32_t FindTexture(vPushContext& context, std::string_view name) {
+    if (const uint32_t target = context.GetRuntime()->GetTexture(name)) {
         return target;
     }
     vResourceManager* const manager = vResourceManager::GetInstance();
@@ -60,7 +60,7 @@ std::uint32_t FindTexture(vPushContext& context, std::string_view name) {
 
 }  // namespace
 
-void vFrameRecorder::BeginFrame(std::uint32_t frameIndex) {
+void vFrameRecorder::BeginFrame(uint32_t frameIndex) {
     m_Record.m_FrameIndex = frameIndex;
     m_Record.m_Requests.clear();
     m_Record.m_Passes.clear();
@@ -77,7 +77,7 @@ void vFrameRecorder::EndFrame() {
     const std::string_view* targets = m_Record.m_Targets.data();
     const vFrameRecord::Packet* packets = m_Record.m_Packets.data();
     const vFrameRecord::Parameter* parameters = m_Record.m_Parameters.data();
-    for (std::size_t i = 0; i < m_Counts.size(); ++i) {
+    for (size_t i = 0; i < m_Counts.size(); ++i) {
         m_Record.m_Passes[i].m_Targets = {targets, m_Counts[i].m_Targets};
         m_Record.m_Passes[i].m_Packets = {packets, m_Counts[i].m_Packets};
         m_Record.m_Passes[i].m_Parameters = {parameters, m_Counts[i].m_Parameters};
@@ -86,13 +86,13 @@ void vFrameRecorder::EndFrame() {
         parameters += m_Counts[i].m_Parameters;
     }
     const vFrameRecord::Pass* passes = m_Record.m_Passes.data();
-    for (std::size_t i = 0; i < m_PassCounts.size(); ++i) {
+    for (size_t i = 0; i < m_PassCounts.size(); ++i) {
         m_Record.m_Requests[i].m_Passes = {passes, m_PassCounts[i]};
         passes += m_PassCounts[i];
     }
 }
 
-vFrameRecord::Request& vFrameRecorder::AddRequest(std::uint32_t id, const vRenderRequest& request) {
+vFrameRecord::Request& vFrameRecorder::AddRequest(uint32_t id, const vRenderRequest& request) {
     vFrameRecord::Request& record = m_Record.m_Requests.emplace_back();
     record.m_Id = id;
     record.m_PassIndex = request.m_PassIndex;
@@ -108,9 +108,9 @@ void vFrameRecorder::SetGroup(vFrameRecord::Request& request,
 }
 
 vFrameRecord::Pass& vFrameRecorder::AddPass(const vPassDesc& desc, vFrameRecord::Outcome outcome,
-                                            std::uint32_t cameraIndex) {
+                                            uint32_t cameraIndex) {
     ++m_PassCounts.back();
-    const std::size_t before = m_Record.m_Targets.size();
+    const size_t before = m_Record.m_Targets.size();
     for (const vPassKey key : {vPassKey::DepthStencilTarget, vPassKey::Dst}) {
         if (const std::string_view name = desc.GetText(key); !name.empty()) {
             m_Record.m_Targets.push_back(name);
@@ -118,7 +118,7 @@ vFrameRecord::Pass& vFrameRecorder::AddPass(const vPassDesc& desc, vFrameRecord:
     }
     for (const vPassKey key : {vPassKey::DepthStencilTargets, vPassKey::DepthTargets,
                                vPassKey::StencilTargets, vPassKey::RenderTargets}) {
-        for (std::uint32_t i = 0; i < desc.GetCount(key); ++i) {
+        for (uint32_t i = 0; i < desc.GetCount(key); ++i) {
             m_Record.m_Targets.push_back(desc.GetText(key, i));
         }
     }
@@ -136,9 +136,9 @@ void vFrameRecorder::AddPackets(vDisplayList& list) {
     if (!m_RecordsPackets) {
         return;
     }
-    const std::size_t before = m_Record.m_Packets.size();
+    const size_t before = m_Record.m_Packets.size();
     for (const vSortKeyEntry& entry : list.GetSorted()) {
-        for (std::uint32_t i = 0; i < entry.m_PacketCount; ++i) {
+        for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
             vFrameRecord::Packet& record = m_Record.m_Packets.emplace_back();
             record.m_Key = entry.m_Key;
             record.m_Packet = list.GetPacket(entry.m_FirstPacket + i);
@@ -150,8 +150,8 @@ void vFrameRecorder::AddPackets(vDisplayList& list) {
 }
 
 void vFrameRecorder::AddParameters(const vPassDesc& desc, vPushContext& context) {
-    const std::uint32_t count = desc.GetCount(vPassKey::MaterialParameters);
-    for (std::uint32_t i = 0; i < count; ++i) {
+    const uint32_t count = desc.GetCount(vPassKey::MaterialParameters);
+    for (uint32_t i = 0; i < count; ++i) {
         const vPassParameter parameter = desc.GetParameter(i);
         vFrameRecord::Parameter& record = m_Record.m_Parameters.emplace_back();
         record.m_Name = parameter.m_Name;
@@ -160,7 +160,7 @@ void vFrameRecorder::AddParameters(const vPassDesc& desc, vPushContext& context)
         } else if (parameter.m_HasValue) {
             record.m_HasValue = true;
             record.m_Words = parameter.m_Type == vPassParameter::Type::Texture
-                                 ? std::array<std::uint32_t, 4>{FindTexture(context, parameter.m_Texture)}
+                                 ? std::array<uint32_t, 4>{FindTexture(context, parameter.m_Texture)}
                                  : parameter.m_Words;
         }
     }

@@ -15,14 +15,13 @@ struct vPassProgram;
 // Writes the frame record while requests execute; the render manager owns it.
 class vFrameRecorder {
 public:
-    void BeginFrame(std::uint32_t frameIndex);
+    void BeginFrame(uint32_t frameIndex);
     void EndFrame();
 
-    vFrameRecord::Request& AddRequest(std::uint32_t id, const vRenderRequest& request);
+    vFrameRecord::Request& AddRequest(uint32_t id, const vRenderRequest& request);
     // The passes added from here on are those of this group.
     void SetGroup(vFrameRecord::Request& request, const std::shared_ptr<const vPassGroup>& group);
-    vFrameRecord::Pass& AddPass(const vPassDesc& desc, vFrameRecord::Outcome outcome,
-                                std::uint32_t cameraIndex);
+    vFrameRecord::Pass& AddPass(const vPassDesc& desc, vFrameRecord::Outcome outcome, uint32_t cameraIndex);
     // Of the pass added last.
     void AddPackets(vDisplayList& list);
 
@@ -33,13 +32,13 @@ public:
 
 private:
     struct Counts {
-        std::size_t m_Targets = 0;
-        std::size_t m_Packets = 0;
-        std::size_t m_Parameters = 0;
+        size_t m_Targets = 0;
+        size_t m_Packets = 0;
+        size_t m_Parameters = 0;
     };
 
     vFrameRecord m_Record;
-    std::vector<std::size_t> m_PassCounts;  // by request
-    std::vector<Counts> m_Counts;           // by pass
+    std::vector<size_t> m_PassCounts;  // by request
+    std::vector<Counts> m_Counts;      // by pass
     bool m_RecordsPackets = true;
 };

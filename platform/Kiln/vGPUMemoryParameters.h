@@ -15,16 +15,16 @@ protected:
 // How much video memory the renderer uses and how it is kept within its limit. One plain global, valid before
 // the engine starts.
 struct vGPUMemoryParameters {
-    enum Flag : std::uint32_t {
+    enum Flag : uint32_t {
         eUnloadingOff = 1,
         eCacheLargeIndexData = 4,
     };
 
     static vGPUMemoryParameters s_instance;
 
-    std::uint64_t m_Used = 0;  // bytes; over the limit when it reaches m_Limit
-    std::uint64_t m_Reserved[2] = {};
-    std::uint64_t m_Limit = std::numeric_limits<std::uint64_t>::max();
-    std::uint32_t m_Flags = 0;
+    uint64_t m_Used = 0;  // bytes; over the limit when it reaches m_Limit
+    uint64_t m_Reserved[2] = {};
+    uint64_t m_Limit = std::numeric_limits<uint64_t>::max();
+    uint32_t m_Flags = 0;
     vGPUMemoryListener* m_Listener = nullptr;  // not owned
 };

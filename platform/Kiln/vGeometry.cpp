@@ -16,7 +16,7 @@ T& GetScratch() {
 }
 
 template <class T>
-T& GetAt(std::vector<T>& list, std::uint32_t i) {
+T& GetAt(std::vector<T>& list, uint32_t i) {
     return i < list.size() ? list[i] : GetScratch<T>();
 }
 
@@ -31,7 +31,7 @@ float GetDepth(const vDisplayList& list, const vNode3D& node) {
     return static_cast<float>(-list.m_Camera->m_View.TransformPoint(center).z);
 }
 
-std::uint32_t GetTriangleCount(const vPrimitive& primitive) {
+uint32_t GetTriangleCount(const vPrimitive& primitive) {
     switch (primitive.m_Type) {
         case vGeometryTopology::TriangleList:
             return primitive.m_Count / 3;
@@ -72,7 +72,7 @@ void vGeometry::Push(vPushContext& context, vNode3D* node) {
 void vGeometry::_PushEntry(vPushContext& context, const vNode3D& node, const Entry& entry,
                            float depth) const {
     vDisplayList& list = *context.GetCurrentList();
-    std::uint32_t orderKey = entry.m_GeometryId;
+    uint32_t orderKey = entry.m_GeometryId;
     for (vPrimitive* const primitive : entry.m_Primitives) {
         if (primitive == nullptr) {
             continue;
@@ -102,8 +102,8 @@ void vGeometry::_PushEntry(vPushContext& context, const vNode3D& node, const Ent
     }
 }
 
-std::uint64_t vGeometry::GetSizeInBytes() {
-    std::uint64_t size = sizeof(*this);
+uint64_t vGeometry::GetSizeInBytes() {
+    uint64_t size = sizeof(*this);
     const auto addEntry = [&size](const Entry& entry) {
         size += entry.m_Primitives.size() * sizeof(vPrimitive*);
     };
@@ -132,57 +132,57 @@ void vGeometry::UnPrepareRT() {
     }
 }
 
-void vGeometry::SetFilterCount(std::uint32_t count) {
+void vGeometry::SetFilterCount(uint32_t count) {
     m_Groups.resize(count);
 }
-void vGeometry::SetFilterValue(std::uint32_t f, std::uint64_t mask) {
+void vGeometry::SetFilterValue(uint32_t f, uint64_t mask) {
     _GetGroup(f).m_Mask = mask;
 }
-void vGeometry::SetMaterialCount(std::uint32_t f, std::uint32_t count) {
+void vGeometry::SetMaterialCount(uint32_t f, uint32_t count) {
     _GetGroup(f).m_Entries.resize(count);
 }
-void vGeometry::SetMaterial(std::uint32_t f, std::uint32_t m, vMaterial* material) {
+void vGeometry::SetMaterial(uint32_t f, uint32_t m, vMaterial* material) {
     _GetEntry(f, m).m_Material = material;
 }
-void vGeometry::SetStateOverride(std::uint32_t f, std::uint32_t m, std::uint32_t statesOverride) {
+void vGeometry::SetStateOverride(uint32_t f, uint32_t m, uint32_t statesOverride) {
     _GetEntry(f, m).m_StateOverride = statesOverride;
 }
-void vGeometry::SetPrimitiveCount(std::uint32_t f, std::uint32_t m, std::uint32_t count) {
+void vGeometry::SetPrimitiveCount(uint32_t f, uint32_t m, uint32_t count) {
     _GetEntry(f, m).m_Primitives.resize(count);
 }
-void vGeometry::SetPriority(std::uint32_t f, std::uint32_t m, std::uint8_t priority) {
+void vGeometry::SetPriority(uint32_t f, uint32_t m, uint8_t priority) {
     _GetEntry(f, m).m_Priority = priority;
 }
-void vGeometry::SetRasterizerAction(std::uint32_t f, std::uint32_t m, vRstAction action) {
+void vGeometry::SetRasterizerAction(uint32_t f, uint32_t m, vRstAction action) {
     _GetEntry(f, m).m_Action = action;
 }
-void vGeometry::SetGeometryID(std::uint32_t f, std::uint32_t m, std::uint32_t id) {
+void vGeometry::SetGeometryID(uint32_t f, uint32_t m, uint32_t id) {
     _GetEntry(f, m).m_GeometryId = id;
 }
 
-void vGeometry::SetLODMaterial(std::uint32_t f, std::uint32_t l, vMaterial* material) {
+void vGeometry::SetLODMaterial(uint32_t f, uint32_t l, vMaterial* material) {
     _GetLevel(f, l).m_Material = material;
 }
-void vGeometry::SetLODGeometryID(std::uint32_t f, std::uint32_t l, std::uint32_t id) {
+void vGeometry::SetLODGeometryID(uint32_t f, uint32_t l, uint32_t id) {
     _GetLevel(f, l).m_GeometryId = id;
 }
-void vGeometry::SetLODPriority(std::uint32_t f, std::uint32_t l, std::uint8_t priority) {
+void vGeometry::SetLODPriority(uint32_t f, uint32_t l, uint8_t priority) {
     _GetLevel(f, l).m_Priority = priority;
 }
-void vGeometry::SetLODSag(std::uint32_t f, std::uint32_t l, float sag) {
+void vGeometry::SetLODSag(uint32_t f, uint32_t l, float sag) {
     _GetLevel(f, l).m_Sag = sag;
 }
-void vGeometry::SetLODStateOverride(std::uint32_t f, std::uint32_t l, std::uint32_t statesOverride) {
+void vGeometry::SetLODStateOverride(uint32_t f, uint32_t l, uint32_t statesOverride) {
     _GetLevel(f, l).m_StateOverride = statesOverride;
 }
-void vGeometry::SetLODRasterizerAction(std::uint32_t f, std::uint32_t l, vRstAction action) {
+void vGeometry::SetLODRasterizerAction(uint32_t f, uint32_t l, vRstAction action) {
     _GetLevel(f, l).m_Action = action;
 }
-void vGeometry::SetLODPrimitiveCount(std::uint32_t f, std::uint32_t l, std::uint32_t count) {
+void vGeometry::SetLODPrimitiveCount(uint32_t f, uint32_t l, uint32_t count) {
     _GetLevel(f, l).m_Primitives.resize(count);
 }
 
-void vGeometry::ComputeTrianglesAndPrimCount(std::uint32_t& triangles, std::uint32_t& primitives) const {
+void vGeometry::ComputeTrianglesAndPrimCount(uint32_t& triangles, uint32_t& primitives) const {
     triangles = 0;
     primitives = 0;
     for (const Group& group : m_Groups) {
@@ -197,13 +197,13 @@ void vGeometry::ComputeTrianglesAndPrimCount(std::uint32_t& triangles, std::uint
     }
 }
 
-vPrimitive*& vGeometry::GetPrimitive(std::uint32_t f, std::uint32_t m, std::uint32_t n) {
+vPrimitive*& vGeometry::GetPrimitive(uint32_t f, uint32_t m, uint32_t n) {
     return GetAt(_GetEntry(f, m).m_Primitives, n);
 }
-vPrimitive*& vGeometry::GetLODPrimitive(std::uint32_t f, std::uint32_t l, std::uint32_t n) {
+vPrimitive*& vGeometry::GetLODPrimitive(uint32_t f, uint32_t l, uint32_t n) {
     return GetAt(_GetLevel(f, l).m_Primitives, n);
 }
-void vGeometry::SetLODCount(std::uint32_t f, std::uint32_t count) {
+void vGeometry::SetLODCount(uint32_t f, uint32_t count) {
     _GetGroup(f).m_Levels.resize(count);
 }
 
@@ -215,16 +215,16 @@ void vGeometry::OwnPrimitive(vPrimitive* primitive) {
     m_OwnPrimitives.emplace_back(primitive);
 }
 
-void vGeometry::UpdateGeomIndex(std::uint32_t index, std::uint32_t) {
+void vGeometry::UpdateGeomIndex(uint32_t index, uint32_t) {
     m_GeomIndex = index;
 }
 
-vGeometry::Group& vGeometry::_GetGroup(std::uint32_t f) {
+vGeometry::Group& vGeometry::_GetGroup(uint32_t f) {
     return GetAt(m_Groups, f);
 }
-vGeometry::Entry& vGeometry::_GetEntry(std::uint32_t f, std::uint32_t m) {
+vGeometry::Entry& vGeometry::_GetEntry(uint32_t f, uint32_t m) {
     return GetAt(_GetGroup(f).m_Entries, m);
 }
-vGeometry::Level& vGeometry::_GetLevel(std::uint32_t f, std::uint32_t l) {
+vGeometry::Level& vGeometry::_GetLevel(uint32_t f, uint32_t l) {
     return GetAt(_GetGroup(f).m_Levels, l);
 }

@@ -17,17 +17,17 @@ class vGeometry : public vRenderable {
 public:
     struct Entry {
         ONK::vSmartPtr<vMaterial> m_Material;
-        std::uint32_t m_StateOverride = 0;  // vStatesOverride
+        uint32_t m_StateOverride = 0;  // vStatesOverride
         vRstAction m_Action = 0;
         std::vector<vPrimitive*> m_Primitives;
-        std::uint32_t m_GeometryId = 0;
-        std::uint8_t m_Priority = 0;
+        uint32_t m_GeometryId = 0;
+        uint8_t m_Priority = 0;
     };
     struct Level : Entry {
         float m_Sag = 0;  // from here on the level replaces the finer one
     };
     struct Group {
-        std::uint64_t m_Mask = 0;
+        uint64_t m_Mask = 0;
         std::vector<Entry> m_Entries;
         std::vector<Level> m_Levels;
     };
@@ -40,32 +40,32 @@ public:
 
     // Pushes the finest level of each group that the current pass lets through.
     void Push(vPushContext& context, vNode3D* node) override;
-    std::uint64_t GetSizeInBytes() override;
+    uint64_t GetSizeInBytes() override;
     void UnPrepareRT() override;
 
     // f: group, m: material in it, l: level of detail
-    virtual void SetFilterCount(std::uint32_t count);
-    virtual void SetFilterValue(std::uint32_t f, std::uint64_t mask);
-    virtual void SetMaterialCount(std::uint32_t f, std::uint32_t count);
-    virtual void SetMaterial(std::uint32_t f, std::uint32_t m, vMaterial* material);
-    virtual void SetStateOverride(std::uint32_t f, std::uint32_t m, std::uint32_t statesOverride);
-    virtual void SetPrimitiveCount(std::uint32_t f, std::uint32_t m, std::uint32_t count);
-    virtual void SetPriority(std::uint32_t f, std::uint32_t m, std::uint8_t priority);
-    virtual void SetRasterizerAction(std::uint32_t f, std::uint32_t m, vRstAction action);
-    virtual void SetGeometryID(std::uint32_t f, std::uint32_t m, std::uint32_t id);
-    virtual void SetLODMaterial(std::uint32_t f, std::uint32_t l, vMaterial* material);
-    virtual void SetLODGeometryID(std::uint32_t f, std::uint32_t l, std::uint32_t id);
-    virtual void SetLODPriority(std::uint32_t f, std::uint32_t l, std::uint8_t priority);
-    virtual void SetLODSag(std::uint32_t f, std::uint32_t l, float sag);
-    virtual void SetLODStateOverride(std::uint32_t f, std::uint32_t l, std::uint32_t statesOverride);
-    virtual void SetLODRasterizerAction(std::uint32_t f, std::uint32_t l, vRstAction action);
-    virtual void SetLODPrimitiveCount(std::uint32_t f, std::uint32_t l, std::uint32_t count);
+    virtual void SetFilterCount(uint32_t count);
+    virtual void SetFilterValue(uint32_t f, uint64_t mask);
+    virtual void SetMaterialCount(uint32_t f, uint32_t count);
+    virtual void SetMaterial(uint32_t f, uint32_t m, vMaterial* material);
+    virtual void SetStateOverride(uint32_t f, uint32_t m, uint32_t statesOverride);
+    virtual void SetPrimitiveCount(uint32_t f, uint32_t m, uint32_t count);
+    virtual void SetPriority(uint32_t f, uint32_t m, uint8_t priority);
+    virtual void SetRasterizerAction(uint32_t f, uint32_t m, vRstAction action);
+    virtual void SetGeometryID(uint32_t f, uint32_t m, uint32_t id);
+    virtual void SetLODMaterial(uint32_t f, uint32_t l, vMaterial* material);
+    virtual void SetLODGeometryID(uint32_t f, uint32_t l, uint32_t id);
+    virtual void SetLODPriority(uint32_t f, uint32_t l, uint8_t priority);
+    virtual void SetLODSag(uint32_t f, uint32_t l, float sag);
+    virtual void SetLODStateOverride(uint32_t f, uint32_t l, uint32_t statesOverride);
+    virtual void SetLODRasterizerAction(uint32_t f, uint32_t l, vRstAction action);
+    virtual void SetLODPrimitiveCount(uint32_t f, uint32_t l, uint32_t count);
     // Of the finest level.
-    virtual void ComputeTrianglesAndPrimCount(std::uint32_t& triangles, std::uint32_t& primitives) const;
+    virtual void ComputeTrianglesAndPrimCount(uint32_t& triangles, uint32_t& primitives) const;
 
-    vPrimitive*& GetPrimitive(std::uint32_t f, std::uint32_t m, std::uint32_t n);
-    vPrimitive*& GetLODPrimitive(std::uint32_t f, std::uint32_t l, std::uint32_t n);
-    void SetLODCount(std::uint32_t f, std::uint32_t count);
+    vPrimitive*& GetPrimitive(uint32_t f, uint32_t m, uint32_t n);
+    vPrimitive*& GetLODPrimitive(uint32_t f, uint32_t l, uint32_t n);
+    void SetLODCount(uint32_t f, uint32_t count);
 
     // Keeps shared primitives alive.
     void AddPrimitiveAssemblyReferences(const vPrimitiveAssemblySet& assemblies);
@@ -73,9 +73,9 @@ public:
     void OwnPrimitive(vPrimitive* primitive);
 
     // Word that ranks the geometry's draws. Called with mode 9.
-    void UpdateGeomIndex(std::uint32_t index, std::uint32_t mode);
-    std::uint32_t GetGeomIndex() const { return m_GeomIndex & 0x3FFFFFFF; }
-    std::uint8_t GetGeomIndexHigh() const { return static_cast<std::uint8_t>(m_GeomIndex >> 30); }
+    void UpdateGeomIndex(uint32_t index, uint32_t mode);
+    uint32_t GetGeomIndex() const { return m_GeomIndex & 0x3FFFFFFF; }
+    uint8_t GetGeomIndexHigh() const { return static_cast<uint8_t>(m_GeomIndex >> 30); }
 
     const std::vector<Group>& GetGroups() const { return m_Groups; }
     // Only the groups: their primitives may still be drawn from records made of them.
@@ -88,12 +88,12 @@ protected:
 
 private:
     void _PushEntry(vPushContext& context, const vNode3D& node, const Entry& entry, float depth) const;
-    Entry& _GetEntry(std::uint32_t f, std::uint32_t m);
-    Level& _GetLevel(std::uint32_t f, std::uint32_t l);
-    Group& _GetGroup(std::uint32_t f);
+    Entry& _GetEntry(uint32_t f, uint32_t m);
+    Level& _GetLevel(uint32_t f, uint32_t l);
+    Group& _GetGroup(uint32_t f);
 
     std::vector<Group> m_Groups;
-    std::uint32_t m_GeomIndex = 0;
+    uint32_t m_GeomIndex = 0;
     vPrimitiveAssemblySet m_Assemblies;
     std::vector<std::unique_ptr<vPrimitive>> m_OwnPrimitives;
 };

@@ -15,8 +15,8 @@ using Type = vParameterTable::Type;
 
 namespace {
 
-constexpr std::uint32_t kMatrixWords = 16;
-constexpr std::uint32_t kMostWords = 0x10000;  // more than any constant buffer holds
+constexpr uint32_t kMatrixWords = 16;
+constexpr uint32_t kMostWords = 0x10000;  // more than any constant buffer holds
 
 // Effects list whatever a shader reads through a view among their textures; those that the system fills
 // itself may also be hidden parameters.
@@ -65,11 +65,11 @@ void vMaterial::CloneFrom(const vMaterial* source) {
                       : vEffect::GetTechniqueIndex(m_Effect.Get(), source->GetTechniqueName());
 }
 
-std::uint64_t vMaterial::GetSizeInBytes() const {
+uint64_t vMaterial::GetSizeInBytes() const {
     return sizeof(vMaterial) + m_Values.GetSizeInBytes() + m_Textures.capacity() * sizeof(TextureBinding);
 }
 
-std::int32_t vMaterial::_Set(Slot slot, const char* name, Type type, const void* words, std::uint32_t count) {
+int32_t vMaterial::_Set(Slot slot, const char* name, Type type, const void* words, uint32_t count) {
     if (!name || !words || count == 0 || count > kMostWords) {
         return E_INVALIDARG;
     }
@@ -83,11 +83,11 @@ std::int32_t vMaterial::_Set(Slot slot, const char* name, Type type, const void*
             return E_INVALIDARG;
         }
     }
-    m_Values.Set(key, type, {static_cast<const std::uint32_t*>(words), count});
+    m_Values.Set(key, type, {static_cast<const uint32_t*>(words), count});
     return S_OK;
 }
 
-std::int32_t vMaterial::_Get(Slot slot, const char* name, Type type, void* words, std::uint32_t count) const {
+int32_t vMaterial::_Get(Slot slot, const char* name, Type type, void* words, uint32_t count) const {
     if (!name || !words) {
         return E_INVALIDARG;
     }
@@ -101,68 +101,68 @@ std::int32_t vMaterial::_Get(Slot slot, const char* name, Type type, void* words
     if (!entry || entry->m_Count < count || (entry->m_Type != type && entry->m_Type != Type::Any)) {
         return E_FAIL;
     }
-    std::memcpy(words, table->GetWords(*entry).data(), count * sizeof(std::uint32_t));
+    std::memcpy(words, table->GetWords(*entry).data(), count * sizeof(uint32_t));
     return S_OK;
 }
 
-std::int32_t vMaterial::SetParameterInt(const char* name, std::int32_t value) {
+int32_t vMaterial::SetParameterInt(const char* name, int32_t value) {
     return _Set(Slot::Value, name, Type::Int, &value, 1);
 }
 
-std::int32_t vMaterial::SetParameterBool(const char* name, bool value) {
+int32_t vMaterial::SetParameterBool(const char* name, bool value) {
     return SetParameterInt(name, value);
 }
 
-std::int32_t vMaterial::SetParameterFloat(const char* name, float value) {
+int32_t vMaterial::SetParameterFloat(const char* name, float value) {
     return _Set(Slot::Value, name, Type::Float, &value, 1);
 }
 
-std::int32_t vMaterial::SetParameterFloat2(const char* name, float x, float y) {
+int32_t vMaterial::SetParameterFloat2(const char* name, float x, float y) {
     const float values[] = {x, y};
     return SetParameterFloat2(name, values);
 }
 
-std::int32_t vMaterial::SetParameterFloat2(const char* name, const float* values) {
+int32_t vMaterial::SetParameterFloat2(const char* name, const float* values) {
     return _Set(Slot::Value, name, Type::Float2, values, 2);
 }
 
-std::int32_t vMaterial::SetParameterFloat3(const char* name, float x, float y, float z) {
+int32_t vMaterial::SetParameterFloat3(const char* name, float x, float y, float z) {
     const float values[] = {x, y, z};
     return SetParameterFloat3(name, values);
 }
 
-std::int32_t vMaterial::SetParameterFloat3(const char* name, const float* values) {
+int32_t vMaterial::SetParameterFloat3(const char* name, const float* values) {
     return _Set(Slot::Value, name, Type::Float3, values, 3);
 }
 
-std::int32_t vMaterial::SetParameterFloat4(const char* name, float x, float y, float z, float w) {
+int32_t vMaterial::SetParameterFloat4(const char* name, float x, float y, float z, float w) {
     const float values[] = {x, y, z, w};
     return SetParameterFloat4(name, values);
 }
 
-std::int32_t vMaterial::SetParameterFloat4(const char* name, const float* values) {
+int32_t vMaterial::SetParameterFloat4(const char* name, const float* values) {
     return _Set(Slot::Value, name, Type::Float4, values, 4);
 }
 
-std::int32_t vMaterial::SetParameterIntv(const char* name, const std::int32_t* values, std::uint32_t count) {
+int32_t vMaterial::SetParameterIntv(const char* name, const int32_t* values, uint32_t count) {
     return _Set(Slot::Value, name, Type::Int, values, count);
 }
 
-std::int32_t vMaterial::SetParameterMatrix(const char* name, const float* values) {
+int32_t vMaterial::SetParameterMatrix(const char* name, const float* values) {
     return SetParameterMatrixv(name, values, 1);
 }
 
-std::int32_t vMaterial::SetParameterMatrixv(const char* name, const float* values, std::uint32_t count) {
+int32_t vMaterial::SetParameterMatrixv(const char* name, const float* values, uint32_t count) {
     return count <= kMostWords / kMatrixWords
                ? _Set(Slot::Value, name, Type::Matrix, values, count * kMatrixWords)
                : E_INVALIDARG;
 }
 
-std::int32_t vMaterial::SetParameterTexture(const char* name, vTextureResource* texture) {
+int32_t vMaterial::SetParameterTexture(const char* name, vTextureResource* texture) {
     return _BindTexture(name, {texture, {}});
 }
 
-std::int32_t vMaterial::SetParameterTextureFromResourceName(const char* name, const char* resource) {
+int32_t vMaterial::SetParameterTextureFromResourceName(const char* name, const char* resource) {
     if (!resource || !*resource) {
         return SetParameterTexture(name, nullptr);
     }
@@ -173,11 +173,11 @@ std::int32_t vMaterial::SetParameterTextureFromResourceName(const char* name, co
     return _BindTexture(name, std::move(binding));
 }
 
-std::int32_t vMaterial::_BindTexture(const char* name, TextureBinding binding) {
-    std::uint32_t index = 0;
+int32_t vMaterial::_BindTexture(const char* name, TextureBinding binding) {
+    uint32_t index = 0;
     if (!name || FAILED(_GetBindingIndex(name, index))) {
-        index = static_cast<std::uint32_t>(m_Textures.size());
-        if (const std::int32_t code = _Set(Slot::Texture, name, Type::Handle, &index, 1); FAILED(code)) {
+        index = static_cast<uint32_t>(m_Textures.size());
+        if (const int32_t code = _Set(Slot::Texture, name, Type::Handle, &index, 1); FAILED(code)) {
             return code;
         }
         m_Textures.emplace_back();
@@ -187,68 +187,68 @@ std::int32_t vMaterial::_BindTexture(const char* name, TextureBinding binding) {
     return S_OK;
 }
 
-std::int32_t vMaterial::SetParameterSampler(const char* name, handletd<vSampler> sampler) {
-    const auto handle = static_cast<std::uint32_t>(sampler);
+int32_t vMaterial::SetParameterSampler(const char* name, handletd<vSampler> sampler) {
+    const auto handle = static_cast<uint32_t>(sampler);
     return _Set(Slot::Sampler, name, Type::Handle, &handle, 1);
 }
 
-std::int32_t vMaterial::SetParameterImage(const char* name, std::uint32_t image) {
+int32_t vMaterial::SetParameterImage(const char* name, uint32_t image) {
     return _Set(Slot::Image, name, Type::Handle, &image, 1);
 }
 
-std::int32_t vMaterial::SetParameterBuffer(const char* name, std::uint32_t buffer) {
+int32_t vMaterial::SetParameterBuffer(const char* name, uint32_t buffer) {
     return _Set(Slot::Buffer, name, Type::Handle, &buffer, 1);
 }
 
-std::int32_t vMaterial::SetParameterUnorderedBuffer(const char* name, std::uint32_t buffer) {
+int32_t vMaterial::SetParameterUnorderedBuffer(const char* name, uint32_t buffer) {
     return _Set(Slot::UnorderedBuffer, name, Type::Handle, &buffer, 1);
 }
 
-std::int32_t vMaterial::GetParameterInt(const char* name, std::int32_t& value) const {
+int32_t vMaterial::GetParameterInt(const char* name, int32_t& value) const {
     return _Get(Slot::Value, name, Type::Int, &value, 1);
 }
 
-std::int32_t vMaterial::GetParameterBool(const char* name, bool& value) const {
-    std::int32_t number = 0;
-    const std::int32_t code = GetParameterInt(name, number);
+int32_t vMaterial::GetParameterBool(const char* name, bool& value) const {
+    int32_t number = 0;
+    const int32_t code = GetParameterInt(name, number);
     if (SUCCEEDED(code)) {
         value = number != 0;
     }
     return code;
 }
 
-std::int32_t vMaterial::GetParameterFloat(const char* name, float& value) const {
+int32_t vMaterial::GetParameterFloat(const char* name, float& value) const {
     return _Get(Slot::Value, name, Type::Float, &value, 1);
 }
 
-std::int32_t vMaterial::GetParameterFloat2(const char* name, float& x, float& y) const {
+int32_t vMaterial::GetParameterFloat2(const char* name, float& x, float& y) const {
     float values[] = {x, y};
-    const std::int32_t code = GetParameterFloat2(name, values);
+    const int32_t code = GetParameterFloat2(name, values);
     x = values[0];
     y = values[1];
     return code;
 }
 
-std::int32_t vMaterial::GetParameterFloat2(const char* name, float* values) const {
+int32_t vMaterial::GetParameterFloat2(const char* name, float* values) const {
     return _Get(Slot::Value, name, Type::Float2, values, 2);
 }
 
-std::int32_t vMaterial::GetParameterFloat3(const char* name, float& x, float& y, float& z) const {
+int32_t vMaterial::GetParameterFloat3(const char* name, float& x, float& y, float& z) const {
     float values[] = {x, y, z};
-    const std::int32_t code = GetParameterFloat3(name, values);
+    const int32_t code = GetParameterFloat3(name, values);
     x = values[0];
     y = values[1];
     z = values[2];
     return code;
 }
 
-std::int32_t vMaterial::GetParameterFloat3(const char* name, float* values) const {
+int32_t vMaterial::GetParameterFloat3(const char* name, float* values) const {
     return _Get(Slot::Value, name, Type::Float3, values, 3);
 }
 
-std::int32_t vMaterial::GetParameterFloat4(const char* name, float& x, float& y, float& z, float& w) const {
+int32_t vMaterial::GetParameterFloat4(const char* name, float& x, float& y, float& z, float& w) const {
     float values[] = {x, y, z, w};
-    const std::int32_t code = GetParameterFloat4(name, values);
+    const int32_t code = GetParameterFloat4(name, values);
     x = values[0];
     y = values[1];
     z = values[2];
@@ -256,30 +256,30 @@ std::int32_t vMaterial::GetParameterFloat4(const char* name, float& x, float& y,
     return code;
 }
 
-std::int32_t vMaterial::GetParameterFloat4(const char* name, float* values) const {
+int32_t vMaterial::GetParameterFloat4(const char* name, float* values) const {
     return _Get(Slot::Value, name, Type::Float4, values, 4);
 }
 
-std::int32_t vMaterial::GetParameterIntv(const char* name, std::int32_t* values, std::uint32_t count) const {
+int32_t vMaterial::GetParameterIntv(const char* name, int32_t* values, uint32_t count) const {
     return _Get(Slot::Value, name, Type::Int, values, count);
 }
 
-std::int32_t vMaterial::GetParameterMatrix(const char* name, float* values) const {
+int32_t vMaterial::GetParameterMatrix(const char* name, float* values) const {
     return GetParameterMatrixv(name, values, 1);
 }
 
-std::int32_t vMaterial::GetParameterMatrixv(const char* name, float* values, std::uint32_t count) const {
+int32_t vMaterial::GetParameterMatrixv(const char* name, float* values, uint32_t count) const {
     return count <= kMostWords / kMatrixWords
                ? _Get(Slot::Value, name, Type::Matrix, values, count * kMatrixWords)
                : E_INVALIDARG;
 }
 
-std::int32_t vMaterial::_GetBindingIndex(const char* name, std::uint32_t& index) const {
+int32_t vMaterial::_GetBindingIndex(const char* name, uint32_t& index) const {
     return _Get(Slot::Texture, name, Type::Handle, &index, 1);
 }
 
-std::int32_t vMaterial::GetParameterTexture(const char* name, vTextureResource*& texture) const {
-    std::uint32_t index = 0;
+int32_t vMaterial::GetParameterTexture(const char* name, vTextureResource*& texture) const {
+    uint32_t index = 0;
     if (FAILED(_GetBindingIndex(name, index)) || !m_Textures[index].m_Texture) {
         return E_FAIL;
     }
@@ -288,25 +288,25 @@ std::int32_t vMaterial::GetParameterTexture(const char* name, vTextureResource*&
 }
 
 handletd<vSampler> vMaterial::GetParameterSampler(const char* name) const {
-    std::uint32_t handle = 0;
+    uint32_t handle = 0;
     _Get(Slot::Sampler, name, Type::Handle, &handle, 1);
     return handletd<vSampler>(handle);
 }
 
-std::int32_t vMaterial::GetParameterImage(const char* name, std::uint32_t& image) const {
+int32_t vMaterial::GetParameterImage(const char* name, uint32_t& image) const {
     return _Get(Slot::Image, name, Type::Handle, &image, 1);
 }
 
-std::int32_t vMaterial::GetParameterBuffer(const char* name, std::uint32_t& buffer) const {
+int32_t vMaterial::GetParameterBuffer(const char* name, uint32_t& buffer) const {
     return _Get(Slot::Buffer, name, Type::Handle, &buffer, 1);
 }
 
-std::int32_t vMaterial::GetParameterUnorderedBuffer(const char* name, std::uint32_t& buffer) const {
+int32_t vMaterial::GetParameterUnorderedBuffer(const char* name, uint32_t& buffer) const {
     return _Get(Slot::UnorderedBuffer, name, Type::Handle, &buffer, 1);
 }
 
-std::int32_t vMaterial::SetTechnique(const char* name) {
-    const std::uint32_t index = vEffect::GetTechniqueIndex(m_Effect.Get(), name);
+int32_t vMaterial::SetTechnique(const char* name) {
+    const uint32_t index = vEffect::GetTechniqueIndex(m_Effect.Get(), name);
     const char* const found = m_Effect->GetTechniqueName(index);
     if (!name || !found || std::strcmp(found, name) != 0) {
         return E_INVALIDARG;
@@ -328,7 +328,7 @@ void vMaterial::SetSamplerNames(std::vector<std::string> names) {
     m_SamplerNames = std::move(names);
 }
 
-std::int32_t vMaterial::EnableOption(const char* name, std::uint16_t value) {
+int32_t vMaterial::EnableOption(const char* name, uint16_t value) {
     if (!_TakesOption(name)) {
         return E_INVALIDARG;
     }
@@ -336,7 +336,7 @@ std::int32_t vMaterial::EnableOption(const char* name, std::uint16_t value) {
     return S_OK;
 }
 
-std::int32_t vMaterial::DisableOption(const char* name) {
+int32_t vMaterial::DisableOption(const char* name) {
     if (!_TakesOption(name)) {
         return E_INVALIDARG;
     }
@@ -366,10 +366,9 @@ void vMaterial::ResolveTextures() {
     }
 }
 
-void vMaterial::Prepare(std::uint32_t, const void*, std::uint32_t, vRuntimeMaterial& runtime, std::uint32_t,
-                        std::uint32_t) {
+void vMaterial::Prepare(uint32_t, const void*, uint32_t, vRuntimeMaterial& runtime, uint32_t, uint32_t) {
     // Sets are only names to the graphics core, which draws nothing with them.
-    static std::atomic<std::uint32_t> s_LastSet = 0;
+    static std::atomic<uint32_t> s_LastSet = 0;
 
     ResolveTextures();
     for (const TextureBinding& binding : m_Textures) {

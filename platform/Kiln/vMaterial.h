@@ -26,52 +26,52 @@ public:
     vEffect* GetEffect() const { return m_Effect.Get(); }
     void Reset();                             // no values, textures and options, technique 0
     void CloneFrom(const vMaterial* source);  // values, textures, options and technique; the effect stays
-    std::uint64_t GetSizeInBytes() const;
+    uint64_t GetSizeInBytes() const;
 
-    std::int32_t SetParameterInt(const char* name, std::int32_t value);
-    std::int32_t SetParameterBool(const char* name, bool value);
-    std::int32_t SetParameterFloat(const char* name, float value);
-    std::int32_t SetParameterFloat2(const char* name, float x, float y);
-    std::int32_t SetParameterFloat2(const char* name, const float* values);
-    std::int32_t SetParameterFloat3(const char* name, float x, float y, float z);
-    std::int32_t SetParameterFloat3(const char* name, const float* values);
-    std::int32_t SetParameterFloat4(const char* name, float x, float y, float z, float w);
-    std::int32_t SetParameterFloat4(const char* name, const float* values);
-    std::int32_t SetParameterIntv(const char* name, const std::int32_t* values, std::uint32_t count);
-    std::int32_t SetParameterMatrix(const char* name, const float* values);  // 16
-    std::int32_t SetParameterMatrixv(const char* name, const float* values, std::uint32_t count);
+    int32_t SetParameterInt(const char* name, int32_t value);
+    int32_t SetParameterBool(const char* name, bool value);
+    int32_t SetParameterFloat(const char* name, float value);
+    int32_t SetParameterFloat2(const char* name, float x, float y);
+    int32_t SetParameterFloat2(const char* name, const float* values);
+    int32_t SetParameterFloat3(const char* name, float x, float y, float z);
+    int32_t SetParameterFloat3(const char* name, const float* values);
+    int32_t SetParameterFloat4(const char* name, float x, float y, float z, float w);
+    int32_t SetParameterFloat4(const char* name, const float* values);
+    int32_t SetParameterIntv(const char* name, const int32_t* values, uint32_t count);
+    int32_t SetParameterMatrix(const char* name, const float* values);  // 16
+    int32_t SetParameterMatrixv(const char* name, const float* values, uint32_t count);
 
-    std::int32_t SetParameterTexture(const char* name, vTextureResource* texture);  // null unbinds
+    int32_t SetParameterTexture(const char* name, vTextureResource* texture);  // null unbinds
     // Binds what the resource manager has or loads under that name. While that is missing it is asked for
     // again whenever the material is prepared, and the call still succeeds.
-    std::int32_t SetParameterTextureFromResourceName(const char* name, const char* resource);
-    std::int32_t SetParameterSampler(const char* name, handletd<vSampler> sampler);
-    std::int32_t SetParameterImage(const char* name, std::uint32_t image);
-    std::int32_t SetParameterBuffer(const char* name, std::uint32_t buffer);
-    std::int32_t SetParameterUnorderedBuffer(const char* name, std::uint32_t buffer);
+    int32_t SetParameterTextureFromResourceName(const char* name, const char* resource);
+    int32_t SetParameterSampler(const char* name, handletd<vSampler> sampler);
+    int32_t SetParameterImage(const char* name, uint32_t image);
+    int32_t SetParameterBuffer(const char* name, uint32_t buffer);
+    int32_t SetParameterUnorderedBuffer(const char* name, uint32_t buffer);
 
-    std::int32_t GetParameterInt(const char* name, std::int32_t& value) const;
-    std::int32_t GetParameterBool(const char* name, bool& value) const;
-    std::int32_t GetParameterFloat(const char* name, float& value) const;
-    std::int32_t GetParameterFloat2(const char* name, float& x, float& y) const;
-    std::int32_t GetParameterFloat2(const char* name, float* values) const;
-    std::int32_t GetParameterFloat3(const char* name, float& x, float& y, float& z) const;
-    std::int32_t GetParameterFloat3(const char* name, float* values) const;
-    std::int32_t GetParameterFloat4(const char* name, float& x, float& y, float& z, float& w) const;
-    std::int32_t GetParameterFloat4(const char* name, float* values) const;
+    int32_t GetParameterInt(const char* name, int32_t& value) const;
+    int32_t GetParameterBool(const char* name, bool& value) const;
+    int32_t GetParameterFloat(const char* name, float& value) const;
+    int32_t GetParameterFloat2(const char* name, float& x, float& y) const;
+    int32_t GetParameterFloat2(const char* name, float* values) const;
+    int32_t GetParameterFloat3(const char* name, float& x, float& y, float& z) const;
+    int32_t GetParameterFloat3(const char* name, float* values) const;
+    int32_t GetParameterFloat4(const char* name, float& x, float& y, float& z, float& w) const;
+    int32_t GetParameterFloat4(const char* name, float* values) const;
     // Exactly the first `count` values; fails when fewer were set.
-    std::int32_t GetParameterIntv(const char* name, std::int32_t* values, std::uint32_t count) const;
-    std::int32_t GetParameterMatrix(const char* name, float* values) const;
-    std::int32_t GetParameterMatrixv(const char* name, float* values, std::uint32_t count) const;
-    std::int32_t GetParameterTexture(const char* name,
-                                     vTextureResource*& texture) const;  // held by the material
-    handletd<vSampler> GetParameterSampler(const char* name) const;      // none when not set
-    std::int32_t GetParameterImage(const char* name, std::uint32_t& image) const;
-    std::int32_t GetParameterBuffer(const char* name, std::uint32_t& buffer) const;
-    std::int32_t GetParameterUnorderedBuffer(const char* name, std::uint32_t& buffer) const;
+    int32_t GetParameterIntv(const char* name, int32_t* values, uint32_t count) const;
+    int32_t GetParameterMatrix(const char* name, float* values) const;
+    int32_t GetParameterMatrixv(const char* name, float* values, uint32_t count) const;
+    int32_t GetParameterTexture(const char* name,
+                                vTextureResource*& texture) const;   // held by the material
+    handletd<vSampler> GetParameterSampler(const char* name) const;  // none when not set
+    int32_t GetParameterImage(const char* name, uint32_t& image) const;
+    int32_t GetParameterBuffer(const char* name, uint32_t& buffer) const;
+    int32_t GetParameterUnorderedBuffer(const char* name, uint32_t& buffer) const;
 
-    std::int32_t SetTechnique(const char* name);
-    std::uint32_t GetTechniqueIndex() const { return m_Technique; }
+    int32_t SetTechnique(const char* name);
+    uint32_t GetTechniqueIndex() const { return m_Technique; }
     const char* GetTechniqueName() const;  // "" when the effect has no techniques
     // Names of the texture samplers in the material's order: its file's list, else the effect's.
     const std::vector<std::string>& GetSamplerNames() const;
@@ -79,16 +79,16 @@ public:
 
     void SetOptions(vShaderOptions::Options options) { m_Options = options; }
     vShaderOptions::Options GetOptions() const { return m_Options; }
-    std::int32_t EnableOption(const char* name, std::uint16_t value);
-    std::int32_t DisableOption(const char* name);
+    int32_t EnableOption(const char* name, uint16_t value);
+    int32_t DisableOption(const char* name);
 
     // Asks the resource manager again for textures that were missing when they were named.
     void ResolveTextures();
 
     // Fills the record with the handles that bind this material; its holder releases them. `resources` is the
     // pass's table of runtime resources.
-    void Prepare(std::uint32_t options, const void* resources, std::uint32_t passParameters,
-                 vRuntimeMaterial& runtime, std::uint32_t colorMode, std::uint32_t api);
+    void Prepare(uint32_t options, const void* resources, uint32_t passParameters, vRuntimeMaterial& runtime,
+                 uint32_t colorMode, uint32_t api);
 
 private:
     explicit vMaterial(vEffect* effect);
@@ -100,12 +100,12 @@ private:
         std::string m_Missing;  // resource name to ask for again
     };
 
-    std::int32_t _Set(vParameterTable::Slot slot, const char* name, vParameterTable::Type type,
-                      const void* words, std::uint32_t count);
-    std::int32_t _Get(vParameterTable::Slot slot, const char* name, vParameterTable::Type type, void* words,
-                      std::uint32_t count) const;
-    std::int32_t _BindTexture(const char* name, TextureBinding binding);
-    std::int32_t _GetBindingIndex(const char* name, std::uint32_t& index) const;
+    int32_t _Set(vParameterTable::Slot slot, const char* name, vParameterTable::Type type, const void* words,
+                 uint32_t count);
+    int32_t _Get(vParameterTable::Slot slot, const char* name, vParameterTable::Type type, void* words,
+                 uint32_t count) const;
+    int32_t _BindTexture(const char* name, TextureBinding binding);
+    int32_t _GetBindingIndex(const char* name, uint32_t& index) const;
     bool _TakesOption(const char* name) const;
 
     ONK::vSmartPtr<vEffect> m_Effect;
@@ -115,6 +115,6 @@ private:
     std::vector<TextureBinding> m_Textures;
     std::vector<std::string> m_SamplerNames;
     vShaderOptions::Options m_Options;
-    std::uint32_t m_Technique = 0;
+    uint32_t m_Technique = 0;
     bool m_HasMissingTextures = false;
 };

@@ -3,18 +3,18 @@
 #include <algorithm>
 #include <functional>
 
-std::uint32_t vNodeIds::Take() {
+uint32_t vNodeIds::Take() {
     const std::lock_guard lock(m_Mutex);
     if (m_Free.empty()) {
         return m_Next++;
     }
     std::ranges::pop_heap(m_Free, std::greater());
-    const std::uint32_t id = m_Free.back();
+    const uint32_t id = m_Free.back();
     m_Free.pop_back();
     return id;
 }
 
-void vNodeIds::GiveBack(std::uint32_t id) {
+void vNodeIds::GiveBack(uint32_t id) {
     const std::lock_guard lock(m_Mutex);
     m_Free.push_back(id);
     std::ranges::push_heap(m_Free, std::greater());

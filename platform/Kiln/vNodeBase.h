@@ -14,13 +14,13 @@ class vGeometry;
 // Small numbers, given out again after their node's end, because arrays are sized by the highest one.
 class vNodeIds {
 public:
-    std::uint32_t Take();
-    void GiveBack(std::uint32_t id);
+    uint32_t Take();
+    void GiveBack(uint32_t id);
 
 private:
     std::mutex m_Mutex;
-    std::vector<std::uint32_t> m_Free;  // heap, the smallest first
-    std::uint32_t m_Next = 0;
+    std::vector<uint32_t> m_Free;  // heap, the smallest first
+    uint32_t m_Next = 0;
 };
 
 // The record of one node: what is drawn, where, and in which passes. It has no virtual function, so that a
@@ -28,7 +28,7 @@ private:
 template <class T>
 class vNodeBaseTpl {
 public:
-    static constexpr std::uint32_t kNoIndex = 0xFFFFFFFF;
+    static constexpr uint32_t kNoIndex = 0xFFFFFFFF;
 
     vNodeBaseTpl() : m_Id(_GetIds().Take()) {}
     vNodeBaseTpl(const vNodeBaseTpl&) = delete;
@@ -41,7 +41,7 @@ public:
     void SetRenderable(T* renderable) { m_Renderable = renderable; }
 
     // A matrix of the caller's, 0 for none.
-    void SetWorldMatrix(std::uint32_t renderMatrix) { m_WorldMatrix = renderMatrix; }
+    void SetWorldMatrix(uint32_t renderMatrix) { m_WorldMatrix = renderMatrix; }
     // A value, kept in a matrix of the node's own.
     void SetWorldTransform(const double* matrix) {
         if (m_OwnMatrix == 0) {
@@ -56,18 +56,18 @@ public:
     vRenderable* GetBVHRenderable() const { return m_BVHRenderable.Get(); }
 
     // The box around the bounding sphere; gives a code.
-    std::int32_t _GetOSBB(ONK::vBoxVolume& box) const {
+    int32_t _GetOSBB(ONK::vBoxVolume& box) const {
         const float* s = m_BoundingSphere;
         box = ONK::vBoxVolume({s[0], s[1], s[2]}, {s[3], s[3], s[3]});
         return 0;
     }
 
-    std::uint32_t m_Flags = 0;
-    std::uint32_t m_Id;
-    std::uint32_t m_CullingIndex = kNoIndex;
+    uint32_t m_Flags = 0;
+    uint32_t m_Id;
+    uint32_t m_CullingIndex = kNoIndex;
     ONK::vRefPtr<T> m_Renderable;
-    std::uint64_t m_FilterMask = 0;
-    std::uint32_t m_WorldMatrix = 0;
+    uint64_t m_FilterMask = 0;
+    uint32_t m_WorldMatrix = 0;
     float m_BoundingSphere[4] = {};  // centre and radius
 
 private:
@@ -77,7 +77,7 @@ private:
         return s_Ids;
     }
 
-    std::uint32_t m_OwnMatrix = 0;
+    uint32_t m_OwnMatrix = 0;
     ONK::vRefPtr<vRenderable> m_BVHRenderable;
 };
 

@@ -25,7 +25,7 @@ void vNullCS::Clear() {
 }
 
 void vNullCS::Prepare(vPushContext& context) {
-    for (std::uint32_t pass = 0; pass < context.m_Passes.size(); ++pass) {
+    for (uint32_t pass = 0; pass < context.m_Passes.size(); ++pass) {
         const vDisplayList& list = *context.m_Passes[pass].m_DisplayList;
         context.SetCurrentPass(pass);
         for (const auto& node : m_Nodes) {
@@ -50,7 +50,7 @@ void vNullCS::RemoveNode3D(vNode3D* node) {
     if (node == nullptr || node->m_CullingSystem != this) {
         return;
     }
-    const std::uint32_t index = node->m_CullingIndex;
+    const uint32_t index = node->m_CullingIndex;
     Forget(*node);
     m_Nodes.back()->m_CullingIndex = index == GetNumberOfNodes() - 1 ? vNode3D::kNoIndex : index;
     std::swap(m_Nodes[index], m_Nodes.back());

@@ -20,7 +20,7 @@ public:
     // The last node takes the place.
     void RemoveNode3D(vNode3D* node) override;
 
-    std::uint32_t GetNumberOfNodes() const { return static_cast<std::uint32_t>(m_Nodes.size()); }
+    uint32_t GetNumberOfNodes() const { return static_cast<uint32_t>(m_Nodes.size()); }
     // Drops what the renderables hold for ray tracing.
     void DisableRT();
 

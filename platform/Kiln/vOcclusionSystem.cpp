@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-void vOcclusionSystem::SetAABB(vOcclusionContextImpl* context, std::uint32_t slot, const float* box,
-                               std::uint32_t nodeId) {
+void vOcclusionSystem::SetAABB(vOcclusionContextImpl* context, uint32_t slot, const float* box,
+                               uint32_t nodeId) {
     if (context == nullptr) {
         return;
     }
@@ -11,18 +11,18 @@ void vOcclusionSystem::SetAABB(vOcclusionContextImpl* context, std::uint32_t slo
     std::copy_n(box, 8, context->m_Boxes[slot].begin());
 }
 
-void vOcclusionSystem::GetResults(vOcclusionContextImpl*, std::uint8_t*) {}
+void vOcclusionSystem::GetResults(vOcclusionContextImpl*, uint8_t*) {}
 
-void vOcclusionSystem::GetResultsWithCounters(vOcclusionContextImpl*, std::uint8_t*, std::uint32_t& count) {
+void vOcclusionSystem::GetResultsWithCounters(vOcclusionContextImpl*, uint8_t*, uint32_t& count) {
     count = 0;
 }
 
-bool vOcclusionSystem::IsOcclusionResultValid(const vOcclusionContextImpl*, std::uint32_t) {
+bool vOcclusionSystem::IsOcclusionResultValid(const vOcclusionContextImpl*, uint32_t) {
     return false;
 }
 
-void vOcclusionSystem::QueryNodes(vOcclusionContextImpl* context, const std::uint32_t*,
-                                  std::uint32_t* changedSlots, const std::uint32_t*, void**, std::uint32_t) {
+void vOcclusionSystem::QueryNodes(vOcclusionContextImpl* context, const uint32_t*, uint32_t* changedSlots,
+                                  const uint32_t*, void**, uint32_t) {
     if (context == nullptr) {
         return;
     }

@@ -8,9 +8,9 @@ class vOcclusionContextImpl {
 public:
     using Box = std::array<float, 8>;
 
-    std::unordered_map<std::uint32_t, std::uint32_t> m_NodeIds;  // by slot
-    std::unordered_map<std::uint32_t, Box> m_Boxes;              // by slot
-    std::uint32_t m_QueryCount = 0;
+    std::unordered_map<uint32_t, uint32_t> m_NodeIds;  // by slot
+    std::unordered_map<uint32_t, Box> m_Boxes;         // by slot
+    uint32_t m_QueryCount = 0;
 };
 
 // Finds hidden nodes. Nothing is rasterised, so every node counts as not tested; boxes and queries are kept.
@@ -19,20 +19,17 @@ public:
     static vOcclusionContextImpl* CreateContext() { return new vOcclusionContextImpl; }
     static void DeleteContext(vOcclusionContextImpl* context) { delete context; }
 
-    static void SetAABB(vOcclusionContextImpl* context, std::uint32_t slot, const float* box,
-                        std::uint32_t nodeId);
+    static void SetAABB(vOcclusionContextImpl* context, uint32_t slot, const float* box, uint32_t nodeId);
 
     // One byte per node id: 0 hidden, 0xFF not tested. Nodes that weren't tested keep their byte.
-    static void GetResults(vOcclusionContextImpl* context, std::uint8_t* results);
+    static void GetResults(vOcclusionContextImpl* context, uint8_t* results);
     // count: hidden nodes
-    static void GetResultsWithCounters(vOcclusionContextImpl* context, std::uint8_t* results,
-                                       std::uint32_t& count);
+    static void GetResultsWithCounters(vOcclusionContextImpl* context, uint8_t* results, uint32_t& count);
     // From any thread, also during a query.
-    static bool IsOcclusionResultValid(const vOcclusionContextImpl* context, std::uint32_t nodeId);
+    static bool IsOcclusionResultValid(const vOcclusionContextImpl* context, uint32_t nodeId);
 
     // On a worker. matrices, nodeIds: by slot; records: by node id, up to the highest id. Clears the bits of
     // the changed slots.
-    static void QueryNodes(vOcclusionContextImpl* context, const std::uint32_t* matrices,
-                           std::uint32_t* changedSlots, const std::uint32_t* nodeIds, void** records,
-                           std::uint32_t highestId);
+    static void QueryNodes(vOcclusionContextImpl* context, const uint32_t* matrices, uint32_t* changedSlots,
+                           const uint32_t* nodeIds, void** records, uint32_t highestId);
 };

@@ -17,7 +17,7 @@ bool vPassDesc::GetBool(vPassKey key) const {
     return value;
 }
 
-std::uint32_t vPassDesc::GetWord(vPassKey key, std::uint32_t missing) const {
+uint32_t vPassDesc::GetWord(vPassKey key, uint32_t missing) const {
     return vJSONChecks::GetWord(*m_Text, _Find(key)).value_or(missing);
 }
 
@@ -27,22 +27,22 @@ float vPassDesc::GetFloat(vPassKey key, float missing) const {
 }
 
 bool vPassDesc::GetFloats(vPassKey key, std::span<float> out) const {
-    return m_Text->Read(_Find(key), out.data(), static_cast<std::uint32_t>(out.size()));
+    return m_Text->Read(_Find(key), out.data(), static_cast<uint32_t>(out.size()));
 }
 
-std::string_view vPassDesc::GetText(vPassKey key, std::uint32_t i) const {
+std::string_view vPassDesc::GetText(vPassKey key, uint32_t i) const {
     std::string_view value;
     m_Text->Read(m_Text->GetChild(_Find(key), i), value);
     return value;
 }
 
-std::uint32_t vPassDesc::GetWord(vPassKey key, std::uint32_t i, std::uint32_t missing) const {
+uint32_t vPassDesc::GetWord(vPassKey key, uint32_t i, uint32_t missing) const {
     return vJSONChecks::GetWord(*m_Text, m_Text->GetChild(_Find(key), i)).value_or(missing);
 }
 
-vPassParameter vPassDesc::GetParameter(std::uint32_t i) const {
-    const std::uint32_t entry = m_Text->GetChild(_Find(vPassKey::MaterialParameters), i);
-    const std::uint32_t value = m_Text->Find(entry, "Value");
+vPassParameter vPassDesc::GetParameter(uint32_t i) const {
+    const uint32_t entry = m_Text->GetChild(_Find(vPassKey::MaterialParameters), i);
+    const uint32_t value = m_Text->Find(entry, "Value");
     vPassParameter parameter;
     std::string_view type;
     m_Text->Read(m_Text->Find(entry, "Name"), parameter.m_Name);
@@ -70,13 +70,13 @@ vPassParameter vPassDesc::GetParameter(std::uint32_t i) const {
         default:
             m_Text->Read(value, numbers.data(), m_Text->GetCount(value));
     }
-    parameter.m_Words = std::bit_cast<std::array<std::uint32_t, 4>>(numbers);
+    parameter.m_Words = std::bit_cast<std::array<uint32_t, 4>>(numbers);
     return parameter;
 }
 
-std::uint32_t vPassDesc::_Find(vPassKey key) const {
+uint32_t vPassDesc::_Find(vPassKey key) const {
     const Value* const values = m_Values->data() + m_FirstValue;
-    for (std::uint32_t i = 0; i < m_ValueCount; ++i) {
+    for (uint32_t i = 0; i < m_ValueCount; ++i) {
         if (values[i].m_Key == key) {
             return values[i].m_Entry;
         }

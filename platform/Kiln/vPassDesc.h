@@ -8,7 +8,7 @@
 #include <vector>
 
 // Keys of the passes in a "Pass" text. vPassKeys.cpp says what kind of value each one takes.
-enum class vPassKey : std::uint8_t {
+enum class vPassKey : uint8_t {
     Action,
     AllSlices,
     Anchor,
@@ -133,14 +133,14 @@ enum class vPassKey : std::uint8_t {
 
 // A value that a pass gives its material: given in the text, or by name in the viewpoint's render data.
 struct vPassParameter {
-    enum class Type : std::uint8_t { Float, Float2, Float3, Float4, Int, Bool, Texture };
+    enum class Type : uint8_t { Float, Float2, Float3, Float4, Int, Bool, Texture };
 
     std::string_view m_Name;
     Type m_Type = Type::Float;
-    std::string_view m_DataSource;              // empty: the value below
-    bool m_HasValue = false;                    // without any, the material's default stays
-    std::array<std::uint32_t, 4> m_Words = {};  // bits of the numbers
-    std::string_view m_Texture;                 // empty: none
+    std::string_view m_DataSource;         // empty: the value below
+    bool m_HasValue = false;               // without any, the material's default stays
+    std::array<uint32_t, 4> m_Words = {};  // bits of the numbers
+    std::string_view m_Texture;            // empty: none
 };
 
 // One pass as its text gives it. Everything was checked when the text was read, so a getter gives the value
@@ -154,18 +154,18 @@ public:
     std::string_view GetText(vPassKey key) const;
     bool GetBool(vPassKey key) const;
     // Whole numbers are taken modulo 2^32, because writers print them signed.
-    std::uint32_t GetWord(vPassKey key, std::uint32_t missing = 0) const;
+    uint32_t GetWord(vPassKey key, uint32_t missing = 0) const;
     float GetFloat(vPassKey key, float missing = 0) const;
     // False without the key; `out` then stays as it was.
     bool GetFloats(vPassKey key, std::span<float> out) const;
 
     // Lists of texts or whole numbers.
-    std::uint32_t GetCount(vPassKey key) const { return m_Text->GetCount(_Find(key)); }
-    std::string_view GetText(vPassKey key, std::uint32_t i) const;
-    std::uint32_t GetWord(vPassKey key, std::uint32_t i, std::uint32_t missing) const;
+    uint32_t GetCount(vPassKey key) const { return m_Text->GetCount(_Find(key)); }
+    std::string_view GetText(vPassKey key, uint32_t i) const;
+    uint32_t GetWord(vPassKey key, uint32_t i, uint32_t missing) const;
 
     // Of the list MaterialParameters.
-    vPassParameter GetParameter(std::uint32_t i) const;
+    vPassParameter GetParameter(uint32_t i) const;
 
 private:
     friend class vPassTextReader;
@@ -173,16 +173,16 @@ private:
 
     struct Value {
         vPassKey m_Key;
-        std::uint32_t m_Entry;  // in the text
+        uint32_t m_Entry;  // in the text
     };
-    static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
 
-    std::uint32_t _Find(vPassKey key) const;
+    uint32_t _Find(vPassKey key) const;
 
     const ONK::vJSONParser* m_Text = nullptr;
     const std::vector<Value>* m_Values = nullptr;  // of all passes
-    std::uint32_t m_FirstValue = 0;
-    std::uint32_t m_ValueCount = 0;
+    uint32_t m_FirstValue = 0;
+    uint32_t m_ValueCount = 0;
 };
 
 // The passes of one kind of frame, in the order in which they run.

@@ -12,9 +12,9 @@ namespace {
 using Parser = ONK::vJSONParser;
 
 // More than any frame needs; a longer list is a damaged text.
-constexpr std::uint32_t kMaxFilters = 64;
-constexpr std::uint32_t kMaxWords = 1024;
-constexpr std::uint32_t kMaxNumbers = 65536;
+constexpr uint32_t kMaxFilters = 64;
+constexpr uint32_t kMaxWords = 1024;
+constexpr uint32_t kMaxNumbers = 65536;
 
 constexpr std::string_view kBarriers[] = {
     "VertexAttrib",      "ElementArray", "Uniform",       "TextureFetch",    "ShaderImageAccess",
@@ -40,7 +40,7 @@ constexpr std::string_view kBindingTypes[] = {"Texture", "RenderTarget", "Unorde
 constexpr std::string_view kParameterTypes[] = {"Float", "Float2", "Float3", "Float4",
                                                 "Int",   "Bool",   "Texture"};
 
-enum class Kind : std::uint8_t {
+enum class Kind : uint8_t {
     Text,
     Bool,
     Word,
@@ -58,8 +58,8 @@ enum class Kind : std::uint8_t {
 
 struct Rule {
     Kind m_Kind;
-    std::uint32_t m_Minimum = 0;           // elements
-    std::uint32_t m_Maximum = 0xFFFFFFFF;  // elements, or the largest word
+    uint32_t m_Minimum = 0;           // elements
+    uint32_t m_Maximum = 0xFFFFFFFF;  // elements, or the largest word
     std::span<const std::string_view> m_Choices = {};
 };
 
@@ -69,29 +69,29 @@ constexpr Rule Text() {
 constexpr Rule Bool() {
     return {Kind::Bool};
 }
-constexpr Rule Word(std::uint32_t maximum = 0xFFFFFFFF) {
+constexpr Rule Word(uint32_t maximum = 0xFFFFFFFF) {
     return {Kind::Word, 0, maximum};
 }
 constexpr Rule Number() {
     return {Kind::Number};
 }
-constexpr Rule Numbers(std::uint32_t count) {
+constexpr Rule Numbers(uint32_t count) {
     return {Kind::Numbers, count, count};
 }
-constexpr Rule Numbers(std::uint32_t minimum, std::uint32_t maximum) {
+constexpr Rule Numbers(uint32_t minimum, uint32_t maximum) {
     return {Kind::Numbers, minimum, maximum};
 }
-constexpr Rule Words(std::uint32_t minimum, std::uint32_t maximum) {
+constexpr Rule Words(uint32_t minimum, uint32_t maximum) {
     return {Kind::Words, minimum, maximum};
 }
-constexpr Rule Texts(std::uint32_t maximum) {
+constexpr Rule Texts(uint32_t maximum) {
     return {Kind::Texts, 0, maximum};
 }
 constexpr Rule ChoiceOf(std::span<const std::string_view> choices) {
     return {Kind::Choice, 0, 0, choices};
 }
 constexpr Rule ChoicesOf(std::span<const std::string_view> choices) {
-    return {Kind::Choices, 0, static_cast<std::uint32_t>(choices.size()), choices};
+    return {Kind::Choices, 0, static_cast<uint32_t>(choices.size()), choices};
 }
 
 struct Key {
@@ -222,10 +222,10 @@ constexpr Key kKeys[] = {
     {vPassKey::VRSShadingRate, Word()},
 };
 
-constexpr std::size_t kKeyCount = static_cast<std::size_t>(vPassKey::Count);
+constexpr size_t kKeyCount = static_cast<size_t>(vPassKey::Count);
 static_assert(std::size(kKeys) == kKeyCount);
 static_assert([] {
-    for (std::size_t i = 0; i < kKeyCount; ++i) {
+    for (size_t i = 0; i < kKeyCount; ++i) {
         if (kKeys[i].m_Key != static_cast<vPassKey>(i)) {
             return false;
         }
@@ -356,44 +356,44 @@ constexpr vNameTable<kKeyCount> kNames({
 });
 static_assert(kNames.Find("Viewport") == static_cast<int>(vPassKey::Viewport));
 
-bool IsNumber(const Parser& text, std::uint32_t entry) {
+bool IsNumber(const Parser& text, uint32_t entry) {
     return text.GetType(entry) == Parser::eNumber;
 }
-bool IsText(const Parser& text, std::uint32_t entry) {
+bool IsText(const Parser& text, uint32_t entry) {
     return text.GetType(entry) == Parser::eString;
 }
-bool IsChoice(const Parser& text, std::uint32_t entry, std::span<const std::string_view> choices) {
+bool IsChoice(const Parser& text, uint32_t entry, std::span<const std::string_view> choices) {
     std::string_view value;
     return text.Read(entry, value) && std::ranges::find(choices, value) != choices.end();
 }
-bool IsWord(const Parser& text, std::uint32_t entry, std::uint32_t maximum) {
+bool IsWord(const Parser& text, uint32_t entry, uint32_t maximum) {
     const auto word = vJSONChecks::GetWord(text, entry);
     return word && *word <= maximum;
 }
 
-bool IsShaderOption(const Parser& text, std::uint32_t entry) {
+bool IsShaderOption(const Parser& text, uint32_t entry) {
     return IsText(text, text.Find(entry, "Name")) && IsWord(text, text.Find(entry, "Value"), 65535);
 }
 
-bool IsBinding(const Parser& text, std::uint32_t entry) {
-    const std::uint32_t type = text.Find(entry, "Type");
+bool IsBinding(const Parser& text, uint32_t entry) {
+    const uint32_t type = text.Find(entry, "Type");
     return IsText(text, text.Find(entry, "Name")) && IsWord(text, text.Find(entry, "Slot"), 0xFFFFFFFF) &&
            (text.GetType(type) == Parser::eNone || IsChoice(text, type, kBindingTypes));
 }
 
 // A value, a data source, or neither.
-bool IsParameter(const Parser& text, std::uint32_t entry) {
+bool IsParameter(const Parser& text, uint32_t entry) {
     using Type = vPassParameter::Type;
 
     std::string_view typeName;
     text.Read(text.Find(entry, "Type"), typeName);
     const auto type = vPassKeys::FindParameterType(typeName);
-    const std::uint32_t source = text.Find(entry, "DataSource");
+    const uint32_t source = text.Find(entry, "DataSource");
     if (!type || !IsText(text, text.Find(entry, "Name")) ||
         (text.GetType(source) != Parser::eNone && !IsText(text, source))) {
         return false;
     }
-    const std::uint32_t value = text.Find(entry, "Value");
+    const uint32_t value = text.Find(entry, "Value");
     if (text.GetType(value) == Parser::eNone) {
         return true;
     }
@@ -407,7 +407,7 @@ bool IsParameter(const Parser& text, std::uint32_t entry) {
         case Type::Texture:
             return IsText(text, value);
         default: {
-            const std::uint32_t count = static_cast<std::uint32_t>(*type) + 1;
+            const uint32_t count = static_cast<uint32_t>(*type) + 1;
             return vJSONChecks::IsArray(text, value, count, count, [&](auto e) { return IsNumber(text, e); });
         }
     }
@@ -416,7 +416,7 @@ bool IsParameter(const Parser& text, std::uint32_t entry) {
 }  // namespace
 
 std::optional<vPassKey> vPassKeys::Find(std::string_view name) {
-    const std::int32_t i = kNames.Find(name);
+    const int32_t i = kNames.Find(name);
     return i < 0 ? std::nullopt : std::optional(static_cast<vPassKey>(i));
 }
 
@@ -427,8 +427,8 @@ std::optional<vPassParameter::Type> vPassKeys::FindParameterType(std::string_vie
                : std::nullopt;
 }
 
-bool vPassKeys::IsValid(vPassKey key, const ONK::vJSONParser& text, std::uint32_t entry) {
-    const Rule& rule = kKeys[static_cast<std::size_t>(key)].m_Rule;
+bool vPassKeys::IsValid(vPassKey key, const ONK::vJSONParser& text, uint32_t entry) {
+    const Rule& rule = kKeys[static_cast<size_t>(key)].m_Rule;
     const auto isArrayOf = [&](const auto& check) {
         return vJSONChecks::IsArray(text, entry, rule.m_Minimum, rule.m_Maximum, check);
     };
@@ -442,24 +442,24 @@ bool vPassKeys::IsValid(vPassKey key, const ONK::vJSONParser& text, std::uint32_
         case Kind::Number:
             return IsNumber(text, entry);
         case Kind::Numbers:
-            return isArrayOf([&](std::uint32_t e) { return IsNumber(text, e); });
+            return isArrayOf([&](uint32_t e) { return IsNumber(text, e); });
         case Kind::Words:
-            return isArrayOf([&](std::uint32_t e) { return IsWord(text, e, 0xFFFFFFFF); });
+            return isArrayOf([&](uint32_t e) { return IsWord(text, e, 0xFFFFFFFF); });
         case Kind::Texts:
-            return isArrayOf([&](std::uint32_t e) { return IsText(text, e); });
+            return isArrayOf([&](uint32_t e) { return IsText(text, e); });
         case Kind::Choice:
             return IsChoice(text, entry, rule.m_Choices);
         case Kind::Choices:
-            return isArrayOf([&](std::uint32_t e) { return IsChoice(text, e, rule.m_Choices); });
+            return isArrayOf([&](uint32_t e) { return IsChoice(text, e, rule.m_Choices); });
         case Kind::PassStates:
             return IsText(text, text.Find(entry, "Effect")) && IsText(text, text.Find(entry, "Technique")) &&
                    IsText(text, text.Find(entry, "Pass"));
         case Kind::ShaderOptions:
-            return isArrayOf([&](std::uint32_t e) { return IsShaderOption(text, e); });
+            return isArrayOf([&](uint32_t e) { return IsShaderOption(text, e); });
         case Kind::Bindings:
-            return isArrayOf([&](std::uint32_t e) { return IsBinding(text, e); });
+            return isArrayOf([&](uint32_t e) { return IsBinding(text, e); });
         case Kind::Parameters:
-            return isArrayOf([&](std::uint32_t e) { return IsParameter(text, e); });
+            return isArrayOf([&](uint32_t e) { return IsParameter(text, e); });
     }
     return false;
 }

@@ -12,5 +12,5 @@ public:
     static std::optional<vPassKey> Find(std::string_view name);
     static std::optional<vPassParameter::Type> FindParameterType(std::string_view name);
     // Whether the value is one that the key takes.
-    static bool IsValid(vPassKey key, const ONK::vJSONParser& text, std::uint32_t entry);
+    static bool IsValid(vPassKey key, const ONK::vJSONParser& text, uint32_t entry);
 };

@@ -65,11 +65,11 @@ State::Desc GetRasterizer(const vPassDesc& desc) {
     return state;
 }
 
-std::uint64_t GetFilterMask(const vPassSystemDesc& system, const vPassDesc& desc, vPassKey key) {
-    std::uint64_t mask = 0;
-    for (std::uint32_t i = 0; i < desc.GetCount(key); ++i) {
+uint64_t GetFilterMask(const vPassSystemDesc& system, const vPassDesc& desc, vPassKey key) {
+    uint64_t mask = 0;
+    for (uint32_t i = 0; i < desc.GetCount(key); ++i) {
         const std::string_view name = desc.GetText(key, i);
-        const std::uint64_t bit = system.GetFilterBit(name);
+        const uint64_t bit = system.GetFilterBit(name);
         if (bit == 0) {
             ONK::LogDefault(4, "Pass system: pass \"%s\" names the unknown filter \"%s\"",
                             desc.GetName().data(), name.data());
@@ -85,14 +85,14 @@ void SetSize(const vPassDesc& desc, vPassProgram::Step& step) {
         step.m_Width = step.m_Height = desc.GetWord(vPassKey::Resolution);
     } else if (desc.GetFloats(vPassKey::Viewport, viewport) && viewport[2] >= 1 && viewport[3] >= 1 &&
                viewport[2] < 65536 && viewport[3] < 65536) {
-        step.m_Width = static_cast<std::uint32_t>(viewport[2]);
-        step.m_Height = static_cast<std::uint32_t>(viewport[3]);
+        step.m_Width = static_cast<uint32_t>(viewport[2]);
+        step.m_Height = static_cast<uint32_t>(viewport[3]);
     }
 }
 
 }  // namespace
 
-std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& system, std::uint32_t group) {
+std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& system, uint32_t group) {
     const auto program = std::make_shared<vPassProgram>();
     program->m_Group = system.GetGroup(group);
     if (!program->m_Group) {
@@ -114,7 +114,7 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
             continue;
         }
         step.m_FilterMask =
-            desc.Has(vPassKey::Filters) ? GetFilterMask(system, desc, vPassKey::Filters) : ~std::uint64_t{0};
+            desc.Has(vPassKey::Filters) ? GetFilterMask(system, desc, vPassKey::Filters) : ~uint64_t{0};
         step.m_RequiredMask = GetFilterMask(system, desc, vPassKey::RequiredFilters);
         step.m_PassDesc = GetPassDesc(desc);
         step.m_SortOrder = GetSortOrder(desc);
@@ -122,8 +122,7 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
         step.m_Rasterizer = GetRasterizer(desc);
         SetSize(desc, step);
         if (const vPassResourceDesc* const structure = system.GetResource(desc.GetText(vPassKey::AS))) {
-            step.m_RayTracingPassId =
-                static_cast<std::uint32_t>(structure - system.GetResources().data()) + 1;
+            step.m_RayTracingPassId = static_cast<uint32_t>(structure - system.GetResources().data()) + 1;
         }
     }
     return program;

@@ -18,22 +18,22 @@ struct vPassProgram {
     struct Step {
         const vPassDesc* m_Desc = nullptr;
         ONK::vRefPtr<vPass> m_Pass;  // null for an action that nobody registered
-        std::uint32_t m_CameraIndex = 0;
-        std::uint32_t m_SkipFlag = 0;  // 0: never skipped
+        uint32_t m_CameraIndex = 0;
+        uint32_t m_SkipFlag = 0;  // 0: never skipped
         // Of a pass that takes elements, else 0.
-        std::uint64_t m_FilterMask = 0;
-        std::uint64_t m_RequiredMask = 0;
+        uint64_t m_FilterMask = 0;
+        uint64_t m_RequiredMask = 0;
 
         vRenderPassDesc m_PassDesc;
         vSortOrder::Type m_SortOrder = vSortOrder::None;
         bool m_IsLinear = false;
-        std::uint32_t m_Width = 0;
-        std::uint32_t m_Height = 0;
-        std::uint32_t m_RayTracingPassId = 0;
+        uint32_t m_Width = 0;
+        uint32_t m_Height = 0;
+        uint32_t m_RayTracingPassId = 0;
         vRasterizerState::Desc m_Rasterizer;
     };
 
-    static std::shared_ptr<const vPassProgram> Create(const vPassSystemDesc& desc, std::uint32_t group);
+    static std::shared_ptr<const vPassProgram> Create(const vPassSystemDesc& desc, uint32_t group);
 
     std::shared_ptr<const vPassGroup> m_Group;
     std::vector<Step> m_Steps;

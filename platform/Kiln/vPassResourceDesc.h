@@ -7,17 +7,17 @@
 // One entry of the "Textures" text's resources, compared whole: persistent ones keep their memory only while
 // nothing in it changes. The texts live as long as the description that the entry came from.
 struct vPassResourceDesc {
-    enum class Type : std::uint8_t { RenderTarget, Texture, TextureBuffer, UnorderedBuffer, AS, DLSS };
-    enum class Target : std::uint8_t { Texture1D, Texture2D, Texture3D, TextureCube };
-    enum class SizeMode : std::uint8_t { FixedSize, ScaleParent };
-    enum class Context : std::uint8_t {
+    enum class Type : uint8_t { RenderTarget, Texture, TextureBuffer, UnorderedBuffer, AS, DLSS };
+    enum class Target : uint8_t { Texture1D, Texture2D, Texture3D, TextureCube };
+    enum class SizeMode : uint8_t { FixedSize, ScaleParent };
+    enum class Context : uint8_t {
         SharedTemporary,
         Global,
         PassSystemRuntimePersistent,
         BackBufferPersistent
     };
-    enum class Access : std::uint8_t { Disabled, ReadOnly, ReadWrite, WriteOnly };
-    enum class DepthStencilMode : std::uint8_t { Depth, Stencil, NotStated };
+    enum class Access : uint8_t { Disabled, ReadOnly, ReadWrite, WriteOnly };
+    enum class DepthStencilMode : uint8_t { Depth, Stencil, NotStated };
 
     bool operator==(const vPassResourceDesc&) const = default;
 
@@ -33,32 +33,32 @@ struct vPassResourceDesc {
     std::string_view m_SizeReference;  // empty: the back buffer
     float m_Width = 1;                 // texels, or a factor of the reference's
     float m_Height = 1;
-    std::uint32_t m_Depth = 1;  // or layers
-    std::uint32_t m_MipLevels = 1;
-    std::uint32_t m_SampleCount = 1;
+    uint32_t m_Depth = 1;  // or layers
+    uint32_t m_MipLevels = 1;
+    uint32_t m_SampleCount = 1;
     std::string_view m_ViewOf;  // empty: a texture of its own
-    std::uint32_t m_ViewFirstSlice = 0;
-    std::uint32_t m_ViewFirstMip = 0;
-    std::uint32_t m_ViewSliceCount = 0;  // 0: all
-    std::uint32_t m_ViewMipCount = 0;
+    uint32_t m_ViewFirstSlice = 0;
+    uint32_t m_ViewFirstMip = 0;
+    uint32_t m_ViewSliceCount = 0;  // 0: all
+    uint32_t m_ViewMipCount = 0;
     bool m_D3DInterop = false;
     DepthStencilMode m_DepthStencilMode = DepthStencilMode::NotStated;
-    std::uint32_t m_SwapchainId = 0;
+    uint32_t m_SwapchainId = 0;
 
     // Textures
     std::string_view m_File;
     bool m_GenerateMips = false;
 
     // Buffers
-    std::uint32_t m_Size = 0;         // bytes
+    uint32_t m_Size = 0;              // bytes
     std::string_view m_BufferFormat;  // free text
 
     // Super-resolution features
-    std::uint32_t m_InputWidth = 0;
-    std::uint32_t m_InputHeight = 0;
-    std::uint32_t m_OutputWidth = 0;
-    std::uint32_t m_OutputHeight = 0;
+    uint32_t m_InputWidth = 0;
+    uint32_t m_InputHeight = 0;
+    uint32_t m_OutputWidth = 0;
+    uint32_t m_OutputHeight = 0;
     bool m_HDRMode = false;
     bool m_ExtraSharpness = false;
-    std::uint32_t m_PerformanceMode = 0;
+    uint32_t m_PerformanceMode = 0;
 };

@@ -19,7 +19,7 @@ struct Buffer {
     }
 
     // Ends an own texture; 0 leaves none.
-    static void SetTarget(vRenderBufferTarget& target, std::uint32_t texture, std::uint32_t layer) {
+    static void SetTarget(vRenderBufferTarget& target, uint32_t texture, uint32_t layer) {
         if (target.m_IsOwn) {
             vGraphicsCore::DeleteTexture(nullptr, target.m_Texture);
         }
@@ -37,7 +37,7 @@ struct Buffer {
     vRenderBufferTarget m_Depth;
 
 private:
-    bool _CreateOwnTexture(vRenderBufferTarget& target, std::uint32_t format) const {
+    bool _CreateOwnTexture(vRenderBufferTarget& target, uint32_t format) const {
         if (target.m_Texture != 0) {
             return true;
         }
@@ -56,8 +56,8 @@ vHandleTable<Buffer>& Buffers() {
 
 }  // namespace
 
-void vRenderBuffer::FillBackBufferDesc(Desc& desc, std::uint32_t, std::uint32_t, std::uint32_t textureFormat,
-                                       std::uint32_t antiAliasing, std::uint32_t device, HWND window) {
+void vRenderBuffer::FillBackBufferDesc(Desc& desc, uint32_t, uint32_t, uint32_t textureFormat,
+                                       uint32_t antiAliasing, uint32_t device, HWND window) {
     desc = {};
     const auto format = static_cast<vTextureFormat::Type>(textureFormat);
     if (vTextureFormat::GetInfo(format).IsDepth()) {
@@ -70,13 +70,13 @@ void vRenderBuffer::FillBackBufferDesc(Desc& desc, std::uint32_t, std::uint32_t,
     desc.m_Window = window;
 }
 
-void vPassResourceManager::CreateRenderBuffer(const vRenderBuffer::Desc& desc, std::uint32_t& handle) {
+void vPassResourceManager::CreateRenderBuffer(const vRenderBuffer::Desc& desc, uint32_t& handle) {
     CreateRenderBuffer(desc, 0, 0, 0, 0, handle);
 }
 
-void vPassResourceManager::CreateRenderBuffer(const vRenderBuffer::Desc& desc, std::uint32_t texture,
-                                              std::uint32_t layer, std::uint32_t depthTexture,
-                                              std::uint32_t depthLayer, std::uint32_t& handle) {
+void vPassResourceManager::CreateRenderBuffer(const vRenderBuffer::Desc& desc, uint32_t texture,
+                                              uint32_t layer, uint32_t depthTexture, uint32_t depthLayer,
+                                              uint32_t& handle) {
     const auto buffer = std::make_shared<Buffer>();
     buffer->m_Desc = desc;
     Buffer::SetTarget(buffer->m_Color, texture, layer);
@@ -84,12 +84,11 @@ void vPassResourceManager::CreateRenderBuffer(const vRenderBuffer::Desc& desc, s
     handle = buffer->CreateOwnTextures() ? Buffers().Add(buffer) : 0;
 }
 
-void vPassResourceManager::DeleteRenderBuffer(std::uint32_t handle) {
+void vPassResourceManager::DeleteRenderBuffer(uint32_t handle) {
     Buffers().Remove(handle);
 }
 
-void vPassResourceManager::ResizeRenderBuffer(std::uint32_t handle, std::uint32_t width,
-                                              std::uint32_t height) {
+void vPassResourceManager::ResizeRenderBuffer(uint32_t handle, uint32_t width, uint32_t height) {
     const auto buffer = Buffers().Find(handle);
     if (!buffer || (buffer->m_Desc.m_Width == width && buffer->m_Desc.m_Height == height)) {
         return;
@@ -104,22 +103,21 @@ void vPassResourceManager::ResizeRenderBuffer(std::uint32_t handle, std::uint32_
     buffer->CreateOwnTextures();
 }
 
-void vPassResourceManager::GetSize(std::uint32_t handle, std::uint32_t& width, std::uint32_t& height) {
+void vPassResourceManager::GetSize(uint32_t handle, uint32_t& width, uint32_t& height) {
     const auto buffer = Buffers().Find(handle);
     width = buffer ? buffer->m_Desc.m_Width : 0;
     height = buffer ? buffer->m_Desc.m_Height : 0;
 }
 
-bool vPassResourceManager::CheckCompatibility(std::uint32_t handle, const vRenderBuffer::Desc& desc) {
+bool vPassResourceManager::CheckCompatibility(uint32_t handle, const vRenderBuffer::Desc& desc) {
     const auto buffer = Buffers().Find(handle);
     return buffer && buffer->m_Desc.m_ColorFormat == desc.m_ColorFormat &&
            buffer->m_Desc.m_DepthFormat == desc.m_DepthFormat &&
            buffer->m_Desc.m_SampleCount == desc.m_SampleCount;
 }
 
-void vPassResourceManager::ChangeRenderBufferTargets(std::uint32_t handle, std::uint32_t texture,
-                                                     std::uint32_t layer, std::uint32_t depthTexture,
-                                                     std::uint32_t depthLayer) {
+void vPassResourceManager::ChangeRenderBufferTargets(uint32_t handle, uint32_t texture, uint32_t layer,
+                                                     uint32_t depthTexture, uint32_t depthLayer) {
     const auto buffer = Buffers().Find(handle);
     if (!buffer) {
         return;
@@ -134,12 +132,12 @@ void vPassResourceManager::ChangeRenderBufferTargets(std::uint32_t handle, std::
     buffer->CreateOwnTextures();
 }
 
-vRenderBufferTarget vPassResourceManager::GetColorTarget(std::uint32_t handle) {
+vRenderBufferTarget vPassResourceManager::GetColorTarget(uint32_t handle) {
     const auto buffer = Buffers().Find(handle);
     return buffer ? buffer->m_Color : vRenderBufferTarget();
 }
 
-vRenderBufferTarget vPassResourceManager::GetDepthTarget(std::uint32_t handle) {
+vRenderBufferTarget vPassResourceManager::GetDepthTarget(uint32_t handle) {
     const auto buffer = Buffers().Find(handle);
     return buffer ? buffer->m_Depth : vRenderBufferTarget();
 }

@@ -15,13 +15,13 @@ struct vPassSystemDesc::FilterTexts {
             error = "no valid JSON";
             return false;
         }
-        const std::uint32_t list = m_Text.Find(0, "Filters");
+        const uint32_t list = m_Text.Find(0, "Filters");
         if (m_Text.GetType(list) != ONK::vJSONParser::eArray || m_Text.GetCount(list) > kFilterCount) {
             error = "no list of at most 64 names";
             return false;
         }
         m_Names.resize(m_Text.GetCount(list));
-        for (std::uint32_t i = 0; i < m_Names.size(); ++i) {
+        for (uint32_t i = 0; i < m_Names.size(); ++i) {
             if (!m_Text.Read(m_Text.GetChild(list, i), m_Names[i])) {
                 error = "filter " + std::to_string(i) + " is no name";
                 return false;
@@ -63,24 +63,24 @@ bool vPassSystemDesc::ReadFiltersFromBuffer(vPassSystemDesc& desc, const char* t
     return Read(desc.m_Filters, text, "Filters");
 }
 
-std::int32_t vPassSystemDesc::FindPass(std::uint32_t hash, const char* name) const {
+int32_t vPassSystemDesc::FindPass(uint32_t hash, const char* name) const {
     if (!m_Passes || name == nullptr || ONK::MurmurHash3_x86_32(name, std::strlen(name), 0) != hash) {
         return -1;
     }
     const std::vector<vPassGroup>& groups = m_Passes->GetGroups();
-    for (std::size_t i = 0; i < groups.size(); ++i) {
+    for (size_t i = 0; i < groups.size(); ++i) {
         if (groups[i].GetName() == name) {
-            return static_cast<std::int32_t>(i);
+            return static_cast<int32_t>(i);
         }
     }
     return -1;
 }
 
-std::uint32_t vPassSystemDesc::GetGroupCount() const {
-    return m_Passes ? static_cast<std::uint32_t>(m_Passes->GetGroups().size()) : 0;
+uint32_t vPassSystemDesc::GetGroupCount() const {
+    return m_Passes ? static_cast<uint32_t>(m_Passes->GetGroups().size()) : 0;
 }
 
-std::shared_ptr<const vPassGroup> vPassSystemDesc::GetGroup(std::uint32_t index) const {
+std::shared_ptr<const vPassGroup> vPassSystemDesc::GetGroup(uint32_t index) const {
     return index < GetGroupCount()
                ? std::shared_ptr<const vPassGroup>(m_Passes, &m_Passes->GetGroups()[index])
                : nullptr;
@@ -96,7 +96,7 @@ const std::vector<vPassResourceDesc>& vPassSystemDesc::GetResources() const {
     return m_Resources ? m_Resources->GetResources() : s_None;
 }
 
-std::optional<std::uint32_t> vPassSystemDesc::GetPassSlot(std::string_view name) const {
+std::optional<uint32_t> vPassSystemDesc::GetPassSlot(std::string_view name) const {
     return m_Resources ? m_Resources->FindSlot(name) : std::nullopt;
 }
 
@@ -105,11 +105,11 @@ const std::vector<std::string_view>& vPassSystemDesc::GetFilterNames() const {
     return m_Filters ? m_Filters->m_Names : s_None;
 }
 
-std::uint64_t vPassSystemDesc::GetFilterBit(std::string_view name) const {
+uint64_t vPassSystemDesc::GetFilterBit(std::string_view name) const {
     const std::vector<std::string_view>& names = GetFilterNames();
-    for (std::size_t i = 0; i < names.size(); ++i) {
+    for (size_t i = 0; i < names.size(); ++i) {
         if (names[i] == name) {
-            return std::uint64_t{1} << i;
+            return uint64_t{1} << i;
         }
     }
     return 0;

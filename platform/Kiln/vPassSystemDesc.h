@@ -15,7 +15,7 @@ class vResourceTexts;
 // copies share what was read, which stays valid while a push context still uses it.
 class vPassSystemDesc {
 public:
-    static constexpr std::uint32_t kFilterCount = 64;
+    static constexpr uint32_t kFilterCount = 64;
 
     // The texts "Pass", "Textures" and "Filters". A broken one gives false with one line in the log, and the
     // description stays what it was.
@@ -24,22 +24,22 @@ public:
     static bool ReadFiltersFromBuffer(vPassSystemDesc& desc, const char* text);
 
     // Index of the first group of that name, -1 without one. The hash is the name's MurmurHash3.
-    std::int32_t FindPass(std::uint32_t hash, const char* name) const;
+    int32_t FindPass(uint32_t hash, const char* name) const;
 
-    std::uint32_t GetGroupCount() const;
+    uint32_t GetGroupCount() const;
     // Null past the end.
-    std::shared_ptr<const vPassGroup> GetGroup(std::uint32_t index) const;
+    std::shared_ptr<const vPassGroup> GetGroup(uint32_t index) const;
 
     // Null for a name that isn't listed; "\" and "/" are the same.
     const vPassResourceDesc* GetResource(std::string_view name) const;
     const std::vector<vPassResourceDesc>& GetResources() const;
     // Shader slot of a binding that only names it.
-    std::optional<std::uint32_t> GetPassSlot(std::string_view name) const;
+    std::optional<uint32_t> GetPassSlot(std::string_view name) const;
 
     // By bit of the filter masks.
     const std::vector<std::string_view>& GetFilterNames() const;
     // 0 for a name that is not listed.
-    std::uint64_t GetFilterBit(std::string_view name) const;
+    uint64_t GetFilterBit(std::string_view name) const;
 
 private:
     struct FilterTexts;

@@ -24,7 +24,7 @@ struct vPassSystemRuntime::Resource {
     }
 
     // Asks the resource manager once: a missing file isn't searched for in every frame.
-    std::uint32_t GetFileTexture() {
+    uint32_t GetFileTexture() {
         if (!m_IsFileAsked) {
             vResourceManager* const manager = vResourceManager::GetInstance();
             m_IsFileAsked = manager != nullptr;
@@ -35,9 +35,9 @@ struct vPassSystemRuntime::Resource {
     }
 
     Desc m_Desc;
-    std::uint32_t m_Texture = 0;  // of a render target
-    vPassSize m_Size;             // that the texture was made for
-    std::uint32_t m_Buffer = 0;
+    uint32_t m_Texture = 0;  // of a render target
+    vPassSize m_Size;        // that the texture was made for
+    uint32_t m_Buffer = 0;
     vBVH m_BVH;
     vShaderBindingTable m_ShaderBindingTable;
 
@@ -49,12 +49,12 @@ private:
 namespace {
 
 // A texture may take as much; a larger one is a damaged text.
-constexpr std::uint64_t kMaxTextureSize = std::uint64_t{1} << 31;
-constexpr std::uint32_t kMaxBufferSize = std::uint32_t{1} << 31;
+constexpr uint64_t kMaxTextureSize = uint64_t{1} << 31;
+constexpr uint32_t kMaxBufferSize = uint32_t{1} << 31;
 
 struct BackBufferName {
     std::string_view m_Name;
-    std::uint32_t m_Eye;  // layer of a target with two
+    uint32_t m_Eye;  // layer of a target with two
     std::optional<vPassSystemRuntime::Use> m_Use;
 };
 
@@ -78,16 +78,16 @@ const BackBufferName* FindBackBuffer(std::string_view name) {
     return found != kBackBuffers.end() ? &*found : nullptr;
 }
 
-std::uint32_t Scale(std::uint32_t size, float factor) {
-    return static_cast<std::uint32_t>(std::clamp(static_cast<double>(size) * factor, 1.0, 32768.0));
+uint32_t Scale(uint32_t size, float factor) {
+    return static_cast<uint32_t>(std::clamp(static_cast<double>(size) * factor, 1.0, 32768.0));
 }
 
-std::uint32_t GetLayerCount(std::uint32_t texture) {
+uint32_t GetLayerCount(uint32_t texture) {
     const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
-    return desc != nullptr ? static_cast<std::uint32_t>(vTexture::GetLevelExtent(*desc, 0).m_Layers) : 0;
+    return desc != nullptr ? static_cast<uint32_t>(vTexture::GetLevelExtent(*desc, 0).m_Layers) : 0;
 }
 
-vPassTarget GetWholeTexture(std::uint32_t texture) {
+vPassTarget GetWholeTexture(uint32_t texture) {
     const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
     return desc != nullptr
                ? vPassTarget{texture, 0, vTexture::GetLevelCount(*desc), 0, GetLayerCount(texture)}
@@ -99,7 +99,7 @@ vPassTarget GetView(const vPassTarget& parent, const Desc& desc) {
     if (desc.m_ViewFirstMip >= parent.m_LevelCount || desc.m_ViewFirstSlice >= parent.m_LayerCount) {
         return {};
     }
-    const auto getCount = [](std::uint32_t asked, std::uint32_t rest) {
+    const auto getCount = [](uint32_t asked, uint32_t rest) {
         return asked == 0 ? rest : std::min(asked, rest);
     };
     return {parent.m_Texture, parent.m_FirstLevel + desc.m_ViewFirstMip,
@@ -108,17 +108,17 @@ vPassTarget GetView(const vPassTarget& parent, const Desc& desc) {
             getCount(desc.m_ViewSliceCount, parent.m_LayerCount - desc.m_ViewFirstSlice)};
 }
 
-std::uint32_t CreateTexture(const Desc& desc, vPassSize size) {
+uint32_t CreateTexture(const Desc& desc, vPassSize size) {
     static constexpr std::array kTypes = {vTexture::Type1D, vTexture::Type2D, vTexture::Type3D,
                                           vTexture::TypeCube};
 
     const vTextureFormat::Type format =
         desc.m_Format == vTextureFormat::None ? vTextureFormat::RGBA8 : desc.m_Format;
-    vTexture::ResourceDesc texture(kTypes[static_cast<std::size_t>(desc.m_Target)], format,
-                                   vTexture::UsageDefault, size.m_Width, size.m_Height,
-                                   std::max(desc.m_Depth, 1u), std::max(desc.m_MipLevels, 1u), false);
+    vTexture::ResourceDesc texture(kTypes[static_cast<size_t>(desc.m_Target)], format, vTexture::UsageDefault,
+                                   size.m_Width, size.m_Height, std::max(desc.m_Depth, 1u),
+                                   std::max(desc.m_MipLevels, 1u), false);
     texture.m_SampleCount = std::max(desc.m_SampleCount, 1u);
-    std::uint32_t handle = 0;
+    uint32_t handle = 0;
     if (vTexture::GetBufferSize(texture, 0) <= kMaxTextureSize) {
         vGraphicsCore::CreateTexture(nullptr, texture, {}, handle);
     }
@@ -130,14 +130,13 @@ std::uint32_t CreateTexture(const Desc& desc, vPassSize size) {
 vPassSystemRuntime::vPassSystemRuntime() = default;
 vPassSystemRuntime::~vPassSystemRuntime() = default;
 
-vPassSystemRuntime* vPassSystemRuntime::CreateInstance(const vPassSystemDesc& desc,
-                                                       std::uint32_t renderBuffer) {
+vPassSystemRuntime* vPassSystemRuntime::CreateInstance(const vPassSystemDesc& desc, uint32_t renderBuffer) {
     auto* const runtime = new vPassSystemRuntime;
     runtime->Update(desc, renderBuffer);
     return runtime;
 }
 
-void vPassSystemRuntime::Update(const vPassSystemDesc& desc, std::uint32_t renderBuffer) {
+void vPassSystemRuntime::Update(const vPassSystemDesc& desc, uint32_t renderBuffer) {
     std::vector<std::unique_ptr<Resource>> resources;
     resources.reserve(desc.GetResources().size());
     for (const Desc& entry : desc.GetResources()) {
@@ -155,7 +154,7 @@ void vPassSystemRuntime::Update(const vPassSystemDesc& desc, std::uint32_t rende
     m_Programs.assign(m_Desc.GetGroupCount(), nullptr);
 }
 
-const char* vPassSystemRuntime::GetFilterName(std::uint32_t bit) const {
+const char* vPassSystemRuntime::GetFilterName(uint32_t bit) const {
     const std::vector<std::string_view>& names = m_Desc.GetFilterNames();
     return bit < names.size() ? names[bit].data() : nullptr;
 }
@@ -165,14 +164,14 @@ vPassTarget vPassSystemRuntime::FindTarget(std::string_view name, Use use) {
         const bool isDepth = backBuffer->m_Use.value_or(use) == Use::Depth;
         const vRenderBufferTarget target = isDepth ? vPassResourceManager::GetDepthTarget(m_RenderBuffer)
                                                    : vPassResourceManager::GetColorTarget(m_RenderBuffer);
-        const std::uint32_t layer = target.m_Layer + backBuffer->m_Eye;
+        const uint32_t layer = target.m_Layer + backBuffer->m_Eye;
         return {target.m_Texture, 0, 1, layer < GetLayerCount(target.m_Texture) ? layer : target.m_Layer, 1};
     }
     std::unique_ptr<Resource>* const place = _FindPlace(name);
     return place != nullptr ? _GetTarget(**place) : vPassTarget();
 }
 
-std::uint32_t vPassSystemRuntime::GetBuffer(std::string_view name) {
+uint32_t vPassSystemRuntime::GetBuffer(std::string_view name) {
     std::unique_ptr<Resource>* const place = _FindPlace(name);
     if (place == nullptr) {
         return 0;
@@ -199,7 +198,7 @@ vShaderBindingTable* vPassSystemRuntime::GetShaderBindingTable(std::string_view 
     return GetBVH(name) != nullptr ? &(*_FindPlace(name))->m_ShaderBindingTable : nullptr;
 }
 
-std::shared_ptr<const vPassProgram> vPassSystemRuntime::GetProgram(std::uint32_t group) {
+std::shared_ptr<const vPassProgram> vPassSystemRuntime::GetProgram(uint32_t group) {
     if (group >= m_Programs.size()) {
         return nullptr;
     }
@@ -211,8 +210,7 @@ std::shared_ptr<const vPassProgram> vPassSystemRuntime::GetProgram(std::uint32_t
 
 std::unique_ptr<vPassSystemRuntime::Resource>* vPassSystemRuntime::_FindPlace(std::string_view name) {
     const Desc* const desc = m_Desc.GetResource(name);
-    return desc != nullptr ? &m_Resources[static_cast<std::size_t>(desc - m_Desc.GetResources().data())]
-                           : nullptr;
+    return desc != nullptr ? &m_Resources[static_cast<size_t>(desc - m_Desc.GetResources().data())] : nullptr;
 }
 
 // The chain of references was found to end when the texts were read.

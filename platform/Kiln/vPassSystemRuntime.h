@@ -14,19 +14,19 @@ struct vPassProgram;
 
 // Part of a texture that a pass reads or writes. Texture 0: there is none.
 struct vPassTarget {
-    std::uint32_t m_Texture = 0;
-    std::uint32_t m_FirstLevel = 0;
-    std::uint32_t m_LevelCount = 1;
-    std::uint32_t m_FirstLayer = 0;
-    std::uint32_t m_LayerCount = 1;
+    uint32_t m_Texture = 0;
+    uint32_t m_FirstLevel = 0;
+    uint32_t m_LevelCount = 1;
+    uint32_t m_FirstLayer = 0;
+    uint32_t m_LayerCount = 1;
 };
 
 // In texels; 0 where there is no texture.
 struct vPassSize {
     bool operator==(const vPassSize&) const = default;
 
-    std::uint32_t m_Width = 0;
-    std::uint32_t m_Height = 0;
+    uint32_t m_Width = 0;
+    uint32_t m_Height = 0;
 };
 
 // Executes a description into a render buffer: owns the textures and buffers that its passes name, made on
@@ -35,27 +35,27 @@ class vPassSystemRuntime : public ONK::vSmartPtrObject {
 public:
     enum class Use { Color, Depth };
 
-    static vPassSystemRuntime* CreateInstance(const vPassSystemDesc& desc, std::uint32_t renderBuffer);
+    static vPassSystemRuntime* CreateInstance(const vPassSystemDesc& desc, uint32_t renderBuffer);
     // A resource whose entry didn't change keeps its memory.
-    void Update(const vPassSystemDesc& desc, std::uint32_t renderBuffer);
+    void Update(const vPassSystemDesc& desc, uint32_t renderBuffer);
 
     const vPassSystemDesc& GetDesc() const { return m_Desc; }
-    std::uint32_t GetRenderBuffer() const { return m_RenderBuffer; }
+    uint32_t GetRenderBuffer() const { return m_RenderBuffer; }
 
     // Name of a bit of the filter masks, null past the list.
-    const char* GetFilterName(std::uint32_t bit) const;
+    const char* GetFilterName(uint32_t bit) const;
 
     // The texture of a listed resource or a back buffer, 0 without one.
-    std::uint32_t GetTexture(std::string_view name) { return FindTarget(name, Use::Color).m_Texture; }
+    uint32_t GetTexture(std::string_view name) { return FindTarget(name, Use::Color).m_Texture; }
     // The use decides which texture a back buffer's name means.
     vPassTarget FindTarget(std::string_view name, Use use);
-    std::uint32_t GetBuffer(std::string_view name);
+    uint32_t GetBuffer(std::string_view name);
     // Null for a name that is no acceleration structure.
     vBVH* GetBVH(std::string_view name);
     vShaderBindingTable* GetShaderBindingTable(std::string_view name);
 
     // The passes of a group, ready to run; null past the last group.
-    std::shared_ptr<const vPassProgram> GetProgram(std::uint32_t group);
+    std::shared_ptr<const vPassProgram> GetProgram(uint32_t group);
 
 private:
     struct Resource;
@@ -69,7 +69,7 @@ private:
     vPassSize _GetSize(Resource& resource);
 
     vPassSystemDesc m_Desc;
-    std::uint32_t m_RenderBuffer = 0;
+    uint32_t m_RenderBuffer = 0;
     std::vector<std::unique_ptr<Resource>> m_Resources;  // in the order of the description
     std::vector<std::shared_ptr<const vPassProgram>> m_Programs;
 };

@@ -14,14 +14,14 @@ public:
             return false;
         }
         // Groups and passes point at each other's place, so none may move.
-        std::size_t passCount = 0;
-        for (std::uint32_t i = 0; i < m_Text.GetCount(0); ++i) {
+        size_t passCount = 0;
+        for (uint32_t i = 0; i < m_Text.GetCount(0); ++i) {
             passCount += m_Text.GetCount(m_Text.GetChild(0, i));
         }
         m_Texts.m_Passes.reserve(passCount);
         m_Texts.m_Groups.reserve(m_Text.GetCount(0));
         m_Texts.m_Values.reserve(passCount * 8);
-        for (std::uint32_t i = 0; i < m_Text.GetCount(0); ++i) {
+        for (uint32_t i = 0; i < m_Text.GetCount(0); ++i) {
             if (!_ReadGroup(m_Text.GetChild(0, i))) {
                 return false;
             }
@@ -30,7 +30,7 @@ public:
     }
 
 private:
-    bool _ReadGroup(std::uint32_t entry) {
+    bool _ReadGroup(uint32_t entry) {
         vPassGroup group;
         group.m_Name = m_Text.GetKey(entry);
         if (m_Text.GetType(entry) != ONK::vJSONParser::eArray) {
@@ -38,7 +38,7 @@ private:
             return false;
         }
         const vPassDesc* const first = m_Texts.m_Passes.data() + m_Texts.m_Passes.size();
-        for (std::uint32_t i = 0; i < m_Text.GetCount(entry); ++i) {
+        for (uint32_t i = 0; i < m_Text.GetCount(entry); ++i) {
             if (!_ReadPass(m_Text.GetChild(entry, i))) {
                 m_Error =
                     "group \"" + std::string(group.m_Name) + "\", pass " + std::to_string(i) + ": " + m_Error;
@@ -50,7 +50,7 @@ private:
         return true;
     }
 
-    bool _ReadPass(std::uint32_t entry) {
+    bool _ReadPass(uint32_t entry) {
         if (m_Text.GetType(entry) != ONK::vJSONParser::eObject) {
             m_Error = "no object";
             return false;
@@ -58,9 +58,9 @@ private:
         vPassDesc& pass = m_Texts.m_Passes.emplace_back();
         pass.m_Text = &m_Text;
         pass.m_Values = &m_Texts.m_Values;
-        pass.m_FirstValue = static_cast<std::uint32_t>(m_Texts.m_Values.size());
-        for (std::uint32_t i = 0; i < m_Text.GetCount(entry); ++i) {
-            const std::uint32_t member = m_Text.GetChild(entry, i);
+        pass.m_FirstValue = static_cast<uint32_t>(m_Texts.m_Values.size());
+        for (uint32_t i = 0; i < m_Text.GetCount(entry); ++i) {
+            const uint32_t member = m_Text.GetChild(entry, i);
             const auto key = vPassKeys::Find(m_Text.GetKey(member));
             if (!key) {
                 continue;  // of a newer writer
@@ -71,7 +71,7 @@ private:
             }
             m_Texts.m_Values.push_back({*key, member});
         }
-        pass.m_ValueCount = static_cast<std::uint32_t>(m_Texts.m_Values.size()) - pass.m_FirstValue;
+        pass.m_ValueCount = static_cast<uint32_t>(m_Texts.m_Values.size()) - pass.m_FirstValue;
         if (!pass.Has(vPassKey::Action)) {
             m_Error = "no \"Action\"";
             return false;

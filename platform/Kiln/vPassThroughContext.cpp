@@ -13,7 +13,7 @@ void vPassThroughContext::BaseToLatest::UpdateTransition() {
     Matrix::Transpose(t.m_TransposedInverseProjection, t.m_InverseProjection);
 }
 
-vPassThroughContext::vPassThroughContext(std::uint32_t rootViews, std::uint32_t viewsPerPass)
+vPassThroughContext::vPassThroughContext(uint32_t rootViews, uint32_t viewsPerPass)
     : m_RootViews(rootViews), m_ViewsPerPass(viewsPerPass) {}
 
 vPassThroughContext::~vPassThroughContext() = default;
@@ -22,8 +22,7 @@ void vPassThroughContext::SetPreviousMatricesObject(vPassThroughPrevMatrices* ma
     m_PreviousMatrices = ONK::vRefPtr<vPassThroughPrevMatrices>(matrices);
 }
 
-const vSemanticContext& vPassThroughUnsafeContext::GetSemanticContext(std::uint32_t view, std::uint8_t,
-                                                                      std::int32_t) {
+const vSemanticContext& vPassThroughUnsafeContext::GetSemanticContext(uint32_t view, uint8_t, int32_t) {
     static const vSemanticContext& s_Empty = *new vSemanticContext;
     const std::lock_guard lock(m_Mutex);
     if (view >= m_Views.size()) {

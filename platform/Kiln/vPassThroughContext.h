@@ -55,28 +55,28 @@ public:
     };
 
     // viewsPerPass: how many views one pass draws at once
-    vPassThroughContext(std::uint32_t rootViews, std::uint32_t viewsPerPass);
+    vPassThroughContext(uint32_t rootViews, uint32_t viewsPerPass);
     vPassThroughContext(const vPassThroughContext&) = delete;
     vPassThroughContext& operator=(const vPassThroughContext&) = delete;
 
     virtual ~vPassThroughContext();
     virtual void ApplyOnFirstRender() {}
-    virtual std::uint8_t Update() = 0;  // the mode flag
+    virtual uint8_t Update() = 0;  // the mode flag
     virtual vPassThroughUnsafeContext* GetUnsafe() { return nullptr; }
-    virtual std::uint32_t GetStereoLayout() = 0;  // 1 for a stereo pair
+    virtual uint32_t GetStereoLayout() = 0;  // 1 for a stereo pair
     // Called when the views of all cameras have to be derived again. None are kept here.
     virtual void InvalidateCameras() {}
 
-    std::uint32_t GetRootViewsCount() const { return static_cast<std::uint32_t>(m_RootViews.size()); }
-    BaseToLatest& GetRootView(std::uint32_t i) { return m_RootViews[i]; }
-    std::uint32_t GetViewsPerPass() const { return m_ViewsPerPass; }
+    uint32_t GetRootViewsCount() const { return static_cast<uint32_t>(m_RootViews.size()); }
+    BaseToLatest& GetRootView(uint32_t i) { return m_RootViews[i]; }
+    uint32_t GetViewsPerPass() const { return m_ViewsPerPass; }
 
     void SetPreviousMatricesObject(vPassThroughPrevMatrices* matrices);
     vPassThroughPrevMatrices* GetPreviousMatricesObject() const { return m_PreviousMatrices.Get(); }
 
 private:
     std::vector<BaseToLatest> m_RootViews;
-    std::uint32_t m_ViewsPerPass;
+    uint32_t m_ViewsPerPass;
     ONK::vRefPtr<vPassThroughPrevMatrices> m_PreviousMatrices;
 };
 
@@ -105,7 +105,7 @@ public:
     // What the callbacks read for one camera of the push context; an empty one without push context or
     // camera. It stays until the next push context comes. The camera already stands for its swap chain and
     // eye.
-    const vSemanticContext& GetSemanticContext(std::uint32_t view, std::uint8_t swapchain, std::int32_t eye);
+    const vSemanticContext& GetSemanticContext(uint32_t view, uint8_t swapchain, int32_t eye);
 
 private:
     void _SetFrame(std::shared_ptr<void> pushContext, ONK::vRefPtr<vSemanticContext> semantics);

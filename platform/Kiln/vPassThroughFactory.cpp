@@ -8,18 +8,18 @@
 
 namespace {
 
-std::map<std::uint32_t, vPassThroughFactory::UpdaterFactory>& GetFactories() {
-    static auto& s_Factories = *new std::map<std::uint32_t, vPassThroughFactory::UpdaterFactory>;
+std::map<uint32_t, vPassThroughFactory::UpdaterFactory>& GetFactories() {
+    static auto& s_Factories = *new std::map<uint32_t, vPassThroughFactory::UpdaterFactory>;
     return s_Factories;
 }
 
 }  // namespace
 
-void vPassThroughFactory::RegisterCameraViewsSemantic(std::uint32_t cameraType, UpdaterFactory factory) {
+void vPassThroughFactory::RegisterCameraViewsSemantic(uint32_t cameraType, UpdaterFactory factory) {
     GetFactories()[cameraType] = factory;
 }
 
-vPassThroughFactory::UpdaterFactory vPassThroughFactory::FindCameraViewsSemantic(std::uint32_t cameraType) {
+vPassThroughFactory::UpdaterFactory vPassThroughFactory::FindCameraViewsSemantic(uint32_t cameraType) {
     const auto found = GetFactories().find(cameraType);
     return found == GetFactories().end() ? nullptr : found->second;
 }
@@ -34,31 +34,30 @@ void vPassThroughFactory::ConfigureMatrixSet(vPassThroughContext::MatrixSet& set
     Matrix::Transpose(set.m_TransposedInverseProjection, set.m_InverseProjection);
 }
 
-bool vPassThroughFactory::IsInPassThroughMode(const vSemanticContext& context, std::uint32_t& viewIndex,
-                                              std::int8_t& eye) {
+bool vPassThroughFactory::IsInPassThroughMode(const vSemanticContext& context, uint32_t& viewIndex,
+                                              int8_t& eye) {
     if (context.m_PassThrough == nullptr) {
         return false;
     }
     const auto& cameras = context.m_MainCameras;
     const auto found = std::find(cameras.begin(), cameras.end(), context.m_Camera);
-    viewIndex = found == cameras.end() ? 0 : static_cast<std::uint32_t>(found - cameras.begin());
+    viewIndex = found == cameras.end() ? 0 : static_cast<uint32_t>(found - cameras.begin());
     const bool hasEye = context.m_Camera != nullptr && context.m_Camera->m_Eye != 0;
-    eye = hasEye ? static_cast<std::int8_t>(context.m_Camera->m_Eye) : std::int8_t{-1};
+    eye = hasEye ? static_cast<int8_t>(context.m_Camera->m_Eye) : int8_t{-1};
     return true;
 }
 
 std::shared_ptr<vPassThroughContext> vPassThroughFactory::CreateOpenVRHMDContext(const double*, double,
                                                                                  double, const double*,
-                                                                                 std::uint32_t, std::uint32_t,
-                                                                                 std::uint8_t) {
+                                                                                 uint32_t, uint32_t,
+                                                                                 uint8_t) {
     return nullptr;
 }
 
-std::shared_ptr<vPassThroughContext> vPassThroughFactory::CreateDebugViveContext(std::uint32_t, std::uint32_t,
-                                                                                 bool) {
+std::shared_ptr<vPassThroughContext> vPassThroughFactory::CreateDebugViveContext(uint32_t, uint32_t, bool) {
     return nullptr;
 }
 
-vPassThroughPrevMatrices* vPassThroughPrevMatrices::CreateInstance(std::uint32_t views) {
+vPassThroughPrevMatrices* vPassThroughPrevMatrices::CreateInstance(uint32_t views) {
     return new vPassThroughPrevMatrices(views);
 }

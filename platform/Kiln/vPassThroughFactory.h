@@ -15,34 +15,32 @@ public:
     using UpdaterFactory = vPassThroughContext::CameraViewsUpdater* (*)(vPassThroughContext&,
                                                                         const vCameraBuildData&);
 
-    static void RegisterCameraViewsSemantic(std::uint32_t cameraType, UpdaterFactory factory);
-    static UpdaterFactory FindCameraViewsSemantic(std::uint32_t cameraType);  // null when not registered
+    static void RegisterCameraViewsSemantic(uint32_t cameraType, UpdaterFactory factory);
+    static UpdaterFactory FindCameraViewsSemantic(uint32_t cameraType);  // null when not registered
 
     static void ConfigureMatrixSet(vPassThroughContext::MatrixSet& set, const vCamera& camera);
 
     // When the context draws with a pass-through context: the index of its camera in the request, and the
     // camera's eye, -1 without one. Else nothing is written.
-    static bool IsInPassThroughMode(const vSemanticContext& context, std::uint32_t& viewIndex,
-                                    std::int8_t& eye);
+    static bool IsInPassThroughMode(const vSemanticContext& context, uint32_t& viewIndex, int8_t& eye);
 
     // Contexts of headsets driven by the renderer itself. There are none here.
     static std::shared_ptr<vPassThroughContext> CreateOpenVRHMDContext(
-        const double* interaction, double jitterX, double jitterY, const double* nearFar,
-        std::uint32_t rootViews, std::uint32_t viewsPerPass, std::uint8_t modeFlag);
-    static std::shared_ptr<vPassThroughContext> CreateDebugViveContext(std::uint32_t rootViews,
-                                                                       std::uint32_t viewsPerPass,
-                                                                       bool modeFlag);
+        const double* interaction, double jitterX, double jitterY, const double* nearFar, uint32_t rootViews,
+        uint32_t viewsPerPass, uint8_t modeFlag);
+    static std::shared_ptr<vPassThroughContext> CreateDebugViveContext(uint32_t rootViews,
+                                                                       uint32_t viewsPerPass, bool modeFlag);
 };
 
 // Last frame's matrices of a viewpoint's root views. Outlives the contexts, which come and go.
 class vPassThroughPrevMatrices : public ONK::vRefPtrObject {
 public:
-    static vPassThroughPrevMatrices* CreateInstance(std::uint32_t views);
+    static vPassThroughPrevMatrices* CreateInstance(uint32_t views);
 
-    std::uint32_t GetViewsCount() const { return m_Views; }
+    uint32_t GetViewsCount() const { return m_Views; }
 
 private:
-    explicit vPassThroughPrevMatrices(std::uint32_t views) : m_Views(views) {}
+    explicit vPassThroughPrevMatrices(uint32_t views) : m_Views(views) {}
 
-    std::uint32_t m_Views;
+    uint32_t m_Views;
 };

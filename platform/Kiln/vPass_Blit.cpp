@@ -35,7 +35,7 @@ Pair FindPair(vPassSystemRuntime& runtime, const vPassDesc& desc) {
 }
 
 // The corners of a zone, cut to the texture; without zone the whole of it.
-Region GetRegion(const vPassDesc& desc, vPassKey zoneKey, const vPassTarget& target, std::uint32_t layer) {
+Region GetRegion(const vPassDesc& desc, vPassKey zoneKey, const vPassTarget& target, uint32_t layer) {
     Region region;
     region.m_Texture = target.m_Texture;
     region.m_Level = target.m_FirstLevel;
@@ -44,8 +44,8 @@ Region GetRegion(const vPassDesc& desc, vPassKey zoneKey, const vPassTarget& tar
         vTexture::GetLevelExtent(*vGraphicsCore::GetTextureDesc(target.m_Texture), target.m_FirstLevel);
     float zone[4] = {0, 0, static_cast<float>(extent.m_Width), static_cast<float>(extent.m_Height)};
     desc.GetFloats(zoneKey, zone);
-    const auto cut = [](float value, std::uint32_t size) {
-        return static_cast<std::uint32_t>(std::clamp(value, 0.0f, static_cast<float>(size)));
+    const auto cut = [](float value, uint32_t size) {
+        return static_cast<uint32_t>(std::clamp(value, 0.0f, static_cast<float>(size)));
     };
     region.m_X = cut(zone[0], extent.m_Width);
     region.m_Y = cut(zone[1], extent.m_Height);
@@ -61,17 +61,17 @@ vPass::Outcome CopyLayers(vPushContext& context, const vPassDesc& desc, const Co
     if (pair.m_Source.m_Texture == 0 || pair.m_Destination.m_Texture == 0) {
         return vPass::Outcome::MissingResource;
     }
-    const std::uint32_t sourceLayer = desc.GetWord(vPassKey::SrcSlice);
-    const std::uint32_t destinationLayer = desc.GetWord(vPassKey::DstSlice);
+    const uint32_t sourceLayer = desc.GetWord(vPassKey::SrcSlice);
+    const uint32_t destinationLayer = desc.GetWord(vPassKey::DstSlice);
     if (sourceLayer >= pair.m_Source.m_LayerCount || destinationLayer >= pair.m_Destination.m_LayerCount) {
         return vPass::Outcome::MissingResource;
     }
-    const std::uint32_t count = desc.GetBool(vPassKey::AllSlices)
-                                    ? std::min(pair.m_Source.m_LayerCount - sourceLayer,
-                                               pair.m_Destination.m_LayerCount - destinationLayer)
-                                    : 1;
+    const uint32_t count = desc.GetBool(vPassKey::AllSlices)
+                               ? std::min(pair.m_Source.m_LayerCount - sourceLayer,
+                                          pair.m_Destination.m_LayerCount - destinationLayer)
+                               : 1;
     bool isDone = true;
-    for (std::uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < count; ++i) {
         isDone = copy(GetRegion(desc, vPassKey::SrcZone, pair.m_Source, sourceLayer + i),
                       GetRegion(desc, vPassKey::DstZone, pair.m_Destination, destinationLayer + i)) &&
                  isDone;
@@ -94,6 +94,6 @@ vPass::Outcome vPass_Resolve::Execute(vPushContext& context, const vPassDesc& de
 }
 
 vPass::Outcome vPass_GenerateMips::Execute(vPushContext& context, const vPassDesc& desc) {
-    const std::uint32_t texture = context.GetRuntime()->GetTexture(desc.GetText(vPassKey::Texture));
+    const uint32_t texture = context.GetRuntime()->GetTexture(desc.GetText(vPassKey::Texture));
     return vTextureOperations::GenerateMips(texture) ? Outcome::Run : Outcome::MissingResource;
 }

@@ -11,17 +11,17 @@ vPass::Outcome vPass_Clear::Execute(vPushContext& context, const vPassDesc& desc
 
     vPassSystemRuntime* const runtime = context.GetRuntime();
     const vTargetClear clear(desc);
-    const std::uint32_t layer = desc.GetWord(vPassKey::Slice);
+    const uint32_t layer = desc.GetWord(vPassKey::Slice);
     bool isComplete = true;
     // The writer's key tells which parts are cleared; the values that come with it tell the same.
     for (const vPassKey key :
          {vPassKey::DepthStencilTargets, vPassKey::DepthTargets, vPassKey::StencilTargets}) {
-        for (std::uint32_t i = 0; i < desc.GetCount(key); ++i) {
+        for (uint32_t i = 0; i < desc.GetCount(key); ++i) {
             const vPassTarget target = runtime->FindTarget(desc.GetText(key, i), Use::Depth);
             isComplete = target.m_Texture != 0 && clear.ClearDepthStencil(target, layer) && isComplete;
         }
     }
-    for (std::uint32_t i = 0; i < desc.GetCount(vPassKey::RenderTargets); ++i) {
+    for (uint32_t i = 0; i < desc.GetCount(vPassKey::RenderTargets); ++i) {
         const vPassTarget target = runtime->FindTarget(desc.GetText(vPassKey::RenderTargets, i), Use::Color);
         isComplete = target.m_Texture != 0 && clear.ClearColor(target, 0, layer) && isComplete;
     }
@@ -29,11 +29,11 @@ vPass::Outcome vPass_Clear::Execute(vPushContext& context, const vPassDesc& desc
 }
 
 vPass::Outcome vPass_ClearBuffer::Execute(vPushContext& context, const vPassDesc& desc) {
-    constexpr std::uint32_t kWholeBuffer = 0xFFFFFFFF;
+    constexpr uint32_t kWholeBuffer = 0xFFFFFFFF;
 
-    const std::uint32_t buffer = context.GetRuntime()->GetBuffer(desc.GetText(vPassKey::Buffer));
-    const std::uint32_t value = desc.GetWord(vPassKey::Value);
-    const std::uint32_t offset = desc.GetWord(vPassKey::Offset);
+    const uint32_t buffer = context.GetRuntime()->GetBuffer(desc.GetText(vPassKey::Buffer));
+    const uint32_t value = desc.GetWord(vPassKey::Value);
+    const uint32_t offset = desc.GetWord(vPassKey::Offset);
     const bool isDone =
         offset == kWholeBuffer
             ? vTextureOperations::ClearBuffer(buffer, 0, vGraphicsCore::GetBufferSize(buffer), value)

@@ -7,7 +7,7 @@
 // One class for each action of the "Pass" texts. Register() makes the action known to the runtime.
 
 // Name of an action as a template argument.
-template <std::size_t N>
+template <size_t N>
 struct vActionName {
     consteval vActionName(const char (&text)[N]) { std::copy_n(text, N, m_Text); }
 

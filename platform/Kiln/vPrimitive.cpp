@@ -12,55 +12,55 @@ namespace {
 
 class StateHash {
 public:
-    void Add(std::uint64_t value) { m_Value = (m_Value ^ value) * 0x9E3779B97F4A7C15u + (m_Value >> 29); }
-    std::uint64_t Get() const { return m_Value; }
+    void Add(uint64_t value) { m_Value = (m_Value ^ value) * 0x9E3779B97F4A7C15u + (m_Value >> 29); }
+    uint64_t Get() const { return m_Value; }
 
 private:
-    std::uint64_t m_Value = 0xCBF29CE484222325u;
+    uint64_t m_Value = 0xCBF29CE484222325u;
 };
 
 // Never 0.
-std::uint64_t HashDraw(const vRstMesh::Desc& desc, const vDrawRecorder& recorder) {
+uint64_t HashDraw(const vRstMesh::Desc& desc, const vDrawRecorder& recorder) {
     StateHash hash;
-    for (std::uint32_t i = 0; i < desc.m_VertexBufferCount; ++i) {
+    for (uint32_t i = 0; i < desc.m_VertexBufferCount; ++i) {
         const vCommandData_VertexBuffer& buffer = desc.m_VertexBuffers[i];
-        hash.Add(std::uint64_t{buffer.m_Buffer} << 32 | buffer.m_Slot);
+        hash.Add(uint64_t{buffer.m_Buffer} << 32 | buffer.m_Slot);
         hash.Add(buffer.m_Offset);
         hash.Add(buffer.m_Stride);
     }
-    for (std::uint32_t i = 0; i < desc.m_Layout.m_Count; ++i) {
+    for (uint32_t i = 0; i < desc.m_Layout.m_Count; ++i) {
         const vCommandData_Layout::Attribute& attribute = desc.m_Layout.m_Attributes[i];
         hash.Add(std::hash<std::string>()(attribute.m_Name));
-        hash.Add(std::uint64_t{attribute.m_Format} << 32 | attribute.m_Stream);
+        hash.Add(uint64_t{attribute.m_Format} << 32 | attribute.m_Stream);
         hash.Add(attribute.m_Offset);
     }
-    hash.Add(std::uint64_t{desc.m_IndexBuffer} << 32 | desc.m_IndexSize);
+    hash.Add(uint64_t{desc.m_IndexBuffer} << 32 | desc.m_IndexSize);
     hash.Add(desc.m_IndexOffset);
     hash.Add(desc.m_Topology);
     for (const vCommand& command : recorder.GetCommands()) {
         if (const auto* indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
-            hash.Add(std::uint64_t{indexed->m_Count} << 32 | indexed->m_FirstIndex);
-            hash.Add(static_cast<std::uint32_t>(indexed->m_BaseVertex));
+            hash.Add(uint64_t{indexed->m_Count} << 32 | indexed->m_FirstIndex);
+            hash.Add(static_cast<uint32_t>(indexed->m_BaseVertex));
         } else if (const auto* draw = std::get_if<vDrawCommand>(&command.m_Values)) {
-            hash.Add(std::uint64_t{draw->m_Count} << 32 | draw->m_FirstVertex);
+            hash.Add(uint64_t{draw->m_Count} << 32 | draw->m_FirstVertex);
         }
     }
     return hash.Get() | 1;
 }
 
-std::uint32_t GetMeshKey(const vRstMesh::Desc& desc) {
+uint32_t GetMeshKey(const vRstMesh::Desc& desc) {
     StateHash hash;
-    hash.Add(std::uint64_t{desc.m_VertexBuffers[0].m_Buffer} << 32 | desc.m_IndexBuffer);
+    hash.Add(uint64_t{desc.m_VertexBuffers[0].m_Buffer} << 32 | desc.m_IndexBuffer);
     hash.Add(desc.m_Topology);
-    return static_cast<std::uint32_t>(hash.Get() >> 32);
+    return static_cast<uint32_t>(hash.Get() >> 32);
 }
 
 // Meshes and draw commands of primitives that ended or changed. Recorded packets may still name them, also
 // those of a culling that is drawn one frame later.
 class RetiredDraws {
 public:
-    void Add(std::uint32_t mesh, std::uint32_t drawCommand) {
-        const std::uint32_t frame = vGraphicsCore::GetCurrentFrameIndex();
+    void Add(uint32_t mesh, uint32_t drawCommand) {
+        const uint32_t frame = vGraphicsCore::GetCurrentFrameIndex();
         const std::lock_guard lock(m_Mutex);
         m_Draws.push_back({frame, mesh, drawCommand});
         while (frame - m_Draws.front().m_Frame >= kFramesInFlight) {
@@ -71,11 +71,11 @@ public:
     }
 
 private:
-    static constexpr std::uint32_t kFramesInFlight = 2;
+    static constexpr uint32_t kFramesInFlight = 2;
     struct Draw {
-        std::uint32_t m_Frame;
-        std::uint32_t m_Mesh;
-        std::uint32_t m_DrawCommand;
+        uint32_t m_Frame;
+        uint32_t m_Mesh;
+        uint32_t m_DrawCommand;
     };
 
     std::mutex m_Mutex;
@@ -89,8 +89,8 @@ RetiredDraws& GetRetiredDraws() {
 
 }  // namespace
 
-vPrimitive::vPrimitive(vVertexStream* vertices, vIndexStream* indices, std::uint32_t first,
-                       std::uint32_t count, vGeometryTopology::Type type)
+vPrimitive::vPrimitive(vVertexStream* vertices, vIndexStream* indices, uint32_t first, uint32_t count,
+                       vGeometryTopology::Type type)
     : m_Type(type), m_Count(count), m_VertexStream(vertices), m_IndexStream(indices) {
     (indices ? m_FirstIndex : m_FirstVertex) = first;
 }
@@ -112,13 +112,12 @@ bool vPrimitive::NeedsPrepare() const {
 void vPrimitive::Prepare(bool keep) {
     vRstMesh::Desc desc;
     vDrawRecorder recorder;
-    std::uint32_t mesh = 0;
+    uint32_t mesh = 0;
     BeginPrepareUnchecked(desc, recorder, mesh);
     _Build(desc, recorder, keep ? 0 : vCmdGroupManager::kFrameOnly);
 }
 
-void vPrimitive::BeginPrepareUnchecked(vRstMesh::Desc& desc, vDrawRecorder& recorder,
-                                       std::uint32_t& mesh) const {
+void vPrimitive::BeginPrepareUnchecked(vRstMesh::Desc& desc, vDrawRecorder& recorder, uint32_t& mesh) const {
     mesh = 0;
     // Their results don't matter: false may mean that there is nothing new to upload.
     if (m_VertexStream) {
@@ -133,7 +132,7 @@ void vPrimitive::BeginPrepareUnchecked(vRstMesh::Desc& desc, vDrawRecorder& reco
 }
 
 void vPrimitive::EndPrepareUnchecked(const vRstMesh::Desc& desc, const vDrawRecorder& recorder,
-                                     std::uint32_t& mesh) {
+                                     uint32_t& mesh) {
     _Build(desc, recorder, 0);
     mesh = m_Mesh;
 }
@@ -149,7 +148,7 @@ bool vPrimitive::_Describe(vRstMesh::Desc& desc, vDrawRecorder& recorder) const 
     if (desc.m_VertexBufferCount == 0) {
         return false;
     }
-    const std::uint32_t firstVertex = m_FirstVertex + m_VertexStream->_StartVertexOffset();
+    const uint32_t firstVertex = m_FirstVertex + m_VertexStream->_StartVertexOffset();
     if (!m_IndexStream) {
         recorder.Draw(m_Count, firstVertex);
         return true;
@@ -161,17 +160,16 @@ bool vPrimitive::_Describe(vRstMesh::Desc& desc, vDrawRecorder& recorder) const 
     desc.m_IndexSize = indices.m_ElementSize;
     // Compressed indices count from their smallest one.
     recorder.DrawIndexed(m_Count, m_FirstIndex + m_IndexStream->_StartIndexOffset(),
-                         static_cast<std::int32_t>(firstVertex + indices.m_StartOffset));
+                         static_cast<int32_t>(firstVertex + indices.m_StartOffset));
     return indices.m_Buffer != 0;
 }
 
-void vPrimitive::_Build(const vRstMesh::Desc& desc, const vDrawRecorder& recorder,
-                        std::uint32_t commandFlags) {
+void vPrimitive::_Build(const vRstMesh::Desc& desc, const vDrawRecorder& recorder, uint32_t commandFlags) {
     if (recorder.GetCommands().empty()) {
         _Release();
         return;
     }
-    const std::uint64_t state = HashDraw(desc, recorder);
+    const uint64_t state = HashDraw(desc, recorder);
     if (commandFlags == 0 && m_Mesh != 0 && state == m_PreparedState) {
         return;
     }
@@ -210,7 +208,7 @@ bool vPrimitive::BeginPrepareRT(vRTMesh::Desc& desc) const {
     return desc.m_AttributeCount > 0;
 }
 
-std::uint32_t vPrimitive::EndPrepareRT(const vRTMesh::Desc& desc) {
+uint32_t vPrimitive::EndPrepareRT(const vRTMesh::Desc& desc) {
     UnPrepareRT();
     m_BLAS = GetHandleTable<vRTMesh::Desc>().Add(std::make_shared<vRTMesh::Desc>(desc));
     return m_BLAS;

@@ -13,7 +13,7 @@ class vPrimitive {
 public:
     vPrimitive() = default;
     // first: index, or without index stream vertex, that the draw begins with.
-    vPrimitive(vVertexStream* vertices, vIndexStream* indices, std::uint32_t first, std::uint32_t count,
+    vPrimitive(vVertexStream* vertices, vIndexStream* indices, uint32_t first, uint32_t count,
                vGeometryTopology::Type type);
     ~vPrimitive();
     vPrimitive(const vPrimitive&) = delete;
@@ -32,34 +32,34 @@ public:
 
     // The same for many primitives: first on workers, then for each on the calling thread with the same
     // arguments. One primitive may occur several times.
-    void BeginPrepareUnchecked(vRstMesh::Desc& desc, vDrawRecorder& recorder, std::uint32_t& mesh) const;
-    void EndPrepareUnchecked(const vRstMesh::Desc& desc, const vDrawRecorder& recorder, std::uint32_t& mesh);
+    void BeginPrepareUnchecked(vRstMesh::Desc& desc, vDrawRecorder& recorder, uint32_t& mesh) const;
+    void EndPrepareUnchecked(const vRstMesh::Desc& desc, const vDrawRecorder& recorder, uint32_t& mesh);
 
     // The same for ray tracing. False for what isn't made of triangles or has no data.
     bool BeginPrepareRT(vRTMesh::Desc& desc) const;
-    std::uint32_t EndPrepareRT(const vRTMesh::Desc& desc);
+    uint32_t EndPrepareRT(const vRTMesh::Desc& desc);
     void UnPrepareRT();
 
     vGeometryTopology::Type m_Type = vGeometryTopology::Points;
-    std::uint32_t m_Count = 0;
-    std::uint32_t m_FirstIndex = 0;
-    std::uint32_t m_FirstVertex = 0;
-    std::uint32_t m_InstanceCount = 0;
-    std::uint32_t m_DrawCount = 0;
-    std::uint32_t m_IndirectBuffer = 0;  // storage id
+    uint32_t m_Count = 0;
+    uint32_t m_FirstIndex = 0;
+    uint32_t m_FirstVertex = 0;
+    uint32_t m_InstanceCount = 0;
+    uint32_t m_DrawCount = 0;
+    uint32_t m_IndirectBuffer = 0;  // storage id
 
     // Prepared, 0 = none.
-    std::uint32_t m_Mesh = 0;
-    std::uint32_t m_DrawCommand = 0;
-    std::uint32_t m_MeshKey = 0;  // equal for draws of the same buffers, so that they can be sorted together
-    std::uint32_t m_BLAS = 0;
+    uint32_t m_Mesh = 0;
+    uint32_t m_DrawCommand = 0;
+    uint32_t m_MeshKey = 0;  // equal for draws of the same buffers, so that they can be sorted together
+    uint32_t m_BLAS = 0;
 
 private:
     bool _Describe(vRstMesh::Desc& desc, vDrawRecorder& recorder) const;
-    void _Build(const vRstMesh::Desc& desc, const vDrawRecorder& recorder, std::uint32_t commandFlags);
+    void _Build(const vRstMesh::Desc& desc, const vDrawRecorder& recorder, uint32_t commandFlags);
     void _Release();
 
     ONK::vRefPtr<vVertexStream> m_VertexStream;
     ONK::vRefPtr<vIndexStream> m_IndexStream;
-    std::uint64_t m_PreparedState = 0;  // hash of what mesh and draw command were built from
+    uint64_t m_PreparedState = 0;  // hash of what mesh and draw command were built from
 };

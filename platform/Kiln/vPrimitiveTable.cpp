@@ -2,9 +2,9 @@
 
 #include <new>
 
-std::size_t vPrimitiveKeyHash::operator()(const vPrimitiveKey& key) const {
-    std::uint64_t hash = 0;
-    for (const std::uint64_t value : {key.m_Assembly, key.m_Range, key.m_Topology, key.m_Instances}) {
+size_t vPrimitiveKeyHash::operator()(const vPrimitiveKey& key) const {
+    uint64_t hash = 0;
+    for (const uint64_t value : {key.m_Assembly, key.m_Range, key.m_Topology, key.m_Instances}) {
         hash = (hash ^ value) * 0x9E3779B97F4A7C15u;
         hash ^= hash >> 32;
     }
@@ -41,8 +41,8 @@ vPrimitiveTable::QueryResult vPrimitiveTable::AddPrimitive(const vPrimitiveKey& 
     return result;
 }
 
-vPrimitive* vPrimitiveTable::FindPrimitive(std::uint64_t assembly, std::uint64_t range,
-                                           std::uint64_t topology, std::uint64_t instances) {
+vPrimitive* vPrimitiveTable::FindPrimitive(uint64_t assembly, uint64_t range, uint64_t topology,
+                                           uint64_t instances) {
     const std::lock_guard lock(m_Mutex);
     const auto found = m_Assemblies.find(assembly);
     if (found == m_Assemblies.end()) {

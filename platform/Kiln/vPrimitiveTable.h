@@ -13,33 +13,33 @@
 
 // What a shared primitive draws.
 struct vPrimitiveKey {
-    std::uint64_t m_Assembly = 0;
-    std::uint64_t m_Range = 0;     // count << 32 | first
-    std::uint64_t m_Topology = 0;  // hash of the texture-coordinate binding << 32 | topology code
-    std::uint64_t m_Instances = 0;
+    uint64_t m_Assembly = 0;
+    uint64_t m_Range = 0;     // count << 32 | first
+    uint64_t m_Topology = 0;  // hash of the texture-coordinate binding << 32 | topology code
+    uint64_t m_Instances = 0;
 
     bool operator==(const vPrimitiveKey&) const = default;
 };
 
 struct vPrimitiveKeyHash {
-    std::size_t operator()(const vPrimitiveKey& key) const;
+    size_t operator()(const vPrimitiveKey& key) const;
 };
 
 // The shared primitives of one vertex assembly. They live as long as somebody holds it.
 class vPrimitiveAssembly : public ONK::vRefPtrObject {
 public:
-    explicit vPrimitiveAssembly(std::uint64_t key) : m_Key(key) {}
+    explicit vPrimitiveAssembly(uint64_t key) : m_Key(key) {}
 
 private:
     friend class vPrimitiveTable;
     void _Destroy() override;
 
-    const std::uint64_t m_Key;
+    const uint64_t m_Key;
     std::unordered_map<vPrimitiveKey, std::unique_ptr<vPrimitive>, vPrimitiveKeyHash> m_Primitives;
 };
 
 struct vPrimitiveAssemblyHash {
-    std::size_t operator()(const ONK::vRefPtr<vPrimitiveAssembly>& assembly) const {
+    size_t operator()(const ONK::vRefPtr<vPrimitiveAssembly>& assembly) const {
         return std::hash<const void*>()(assembly.Get());
     }
 };
@@ -59,8 +59,7 @@ public:
     // Equal keys give the same primitive as long as its assembly is held.
     QueryResult AddPrimitive(const vPrimitiveKey& key);
     // Null when nobody added it. Valid as long as its assembly is held.
-    vPrimitive* FindPrimitive(std::uint64_t assembly, std::uint64_t range, std::uint64_t topology,
-                              std::uint64_t instances);
+    vPrimitive* FindPrimitive(uint64_t assembly, uint64_t range, uint64_t topology, uint64_t instances);
 
     // Lives until the pool is emptied. Null when memory runs out.
     vPrimitive* CreateVolatilePrimitive();
@@ -72,6 +71,6 @@ private:
     void _Forget(vPrimitiveAssembly* assembly);
 
     std::mutex m_Mutex;
-    std::unordered_map<std::uint64_t, vPrimitiveAssembly*> m_Assemblies;  // held by their users alone
+    std::unordered_map<uint64_t, vPrimitiveAssembly*> m_Assemblies;  // held by their users alone
     std::vector<std::unique_ptr<vPrimitive>> m_VolatilePrimitives;
 };

@@ -24,8 +24,8 @@ void vPushContext::Begin(const vRenderRequest& request) {
     m_PassThrough = request.m_PassThrough;
     m_RenderData = request.m_RenderData;
     m_HeldCameras = request.m_Cameras;
-    const std::size_t cameraCount = std::min<std::size_t>(m_HeldCameras.size(), kMaxCameras);
-    for (std::size_t i = 0; i < cameraCount; ++i) {
+    const size_t cameraCount = std::min<size_t>(m_HeldCameras.size(), kMaxCameras);
+    for (size_t i = 0; i < cameraCount; ++i) {
         m_Cameras.push_back(m_HeldCameras[i].Get());
     }
     m_CullingCameras = m_Cameras;
@@ -34,7 +34,7 @@ void vPushContext::Begin(const vRenderRequest& request) {
     m_Program = m_Runtime ? m_Runtime->GetProgram(request.m_PassIndex) : nullptr;
     if (m_Program) {
         m_ExecutionContext.m_Resources = m_Runtime.Get();
-        for (std::size_t i = 0; i < m_Program->m_Steps.size(); ++i) {
+        for (size_t i = 0; i < m_Program->m_Steps.size(); ++i) {
             _AddPass(i);
         }
         _AddRayTracing();
@@ -57,7 +57,7 @@ void vPushContext::Recycle() {
 
     // The maps lie in the frame memory.
     m_CullingOutputs = FrameMap<void**>(m_FrameAllocator);
-    m_HighestNodeIds = FrameMap<std::uint32_t>(m_FrameAllocator);
+    m_HighestNodeIds = FrameMap<uint32_t>(m_FrameAllocator);
     m_FrameAllocator.Reset();
     std::ranges::fill(m_RecordOffsets, 0);
     m_JobRecordCount = 0;
@@ -77,8 +77,8 @@ void vPushContext::Recycle() {
     m_Runtime = nullptr;
 }
 
-vCullJobRecord* vPushContext::ReserveJobRecords(std::uint32_t count) {
-    m_JobRecords.resize(std::max<std::size_t>(m_JobRecords.size(), std::size_t{m_JobRecordCount} + count));
+vCullJobRecord* vPushContext::ReserveJobRecords(uint32_t count) {
+    m_JobRecords.resize(std::max<size_t>(m_JobRecords.size(), size_t{m_JobRecordCount} + count));
     return m_JobRecords.data() + m_JobRecordCount;
 }
 
@@ -120,7 +120,7 @@ void vPushContext::_RunTask(vNEComputeTask& task, vPrepareContext& prepareContex
     ++m_ExecutedTaskCount;
 }
 
-void vPushContext::_AddPass(std::size_t index) {
+void vPushContext::_AddPass(size_t index) {
     const vPassProgram::Step& step = m_Program->m_Steps[index];
     if (index == m_DisplayLists.size()) {
         m_DisplayLists.push_back(std::make_unique<vDisplayList>());
@@ -153,7 +153,7 @@ void vPushContext::_AddRayTracing() {
     }
     for (const vPassProgram::Step& step : m_Program->m_Steps) {
         const std::string_view name = step.m_Desc->GetText(vPassKey::AS);
-        const std::uint32_t id = step.m_RayTracingPassId;
+        const uint32_t id = step.m_RayTracingPassId;
         vBVH* const structure = m_Runtime->GetBVH(name);
         if (structure != nullptr && m_RayTracingPasses.try_emplace(id).second) {
             m_RayTracingPasses[id].m_ShaderBindingTable = m_Runtime->GetShaderBindingTable(name);

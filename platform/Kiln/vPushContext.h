@@ -29,18 +29,18 @@ struct vPassProgram;
 
 // One pass of the context. A pass that takes no elements has both masks 0 and an empty display list.
 struct vPassEntry {
-    std::uint32_t m_Flags = 0;  // as in vRenderPassDesc
-    std::uint64_t m_FilterMask = 0;
-    std::uint64_t m_RequiredMask = 0;
+    uint32_t m_Flags = 0;  // as in vRenderPassDesc
+    uint64_t m_FilterMask = 0;
+    uint64_t m_RequiredMask = 0;
     vDisplayList* m_DisplayList = nullptr;
     ONK::vRefPtr<vPass> m_PassObject;
-    std::uint64_t m_Value = 0;
+    uint64_t m_Value = 0;
 };
 
 // Where the records of one culling job lie.
 struct vCullJobRecord {
-    std::uint32_t m_Offset = 0;
-    std::uint32_t m_Count = 0;
+    uint32_t m_Offset = 0;
+    uint32_t m_Count = 0;
 };
 
 // Everything that the culling systems and renderables of one request read and write, from its culling to its
@@ -56,15 +56,15 @@ public:
                            ONK::vAlignedAllocatorWrapper<std::pair<const vCullingSystem* const, Value>, 16>>;
 
     struct RayTracingScene {
-        std::uint32_t m_PassId = 0;
+        uint32_t m_PassId = 0;
         vBVH* m_BVH = nullptr;
     };
     struct RayTracingPass {
         vShaderBindingTable* m_ShaderBindingTable = nullptr;
     };
 
-    static constexpr std::uint32_t kMaxCameras = 32;
-    static constexpr std::uint32_t kNoPass = 0xFFFFFFFF;
+    static constexpr uint32_t kMaxCameras = 32;
+    static constexpr uint32_t kNoPass = 0xFFFFFFFF;
 
     vPushContext();
     vPushContext(const vPushContext&) = delete;
@@ -78,9 +78,9 @@ public:
     void Recycle();
 
     // The pass that what is pushed goes to.
-    void SetCurrentPass(std::uint32_t index) { m_CurrentPass = index; }
+    void SetCurrentPass(uint32_t index) { m_CurrentPass = index; }
     void ClearCurrentPass() { m_CurrentPass = kNoPass; }
-    std::uint32_t GetCurrentPass() const { return m_CurrentPass; }
+    uint32_t GetCurrentPass() const { return m_CurrentPass; }
     // Null when no pass is current.
     vDisplayList* GetCurrentList() const {
         return m_CurrentPass < m_Passes.size() ? m_Passes[m_CurrentPass].m_DisplayList : nullptr;
@@ -90,7 +90,7 @@ public:
     ONK::detail::vFrameAllocatorImpl& GetFrameAllocator() { return m_FrameAllocator; }
 
     // Room for `count` more records behind those in use; called before the jobs start.
-    vCullJobRecord* ReserveJobRecords(std::uint32_t count);
+    vCullJobRecord* ReserveJobRecords(uint32_t count);
 
     void BindMaterial(const vRuntimeMaterial& material);
     void UnbindMaterial();
@@ -108,7 +108,7 @@ public:
     vExecutionContext& GetExecutionContext() { return m_ExecutionContext; }
     // Runs the tasks of the request and of the context, then the commands that they recorded.
     void RunComputeTasks();
-    std::uint32_t GetExecutedTaskCount() const { return m_ExecutedTaskCount; }
+    uint32_t GetExecutedTaskCount() const { return m_ExecutedTaskCount; }
 
 private:
     ONK::detail::vFrameAllocatorImpl m_FrameAllocator;  // before the maps that live in it
@@ -120,32 +120,32 @@ public:
     vRenderDataRef m_RenderData;
     std::vector<vPassEntry> m_Passes;
 
-    std::uint8_t m_PrepareVolatile = 0;
-    std::uint8_t m_NothingToDraw = 0;
-    std::uint8_t m_ProjectedDepths = 0;
+    uint8_t m_PrepareVolatile = 0;
+    uint8_t m_NothingToDraw = 0;
+    uint8_t m_ProjectedDepths = 0;
 
-    std::uint64_t m_RecordOffsets[2] = {};  // the record offset is their difference
-    FrameMap<void**> m_CullingOutputs;      // record pointers by node id
-    FrameMap<std::uint32_t> m_HighestNodeIds;
-    std::uint32_t m_JobRecordCount = 0;  // in use
+    uint64_t m_RecordOffsets[2] = {};   // the record offset is their difference
+    FrameMap<void**> m_CullingOutputs;  // record pointers by node id
+    FrameMap<uint32_t> m_HighestNodeIds;
+    uint32_t m_JobRecordCount = 0;  // in use
 
     std::vector<RayTracingScene> m_RayTracingScenes;  // empty unless ray tracing is supported
-    std::map<std::uint32_t, RayTracingPass> m_RayTracingPasses;
+    std::map<uint32_t, RayTracingPass> m_RayTracingPasses;
     std::vector<std::unique_ptr<vNEComputeTask>> m_ComputeTasks;
     vOcclusionContextImpl* m_OcclusionContext = nullptr;
-    std::uint32_t m_PassParameters = 0;
-    std::uint32_t m_FrameFlags = 0;  // bit 0: semantics were executed
+    uint32_t m_PassParameters = 0;
+    uint32_t m_FrameFlags = 0;  // bit 0: semantics were executed
 
     vxRenderBatch m_RenderBatch;
     ONK::vUInt128 m_CommandNumber;  // of the last command
     vStateContext m_StateContext{*this};
 
 private:
-    void _AddPass(std::size_t index);
+    void _AddPass(size_t index);
     void _AddRayTracing();
     void _RunTask(vNEComputeTask& task, vPrepareContext& prepareContext);
 
-    std::uint32_t m_CurrentPass = kNoPass;
+    uint32_t m_CurrentPass = kNoPass;
     std::vector<ONK::vRefPtr<vCamera>> m_HeldCameras;
     std::vector<std::unique_ptr<vDisplayList>>
         m_DisplayLists;  // one a pass; those beyond wait for larger groups
@@ -154,5 +154,5 @@ private:
     std::shared_ptr<const vPassProgram> m_Program;
     vExecutionContext m_ExecutionContext;
     const vRenderRequest* m_Request = nullptr;
-    std::uint32_t m_ExecutedTaskCount = 0;  // since Begin
+    uint32_t m_ExecutedTaskCount = 0;  // since Begin
 };

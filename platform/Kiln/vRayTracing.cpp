@@ -11,9 +11,9 @@ bool vMaterialTable::SetSBT(vShaderBindingTable* table) {
     return true;
 }
 
-std::uint32_t vMaterialTable::PushMaterial(vPushContext&, vMaterial* material, const vRenderPassDesc&) {
+uint32_t vMaterialTable::PushMaterial(vPushContext&, vMaterial* material, const vRenderPassDesc&) {
     const auto found = std::find(m_Materials.begin(), m_Materials.end(), material);
-    const auto slot = static_cast<std::uint32_t>(found - m_Materials.begin());
+    const auto slot = static_cast<uint32_t>(found - m_Materials.begin());
     if (found == m_Materials.end()) {
         m_Materials.push_back(material);
     }

@@ -16,7 +16,7 @@ protected:
     friend class vRecyclePoolRef;
 
     ~vRecyclePoolBase() = default;
-    virtual void _Free(std::uint32_t index) = 0;
+    virtual void _Free(uint32_t index) = 0;
 };
 
 // Objects that are used again instead of being built anew. T::Recycle() ends one use and keeps the memory.
@@ -30,11 +30,11 @@ public:
 
 private:
     struct Slot {
-        std::atomic<std::uint32_t> m_Count{0};
+        std::atomic<uint32_t> m_Count{0};
         std::unique_ptr<T> m_Object;
     };
 
-    void _Free(std::uint32_t index) override {
+    void _Free(uint32_t index) override {
         std::unique_lock lock(m_Mutex);
         T& object = *m_Slots[index]->m_Object;
         lock.unlock();
@@ -45,7 +45,7 @@ private:
 
     std::mutex m_Mutex;
     std::vector<std::unique_ptr<Slot>> m_Slots;
-    std::vector<std::uint32_t> m_Free;  // the one used last at the end
+    std::vector<uint32_t> m_Free;  // the one used last at the end
 };
 
 // Shared reference on a pooled object; the last one ends its use. Empty: no object, slot -1.
@@ -66,7 +66,7 @@ public:
     }
     ~vRecyclePoolRef() {
         if (m_Count && m_Count->fetch_sub(1, std::memory_order_acq_rel) == 1) {
-            m_Pool->_Free(static_cast<std::uint32_t>(m_Slot));
+            m_Pool->_Free(static_cast<uint32_t>(m_Slot));
         }
     }
 
@@ -76,7 +76,7 @@ public:
     T& operator*() const { return *m_Object; }
     T* Get() const { return m_Object; }
     explicit operator bool() const { return m_Object != nullptr; }
-    std::int32_t GetSlot() const { return m_Slot; }
+    int32_t GetSlot() const { return m_Slot; }
 
 private:
     friend class vRecyclePool<T>;
@@ -89,16 +89,16 @@ private:
     }
 
     vRecyclePoolBase* m_Pool = nullptr;
-    std::atomic<std::uint32_t>* m_Count = nullptr;
+    std::atomic<uint32_t>* m_Count = nullptr;
     T* m_Object = nullptr;
-    std::int32_t m_Slot = -1;
+    int32_t m_Slot = -1;
 };
 
 template <class T>
 vRecyclePoolRef<T> vRecyclePool<T>::Acquire() {
     const std::lock_guard lock(m_Mutex);
     if (m_Free.empty()) {
-        m_Free.push_back(static_cast<std::uint32_t>(m_Slots.size()));
+        m_Free.push_back(static_cast<uint32_t>(m_Slots.size()));
         m_Slots.push_back(std::make_unique<Slot>());
     }
     Slot& slot = *m_Slots[m_Free.back()];
@@ -110,7 +110,7 @@ vRecyclePoolRef<T> vRecyclePool<T>::Acquire() {
     reference.m_Pool = this;
     reference.m_Count = &slot.m_Count;
     reference.m_Object = slot.m_Object.get();
-    reference.m_Slot = static_cast<std::int32_t>(m_Free.back());
+    reference.m_Slot = static_cast<int32_t>(m_Free.back());
     m_Free.pop_back();
     return reference;
 }
@@ -118,7 +118,7 @@ vRecyclePoolRef<T> vRecyclePool<T>::Acquire() {
 template <class T>
 void vRecyclePool<T>::Trim() {
     const std::lock_guard lock(m_Mutex);
-    for (const std::uint32_t index : m_Free) {
+    for (const uint32_t index : m_Free) {
         m_Slots[index]->m_Object.reset();
     }
 }

@@ -10,9 +10,9 @@ class vTextureResource;
 class vRenderDataReader {
 public:
     // Whether passes with "SkipFlag" bit + 1 are left out.
-    virtual bool IsPassSkipped(std::uint32_t bit) const = 0;
+    virtual bool IsPassSkipped(uint32_t bit) const = 0;
     // The named value of a material parameter: a texture for type 8, else the address of its bytes.
-    virtual bool FindDataSource(std::uint32_t hash, std::uint32_t& type, const void*& value,
+    virtual bool FindDataSource(uint32_t hash, uint32_t& type, const void*& value,
                                 vTextureResource*& texture) const = 0;
 
 protected:

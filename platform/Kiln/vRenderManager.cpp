@@ -25,7 +25,7 @@ using Context = vRecyclePoolRef<vPushContext>;
 using Outcome = vFrameRecord::Outcome;
 
 struct RecordedRequest {
-    std::uint32_t m_Id = 0;
+    uint32_t m_Id = 0;
     bool m_IsAborted = false;  // only while it waits in a running execution
     vRenderRequest m_Request;
 };
@@ -34,7 +34,7 @@ struct Manager {
     std::vector<RecordedRequest> m_Recorded;
     std::vector<RecordedRequest> m_Running;
     std::vector<vRenderRequest> m_Unused;
-    std::uint32_t m_LastId = 0;
+    uint32_t m_LastId = 0;
     bool m_IsLocked = false;
     vRecyclePool<vPushContext> m_Contexts;
     vFrameRecorder m_Recorder;
@@ -108,8 +108,8 @@ Outcome RunPass(vPushContext& context, const vPassProgram::Step& step) {
 
 void RunPasses(vFrameRecorder& recorder, vPushContext& context) {
     const std::vector<vPassProgram::Step>& steps = context.GetProgram()->m_Steps;
-    for (std::size_t i = 0; i < steps.size(); ++i) {
-        const std::uint32_t tasksBefore = context.GetExecutedTaskCount();
+    for (size_t i = 0; i < steps.size(); ++i) {
+        const uint32_t tasksBefore = context.GetExecutedTaskCount();
         const Outcome outcome = RunPass(context, steps[i]);
         vFrameRecord::Pass& record = recorder.AddPass(*steps[i].m_Desc, outcome, steps[i].m_CameraIndex);
         record.m_ComputeTasks = context.GetExecutedTaskCount() - tasksBefore;
@@ -167,13 +167,13 @@ vRenderRequest vRenderManager::CreateRequest() {
     return request;
 }
 
-std::uint32_t vRenderManager::Render(const vRenderRequest& request) {
+uint32_t vRenderManager::Render(const vRenderRequest& request) {
     return Render(vRenderRequest(request));
 }
 
-std::uint32_t vRenderManager::Render(vRenderRequest&& request) {
+uint32_t vRenderManager::Render(vRenderRequest&& request) {
     Manager& manager = GetManager();
-    constexpr std::uint32_t kNoRequest = 0xFFFFFFFF;
+    constexpr uint32_t kNoRequest = 0xFFFFFFFF;
     if (++manager.m_LastId == kNoRequest) {
         manager.m_LastId = 1;
     }
@@ -216,7 +216,7 @@ void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptur
     }
 }
 
-void vRenderManager::AbortRequest(std::uint32_t id) {
+void vRenderManager::AbortRequest(uint32_t id) {
     Manager& manager = GetManager();
     std::erase_if(manager.m_Recorded, [id](const RecordedRequest& request) { return request.m_Id == id; });
     for (RecordedRequest& request : manager.m_Running) {

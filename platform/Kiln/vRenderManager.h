@@ -17,12 +17,12 @@ public:
     // memory.
     static vRenderRequest CreateRequest();
     // Keeps the request until it has run and gives its id, never 0xFFFFFFFF. Nothing is drawn yet.
-    static std::uint32_t Render(vRenderRequest&& request);
-    static std::uint32_t Render(const vRenderRequest& request);
+    static uint32_t Render(vRenderRequest&& request);
+    static uint32_t Render(const vRenderRequest& request);
     // Runs every recorded request in order. Both descriptions may be null.
     static void ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture);
     // Drops a request that hasn't run; an unknown id does nothing.
-    static void AbortRequest(std::uint32_t id);
+    static void AbortRequest(uint32_t id);
 
     // Gives back the memory of push contexts that nobody refers to.
     static void ClearStateContextes();

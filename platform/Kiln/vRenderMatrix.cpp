@@ -14,12 +14,12 @@ using Matrix = ONK::vTMatrix44<double>;
 
 struct CountedMatrix {
     Matrix m_Value;
-    std::atomic<std::uint32_t> m_References{1};
+    std::atomic<uint32_t> m_References{1};
 };
 
 struct FrameOnlyMatrices {
     std::mutex m_Mutex;
-    std::vector<std::uint32_t> m_Handles;
+    std::vector<uint32_t> m_Handles;
 };
 
 // Never destroyed: nodes give their matrices back during exit too.
@@ -32,10 +32,10 @@ vHandleTable<CountedMatrix>& GetMatrices() {
     return GetHandleTable<CountedMatrix>();
 }
 
-std::uint32_t CreateMatrix(const Matrix& value, bool frameOnly) {
+uint32_t CreateMatrix(const Matrix& value, bool frameOnly) {
     auto matrix = std::make_shared<CountedMatrix>();
     matrix->m_Value = value;
-    const std::uint32_t handle = GetMatrices().Add(std::move(matrix));
+    const uint32_t handle = GetMatrices().Add(std::move(matrix));
     if (frameOnly) {
         FrameOnlyMatrices& matrices = GetFrameOnlyMatrices();
         const std::lock_guard lock(matrices.m_Mutex);
@@ -46,21 +46,21 @@ std::uint32_t CreateMatrix(const Matrix& value, bool frameOnly) {
 
 }  // namespace
 
-std::uint32_t vRenderMatrix::Create(std::uint32_t frameOnly) {
+uint32_t vRenderMatrix::Create(uint32_t frameOnly) {
     return CreateMatrix(Matrix::kIdentity, frameOnly != 0);
 }
 
-std::uint32_t vRenderMatrix::CreateVolatile(const double matrix[16]) {
+uint32_t vRenderMatrix::CreateVolatile(const double matrix[16]) {
     return CreateMatrix(Matrix(matrix), true);
 }
 
-void vRenderMatrix::AddRef(std::uint32_t handle) {
+void vRenderMatrix::AddRef(uint32_t handle) {
     if (const auto matrix = GetMatrices().Find(handle)) {
         ++matrix->m_References;
     }
 }
 
-bool vRenderMatrix::Delete(std::uint32_t handle) {
+bool vRenderMatrix::Delete(uint32_t handle) {
     const auto matrix = GetMatrices().Find(handle);
     if (!matrix) {
         return false;
@@ -72,18 +72,18 @@ bool vRenderMatrix::Delete(std::uint32_t handle) {
     return true;
 }
 
-void vRenderMatrix::Set(std::uint32_t handle, const double value[16]) {
+void vRenderMatrix::Set(uint32_t handle, const double value[16]) {
     if (const auto matrix = GetMatrices().Find(handle)) {
         matrix->m_Value = Matrix(value);
     }
 }
 
-const double* vRenderMatrix::Get(std::uint32_t handle) {
+const double* vRenderMatrix::Get(uint32_t handle) {
     const auto matrix = handle != 0 ? GetMatrices().Find(handle) : nullptr;
     return matrix ? matrix->m_Value.Data() : Matrix::kIdentity.Data();
 }
 
-void vRenderMatrix::GetInverseTranspose(std::uint32_t handle, double out[16]) {
+void vRenderMatrix::GetInverseTranspose(uint32_t handle, double out[16]) {
     Matrix inverse;
     Matrix::Invert(inverse, Matrix(Get(handle)));
     Matrix::Transpose(inverse, inverse);
@@ -91,13 +91,13 @@ void vRenderMatrix::GetInverseTranspose(std::uint32_t handle, double out[16]) {
 }
 
 void vRenderMatrix::EndFrame() {
-    std::vector<std::uint32_t> ended;
+    std::vector<uint32_t> ended;
     {
         FrameOnlyMatrices& matrices = GetFrameOnlyMatrices();
         const std::lock_guard lock(matrices.m_Mutex);
         ended.swap(matrices.m_Handles);
     }
-    for (const std::uint32_t handle : ended) {
+    for (const uint32_t handle : ended) {
         Delete(handle);
     }
 }

@@ -18,17 +18,17 @@ struct vRenderRequestValues {
     struct ShadowMap {
         const void* m_Data = nullptr;
         std::string m_Name;
-        std::uint32_t m_Offset = 0;
-        std::uint32_t m_Size = 0;
+        uint32_t m_Offset = 0;
+        uint32_t m_Size = 0;
     };
 
     ONK::vRefPtr<vScene> m_Scene;
     std::vector<ONK::vRefPtr<vCamera>> m_Cameras;  // by the index that passes name; 0 is the main one
     std::shared_ptr<vPassThroughContext> m_PassThrough;
     ONK::vSmartPtr<vPassSystemRuntime> m_Runtime;
-    std::uint32_t m_PassIndex = 0;  // group of the runtime's passes; out of range runs none
-    std::uint32_t m_Device = 0;
-    std::uint32_t m_FrameBuffer = 0;
+    uint32_t m_PassIndex = 0;  // group of the runtime's passes; out of range runs none
+    uint32_t m_Device = 0;
+    uint32_t m_FrameBuffer = 0;
     vRenderDataRef m_RenderData;
     float m_SceneCenter[3] = {};
     float m_SceneRadius = 0;

@@ -12,6 +12,6 @@ public:
     ~vRenderable() override = default;
     // Once for each pass that lets the node through, while that pass is the context's current one.
     virtual void Push(vPushContext& context, vNode3D* node) = 0;
-    virtual std::uint64_t GetSizeInBytes() { return 0; }
+    virtual uint64_t GetSizeInBytes() { return 0; }
     virtual void UnPrepareRT() {}
 };

@@ -37,5 +37,5 @@ public:
     virtual vResource* Load(const char* path) const = 0;
     // Called before the manager lets go of a resource that this loader made; the result is a code, negative
     // for failure.
-    virtual std::int32_t Unload(vResource* resource) const = 0;
+    virtual int32_t Unload(vResource* resource) const = 0;
 };

@@ -19,14 +19,14 @@ namespace {
 // spoils the whole file.
 class ObjectReader {
 public:
-    ObjectReader(const ONK::vJSONParser& json, std::uint32_t object, bool& valid)
+    ObjectReader(const ONK::vJSONParser& json, uint32_t object, bool& valid)
         : m_Json(json), m_Object(object), m_Valid(valid) {
         m_Valid &= json.GetType(object) == ONK::vJSONParser::eObject;
     }
 
     template <class T>
     void Read(const char* key, T& out) {
-        const std::uint32_t entry = m_Json.Find(m_Object, key);
+        const uint32_t entry = m_Json.Find(m_Object, key);
         m_Valid &= m_Json.GetType(entry) == ONK::vJSONParser::eNone || _ReadValue(entry, out);
     }
 
@@ -47,31 +47,31 @@ public:
     // Calls read(element, item) for every element of an array.
     template <class T, class Function>
     void ReadList(const char* key, std::vector<T>& out, Function read) {
-        const std::uint32_t list = m_Json.Find(m_Object, key);
+        const uint32_t list = m_Json.Find(m_Object, key);
         const ONK::vJSONParser::EType type = m_Json.GetType(list);
         m_Valid &= type == ONK::vJSONParser::eNone || type == ONK::vJSONParser::eArray;
-        for (std::uint32_t i = 0; m_Valid && i < m_Json.GetCount(list); ++i) {
+        for (uint32_t i = 0; m_Valid && i < m_Json.GetCount(list); ++i) {
             read(m_Json.GetChild(list, i), out.emplace_back());
         }
     }
 
     template <class T, class Function>
     void ReadObjects(const char* key, std::vector<T>& out, Function read) {
-        ReadList(key, out, [&](std::uint32_t element, T& item) {
+        ReadList(key, out, [&](uint32_t element, T& item) {
             ObjectReader object(m_Json, element, m_Valid);
             read(object, item);
         });
     }
 
     void Read(const char* key, std::vector<std::string>& out) {
-        ReadList(key, out, [this](std::uint32_t element, std::string& text) {
+        ReadList(key, out, [this](uint32_t element, std::string& text) {
             m_Valid &= m_Json.Read(element, text) && !text.empty();
         });
     }
 
     // A number, a boolean or an array of numbers, as the parameter's type asks for.
     void ReadDefault(const char* key, vEffectParameter& parameter) {
-        const std::uint32_t entry = m_Json.Find(m_Object, key);
+        const uint32_t entry = m_Json.Find(m_Object, key);
         if (m_Json.GetType(entry) == ONK::vJSONParser::eNone) {
             return;
         }
@@ -83,35 +83,35 @@ public:
             } else {
                 m_Valid &= m_Json.Read(entry, value);
             }
-            parameter.m_Default = {std::bit_cast<std::uint32_t>(value)};
+            parameter.m_Default = {std::bit_cast<uint32_t>(value)};
             return;
         }
-        const std::uint32_t count = _GetFloatCount(parameter.m_Type);
+        const uint32_t count = _GetFloatCount(parameter.m_Type);
         std::vector<float> values(count);
         m_Valid &= count == 1   ? m_Json.Read(entry, values[0])
                    : count != 0 ? m_Json.Read(entry, values.data(), count)
                                 : false;
         for (const float value : values) {
-            parameter.m_Default.push_back(std::bit_cast<std::uint32_t>(value));
+            parameter.m_Default.push_back(std::bit_cast<uint32_t>(value));
         }
     }
 
 private:
-    static std::uint32_t _GetFloatCount(vEffectParameter::Type type) {
-        constexpr std::uint32_t kCounts[] = {1, 1, 1, 2, 3, 4, 16};
+    static uint32_t _GetFloatCount(vEffectParameter::Type type) {
+        constexpr uint32_t kCounts[] = {1, 1, 1, 2, 3, 4, 16};
         return type < std::size(kCounts) ? kCounts[type] : 0;
     }
 
     template <class T>
-    bool _ReadValue(std::uint32_t entry, T& out) const {
+    bool _ReadValue(uint32_t entry, T& out) const {
         return m_Json.Read(entry, out);
     }
-    bool _ReadValue(std::uint32_t entry, std::array<float, 4>& out) const {
+    bool _ReadValue(uint32_t entry, std::array<float, 4>& out) const {
         return m_Json.Read(entry, out.data(), 4);
     }
 
     const ONK::vJSONParser& m_Json;
-    std::uint32_t m_Object;
+    uint32_t m_Object;
     bool& m_Valid;
 };
 
@@ -144,7 +144,7 @@ void ReadSampler(ObjectReader& object, vEffect::Sampler& sampler) {
 
 }  // namespace
 
-std::int32_t vKilnResourceLoader::Unload(vResource* resource) const {
+int32_t vKilnResourceLoader::Unload(vResource* resource) const {
     return resource ? S_OK : E_INVALIDARG;  // the reference count ends it
 }
 
@@ -164,7 +164,7 @@ vResource* vEffectXMLLoader::Load(const char* path) const {
         object.Read("Units", bias.m_Units);
         object.Read("Slope", bias.m_Slope);
     });
-    root.ReadList("DepthTest", desc.m_DepthModes, [&](std::uint32_t element, vEffect::DepthMode& mode) {
+    root.ReadList("DepthTest", desc.m_DepthModes, [&](uint32_t element, vEffect::DepthMode& mode) {
         bool test = true;
         valid &= json.Read(element, test);
         mode.m_DepthTest = test;
@@ -205,7 +205,7 @@ vResource* vMaterialLoader::Load(const char* path) const {
     if (!valid) {
         return nullptr;
     }
-    constexpr std::uint32_t kAllFormats = vZEFXLoader::eEffect | vZEFXLoader::ePZEFX0 | vZEFXLoader::ePZEFX1;
+    constexpr uint32_t kAllFormats = vZEFXLoader::eEffect | vZEFXLoader::ePZEFX0 | vZEFXLoader::ePZEFX1;
     const ONK::vSmartPtr<vEffect> loaded = vZEFXLoader::LoadEffect(kAllFormats, effect.c_str(), true);
     vMaterial* const material = vMaterial::CreateInstance(loaded.Get());
     if (material && !technique.empty() && FAILED(material->SetTechnique(technique.c_str()))) {
@@ -218,7 +218,7 @@ vResource* vMaterialLoader::Load(const char* path) const {
     return material;
 }
 
-vEffect* vZEFXLoader::LoadEffect(std::uint32_t formats, const char* name, bool load) {
+vEffect* vZEFXLoader::LoadEffect(uint32_t formats, const char* name, bool load) {
     vResourceManager* const manager = vResourceManager::GetInstance();
     if (!manager) {
         return nullptr;

@@ -10,7 +10,7 @@ class vEffect;
 // null.
 class vKilnResourceLoader : public vResourceLoader {
 public:
-    std::int32_t Unload(vResource* resource) const override;
+    int32_t Unload(vResource* resource) const override;
 };
 
 // "Effect", "Technique", "Samplers": names; the samplers in the material's order.
@@ -45,8 +45,8 @@ class vResourceDeclarationsLoader : public vEffectXMLLoader {};
 class vZEFXLoader {
 public:
     // Kinds of effect that `LoadEffect` looks through, in this order.
-    enum Format : std::uint32_t { eEffect = 1, ePZEFX0 = 2, ePZEFX1 = 4 };
+    enum Format : uint32_t { eEffect = 1, ePZEFX0 = 2, ePZEFX1 = 4 };
 
     // The first effect of that name among the wanted kinds, or null.
-    static vEffect* LoadEffect(std::uint32_t formats, const char* name, bool load);
+    static vEffect* LoadEffect(uint32_t formats, const char* name, bool load);
 };

@@ -163,7 +163,7 @@ bool vResourceManager::IsTypeRegistered(const char* type) const {
     return m_Tables->m_Types.contains(type ? type : "");
 }
 
-std::int32_t vResourceManager::FindResourceW(const char* type, const char* name, std::string& path) const {
+int32_t vResourceManager::FindResourceW(const char* type, const char* name, std::string& path) const {
     std::string found = FindFile(m_Tables->GetType(type), name);
     if (found.empty()) {
         return E_FAIL;

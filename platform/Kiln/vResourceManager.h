@@ -20,7 +20,7 @@ public:
     // The native path of a name's file, in each folder as given, then with each extension. Negative when
     // there is none; `path` then stays as it was. The name carries the W so that the Windows macro of the
     // plain name leads here too.
-    std::int32_t FindResourceW(const char* type, const char* name, std::string& path) const;
+    int32_t FindResourceW(const char* type, const char* name, std::string& path) const;
 
     // The object known by that name, else the one loaded from its file. Null when there is no file or it
     // can't be read. Adds no reference: the manager holds it until the next purge, the caller takes a smart

@@ -11,11 +11,11 @@ namespace {
 using Parser = ONK::vJSONParser;
 using Desc = vPassResourceDesc;
 
-constexpr std::uint32_t kMaxSize = 32768;  // texels a side
-constexpr std::uint32_t kMaxLayers = 2048;
-constexpr std::uint32_t kMaxLevels = 16;
-constexpr std::uint32_t kMaxSamples = 64;
-constexpr std::uint32_t kMaxResources = 16384;
+constexpr uint32_t kMaxSize = 32768;  // texels a side
+constexpr uint32_t kMaxLayers = 2048;
+constexpr uint32_t kMaxLevels = 16;
+constexpr uint32_t kMaxSamples = 64;
+constexpr uint32_t kMaxResources = 16384;
 
 // Texts of the enumerations, in their order.
 constexpr std::string_view kTypes[] = {"RenderTarget",    "Texture", "TextureBuffer",
@@ -64,7 +64,7 @@ enum class Key {
     Count
 };
 
-constexpr vNameTable<static_cast<std::size_t>(Key::Count)> kKeys({
+constexpr vNameTable<static_cast<size_t>(Key::Count)> kKeys({
     "Access",         "Context",        "D3DInterop",    "Depth",          "DepthStencilTextureMode",
     "ExtraSharpness", "File",           "FixedSize",     "Format",         "GenerateMips",
     "HDRMode",        "Height",         "InputHeight",   "InputWidth",     "MipLevels",
@@ -76,8 +76,7 @@ constexpr vNameTable<static_cast<std::size_t>(Key::Count)> kKeys({
 static_assert(kKeys.Find("Width") == static_cast<int>(Key::Width));
 
 template <class Enum>
-bool ReadChoice(const Parser& text, std::uint32_t entry, std::span<const std::string_view> choices,
-                Enum& out) {
+bool ReadChoice(const Parser& text, uint32_t entry, std::span<const std::string_view> choices, Enum& out) {
     std::string_view value;
     if (!text.Read(entry, value)) {
         return false;
@@ -90,7 +89,7 @@ bool ReadChoice(const Parser& text, std::uint32_t entry, std::span<const std::st
     return true;
 }
 
-bool ReadWord(const Parser& text, std::uint32_t entry, std::uint32_t maximum, std::uint32_t& out) {
+bool ReadWord(const Parser& text, uint32_t entry, uint32_t maximum, uint32_t& out) {
     const auto word = vJSONChecks::GetWord(text, entry);
     if (!word || *word > maximum) {
         return false;
@@ -100,7 +99,7 @@ bool ReadWord(const Parser& text, std::uint32_t entry, std::uint32_t maximum, st
 }
 
 // Texels or a factor; what it comes to is limited where the texture is made.
-bool ReadSize(const Parser& text, std::uint32_t entry, float& out) {
+bool ReadSize(const Parser& text, uint32_t entry, float& out) {
     float value = 0;
     if (!text.Read(entry, value) || !(value >= 0 && value <= static_cast<float>(kMaxSize))) {
         return false;
@@ -110,7 +109,7 @@ bool ReadSize(const Parser& text, std::uint32_t entry, float& out) {
 }
 
 // The format's name belongs to a render target; buffers have free texts under the same key.
-bool ReadFormat(const Parser& text, std::uint32_t entry, Desc& desc) {
+bool ReadFormat(const Parser& text, uint32_t entry, Desc& desc) {
     if (!text.Read(entry, desc.m_BufferFormat)) {
         return false;
     }
@@ -118,8 +117,8 @@ bool ReadFormat(const Parser& text, std::uint32_t entry, Desc& desc) {
     return true;
 }
 
-bool ReadMember(const Parser& text, std::uint32_t entry, Key key, Desc& desc) {
-    constexpr std::uint32_t kAny = 0xFFFFFFFF;
+bool ReadMember(const Parser& text, uint32_t entry, Key key, Desc& desc) {
+    constexpr uint32_t kAny = 0xFFFFFFFF;
     bool isView = false;
     switch (key) {
         case Key::Access:
@@ -199,8 +198,8 @@ char Normalized(char c) {
 
 }  // namespace
 
-std::size_t vResourceNameHash::operator()(std::string_view name) const {
-    std::size_t hash = name.size();
+size_t vResourceNameHash::operator()(std::string_view name) const {
+    size_t hash = name.size();
     for (const char c : name) {
         hash = hash * 31 + static_cast<unsigned char>(Normalized(c));
     }
@@ -216,9 +215,9 @@ bool vResourceTexts::Read(std::string_view text, std::string& error) {
         error = "no valid JSON";
         return false;
     }
-    const std::uint32_t resources = m_Text.Find(0, "Resources");
-    const std::uint32_t slots = m_Text.Find(0, "PassSlots");
-    const auto isList = [this](std::uint32_t entry) {
+    const uint32_t resources = m_Text.Find(0, "Resources");
+    const uint32_t slots = m_Text.Find(0, "PassSlots");
+    const auto isList = [this](uint32_t entry) {
         return m_Text.GetType(entry) == Parser::eArray || m_Text.GetType(entry) == Parser::eNone;
     };
     if (m_Text.GetType(0) != Parser::eObject || !isList(resources) || !isList(slots) ||
@@ -227,13 +226,13 @@ bool vResourceTexts::Read(std::string_view text, std::string& error) {
         return false;
     }
     m_Resources.reserve(m_Text.GetCount(resources));
-    for (std::uint32_t i = 0; i < m_Text.GetCount(resources); ++i) {
+    for (uint32_t i = 0; i < m_Text.GetCount(resources); ++i) {
         if (!_ReadResource(m_Text.GetChild(resources, i), error)) {
             error = "resource " + std::to_string(i) + ": " + error;
             return false;
         }
     }
-    for (std::uint32_t i = 0; i < m_Text.GetCount(slots); ++i) {
+    for (uint32_t i = 0; i < m_Text.GetCount(slots); ++i) {
         if (!_ReadSlot(m_Text.GetChild(slots, i))) {
             error = "bad slot " + std::to_string(i);
             return false;
@@ -242,21 +241,21 @@ bool vResourceTexts::Read(std::string_view text, std::string& error) {
     return _CheckReferences(error);
 }
 
-std::optional<std::uint32_t> vResourceTexts::Find(std::string_view name) const {
+std::optional<uint32_t> vResourceTexts::Find(std::string_view name) const {
     const auto found = m_Indices.find(name);
     return found != m_Indices.end() ? std::optional(found->second) : std::nullopt;
 }
 
-std::optional<std::uint32_t> vResourceTexts::FindSlot(std::string_view name) const {
+std::optional<uint32_t> vResourceTexts::FindSlot(std::string_view name) const {
     const auto found = m_Slots.find(name);
     return found != m_Slots.end() ? std::optional(found->second) : std::nullopt;
 }
 
-bool vResourceTexts::_ReadResource(std::uint32_t entry, std::string& error) {
+bool vResourceTexts::_ReadResource(uint32_t entry, std::string& error) {
     Desc desc;
-    for (std::uint32_t i = 0; i < m_Text.GetCount(entry); ++i) {
-        const std::uint32_t member = m_Text.GetChild(entry, i);
-        const std::int32_t key = kKeys.Find(m_Text.GetKey(member));
+    for (uint32_t i = 0; i < m_Text.GetCount(entry); ++i) {
+        const uint32_t member = m_Text.GetChild(entry, i);
+        const int32_t key = kKeys.Find(m_Text.GetKey(member));
         if (key >= 0 && !ReadMember(m_Text, member, static_cast<Key>(key), desc)) {
             error = "bad value of \"" + std::string(m_Text.GetKey(member)) + "\"";
             return false;
@@ -271,12 +270,12 @@ bool vResourceTexts::_ReadResource(std::uint32_t entry, std::string& error) {
         error = "unknown format";
         return false;
     }
-    m_Indices.try_emplace(desc.m_Name, static_cast<std::uint32_t>(m_Resources.size()));
+    m_Indices.try_emplace(desc.m_Name, static_cast<uint32_t>(m_Resources.size()));
     m_Resources.push_back(desc);
     return true;
 }
 
-bool vResourceTexts::_ReadSlot(std::uint32_t entry) {
+bool vResourceTexts::_ReadSlot(uint32_t entry) {
     std::string_view name;
     const auto slot = vJSONChecks::GetWord(m_Text, m_Text.Find(entry, "Slot"));
     if (!slot || !m_Text.Read(m_Text.Find(entry, "Name"), name)) {
@@ -289,7 +288,7 @@ bool vResourceTexts::_ReadSlot(std::uint32_t entry) {
 bool vResourceTexts::_CheckReferences(std::string& error) const {
     for (const Desc& start : m_Resources) {
         const Desc* desc = &start;
-        for (std::uint32_t step = 0; desc != nullptr; ++step) {
+        for (uint32_t step = 0; desc != nullptr; ++step) {
             if (step > kMaxReferences) {
                 error = "size references of \"" + std::string(start.m_Name) + "\" have no end";
                 return false;

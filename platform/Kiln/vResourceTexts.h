@@ -12,7 +12,7 @@
 
 // Names of resources are the same whichever separator their paths use.
 struct vResourceNameHash {
-    std::size_t operator()(std::string_view name) const;
+    size_t operator()(std::string_view name) const;
 };
 struct vResourceNameEqual {
     bool operator()(std::string_view first, std::string_view second) const;
@@ -22,7 +22,7 @@ struct vResourceNameEqual {
 class vResourceTexts {
 public:
     // How many textures may take their size, or their texels, from one another.
-    static constexpr std::uint32_t kMaxReferences = 64;
+    static constexpr uint32_t kMaxReferences = 64;
 
     vResourceTexts() = default;
     vResourceTexts(const vResourceTexts&) = delete;
@@ -33,15 +33,15 @@ public:
 
     const std::vector<vPassResourceDesc>& GetResources() const { return m_Resources; }
     // Index of the first resource of that name.
-    std::optional<std::uint32_t> Find(std::string_view name) const;
-    std::optional<std::uint32_t> FindSlot(std::string_view name) const;
+    std::optional<uint32_t> Find(std::string_view name) const;
+    std::optional<uint32_t> FindSlot(std::string_view name) const;
 
 private:
-    bool _ReadResource(std::uint32_t entry, std::string& error);
-    bool _ReadSlot(std::uint32_t entry);
+    bool _ReadResource(uint32_t entry, std::string& error);
+    bool _ReadSlot(uint32_t entry);
     bool _CheckReferences(std::string& error) const;
 
-    using Names = std::unordered_map<std::string_view, std::uint32_t, vResourceNameHash, vResourceNameEqual>;
+    using Names = std::unordered_map<std::string_view, uint32_t, vResourceNameHash, vResourceNameEqual>;
 
     ONK::vJSONParser m_Text;
     std::vector<vPassResourceDesc> m_Resources;

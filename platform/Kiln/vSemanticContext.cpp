@@ -29,7 +29,7 @@ ONK::vRefPtr<vSemanticContext> vSemanticContext::CreateFromPushContext(vPushCont
     return context;
 }
 
-void vSemanticContext::SelectBatch(std::uint32_t index) {
+void vSemanticContext::SelectBatch(uint32_t index) {
     if (index < m_Batches.size()) {
         const BatchValues& values = m_Batches[index];
         m_Material = values.m_Material;

@@ -18,11 +18,11 @@ class vPushContext;
 class vSemanticContext : public ONK::vRefPtrObject {
 public:
     struct Config {
-        std::uint32_t m_ColorSpace = 0;  // 1: linear output
+        uint32_t m_ColorSpace = 0;  // 1: linear output
     };
     // Where a buffer slot is mapped, for the first and the second view; 0 when it isn't.
     struct MappedBuffer {
-        std::uint8_t* m_Views[2] = {};
+        uint8_t* m_Views[2] = {};
     };
     // What changes from one draw to the next.
     struct BatchValues {
@@ -35,7 +35,7 @@ public:
     static ONK::vRefPtr<vSemanticContext> CreateFromPushContext(vPushContext* pushContext);
 
     // Makes the values of one entry of the batch table current; an index outside changes nothing.
-    void SelectBatch(std::uint32_t index);
+    void SelectBatch(uint32_t index);
 
     // Cameras of the two views: those of the indices, or the default pair when either index is outside the
     // camera list.
@@ -51,20 +51,20 @@ public:
     vMaterial* m_Material = nullptr;
     vCamera* m_Camera = nullptr;
     std::vector<vCamera*> m_MainCameras;
-    std::uint32_t m_OutputCapacity = 0;  // bytes behind the callback's output, 0 when unknown
+    uint32_t m_OutputCapacity = 0;  // bytes behind the callback's output, 0 when unknown
 
-    std::uint8_t m_TwoViews = 0;
-    std::uint8_t m_SingleView = 0;  // restricted to one of the two
-    std::int32_t m_LeftCamera = -1;
-    std::int32_t m_RightCamera = -1;
+    uint8_t m_TwoViews = 0;
+    uint8_t m_SingleView = 0;  // restricted to one of the two
+    int32_t m_LeftCamera = -1;
+    int32_t m_RightCamera = -1;
     vCamera* m_DefaultPair[2] = {};
     std::vector<MappedBuffer> m_Buffers;  // by buffer slot
     std::vector<BatchValues> m_Batches;
 
 private:
     bool _HasOwnPair() const {
-        const auto inside = [this](std::int32_t i) {
-            return i >= 0 && static_cast<std::size_t>(i) < m_MainCameras.size();
+        const auto inside = [this](int32_t i) {
+            return i >= 0 && static_cast<size_t>(i) < m_MainCameras.size();
         };
         return inside(m_LeftCamera) && inside(m_RightCamera);
     }
@@ -76,16 +76,16 @@ public:
     struct AutoValuesBatched {
         struct Entry {
             vSemanticManager::Callback m_Callback = nullptr;
-            std::uint32_t m_Offset = 0;  // bytes inside the block
+            uint32_t m_Offset = 0;  // bytes inside the block
         };
 
-        static constexpr std::uint32_t kBlockSize = 256;
+        static constexpr uint32_t kBlockSize = 256;
 
-        std::uint32_t m_BufferSlot = 0;
-        std::uint32_t m_BlockIndex : 21 = 0;  // in blocks of kBlockSize; blocks of two batches never overlap
-        std::uint32_t m_PerCamera : 1 = 0;
-        std::uint32_t m_Size = 0;        // bytes
-        std::uint32_t m_BatchIndex = 0;  // into the context's batch table
+        uint32_t m_BufferSlot = 0;
+        uint32_t m_BlockIndex : 21 = 0;  // in blocks of kBlockSize; blocks of two batches never overlap
+        uint32_t m_PerCamera : 1 = 0;
+        uint32_t m_Size = 0;        // bytes
+        uint32_t m_BatchIndex = 0;  // into the context's batch table
         std::vector<Entry> m_Entries;
     };
 

@@ -39,7 +39,7 @@ struct Registry {
 
 void vSemanticManager::RegisterSystemSemantics() {}
 
-void vSemanticManager::RegisterSemantic(const char* name, Callback callback, std::uint32_t kind) {
+void vSemanticManager::RegisterSemantic(const char* name, Callback callback, uint32_t kind) {
     if (name && callback) {
         Registry::Get().Register({name, kind, callback, nullptr});
     }

@@ -15,17 +15,17 @@ public:
     using UpdaterFactory = vConstantBufferUpdater* (*)(const vSemanticContext& context,
                                                        const vDynamicCBDesc& desc);
 
-    enum Kind : std::uint32_t { eRasterizer = 0, ePerView = 1, ePerMaterial = 2 };
+    enum Kind : uint32_t { eRasterizer = 0, ePerView = 1, ePerMaterial = 2 };
 
     struct Semantic {
         std::string m_Name;
-        std::uint32_t m_Kind = ePerView;
+        uint32_t m_Kind = ePerView;
         Callback m_Callback = nullptr;
         UpdaterFactory m_Factory = nullptr;  // only of rasterizer semantics
     };
 
     static void RegisterSystemSemantics();  // the renderer has none of its own
-    static void RegisterSemantic(const char* name, Callback callback, std::uint32_t kind);
+    static void RegisterSemantic(const char* name, Callback callback, uint32_t kind);
     static void RegisterRasterizerSemantic(const char* name, UpdaterFactory factory);
 
     static const Semantic* Find(const char* name);  // null when unknown; valid for the process

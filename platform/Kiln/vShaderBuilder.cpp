@@ -7,7 +7,7 @@ vShaderBuilder& vShaderBuilder::Instance() {
 }
 
 void vShaderBuilder::SetShaderAccessConfig(const char* extension, const char* const* folders,
-                                           std::uint32_t count) {
+                                           uint32_t count) {
     Instance().m_Extension = extension != nullptr ? extension : "";
     Instance().m_Folders.assign(folders, folders + count);
 }

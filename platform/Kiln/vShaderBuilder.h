@@ -12,10 +12,10 @@ public:
     virtual void Clean() { ++m_CleanCount; }      // the render engine stops
 
     // Where the shaders' files lie. The extension may be null.
-    static void SetShaderAccessConfig(const char* extension, const char* const* folders, std::uint32_t count);
+    static void SetShaderAccessConfig(const char* extension, const char* const* folders, uint32_t count);
 
-    std::uint32_t GetRebuildCount() const { return m_RebuildCount; }
-    std::uint32_t GetCleanCount() const { return m_CleanCount; }
+    uint32_t GetRebuildCount() const { return m_RebuildCount; }
+    uint32_t GetCleanCount() const { return m_CleanCount; }
     const std::string& GetExtension() const { return m_Extension; }
     const std::vector<std::string>& GetFolders() const { return m_Folders; }
 
@@ -23,8 +23,8 @@ protected:
     ~vShaderBuilder() = default;
 
 private:
-    std::uint32_t m_RebuildCount = 0;
-    std::uint32_t m_CleanCount = 0;
+    uint32_t m_RebuildCount = 0;
+    uint32_t m_CleanCount = 0;
     std::string m_Extension;
     std::vector<std::string> m_Folders;
 };

@@ -12,8 +12,8 @@
 namespace {
 
 struct Option {
-    std::uint32_t m_Index;
-    std::uint16_t m_Value;
+    uint32_t m_Index;
+    uint16_t m_Value;
 
     bool operator==(const Option&) const = default;
     bool operator<(const Option& other) const {
@@ -22,10 +22,9 @@ struct Option {
 };
 using OptionSet = std::vector<Option>;  // ascending by index
 
-OptionSet::iterator FindPlace(OptionSet& set, std::uint32_t index) {
-    return std::lower_bound(set.begin(), set.end(), index, [](const Option& option, std::uint32_t wanted) {
-        return option.m_Index < wanted;
-    });
+OptionSet::iterator FindPlace(OptionSet& set, uint32_t index) {
+    return std::lower_bound(set.begin(), set.end(), index,
+                            [](const Option& option, uint32_t wanted) { return option.m_Index < wanted; });
 }
 
 // Never shrinks: handles stay in caches, and materials are released as late as process exit.
@@ -36,12 +35,12 @@ public:
         return registry;
     }
 
-    OptionSet GetSet(std::uint32_t handle) const {
+    OptionSet GetSet(uint32_t handle) const {
         const std::shared_lock lock(m_Mutex);
         return handle < m_Sets.size() ? *m_Sets[handle] : OptionSet();
     }
 
-    std::int32_t GetValue(std::uint32_t handle, std::uint32_t index) const {
+    int32_t GetValue(uint32_t handle, uint32_t index) const {
         const std::shared_lock lock(m_Mutex);
         if (handle < m_Sets.size()) {
             for (const Option& option : *m_Sets[handle]) {
@@ -53,7 +52,7 @@ public:
         return -1;
     }
 
-    std::uint32_t Intern(const OptionSet& set) {
+    uint32_t Intern(const OptionSet& set) {
         {
             const std::shared_lock lock(m_Mutex);
             if (const auto found = m_Handles.find(set); found != m_Handles.end()) {
@@ -61,7 +60,7 @@ public:
             }
         }
         const std::unique_lock lock(m_Mutex);
-        const auto [place, added] = m_Handles.try_emplace(set, static_cast<std::uint32_t>(m_Sets.size()));
+        const auto [place, added] = m_Handles.try_emplace(set, static_cast<uint32_t>(m_Sets.size()));
         if (added) {
             m_Sets.push_back(&place->first);
         }
@@ -69,8 +68,8 @@ public:
     }
 
     // Numbers of named options follow those of the common ones. kUnknown when absent and not to be added.
-    static constexpr std::uint32_t kUnknown = UINT32_MAX;
-    std::uint32_t GetIndex(const char* name, bool add) {
+    static constexpr uint32_t kUnknown = UINT32_MAX;
+    uint32_t GetIndex(const char* name, bool add) {
         const std::string_view text = name ? name : "";
         {
             const std::shared_lock lock(m_Mutex);
@@ -82,35 +81,33 @@ public:
             return kUnknown;
         }
         const std::unique_lock lock(m_Mutex);
-        const std::uint32_t next =
-            vShaderOptions::eCommonShaderOptionCount + static_cast<std::uint32_t>(m_Names.size());
+        const uint32_t next =
+            vShaderOptions::eCommonShaderOptionCount + static_cast<uint32_t>(m_Names.size());
         return m_Names.try_emplace(std::string(text), next).first->second;
     }
 
 private:
     struct TextHash {
         using is_transparent = void;
-        std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+        size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
     };
 
     Registry() { Intern({}); }  // handle 0
 
     mutable std::shared_mutex m_Mutex;
-    std::map<OptionSet, std::uint32_t> m_Handles;
+    std::map<OptionSet, uint32_t> m_Handles;
     std::vector<const OptionSet*> m_Sets;  // keys of the map, by handle
-    std::unordered_map<std::string, std::uint32_t, TextHash, std::equal_to<>> m_Names;
+    std::unordered_map<std::string, uint32_t, TextHash, std::equal_to<>> m_Names;
 };
 
 }  // namespace
 
-vShaderOptions::Options vShaderOptions::EnableOption(Options options, std::uint32_t index,
-                                                     std::uint16_t value) {
+vShaderOptions::Options vShaderOptions::EnableOption(Options options, uint32_t index, uint16_t value) {
     Registry& registry = Registry::Get();
-    if (index == Registry::kUnknown ||
-        registry.GetValue(static_cast<std::uint32_t>(options), index) == value) {
+    if (index == Registry::kUnknown || registry.GetValue(static_cast<uint32_t>(options), index) == value) {
         return options;
     }
-    OptionSet set = registry.GetSet(static_cast<std::uint32_t>(options));
+    OptionSet set = registry.GetSet(static_cast<uint32_t>(options));
     const auto place = FindPlace(set, index);
     if (place != set.end() && place->m_Index == index) {
         place->m_Value = value;
@@ -120,13 +117,13 @@ vShaderOptions::Options vShaderOptions::EnableOption(Options options, std::uint3
     return Options(registry.Intern(set));
 }
 
-vShaderOptions::Options vShaderOptions::EnableOption(Options options, const char* name, std::uint16_t value) {
+vShaderOptions::Options vShaderOptions::EnableOption(Options options, const char* name, uint16_t value) {
     return EnableOption(options, Registry::Get().GetIndex(name, true), value);
 }
 
-vShaderOptions::Options vShaderOptions::DisableOption(Options options, std::uint32_t index) {
+vShaderOptions::Options vShaderOptions::DisableOption(Options options, uint32_t index) {
     Registry& registry = Registry::Get();
-    OptionSet set = registry.GetSet(static_cast<std::uint32_t>(options));
+    OptionSet set = registry.GetSet(static_cast<uint32_t>(options));
     const auto place = FindPlace(set, index);
     if (place == set.end() || place->m_Index != index) {
         return options;
@@ -147,8 +144,8 @@ vShaderOptions::Options vShaderOptions::CombineOptions(Options first, Options se
         return second;
     }
     Registry& registry = Registry::Get();
-    const OptionSet a = registry.GetSet(static_cast<std::uint32_t>(first));
-    const OptionSet b = registry.GetSet(static_cast<std::uint32_t>(second));
+    const OptionSet a = registry.GetSet(static_cast<uint32_t>(first));
+    const OptionSet b = registry.GetSet(static_cast<uint32_t>(second));
     OptionSet both;
     both.reserve(a.size() + b.size());
     // Of two equal options set_union takes the one of its first range.
@@ -157,10 +154,10 @@ vShaderOptions::Options vShaderOptions::CombineOptions(Options first, Options se
     return Options(registry.Intern(both));
 }
 
-std::int32_t vShaderOptions::GetValue(Options options, std::uint32_t index) {
-    return Registry::Get().GetValue(static_cast<std::uint32_t>(options), index);
+int32_t vShaderOptions::GetValue(Options options, uint32_t index) {
+    return Registry::Get().GetValue(static_cast<uint32_t>(options), index);
 }
 
-std::int32_t vShaderOptions::GetValue(Options options, const char* name) {
+int32_t vShaderOptions::GetValue(Options options, const char* name) {
     return GetValue(options, Registry::Get().GetIndex(name, false));
 }

@@ -11,7 +11,7 @@ public:
     using Options = handletd<vShaderOptions>;
 
     // Options that the renderer's own shaders know by number.
-    enum ECommonShaderOption : std::uint32_t {
+    enum ECommonShaderOption : uint32_t {
         eVertexColors = 0,
         eLit = 2,
         eProfileLightCount = 3,
@@ -38,17 +38,17 @@ public:
         eCommonShaderOptionCount = 64,
     };
 
-    static std::uint32_t GetCommonOptionIndex(ECommonShaderOption option) { return option; }
+    static uint32_t GetCommonOptionIndex(ECommonShaderOption option) { return option; }
 
-    static Options EnableOption(Options options, std::uint32_t index, std::uint16_t value);
-    static Options EnableOption(Options options, const char* name, std::uint16_t value);
-    static Options DisableOption(Options options, std::uint32_t index);
+    static Options EnableOption(Options options, uint32_t index, uint16_t value);
+    static Options EnableOption(Options options, const char* name, uint16_t value);
+    static Options DisableOption(Options options, uint32_t index);
     static Options DisableOption(Options options, const char* name);
 
     // Both sets together; where both have an option, the second one's value wins.
     static Options CombineOptions(Options first, Options second);
 
     // -1 when the option is not in the set.
-    static std::int32_t GetValue(Options options, std::uint32_t index);
-    static std::int32_t GetValue(Options options, const char* name);
+    static int32_t GetValue(Options options, uint32_t index);
+    static int32_t GetValue(Options options, const char* name);
 };

@@ -119,7 +119,7 @@ Sphere GetCascade(const vCamera& main, const vShadowCamera::ShadowParameters& pa
     };
     const double nearDepth = getDepth(unproject(0, 0, -1));
     const double farDepth = getDepth(unproject(0, 0, 1));
-    const auto getSplit = [&](std::uint32_t index) {
+    const auto getSplit = [&](uint32_t index) {
         const double part = static_cast<double>(index) / parameters.m_CascadeCount;
         if (main.m_ProjectionMode == 1 || !(nearDepth > 0)) {
             return part;
@@ -127,7 +127,7 @@ Sphere GetCascade(const vCamera& main, const vShadowCamera::ShadowParameters& pa
         const double byRatio = nearDepth * std::pow(farDepth / nearDepth, part);
         return (part + (byRatio - nearDepth) / (farDepth - nearDepth)) / 2;
     };
-    const std::uint32_t index = std::min(parameters.m_CascadeIndex, parameters.m_CascadeCount - 1);
+    const uint32_t index = std::min(parameters.m_CascadeIndex, parameters.m_CascadeCount - 1);
     const double begin = getSplit(index);
     const double end = getSplit(index + 1);
 

@@ -11,10 +11,10 @@ public:
     struct ShadowParameters {
         float m_Center[3] = {};  // sphere around the scene
         float m_Radius = 0;
-        std::uint32_t m_CascadeCount = 1;
-        std::uint32_t m_CascadeIndex = 0;
-        std::uint32_t m_MapSize = 0;    // texels along one side
-        std::uint32_t m_FaceIndex = 0;  // of the cube around a point light: +x, -x, +y, -y, +z, -z
+        uint32_t m_CascadeCount = 1;
+        uint32_t m_CascadeIndex = 0;
+        uint32_t m_MapSize = 0;    // texels along one side
+        uint32_t m_FaceIndex = 0;  // of the cube around a point light: +x, -x, +y, -y, +z, -z
     };
 
     struct ShadowCameraInfo {

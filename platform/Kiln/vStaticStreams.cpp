@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-bool vStaticBuffer::Allocate(std::uint64_t size) {
+bool vStaticBuffer::Allocate(uint64_t size) {
     Clear();
     if (size > 0) {
         m_Data = AllocateZeroed(size);
@@ -12,7 +12,7 @@ bool vStaticBuffer::Allocate(std::uint64_t size) {
     return m_Size == size;
 }
 
-std::uint8_t* vStaticBuffer::Lock(std::uint64_t offset, std::uint64_t size) {
+uint8_t* vStaticBuffer::Lock(uint64_t offset, uint64_t size) {
     if (offset >= m_Size || size > m_Size - offset) {
         return nullptr;
     }
@@ -33,7 +33,7 @@ void vStaticBuffer::Unlock() {
     m_Locked = {};
 }
 
-bool vStaticBuffer::Upload(std::uint32_t kind) {
+bool vStaticBuffer::Upload(uint32_t kind) {
     if (!m_Data) {
         return true;
     }
@@ -70,12 +70,12 @@ void vStaticBuffer::Clear() {
     m_Changed = {};
 }
 
-std::uint64_t vStaticIndexStream::GetObjectSizeInBytes() {
+uint64_t vStaticIndexStream::GetObjectSizeInBytes() {
     return sizeof(vStaticIndexStream) + m_Buffer.GetSize();
 }
 
-bool vStaticIndexStream::_Create(std::uint32_t count, vIndexFormat::Type format) {
-    const std::uint32_t elementSize = m_ElementSize;
+bool vStaticIndexStream::_Create(uint32_t count, vIndexFormat::Type format) {
+    const uint32_t elementSize = m_ElementSize;
     vIndexStream::_Create(count, format);
     // Subclasses may have set count and size before, so the data themselves are asked.
     if (m_Buffer.GetData() && m_Buffer.GetSize() == ComputeBufferSize() && elementSize == m_ElementSize) {
@@ -84,11 +84,11 @@ bool vStaticIndexStream::_Create(std::uint32_t count, vIndexFormat::Type format)
     return m_Buffer.Allocate(ComputeBufferSize());
 }
 
-void* vStaticIndexStream::_Lock(std::uint32_t first, std::uint32_t count) {
+void* vStaticIndexStream::_Lock(uint32_t first, uint32_t count) {
     if (!m_Buffer.GetData() && !m_Buffer.Allocate(ComputeBufferSize())) {
         return nullptr;
     }
-    return m_Buffer.Lock(std::uint64_t{first} * m_ElementSize, std::uint64_t{count} * m_ElementSize);
+    return m_Buffer.Lock(uint64_t{first} * m_ElementSize, uint64_t{count} * m_ElementSize);
 }
 
 bool vStaticIndexStream::_Prepare() {
@@ -99,7 +99,7 @@ void vStaticIndexStream::_Record(vCommandData_IndexBuffer& command) {
     command = {m_Buffer.GetBuffer(), 0, m_ElementSize, 0};
 }
 
-std::uint64_t vStaticVertexStream::GetObjectSizeInBytes() {
+uint64_t vStaticVertexStream::GetObjectSizeInBytes() {
     return sizeof(vStaticVertexStream) + _GetSizeInBytes();
 }
 
@@ -115,7 +115,7 @@ void vStaticVertexStream::ClearStreamData() {
     }
 }
 
-bool vStaticVertexStream::_Create(std::uint32_t count, vVertexDeclaration* declaration) {
+bool vStaticVertexStream::_Create(uint32_t count, vVertexDeclaration* declaration) {
     const bool hasSameLayout =
         declaration && m_Declaration && declaration->GetDesc() == m_Declaration->GetDesc();
     vVertexStream::_Create(count, declaration);
@@ -123,8 +123,8 @@ bool vStaticVertexStream::_Create(std::uint32_t count, vVertexDeclaration* decla
         return true;
     }
     ClearStreamData();
-    for (std::uint32_t i = 0; declaration && i < declaration->GetStreamCount(); ++i) {
-        if (!m_Buffers[i].Allocate(std::uint64_t{count} * declaration->GetVertexSize(i))) {
+    for (uint32_t i = 0; declaration && i < declaration->GetStreamCount(); ++i) {
+        if (!m_Buffers[i].Allocate(uint64_t{count} * declaration->GetVertexSize(i))) {
             ClearStreamData();
             return false;
         }
@@ -132,11 +132,11 @@ bool vStaticVertexStream::_Create(std::uint32_t count, vVertexDeclaration* decla
     return declaration != nullptr;
 }
 
-void* vStaticVertexStream::_Lock(std::uint32_t first, std::uint32_t count, std::uint32_t stream) {
+void* vStaticVertexStream::_Lock(uint32_t first, uint32_t count, uint32_t stream) {
     if (!m_Declaration || stream >= m_Declaration->GetStreamCount()) {
         return nullptr;
     }
-    const std::uint64_t vertexSize = m_Declaration->GetVertexSize(stream);
+    const uint64_t vertexSize = m_Declaration->GetVertexSize(stream);
     vStaticBuffer& buffer = m_Buffers[stream];
     if (!buffer.GetData() && !buffer.Allocate(m_VertexCount * vertexSize)) {
         return nullptr;
@@ -147,7 +147,7 @@ void* vStaticVertexStream::_Lock(std::uint32_t first, std::uint32_t count, std::
     return buffer.Lock(first * vertexSize, count * vertexSize);
 }
 
-void vStaticVertexStream::_Unlock(std::uint32_t stream) {
+void vStaticVertexStream::_Unlock(uint32_t stream) {
     if (stream < m_Buffers.size()) {
         m_Buffers[stream].Unlock();
     }
@@ -162,22 +162,22 @@ bool vStaticVertexStream::_Prepare() {
 }
 
 void vStaticVertexStream::_Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers,
-                                  std::uint32_t& count) {
+                                  uint32_t& count) {
     layout.Clear();
     count = 0;
     if (!m_Declaration) {
         return;
     }
     m_Declaration->Record(layout);
-    for (std::uint32_t i = 0; i < m_Declaration->GetStreamCount(); ++i) {
-        if (const std::uint32_t buffer = m_Buffers[i].GetBuffer()) {
+    for (uint32_t i = 0; i < m_Declaration->GetStreamCount(); ++i) {
+        if (const uint32_t buffer = m_Buffers[i].GetBuffer()) {
             buffers[count++] = {buffer, 0, m_Declaration->GetVertexSize(i), i};
         }
     }
 }
 
-std::uint64_t vStaticVertexStream::_GetSizeInBytes() {
-    std::uint64_t size = 0;
+uint64_t vStaticVertexStream::_GetSizeInBytes() {
+    uint64_t size = 0;
     for (const vStaticBuffer& buffer : m_Buffers) {
         size += buffer.GetSize();
     }

@@ -15,29 +15,29 @@ public:
     vStaticBuffer& operator=(const vStaticBuffer&) = delete;
 
     // Zeroed. False when memory runs out.
-    bool Allocate(std::uint64_t size);
-    std::uint8_t* Lock(std::uint64_t offset, std::uint64_t size);
+    bool Allocate(uint64_t size);
+    uint8_t* Lock(uint64_t offset, uint64_t size);
     void Unlock();
     // kind: that of vBuffer::Desc.
-    bool Upload(std::uint32_t kind);
+    bool Upload(uint32_t kind);
     // What was unlocked need not reach the GPU any more.
     void Forget() { m_Changed = {}; }
     void DeleteBuffer();
     void Clear();
 
-    const std::uint8_t* GetData() const { return m_Data.get(); }
-    std::uint64_t GetSize() const { return m_Size; }
-    std::uint32_t GetBuffer() const { return m_Buffer; }
+    const uint8_t* GetData() const { return m_Data.get(); }
+    uint64_t GetSize() const { return m_Size; }
+    uint32_t GetBuffer() const { return m_Buffer; }
 
 private:
     struct Range {
-        std::uint64_t m_Begin = 0;
-        std::uint64_t m_End = 0;
+        uint64_t m_Begin = 0;
+        uint64_t m_End = 0;
     };
 
     vMemoryBlock m_Data;
-    std::uint64_t m_Size = 0;
-    std::uint32_t m_Buffer = 0;
+    uint64_t m_Size = 0;
+    uint32_t m_Buffer = 0;
     Range m_Locked;
     Range m_Changed;
 };
@@ -45,22 +45,22 @@ private:
 // Indices with a GPU buffer of their own. Keeps the CPU data, so that parts can be written anew.
 class vStaticIndexStream : public vIndexStream {
 public:
-    std::uint64_t GetObjectSizeInBytes() override;
+    uint64_t GetObjectSizeInBytes() override;
     // Until the next preparation.
     void UnloadFromGPU() override { m_Buffer.DeleteBuffer(); }
 
-    std::uint32_t GetCapacity() const { return m_IndexCount; }
+    uint32_t GetCapacity() const { return m_IndexCount; }
     // Frees the data on both sides. The next Lock begins with zeros.
     void ClearStreamData() { m_Buffer.Clear(); }
 
 protected:
     // Keeps the data when nothing changes.
-    bool _Create(std::uint32_t count, vIndexFormat::Type format) override;
-    void* _Lock(std::uint32_t first, std::uint32_t count) override;
+    bool _Create(uint32_t count, vIndexFormat::Type format) override;
+    void* _Lock(uint32_t first, uint32_t count) override;
     void _Unlock() override { m_Buffer.Unlock(); }
     bool _Prepare() override;
     void _Record(vCommandData_IndexBuffer& command) override;
-    std::uint64_t _GetSizeInBytes() override { return m_Buffer.GetSize(); }
+    uint64_t _GetSizeInBytes() override { return m_Buffer.GetSize(); }
 
     vStaticBuffer m_Buffer;
 };
@@ -69,24 +69,23 @@ protected:
 // written anew.
 class vStaticVertexStream : public vVertexStream {
 public:
-    std::uint64_t GetObjectSizeInBytes() override;
+    uint64_t GetObjectSizeInBytes() override;
     // Until the next preparation.
     void UnloadFromGPU() override;
 
-    std::uint32_t GetCapacity() const { return m_VertexCount; }
+    uint32_t GetCapacity() const { return m_VertexCount; }
     // Frees the data on both sides. The next Lock begins with zeros.
     void ClearStreamData();
 
 protected:
     // Keeps the data when nothing changes.
-    bool _Create(std::uint32_t count, vVertexDeclaration* declaration) override;
+    bool _Create(uint32_t count, vVertexDeclaration* declaration) override;
     // From vertex 0 on, a count above the stream's means all of it: callers give the size in bytes.
-    void* _Lock(std::uint32_t first, std::uint32_t count, std::uint32_t stream) override;
-    void _Unlock(std::uint32_t stream) override;
+    void* _Lock(uint32_t first, uint32_t count, uint32_t stream) override;
+    void _Unlock(uint32_t stream) override;
     bool _Prepare() override;
-    void _Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers,
-                 std::uint32_t& count) override;
-    std::uint64_t _GetSizeInBytes() override;
+    void _Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers, uint32_t& count) override;
+    uint64_t _GetSizeInBytes() override;
 
     std::array<vStaticBuffer, vVertexDeclaration::kMaxStreams> m_Buffers;
 };

@@ -13,32 +13,32 @@ vTargetClear::vTargetClear(const vPassDesc& desc) : m_ViewCount(desc.GetWord(vPa
         m_Depth = desc.GetFloat(vPassKey::ClearZ);
     }
     if (desc.Has(vPassKey::StencilRef)) {
-        m_Stencil = static_cast<std::uint8_t>(desc.GetWord(vPassKey::StencilRef));
+        m_Stencil = static_cast<uint8_t>(desc.GetWord(vPassKey::StencilRef));
     }
 }
 
-bool vTargetClear::ClearColor(const vPassTarget& target, std::uint32_t level, std::uint32_t layer) const {
+bool vTargetClear::ClearColor(const vPassTarget& target, uint32_t level, uint32_t layer) const {
     if (!m_Color) {
         return true;
     }
-    return level < target.m_LevelCount && _ClearLayers(target, layer, [&](std::uint32_t i) {
+    return level < target.m_LevelCount && _ClearLayers(target, layer, [&](uint32_t i) {
                return vTextureOperations::Clear(target.m_Texture, target.m_FirstLevel + level, i, *m_Color);
            });
 }
 
-bool vTargetClear::ClearDepthStencil(const vPassTarget& target, std::uint32_t layer) const {
+bool vTargetClear::ClearDepthStencil(const vPassTarget& target, uint32_t layer) const {
     if (!m_Depth && !m_Stencil) {
         return true;
     }
-    return _ClearLayers(target, layer, [&](std::uint32_t i) {
+    return _ClearLayers(target, layer, [&](uint32_t i) {
         return vTextureOperations::Clear(target.m_Texture, target.m_FirstLevel, i, m_Depth, m_Stencil);
     });
 }
 
 template <class Clear>
-bool vTargetClear::_ClearLayers(const vPassTarget& target, std::uint32_t layer, const Clear& clear) const {
-    std::uint32_t first = layer;
-    std::uint32_t end = layer + 1;
+bool vTargetClear::_ClearLayers(const vPassTarget& target, uint32_t layer, const Clear& clear) const {
+    uint32_t first = layer;
+    uint32_t end = layer + 1;
     if (layer == kAllLayers) {
         first = 0;
         end = target.m_LayerCount;
@@ -49,7 +49,7 @@ bool vTargetClear::_ClearLayers(const vPassTarget& target, std::uint32_t layer, 
         return false;
     }
     bool isDone = true;
-    for (std::uint32_t i = first; i < end; ++i) {
+    for (uint32_t i = first; i < end; ++i) {
         isDone = clear(target.m_FirstLayer + i) && isDone;
     }
     return isDone;

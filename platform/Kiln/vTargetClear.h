@@ -10,21 +10,21 @@ class vPassDesc;
 // The values that a pass's keys clear its targets with.
 class vTargetClear {
 public:
-    static constexpr std::uint32_t kAllLayers = 0xFFFFFFFF;
+    static constexpr uint32_t kAllLayers = 0xFFFFFFFF;
 
     explicit vTargetClear(const vPassDesc& desc);
 
     // Layers count from the target's first one, kAllLayers = every layer. Nothing to clear counts as done;
     // false for a level or layer that the target doesn't have.
-    bool ClearColor(const vPassTarget& target, std::uint32_t level, std::uint32_t layer) const;
-    bool ClearDepthStencil(const vPassTarget& target, std::uint32_t layer) const;
+    bool ClearColor(const vPassTarget& target, uint32_t level, uint32_t layer) const;
+    bool ClearDepthStencil(const vPassTarget& target, uint32_t layer) const;
 
 private:
     template <class Clear>
-    bool _ClearLayers(const vPassTarget& target, std::uint32_t layer, const Clear& clear) const;
+    bool _ClearLayers(const vPassTarget& target, uint32_t layer, const Clear& clear) const;
 
     std::optional<std::array<float, 4>> m_Color;
     std::optional<float> m_Depth;
-    std::optional<std::uint8_t> m_Stencil;
-    std::uint32_t m_ViewCount;  // of a pass that draws several views at once, else 0
+    std::optional<uint8_t> m_Stencil;
+    uint32_t m_ViewCount;  // of a pass that draws several views at once, else 0
 };

@@ -13,12 +13,12 @@ struct vTextureResource::Storage {
         : m_Desc(desc), m_Pending(transfer) {}
     ~Storage() { vGraphicsCore::DeleteTexture(nullptr, m_Handle); }
 
-    std::uint32_t Prepare(vResourceBatch* batch = nullptr) {
-        if (const std::uint32_t handle = m_Handle.load(std::memory_order_acquire)) {
+    uint32_t Prepare(vResourceBatch* batch = nullptr) {
+        if (const uint32_t handle = m_Handle.load(std::memory_order_acquire)) {
             return handle;
         }
         const std::lock_guard lock(m_Mutex);
-        std::uint32_t handle = m_Handle.load(std::memory_order_relaxed);
+        uint32_t handle = m_Handle.load(std::memory_order_relaxed);
         if (handle == 0 && vGraphicsCore::CreateTexture(batch, m_Desc, m_Pending, handle)) {
             m_Pending = {};
             m_Handle.store(handle, std::memory_order_release);
@@ -26,13 +26,13 @@ struct vTextureResource::Storage {
         return m_Handle;
     }
 
-    void CopyTexels(std::uint32_t source) {
-        const std::uint32_t target = Prepare();
-        for (std::uint32_t level = 0; level < vTexture::GetLevelCount(m_Desc); ++level) {
-            const std::uint64_t size = vTexture::GetImageSize(m_Desc, level);
-            for (std::uint32_t layer = 0; layer < vTexture::GetLevelExtent(m_Desc, level).m_Layers; ++layer) {
-                const std::uint8_t* const from = vGraphicsCore::GetTextureData(source, level, layer);
-                std::uint8_t* const to = vGraphicsCore::GetTextureData(target, level, layer);
+    void CopyTexels(uint32_t source) {
+        const uint32_t target = Prepare();
+        for (uint32_t level = 0; level < vTexture::GetLevelCount(m_Desc); ++level) {
+            const uint64_t size = vTexture::GetImageSize(m_Desc, level);
+            for (uint32_t layer = 0; layer < vTexture::GetLevelExtent(m_Desc, level).m_Layers; ++layer) {
+                const uint8_t* const from = vGraphicsCore::GetTextureData(source, level, layer);
+                uint8_t* const to = vGraphicsCore::GetTextureData(target, level, layer);
                 if (from && to) {
                     std::memcpy(to, from, size);
                 }
@@ -41,13 +41,13 @@ struct vTextureResource::Storage {
     }
 
     const vTexture::ResourceDesc m_Desc;
-    std::uint32_t m_InteropHandle = 0;
+    uint32_t m_InteropHandle = 0;
     std::atomic<bool> m_Shared = false;
 
 private:
     std::mutex m_Mutex;
     vTexture::TransferDesc m_Pending;  // until the upload
-    std::atomic<std::uint32_t> m_Handle = 0;
+    std::atomic<uint32_t> m_Handle = 0;
 };
 
 vTextureResource::vTextureResource(std::shared_ptr<Storage> storage) : m_Storage(std::move(storage)) {}
@@ -75,11 +75,11 @@ bool vTextureResource::Prepare() {
     return m_Storage->Prepare() != 0;
 }
 
-std::uint32_t vTextureResource::GetHandle() {
+uint32_t vTextureResource::GetHandle() {
     return m_Storage->Prepare();
 }
 
-std::uint32_t vTextureResource::GetInteropHandle() const {
+uint32_t vTextureResource::GetInteropHandle() const {
     return m_Storage->m_InteropHandle;
 }
 
@@ -110,7 +110,7 @@ bool vTextureResource::Generate(const vTexture::ResourceDesc& desc, const vTextu
 }
 
 bool vTextureResource::Update(const vTexture::TransferDesc& transfer, vResourceBatch* batch) {
-    const std::uint32_t handle = m_Storage->Prepare(batch);
+    const uint32_t handle = m_Storage->Prepare(batch);
     return handle != 0 && vGraphicsCore::UpdateTexture(batch, handle, transfer);
 }
 

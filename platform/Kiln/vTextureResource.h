@@ -17,9 +17,9 @@ public:
                                             const vTexture::TransferDesc& transfer = {});
     static vTextureResource* CreateInstance(const vInteropTexture::Desc& desc);
 
-    bool Prepare();                          // makes the GPU texture when there is none yet
-    std::uint32_t GetHandle();               // prepares when needed; 0 when that fails
-    std::uint32_t GetInteropHandle() const;  // 0 unless made from an interop description
+    bool Prepare();                     // makes the GPU texture when there is none yet
+    uint32_t GetHandle();               // prepares when needed; 0 when that fails
+    uint32_t GetInteropHandle() const;  // 0 unless made from an interop description
     const vTexture::ResourceDesc& GetDesc() const;
 
     // New storage. The texels stay when size, format, layers and levels do.

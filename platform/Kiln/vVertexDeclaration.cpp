@@ -6,8 +6,8 @@
 namespace {
 
 struct FormatInfo {
-    std::uint8_t m_Components;
-    std::uint8_t m_Size;
+    uint8_t m_Components;
+    uint8_t m_Size;
 };
 
 constexpr FormatInfo s_Formats[] = {
@@ -19,17 +19,17 @@ constexpr FormatInfo s_Formats[] = {
     {1, 4}, {2, 8},  {3, 12}, {4, 16}, {1, 4}, {2, 8}, {3, 12}, {4, 16},  // Int, UInt
 };
 
-FormatInfo GetInfo(std::uint32_t format) {
+FormatInfo GetInfo(uint32_t format) {
     return format < std::size(s_Formats) ? s_Formats[format] : FormatInfo{};
 }
 
 }  // namespace
 
-std::uint32_t vAttribFormat::GetSize(std::uint32_t format) {
+uint32_t vAttribFormat::GetSize(uint32_t format) {
     return GetInfo(format).m_Size;
 }
 
-std::uint32_t vAttribFormat::GetComponents(std::uint32_t format) {
+uint32_t vAttribFormat::GetComponents(uint32_t format) {
     return GetInfo(format).m_Components;
 }
 
@@ -49,10 +49,10 @@ vVertexDeclaration* vVertexDeclaration::CreateInstance(const Desc& desc) {
 }
 
 vVertexDeclaration::vVertexDeclaration(const Desc& desc) : m_Desc(desc) {
-    for (std::uint32_t i = 0; i < m_Desc.m_Count; ++i) {
+    for (uint32_t i = 0; i < m_Desc.m_Count; ++i) {
         const Attribute& attribute = m_Desc.m_Attributes[i];
         // Attributes may share their bytes, so sizes aren't summed up.
-        std::uint32_t& size = m_VertexSizes[attribute.m_Stream];
+        uint32_t& size = m_VertexSizes[attribute.m_Stream];
         size = std::max(size, attribute.m_Offset + vAttribFormat::GetSize(attribute.m_Format));
         m_StreamCount = std::max(m_StreamCount, attribute.m_Stream + 1);
     }
@@ -65,13 +65,13 @@ const vVertexDeclaration::Attribute* vVertexDeclaration::FindAttribute(const cha
     return found != end ? found : nullptr;
 }
 
-std::uint32_t vVertexDeclaration::GetVertexSize(std::uint32_t stream) const {
+uint32_t vVertexDeclaration::GetVertexSize(uint32_t stream) const {
     return stream < kMaxStreams ? m_VertexSizes[stream] : 0;
 }
 
 void vVertexDeclaration::Record(vCommandData_Layout& layout) const {
     layout.m_Count = m_Desc.m_Count;
-    for (std::uint32_t i = 0; i < m_Desc.m_Count; ++i) {
+    for (uint32_t i = 0; i < m_Desc.m_Count; ++i) {
         const Attribute& attribute = m_Desc.m_Attributes[i];
         layout.m_Attributes[i] = {attribute.m_Name, attribute.m_Format, attribute.m_Stream,
                                   attribute.m_Offset};

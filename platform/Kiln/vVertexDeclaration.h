@@ -9,7 +9,7 @@
 
 // How one attribute of a vertex is stored.
 struct vAttribFormat {
-    enum Type : std::uint32_t {
+    enum Type : uint32_t {
         Float1 = 0,
         Float2 = 1,
         Float3 = 2,
@@ -45,29 +45,29 @@ struct vAttribFormat {
     };
 
     // Bytes of one vertex, and components; 0 for other numbers.
-    static std::uint32_t GetSize(std::uint32_t format);
-    static std::uint32_t GetComponents(std::uint32_t format);
+    static uint32_t GetSize(uint32_t format);
+    static uint32_t GetComponents(uint32_t format);
 };
 
 // The attributes of a vertex and where they lie in its streams. Immutable, shared by many streams.
 class vVertexDeclaration : public ONK::vRefPtrObject {
 public:
-    static constexpr std::uint32_t kMaxAttributes = vCommandData_Layout::kMaxAttributes;
-    static constexpr std::uint32_t kMaxStreams = 8;
+    static constexpr uint32_t kMaxAttributes = vCommandData_Layout::kMaxAttributes;
+    static constexpr uint32_t kMaxStreams = 8;
 
     struct Attribute {
         std::string m_Name;  // may be empty
-        std::uint32_t m_Format = vAttribFormat::Float1;
-        std::uint32_t m_Stream = 0;
-        std::uint32_t m_Offset = 0;
-        std::uint32_t m_Reserved0 = 0;
-        std::uint32_t m_Reserved1 = 0;
+        uint32_t m_Format = vAttribFormat::Float1;
+        uint32_t m_Stream = 0;
+        uint32_t m_Offset = 0;
+        uint32_t m_Reserved0 = 0;
+        uint32_t m_Reserved1 = 0;
 
         auto operator<=>(const Attribute&) const = default;
     };
 
     struct Desc {
-        std::uint32_t m_Count = 0;
+        uint32_t m_Count = 0;
         Attribute m_Attributes[kMaxAttributes];
 
         std::strong_ordering operator<=>(const Desc& other) const;
@@ -80,15 +80,15 @@ public:
     static void DeleteDefaultDeclarations() {}
 
     const Desc& GetDesc() const { return m_Desc; }
-    std::uint32_t GetAttributeCount() const { return m_Desc.m_Count; }
-    const Attribute& GetAttribute(std::uint32_t index) const { return m_Desc.m_Attributes[index]; }
+    uint32_t GetAttributeCount() const { return m_Desc.m_Count; }
+    const Attribute& GetAttribute(uint32_t index) const { return m_Desc.m_Attributes[index]; }
     // Null when no attribute has the name.
     const Attribute* FindAttribute(const char* name) const;
 
     // One past the highest stream in use.
-    std::uint32_t GetStreamCount() const { return m_StreamCount; }
+    uint32_t GetStreamCount() const { return m_StreamCount; }
     // Bytes of a vertex in the stream, 0 for a stream without attributes.
-    std::uint32_t GetVertexSize(std::uint32_t stream) const;
+    uint32_t GetVertexSize(uint32_t stream) const;
 
     void Record(vCommandData_Layout& layout) const;
 
@@ -96,6 +96,6 @@ private:
     explicit vVertexDeclaration(const Desc& desc);
 
     Desc m_Desc;
-    std::uint32_t m_StreamCount = 0;
-    std::uint32_t m_VertexSizes[kMaxStreams] = {};
+    uint32_t m_StreamCount = 0;
+    uint32_t m_VertexSizes[kMaxStreams] = {};
 };

@@ -19,7 +19,7 @@ namespace {
 constexpr size_t s_MaxTextSize = size_t(1) << 31;
 constexpr uint32_t s_MaxDepth = 256;
 
-/// For every byte inside a string: 0 for one that is copied, the letter of its short escape, or 'u'.
+// For every byte inside a string: 0 for one that is copied, the letter of its short escape, or 'u'.
 constexpr std::array<char, 256> s_Escapes = [] {
     std::array<char, 256> table{};
     for (int i = 0; i < 0x20; ++i) {
@@ -35,7 +35,7 @@ constexpr std::array<char, 256> s_Escapes = [] {
     return table;
 }();
 
-/// All exact, so that a product or quotient of one with a whole number below 2^53 is rounded once, correctly.
+// All exact, so that a product or quotient of one with a whole number below 2^53 is rounded once, correctly.
 constexpr double s_PowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                                     1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
 
@@ -45,8 +45,8 @@ bool IsDigit(char c) {
 
 }  // namespace
 
-/// One pass over the parser's zero-terminated copy. The terminator is no valid character anywhere, so that
-/// only strings and the end of the text have to ask whether a zero is the last one.
+// One pass over the parser's zero-terminated copy. The terminator is no valid character anywhere, so that
+// only strings and the end of the text have to ask whether a zero is the last one.
 class vJSONReader {
 public:
     using vEntry = vJSONParser::vEntry;
@@ -110,7 +110,7 @@ private:
         return true;
     }
 
-    /// Children wait on the stack until their container ends, because those of inner containers come first.
+    // Children wait on the stack until their container ends, because those of inner containers come first.
     template <bool isObject>
     bool _ReadContainer(vEntry& entry, uint32_t depth) {
         constexpr char close = isObject ? '}' : ']';
@@ -158,7 +158,7 @@ private:
         return true;
     }
 
-    /// Decodes in place, a decoded string is never longer, and puts a zero behind it.
+    // Decodes in place, a decoded string is never longer, and puts a zero behind it.
     bool _ReadString(uint32_t& offset, uint32_t& size) {
         char* const begin = ++m_At;
         while (!s_Escapes[static_cast<unsigned char>(*m_At)]) {
@@ -197,7 +197,7 @@ private:
         }
     }
 
-    /// \uXXXX, or the two of a surrogate pair, as UTF-8. A surrogate alone is no escape.
+    // \uXXXX, or the two of a surrogate pair, as UTF-8. A surrogate alone is no escape.
     bool _ReadCodePoint(char*& out) {
         uint32_t code = 0;
         if (!_ReadHex(m_At, code) || (code >= 0xDC00 && code < 0xE000)) {
@@ -226,7 +226,7 @@ private:
         return true;
     }
 
-    /// "\uXXXX" at that place.
+    // "\uXXXX" at that place.
     bool _ReadHex(const char* at, uint32_t& code) const {
         if (m_End - at < 6 || at[0] != '\\' || at[1] != 'u') {
             return false;
@@ -466,7 +466,7 @@ void AppendComma(std::string& out) {
     }
 }
 
-/// The shortest text that reads back to the same value.
+// The shortest text that reads back to the same value.
 template <typename T>
 void AppendNumber(std::string& out, T value) {
     if constexpr (std::is_floating_point_v<T>) {

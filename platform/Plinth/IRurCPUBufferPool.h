@@ -6,7 +6,7 @@
 class IRurCPUBufferPool {
 public:
     virtual ~IRurCPUBufferPool() = default;
-    virtual std::shared_ptr<void> AllocateBuffer(std::uint64_t size) = 0;
+    virtual std::shared_ptr<void> AllocateBuffer(uint64_t size) = 0;
     // Called once a frame: buffers that stay unused are freed after a while.
     virtual void DecreaseLifetime() = 0;
 };

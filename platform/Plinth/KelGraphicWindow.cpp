@@ -24,7 +24,7 @@ KelGraphicWindow::~KelGraphicWindow() {
 void KelGraphicWindow::_PerformDraw(int, int, int) {}
 
 KelGraphicWindow* KelGraphicWindow::GetSlaveWindow(int index) {
-    const auto i = static_cast<std::size_t>(index);
+    const auto i = static_cast<size_t>(index);
     return i < m_Slaves.size() ? m_Slaves[i] : nullptr;
 }
 

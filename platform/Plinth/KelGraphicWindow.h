@@ -54,9 +54,9 @@ public:
     virtual void _GetObserverStats(KelViewpoint* viewpoint, vDirectStats& stats);
     virtual void Create(const KelSysWidgetEx& widget);
     virtual void _Reserved7() {}
-    virtual void SetViewportOption(std::uint32_t, std::uint32_t) {}
+    virtual void SetViewportOption(uint32_t, uint32_t) {}
     // All bits set for an unknown option.
-    virtual std::uint32_t GetViewportOption(std::uint32_t) { return 0xFFFFFFFF; }
+    virtual uint32_t GetViewportOption(uint32_t) { return 0xFFFFFFFF; }
     virtual void DrawRequest() {}
     virtual bool HasVolatileWork() { return false; }
     virtual void UnregisterFromFrameManager();

@@ -20,7 +20,7 @@ public:
 
     void SetColor(const KelRurColor& color) { m_Color = color; }
     void SetMultiColorHighlightActivate(int on) { m_MultiColor = on; }
-    void SetMultiColorHighlight(std::uint32_t index, const KelRurColor& color) {
+    void SetMultiColorHighlight(uint32_t index, const KelRurColor& color) {
         if (index < m_MultiColors.size()) {
             m_MultiColors[index] = color;
         }

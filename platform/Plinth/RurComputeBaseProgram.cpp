@@ -36,7 +36,7 @@ void RurComputeBaseProgram::_PrepareProgram(vPrepareContext* context) {
                 using Value = std::decay_t<decltype(value)>;
                 if constexpr (std::is_same_v<Value, IRurTexturePtr>) {
                     manager->SetParameterTexture(context, m_Program, inputName, value);
-                } else if constexpr (std::is_same_v<Value, std::int32_t>) {
+                } else if constexpr (std::is_same_v<Value, int32_t>) {
                     manager->SetParameterImage(context, m_Program, inputName, value);
                 } else {
                     manager->SetParameterFloat(context, m_Program, inputName, value);

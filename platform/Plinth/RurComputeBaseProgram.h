@@ -23,9 +23,9 @@ public:
 
     void SetTexture(const char* name, IRurTexturePtr texture) { m_Inputs[name] = std::move(texture); }
     // An image view of the compute manager.
-    void SetImage(const char* name, std::int32_t image) { m_Inputs[name] = image; }
+    void SetImage(const char* name, int32_t image) { m_Inputs[name] = image; }
     void SetFloat(const char* name, float value) { m_Inputs[name] = value; }
-    void SetWorkGroups(std::uint32_t x, std::uint32_t y, std::uint32_t z) { m_WorkGroups = {x, y, z}; }
+    void SetWorkGroups(uint32_t x, uint32_t y, uint32_t z) { m_WorkGroups = {x, y, z}; }
 
     void Prepare(void* prepareContext, void* data) override;
     void BeginCompute(void* prepareContext) override;
@@ -34,7 +34,7 @@ public:
 private:
     void _PrepareProgram(vPrepareContext* context);
 
-    std::int32_t m_Program = -1;
-    std::map<std::string, std::variant<IRurTexturePtr, std::int32_t, float>> m_Inputs;
-    std::array<std::uint32_t, 3> m_WorkGroups = {1, 1, 1};
+    int32_t m_Program = -1;
+    std::map<std::string, std::variant<IRurTexturePtr, int32_t, float>> m_Inputs;
+    std::array<uint32_t, 3> m_WorkGroups = {1, 1, 1};
 };

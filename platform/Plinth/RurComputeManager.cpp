@@ -14,12 +14,12 @@ void RurComputeManager::SetInstance(RurComputeManager* manager) {
     s_Manager = manager;
 }
 
-std::int32_t RurComputeManager::GetImageView(IRurTexturePtr texture) {
-    std::int32_t image = -1;
+int32_t RurComputeManager::GetImageView(IRurTexturePtr texture) {
+    int32_t image = -1;
     return SUCCEEDED(CreateImage(texture, image)) ? image : -1;
 }
 
-void RurComputeManager::ReleaseImageView(std::int32_t image) {
+void RurComputeManager::ReleaseImageView(int32_t image) {
     if (image != -1) {
         DestroyImage(image);
     }

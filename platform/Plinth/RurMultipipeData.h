@@ -26,6 +26,6 @@ public:
     int m_Top = 0;
     std::optional<Size> m_SecondarySize;
     // 1 while a slave of the virtual window prepares its frame.
-    std::uint8_t m_Flag = 0;
+    uint8_t m_Flag = 0;
     int m_SensorSynchronisation = 0;
 };

@@ -14,7 +14,7 @@ public:
 
     const char* c_str() const { return m_Text.c_str(); }
     bool empty() const { return m_Text.empty(); }
-    std::size_t size() const { return m_Text.size(); }
+    size_t size() const { return m_Text.size(); }
     operator const std::string&() const { return m_Text; }
 
     friend bool operator==(const KelString&, const KelString&) = default;

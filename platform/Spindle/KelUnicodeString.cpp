@@ -15,21 +15,21 @@ constexpr char16_t kReplacement = 0xFFFD;
 // taken alone.
 char16_t TakeCharacter(std::string_view& text) {
     struct Form {
-        std::uint8_t mask, lead;
+        uint8_t mask, lead;
         char32_t least;  // below it, the sequence is longer than it should be
     };
     static constexpr Form kForms[] = {
         {0x80, 0x00, 0}, {0xE0, 0xC0, 0x80}, {0xF0, 0xE0, 0x800}, {0xF8, 0xF0, 0x10000}};
 
-    const auto first = static_cast<std::uint8_t>(text.front());
+    const auto first = static_cast<uint8_t>(text.front());
     const auto* form = std::find_if(std::begin(kForms), std::end(kForms),
                                     [&](const Form& f) { return (first & f.mask) == f.lead; });
-    const auto length = static_cast<std::size_t>(form - kForms) + 1;
+    const auto length = static_cast<size_t>(form - kForms) + 1;
     if (form != std::end(kForms) && length <= text.size()) {
-        char32_t code = first & static_cast<std::uint8_t>(~form->mask);
+        char32_t code = first & static_cast<uint8_t>(~form->mask);
         bool valid = true;
-        for (std::size_t i = 1; i < length; ++i) {
-            const auto next = static_cast<std::uint8_t>(text[i]);
+        for (size_t i = 1; i < length; ++i) {
+            const auto next = static_cast<uint8_t>(text[i]);
             valid = valid && (next & 0xC0) == 0x80;
             code = code << 6 | (next & 0x3Fu);
         }
@@ -90,16 +90,16 @@ KelUnicodeString KelUnicodeString::ToLower() const {
 
 KelUnicodeChar KelUnicodeString::operator[](int index) const {
     const bool inside = index >= 0 && index < GetLengthInChar();
-    return KelUnicodeChar(inside ? m_Text[static_cast<std::size_t>(index)] : u'\0');
+    return KelUnicodeChar(inside ? m_Text[static_cast<size_t>(index)] : u'\0');
 }
 
 void KelUnicodeString::Resize(int length) {
-    m_Text.resize(static_cast<std::size_t>(std::max(length, 0)), u' ');
+    m_Text.resize(static_cast<size_t>(std::max(length, 0)), u' ');
 }
 
 int KelUnicodeString::SearchSubString(const KelUnicodeString& text, int from, int forward) const {
-    const auto start = static_cast<std::size_t>(std::max(from, 0));
-    const std::size_t found = forward != 0 ? m_Text.find(text.m_Text, start) : m_Text.rfind(text.m_Text);
+    const auto start = static_cast<size_t>(std::max(from, 0));
+    const size_t found = forward != 0 ? m_Text.find(text.m_Text, start) : m_Text.rfind(text.m_Text);
     return found == std::u16string::npos || found < start ? 0 : static_cast<int>(found) + 1;
 }
 
@@ -117,11 +117,11 @@ bool KelUnicodeString::ConvertToNum(double& out, const char* /*format*/) const {
     return true;
 }
 
-std::uint32_t KelUnicodeString::ComputeHashKey() const {
-    std::uint32_t key = 2166136261u;
+uint32_t KelUnicodeString::ComputeHashKey() const {
+    uint32_t key = 2166136261u;
     for (const char16_t code : m_Text) {
         key = (key ^ (code & 0xFFu)) * 16777619u;
-        key = (key ^ static_cast<std::uint32_t>(code >> 8)) * 16777619u;
+        key = (key ^ static_cast<uint32_t>(code >> 8)) * 16777619u;
     }
     return key != 0 ? key : 1;
 }

@@ -7,7 +7,7 @@
 class KelUnicodeChar {
 public:
     constexpr explicit KelUnicodeChar(char16_t code = 0) : m_Code(code) {}
-    constexpr std::uint16_t ConvertToUC2Bytes() const { return m_Code; }
+    constexpr uint16_t ConvertToUC2Bytes() const { return m_Code; }
 
 private:
     char16_t m_Code;
@@ -39,7 +39,7 @@ public:
     // locale. Leaves `out` alone when there is none.
     bool ConvertToNum(double& out, const char* format = "%le") const;
     // Equal for equal texts, in every run; never 0.
-    std::uint32_t ComputeHashKey() const;
+    uint32_t ComputeHashKey() const;
 
     KelUnicodeString& operator+=(const KelUnicodeString& other);
     friend bool operator==(const KelUnicodeString&, const KelUnicodeString&) = default;

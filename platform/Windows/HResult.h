@@ -2,7 +2,7 @@
 #include <cstdint>
 
 // Result codes of the host's interfaces: negative means failure.
-using HRESULT = std::int32_t;
+using HRESULT = int32_t;
 
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT S_FALSE = 1;

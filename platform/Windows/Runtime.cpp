@@ -2,9 +2,9 @@
 
 #include <atomic>
 
-std::uint32_t _Thrd_id() {
-    static std::atomic<std::uint32_t> s_Next{1};
-    thread_local const std::uint32_t s_Id = s_Next.fetch_add(1, std::memory_order_relaxed);
+uint32_t _Thrd_id() {
+    static std::atomic<uint32_t> s_Next{1};
+    thread_local const uint32_t s_Id = s_Next.fetch_add(1, std::memory_order_relaxed);
     return s_Id;
 }
 

@@ -11,7 +11,7 @@ using HWND = HostWindow*;
 using HDC = HostDeviceContext*;
 
 struct RECT {
-    std::int32_t left, top, right, bottom;
+    int32_t left, top, right, bottom;
 };
 
 // What a host does with its windows. A shown window needs a handle, else a restart of the engine doesn't

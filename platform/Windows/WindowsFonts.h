@@ -11,13 +11,13 @@ using HFONT = const HostFont*;
 
 // Character metrics, in pixels.
 struct TEXTMETRICW {
-    std::int32_t tmHeight, tmDescent, tmInternalLeading;
+    int32_t tmHeight, tmDescent, tmInternalLeading;
     char16_t tmLastChar;
 };
 
 struct LOGFONTW {
-    std::int32_t lfWeight;
-    std::uint8_t lfItalic, lfCharSet;
+    int32_t lfWeight;
+    uint8_t lfItalic, lfCharSet;
 };
 
 struct NONCLIENTMETRICSW {

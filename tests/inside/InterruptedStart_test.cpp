@@ -17,7 +17,7 @@ thread_local int s_AllocationsLeft = -1;
 
 }  // namespace
 
-void* operator new(std::size_t size) {
+void* operator new(size_t size) {
     if (s_AllocationsLeft >= 0 && s_AllocationsLeft-- == 0) {
         throw std::bad_alloc();
     }
@@ -26,13 +26,13 @@ void* operator new(std::size_t size) {
     }
     throw std::bad_alloc();
 }
-void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+void* operator new(size_t size, const std::nothrow_t&) noexcept {
     return std::malloc(size != 0 ? size : 1);
 }
 void operator delete(void* memory) noexcept {
     std::free(memory);
 }
-void operator delete(void* memory, std::size_t) noexcept {
+void operator delete(void* memory, size_t) noexcept {
     std::free(memory);
 }
 

@@ -2,7 +2,7 @@
 
 int main() {
     Driver_InitializeRenderEngine();
-    std::uint32_t size = 0;
+    uint32_t size = 0;
     Driver_GetMaxTextureSize(&size);
     return size != 0 ? 0 : 1;
 }

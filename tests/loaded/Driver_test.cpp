@@ -17,10 +17,10 @@
 namespace {
 
 using Void = void();
-using Int = std::int32_t();
+using Int = int32_t();
 using Bool = bool();
 using BoolOfText = bool(const char*);
-using Sizes = void(std::uint32_t*, std::uint32_t*);
+using Sizes = void(uint32_t*, uint32_t*);
 
 bool IsEngineRunning() {
     return vRasterizerManager::GetInstance() != nullptr;
@@ -56,9 +56,9 @@ TEST(Driver, AnswersNeutrallyBeforeTheStart) {
     EXPECT_FALSE(library.Call<Bool>("Driver_IsInitWithOSMesa"));
     EXPECT_EQ(library.Call<Int>("Driver_GetLinkedGPUState"), -1);
     EXPECT_EQ(library.Call<void*()>("Driver_GetGlobalCharacterFont"), nullptr);
-    EXPECT_EQ(library.Call<Int>("Driver_GetSharedContext"), static_cast<std::int32_t>(0x80004005u));
-    std::int32_t size[4]{};
-    using Four = void(std::int32_t*, std::int32_t*, std::int32_t*, std::int32_t*);
+    EXPECT_EQ(library.Call<Int>("Driver_GetSharedContext"), static_cast<int32_t>(0x80004005u));
+    int32_t size[4]{};
+    using Four = void(int32_t*, int32_t*, int32_t*, int32_t*);
     library.Call<Four>("Driver_GetRGBASize", &size[0], &size[1], &size[2], &size[3]);
     EXPECT_EQ(size[0] + size[1] + size[2] + size[3], 32);
     library.Call<void(void*)>("Driver_NotifyNewFrame", nullptr);
@@ -69,11 +69,9 @@ TEST(Driver, AnswersNeutrallyBeforeTheStart) {
 TEST(Driver, DrawCodes) {
     setenv("KEL_VBO_ALLOWED", "abc", 1);
     const Library library;
-    const auto ask = [&](std::int32_t code) {
-        return library.Call<std::int32_t(std::int32_t)>("Driver_DrawMenb", code);
-    };
-    constexpr std::int32_t answers[][2] = {{0, 1},   {100, 1},        {101, 0},        {110, 0}, {111, 25},
-                                           {120, 0}, {112, 25000000}, {122, 25000000}, {-1, 0}};
+    const auto ask = [&](int32_t code) { return library.Call<int32_t(int32_t)>("Driver_DrawMenb", code); };
+    constexpr int32_t answers[][2] = {{0, 1},   {100, 1},        {101, 0},        {110, 0}, {111, 25},
+                                      {120, 0}, {112, 25000000}, {122, 25000000}, {-1, 0}};
     for (const auto& [code, answer] : answers) {
         EXPECT_EQ(ask(code), answer) << code;
     }
@@ -89,19 +87,19 @@ TEST(Driver, CapabilitiesWhileRunning) {
     ASSERT_EQ(library.Call<Int>("Driver_InitializeRenderEngine"), 0);
     auto& capabilities = *vCapabilitiesManager::GetInstance();
 
-    constexpr std::uint32_t viewports[][2] = {{0, 8192}, {4096, 4096}, {8192, 8192}, {8193, 8192}};
+    constexpr uint32_t viewports[][2] = {{0, 8192}, {4096, 4096}, {8192, 8192}, {8193, 8192}};
     for (const auto& [reported, answer] : viewports) {
         capabilities.SetCapability(0, 20, reported);
-        std::uint32_t width = 1;
-        std::uint32_t height = 1;
+        uint32_t width = 1;
+        uint32_t height = 1;
         library.Call<Sizes>("Driver_GetMaxViewportSize", &width, &height);
         EXPECT_EQ(width, answer);
         EXPECT_EQ(height, answer);
     }
     // Without an answer the caller's own values are held to the limit.
     capabilities.SetCapability(0, 20, std::nullopt);
-    std::uint32_t width = 100;
-    std::uint32_t height = 9000;
+    uint32_t width = 100;
+    uint32_t height = 9000;
     library.Call<Sizes>("Driver_GetSoftMaxViewportSize", &width, &height);
     EXPECT_EQ(width, 8192u);
 
@@ -130,12 +128,12 @@ TEST(Driver, CapabilitiesWhileRunning) {
 
 // As hosts declare it: three 64-bit and two 32-bit values a record.
 struct VRAMRecord {
-    std::uint64_t large[3];
-    std::uint32_t small[2];
+    uint64_t large[3];
+    uint32_t small[2];
 };
 struct VRAMStatus {
     VRAMRecord records[8];
-    std::uint32_t count;
+    uint32_t count;
 };
 
 TEST(Driver, VideoMemoryIsHeldToEightRecords) {

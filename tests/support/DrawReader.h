@@ -16,35 +16,35 @@ public:
         vertices.Record(m_Layout, m_Buffers, m_BufferCount);
         m_BaseVertex = vertices._StartVertexOffset();
         if (!indices) {
-            for (std::uint32_t i = 0; i < vertices.GetVertexCount(); ++i) {
+            for (uint32_t i = 0; i < vertices.GetVertexCount(); ++i) {
                 m_Indices.push_back(i);
             }
             return;
         }
         indices->Prepare();
         indices->Record(m_IndexCommand);
-        const std::uint32_t size = m_IndexCommand.m_ElementSize;
-        for (std::uint32_t i = 0; i < indices->GetIndexCount(); ++i) {
-            std::uint32_t index = 0;
-            const std::uint64_t place =
-                m_IndexCommand.m_Offset + std::uint64_t{indices->_StartIndexOffset() + i} * size;
+        const uint32_t size = m_IndexCommand.m_ElementSize;
+        for (uint32_t i = 0; i < indices->GetIndexCount(); ++i) {
+            uint32_t index = 0;
+            const uint64_t place =
+                m_IndexCommand.m_Offset + uint64_t{indices->_StartIndexOffset() + i} * size;
             Read(m_IndexCommand.m_Buffer, place, &index, size);
             m_Indices.push_back(index + m_IndexCommand.m_StartOffset);
         }
     }
 
-    const std::vector<std::uint32_t>& GetIndices() const { return m_Indices; }
-    std::uint32_t GetStoredIndexSize() const { return m_IndexCommand.m_ElementSize; }
+    const std::vector<uint32_t>& GetIndices() const { return m_Indices; }
+    uint32_t GetStoredIndexSize() const { return m_IndexCommand.m_ElementSize; }
 
     // The floats of an attribute for each index; empty when the draw doesn't have it.
     std::vector<float> GetFloats(std::string_view name) const {
         std::vector<float> values;
-        for (std::uint32_t a = 0; a < m_Layout.m_Count; ++a) {
+        for (uint32_t a = 0; a < m_Layout.m_Count; ++a) {
             const vCommandData_Layout::Attribute& attribute = m_Layout.m_Attributes[a];
             if (attribute.m_Name != name || attribute.m_Format > vAttribFormat::Float4) {
                 continue;
             }
-            for (std::uint32_t b = 0; b < m_BufferCount; ++b) {
+            for (uint32_t b = 0; b < m_BufferCount; ++b) {
                 if (m_Buffers[b].m_Slot == attribute.m_Stream) {
                     ReadAttribute(attribute, m_Buffers[b], values);
                 }
@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    static void Read(std::uint32_t buffer, std::uint64_t offset, void* value, std::size_t size) {
+    static void Read(uint32_t buffer, uint64_t offset, void* value, size_t size) {
         if (offset + size <= vGraphicsCore::GetBufferSize(buffer)) {
             std::memcpy(value, vGraphicsCore::GetBufferData(buffer) + offset, size);
         }
@@ -63,11 +63,11 @@ private:
 
     void ReadAttribute(const vCommandData_Layout::Attribute& attribute,
                        const vCommandData_VertexBuffer& buffer, std::vector<float>& values) const {
-        for (const std::uint32_t index : m_Indices) {
+        for (const uint32_t index : m_Indices) {
             float vertex[4] = {-1, -1, -1, -1};
-            const std::uint64_t place = buffer.m_Offset + attribute.m_Offset +
-                                        (std::uint64_t{m_BaseVertex} + index) * buffer.m_Stride;
-            const std::uint32_t count = vAttribFormat::GetComponents(attribute.m_Format);
+            const uint64_t place =
+                buffer.m_Offset + attribute.m_Offset + (uint64_t{m_BaseVertex} + index) * buffer.m_Stride;
+            const uint32_t count = vAttribFormat::GetComponents(attribute.m_Format);
             Read(buffer.m_Buffer, place, vertex, count * sizeof(float));
             values.insert(values.end(), vertex, vertex + count);
         }
@@ -75,8 +75,8 @@ private:
 
     vCommandData_Layout m_Layout;
     vCommandData_VertexBuffer m_Buffers[vVertexDeclaration::kMaxStreams];
-    std::uint32_t m_BufferCount = 0;
-    std::uint32_t m_BaseVertex = 0;
+    uint32_t m_BufferCount = 0;
+    uint32_t m_BaseVertex = 0;
     vCommandData_IndexBuffer m_IndexCommand;
-    std::vector<std::uint32_t> m_Indices;
+    std::vector<uint32_t> m_Indices;
 };

@@ -53,11 +53,11 @@ public:
             m_ShaderParameters.emplace(slot, name);
         }
         EXPECT_TRUE(parser.ReadBuffer(text)) << "no JSON";
-        for (std::uint32_t i = 0; i < parser.GetCount(0); ++i) {
-            const std::uint32_t passes = parser.GetChild(0, i);
+        for (uint32_t i = 0; i < parser.GetCount(0); ++i) {
+            const uint32_t passes = parser.GetChild(0, i);
             Group& group = m_Groups.emplace_back();
             group.m_Name = parser.GetKey(passes);
-            for (std::uint32_t j = 0; j < parser.GetCount(passes); ++j) {
+            for (uint32_t j = 0; j < parser.GetCount(passes); ++j) {
                 group.m_Passes.push_back(_ReadPass(parser, parser.GetChild(passes, j)));
             }
         }
@@ -84,7 +84,7 @@ private:
         return *found;
     }
 
-    static std::string _Print(const Parser& text, std::uint32_t entry) {
+    static std::string _Print(const Parser& text, uint32_t entry) {
         std::string result;
         double number = 0;
         bool boolean = false;
@@ -95,7 +95,7 @@ private:
         } else if (text.Read(entry, boolean)) {
             result = boolean ? "true" : "false";
         } else if (!text.Read(entry, result)) {
-            for (std::uint32_t i = 0; i < text.GetCount(entry); ++i) {
+            for (uint32_t i = 0; i < text.GetCount(entry); ++i) {
                 result += (i == 0 ? "" : " ") + _Print(text, text.GetChild(entry, i));
             }
         }
@@ -103,26 +103,26 @@ private:
     }
 
     // The objects of a list: one member by another one.
-    static Values _ReadPairs(const Parser& text, std::uint32_t list, const char* key, const char* value) {
+    static Values _ReadPairs(const Parser& text, uint32_t list, const char* key, const char* value) {
         Values values;
-        for (std::uint32_t i = 0; i < text.GetCount(list); ++i) {
-            const std::uint32_t object = text.GetChild(list, i);
+        for (uint32_t i = 0; i < text.GetCount(list); ++i) {
+            const uint32_t object = text.GetChild(list, i);
             values.emplace(_Print(text, text.Find(object, key)), _Print(text, text.Find(object, value)));
         }
         return values;
     }
 
-    Pass _ReadPass(const Parser& text, std::uint32_t entry) const {
+    Pass _ReadPass(const Parser& text, uint32_t entry) const {
         Pass pass;
-        for (std::uint32_t i = 0; i < text.GetCount(entry); ++i) {
-            const std::uint32_t member = text.GetChild(entry, i);
+        for (uint32_t i = 0; i < text.GetCount(entry); ++i) {
+            const uint32_t member = text.GetChild(entry, i);
             pass.m_Members.emplace(text.GetKey(member), _Print(text, member));
         }
         pass.m_Name = pass.m_Members["Name"];
         pass.m_Options = _ReadPairs(text, text.Find(entry, "ShaderOptions"), "Name", "Value");
-        const std::uint32_t parameters = text.Find(entry, "MaterialParameters");
+        const uint32_t parameters = text.Find(entry, "MaterialParameters");
         pass.m_Parameters = _ReadPairs(text, parameters, "Name", "Value");
-        const std::uint32_t bindings = text.Find(entry, "ResourcesBinding");
+        const uint32_t bindings = text.Find(entry, "ResourcesBinding");
         for (const auto& [slot, resource] : _ReadPairs(text, bindings, "Slot", "Name")) {
             const std::string name = m_ShaderParameters[slot];
             pass.m_Bindings.emplace(name.empty() ? slot : name, resource);

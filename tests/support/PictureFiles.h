@@ -11,7 +11,7 @@
 // Makes picture files for tests, and removes them.
 class PictureFiles {
 public:
-    using Bytes = std::vector<std::uint8_t>;
+    using Bytes = std::vector<uint8_t>;
 
     ~PictureFiles() {
         std::error_code error;
@@ -27,9 +27,9 @@ public:
     }
 
     // A DDS file with the old header, of RGB pixels or, without any mask, of BC1 blocks.
-    static Bytes MakeDDS(std::uint32_t width, std::uint32_t height, std::uint32_t mips, const Bytes& pixels,
+    static Bytes MakeDDS(uint32_t width, uint32_t height, uint32_t mips, const Bytes& pixels,
                          bool isCompressed = false) {
-        std::uint32_t words[32] = {0x20534444, 124, 0x20000, height, width, 0, 0, mips};
+        uint32_t words[32] = {0x20534444, 124, 0x20000, height, width, 0, 0, mips};
         words[19] = 32;
         words[20] = isCompressed ? 0x4 : 0x40;
         words[21] = isCompressed ? 0x31545844 : 0;
@@ -41,10 +41,10 @@ public:
     }
 
     // An uncompressed RGB file.
-    static Bytes MakeTIFF(std::uint16_t width, std::uint16_t height, const Bytes& pixels) {
+    static Bytes MakeTIFF(uint16_t width, uint16_t height, const Bytes& pixels) {
         struct Entry {
-            std::uint16_t m_Tag, m_Type;
-            std::uint32_t m_Count, m_Value;
+            uint16_t m_Tag, m_Type;
+            uint32_t m_Count, m_Value;
         };
         const Entry entries[] = {{256, 3, 1, width}, {257, 3, 1, height}, {258, 3, 1, 8},
                                  {259, 3, 1, 1},     {262, 3, 1, 2},      {273, 4, 1, 8 + 2 + 9 * 12 + 4},
@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    static Bytes Join(const void* start, std::size_t size, const Bytes& rest) {
+    static Bytes Join(const void* start, size_t size, const Bytes& rest) {
         Bytes bytes(size);
         std::memcpy(bytes.data(), start, size);
         bytes.insert(bytes.end(), rest.begin(), rest.end());

@@ -28,7 +28,7 @@ protected:
 // mesh, the start index and the base vertex. Attribute: its number in the declaration.
 template <class T>
 std::vector<T> ReadDrawnVertices(vMeshCache& cache, vOptimizedVertexStream& vertices,
-                                 vOptimizedIndexStream& indices, std::uint32_t attribute = 0) {
+                                 vOptimizedIndexStream& indices, uint32_t attribute = 0) {
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(
         cache.GetAssemblyHandle(vGeometryTopology::TriangleList, &vertices, &indices));
     if (!mesh) {
@@ -36,15 +36,15 @@ std::vector<T> ReadDrawnVertices(vMeshCache& cache, vOptimizedVertexStream& vert
     }
     const vCommandData_Layout::Attribute& element = mesh->m_Layout.m_Attributes[attribute];
     const vCommandData_VertexBuffer& buffer = mesh->m_VertexBuffers[element.m_Stream];
-    const std::uint8_t* const vertexData = vGraphicsCore::GetBufferData(buffer.m_Buffer) + buffer.m_Offset;
+    const uint8_t* const vertexData = vGraphicsCore::GetBufferData(buffer.m_Buffer) + buffer.m_Offset;
     const vCommandData_IndexBuffer& stored = mesh->m_StoredIndices;
-    const std::uint8_t* indexData = vGraphicsCore::GetBufferData(stored.m_Buffer) +
-                                    std::uint64_t{indices.GetStartIndex()} * stored.m_ElementSize;
+    const uint8_t* indexData = vGraphicsCore::GetBufferData(stored.m_Buffer) +
+                               uint64_t{indices.GetStartIndex()} * stored.m_ElementSize;
     std::vector<T> result;
-    for (std::uint32_t i = 0; i < indices.GetIndexCount(); ++i, indexData += stored.m_ElementSize) {
-        std::uint32_t index = 0;
+    for (uint32_t i = 0; i < indices.GetIndexCount(); ++i, indexData += stored.m_ElementSize) {
+        uint32_t index = 0;
         std::memcpy(&index, indexData, stored.m_ElementSize);
-        const std::uint64_t vertex = std::uint64_t{index} + stored.m_StartOffset + vertices.GetBaseVertex();
+        const uint64_t vertex = uint64_t{index} + stored.m_StartOffset + vertices.GetBaseVertex();
         T value;
         std::memcpy(&value, vertexData + vertex * buffer.m_Stride + element.m_Offset, sizeof(T));
         result.push_back(value);

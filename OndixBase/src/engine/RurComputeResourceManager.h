@@ -11,15 +11,15 @@
 template <class T>
 class RurComputeResourceManager {
 public:
-    std::int32_t Add(T resource) {
+    int32_t Add(T resource) {
         const std::lock_guard lock(m_Mutex);
         array.push_back(resource);
-        return static_cast<std::int32_t>(array.size() - 1);
+        return static_cast<int32_t>(array.size() - 1);
     }
 
-    T Get(std::int32_t idx) const {
+    T Get(int32_t idx) const {
         const std::lock_guard lock(m_Mutex);
-        if (idx >= 0 && idx < static_cast<std::int32_t>(array.size())) {
+        if (idx >= 0 && idx < static_cast<int32_t>(array.size())) {
             return array[idx];
         }
         Check_TRUE_Failed__("idx >= 0 && idx < static_cast<int>(array.size())");
@@ -27,9 +27,9 @@ public:
     }
 
     // Gives what the number stood for.
-    T Remove(std::int32_t handle) {
+    T Remove(int32_t handle) {
         const std::lock_guard lock(m_Mutex);
-        if (handle >= 0 && handle < static_cast<std::int32_t>(array.size())) {
+        if (handle >= 0 && handle < static_cast<int32_t>(array.size())) {
             return std::exchange(array[handle], T{});
         }
         Check_TRUE_Failed__("handle >= 0 && handle < static_cast<int>(array.size())");

@@ -7,7 +7,7 @@ class vNECPUBufferPool final : public IRurCPUBufferPool {
 public:
     vNECPUBufferPool() : m_Pool(vCPUBufferPool::Create()) {}
 
-    std::shared_ptr<void> AllocateBuffer(std::uint64_t size) override { return m_Pool->AllocateBuffer(size); }
+    std::shared_ptr<void> AllocateBuffer(uint64_t size) override { return m_Pool->AllocateBuffer(size); }
     void DecreaseLifetime() override { m_Pool->DecreaseLifetime(); }
 
 private:

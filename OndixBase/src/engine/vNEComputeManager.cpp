@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::int32_t s_None = -1;
+constexpr int32_t s_None = -1;
 
 vNETexture* GetEngineTexture(const IRurTexturePtr& texture) {
     return static_cast<vNETexture*>(texture.Get());
@@ -44,7 +44,7 @@ vPushContext* GetPushContext(const vExecutionContext* exeCtx) {
 }
 
 bool IsInBuffer(const vBuffer::Region& region) {
-    const std::uint64_t size = vGraphicsCore::GetBufferSize(region.m_Buffer);
+    const uint64_t size = vGraphicsCore::GetBufferSize(region.m_Buffer);
     return region.m_Offset <= size && region.m_Size <= size - region.m_Offset;
 }
 
@@ -52,7 +52,7 @@ bool IsInBuffer(const vBuffer::Region& region) {
 
 // --- Values of programs ---
 
-vZEFXEffect* vNEComputeManager::_GetProgram(const vPrepareContext* context, std::int32_t program) const {
+vZEFXEffect* vNEComputeManager::_GetProgram(const vPrepareContext* context, int32_t program) const {
     if (context == nullptr || context->m_Identifier != vPrepareContext::kIdentifier) {
         Check_TRUE_Failed__("iPrepareContext.id == 12568");
     }
@@ -60,8 +60,8 @@ vZEFXEffect* vNEComputeManager::_GetProgram(const vPrepareContext* context, std:
 }
 
 template <class... Values>
-HRESULT vNEComputeManager::_SetParameter(const vPrepareContext* context, std::int32_t program,
-                                         const char* name, int (vZEFXEffect::*set)(int, Values...),
+HRESULT vNEComputeManager::_SetParameter(const vPrepareContext* context, int32_t program, const char* name,
+                                         int (vZEFXEffect::*set)(int, Values...),
                                          std::type_identity_t<Values>... values) const {
     if (vZEFXEffect* effect = _GetProgram(context, program)) {
         (effect->*set)(effect->getParameter(name), values...);
@@ -69,45 +69,45 @@ HRESULT vNEComputeManager::_SetParameter(const vPrepareContext* context, std::in
     return S_OK;
 }
 
-HRESULT vNEComputeManager::SetParameterMatrix(vPrepareContext* context, std::int32_t program,
-                                              const char* name, const float* matrix) {
+HRESULT vNEComputeManager::SetParameterMatrix(vPrepareContext* context, int32_t program, const char* name,
+                                              const float* matrix) {
     return _SetParameter(context, program, name, &vZEFXEffect::setParameterMatrix, matrix);
 }
 
-HRESULT vNEComputeManager::SetParameterFloat2(vPrepareContext* context, std::int32_t program,
-                                              const char* name, float x, float y) {
+HRESULT vNEComputeManager::SetParameterFloat2(vPrepareContext* context, int32_t program, const char* name,
+                                              float x, float y) {
     return _SetParameter(context, program, name, &vZEFXEffect::setParameterFloat2, x, y);
 }
 
-HRESULT vNEComputeManager::SetParameterFloat3(vPrepareContext* context, std::int32_t program,
-                                              const char* name, float x, float y, float z) {
+HRESULT vNEComputeManager::SetParameterFloat3(vPrepareContext* context, int32_t program, const char* name,
+                                              float x, float y, float z) {
     return _SetParameter(context, program, name, &vZEFXEffect::setParameterFloat3, x, y, z);
 }
 
-HRESULT vNEComputeManager::SetParameterColor(vPrepareContext* context, std::int32_t program, const char* name,
+HRESULT vNEComputeManager::SetParameterColor(vPrepareContext* context, int32_t program, const char* name,
                                              float red, float green, float blue, float alpha) {
     return _SetParameter(context, program, name, &vZEFXEffect::setParameterColor, red, green, blue, alpha);
 }
 
-HRESULT vNEComputeManager::SetParameterFloat(vPrepareContext* context, std::int32_t program, const char* name,
+HRESULT vNEComputeManager::SetParameterFloat(vPrepareContext* context, int32_t program, const char* name,
                                              float value) {
     return _SetParameter(context, program, name, &vZEFXEffect::setParameterFloat, value);
 }
 
-HRESULT vNEComputeManager::SetParameterString(vPrepareContext* context, std::int32_t program,
-                                              const char* name, const char* text, int option) {
+HRESULT vNEComputeManager::SetParameterString(vPrepareContext* context, int32_t program, const char* name,
+                                              const char* text, int option) {
     return _SetParameter(context, program, name, &vZEFXEffect::setParameterString, text, option);
 }
 
-HRESULT vNEComputeManager::SetParameterTexture(vPrepareContext* context, std::int32_t program,
-                                               const char* name, IRurTexturePtr texture) {
+HRESULT vNEComputeManager::SetParameterTexture(vPrepareContext* context, int32_t program, const char* name,
+                                               IRurTexturePtr texture) {
     return _SetParameter(context, program, name, &vZEFXEffect::SetParameterTexture, texture);
 }
 
-HRESULT vNEComputeManager::SetParameterImage(vPrepareContext* context, std::int32_t program, const char* name,
-                                             std::int32_t image) {
+HRESULT vNEComputeManager::SetParameterImage(vPrepareContext* context, int32_t program, const char* name,
+                                             int32_t image) {
     const vZEFXEffect* effect = _GetProgram(context, program);
-    const std::uint32_t gpuImage = image != s_None ? m_Images.Get(image) : 0;
+    const uint32_t gpuImage = image != s_None ? m_Images.Get(image) : 0;
     // A program without its effect file has no material.
     const ONK::vSmartPtr<vMaterial> material = effect != nullptr ? effect->GetvMaterial() : nullptr;
     if (material && gpuImage != 0) {
@@ -116,10 +116,10 @@ HRESULT vNEComputeManager::SetParameterImage(vPrepareContext* context, std::int3
     return S_OK;
 }
 
-HRESULT vNEComputeManager::SetParameterUnorderedBuffer(vPrepareContext* context, std::int32_t program,
-                                                       const char* name, std::int32_t buffer) {
+HRESULT vNEComputeManager::SetParameterUnorderedBuffer(vPrepareContext* context, int32_t program,
+                                                       const char* name, int32_t buffer) {
     const vZEFXEffect* effect = _GetProgram(context, program);
-    const std::uint32_t gpuBuffer = buffer != s_None ? m_Buffers.Get(buffer) : 0;
+    const uint32_t gpuBuffer = buffer != s_None ? m_Buffers.Get(buffer) : 0;
     const ONK::vSmartPtr<vMaterial> material = effect != nullptr ? effect->GetvMaterial() : nullptr;
     if (material && gpuBuffer != 0) {
         material->SetParameterUnorderedBuffer(name, gpuBuffer);
@@ -129,7 +129,7 @@ HRESULT vNEComputeManager::SetParameterUnorderedBuffer(vPrepareContext* context,
 
 // --- Buffers and images ---
 
-HRESULT vNEComputeManager::CreateImage(IRurTexturePtr texture, std::int32_t& image) {
+HRESULT vNEComputeManager::CreateImage(IRurTexturePtr texture, int32_t& image) {
     if (!texture) {
         return E_FAIL;
     }
@@ -140,8 +140,8 @@ HRESULT vNEComputeManager::CreateImage(IRurTexturePtr texture, std::int32_t& ima
     }
     resource->AllowReadWrite();
     texture->Prepare();
-    constexpr std::uint32_t computeKind = 2;
-    std::uint32_t gpuImage = 0;
+    constexpr uint32_t computeKind = 2;
+    uint32_t gpuImage = 0;
     if (!vGraphicsCore::CreateImage(nullptr, {.m_Texture = resource->GetHandle(), .m_Kind = computeKind},
                                     gpuImage)) {
         return E_FAIL;
@@ -150,11 +150,10 @@ HRESULT vNEComputeManager::CreateImage(IRurTexturePtr texture, std::int32_t& ima
     return S_OK;
 }
 
-HRESULT vNEComputeManager::CreateBuffer(std::uint32_t usage, std::uint32_t size, const void* data,
-                                        std::int32_t& buffer) {
+HRESULT vNEComputeManager::CreateBuffer(uint32_t usage, uint32_t size, const void* data, int32_t& buffer) {
     buffer = s_None;
-    constexpr std::uint32_t unorderedKind = 5;
-    std::uint32_t gpuBuffer = 0;
+    constexpr uint32_t unorderedKind = 5;
+    uint32_t gpuBuffer = 0;
     if (!vGraphicsCore::CreateBuffer(nullptr,
                                      {.m_Size = size,
                                       .m_Kind = unorderedKind,
@@ -169,47 +168,47 @@ HRESULT vNEComputeManager::CreateBuffer(std::uint32_t usage, std::uint32_t size,
     return S_OK;
 }
 
-HRESULT vNEComputeManager::RegisterBuffer(std::uint32_t gpuBuffer, std::int32_t& buffer) {
+HRESULT vNEComputeManager::RegisterBuffer(uint32_t gpuBuffer, int32_t& buffer) {
     buffer = gpuBuffer != 0 ? m_Buffers.Add(gpuBuffer) : s_None;
     return gpuBuffer != 0 ? S_OK : E_FAIL;
 }
 
-HRESULT vNEComputeManager::DestroyBuffer(std::int32_t buffer) {
+HRESULT vNEComputeManager::DestroyBuffer(int32_t buffer) {
     vGraphicsCore::DeleteBuffer(nullptr, m_Buffers.Remove(buffer));
     return S_OK;
 }
 
-HRESULT vNEComputeManager::DestroyImage(std::int32_t image) {
+HRESULT vNEComputeManager::DestroyImage(int32_t image) {
     vGraphicsCore::DeleteImage(nullptr, m_Images.Remove(image));
     return S_OK;
 }
 
-HRESULT vNEComputeManager::UpdateBuffer(vExecutionContext* context, std::int32_t buffer, const void* data,
-                                        std::uint32_t offset, std::uint32_t size) {
+HRESULT vNEComputeManager::UpdateBuffer(vExecutionContext* context, int32_t buffer, const void* data,
+                                        uint32_t offset, uint32_t size) {
     if (context == nullptr) {
         Check_Pointer_Failed__("iComputeContext");
         return E_FAIL;
     }
-    const std::uint32_t gpuBuffer = m_Buffers.Get(buffer);
+    const uint32_t gpuBuffer = m_Buffers.Get(buffer);
     const bool isDone = gpuBuffer == 0 || vGraphicsCore::UpdateBuffer(nullptr, gpuBuffer, data, offset, size,
                                                                       0, 0, 0, 0xFFFFFFFF);
     return isDone ? S_OK : E_FAIL;
 }
 
-HRESULT vNEComputeManager::MapBuffer(vExecutionContext* /*context*/, std::int32_t buffer, std::uint32_t mode,
-                                     std::uint32_t offset, std::uint32_t size, void*& data) {
+HRESULT vNEComputeManager::MapBuffer(vExecutionContext* /*context*/, int32_t buffer, uint32_t mode,
+                                     uint32_t offset, uint32_t size, void*& data) {
     data = nullptr;
-    const std::uint32_t gpuBuffer = m_Buffers.Get(buffer);
+    const uint32_t gpuBuffer = m_Buffers.Get(buffer);
     if (gpuBuffer == 0) {
         return S_OK;
     }
-    constexpr std::uint32_t lastMode = 2;
+    constexpr uint32_t lastMode = 2;
     data = vGraphicsCore::MapBufferSync_DEPRECATED(
-        gpuBuffer, static_cast<std::int32_t>(mode <= lastMode ? mode : 0), offset, size);
+        gpuBuffer, static_cast<int32_t>(mode <= lastMode ? mode : 0), offset, size);
     return data != nullptr ? S_OK : E_FAIL;
 }
 
-HRESULT vNEComputeManager::UnmapBuffer(vExecutionContext* /*context*/, std::int32_t buffer) {
+HRESULT vNEComputeManager::UnmapBuffer(vExecutionContext* /*context*/, int32_t buffer) {
     vGraphicsCore::UnmapBufferSync_DEPRECATED(m_Buffers.Get(buffer));
     return S_OK;
 }
@@ -217,16 +216,16 @@ HRESULT vNEComputeManager::UnmapBuffer(vExecutionContext* /*context*/, std::int3
 // --- Textures ---
 
 HRESULT vNEComputeManager::UpdateTextureFromBuffer(IRurTexturePtr texture, void* pixels,
-                                                   IRurTextureFormat::Type format, std::uint32_t width,
-                                                   std::uint32_t height, std::uint32_t layer,
-                                                   std::uint32_t level, bool generateMipMaps, bool keep) {
+                                                   IRurTextureFormat::Type format, uint32_t width,
+                                                   uint32_t height, uint32_t layer, uint32_t level,
+                                                   bool generateMipMaps, bool keep) {
     return UpdateNow(texture, [&](vNETexture& target) {
         target._UpdateFromBuffer(pixels, format, width, height, layer, level, generateMipMaps, keep, true);
     });
 }
 
 HRESULT vNEComputeManager::UpdateTextureFromImage(IRurTexturePtr texture, const KelPixelImage* image,
-                                                  std::uint32_t slice, bool generateMipMaps, bool keep) {
+                                                  uint32_t slice, bool generateMipMaps, bool keep) {
     return UpdateNow(texture, [&](vNETexture& target) {
         target._UpdateFromImage(image, slice, generateMipMaps, keep, true);
     });
@@ -260,7 +259,7 @@ HRESULT vNEComputeManager::UpdateTextureSparsely(IRurTexturePtr texture,
 
 // --- Recorded work ---
 
-HRESULT vNEComputeManager::MemoryBarrier(vExecutionContext* context, std::uint32_t flags) {
+HRESULT vNEComputeManager::MemoryBarrier(vExecutionContext* context, uint32_t flags) {
     vPushContext* pushContext = GetPushContext(context);
     if (pushContext == nullptr) {
         return E_FAIL;
@@ -280,11 +279,10 @@ HRESULT vNEComputeManager::GenerateMips(vExecutionContext* context, IRurTextureP
     return S_OK;
 }
 
-HRESULT vNEComputeManager::Dispatch(vExecutionContext* context, std::int32_t program, std::uint32_t x,
-                                    std::uint32_t y, std::uint32_t z) {
+HRESULT vNEComputeManager::Dispatch(vExecutionContext* context, int32_t program, uint32_t x, uint32_t y,
+                                    uint32_t z) {
     // The host counts in signed numbers.
-    const std::int32_t groups[] = {static_cast<std::int32_t>(x), static_cast<std::int32_t>(y),
-                                   static_cast<std::int32_t>(z)};
+    const int32_t groups[] = {static_cast<int32_t>(x), static_cast<int32_t>(y), static_cast<int32_t>(z)};
     if (groups[0] <= 0 || groups[1] <= 0 || groups[2] <= 0) {
         return E_FAIL;
     }
@@ -310,7 +308,7 @@ HRESULT vNEComputeManager::ReadBackSLI(vExecutionContext* context, const vBuffer
         return E_FAIL;
     }
     vBuffer::Region gpuRegion = region;
-    gpuRegion.m_Buffer = m_Buffers.Get(static_cast<std::int32_t>(region.m_Buffer));
+    gpuRegion.m_Buffer = m_Buffers.Get(static_cast<int32_t>(region.m_Buffer));
     if (gpuRegion.m_Buffer == 0) {
         return S_OK;
     }
@@ -325,7 +323,7 @@ HRESULT vNEComputeManager::ReadBackSLI(vExecutionContext* context, const vBuffer
 
 // --- Programs ---
 
-HRESULT vNEComputeManager::CreateProgram(const char* fileName, std::int32_t& program) {
+HRESULT vNEComputeManager::CreateProgram(const char* fileName, int32_t& program) {
     program = s_None;
     auto* effect = new (std::nothrow) vZEFXEffect;
     if (effect == nullptr) {
@@ -336,14 +334,14 @@ HRESULT vNEComputeManager::CreateProgram(const char* fileName, std::int32_t& pro
     return S_OK;
 }
 
-HRESULT vNEComputeManager::DestroyProgram(std::int32_t program) {
+HRESULT vNEComputeManager::DestroyProgram(int32_t program) {
     if (vZEFXEffect* effect = m_Programs.Remove(program)) {
         effect->Destroy();
     }
     return S_OK;
 }
 
-HRESULT vNEComputeManager::PrepareProgram(vPrepareContext* context, std::int32_t program,
+HRESULT vNEComputeManager::PrepareProgram(vPrepareContext* context, int32_t program,
                                           const handletd<vShaderOptions>& options) {
     const vZEFXEffect* effect = m_Programs.Get(program);
     vExecutionContext* execution = context != nullptr ? context->m_ExecutionContext : nullptr;
@@ -354,7 +352,7 @@ HRESULT vNEComputeManager::PrepareProgram(vPrepareContext* context, std::int32_t
     material->SetOptions(vShaderOptions::CombineOptions(material->GetOptions(), options));
     // Once for each context, also when the options change later.
     if (vRuntimeMaterial* runtime = execution->m_Materials.Add(material.Get())) {
-        constexpr std::uint32_t colorMode = 1;
+        constexpr uint32_t colorMode = 1;
         material->Prepare(0, execution->m_Resources, 0, *runtime, colorMode,
                           execution->m_PushContext->m_RenderBatch.m_API);
     }

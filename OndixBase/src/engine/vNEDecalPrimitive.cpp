@@ -10,11 +10,10 @@ namespace {
 constexpr float s_BoxVertices[][3] = {{-0.5f, -0.5f, -0.5f}, {-0.5f, -0.5f, 0.5f}, {-0.5f, 0.5f, 0.5f},
                                       {-0.5f, 0.5f, -0.5f},  {0.5f, -0.5f, -0.5f}, {0.5f, -0.5f, 0.5f},
                                       {0.5f, 0.5f, 0.5f},    {0.5f, 0.5f, -0.5f}};
-constexpr std::uint16_t s_BoxTriangles[][3] = {{1, 6, 2}, {1, 5, 6}, {2, 7, 3}, {2, 6, 7},
-                                               {5, 7, 6}, {5, 4, 7}, {4, 3, 7}, {4, 0, 3},
-                                               {0, 5, 1}, {0, 4, 5}, {0, 2, 3}, {0, 1, 2}};
-constexpr std::uint32_t s_VertexCount = std::size(s_BoxVertices);
-constexpr std::uint32_t s_IndexCount = 3 * std::size(s_BoxTriangles);
+constexpr uint16_t s_BoxTriangles[][3] = {{1, 6, 2}, {1, 5, 6}, {2, 7, 3}, {2, 6, 7}, {5, 7, 6}, {5, 4, 7},
+                                          {4, 3, 7}, {4, 0, 3}, {0, 5, 1}, {0, 4, 5}, {0, 2, 3}, {0, 1, 2}};
+constexpr uint32_t s_VertexCount = std::size(s_BoxVertices);
+constexpr uint32_t s_IndexCount = 3 * std::size(s_BoxTriangles);
 
 bool FillBox(vVertexStream& vertices, vIndexStream& indices) {
     void* vertexData = vertices.Lock(0, s_VertexCount, 0);
@@ -34,7 +33,7 @@ bool FillBox(vVertexStream& vertices, vIndexStream& indices) {
 
 }  // namespace
 
-std::unique_ptr<vPrimitive> vNECreateDecalPrimitive(std::uint32_t shape) {
+std::unique_ptr<vPrimitive> vNECreateDecalPrimitive(uint32_t shape) {
     vVertexDeclaration::Desc layout;
     layout.m_Count = 1;
     layout.m_Attributes[0].m_Name = "_SBPosition";

@@ -45,7 +45,7 @@ constexpr EffectSource s_EffectSources[] = {
     {vNEDefaultResources::Effect::CameraFacingArrow, "PZEFX_1", "CameraFacingArrow"},
     {vNEDefaultResources::Effect::ReferencePlane, "PZEFX_1", "RefPlane"},
 };
-static_assert(std::size(s_EffectSources) == static_cast<std::size_t>(vNEDefaultResources::Effect::Count));
+static_assert(std::size(s_EffectSources) == static_cast<size_t>(vNEDefaultResources::Effect::Count));
 
 constexpr int s_PhysicallyBasedAmbiance = 3;
 
@@ -61,7 +61,7 @@ vNEDefaultResources::~vNEDefaultResources() {
     vRenderManager::Destroy();
 }
 
-std::int32_t vNEDefaultResources::CreateInstance() {
+int32_t vNEDefaultResources::CreateInstance() {
     if (s_Instance == nullptr) {
         s_Instance = new (std::nothrow) vNEDefaultResources;
     }
@@ -86,7 +86,7 @@ void vNEDefaultResources::_LoadResources() {
         _LoadEffects();
     }
     if (!m_MarkersBuilt) {
-        for (std::uint32_t type = 0; type < kMarkerCount; ++type) {
+        for (uint32_t type = 0; type < kMarkerCount; ++type) {
             m_Markers[type] = vNECreateMarkerTexture(type);
         }
         m_MarkersBuilt = true;
@@ -108,7 +108,7 @@ void vNEDefaultResources::_LoadEffects() {
         const bool isPhysicallyBased = source.m_Effect == Effect::DefaultLook &&
                                        KelRurBaseEnv::IsAmbianceActivated(s_PhysicallyBasedAmbiance);
         const char* name = isPhysicallyBased ? "TaviPBR" : source.m_Name;
-        m_Effects[static_cast<std::size_t>(source.m_Effect)] =
+        m_Effects[static_cast<size_t>(source.m_Effect)] =
             dynamic_cast<vEffect*>(resources->Get(source.m_Type, name));
     }
     m_EffectsLoaded = true;
@@ -127,8 +127,7 @@ void vNEDefaultResources::_HoldScheduler() {
     m_Scheduler = KelReference(KelVisualizationScheduler::CreateInstance());
 }
 
-ONK::vSmartPtr<vTextureResource> vNEDefaultResources::GetMarkerTexture(std::uint32_t type,
-                                                                       float& factor) const {
+ONK::vSmartPtr<vTextureResource> vNEDefaultResources::GetMarkerTexture(uint32_t type, float& factor) const {
     if (type >= kMarkerCount) {
         type = 0;
     }

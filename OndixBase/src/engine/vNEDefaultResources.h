@@ -15,7 +15,7 @@ class vTextureResource;
 // volume of noise. One instance, made when the engine starts and made anew by a restart. Main thread.
 class vNEDefaultResources {
 public:
-    enum class Effect : std::uint32_t {
+    enum class Effect : uint32_t {
         BaseShaded,
         TextDefault,
         Text2D,
@@ -35,18 +35,18 @@ public:
         ReferencePlane,
         Count
     };
-    static constexpr std::uint32_t kMarkerCount = 23;
+    static constexpr uint32_t kMarkerCount = 23;
 
     // Loads what an existing instance still misses, too. 1 when memory runs out.
-    static std::int32_t CreateInstance();
+    static int32_t CreateInstance();
     static void DestroyInstance();
     static vNEDefaultResources* GetInstance();
 
     // Null when the installation doesn't have it.
-    vEffect* GetEffect(Effect effect) const { return m_Effects[static_cast<std::uint32_t>(effect)].Get(); }
+    vEffect* GetEffect(Effect effect) const { return m_Effects[static_cast<uint32_t>(effect)].Get(); }
     vTextureResource* GetVolumeNoise() const { return m_VolumeNoise.Get(); }
     // Empty for markers that are plain squares. Unknown types are type 0. The factor scales the point size.
-    ONK::vSmartPtr<vTextureResource> GetMarkerTexture(std::uint32_t type, float& factor) const;
+    ONK::vSmartPtr<vTextureResource> GetMarkerTexture(uint32_t type, float& factor) const;
 
     // Null for a type without builder. The caller owns the builder.
     static RurMaterialBuilder* CreateMaterialBuilder(const RurMaterialTypeDesc& descriptor);
@@ -63,7 +63,7 @@ private:
     void _LoadVolumeNoise();
     void _HoldScheduler();
 
-    std::array<ONK::vSmartPtr<vEffect>, static_cast<std::size_t>(Effect::Count)> m_Effects;
+    std::array<ONK::vSmartPtr<vEffect>, static_cast<size_t>(Effect::Count)> m_Effects;
     std::array<ONK::vSmartPtr<vTextureResource>, kMarkerCount> m_Markers;
     ONK::vSmartPtr<vTextureResource> m_VolumeNoise;
     KelReference<KelVisualizationScheduler> m_Scheduler;

@@ -35,24 +35,24 @@ void* Driver_UncompressDXTNPixelImage() {
     return nullptr;
 }
 
-std::int32_t Driver_GetNonPowerOfTwoSupport() {
+int32_t Driver_GetNonPowerOfTwoSupport() {
     return 1;
 }
-std::int32_t Driver_GetPBufferSupport() {
+int32_t Driver_GetPBufferSupport() {
     return 1;
 }
-std::int32_t Driver_GetShadowMappingAbilityFlag() {
+int32_t Driver_GetShadowMappingAbilityFlag() {
     return 1;
 }
-std::int32_t Driver_GetTextureRectangleAbilityFlag() {
+int32_t Driver_GetTextureRectangleAbilityFlag() {
     return 1;
 }
-std::int32_t Driver_IsOSMesaMode() {
+int32_t Driver_IsOSMesaMode() {
     return 1;
 }
-std::int32_t Driver_IsOpenGLExtensionPresent() {
+int32_t Driver_IsOpenGLExtensionPresent() {
     return 1;
 }
-std::int32_t ORVALIS_Tarn2_INTERNAL_OndixBase() {
+int32_t ORVALIS_Tarn2_INTERNAL_OndixBase() {
     return 1;
 }

@@ -26,7 +26,7 @@
 namespace {
 
 // False, with the output untouched, when there is no capability manager or it doesn't know the answer.
-bool QueryCapability(std::uint32_t capability, std::uint32_t& value) {
+bool QueryCapability(uint32_t capability, uint32_t& value) {
     const auto* capabilities = vCapabilitiesManager::GetInstance();
     return capabilities != nullptr && SUCCEEDED(capabilities->GetCapability(0, capability, value));
 }
@@ -38,9 +38,9 @@ RurVRAMRecord ToHostRecord(const vGPUMemoryRecord& record) {
 
 }  // namespace
 
-std::int32_t Driver_DrawMenb(std::int32_t code) {
-    static const std::int32_t s_UseDrawInfo = vNESettings::GetInt("VolUseDrawInfo", 1);
-    static const std::int32_t s_BuffersAllowed = vNESettings::GetInt("KEL_VBO_ALLOWED", 1);
+int32_t Driver_DrawMenb(int32_t code) {
+    static const int32_t s_UseDrawInfo = vNESettings::GetInt("VolUseDrawInfo", 1);
+    static const int32_t s_BuffersAllowed = vNESettings::GetInt("KEL_VBO_ALLOWED", 1);
     switch (code) {
         case 0:
         case 100:
@@ -62,33 +62,33 @@ std::int32_t Driver_DrawMenb(std::int32_t code) {
     }
 }
 
-void Driver_GetMaxTextureSize(std::uint32_t* size) {
+void Driver_GetMaxTextureSize(uint32_t* size) {
     vNEEnsureStarted();
     if (size != nullptr) {
         QueryCapability(vCapabilitiesManager::eMaxTextureSize, *size);
     }
 }
 
-void Driver_GetMaxViewportSize(std::uint32_t* width, std::uint32_t* height) {
+void Driver_GetMaxViewportSize(uint32_t* width, uint32_t* height) {
     vNEEnsureStarted();
     if (width == nullptr || height == nullptr) {
         return;
     }
-    if (std::uint32_t size = 0; QueryCapability(vCapabilitiesManager::eMaxViewportSize, size)) {
+    if (uint32_t size = 0; QueryCapability(vCapabilitiesManager::eMaxViewportSize, size)) {
         *width = *height = size;
     }
-    constexpr std::uint32_t most = 8192;
-    const auto isUsable = [](std::uint32_t side) { return side != 0 && side <= most; };
+    constexpr uint32_t most = 8192;
+    const auto isUsable = [](uint32_t side) { return side != 0 && side <= most; };
     if (!isUsable(*width) || !isUsable(*height)) {
         *width = *height = most;
     }
 }
 
-void Driver_GetSoftMaxViewportSize(std::uint32_t* width, std::uint32_t* height) {
+void Driver_GetSoftMaxViewportSize(uint32_t* width, uint32_t* height) {
     Driver_GetMaxViewportSize(width, height);
 }
 
-void Driver_GetMaxPBufferSize(std::uint32_t* width, std::uint32_t* height) {
+void Driver_GetMaxPBufferSize(uint32_t* width, uint32_t* height) {
     if (width == nullptr || height == nullptr) {
         return;
     }
@@ -100,15 +100,15 @@ void Driver_GetMaxPBufferSize(std::uint32_t* width, std::uint32_t* height) {
     Driver_GetMaxTextureSize(height);
 }
 
-void Driver_GetRGBASize(std::int32_t* red, std::int32_t* green, std::int32_t* blue, std::int32_t* alpha) {
-    for (std::int32_t* size : {red, green, blue, alpha}) {
+void Driver_GetRGBASize(int32_t* red, int32_t* green, int32_t* blue, int32_t* alpha) {
+    for (int32_t* size : {red, green, blue, alpha}) {
         if (size != nullptr) {
             *size = 8;
         }
     }
 }
 
-void Driver_GetGPUMemoryInformation(std::uint32_t* maximum, std::uint32_t* current) {
+void Driver_GetGPUMemoryInformation(uint32_t* maximum, uint32_t* current) {
     if (maximum == nullptr) {
         Check_Pointer_Failed__("oMaxMemoryAvailable");
         return;
@@ -137,14 +137,14 @@ RurVRAMStatus* Driver_GetVRAMStatus(RurVRAMStatus* status) {
         return status;
     }
     std::array<vGPUMemoryRecord, 8> records{};
-    std::uint32_t count = 0;
+    uint32_t count = 0;
     manager->GetMemoryRecords(records.data(), count);
-    status->m_Count = std::min<std::uint32_t>(count, records.size());
+    status->m_Count = std::min<uint32_t>(count, records.size());
     std::transform(records.begin(), records.begin() + status->m_Count, status->m_Records, ToHostRecord);
     return status;
 }
 
-RurVRAMRecord* Driver_GetVRAMStatusForDev(RurVRAMRecord* record, std::int32_t device) {
+RurVRAMRecord* Driver_GetVRAMStatusForDev(RurVRAMRecord* record, int32_t device) {
     if (record != nullptr) {
         *record = {};
     }
@@ -153,36 +153,35 @@ RurVRAMRecord* Driver_GetVRAMStatusForDev(RurVRAMRecord* record, std::int32_t de
     if (manager != nullptr && record != nullptr) {
         vGPUMemoryRecord memory{};
         // The rasterizer counts its GPUs from 1.
-        manager->GetMemoryRecord(static_cast<std::uint32_t>(device) + 1, memory);
+        manager->GetMemoryRecord(static_cast<uint32_t>(device) + 1, memory);
         *record = ToHostRecord(memory);
     }
     return record;
 }
 
-std::int32_t Driver_GetGraphicAcceleration() {
+int32_t Driver_GetGraphicAcceleration() {
     vNEEnsureStarted();
     const auto* capabilities = vCapabilitiesManager::GetInstance();
     if (vRasterizerManager::GetInstance() == nullptr || capabilities == nullptr) {
         return 0;
     }
-    constexpr std::uint32_t fullyAcceleratedVendor = 10;
+    constexpr uint32_t fullyAcceleratedVendor = 10;
     return capabilities->GetGraphicCardVendor() == fullyAcceleratedVendor ? 2 : 1;
 }
 
-void Driver_GetGraphicCardDriver(std::uint16_t* first, std::uint16_t* second, std::uint16_t* third,
-                                 std::uint16_t* fourth) {
+void Driver_GetGraphicCardDriver(uint16_t* first, uint16_t* second, uint16_t* third, uint16_t* fourth) {
     vNEEnsureStarted();
     const auto* capsManager = vCapabilitiesManager::GetInstance();
     if (capsManager == nullptr) {
         Check_Pointer_Failed__("capsManager");
         return;
     }
-    std::array<std::uint32_t, 4> parts{};
+    std::array<uint32_t, 4> parts{};
     capsManager->GetDriverVersion(parts[0], parts[1], parts[2], parts[3]);
     const std::array outputs{first, second, third, fourth};
-    for (std::size_t i = 0; i < outputs.size(); ++i) {
+    for (size_t i = 0; i < outputs.size(); ++i) {
         if (outputs[i] != nullptr) {
-            *outputs[i] = static_cast<std::uint16_t>(parts[i]);
+            *outputs[i] = static_cast<uint16_t>(parts[i]);
         }
     }
 }
@@ -204,7 +203,7 @@ void Driver_GetOpenGLVendorAndRenderer(const char** vendor, const char** rendere
     }
     *vendor = vCapabilitiesManager::ConvertVendorID(capsManager->GetGraphicCardVendor());
     const vGPURecord* gpuList = nullptr;
-    std::int32_t nbGPU = 0;
+    int32_t nbGPU = 0;
     capsManager->GetAvailableGPU(gpuList, nbGPU);
     if (gpuList == nullptr) {
         Check_Pointer_Failed__("gpuList");
@@ -220,19 +219,19 @@ void Driver_GetOpenGLVendorAndRenderer(const char** vendor, const char** rendere
     *renderer = s_Renderer.c_str();
 }
 
-std::int32_t Driver_GetLinkedGPUState() {
+int32_t Driver_GetLinkedGPUState() {
     const auto* capabilities = vCapabilitiesManager::GetInstance();
-    const std::int32_t state = capabilities != nullptr ? capabilities->GetLinkedGPUState() : -1;
+    const int32_t state = capabilities != nullptr ? capabilities->GetLinkedGPUState() : -1;
     return state >= 0 && state <= 2 ? state : -1;
 }
 
-void Driver_GetInnerHWND(std::uint32_t value, void* pointer) {
+void Driver_GetInnerHWND(uint32_t value, void* pointer) {
     if (auto* manager = vRasterizerManager::GetInstance()) {
         manager->GetInnerWindow(value, pointer);
     }
 }
 
-std::int32_t Driver_GetSharedContext() {
+int32_t Driver_GetSharedContext() {
     return E_FAIL;
 }
 
@@ -270,7 +269,7 @@ bool Driver_IsFeatureSupported(const char* name) {
 
 bool Driver_IsClippingSectionsSupported() {
     const auto* capabilities = vCapabilitiesManager::GetInstance();
-    const std::uint32_t version = capabilities != nullptr ? capabilities->GetMaxOpenGLVersionSupported() : 0;
+    const uint32_t version = capabilities != nullptr ? capabilities->GetMaxOpenGLVersionSupported() : 0;
     return version >= 2 && version <= 6;
 }
 
@@ -296,9 +295,8 @@ KelCharacterFont* Driver_GetGlobalCharacterFont() {
     return controller != nullptr ? controller->GetCharacterFont() : nullptr;
 }
 
-void Driver_GetTextPixelDimension(const KelUnicodeString* text, std::int32_t size, float* width,
-                                  float* height, float* depth, float* fontHeight,
-                                  const std::int32_t* fontId) {
+void Driver_GetTextPixelDimension(const KelUnicodeString* text, int32_t size, float* width, float* height,
+                                  float* depth, float* fontHeight, const int32_t* fontId) {
     vNEEnsureStarted();
     KelCharacterFont* font = Driver_GetGlobalCharacterFont();
     if (font == nullptr || text == nullptr || width == nullptr || height == nullptr || depth == nullptr ||
@@ -328,14 +326,14 @@ void Driver_GetTextPixelDimension(const KelUnicodeString* text, std::int32_t siz
 
 // --- Handed on to the rasterizer ---
 
-double Driver_AOIGetInfoNumber(std::int32_t info) {
+double Driver_AOIGetInfoNumber(int32_t info) {
     return vTechVizUtils::AOIGetInfoNumber(info);
 }
 
-const char* Driver_AOIGetInfoString(std::int32_t info) {
+const char* Driver_AOIGetInfoString(int32_t info) {
     return vTechVizUtils::AOIGetInfoString(info);
 }
 
-void Driver_AOISetProperty(std::int32_t property, std::uint32_t value, void* pointer) {
+void Driver_AOISetProperty(int32_t property, uint32_t value, void* pointer) {
     vTechVizUtils::AOISetProperty(property, value, pointer);
 }

@@ -47,8 +47,8 @@ T* FindRegistered(const std::vector<T*>& objects, const Base* object) {
     return found != objects.end() ? *found : nullptr;
 }
 
-KelSupport* CreateGPUSupport(const KelSupport* model, const IRurTexturePtr& target, std::int32_t layer,
-                             std::uint64_t parameter, bool isVolatile) {
+KelSupport* CreateGPUSupport(const KelSupport* model, const IRurTexturePtr& target, int32_t layer,
+                             uint64_t parameter, bool isVolatile) {
     vNEEnsureStarted();
     const ONK::vSmartPtr<vTextureResource> resource = vNETexture_GetResource(target);
     if (!resource) {
@@ -61,7 +61,7 @@ KelSupport* CreateGPUSupport(const KelSupport* model, const IRurTexturePtr& targ
 
 // --- The engine ---
 
-std::int32_t Driver_InitializeRenderEngine() {
+int32_t Driver_InitializeRenderEngine() {
     vNEEnsureStarted();
     return S_OK;
 }
@@ -78,7 +78,7 @@ void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows) {
     if (windows == nullptr) {
         return;
     }
-    for (std::uint32_t i = 0; i < windows->GetCount() && (*windows)[i] != nullptr; ++i) {
+    for (uint32_t i = 0; i < windows->GetCount() && (*windows)[i] != nullptr; ++i) {
         static_cast<vNEWindow*>((*windows)[i])->NotifyNewFrame();
     }
     if (auto* controller = vVolController::GetInstance()) {
@@ -93,7 +93,7 @@ void Driver_PrepareNewFrame(const list<KelGraphicWindow>* windows) {
     }
 }
 
-void Driver_DeleteRenderData(std::uint32_t* storage) {
+void Driver_DeleteRenderData(uint32_t* storage) {
     auto* generator = vVolPacketGenerator::GetInstance();
     if (storage != nullptr && generator != nullptr) {
         generator->Delete(storage);
@@ -103,7 +103,7 @@ void Driver_DeleteRenderData(std::uint32_t* storage) {
 void Driver_SetVideoMemoryUnloading(bool allow) {
     auto& parameters = vGPUMemoryParameters::s_instance;
     if (allow) {
-        parameters.m_Flags &= ~std::uint32_t{vGPUMemoryParameters::eUnloadingOff};
+        parameters.m_Flags &= ~uint32_t{vGPUMemoryParameters::eUnloadingOff};
     } else {
         parameters.m_Flags |= vGPUMemoryParameters::eUnloadingOff;
     }
@@ -117,9 +117,9 @@ void Driver_UseOSMesaMode() {
     KelPutEnv("RurRasterType=SWOS");
 }
 
-void Driver_Tesselation(float*& vertices, std::int32_t contourCount, const std::int32_t* contourSizes,
-                        std::int32_t* primitiveCount, std::int32_t*& indexCounts, std::int32_t*& types,
-                        std::int32_t*& indices, std::int32_t* vertexCount, std::int32_t windingRule) {
+void Driver_Tesselation(float*& vertices, int32_t contourCount, const int32_t* contourSizes,
+                        int32_t* primitiveCount, int32_t*& indexCounts, int32_t*& types, int32_t*& indices,
+                        int32_t* vertexCount, int32_t windingRule) {
     vNETesselationResult result;
     if (vertices == nullptr || contourSizes == nullptr ||
         !vNETesselate(vertices, contourCount, contourSizes, windingRule, result)) {
@@ -140,30 +140,29 @@ void Driver_Tesselation(float*& vertices, std::int32_t contourCount, const std::
 
 // --- Objects that the host then owns ---
 
-KelGraphicWindow* Driver_CreateGraphicWindow(std::int32_t first, std::int32_t second, std::int32_t third) {
+KelGraphicWindow* Driver_CreateGraphicWindow(int32_t first, int32_t second, int32_t third) {
     vNEEnsureStarted();
     return new (std::nothrow) vNEWindow(first, second, third);
 }
 
-KelGraphicWindow* Driver_CreateSlaveGraphicWindow(std::int32_t first, std::int32_t second,
-                                                  KelGraphicWindow* master) {
+KelGraphicWindow* Driver_CreateSlaveGraphicWindow(int32_t first, int32_t second, KelGraphicWindow* master) {
     vNEEnsureStarted();
     return new (std::nothrow) vNEWindow(first, second, master, 0);
 }
 
-KelSupport* Driver_CreateSupport(const KelSupport* model, KelPixelImage* target, std::uint64_t parameter,
-                                 std::uint32_t flags) {
+KelSupport* Driver_CreateSupport(const KelSupport* model, KelPixelImage* target, uint64_t parameter,
+                                 uint32_t flags) {
     vNEEnsureStarted();
     return new (std::nothrow) vNESupport(model, target, parameter, flags);
 }
 
-KelSupport* Driver_CreateGPUSupport(const KelSupport* model, IRurTexturePtr target, std::int32_t layer,
-                                    std::uint64_t parameter) {
+KelSupport* Driver_CreateGPUSupport(const KelSupport* model, IRurTexturePtr target, int32_t layer,
+                                    uint64_t parameter) {
     return CreateGPUSupport(model, target, layer, parameter, false);
 }
 
-KelSupport* Driver_CreateGPUVolatilSupport(const KelSupport* model, IRurTexturePtr target, std::int32_t layer,
-                                           std::uint64_t parameter) {
+KelSupport* Driver_CreateGPUVolatilSupport(const KelSupport* model, IRurTexturePtr target, int32_t layer,
+                                           uint64_t parameter) {
     return CreateGPUSupport(model, target, layer, parameter, true);
 }
 
@@ -220,8 +219,7 @@ void Driver_CreateRawBuffer(RurRawBuffer* buffer) {
 
 // --- Single objects ---
 
-std::int32_t Driver_AttachVisuTextureToGW(KelGraphicWindow* window, KelVisuTexture* texture,
-                                          std::int32_t layer) {
+int32_t Driver_AttachVisuTextureToGW(KelGraphicWindow* window, KelVisuTexture* texture, int32_t layer) {
     vNEEnsureStarted();
     const auto* registry = vNEDriverRegistry::GetInstance();
     if (window == nullptr || registry == nullptr) {
@@ -251,8 +249,8 @@ std::int32_t Driver_AttachVisuTextureToGW(KelGraphicWindow* window, KelVisuTextu
     return attached;
 }
 
-RurSyncedCaptureDescription* Driver_EnablePixelStreaming(KelSupport* object, std::uint64_t callback,
-                                                         const std::uint32_t* format) {
+RurSyncedCaptureDescription* Driver_EnablePixelStreaming(KelSupport* object, uint64_t callback,
+                                                         const uint32_t* format) {
     if (object == nullptr) {
         return nullptr;
     }
@@ -286,7 +284,7 @@ void Driver_DisablePixelStreaming(KelSupport* object, RurSyncedCaptureDescriptio
     }
 }
 
-std::int32_t Driver_RetargetGPUSupport(KelSupport* support, IRurTexturePtr target, std::int32_t layer) {
+int32_t Driver_RetargetGPUSupport(KelSupport* support, IRurTexturePtr target, int32_t layer) {
     vNEEnsureStarted();
     const auto* registry = vNEDriverRegistry::GetInstance();
     if (support == nullptr || registry == nullptr) {
@@ -297,7 +295,7 @@ std::int32_t Driver_RetargetGPUSupport(KelSupport* support, IRurTexturePtr targe
     return engineSupport != nullptr && resource && engineSupport->RetargetGPUSupport(resource, layer);
 }
 
-std::int32_t Driver_RemoveTextureImage(const void* image) {
+int32_t Driver_RemoveTextureImage(const void* image) {
     vNEEnsureStarted();
     if (auto* cache = vVidTextureCache::GetInstance()) {
         cache->Remove(image);
@@ -306,13 +304,13 @@ std::int32_t Driver_RemoveTextureImage(const void* image) {
     return manager != nullptr && manager->RemoveTexture(static_cast<const KelTexturePixelImage*>(image));
 }
 
-void Driver_LogZModeActivation(KelSupport* support, std::int32_t mode) {
+void Driver_LogZModeActivation(KelSupport* support, int32_t mode) {
     if (support != nullptr) {
         support->GetLetter()->SetZMode(mode);
     }
 }
 
-void Driver_SparseActivation(KelSupport* support, std::int32_t on) {
+void Driver_SparseActivation(KelSupport* support, int32_t on) {
     if (support != nullptr) {
         constexpr int sparseTextures = 8;
         support->GetLetter()->ActivateAlgo(static_cast<KelRurAlgo::Type>(sparseTextures), on);

@@ -1,14 +1,14 @@
 #pragma once
 #include "engine/vNESemanticWriter.h"
 
-/// Shader values of the environment: image-based lighting, ground and clipping.
+// Shader values of the environment: image-based lighting, ground and clipping.
 namespace vNESemantics {
 
-/// Orientation and the two factors of a material's own light probe.
+// Orientation and the two factors of a material's own light probe.
 using LocalProbe = Split<17, 1>;
-/// Projection of an environment onto a shape: the shape's matrix, its product with the environment's and the
-/// inverse of that (48 floats), the shape's place in the view; sizes, shape value and the environment's place
-/// in the shape.
+// Projection of an environment onto a shape: the shape's matrix, its product with the environment's and the
+// inverse of that (48 floats), the shape's place in the view; sizes, shape value and the environment's place
+// in the shape.
 using ProbeCorrection = Split<51, 7>;
 
 std::optional<ProbeCorrection> IBLDefaultCorrection(const Data& data, const vCamera& camera);
@@ -19,7 +19,7 @@ std::optional<ProbeCorrection> IBLCorrection(const Data& data, const vCamera& ca
 Float3 GroundPosition2(const Data& data, const vCamera& camera);  // from the camera, in world axes
 Float3 GroundViewPosition(const Data& data, const vCamera* camera);
 Float3 GroundViewNormal(const Data& data, const vCamera& camera);
-/// The ground as a plane of the view, with the camera on its negative side; reversed in the second one.
+// The ground as a plane of the view, with the camera on its negative side; reversed in the second one.
 Float4 GroundClippingPlane(const Data& data, const vCamera& camera);
 Float4 GroundClippingPlaneInv(const Data& data, const vCamera& camera);
 Matrix GroundWorldViewMatrix(const Data& data, const vCamera& camera);

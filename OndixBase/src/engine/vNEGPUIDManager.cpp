@@ -3,8 +3,8 @@
 #include <Anvil/vGPUIDManager.h>
 #include <Trowel/KelChecks.h>
 
-bool vNEGPUIDManager::GetReadbackOutput(void* context, std::unordered_set<std::uint32_t>& output,
-                                        std::int32_t x0, std::int32_t y0, std::int32_t x1, std::int32_t y1) {
+bool vNEGPUIDManager::GetReadbackOutput(void* context, std::unordered_set<uint32_t>& output, int32_t x0,
+                                        int32_t y0, int32_t x1, int32_t y1) {
     auto* mgr = vGPUIDManager::GetInstance();
     if (mgr == nullptr) {
         Check_Pointer_Failed__("mgr");

@@ -30,7 +30,7 @@ namespace {
 enum class State : int { NeverInitialized = 0, Initialized = 1, Terminated = 2 };
 
 std::atomic<State> s_State{State::NeverInitialized};
-std::uint32_t s_InitializingThread = 0;
+uint32_t s_InitializingThread = 0;
 // A plain pointer: an exit without Terminate leaves the modules alone, because others may still use what they
 // own.
 ONK::vLifeCycleManager* s_Manager = nullptr;
@@ -51,7 +51,7 @@ void ApplyDebugSwitches() {
         ONK::AttachAllDebuggers();
     }
     if (vNESettings::IsPresent("RurExceptionFilter")) {
-        constexpr std::uint32_t accessViolation = 0xC0000005u;
+        constexpr uint32_t accessViolation = 0xC0000005u;
         ONK::SetCustomExceptionFilter(accessViolation, 4);
     }
 }

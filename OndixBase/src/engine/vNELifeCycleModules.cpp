@@ -36,8 +36,8 @@ bool vNEDeviceCreationLifeCycle::Initialize() {
     }
     if (auto* devices = vDeviceManager::GetInstance()) {
         const RECT area{.left = 0, .top = 0, .right = 25, .bottom = 25};
-        std::uint32_t device = 0;
-        std::int32_t linkedGPU = 0;
+        uint32_t device = 0;
+        int32_t linkedGPU = 0;
         // Windows ask for their device again; this call only makes sure that one exists.
         devices->GetRurRasterizerWindowDevice(nullptr, area, false, immersiveState == 1, device, linkedGPU);
     }

@@ -1,10 +1,10 @@
 #pragma once
 #include "engine/vNESemanticWriter.h"
 
-/// Shader values of the lights. "View" values are in the camera's space, all others in world space.
+// Shader values of the lights. "View" values are in the camera's space, all others in world space.
 namespace vNESemantics {
 
-/// One light as a record of the shaders' light arrays.
+// One light as a record of the shaders' light arrays.
 struct PointLight {
     Float3 m_Position;
     float m_Intensity;
@@ -42,7 +42,7 @@ UInt LightCount(const Data* data) {
 Float3 ViewPosition(const vLight& light, const vCamera& camera);
 Float3 ViewDirection(const vLight& light, const vCamera& camera);
 Float3 ViewUp(const vLight& light, const vCamera& camera);
-/// First layer in the shadow maps, -1 without shadow.
+// First layer in the shadow maps, -1 without shadow.
 int32_t ShadowLayer(const vLight& light, const Data& data);
 Float3 Attenuation(const vLight& light);
 Float PointIntensity(const vLight& light);
@@ -54,7 +54,7 @@ Matrix ProfileMatrix(const vLight& light, const vCamera& camera);
 std::optional<UInt> ProfileMapIndex(LightIndex index, const Data& data);
 Float ProfilePowerFactor(const vLight& light);
 
-/// The shape. That of the first light also tells which lights cast shadows, from bit 8 on.
+// The shape. That of the first light also tells which lights cast shadows, from bit 8 on.
 UInt AreaType(const vLight& light, LightIndex index, const Data& data);
 Float AreaPowerPerAreaUnit(const vLight& light);
 

@@ -10,8 +10,8 @@
 namespace {
 
 struct MarkerBitmap {
-    std::uint32_t m_Size;                  // of both sides
-    std::array<std::uint16_t, 15> m_Rows;  // from the first row of the texture; the highest bit is leftmost
+    uint32_t m_Size;                  // of both sides
+    std::array<uint16_t, 15> m_Rows;  // from the first row of the texture; the highest bit is leftmost
 };
 
 constexpr std::array<MarkerBitmap, vNEDefaultResources::kMarkerCount> s_Bitmaps = {{
@@ -75,20 +75,20 @@ constexpr std::array<MarkerBitmap, vNEDefaultResources::kMarkerCount> s_Bitmaps 
       0x0000, 0x0000}},
 }};
 
-constexpr std::uint32_t s_TexelSize = 4;
+constexpr uint32_t s_TexelSize = 4;
 constexpr int s_Dark = 48;
 constexpr int s_White = 255;
 
 }  // namespace
 
-vTextureResource* vNECreateMarkerTexture(std::uint32_t type) {
+vTextureResource* vNECreateMarkerTexture(uint32_t type) {
     const MarkerBitmap& bitmap = s_Bitmaps[type];
-    const std::uint32_t size = bitmap.m_Size;
+    const uint32_t size = bitmap.m_Size;
     vTexture::TransferDesc texels;
-    texels.m_Data = vDataBlob(std::uint64_t{size} * size * s_TexelSize);
-    std::uint8_t* texel = texels.m_Data.GetData();
-    for (std::uint32_t row = 0; row < size; ++row) {
-        for (std::uint32_t column = 0; column < size; ++column, texel += s_TexelSize) {
+    texels.m_Data = vDataBlob(uint64_t{size} * size * s_TexelSize);
+    uint8_t* texel = texels.m_Data.GetData();
+    for (uint32_t row = 0; row < size; ++row) {
+        for (uint32_t column = 0; column < size; ++column, texel += s_TexelSize) {
             const bool isSet = (bitmap.m_Rows[row] >> (15 - column) & 1) != 0;
             std::memset(texel, isSet ? s_White : s_Dark, s_TexelSize);
         }
@@ -97,7 +97,7 @@ vTextureResource* vNECreateMarkerTexture(std::uint32_t type) {
         {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, size, size, 1, 1, false}, texels);
 }
 
-float vNEGetMarkerFactor(std::uint32_t type) {
+float vNEGetMarkerFactor(uint32_t type) {
     switch (type) {
         case 6:
             return 7.0f / 9.0f;

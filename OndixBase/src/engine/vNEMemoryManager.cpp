@@ -22,7 +22,7 @@ namespace {
 
 vNEMemoryManager* s_Instance = nullptr;
 
-constexpr std::uint32_t s_PassCount = 10;
+constexpr uint32_t s_PassCount = 10;
 
 // Null until the host has a scheduler.
 KelFrameManager* GetFrameManager() {
@@ -161,7 +161,7 @@ void vNEMemoryManager::Defragment() {
     for (vBufferAlloc_v2* allocator : {vertices, indices}) {
         if (allocator->Defragment() != 0) {
             hasChanged = true;
-            const std::vector<std::uint32_t> buffers = allocator->GetBuffersToFree();
+            const std::vector<uint32_t> buffers = allocator->GetBuffersToFree();
             m_BuffersToFree.insert(m_BuffersToFree.end(), buffers.begin(), buffers.end());
         }
     }
@@ -174,17 +174,17 @@ void vNEMemoryManager::Defragment() {
 }
 
 bool vNEMemoryManager::_UnloadOldGeometry(const vDirectCS& system) const {
-    const std::uint64_t count = system.GetNodeCount();
-    const auto begin = static_cast<std::uint32_t>((m_Pass - 1) * count / s_PassCount);
-    const auto end = static_cast<std::uint32_t>(m_Pass * count / s_PassCount);
-    const std::vector<std::uint16_t>& stamps = vDirectCS::GetDrawStamps();
+    const uint64_t count = system.GetNodeCount();
+    const auto begin = static_cast<uint32_t>((m_Pass - 1) * count / s_PassCount);
+    const auto end = static_cast<uint32_t>(m_Pass * count / s_PassCount);
+    const std::vector<uint16_t>& stamps = vDirectCS::GetDrawStamps();
     const auto isOld = [&](const vDirectNode& node) {
         // A stamp from before the counter wrapped gives a huge age.
-        const std::uint32_t age = std::uint32_t{m_FrameCounter} - stamps[node.m_Id];
-        return age > static_cast<std::uint32_t>(m_FrameThreshold);
+        const uint32_t age = uint32_t{m_FrameCounter} - stamps[node.m_Id];
+        return age > static_cast<uint32_t>(m_FrameThreshold);
     };
     std::vector<vDrawInformation*> old;
-    for (std::uint32_t slot = begin; slot < end; ++slot) {
+    for (uint32_t slot = begin; slot < end; ++slot) {
         const vDirectNode* node = system.GetNode(slot);
         if (node != nullptr && isOld(*node)) {
             node->CollectDrawInfo(old);
@@ -217,12 +217,12 @@ void vNEMemoryManager::CheckHQAOBudget() {
     if (rasterizer == nullptr || m_HQAOWarned) {
         return;
     }
-    std::uint32_t blockSize = 0;
-    std::uint64_t total = 0;
-    std::uint32_t blocksInUse = 0;
+    uint32_t blockSize = 0;
+    uint64_t total = 0;
+    uint32_t blocksInUse = 0;
     rasterizer->GetHQAOMemory(blockSize, total, blocksInUse);
-    constexpr std::uint64_t usualBlockSize = 65536;
-    const std::uint64_t budget = total / (2 * (blockSize != 0 ? blockSize : usualBlockSize));
+    constexpr uint64_t usualBlockSize = 65536;
+    const uint64_t budget = total / (2 * (blockSize != 0 ? blockSize : usualBlockSize));
     KelFrameManager* frames = GetFrameManager();
     // Without a known total nobody can say that the memory is used up.
     if (total == 0 || blocksInUse < budget || frames == nullptr) {

@@ -27,7 +27,7 @@ public:
     // Every culling system of the direct path does this while it is being built.
     void RegisterCullingSystem(vDirectCS* system);
     // What the direct path stamps the nodes with that it draws. Wraps.
-    std::uint16_t GetFrameCounter() const { return m_FrameCounter; }
+    uint16_t GetFrameCounter() const { return m_FrameCounter; }
 
     // Warns the user once when ambient occlusion of high quality has used up its memory.
     void CheckHQAOBudget();
@@ -46,16 +46,16 @@ private:
     bool _UnloadOldGeometry(const vDirectCS& system) const;
     void DeleteFreedBuffers();
 
-    const std::int32_t m_FrameThreshold;         // frames without a draw after which geometry is unloaded
+    const int32_t m_FrameThreshold;              // frames without a draw after which geometry is unloaded
     const std::chrono::seconds m_TimeThreshold;  // from one defragmentation to the next
     const std::chrono::seconds m_PassSeparation;
     std::vector<ONK::vWeakPtr<vDirectCS>> m_CullingSystems;
-    std::vector<std::uint32_t> m_BuffersToFree;
+    std::vector<uint32_t> m_BuffersToFree;
     Clock::time_point m_LastPass;
     Clock::time_point m_LastEnd;
     int m_EndFrameCallback = 0;
     int m_HQAOCallback = 0;
-    std::uint16_t m_FrameCounter = 0;
-    std::uint16_t m_Pass = 0;  // 1 to 10 during a defragmentation
+    uint16_t m_FrameCounter = 0;
+    uint16_t m_Pass = 0;  // 1 to 10 during a defragmentation
     bool m_HQAOWarned = false;
 };

@@ -6,11 +6,11 @@
 
 class vPassThroughUnsafeContext;
 
-/// Fills a constant buffer again with the latest matrices of a view whose display moves on while its frame is
-/// made. The renderer owns it.
+// Fills a constant buffer again with the latest matrices of a view whose display moves on while its frame is
+// made. The renderer owns it.
 class vNEPassThroughUpdater : public vConstantBufferUpdater {
 public:
-    /// Null outside pass-through mode.
+    // Null outside pass-through mode.
     static vConstantBufferUpdater* Create(const vSemanticContext& context, const vDynamicCBDesc& desc);
 
     void Update(void* buffer) override;

@@ -53,9 +53,9 @@ void RegisterAllPasses() {
                    vPass_EvalDLSS>();
 }
 
-std::unique_ptr<vBufferAlloc_v2> MakeAllocator(std::uint32_t type) {
-    constexpr std::uint32_t chunkSize = 0x800000;
-    constexpr std::uint32_t limit = 0x80000000u;
+std::unique_ptr<vBufferAlloc_v2> MakeAllocator(uint32_t type) {
+    constexpr uint32_t chunkSize = 0x800000;
+    constexpr uint32_t limit = 0x80000000u;
     return std::unique_ptr<vBufferAlloc_v2>(new (std::nothrow) vBufferAlloc_v2(type, chunkSize, limit));
 }
 
@@ -73,7 +73,7 @@ KelReference<KelPixelImage> FindProceduralImage(const char* name) {
 
 // An image that is there even without any file.
 vTextureResource* BuildFallbackTexture() {
-    constexpr std::uint32_t texels[] = {0x01000001, 0x01000001, 0x01000001, 0x01000001};
+    constexpr uint32_t texels[] = {0x01000001, 0x01000001, 0x01000001, 0x01000001};
     vTexture::TransferDesc transfer;
     transfer.m_Data = vDataBlob(texels, sizeof(texels));
     return vTextureResource::CreateInstance(
@@ -88,14 +88,14 @@ IRurTexturePtr LoadLayers(std::span<const char* const> names) {
     }
     std::vector<std::string> paths(names.size());
     std::vector<const char*> files;
-    for (std::size_t i = 0; i < names.size(); ++i) {
+    for (size_t i = 0; i < names.size(); ++i) {
         if (FAILED(resources->FindResourceW("Texture", names[i], paths[i]))) {
             return {};
         }
         files.push_back(paths[i].c_str());
     }
-    return RurTextureFactory::CreateTextureLayerFromFiles(
-        files.data(), static_cast<std::uint32_t>(files.size()), false, true);
+    return RurTextureFactory::CreateTextureLayerFromFiles(files.data(), static_cast<uint32_t>(files.size()),
+                                                          false, true);
 }
 
 // Writes one host parameter into a material, under its own name.
@@ -115,7 +115,7 @@ struct ParameterWriter {
     void operator()(const KelRurParameters::Key& key, const std::array<float, 4>& values) {
         m_Material.SetParameterFloat4(key.m_Name.c_str(), values.data());
     }
-    void operator()(const KelRurParameters::Key& key, std::int32_t value) {
+    void operator()(const KelRurParameters::Key& key, int32_t value) {
         m_Material.SetParameterInt(key.m_Name.c_str(), value);
     }
     void operator()(const KelRurParameters::Key& key, bool value) {
@@ -133,7 +133,7 @@ struct ParameterWriter {
     }
     void operator()(const KelRurParameters::Key& key, const KelRurParameters::ShaderOption& option) {
         if (option.m_Enabled) {
-            m_Material.EnableOption(key.m_Name.c_str(), static_cast<std::uint16_t>(option.m_Value));
+            m_Material.EnableOption(key.m_Name.c_str(), static_cast<uint16_t>(option.m_Value));
         } else {
             m_Material.DisableOption(key.m_Name.c_str());
         }
@@ -187,9 +187,8 @@ void vNERenderEngine::Init() {
     }
     constexpr const char* mainMode = "RurRasterizerForceMode";
     constexpr const char* otherMode = "RurRasterizerForceModeOtherVp";
-    m_MainMode = {static_cast<std::uint32_t>(vNESettings::GetInt(mainMode, 2)),
-                  vNESettings::IsPresent(mainMode)};
-    m_OtherMode = {static_cast<std::uint32_t>(vNESettings::GetInt(otherMode, 1)),
+    m_MainMode = {static_cast<uint32_t>(vNESettings::GetInt(mainMode, 2)), vNESettings::IsPresent(mainMode)};
+    m_OtherMode = {static_cast<uint32_t>(vNESettings::GetInt(otherMode, 1)),
                    vNESettings::IsPresent(otherMode)};
     if (vResourceManager::GetInstance() == nullptr) {
         return;
@@ -258,7 +257,7 @@ vTextureResource* vNERenderEngine::GetFallbackTexture() {
 
 vMaterial* vNERenderEngine::CreateMaterial(const char* effectName, const KelRurParameters* parameters) {
     const std::string name = effectName != nullptr ? effectName : "";
-    constexpr std::uint32_t anyFormat = vZEFXLoader::eEffect | vZEFXLoader::ePZEFX0 | vZEFXLoader::ePZEFX1;
+    constexpr uint32_t anyFormat = vZEFXLoader::eEffect | vZEFXLoader::ePZEFX0 | vZEFXLoader::ePZEFX1;
     vMaterial* material = vMaterial::CreateInstance(
         vZEFXLoader::LoadEffect(anyFormat, name.substr(0, name.rfind('.')).c_str(), true));
     UpdateMaterial(material, parameters);

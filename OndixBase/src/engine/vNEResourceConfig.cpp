@@ -24,10 +24,10 @@ vNEResourceConfig* s_Table = nullptr;
 
 constexpr const char* s_GraphicRoot = "resources\\graphic\\";
 // Places in the table.
-constexpr std::size_t s_TextureType = 3;
-constexpr std::size_t s_TexturePOTType = 4;
-constexpr std::size_t s_ShaderType = 8;
-constexpr std::size_t s_ConfigType = 9;
+constexpr size_t s_TextureType = 3;
+constexpr size_t s_TexturePOTType = 4;
+constexpr size_t s_ShaderType = 8;
+constexpr size_t s_ConfigType = 9;
 
 constexpr std::array s_ImageExtensions{".tiff", ".tif", ".rgb", ".jpeg", ".jpg",
                                        ".bmp",  ".png", ".hdr", ".tga"};
@@ -60,7 +60,7 @@ vResourceLoader* MakeLoader() {
 
 // By type; null where files are only looked up, never loaded. They live as long as the process, since the
 // resource manager keeps them over an engine stop.
-vResourceLoader* GetLoader(std::size_t type) {
+vResourceLoader* GetLoader(size_t type) {
     static const std::array<vResourceLoader*, vNEResourceConfig::s_TypeCount> s_Loaders{
         MakeLoader<vMaterialLoader>(),
         MakeLoader<vEffectXMLLoader>(),
@@ -81,7 +81,7 @@ vResourceLoader* GetLoader(std::size_t type) {
 void RegisterFolder(vResourceManager& resources, const vNEResourceConfig& table, const char* typeName,
                     const char* folder, std::string_view roots) {
     while (!roots.empty()) {
-        const std::size_t end = std::min(roots.find(';'), roots.size());
+        const size_t end = std::min(roots.find(';'), roots.size());
         if (end > 0) {
             const std::string path =
                 std::string(roots.substr(0, end)) + "\\" + table.m_GraphicRoot + folder + "\\";
@@ -119,7 +119,7 @@ void LoadConfiguration(vRenderEngineConfig& config, const std::string& path) {
     }
     if (config.IsCounterEnabled()) {
         if (auto* profiler = ONK::vProfilerManager::GetInstance()) {
-            constexpr std::uint32_t rasterizerCounters = 2;
+            constexpr uint32_t rasterizerCounters = 2;
             profiler->SetProfilingMode(profiler->GetProfilingMode() | rasterizerCounters);
         }
     }
@@ -147,7 +147,7 @@ vNEResourceConfig* vNEResourceConfig_Get() {
     return s_Table;
 }
 
-void vNEResourceConfig_RegisterLoaders(const vNEResourceConfig& table, std::size_t type, const char* roots) {
+void vNEResourceConfig_RegisterLoaders(const vNEResourceConfig& table, size_t type, const char* roots) {
     vResourceLoader* loader = GetLoader(type);
     auto* resources = vResourceManager::GetInstance();
     if (resources == nullptr) {
@@ -216,7 +216,7 @@ bool vNEResourceConfig_Configure() {
         LoadConfiguration(*config, path);
     }
     vNEResourceConfig_SetShaderAccess(table);
-    for (std::size_t type = 0; type < vNEResourceConfig::s_TypeCount; ++type) {
+    for (size_t type = 0; type < vNEResourceConfig::s_TypeCount; ++type) {
         if (type != s_ConfigType) {
             vNEResourceConfig_RegisterLoaders(table, type, roots);
         }

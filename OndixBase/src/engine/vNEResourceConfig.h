@@ -12,7 +12,7 @@ struct vNEResourceConfig {
         const char* m_AlternativeFolder;  // null when there is none
     };
 
-    static constexpr std::size_t s_TypeCount = 13;
+    static constexpr size_t s_TypeCount = 13;
 
     std::string m_GraphicRoot;
     std::array<Type, s_TypeCount> m_Types;
@@ -24,7 +24,7 @@ vNEResourceConfig* vNEResourceConfig_Get();
 
 // Tells the resource manager one type: its loader, its extension and its folders below every installation
 // root. The roots are separated by ';'.
-void vNEResourceConfig_RegisterLoaders(const vNEResourceConfig& table, std::size_t type, const char* roots);
+void vNEResourceConfig_RegisterLoaders(const vNEResourceConfig& table, size_t type, const char* roots);
 void vNEResourceConfig_RegisterImageExtensions(const vNEResourceConfig& table);
 // The shaders' extension depends on the back end, so it is known only after the configuration was loaded.
 void vNEResourceConfig_SetShaderAccess(vNEResourceConfig& table);

@@ -14,8 +14,8 @@
 
 class vMaterial;
 
-/// Turns a plain function, or a member, into a semantic's callback. The function names what it needs by its
-/// parameters: the callback writes nothing when one of them is missing, and never past the destination.
+// Turns a plain function, or a member, into a semantic's callback. The function names what it needs by its
+// parameters: the callback writes nothing when one of them is missing, and never past the destination.
 namespace vNESemantics {
 
 using Data = vNEViewpointRenderData;
@@ -30,20 +30,20 @@ using Float3 = std::array<float, 3>;
 using Float4 = std::array<float, 4>;
 using Matrix = std::array<float, 16>;
 
-/// Up to six values of 16 bytes; only the first ones are written.
+// Up to six values of 16 bytes; only the first ones are written.
 struct Slots {
     std::array<Float4, 6> m_Values = {};
     size_t m_Count = 0;
 };
 
-/// Two parts with a word between them that stays untouched.
+// Two parts with a word between them that stays untouched.
 template <size_t FirstCount, size_t SecondCount>
 struct Split {
     std::array<float, FirstCount> m_First;
     std::array<float, SecondCount> m_Second;
 };
 
-/// Colours, which are converted when the pass writes linear ones. Alpha never is.
+// Colours, which are converted when the pass writes linear ones. Alpha never is.
 struct Color {
     Float3 m_Value;
 };
@@ -60,7 +60,7 @@ Float3 ToOutputColor(const Context& context, const Rgb& rgb) {
     return color;
 }
 
-/// A vector or matrix of any precision.
+// A vector or matrix of any precision.
 template <typename Type, typename From>
 Type ToFloats(const From& value) {
     Type result;
@@ -96,7 +96,7 @@ public:
                      : context.m_OutputCapacity != 0 ? context.m_OutputCapacity
                                                      : SIZE_MAX) {}
 
-    /// Whole or not at all. The output may lie at any byte.
+    // Whole or not at all. The output may lie at any byte.
     template <typename Type>
     bool Put(size_t offset, const Type& value) {
         static_assert(std::is_trivially_copyable_v<Type>);
@@ -127,7 +127,7 @@ private:
 
 // ---- What the functions may ask for ----
 
-/// Position of a light in its list.
+// Position of a light in its list.
 enum class LightIndex : size_t {};
 
 struct Inputs {
@@ -152,7 +152,7 @@ struct Inputs {
     }
 };
 
-/// A reference must be there; a pointer may be null.
+// A reference must be there; a pointer may be null.
 template <typename Parameter>
 struct Argument;
 template <typename T>
@@ -175,7 +175,7 @@ template <typename Type, typename Result>
 void PutResult(const Inputs& inputs, Writer& writer, size_t offset, const Result& result) {
     writer.Put(offset, Convert<Type>(inputs.m_Context, result));
 }
-/// No value: nothing is written.
+// No value: nothing is written.
 template <typename Type, typename Result>
 void PutResult(const Inputs& inputs, Writer& writer, size_t offset, const std::optional<Result>& result) {
     if (result) {
@@ -205,7 +205,7 @@ template <typename Result, typename... Parameters>
 constexpr bool s_ReadsMaterial<Result (*)(Parameters...)> = (std::same_as<Parameters, const vMaterial&> ||
                                                              ...);
 
-/// What the renderer is given for a name.
+// What the renderer is given for a name.
 struct Filler {
     vSemanticManager::Callback m_Callback = nullptr;
     vSemanticManager::Kind m_Kind = vSemanticManager::ePerView;
@@ -231,17 +231,17 @@ void WriteLights(const Context& context, void* output) {
     }
 }
 
-/// One value of the given type.
+// One value of the given type.
 template <typename Type, auto Function>
 constexpr Filler Value{WriteValue<Type, Function>, s_ReadsMaterial<decltype(Function)>
                                                        ? vSemanticManager::ePerMaterial
                                                        : vSemanticManager::ePerView};
 
-/// An array with one value per light of a list, each at a multiple of 16 bytes.
+// An array with one value per light of a list, each at a multiple of 16 bytes.
 template <typename Type, auto List, auto Function>
 constexpr Filler Lights{WriteLights<Type, List, Function, false>};
 
-/// The same, written only while a pass is drawn.
+// The same, written only while a pass is drawn.
 template <typename Type, auto List, auto Function>
 constexpr Filler PassLights{WriteLights<Type, List, Function, true>};
 

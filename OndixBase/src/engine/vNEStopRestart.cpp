@@ -20,7 +20,7 @@
 namespace {
 
 // The back end the engine restarts on.
-constexpr std::uint32_t s_GraphicsAPI = 2;
+constexpr uint32_t s_GraphicsAPI = 2;
 
 void ClearRendererCaches() {
     vShaderBuilder::Instance().Clean();
@@ -32,7 +32,7 @@ void ClearRendererCaches() {
 }
 
 void RebuildShadersOnBackendEvents() {
-    vBackendManager::RegisterCallback([](std::uint32_t event) {
+    vBackendManager::RegisterCallback([](uint32_t event) {
         if (event == 1 || event == 3) {
             vShaderBuilder::Instance().Rebuild();
         }

@@ -19,11 +19,11 @@ struct Point {
 // What the tessellator's callbacks fill. They run inside a C library, so nothing may be thrown through them:
 // when something can't be stored, the flag tells it afterwards.
 struct Record {
-    std::vector<std::int32_t> m_Types;
-    std::vector<std::int32_t> m_IndexCounts;
-    std::vector<std::int32_t> m_Indices;
+    std::vector<int32_t> m_Types;
+    std::vector<int32_t> m_IndexCounts;
+    std::vector<int32_t> m_Indices;
     std::vector<Point> m_Vertices;
-    std::size_t m_PrimitiveStart = 0;
+    size_t m_PrimitiveStart = 0;
     GLenum m_CurrentType = 0;
     bool m_OutOfMemory = false;
 
@@ -38,7 +38,7 @@ struct Record {
 };
 
 // Vertex data of the tessellator is a pointer: it carries the 1-based index itself.
-void* ToData(std::size_t index) {
+void* ToData(size_t index) {
     return reinterpret_cast<void*>(index);
 }
 
@@ -50,17 +50,15 @@ void Begin(GLenum type, void* data) {
 
 void Vertex(void* vertex, void* data) {
     auto& record = *static_cast<Record*>(data);
-    record.Store([&] {
-        record.m_Indices.push_back(static_cast<std::int32_t>(reinterpret_cast<std::size_t>(vertex)));
-    });
+    record.Store([&] { record.m_Indices.push_back(static_cast<int32_t>(reinterpret_cast<size_t>(vertex))); });
 }
 
 void End(void* data) {
     auto& record = *static_cast<Record*>(data);
     record.Store([&] {
         record.m_IndexCounts.push_back(
-            static_cast<std::int32_t>(record.m_Indices.size() - record.m_PrimitiveStart));
-        record.m_Types.push_back(static_cast<std::int32_t>(record.m_CurrentType));
+            static_cast<int32_t>(record.m_Indices.size() - record.m_PrimitiveStart));
+        record.m_Types.push_back(static_cast<int32_t>(record.m_CurrentType));
     });
 }
 
@@ -83,11 +81,11 @@ struct TessellatorDeleter {
     void operator()(GLUtesselator* tessellator) const { gluDeleteTess(tessellator); }
 };
 
-std::unique_ptr<GLUtesselator, TessellatorDeleter> MakeTessellator(std::int32_t windingRule) {
+std::unique_ptr<GLUtesselator, TessellatorDeleter> MakeTessellator(int32_t windingRule) {
     std::unique_ptr<GLUtesselator, TessellatorDeleter> tessellator(gluNewTess());
     if (tessellator != nullptr) {
-        const bool known = windingRule >= 0 && windingRule < static_cast<std::int32_t>(s_WindingRules.size());
-        const int rule = s_WindingRules[known ? static_cast<std::size_t>(windingRule) : 0];
+        const bool known = windingRule >= 0 && windingRule < static_cast<int32_t>(s_WindingRules.size());
+        const int rule = s_WindingRules[known ? static_cast<size_t>(windingRule) : 0];
         gluTessProperty(tessellator.get(), GLU_TESS_WINDING_RULE, rule);
         const auto set = [&](GLenum which, auto callback) {
             gluTessCallback(tessellator.get(), which, reinterpret_cast<_GLUfuncptr>(callback));
@@ -101,16 +99,16 @@ std::unique_ptr<GLUtesselator, TessellatorDeleter> MakeTessellator(std::int32_t 
 }
 
 // 0 for sizes that no vertex array can have. One index must stay free behind the last vertex.
-std::size_t CountVertices(std::int32_t contourCount, const std::int32_t* contourSizes) {
-    constexpr std::int64_t most = INT32_MAX - 1;
-    std::int64_t sum = 0;
-    std::int32_t signs = 0;
+size_t CountVertices(int32_t contourCount, const int32_t* contourSizes) {
+    constexpr int64_t most = INT32_MAX - 1;
+    int64_t sum = 0;
+    int32_t signs = 0;
     // Without branches, so that several sizes are summed at once.
-    for (std::int32_t i = 0; i < contourCount; ++i) {
+    for (int32_t i = 0; i < contourCount; ++i) {
         sum += contourSizes[i];
         signs |= contourSizes[i];
     }
-    return signs >= 0 && sum <= most ? static_cast<std::size_t>(sum) : 0;
+    return signs >= 0 && sum <= most ? static_cast<size_t>(sum) : 0;
 }
 
 bool AreFinite(const std::vector<Point>& points) {
@@ -122,7 +120,7 @@ bool AreFinite(const std::vector<Point>& points) {
     return true;
 }
 
-void Tesselate(GLUtesselator* tessellator, std::int32_t contourCount, const std::int32_t* contourSizes,
+void Tesselate(GLUtesselator* tessellator, int32_t contourCount, const int32_t* contourSizes,
                Record& record) {
     // The tessellator keeps pointers to the coordinates until the polygon ends.
     std::vector<std::array<GLdouble, 3>> coordinates;
@@ -131,10 +129,10 @@ void Tesselate(GLUtesselator* tessellator, std::int32_t contourCount, const std:
         coordinates.push_back({point.x, point.y, 0.0});
     }
     gluTessBeginPolygon(tessellator, &record);
-    std::size_t vertex = 0;
-    for (std::int32_t contour = 0; contour < contourCount; ++contour) {
+    size_t vertex = 0;
+    for (int32_t contour = 0; contour < contourCount; ++contour) {
         gluTessBeginContour(tessellator);
-        for (std::int32_t i = 0; i < contourSizes[contour]; ++i, ++vertex) {
+        for (int32_t i = 0; i < contourSizes[contour]; ++i, ++vertex) {
             gluTessVertex(tessellator, coordinates[vertex].data(), ToData(vertex + 1));
         }
         gluTessEndContour(tessellator);
@@ -157,9 +155,9 @@ Value* CopyForHost(const std::vector<Value>& values, bool& complete) {
 bool GiveToHost(const Record& record, vNETesselationResult& result) {
     bool complete = true;
     result.m_Vertices = reinterpret_cast<float*>(CopyForHost(record.m_Vertices, complete));
-    result.m_VertexCount = static_cast<std::int32_t>(record.m_Vertices.size() + 1);
+    result.m_VertexCount = static_cast<int32_t>(record.m_Vertices.size() + 1);
     if (!record.m_Types.empty()) {
-        result.m_PrimitiveCount = static_cast<std::int32_t>(record.m_Types.size());
+        result.m_PrimitiveCount = static_cast<int32_t>(record.m_Types.size());
         result.m_IndexCounts = CopyForHost(record.m_IndexCounts, complete);
         result.m_Types = CopyForHost(record.m_Types, complete);
         result.m_Indices = CopyForHost(record.m_Indices, complete);
@@ -176,10 +174,10 @@ bool GiveToHost(const Record& record, vNETesselationResult& result) {
 
 }  // namespace
 
-bool vNETesselate(const float* vertices, std::int32_t contourCount, const std::int32_t* contourSizes,
-                  std::int32_t windingRule, vNETesselationResult& result) {
+bool vNETesselate(const float* vertices, int32_t contourCount, const int32_t* contourSizes,
+                  int32_t windingRule, vNETesselationResult& result) {
     result = {};
-    const std::size_t count = CountVertices(contourCount, contourSizes);
+    const size_t count = CountVertices(contourCount, contourSizes);
     if (count == 0) {
         return false;
     }

@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/vNESemanticWriter.h"
 
-/// Shader values of the view: its sizes, its projection and the frame.
+// Shader values of the view: its sizes, its projection and the frame.
 namespace vNESemantics {
 
 Float2 PixelSize(const Data& data);
@@ -15,9 +15,9 @@ Float4 ViewpointSize(const Data& data);
 UInt ProjectionMode(const vCamera& camera);  // 1: perspective
 std::optional<UInt> MainProjectionMode(const Context& context);
 
-/// Distances of the near and the far plane, then two factors that give the view depth of a buffer depth.
+// Distances of the near and the far plane, then two factors that give the view depth of a buffer depth.
 Float4 NearFarExtended(const vCamera& camera);
-/// The same for a logarithmic depth buffer.
+// The same for a logarithmic depth buffer.
 Float4 NearFarLogZ(const vCamera& camera);
 // Where the frustum's planes cross the axes on the near plane; 0 without a camera.
 Float NearPlane(const vCamera* camera);
@@ -26,7 +26,7 @@ Float LeftPlane(const vCamera* camera);
 Float RightPlane(const vCamera* camera);
 Float TopPlane(const vCamera* camera);
 Float BottomPlane(const vCamera* camera);
-/// Lower left corner and size of the frustum's section on the near plane, and at distance 1.
+// Lower left corner and size of the frustum's section on the near plane, and at distance 1.
 Float4 BufferToViewNearPlane(const vCamera& camera);
 Float4 BufferToViewUnitPlane(const vCamera& camera);
 

@@ -1,17 +1,17 @@
 #pragma once
 
-/// The maps into which the clipping sections or the clipping volumes of a frame are drawn before the
-/// materials inside them sample them. The viewpoint owns one set for each of the two kinds. No section draws
-/// a map, so there is nothing to keep from frame to frame.
+// The maps into which the clipping sections or the clipping volumes of a frame are drawn before the
+// materials inside them sample them. The viewpoint owns one set for each of the two kinds. No section draws
+// a map, so there is nothing to keep from frame to frame.
 class vNEClipMapLayers {
 public:
-    /// Names of the texture and of the data beside it in the materials; texts of the program.
+    // Names of the texture and of the data beside it in the materials; texts of the program.
     vNEClipMapLayers(const char* textureName, const char* dataName)
         : m_TextureName(textureName), m_DataName(dataName) {}
     vNEClipMapLayers(const vNEClipMapLayers&) = delete;
     vNEClipMapLayers& operator=(const vNEClipMapLayers&) = delete;
 
-    /// Starts a frame.
+    // Starts a frame.
     void Reset() {}
     void ReleaseGPUData() {}
 

@@ -2,12 +2,12 @@
 #include <cstdint>
 #include <set>
 
-/// GPU buffers of the closed volumes against which the host clips, by the host's id of the volume. Owned by
-/// the viewpoint. Nothing asks for a buffer, so there is none to age.
+// GPU buffers of the closed volumes against which the host clips, by the host's id of the volume. Owned by
+// the viewpoint. Nothing asks for a buffer, so there is none to age.
 class vNEClippingVolumeCache {
 public:
     void NextFrame() { ++m_Frame; }
-    /// Drops the volumes that the host has released, and those that nobody uses.
+    // Drops the volumes that the host has released, and those that nobody uses.
     void Purge(const std::set<uint64_t>& /*released*/) {}
 
 private:

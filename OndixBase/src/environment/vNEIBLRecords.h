@@ -8,7 +8,7 @@
 
 class vTextureResource;
 
-/// A material's own light probe: its environment textures and their placement.
+// A material's own light probe: its environment textures and their placement.
 struct vNEIBLLocalRecord {
     ONK::vSmartPtr<vTextureResource> m_DiffuseTexture;
     ONK::vSmartPtr<vTextureResource> m_SpecularTexture;
@@ -18,7 +18,7 @@ struct vNEIBLLocalRecord {
     float m_SpecularFactor = 1.0f;
 };
 
-/// The shape (box, sphere ...) onto which an environment is projected around an object.
+// The shape (box, sphere ...) onto which an environment is projected around an object.
 struct vNEIBLCorrectionRecord {
     ONK::vTMatrix44<double> m_Matrix;
     std::array<float, 3> m_Sizes = {};
@@ -26,15 +26,15 @@ struct vNEIBLCorrectionRecord {
     int32_t m_LocalIndex = -1;  // the local probe it belongs to; negative for the environment itself
 };
 
-/// Light probes and corrections of materials, found by the indices that the materials carry. The viewpoint
-/// owns one set, filled by the retained scene, and its render data another, filled while volatile things are
-/// drawn.
+// Light probes and corrections of materials, found by the indices that the materials carry. The viewpoint
+// owns one set, filled by the retained scene, and its render data another, filled while volatile things are
+// drawn.
 class vNEIBLRecords {
 public:
-    /// Fills the gap up to a new index with default records.
+    // Fills the gap up to a new index with default records.
     void SetLocal(uint32_t index, const vNEIBLLocalRecord& record);
     void SetCorrection(uint32_t index, const vNEIBLCorrectionRecord& record);
-    /// A default record for an index that was never set.
+    // A default record for an index that was never set.
     const vNEIBLLocalRecord& GetLocal(uint32_t index) const;
     const vNEIBLCorrectionRecord& GetCorrection(uint32_t index) const;
 

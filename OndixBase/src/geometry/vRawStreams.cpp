@@ -42,7 +42,7 @@ void vRawVertexStream::AddBufferToPrepare(unsigned int slot, RurRawBuffer* buffe
 
 bool vRawVertexStream::_Prepare() {
     m_Preparation.Fill([this] {
-        for (std::size_t slot = 0; slot < m_RawBuffers.size(); ++slot) {
+        for (size_t slot = 0; slot < m_RawBuffers.size(); ++slot) {
             if (m_RawBuffers[slot]) {
                 m_Buffers[slot] = GetRawBufferStorage(*m_RawBuffers[slot]);
             }

@@ -26,7 +26,7 @@ bool AreAvailable() {
     return GetVertexAllocator() && GetIndexAllocator();
 }
 
-bool Fit(vBufferAlloc_v2& allocator, vBufferChunk::handle& chunk, std::uint16_t hint, std::uint64_t size) {
+bool Fit(vBufferAlloc_v2& allocator, vBufferChunk::handle& chunk, uint16_t hint, uint64_t size) {
     if (chunk && chunk.GetSize() == size && chunk.GetHint() == hint) {
         return true;
     }

@@ -13,7 +13,7 @@ vBufferAlloc_v2* GetIndexAllocator();
 bool AreAvailable();
 
 // Replaces the chunk when its size or hint differ. False when there is no room: the chunk is gone then.
-bool Fit(vBufferAlloc_v2& allocator, vBufferChunk::handle& chunk, std::uint16_t hint, std::uint64_t size);
+bool Fit(vBufferAlloc_v2& allocator, vBufferChunk::handle& chunk, uint16_t hint, uint64_t size);
 // Gives the chunk back, if there is one.
 void Free(vBufferAlloc_v2* allocator, vBufferChunk::handle& chunk);
 

@@ -22,8 +22,8 @@ constexpr vStreamRoles kReportedRoles = {
     Stream::eTextScreenAndTextureCoord,
 };
 
-std::uint8_t FindRole(const std::string& name) {
-    for (std::uint8_t role = Stream::ePosition; role <= Stream::eTexCoord1; ++role) {
+uint8_t FindRole(const std::string& name) {
+    for (uint8_t role = Stream::ePosition; role <= Stream::eTexCoord1; ++role) {
         if (kReportedRoles.Has(role) && name == GetStreamRoleName(role)) {
             return role;
         }
@@ -32,7 +32,7 @@ std::uint8_t FindRole(const std::string& name) {
     return Stream::eNoRole;
 }
 
-bool FindDataType(std::uint32_t format, std::uint8_t& dataType) {
+bool FindDataType(uint32_t format, uint8_t& dataType) {
     switch (GetStreamFormatBase(format)) {
         case vAttribFormat::Half1:
             dataType = Stream::eFloat16;
@@ -58,15 +58,15 @@ void VisitVertexDecl(const vVertexDeclaration* declaration, Stream::LayoutVisito
     if (!declaration) {
         return;
     }
-    for (std::uint32_t i = 0; i < declaration->GetAttributeCount(); ++i) {
+    for (uint32_t i = 0; i < declaration->GetAttributeCount(); ++i) {
         const vVertexDeclaration::Attribute& attribute = declaration->GetAttribute(i);
         Stream::Layout layout;
         layout.Role = FindRole(attribute.m_Name);
         if (!FindDataType(attribute.m_Format, layout.DataType) || layout.Role == Stream::eNoRole) {
             continue;
         }
-        layout.ComponentCount = static_cast<std::uint8_t>(vAttribFormat::GetComponents(attribute.m_Format));
-        layout.StreamIndex = static_cast<std::uint8_t>(attribute.m_Stream);
+        layout.ComponentCount = static_cast<uint8_t>(vAttribFormat::GetComponents(attribute.m_Format));
+        layout.StreamIndex = static_cast<uint8_t>(attribute.m_Stream);
         layout.Offset = attribute.m_Offset;
         // Hosts know the stride as one byte.
         layout.Stride = declaration->GetVertexSize(attribute.m_Stream) & 0xFF;

@@ -25,29 +25,29 @@ constexpr const char* kRoleNames[] = {
 
 }  // namespace
 
-const char* GetStreamRoleName(std::uint8_t role) {
+const char* GetStreamRoleName(uint8_t role) {
     return role < std::size(kRoleNames) ? kRoleNames[role] : "";
 }
 
-std::uint32_t GetStreamFormatBase(std::uint32_t format) {
-    constexpr std::uint8_t kBases[] = {0,  0,  0,  0,  4,  4,  4,  7,  7,  7,  7,  11, 12, 13, 14, 15,
-                                       16, 17, 18, 19, 20, 21, 22, 23, 23, 23, 23, 27, 27, 27, 27};
-    return format < std::size(kBases) ? kBases[format] : std::uint32_t{vAttribFormat::Count};
+uint32_t GetStreamFormatBase(uint32_t format) {
+    constexpr uint8_t kBases[] = {0,  0,  0,  0,  4,  4,  4,  7,  7,  7,  7,  11, 12, 13, 14, 15,
+                                  16, 17, 18, 19, 20, 21, 22, 23, 23, 23, 23, 27, 27, 27, 27};
+    return format < std::size(kBases) ? kBases[format] : uint32_t{vAttribFormat::Count};
 }
 
-std::uint32_t GetStreamFormat(std::uint8_t dataType, std::uint8_t componentCount) {
+uint32_t GetStreamFormat(uint8_t dataType, uint8_t componentCount) {
     const bool isKnown =
         dataType < std::size(s_AttribFormatMap) && componentCount >= 1 && componentCount <= 4;
-    return isKnown ? s_AttribFormatMap[dataType][componentCount - 1] : std::uint32_t{vAttribFormat::Count};
+    return isKnown ? s_AttribFormatMap[dataType][componentCount - 1] : uint32_t{vAttribFormat::Count};
 }
 
-std::uint32_t GetFloatStreamFormat(std::uint8_t dataType, std::uint8_t componentCount) {
+uint32_t GetFloatStreamFormat(uint8_t dataType, uint8_t componentCount) {
     return dataType == Stream::eFloat32 || dataType == Stream::eFloat64
                ? GetStreamFormat(dataType, componentCount)
-               : std::uint32_t{vAttribFormat::Count};
+               : uint32_t{vAttribFormat::Count};
 }
 
-vStreamIndexType GetStreamIndexType(std::uint32_t hostType) {
+vStreamIndexType GetStreamIndexType(uint32_t hostType) {
     switch (hostType) {
         case Stream::eInt8:
         case Stream::eInt16:
@@ -66,7 +66,7 @@ ONK::vRefPtr<vVertexDeclaration> BuildStreamDeclaration(const Stream::VBDesc& de
                                                         const vStreamDeclarationRules& rules) {
     vVertexDeclaration::Desc declaration;
     for (const Stream::VBDesc::Attribute& attribute : desc.m_attribs) {
-        const std::uint32_t format = rules.m_GetFormat(attribute.DataType, attribute.ComponentCount);
+        const uint32_t format = rules.m_GetFormat(attribute.DataType, attribute.ComponentCount);
         if (format == vAttribFormat::Count) {
             if (rules.m_FormatCheck) {
                 Check_TRUE_Failed__(rules.m_FormatCheck);

@@ -23,21 +23,21 @@ public:
         roles.m_Bits = 0xFFE;
         return roles;
     }
-    constexpr bool Has(std::uint8_t role) const { return role < 32 && ((m_Bits >> role) & 1) != 0; }
+    constexpr bool Has(uint8_t role) const { return role < 32 && ((m_Bits >> role) & 1) != 0; }
 
 private:
-    std::uint32_t m_Bits = 0;
+    uint32_t m_Bits = 0;
 };
 
 // The renderer's name of an attribute role; empty for one that doesn't exist.
-const char* GetStreamRoleName(std::uint8_t role);
+const char* GetStreamRoleName(uint8_t role);
 
 // First format of the group that differs only in the number of components; vAttribFormat::Count for an
 // unknown one. The number itself: vAttribFormat::GetComponents.
-std::uint32_t GetStreamFormatBase(std::uint32_t format);
+uint32_t GetStreamFormatBase(uint32_t format);
 
 // Format by host data type and number of components less one.
-inline constexpr std::uint8_t s_AttribFormatMap[9][4] = {
+inline constexpr uint8_t s_AttribFormatMap[9][4] = {
     {4, 5, 32, 6},     // eFloat16
     {0, 1, 2, 3},      // eFloat32
     {7, 8, 9, 10},     // eFloat64
@@ -50,23 +50,23 @@ inline constexpr std::uint8_t s_AttribFormatMap[9][4] = {
 };
 
 // Entry of the map, vAttribFormat::Count when there is none.
-std::uint32_t GetStreamFormat(std::uint8_t dataType, std::uint8_t componentCount);
+uint32_t GetStreamFormat(uint8_t dataType, uint8_t componentCount);
 // The same for the data types that most factories take: floats of 4 and 8 bytes.
-std::uint32_t GetFloatStreamFormat(std::uint8_t dataType, std::uint8_t componentCount);
+uint32_t GetFloatStreamFormat(uint8_t dataType, uint8_t componentCount);
 
 // The format of indices by the host's type. Types that aren't indices give one that streams take as 32 bits,
 // with an element size that only serves to get a count from a byte size.
 struct vStreamIndexType {
     vIndexFormat::Type m_Format;
-    std::uint32_t m_ElementSize;
+    uint32_t m_ElementSize;
 };
-vStreamIndexType GetStreamIndexType(std::uint32_t hostType);
+vStreamIndexType GetStreamIndexType(uint32_t hostType);
 
 // How a factory reads the description of a vertex buffer.
 struct vStreamDeclarationRules {
     // Attributes of other roles are declared without a name.
     vStreamRoles m_NamedRoles;
-    std::uint32_t (*m_GetFormat)(std::uint8_t dataType, std::uint8_t componentCount) = GetFloatStreamFormat;
+    uint32_t (*m_GetFormat)(uint8_t dataType, uint8_t componentCount) = GetFloatStreamFormat;
     // What is reported for an attribute without a format; null keeps silent about any failure.
     const char* m_FormatCheck =
         "dataType != vAttribFormat::Count && curAttrib.ComponentCount >= 1 && curAttrib.ComponentCount <= 4";

@@ -11,7 +11,7 @@
 namespace {
 
 struct Slot {
-    std::uint32_t m_MaterialSlot;
+    uint32_t m_MaterialSlot;
     const char* m_Attribute;
 };
 constexpr Slot kSlots[] = {{1, "_SBTexCoord0"}, {4, "_SBLegacyUV"}, {2, "_SBLightMapCoord"}};
@@ -33,7 +33,7 @@ public:
 
     // The first attribute of a further part. False when there is no room for it.
     bool AddPart(const vVertexDeclaration& part, const char* name) {
-        const std::uint32_t streamCount = std::max(part.GetStreamCount(), 1u);
+        const uint32_t streamCount = std::max(part.GetStreamCount(), 1u);
         if (m_Desc.m_Count == vVertexDeclaration::kMaxAttributes ||
             m_StreamCount + streamCount > vVertexDeclaration::kMaxStreams) {
             return false;
@@ -49,7 +49,7 @@ public:
 
 private:
     vVertexDeclaration::Desc m_Desc;
-    std::uint32_t m_StreamCount;
+    uint32_t m_StreamCount;
 };
 
 }  // namespace
@@ -66,25 +66,25 @@ vTexCoordBinding vTexCoordBinding_FromMaterial(const RurMaterialBindings& bindin
     return binding;
 }
 
-std::uint32_t vTexCoordBinding_Hash(const vTexCoordBinding& binding) {
-    std::uint32_t hash = 0x811C9DC5;
+uint32_t vTexCoordBinding_Hash(const vTexCoordBinding& binding) {
+    uint32_t hash = 0x811C9DC5;
     for (const Slot& slot : kSlots) {
-        for (std::uint32_t shift = 0; shift < 32; shift += 8) {
+        for (uint32_t shift = 0; shift < 32; shift += 8) {
             hash = (hash ^ ((binding[slot.m_MaterialSlot] >> shift) & 0xFF)) * 16777619;
         }
     }
     return hash;
 }
 
-std::uint32_t vTexCoordBinding_MatchStreams(vIVertexAssembly& assembly, const vTexCoordBinding& binding,
-                                            vTexCoordStreams& streams) {
+uint32_t vTexCoordBinding_MatchStreams(vIVertexAssembly& assembly, const vTexCoordBinding& binding,
+                                       vTexCoordStreams& streams) {
     streams = {};
-    std::uint32_t count = 0;
+    uint32_t count = 0;
     KelUnicodeString name;
-    for (std::uint32_t i = 0; vIDrawInfoStream* const texture = assembly.GetTextureStream(i, name); ++i) {
+    for (uint32_t i = 0; vIDrawInfoStream* const texture = assembly.GetTextureStream(i, name); ++i) {
         vVertexStream* const stream = texture->GetEngineVertexStream();
-        const std::uint32_t key = name.ComputeHashKey();
-        for (std::size_t slot = 0; stream && slot < streams.size(); ++slot) {
+        const uint32_t key = name.ComputeHashKey();
+        for (size_t slot = 0; stream && slot < streams.size(); ++slot) {
             if (!streams[slot] && binding[kSlots[slot].m_MaterialSlot] == key) {
                 streams[slot] = stream;
                 ++count;
@@ -97,7 +97,7 @@ std::uint32_t vTexCoordBinding_MatchStreams(vIVertexAssembly& assembly, const vT
 
 ONK::vRefPtr<vVertexStream> vTexCoordBinding_BuildCompositeStream(vVertexStream* vertexStream,
                                                                   const vTexCoordStreams& streams,
-                                                                  std::uint32_t count) {
+                                                                  uint32_t count) {
     const vVertexDeclaration* const base = vertexStream ? vertexStream->GetVertexDeclaration() : nullptr;
     if (!base) {
         return vertexStream;
@@ -111,7 +111,7 @@ ONK::vRefPtr<vVertexStream> vTexCoordBinding_BuildCompositeStream(vVertexStream*
 
     DeclarationBuilder builder(*base);
     vTexCoordStreams parts{};
-    for (std::size_t slot = 0; slot < streams.size(); ++slot) {
+    for (size_t slot = 0; slot < streams.size(); ++slot) {
         const vVertexDeclaration* const own = streams[slot] ? streams[slot]->GetVertexDeclaration() : nullptr;
         if (own && own->GetAttributeCount() != 0) {
             if (builder.AddPart(*own, kSlots[slot].m_Attribute)) {
@@ -135,12 +135,12 @@ ONK::vRefPtr<vVertexStream> vTexCoordBinding_BuildCompositeStream(vVertexStream*
     return composite;
 }
 
-std::uint32_t vTexCoordBinding_DefaultSetKey() {
-    static const std::uint32_t key = KelRurTextureCoordinateSet::s_DefaultTCSet.ComputeHashKey();
+uint32_t vTexCoordBinding_DefaultSetKey() {
+    static const uint32_t key = KelRurTextureCoordinateSet::s_DefaultTCSet.ComputeHashKey();
     return key;
 }
 
-std::uint32_t vTexCoordBinding_LegacySetKey() {
-    static const std::uint32_t key = KelRurTextureCoordinateSet::s_LegacyUVSet.ComputeHashKey();
+uint32_t vTexCoordBinding_LegacySetKey() {
+    static const uint32_t key = KelRurTextureCoordinateSet::s_LegacyUVSet.ComputeHashKey();
     return key;
 }

@@ -5,7 +5,7 @@
 namespace {
 
 template <class EngineStream>
-std::uint64_t CountOnce(EngineStream* stream, std::set<const void*>& counted) {
+uint64_t CountOnce(EngineStream* stream, std::set<const void*>& counted) {
     return stream && counted.insert(stream).second ? stream->GetObjectSizeInBytes() : 0;
 }
 
@@ -23,8 +23,8 @@ void vVertexAssembly::PreserveGeometry() {
     }
 }
 
-std::uint64_t vVertexAssembly::GetSizeInBytes(std::set<const void*>& counted) {
-    std::uint64_t size = sizeof(*this);
+uint64_t vVertexAssembly::GetSizeInBytes(std::set<const void*>& counted) {
+    uint64_t size = sizeof(*this);
     size += CountOnce(GetEngineVertexStream(), counted);
     size += CountOnce(GetEngineIndexStream(), counted);
     for (const TextureStream& texture : m_TextureStreams) {
@@ -33,7 +33,7 @@ std::uint64_t vVertexAssembly::GetSizeInBytes(std::set<const void*>& counted) {
     return size;
 }
 
-vIDrawInfoStream* vVertexAssembly::GetTextureStream(std::uint32_t index, KelUnicodeString& name) {
+vIDrawInfoStream* vVertexAssembly::GetTextureStream(uint32_t index, KelUnicodeString& name) {
     if (index >= m_TextureStreams.size()) {
         return nullptr;
     }
@@ -41,7 +41,7 @@ vIDrawInfoStream* vVertexAssembly::GetTextureStream(std::uint32_t index, KelUnic
     return m_TextureStreams[index].m_Stream.Get();
 }
 
-vIDrawInfoStream* vVertexAssembly::GetTextureStream(std::uint32_t index, unsigned int& key) const {
+vIDrawInfoStream* vVertexAssembly::GetTextureStream(uint32_t index, unsigned int& key) const {
     if (index >= m_TextureStreams.size()) {
         key = 0;
         return nullptr;
@@ -58,7 +58,7 @@ vIndexStream* vVertexAssembly::GetEngineIndexStream() const {
     return m_IndexStream ? m_IndexStream->GetEngineIndexStream() : nullptr;
 }
 
-vVertexStream* vVertexAssembly::GetEngineTextureStream(std::uint32_t index, unsigned int& key) const {
+vVertexStream* vVertexAssembly::GetEngineTextureStream(uint32_t index, unsigned int& key) const {
     vIDrawInfoStream* const stream = GetTextureStream(index, key);
     return stream ? stream->GetEngineVertexStream() : nullptr;
 }

@@ -3,17 +3,17 @@
 class vNEClippingVolumeCache;
 class vNEViewpointRenderData;
 
-/// Finds the renderer's materials for the host's materials and keeps them in step with the viewpoint, which
-/// owns it and writes its public members. Nothing is looked up, so no material is kept.
+// Finds the renderer's materials for the host's materials and keeps them in step with the viewpoint, which
+// owns it and writes its public members. Nothing is looked up, so no material is kept.
 class vNEMaterialCache {
 public:
     explicit vNEMaterialCache(vNEClippingVolumeCache& clippingVolumes) : m_ClippingVolumes(clippingVolumes) {}
     vNEMaterialCache(const vNEMaterialCache&) = delete;
     vNEMaterialCache& operator=(const vNEMaterialCache&) = delete;
 
-    /// Once a frame.
+    // Once a frame.
     void Update(vNEViewpointRenderData&) { m_LightingDirty = m_AppearanceDirty = false; }
-    /// Gives all materials back to the pool.
+    // Gives all materials back to the pool.
     void Clear() { m_HasAuthoringMaterial = false; }
 
     vNEClippingVolumeCache& m_ClippingVolumes;

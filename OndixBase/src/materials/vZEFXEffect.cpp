@@ -193,7 +193,7 @@ const char* vZEFXEffect::_GetValueName(int index) {
 
 int vZEFXEffect::getParameterFloat(int index, float& value) {
     if (index == 0 && m_Material) {
-        const std::uint32_t technique = m_Material->GetTechniqueIndex();
+        const uint32_t technique = m_Material->GetTechniqueIndex();
         value = static_cast<float>(technique);
         return static_cast<int>(technique);
     }
@@ -207,7 +207,7 @@ int vZEFXEffect::setParameterFloat(int index, float value) {
         if (!(value >= 1.0f && value < static_cast<float>(std::max(GetNumberOfTechniques(), 0)))) {
             return 0;
         }
-        const auto technique = static_cast<std::uint32_t>(value);
+        const auto technique = static_cast<uint32_t>(value);
         return SUCCEEDED(m_Material->SetTechnique(m_Material->GetEffect()->GetTechniqueName(technique)));
     }
     const char* name = _GetValueName(index);
@@ -343,14 +343,14 @@ int vZEFXEffect::GetTechniqueName(int index, KelUnicodeString& name) {
     if (index < 0 || index >= GetNumberOfTechniques()) {
         return -1;
     }
-    name = m_Material->GetEffect()->GetTechniqueName(static_cast<std::uint32_t>(index));
+    name = m_Material->GetEffect()->GetTechniqueName(static_cast<uint32_t>(index));
     return 0;
 }
 
 int vZEFXEffect::GetTechniqueIndex(const KelUnicodeString& name) {
     const std::string wanted = name.ToUtf8();
     for (int i = 0; i < GetNumberOfTechniques(); ++i) {
-        if (wanted == m_Material->GetEffect()->GetTechniqueName(static_cast<std::uint32_t>(i))) {
+        if (wanted == m_Material->GetEffect()->GetTechniqueName(static_cast<uint32_t>(i))) {
             return i;
         }
     }
@@ -381,8 +381,7 @@ int vZEFXEffect::BuildShaderAbstraction(KelShaderAbstraction& abstraction) {
             default:
                 break;
         }
-        abstraction.AddParameter(static_cast<std::uint32_t>(i), parameter.m_Type, parameter.m_Name, values,
-                                 text);
+        abstraction.AddParameter(static_cast<uint32_t>(i), parameter.m_Type, parameter.m_Name, values, text);
     }
     const auto effect = KelReference<vZEFXStreamedEffect>::Adopt(new vZEFXStreamedEffect);
     effect->SetName(m_FileName);
@@ -396,8 +395,8 @@ int vZEFXEffect::BuildFromShaderAbstraction(KelShaderAbstraction& abstraction) {
     if (const char* fileName = abstraction.GetEffect().GetEffectName()) {
         setFileName(fileName);
     }
-    for (std::uint32_t i = 0; i < abstraction.GetNbParameters(); ++i) {
-        std::uint32_t reference = 0;
+    for (uint32_t i = 0; i < abstraction.GetNbParameters(); ++i) {
+        uint32_t reference = 0;
         KelShaderParameterType type{};
         KelString name;
         float values[4] = {};

@@ -21,18 +21,18 @@ constexpr char kSourceFile[] = "vImageConverter.cpp";
 using Image = KelReference<KelPixelImage>;
 
 struct POTSize {
-    std::uint32_t m_Width;
-    std::uint32_t m_Height;
+    uint32_t m_Width;
+    uint32_t m_Height;
 };
 
 // A side of 0 or above 2^31 has no power of two.
-bool HasPowerOfTwo(std::uint32_t side) {
+bool HasPowerOfTwo(uint32_t side) {
     return side != 0 && side <= 1u << 31;
 }
 
-POTSize ComputePOTSize(std::uint32_t width, std::uint32_t height, std::uint32_t tolerance) {
+POTSize ComputePOTSize(uint32_t width, uint32_t height, uint32_t tolerance) {
     POTSize size{std::bit_ceil(width), std::bit_ceil(height)};
-    const auto area = [](std::uint64_t a, std::uint64_t b) { return a * b; };
+    const auto area = [](uint64_t a, uint64_t b) { return a * b; };
     if (tolerance != 0 && area(size.m_Width, size.m_Height) > area(width, height) + tolerance) {
         size.m_Width >>= size.m_Width != width;
         size.m_Height >>= size.m_Height != height;
@@ -50,13 +50,13 @@ vTexture::ResourceDesc Describe(const KelPixelImage& image, bool generateMips) {
     int height = 0;
     image.GetSize(width, height);
     vTexture::ResourceDesc desc =
-        vNETextureTables::MakeDesc(static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height),
+        vNETextureTables::MakeDesc(static_cast<uint32_t>(width), static_cast<uint32_t>(height),
                                    GetSampledFormat(vNETextureTables::FromPixelImage(image.GetFormat())));
     desc.m_GenerateMips = generateMips;
     return desc;
 }
 
-std::uint64_t GetImageSize(const vTexture::ResourceDesc& desc) {
+uint64_t GetImageSize(const vTexture::ResourceDesc& desc) {
     return vTextureUtils::ComputeImageSizeInBytes(desc.m_Width, desc.m_Height, 1, 0, desc.m_Format);
 }
 
@@ -68,8 +68,8 @@ vTexture::TransferDesc ShareTexels(const Image& image, const vTexture::ResourceD
 }
 
 // Black layers; an empty blob when there is no room for them.
-vDataBlob AllocateLayers(std::uint64_t layerSize, std::uint32_t count) {
-    std::uint64_t size = 0;
+vDataBlob AllocateLayers(uint64_t layerSize, uint32_t count) {
+    uint64_t size = 0;
     if (__builtin_mul_overflow(layerSize, count, &size)) {
         return {};
     }
@@ -80,7 +80,7 @@ vDataBlob AllocateLayers(std::uint64_t layerSize, std::uint32_t count) {
     }
 }
 
-vTexture::ResourceDesc DescribeLayers(std::uint32_t width, std::uint32_t height, std::uint32_t count,
+vTexture::ResourceDesc DescribeLayers(uint32_t width, uint32_t height, uint32_t count,
                                       vTextureFormat::Type format, bool generateMips) {
     vTexture::ResourceDesc desc = vNETextureTables::MakeDesc(width, height, {format});
     desc.m_Depth = count;
@@ -154,9 +154,8 @@ vTextureFormat::Type vImageConverter::ConvertFormat(KelPixelImageFormat format) 
 
 // --- Powers of two
 
-HRESULT vImageConverter::ComputePOTResolution(std::uint32_t width, std::uint32_t height,
-                                              std::uint32_t& newWidth, std::uint32_t& newHeight,
-                                              std::uint32_t tolerance) {
+HRESULT vImageConverter::ComputePOTResolution(uint32_t width, uint32_t height, uint32_t& newWidth,
+                                              uint32_t& newHeight, uint32_t tolerance) {
     if (!HasPowerOfTwo(width) || !HasPowerOfTwo(height)) {
         return E_INVALIDARG;
     }
@@ -170,13 +169,13 @@ HRESULT vImageConverter::ComputePOTResolution(std::uint32_t width, std::uint32_t
 }
 
 HRESULT vImageConverter::CreatePOTTextureDesc(ONK::vRefPtr<vTextureWrapper>& result,
-                                              ONK::vRefPtr<vTextureWrapper> source, std::uint32_t tolerance) {
+                                              ONK::vRefPtr<vTextureWrapper> source, uint32_t tolerance) {
     if (!source) {
         return E_INVALIDARG;
     }
     const vTexture::ResourceDesc& desc = source->m_Desc;
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
     const HRESULT needsZoom = ComputePOTResolution(desc.m_Width, desc.m_Height, width, height, tolerance);
     if (needsZoom != S_OK) {
         if (needsZoom == S_FALSE) {
@@ -249,13 +248,13 @@ HRESULT vImageConverter::CreateTextureDesc(ONK::vRefPtr<vTextureWrapper> wrapper
 }
 
 HRESULT vImageConverter::CreateTextureArrayDesc(ONK::vRefPtr<vTextureWrapper> wrapper,
-                                                const KelPixelImage* const* images, std::uint32_t count,
+                                                const KelPixelImage* const* images, uint32_t count,
                                                 bool generateMips, bool replicateFirst) {
     if (!wrapper || images == nullptr || count == 0 || images[0] == nullptr) {
         return E_FAIL;
     }
     const vTexture::ResourceDesc first = Describe(*images[0], generateMips);
-    const std::uint64_t layerSize =
+    const uint64_t layerSize =
         images[0]->GetPixelSize() != 0 && vNETextureTables::GetTexels(*images[0]) != nullptr
             ? GetImageSize(first)
             : 0;
@@ -269,7 +268,7 @@ HRESULT vImageConverter::CreateTextureArrayDesc(ONK::vRefPtr<vTextureWrapper> wr
     if (layers.GetData() == nullptr) {
         return E_FAIL;
     }
-    for (std::uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < count; ++i) {
         const KelPixelImage* const image = images[replicateFirst ? 0 : i];
         if (image == nullptr) {
             ONK::LogDefault(4, "curImage ptr must not be NULL. Skipping the slice");
@@ -336,16 +335,16 @@ HRESULT vImageConverter::_CreateTextureDescFromFile(const ONK::vRefPtr<vTextureW
 }
 
 HRESULT vImageConverter::CreateTextureDescFromFiles(ONK::vRefPtr<vTextureWrapper> wrapper,
-                                                    const char* const* paths, std::uint32_t count,
+                                                    const char* const* paths, uint32_t count,
                                                     bool generateMips) {
     if (!wrapper || paths == nullptr || count == 0) {
         return E_FAIL;
     }
     vTexture::ResourceDesc desc;
-    std::uint64_t fileSize = 0;
-    std::uint64_t layerSize = 0;
+    uint64_t fileSize = 0;
+    uint64_t layerSize = 0;
     vDataBlob layers;
-    for (std::uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < count; ++i) {
         vDDSImage image;
         if (!LoadDDS(image, paths[i], false) || image.is_volume() || image.is_cubemap() ||
             image.get_array_size() != 1) {

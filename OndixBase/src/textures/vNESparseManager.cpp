@@ -6,7 +6,7 @@
 #include <Trowel/KelChecks.h>
 
 bool vNESparseManager::GetCommonSparseTextureInfo(const IRurSparseQuery& query,
-                                                  std::vector<ONK::vTVec3<std::uint32_t>>& sizes) {
+                                                  std::vector<ONK::vTVec3<uint32_t>>& sizes) {
     const auto* textures = vSparseTextureManager::GetInstance();
     const vTextureFormat::Type format = IRurTextureUtils::ConvertFormatTo_vTexture(query.m_Format);
     if (textures == nullptr || query.m_Depth == 0 || format == 0) {
@@ -20,8 +20,8 @@ bool vNESparseManager::GetCommonSparseTextureInfo(const IRurSparseQuery& query,
     return true;
 }
 
-std::uint32_t vNESparseManager::GetSparseCapability() {
-    std::uint32_t capability = 2048;
+uint32_t vNESparseManager::GetSparseCapability() {
+    uint32_t capability = 2048;
     if (const auto* capsManager = vCapabilitiesManager::GetInstance()) {
         capsManager->GetCapability(0, vCapabilitiesManager::eSparse, capability);
     } else {
@@ -30,21 +30,19 @@ std::uint32_t vNESparseManager::GetSparseCapability() {
     return capability;
 }
 
-std::uint32_t vNESparseManager::GetLastFeedbackElementCount(const std::uint32_t& identifier) {
+uint32_t vNESparseManager::GetLastFeedbackElementCount(const uint32_t& identifier) {
     const auto* textures = vSparseTextureManager::GetInstance();
     return textures != nullptr ? textures->GetLastFeedbackElementCount(identifier) : 0;
 }
 
-std::pair<vFeedbackLayout*, std::uint64_t> vNESparseManager::GetLastFeedbackElements(
-    const std::uint32_t& identifier) {
+std::pair<vFeedbackLayout*, uint64_t> vNESparseManager::GetLastFeedbackElements(const uint32_t& identifier) {
     auto* textures = vSparseTextureManager::GetInstance();
     return textures != nullptr ? textures->GetLastFeedbackElements(identifier)
-                               : std::pair<vFeedbackLayout*, std::uint64_t>();
+                               : std::pair<vFeedbackLayout*, uint64_t>();
 }
 
-void vNESparseManager::GetLastFeedbackElements(const std::uint32_t& identifier, vFeedbackLayout* destination,
-                                               std::uint32_t first, std::uint32_t capacity,
-                                               std::uint32_t* count) {
+void vNESparseManager::GetLastFeedbackElements(const uint32_t& identifier, vFeedbackLayout* destination,
+                                               uint32_t first, uint32_t capacity, uint32_t* count) {
     if (count != nullptr) {
         *count = 0;
     }

@@ -5,17 +5,16 @@
 // and is missing on most machines; every answer is then neutral.
 class vNESparseManager final : public RurSparseManager {
 public:
-    std::uint32_t NextIdentifier() override { return m_NextIdentifier++; }
+    uint32_t NextIdentifier() override { return m_NextIdentifier++; }
     // True when the question could be asked; the sizes are empty when the rasterizer has no answer.
     bool GetCommonSparseTextureInfo(const IRurSparseQuery& query,
-                                    std::vector<ONK::vTVec3<std::uint32_t>>& sizes) override;
-    std::uint32_t GetSparseCapability() override;
-    std::uint32_t GetLastFeedbackElementCount(const std::uint32_t& identifier) override;
-    std::pair<vFeedbackLayout*, std::uint64_t> GetLastFeedbackElements(
-        const std::uint32_t& identifier) override;
-    void GetLastFeedbackElements(const std::uint32_t& identifier, vFeedbackLayout* destination,
-                                 std::uint32_t first, std::uint32_t capacity, std::uint32_t* count) override;
+                                    std::vector<ONK::vTVec3<uint32_t>>& sizes) override;
+    uint32_t GetSparseCapability() override;
+    uint32_t GetLastFeedbackElementCount(const uint32_t& identifier) override;
+    std::pair<vFeedbackLayout*, uint64_t> GetLastFeedbackElements(const uint32_t& identifier) override;
+    void GetLastFeedbackElements(const uint32_t& identifier, vFeedbackLayout* destination, uint32_t first,
+                                 uint32_t capacity, uint32_t* count) override;
 
 private:
-    std::uint32_t m_NextIdentifier = 0;
+    uint32_t m_NextIdentifier = 0;
 };

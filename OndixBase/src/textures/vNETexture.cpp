@@ -45,11 +45,11 @@ bool HaveSameHostFormat(const vTexture::ResourceDesc& first, const vTexture::Res
             format == vNETextureTables::ToHostFormat(GetFormatOf(second)));
 }
 
-std::uint32_t GetUsage(bool generateMipMaps) {
+uint32_t GetUsage(bool generateMipMaps) {
     return generateMipMaps ? vTexture::UsageGenerateMips : vTexture::UsageDefault;
 }
 
-vTexture::ResourceDesc MakeDesc(std::uint32_t width, std::uint32_t height, const AdjustedFormat& format,
+vTexture::ResourceDesc MakeDesc(uint32_t width, uint32_t height, const AdjustedFormat& format,
                                 bool generateMipMaps) {
     vTexture::ResourceDesc desc = vNETextureTables::MakeDesc(width, height, format);
     desc.m_Usage = GetUsage(generateMipMaps);
@@ -66,13 +66,13 @@ void Reshape(vTexture::ResourceDesc& desc, const vTexture::ResourceDesc& shape) 
 }
 
 // One layer of one level; the host counts layers from 1, and 0 is the first one too.
-vTexture::TransferDesc MakeLayerTransfer(vDataBlob data, std::uint32_t layer, std::uint32_t level,
+vTexture::TransferDesc MakeLayerTransfer(vDataBlob data, uint32_t layer, uint32_t level,
                                          bool generateMipMaps) {
     return {std::move(data), level, 1, layer != 0 ? layer - 1 : 0, 1, generateMipMaps};
 }
 
 // An own copy of the caller's texels of one image; empty when nothing can hold the image.
-vDataBlob CopyImage(const void* texels, const vTexture::ResourceDesc& desc, std::uint32_t level) {
+vDataBlob CopyImage(const void* texels, const vTexture::ResourceDesc& desc, uint32_t level) {
     if (!vGraphicsTexture::IsComplete(desc, {})) {
         return {};
     }
@@ -98,25 +98,25 @@ vDataBlob ShareTexels(const std::shared_ptr<RurTextureCPUData>& data) {
 
 struct ReadBack {
     std::unique_ptr<void, vMemoryDeleter> m_Texels;
-    std::uint64_t m_Size = 0;
-    std::uint32_t m_RowPitch = 0;  // of the first level
-    std::uint32_t m_SlicePitch = 0;
+    uint64_t m_Size = 0;
+    uint32_t m_RowPitch = 0;  // of the first level
+    uint32_t m_SlicePitch = 0;
 };
 
 // The levels one behind the other; nothing when one of them can't be read.
-ReadBack ReadLevels(vTextureResource& texture, std::uint32_t first, std::uint32_t count) {
+ReadBack ReadLevels(vTextureResource& texture, uint32_t first, uint32_t count) {
     const vTexture::ResourceDesc& desc = texture.GetDesc();
     ReadBack result;
-    for (std::uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < count; ++i) {
         result.m_Size += vTexture::GetBufferSize(desc, first + i);
     }
     result.m_Texels.reset(result.m_Size != 0 ? ONK::DefaultAllocator::Allocate(result.m_Size, 16) : nullptr);
     if (!result.m_Texels) {
         return {};
     }
-    auto* next = static_cast<std::uint8_t*>(result.m_Texels.get());
-    for (std::uint32_t i = 0; i < count; ++i) {
-        const std::uint64_t size = vTexture::GetBufferSize(desc, first + i);
+    auto* next = static_cast<uint8_t*>(result.m_Texels.get());
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint64_t size = vTexture::GetBufferSize(desc, first + i);
         vDataBlob level = vDataBlob::Wrap(next, size);
         if (!vGraphicsCore::SyncedReadback(texture.GetHandle(), first + i, desc.m_Format, size, level,
                                            i == 0 ? &result.m_RowPitch : nullptr,
@@ -194,13 +194,12 @@ void vNETexture::Update(const IRurTextureUpdateData& data) {
     _Update(data, false);
 }
 
-void vNETexture::Update(void* pixels, IRurTextureFormat::Type format, std::uint32_t width,
-                        std::uint32_t height, std::uint32_t layer, std::uint32_t level, bool generateMipMaps,
-                        bool keep) {
+void vNETexture::Update(void* pixels, IRurTextureFormat::Type format, uint32_t width, uint32_t height,
+                        uint32_t layer, uint32_t level, bool generateMipMaps, bool keep) {
     _UpdateFromBuffer(pixels, format, width, height, layer, level, generateMipMaps, keep, false);
 }
 
-void vNETexture::Update(const KelPixelImage* image, std::uint32_t layer, bool generateMipMaps, bool keep) {
+void vNETexture::Update(const KelPixelImage* image, uint32_t layer, bool generateMipMaps, bool keep) {
     _UpdateFromImage(image, layer, generateMipMaps, keep, false);
 }
 
@@ -256,9 +255,9 @@ void vNETexture::_Update(const IRurTextureUpdateData& data, bool immediate) {
     }
 }
 
-void vNETexture::_UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type format, std::uint32_t width,
-                                   std::uint32_t height, std::uint32_t layer, std::uint32_t level,
-                                   bool generateMipMaps, bool keep, bool immediate) {
+void vNETexture::_UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type format, uint32_t width,
+                                   uint32_t height, uint32_t layer, uint32_t level, bool generateMipMaps,
+                                   bool keep, bool immediate) {
     if (pixels == nullptr) {
         return;
     }
@@ -273,8 +272,8 @@ void vNETexture::_UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type f
     record.m_Desc = shape;
     if (m_Resource) {
         record.m_Desc = vNETextureManager::GetUpdatedDesc(*this);
-        std::uint32_t levelWidth = 0;
-        std::uint32_t levelHeight = 0;
+        uint32_t levelWidth = 0;
+        uint32_t levelHeight = 0;
         GetMipMapDimensions(level, record.m_Desc.m_Width, record.m_Desc.m_Height, levelWidth, levelHeight,
                             _IsCompressedFormat(format));
         isOther = levelWidth != width || levelHeight != height || !HaveSameHostFormat(record.m_Desc, shape);
@@ -303,8 +302,8 @@ void vNETexture::_UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type f
     }
 }
 
-void vNETexture::_UpdateFromImage(const KelPixelImage* image, std::uint32_t layer, bool generateMipMaps,
-                                  bool keep, bool immediate) {
+void vNETexture::_UpdateFromImage(const KelPixelImage* image, uint32_t layer, bool generateMipMaps, bool keep,
+                                  bool immediate) {
     if (image == nullptr) {
         return;
     }
@@ -314,7 +313,7 @@ void vNETexture::_UpdateFromImage(const KelPixelImage* image, std::uint32_t laye
 
     UpdateRecord record;
     record.m_Desc = MakeDesc(
-        static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height),
+        static_cast<uint32_t>(width), static_cast<uint32_t>(height),
         vNETextureTables::AdjustFormat(vImageConverter::ConvertFormat(image->GetFormat())), generateMipMaps);
     if (m_Resource) {
         const vTexture::ResourceDesc shape =
@@ -353,7 +352,7 @@ void vNETexture::_UpdateSparsely(const std::vector<IRurSparseRegion>& regions, b
     if (!m_Sparse || !m_Resource) {
         return;
     }
-    std::uint64_t size = 0;
+    uint64_t size = 0;
     for (const IRurSparseRegion& region : regions) {
         size += region.m_Data != nullptr ? region.m_DataSize : 0;
     }
@@ -363,7 +362,7 @@ void vNETexture::_UpdateSparsely(const std::vector<IRurSparseRegion>& regions, b
         ONK::LogDefault(4, "No memory for a sparse update, cannot update : %s\n", _GetName());
         return;
     }
-    auto* next = static_cast<std::uint8_t*>(sparse.m_Staging.get());
+    auto* next = static_cast<uint8_t*>(sparse.m_Staging.get());
     sparse.m_Regions.reserve(regions.size());
     for (const IRurSparseRegion& region : regions) {
         auto& copy = sparse.m_Regions.emplace_back(std::bit_cast<vTextureUpdate::Region>(region));
@@ -446,7 +445,7 @@ void vNETexture::UnlinkExternalTexture() {
     }
 }
 
-void vNETexture::UpdateExternalTexture(std::uint64_t first, std::uint64_t second) {
+void vNETexture::UpdateExternalTexture(uint64_t first, uint64_t second) {
     if (m_Resource) {
         vGraphicsCore::UpdateTexture(nullptr, m_Resource->GetHandle(), first, second);
     }
@@ -474,14 +473,14 @@ void vNETexture::DeleteInteropTexture() {
 
 void vNETexture::LockInterop() {
     if (const ONK::vSmartPtr<vTextureResource> resource = m_Resource) {
-        const std::uint32_t handle = resource->GetInteropHandle();
+        const uint32_t handle = resource->GetInteropHandle();
         vInteropDevice::Lock(&handle, 1);
     }
 }
 
 void vNETexture::UnlockInterop() {
     if (const ONK::vSmartPtr<vTextureResource> resource = m_Resource) {
-        const std::uint32_t handle = resource->GetInteropHandle();
+        const uint32_t handle = resource->GetInteropHandle();
         vInteropDevice::Unlock(&handle, 1);
     }
 }
@@ -500,7 +499,7 @@ IRurTextureType::Type vNETexture::GetType() const {
     return m_Resource ? vNETextureTables::ToHostType(m_Resource->GetDesc().m_Type) : RurTexture::GetType();
 }
 
-std::uint32_t vNETexture::GetSize(std::uint32_t size[3]) const {
+uint32_t vNETexture::GetSize(uint32_t size[3]) const {
     if (!m_Resource) {
         return RurTexture::GetSize(size);
     }
@@ -527,21 +526,21 @@ std::uint32_t vNETexture::GetSize(std::uint32_t size[3]) const {
     return desc.m_Depth;
 }
 
-std::uint32_t vNETexture::GetMipMapCount() const {
+uint32_t vNETexture::GetMipMapCount() const {
     return m_Resource ? m_Resource->GetDesc().m_MipCount : 0;
 }
 
-std::uint64_t vNETexture::GetSizeInBytes(std::uint32_t level) const {
-    const std::uint64_t size = RurTexture::GetSizeInBytes(level);
+uint64_t vNETexture::GetSizeInBytes(uint32_t level) const {
+    const uint64_t size = RurTexture::GetSizeInBytes(level);
     return size == 0 && m_Resource ? vTexture::GetBufferSize(m_Resource->GetDesc(), level) : size;
 }
 
-void* vNETexture::GetData(std::uint32_t level, bool flag) const {
+void* vNETexture::GetData(uint32_t level, bool flag) const {
     void* const copy = RurTexture::GetData(level, flag);
     return copy == nullptr && m_Resource ? ReadLevels(*m_Resource, level, 1).m_Texels.release() : copy;
 }
 
-IRurTextureData vNETexture::GetMipData(std::uint32_t level) const {
+IRurTextureData vNETexture::GetMipData(uint32_t level) const {
     if (level == vTexture::kAll && m_CPUData) {
         IRurTextureData data = RurTexture::GetMipData(0);
         data.m_DataSize = m_CPUData->m_Size;

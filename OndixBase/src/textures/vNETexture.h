@@ -21,35 +21,35 @@ public:
 
     void Update(const char* path, ONK::EUsageFormat usage, bool generateMipMaps) override;
     void Update(const IRurTextureUpdateData& data) override;
-    void Update(void* pixels, IRurTextureFormat::Type format, std::uint32_t width, std::uint32_t height,
-                std::uint32_t layer, std::uint32_t level, bool generateMipMaps, bool keep) override;
-    void Update(const KelPixelImage* image, std::uint32_t layer, bool generateMipMaps, bool keep) override;
+    void Update(void* pixels, IRurTextureFormat::Type format, uint32_t width, uint32_t height, uint32_t layer,
+                uint32_t level, bool generateMipMaps, bool keep) override;
+    void Update(const KelPixelImage* image, uint32_t layer, bool generateMipMaps, bool keep) override;
     void UpdateSparsely(const std::vector<IRurSparseRegion>& regions) override;
 
     // The same updates, applied before they return when immediate. Bytes of the caller are copied, except
     // those that the update data share.
     void _Update(const IRurTextureUpdateData& data, bool immediate);
-    void _UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type format, std::uint32_t width,
-                           std::uint32_t height, std::uint32_t layer, std::uint32_t level,
-                           bool generateMipMaps, bool keep, bool immediate);
-    void _UpdateFromImage(const KelPixelImage* image, std::uint32_t layer, bool generateMipMaps, bool keep,
+    void _UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type format, uint32_t width,
+                           uint32_t height, uint32_t layer, uint32_t level, bool generateMipMaps, bool keep,
+                           bool immediate);
+    void _UpdateFromImage(const KelPixelImage* image, uint32_t layer, bool generateMipMaps, bool keep,
                           bool immediate);
     void _UpdateSparsely(const std::vector<IRurSparseRegion>& regions, bool immediate);
 
     void Prepare() override;
     void UnlinkExternalTexture() override;
-    void UpdateExternalTexture(std::uint64_t first, std::uint64_t second) override;
+    void UpdateExternalTexture(uint64_t first, uint64_t second) override;
     void SetResourceName(const char* name) override;
     void SetDebugName(const char* name) override;
 
     IRurTextureFormat::Type GetFormat() const override;
     IRurTextureType::Type GetType() const override;
-    std::uint32_t GetSize(std::uint32_t size[3]) const override;
-    std::uint32_t GetMipMapCount() const override;
-    std::uint64_t GetSizeInBytes(std::uint32_t level) const override;
-    void* GetData(std::uint32_t level, bool flag) const override;
+    uint32_t GetSize(uint32_t size[3]) const override;
+    uint32_t GetMipMapCount() const override;
+    uint64_t GetSizeInBytes(uint32_t level) const override;
+    void* GetData(uint32_t level, bool flag) const override;
     // Level -1 gives all levels, one behind the other, with the pitches of the first.
-    IRurTextureData GetMipData(std::uint32_t level) const override;
+    IRurTextureData GetMipData(uint32_t level) const override;
     bool IsSparse() const override { return m_Sparse; }
     bool HasSameResource(const IRurTexture& other) const override;
 

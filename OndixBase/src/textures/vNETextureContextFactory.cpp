@@ -4,7 +4,7 @@
 
 #include "textures/vNETextureIdWrapper.h"
 
-KelVisuTexture* vNETextureContextFactory::NewVisuTexture(std::uint32_t width, std::uint32_t height,
+KelVisuTexture* vNETextureContextFactory::NewVisuTexture(uint32_t width, uint32_t height,
                                                          KelTextureFormat format, int mode) {
     return new (std::nothrow) vNETextureIdWrapper(width, height, format, mode);
 }

@@ -4,6 +4,6 @@
 // Makes the host's visu textures.
 class vNETextureContextFactory : public KelVisuContextFactory {
 public:
-    KelVisuTexture* NewVisuTexture(std::uint32_t width, std::uint32_t height, KelTextureFormat format,
+    KelVisuTexture* NewVisuTexture(uint32_t width, uint32_t height, KelTextureFormat format,
                                    int mode) override;
 };

@@ -43,16 +43,15 @@ IRurTexturePtr AddResource(const IRurTexturePtr& created, bool mipmaps, bool kee
     return created;
 }
 
-vTexture::ResourceDesc MakeDesc(vTexture::Type type, IRurTextureFormat::Type format, std::uint32_t width,
-                                std::uint32_t height, std::uint32_t depth, std::uint32_t mipCount) {
+vTexture::ResourceDesc MakeDesc(vTexture::Type type, IRurTextureFormat::Type format, uint32_t width,
+                                uint32_t height, uint32_t depth, uint32_t mipCount) {
     const vTextureFormat::Type stored =
         vNETextureTables::AdjustFormat(IRurTextureUtils::ConvertFormatTo_vTexture(format)).m_Format;
     // Passes write these textures, and they write red first: the components stay in their order.
     return {type, stored, vTexture::UsageDefault, width, height, depth, mipCount, false};
 }
 
-vTexture::ResourceDesc MakeExternalDesc(IRurTextureFormat::Type format, std::uint32_t width,
-                                        std::uint32_t height) {
+vTexture::ResourceDesc MakeExternalDesc(IRurTextureFormat::Type format, uint32_t width, uint32_t height) {
     return vNETextureTables::MakeDesc(
         width, height, vNETextureTables::AdjustFormat(IRurTextureUtils::ConvertFormatTo_vTexture(format)));
 }
@@ -91,8 +90,8 @@ ResourcePtr CreatePowerOfTwo(const KelPixelImage& image, bool mipmaps) {
     int width = 0;
     int height = 0;
     image.GetSize(width, height);
-    std::uint32_t newWidth = 0;
-    std::uint32_t newHeight = 0;
+    uint32_t newWidth = 0;
+    uint32_t newHeight = 0;
     if (vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight,
                                               vNETextureTables::kPOTTolerance) != S_OK) {
         return {};
@@ -107,7 +106,7 @@ ResourcePtr CreatePowerOfTwo(const KelPixelImage& image, bool mipmaps) {
 }
 
 // False, with a line in the log, when the hardware can't do it.
-bool CheckFeature(std::uint32_t feature, const char* name) {
+bool CheckFeature(uint32_t feature, const char* name) {
     const auto* capabilities = vCapabilitiesManager::GetInstance();
     if (capabilities == nullptr) {
         return false;
@@ -137,20 +136,20 @@ IRurTexturePtr vNETextureFactory::CreateTextureFromCPUData(RurTexture::CPUDataWi
     return new (std::nothrow) vNETexture(std::move(data), false);
 }
 
-IRurTexturePtr vNETextureFactory::CreateTextureLayer(const KelPixelImage* image, std::uint32_t layerCount,
+IRurTexturePtr vNETextureFactory::CreateTextureLayer(const KelPixelImage* image, uint32_t layerCount,
                                                      bool mipmaps, bool keep) {
     return AddResource(RurTextureFactoryImpl::CreateTextureLayer(image, layerCount, mipmaps, true), mipmaps,
                        keep);
 }
 
-IRurTexturePtr vNETextureFactory::CreateTextureLayer(const KelPixelImage** images, std::uint32_t count,
+IRurTexturePtr vNETextureFactory::CreateTextureLayer(const KelPixelImage** images, uint32_t count,
                                                      bool mipmaps, bool keep) {
     return AddResource(RurTextureFactoryImpl::CreateTextureLayer(images, count, mipmaps, true), mipmaps,
                        keep);
 }
 
-IRurTexturePtr vNETextureFactory::CreateTexture3D(const KelPixelImage** images, std::uint32_t count,
-                                                  bool mipmaps, bool keep) {
+IRurTexturePtr vNETextureFactory::CreateTexture3D(const KelPixelImage** images, uint32_t count, bool mipmaps,
+                                                  bool keep) {
     return AddResource(RurTextureFactoryImpl::CreateTexture3D(images, count, mipmaps, true), mipmaps, keep);
 }
 
@@ -158,8 +157,8 @@ IRurTexturePtr vNETextureFactory::CreateTexture(const KelTexturePixelImage* imag
     return AddResource(RurTextureFactoryImpl::CreateTexture(image, mipmaps, true), mipmaps, keep);
 }
 
-IRurTexturePtr vNETextureFactory::CreateTextureFromBuffer(const void* memory, std::uint32_t size,
-                                                          bool mipmaps, bool keep, ONK::EUsageFormat usage) {
+IRurTexturePtr vNETextureFactory::CreateTextureFromBuffer(const void* memory, uint32_t size, bool mipmaps,
+                                                          bool keep, ONK::EUsageFormat usage) {
     return AddResource(RurTextureFactoryImpl::CreateTextureFromBuffer(memory, size, mipmaps, true, usage),
                        mipmaps, keep);
 }
@@ -184,7 +183,7 @@ IRurTexturePtr vNETextureFactory::CreateTexture(const KelPixelImage* image, bool
     return texture;
 }
 
-IRurTexturePtr vNETextureFactory::CreateTextureLayerFromFiles(const char* const* paths, std::uint32_t count,
+IRurTexturePtr vNETextureFactory::CreateTextureLayerFromFiles(const char* const* paths, uint32_t count,
                                                               bool mipmaps, bool keep) {
     const ONK::vRefPtr<vTextureWrapper> wrapper = vTextureWrapper::Create();
     if (FAILED(vImageConverter::CreateTextureDescFromFiles(wrapper, paths, count, mipmaps))) {
@@ -261,9 +260,9 @@ TexturePtr vNETextureFactory::_LoadFile(const char* path, bool mipmaps, bool kee
 }
 
 void vNETextureFactory::_PurgeCacheSometimes() {
-    const auto now = static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::nanoseconds>(
-                                                    std::chrono::steady_clock::now().time_since_epoch())
-                                                    .count());
+    const auto now = static_cast<uint64_t>(std::chrono::duration_cast<std::chrono::nanoseconds>(
+                                               std::chrono::steady_clock::now().time_since_epoch())
+                                               .count());
     if (static_cast<float>(now - m_LastPurge) / 1e9f > kSecondsBetweenPurges) {
         PurgeCache();
         m_LastPurge = now;
@@ -278,38 +277,36 @@ void vNETextureFactory::PurgeCache() {
     vNETextureFileCache::GetInstance().Purge();
 }
 
-std::uint32_t vNETextureFactory::GetCacheSize() {
+uint32_t vNETextureFactory::GetCacheSize() {
     return vNETextureFileCache::GetInstance().GetSize();
 }
 
 // --- Without pixels
 
-IRurTexturePtr vNETextureFactory::CreateTextureGPUOnly(IRurTextureFormat::Type format, std::uint32_t width,
-                                                       std::uint32_t height, std::uint32_t mips) {
+IRurTexturePtr vNETextureFactory::CreateTextureGPUOnly(IRurTextureFormat::Type format, uint32_t width,
+                                                       uint32_t height, uint32_t mips) {
     return Wrap(CreatePrepared(MakeDesc(vTexture::Type2D, format, width, height, 1,
                                         vNETextureTables::GetMipCount(mips, std::max(width, height)))),
                 __func__);
 }
 
-IRurTexturePtr vNETextureFactory::CreateTextureLayerGPUOnly(IRurTextureFormat::Type format,
-                                                            std::uint32_t width, std::uint32_t height,
-                                                            std::uint32_t layers, std::uint32_t mips) {
+IRurTexturePtr vNETextureFactory::CreateTextureLayerGPUOnly(IRurTextureFormat::Type format, uint32_t width,
+                                                            uint32_t height, uint32_t layers, uint32_t mips) {
     return Wrap(CreatePrepared(MakeDesc(vTexture::Type2D, format, width, height, layers,
                                         vNETextureTables::GetMipCount(mips, std::max(width, height)))),
                 __func__);
 }
 
-IRurTexturePtr vNETextureFactory::CreateTexture3DGPUOnly(IRurTextureFormat::Type format, std::uint32_t width,
-                                                         std::uint32_t height, std::uint32_t depth,
-                                                         std::uint32_t mips) {
+IRurTexturePtr vNETextureFactory::CreateTexture3DGPUOnly(IRurTextureFormat::Type format, uint32_t width,
+                                                         uint32_t height, uint32_t depth, uint32_t mips) {
     return Wrap(
         CreatePrepared(MakeDesc(vTexture::Type3D, format, width, height, depth,
                                 vNETextureTables::GetMipCount(mips, std::max({width, height, depth})))),
         __func__);
 }
 
-IRurTexturePtr vNETextureFactory::CreateTextureCubeGPUOnly(IRurTextureFormat::Type format, std::uint32_t size,
-                                                           std::uint32_t mips) {
+IRurTexturePtr vNETextureFactory::CreateTextureCubeGPUOnly(IRurTextureFormat::Type format, uint32_t size,
+                                                           uint32_t mips) {
     return Wrap(CreatePrepared(MakeDesc(vTexture::TypeCube, format, size, size, 1,
                                         vNETextureTables::GetMipCount(mips, size))),
                 __func__, "GPU texture cube");
@@ -318,11 +315,9 @@ IRurTexturePtr vNETextureFactory::CreateTextureCubeGPUOnly(IRurTextureFormat::Ty
 IRurTexturePtr vNETextureFactory::CreateSparseTexture(const IRurSparseDescription& description) {
     vTexture::ResourceDesc desc =
         MakeExternalDesc(description.m_Format, description.m_Width, description.m_Height);
-    const std::uint32_t largestSide =
-        std::max({description.m_Width, description.m_Height, description.m_Depth});
+    const uint32_t largestSide = std::max({description.m_Width, description.m_Height, description.m_Depth});
     // Here 0 doesn't ask for the full chain: it is refused below.
-    desc.m_MipCount =
-        std::min(description.m_MipMapCount, static_cast<std::uint32_t>(std::bit_width(largestSide)));
+    desc.m_MipCount = std::min(description.m_MipMapCount, static_cast<uint32_t>(std::bit_width(largestSide)));
     desc.m_Depth = description.m_Depth;
     const auto& parameters = description.m_SparseParameters;
     desc.m_Sparse = {parameters[0], parameters[1], parameters[2], 1};
@@ -340,9 +335,9 @@ IRurTexturePtr vNETextureFactory::CreateSparseTexture(const IRurSparseDescriptio
 
 // --- Over the memory of other graphics interfaces
 
-IRurTexturePtr vNETextureFactory::CreateD3DTextureInterop(IRurTextureFormat::Type format, std::uint32_t width,
-                                                          std::uint32_t height, std::uint32_t /*ignored*/,
-                                                          std::uint32_t handle) {
+IRurTexturePtr vNETextureFactory::CreateD3DTextureInterop(IRurTextureFormat::Type format, uint32_t width,
+                                                          uint32_t height, uint32_t /*ignored*/,
+                                                          uint32_t handle) {
     vInteropTexture::Desc desc;
     desc.m_Width = width;
     desc.m_Height = height;
@@ -352,10 +347,10 @@ IRurTexturePtr vNETextureFactory::CreateD3DTextureInterop(IRurTextureFormat::Typ
 }
 
 IRurTexturePtr vNETextureFactory::CreateTextureFromExternalGLCtx(IRurTextureFormat::Type format,
-                                                                 std::uint32_t width, std::uint32_t height,
-                                                                 std::uint64_t first, std::uint64_t second,
-                                                                 std::uint32_t third,
-                                                                 const std::uint8_t identifier[16]) {
+                                                                 uint32_t width, uint32_t height,
+                                                                 uint64_t first, uint64_t second,
+                                                                 uint32_t third,
+                                                                 const uint8_t identifier[16]) {
     if (!CheckFeature(vCapabilitiesManager::eCopyFromExternalGLContext, "CopyFromExternalGLCtx")) {
         return {};
     }
@@ -370,10 +365,10 @@ IRurTexturePtr vNETextureFactory::CreateTextureFromExternalGLCtx(IRurTextureForm
 }
 
 IRurTexturePtr vNETextureFactory::CreateTextureFromExternalVKCtx(IRurTextureFormat::Type format,
-                                                                 std::uint32_t width, std::uint32_t height,
+                                                                 uint32_t width, uint32_t height,
                                                                  const IRurExternalMemory& memory,
-                                                                 std::uint64_t first, std::uint64_t second,
-                                                                 std::uint64_t third, std::uint64_t fourth) {
+                                                                 uint64_t first, uint64_t second,
+                                                                 uint64_t third, uint64_t fourth) {
     if (!CheckFeature(vCapabilitiesManager::eExternalMemoryObjects, "eExternalMemoryObject")) {
         return {};
     }
@@ -391,15 +386,15 @@ IRurTexturePtr vNETextureFactory::CreateTextureFromExternalVKCtx(IRurTextureForm
 }
 
 IRurTexturePtr vNETextureFactory::CreateTextureFromExternalVKCtx(IRurTextureFormat::Type format,
-                                                                 std::uint32_t width, std::uint32_t height,
+                                                                 uint32_t width, uint32_t height,
                                                                  const IRurExternalMemory& memory,
-                                                                 std::uint64_t size) {
+                                                                 uint64_t size) {
     if (!CheckFeature(vCapabilitiesManager::eExternalMemoryObjects, "eExternalMemoryObject")) {
         return {};
     }
     vTexture::ResourceDesc desc = MakeExternalDesc(format, width, height);
     desc.m_ExternalVK = MakeVKSource(memory);
     desc.m_ExternalVK.m_WaitSemaphore = size;
-    desc.m_ExternalVK.m_SignalSemaphore = ~std::uint64_t{0};
+    desc.m_ExternalVK.m_SignalSemaphore = ~uint64_t{0};
     return Wrap(CreatePrepared(desc), __func__);
 }

@@ -29,7 +29,7 @@ void vNETextureFileCache::Purge() {
     std::erase_if(m_Entries, [](const auto& entry) { return !entry.second.m_Resource.Lock(); });
 }
 
-std::uint32_t vNETextureFileCache::GetSize() const {
+uint32_t vNETextureFileCache::GetSize() const {
     const std::lock_guard lock(m_Mutex);
-    return static_cast<std::uint32_t>(m_Entries.size());
+    return static_cast<uint32_t>(m_Entries.size());
 }

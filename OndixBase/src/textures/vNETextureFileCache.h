@@ -27,7 +27,7 @@ public:
     bool Remove(const std::string& path);
     // Drops the entries whose texture is gone.
     void Purge();
-    std::uint32_t GetSize() const;
+    uint32_t GetSize() const;
 
 private:
     mutable std::mutex m_Mutex;

@@ -14,14 +14,13 @@
 namespace {
 
 // 0 becomes 1; beyond 2^31 there is none.
-std::uint32_t RoundUpToPowerOfTwo(std::uint32_t value) {
+uint32_t RoundUpToPowerOfTwo(uint32_t value) {
     return std::bit_ceil(std::min(value, 1u << 31));
 }
 
 }  // namespace
 
-vNETextureIdWrapper::vNETextureIdWrapper(std::uint32_t width, std::uint32_t height, KelTextureFormat format,
-                                         int mode)
+vNETextureIdWrapper::vNETextureIdWrapper(uint32_t width, uint32_t height, KelTextureFormat format, int mode)
     : KelVisuTexture(width, height, format, mode) {
     if (auto* registry = vNEDriverRegistry::GetInstance()) {
         registry->AddVisuTexture(this);
@@ -45,7 +44,7 @@ void vNETextureIdWrapper::_SetKind(Kind kind) {
     }
 }
 
-void vNETextureIdWrapper::SetSampleCount(std::uint32_t count) {
+void vNETextureIdWrapper::SetSampleCount(uint32_t count) {
     if (m_SampleCount != count) {
         m_SampleCount = RoundUpToPowerOfTwo(count);
         ReleaseGPUTexture();
@@ -78,8 +77,8 @@ void vNETextureIdWrapper::UpdateSampler() {
     vNETextureManager::GetTextureFilter(m_Parameters->GetFirstFilter(), desc.MagFilter, ignored);
     vNETextureManager::GetTextureFilter(m_Parameters->GetSecondFilter(), desc.MinFilter, desc.MipFilter);
 
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
     GetDimension(width, height);
     const auto* capabilities = vCapabilitiesManager::GetInstance();
     if ((capabilities == nullptr ||
@@ -107,8 +106,8 @@ int vNETextureIdWrapper::CreateGPUTexture(int /*option*/) {
         return 1;
     }
 
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
     GetDimension(width, height);
     if (m_Kind == Kind::PowerOfTwo) {
         width = RoundUpToPowerOfTwo(width);

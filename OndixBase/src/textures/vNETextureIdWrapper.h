@@ -8,14 +8,14 @@
 // released when the render engine stops and made again on the next use. Main thread only.
 class vNETextureIdWrapper : public KelVisuTexture {
 public:
-    vNETextureIdWrapper(std::uint32_t width, std::uint32_t height, KelTextureFormat format, int mode);
+    vNETextureIdWrapper(uint32_t width, uint32_t height, KelTextureFormat format, int mode);
     ~vNETextureIdWrapper() override;
 
     int CreateGPUTexture(int option) override;
     void SetExactSize() override { _SetKind(Kind::ExactSize); }
     bool IsExactSize() const override { return m_Kind == Kind::ExactSize; }
     // Rounds up to a power of two.
-    void SetSampleCount(std::uint32_t count) override;
+    void SetSampleCount(uint32_t count) override;
     void SetCube() override { _SetKind(Kind::Cube); }
     bool IsCube() const override { return m_Kind == Kind::Cube; }
     void ReleaseGPUTexture() override;
@@ -30,7 +30,7 @@ public:
     void ReleaseGPUResources();
 
 private:
-    enum class Kind : std::uint32_t { PowerOfTwo, ExactSize, Cube };
+    enum class Kind : uint32_t { PowerOfTwo, ExactSize, Cube };
 
     void _SetKind(Kind kind);
 

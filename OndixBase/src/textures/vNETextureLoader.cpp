@@ -24,7 +24,7 @@ vResource* vNETextureLoader::Load(const char* path) const {
                : nullptr;
 }
 
-std::int32_t vNETextureLoader::Unload(vResource* resource) const {
+int32_t vNETextureLoader::Unload(vResource* resource) const {
     if (resource == nullptr) {
         ONK::LogDefault(4, "vTextureLoader::Unload : trying to delete NULL texture");
         return E_FAIL;

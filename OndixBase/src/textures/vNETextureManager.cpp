@@ -127,8 +127,7 @@ bool vNETextureManager::_UpdateTexture(const KelTexturePixelImage& image, vTextu
     int width = 0;
     int height = 0;
     image.GetSize(width, height);
-    if (static_cast<std::uint32_t>(width) != desc.m_Width ||
-        static_cast<std::uint32_t>(height) != desc.m_Height ||
+    if (static_cast<uint32_t>(width) != desc.m_Width || static_cast<uint32_t>(height) != desc.m_Height ||
         vImageConverter::ConvertFormat(image.GetFormat()) != desc.m_Format) {
         return false;
     }
@@ -146,8 +145,8 @@ vTextureResource* vNETextureManager::_CreateTexture(KelTexturePixelImage& image,
     int width = 0;
     int height = 0;
     image.GetSize(width, height);
-    std::uint32_t newWidth = 0;
-    std::uint32_t newHeight = 0;
+    uint32_t newWidth = 0;
+    uint32_t newHeight = 0;
     if (powerOfTwo && vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight,
                                                             vNETextureTables::kPOTTolerance) == S_OK) {
         source = KelReference<KelPixelImage>::Adopt(
@@ -197,7 +196,7 @@ void vNETextureManager::GetTextureFilter(KelTextureFilter hostFilter, vFilter::T
         {vFilter::Nearest, vFilter::Nearest}, {vFilter::Nearest, vFilter::Linear},
         {vFilter::Linear, vFilter::Nearest},  {vFilter::Linear, vFilter::Linear},
     };
-    std::tie(filter, mipFilter) = filters[hostFilter < std::size(filters) ? std::uint32_t{hostFilter} : 1];
+    std::tie(filter, mipFilter) = filters[hostFilter < std::size(filters) ? uint32_t{hostFilter} : 1];
 }
 
 vWrapMode::Type vNETextureManager::GetRurWrapMode(KelTextureWrapping wrapping) {

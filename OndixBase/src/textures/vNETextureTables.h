@@ -87,14 +87,14 @@ constexpr vTextureFormat::Type FromDDS(ONK::SUPPORTED_FORMAT::Type format) {
         vTextureFormat::BC4S,    vTextureFormat::BC5,  vTextureFormat::BC5S,     vTextureFormat::BC6H,
         vTextureFormat::BC6HS,   vTextureFormat::BC7,  vTextureFormat::BC7_SRGB,
     };
-    const auto index = static_cast<std::uint32_t>(format);  // the format -1 becomes a large one
+    const auto index = static_cast<uint32_t>(format);  // the format -1 becomes a large one
     return index < std::size(formats) ? formats[index] : vTextureFormat::None;
 }
 
 // --- Textures of the host
 
 namespace detail {
-template <class Key, class Value, std::size_t count>
+template <class Key, class Value, size_t count>
 constexpr Value Find(const std::pair<Key, Value> (&table)[count], Key key, Value missing) {
     for (const auto& [entry, value] : table) {
         if (entry == key) {
@@ -207,7 +207,7 @@ constexpr vTexture::Type FromHostType(IRurTextureType::Type type) {
 // --- Visu textures
 
 // The format of the GPU texture behind a visu texture; None for an unknown one.
-constexpr vTextureFormat::Type FromVisuTexture(KelTextureFormat format, std::uint8_t dataType) {
+constexpr vTextureFormat::Type FromVisuTexture(KelTextureFormat format, uint8_t dataType) {
     using Raster = vTextureFormat;
     // One column a data type: bytes, half floats, floats, integers, any other.
     using Row = std::array<Raster::Type, 5>;
@@ -225,27 +225,26 @@ constexpr vTextureFormat::Type FromVisuTexture(KelTextureFormat format, std::uin
         {Raster::D32F, Raster::D32F, Raster::D32F, Raster::D24, Raster::D32F},
         {Raster::D32F_S8, Raster::D32F_S8, Raster::D32F_S8, Raster::D24_S8, Raster::D32F_S8},
     };
-    return format < std::size(rows) ? rows[format][std::min<std::uint8_t>(dataType, 4)] : Raster::None;
+    return format < std::size(rows) ? rows[format][std::min<uint8_t>(dataType, 4)] : Raster::None;
 }
 
 // --- Sizes and descriptions
 
 // Pixels by which a picture may grow to powers of two before it is shrunk instead.
-inline constexpr std::uint32_t kPOTTolerance = 0x40000;
+inline constexpr uint32_t kPOTTolerance = 0x40000;
 
-constexpr bool HasPowerOfTwoSides(std::uint32_t width, std::uint32_t height) {
+constexpr bool HasPowerOfTwoSides(uint32_t width, uint32_t height) {
     return std::has_single_bit(width) && std::has_single_bit(height);
 }
 
 // Levels of a texture whose largest side is given; 0 asks for the full chain.
-constexpr std::uint32_t GetMipCount(std::uint32_t requested, std::uint32_t largestSide) {
-    const auto fullChain = static_cast<std::uint32_t>(std::bit_width(std::max(largestSide, 1u)));
+constexpr uint32_t GetMipCount(uint32_t requested, uint32_t largestSide) {
+    const auto fullChain = static_cast<uint32_t>(std::bit_width(std::max(largestSide, 1u)));
     return requested == 0 ? fullChain : std::min(requested, fullChain);
 }
 
 // One two-dimensional image of one level.
-inline vTexture::ResourceDesc MakeDesc(std::uint32_t width, std::uint32_t height,
-                                       const AdjustedFormat& format) {
+inline vTexture::ResourceDesc MakeDesc(uint32_t width, uint32_t height, const AdjustedFormat& format) {
     vTexture::ResourceDesc desc(vTexture::Type2D, format.m_Format, vTexture::UsageDefault, width, height, 1,
                                 1, false);
     desc.m_Swizzle = format.m_Swizzle;

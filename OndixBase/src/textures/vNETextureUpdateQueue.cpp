@@ -13,44 +13,43 @@ using UpdateRecord = vNETextureManager::UpdateRecord;
 namespace {
 
 // Up to here, waking another thread costs more than turning the rows.
-constexpr std::uint64_t kSmallData = 0x10000;
+constexpr uint64_t kSmallData = 0x10000;
 
 // The images of each level that the transfer brings. The caller may hand a whole volume over as one layer.
-std::uint64_t GetImageCount(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
-                            std::uint32_t level, bool isWholeVolume) {
-    const std::uint64_t images = vTexture::GetLevelExtent(desc, level).m_Layers;
+uint64_t GetImageCount(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
+                       uint32_t level, bool isWholeVolume) {
+    const uint64_t images = vTexture::GetLevelExtent(desc, level).m_Layers;
     if (isWholeVolume) {
         return images;
     }
-    const std::uint64_t rest = images - std::min<std::uint64_t>(images, transfer.m_FirstLayer);
-    return transfer.m_LayerCount == vTexture::kAll ? rest
-                                                   : std::min<std::uint64_t>(rest, transfer.m_LayerCount);
+    const uint64_t rest = images - std::min<uint64_t>(images, transfer.m_FirstLayer);
+    return transfer.m_LayerCount == vTexture::kAll ? rest : std::min<uint64_t>(rest, transfer.m_LayerCount);
 }
 
 void FlipRows(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
               ONK::SUPPORTED_FORMAT::Type format) {
-    const std::uint32_t first = transfer.m_FirstLevel;
-    const std::uint64_t end = transfer.m_LevelCount == vTexture::kAll
-                                  ? vTexture::GetGivenLevelCount(desc)
-                                  : std::min<std::uint64_t>(std::uint64_t{first} + transfer.m_LevelCount,
-                                                            vTexture::GetLevelCount(desc));
+    const uint32_t first = transfer.m_FirstLevel;
+    const uint64_t end =
+        transfer.m_LevelCount == vTexture::kAll
+            ? vTexture::GetGivenLevelCount(desc)
+            : std::min<uint64_t>(uint64_t{first} + transfer.m_LevelCount, vTexture::GetLevelCount(desc));
     bool isWholeVolume = false;
     if (desc.m_Type == vTexture::Type3D && transfer.m_FirstLayer == 0 && transfer.m_LayerCount == 1) {
-        std::uint64_t size = 0;
-        for (std::uint32_t level = first; level < end; ++level) {
+        uint64_t size = 0;
+        for (uint32_t level = first; level < end; ++level) {
             size += vTexture::GetBufferSize(desc, level);
         }
         isWholeVolume = transfer.m_Data.GetSize() >= size;
     }
 
     const bool isCompressed = vTextureFormat::GetInfo(desc.m_Format).IsBlockCompressed();
-    std::uint8_t* cursor = transfer.m_Data.GetData();
-    std::uint64_t left = transfer.m_Data.GetSize();
-    for (std::uint32_t level = first; level < end; ++level) {
+    uint8_t* cursor = transfer.m_Data.GetData();
+    uint64_t left = transfer.m_Data.GetSize();
+    for (uint32_t level = first; level < end; ++level) {
         const vTexture::LevelExtent extent = vTexture::GetLevelExtent(desc, level);
-        const std::uint64_t size = vTexture::GetImageSize(desc, level);
-        const std::uint64_t count = GetImageCount(desc, transfer, level, isWholeVolume);
-        for (std::uint64_t image = 0; image < count; ++image) {
+        const uint64_t size = vTexture::GetImageSize(desc, level);
+        const uint64_t count = GetImageCount(desc, transfer, level, isWholeVolume);
+        for (uint64_t image = 0; image < count; ++image) {
             if (left < size) {
                 return;
             }
@@ -140,14 +139,14 @@ void vNETextureUpdateQueue::Apply(const vNETexture& texture) {
 }
 
 void vNETextureUpdateQueue::ApplyAll() {
-    for (std::size_t i = 0; i < m_Count; ++i) {
+    for (size_t i = 0; i < m_Count; ++i) {
         _Apply(_Get(i).m_Record);
     }
     Clear();
 }
 
 void vNETextureUpdateQueue::Clear() {
-    for (std::size_t i = 0; i < m_Count; ++i) {
+    for (size_t i = 0; i < m_Count; ++i) {
         UpdateRecord& record = _Get(i).m_Record;
         record.WaitForPreparation();
         record = {};

@@ -67,16 +67,16 @@ private:
         Entry* m_First = nullptr;
         Entry* m_Last = nullptr;
     };
-    static constexpr std::size_t kBlockSize = 8;
+    static constexpr size_t kBlockSize = 8;
     using Block = std::array<Entry, kBlockSize>;
 
-    Entry& _Get(std::size_t index) { return (*m_Blocks[index / kBlockSize])[index % kBlockSize]; }
+    Entry& _Get(size_t index) { return (*m_Blocks[index / kBlockSize])[index % kBlockSize]; }
     static void _Apply(vNETextureManager::UpdateRecord& record);
     static const void* _GetKey(const vNETexture& texture);
 
     // Other threads hold the records' addresses, so no record moves. The blocks are kept for the next frame.
     std::vector<std::unique_ptr<Block>> m_Blocks;
-    std::size_t m_Count = 0;
+    size_t m_Count = 0;
     // The updates that change the same texels.
     std::unordered_map<const void*, Chain> m_Chains;
 };

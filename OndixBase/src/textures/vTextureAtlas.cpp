@@ -3,14 +3,14 @@
 
 #include <algorithm>
 
-vTextureAtlas::vTextureAtlas(std::uint32_t width, std::uint32_t height, int format)
+vTextureAtlas::vTextureAtlas(uint32_t width, uint32_t height, int format)
     : m_Width(width), m_Height(height), m_Format(format) {}
 
 vTextureAtlas::~vTextureAtlas() {
     DestroyTexture();
 }
 
-HRESULT vTextureAtlas::CreateTexture(std::uint32_t width, std::uint32_t height, int) {
+HRESULT vTextureAtlas::CreateTexture(uint32_t width, uint32_t height, int) {
     DestroyTexture();
     auto image = KelReference<KelTexturePixelImage>::Adopt(
         new KelTexturePixelImage(static_cast<int>(m_Width), static_cast<int>(m_Height), R_8BIT));
@@ -22,8 +22,7 @@ HRESULT vTextureAtlas::CreateTexture(std::uint32_t width, std::uint32_t height, 
     m_BinHeight = std::min(height, m_Height);
     m_FreeRectangles.reserve(128);
     m_FreeRectangles.clear();
-    m_FreeRectangles.push_back(
-        {0, 0, static_cast<std::int32_t>(m_BinWidth), static_cast<std::int32_t>(m_BinHeight)});
+    m_FreeRectangles.push_back({0, 0, static_cast<int32_t>(m_BinWidth), static_cast<int32_t>(m_BinHeight)});
     ++m_Generation;
     return S_OK;
 }
@@ -41,7 +40,7 @@ HRESULT vTextureAtlas::Grow() {
         return E_FAIL;
     }
     DestroyTexture();
-    for (std::uint32_t* const side : {&m_Width, &m_Height}) {
+    for (uint32_t* const side : {&m_Width, &m_Height}) {
         if (*side < kMaxSize) {
             *side = std::min(*side * 2, kMaxSize);
         }
@@ -50,17 +49,17 @@ HRESULT vTextureAtlas::Grow() {
 }
 
 // Takes the free rectangle that leaves the shortest rest, and cuts the rest in two.
-std::optional<vTextureAtlas::Rectangle> vTextureAtlas::_Insert(std::int32_t width, std::int32_t height) {
+std::optional<vTextureAtlas::Rectangle> vTextureAtlas::_Insert(int32_t width, int32_t height) {
     if (width == 0 || height == 0) {
         return Rectangle{0, 0, width, height};
     }
     Rectangle* best = nullptr;
-    std::int64_t bestRest = std::int64_t{m_BinWidth} + m_BinHeight + 1;
+    int64_t bestRest = int64_t{m_BinWidth} + m_BinHeight + 1;
     for (Rectangle& free : m_FreeRectangles) {
         if (free.m_Width < width || free.m_Height < height) {
             continue;
         }
-        const std::int64_t rest = std::min(free.m_Width - width, free.m_Height - height);
+        const int64_t rest = std::min(free.m_Width - width, free.m_Height - height);
         if (rest < bestRest) {
             best = &free;
             bestRest = rest;
@@ -89,12 +88,12 @@ std::optional<vTextureAtlas::Rectangle> vTextureAtlas::_Insert(std::int32_t widt
     return Rectangle{free.m_X, free.m_Y, width, height};
 }
 
-HRESULT vTextureAtlas::Pack(const std::uint8_t* pixels, std::uint32_t width, std::uint32_t height,
-                            std::uint32_t padX, std::uint32_t padY, float uv[4]) {
-    const std::uint64_t borderX = std::uint64_t{padX} + m_PaddingX;
-    const std::uint64_t borderY = std::uint64_t{padY} + m_PaddingY;
-    const std::uint64_t fullWidth = width + 2 * borderX;
-    const std::uint64_t fullHeight = height + 2 * borderY;
+HRESULT vTextureAtlas::Pack(const uint8_t* pixels, uint32_t width, uint32_t height, uint32_t padX,
+                            uint32_t padY, float uv[4]) {
+    const uint64_t borderX = uint64_t{padX} + m_PaddingX;
+    const uint64_t borderY = uint64_t{padY} + m_PaddingY;
+    const uint64_t fullWidth = width + 2 * borderX;
+    const uint64_t fullHeight = height + 2 * borderY;
     // Before anything that is packed gets lost for an image that can never fit.
     if (fullWidth > kMaxSize || fullHeight > kMaxSize) {
         return E_FAIL;
@@ -105,7 +104,7 @@ HRESULT vTextureAtlas::Pack(const std::uint8_t* pixels, std::uint32_t width, std
         if (!m_Image && FAILED(CreateTexture(m_Width, m_Height, m_Format))) {
             return E_FAIL;
         }
-        place = _Insert(static_cast<std::int32_t>(fullWidth), static_cast<std::int32_t>(fullHeight));
+        place = _Insert(static_cast<int32_t>(fullWidth), static_cast<int32_t>(fullHeight));
         if (!place) {
             DestroyTexture();
             if (attempt == 3 || (attempt == 2 && FAILED(Grow()))) {
@@ -114,8 +113,8 @@ HRESULT vTextureAtlas::Pack(const std::uint8_t* pixels, std::uint32_t width, std
         }
     }
 
-    const auto x = static_cast<std::uint32_t>(place->m_X + borderX);
-    const auto y = static_cast<std::uint32_t>(place->m_Y + borderY);
+    const auto x = static_cast<uint32_t>(place->m_X + borderX);
+    const auto y = static_cast<uint32_t>(place->m_Y + borderY);
     if (width != 0 && height != 0) {
         const KelPixelImage image(static_cast<int>(width), static_cast<int>(height), R_8BIT, pixels,
                                   KelPixelImage::BORROW);

@@ -7,7 +7,7 @@
 namespace {
 
 // Pixels around a glyph into which its distance field runs out.
-constexpr std::uint32_t kFieldBorder = 6;
+constexpr uint32_t kFieldBorder = 6;
 constexpr double kFieldScale = 16.0;
 
 }  // namespace
@@ -48,9 +48,9 @@ bool vTextureFont::IsFormatCompatible(const KelFreeTypeTextFormat* format) const
 
 // --- Glyphs
 
-vTextureFont::Image* vTextureFont::FindImage(std::uint16_t code) {
+vTextureFont::Image* vTextureFont::FindImage(uint16_t code) {
     const auto place = std::lower_bound(m_Images.begin(), m_Images.end(), code,
-                                        [](const Image& image, std::uint16_t c) { return image.m_Code < c; });
+                                        [](const Image& image, uint16_t c) { return image.m_Code < c; });
     if (place != m_Images.end() && place->m_Code == code) {
         return &*place;
     }
@@ -71,12 +71,12 @@ bool vTextureFont::_IsPacked(const Image& image) const {
     return m_Atlas->Texture() != nullptr && image.m_Generation == m_Atlas->TextureID();
 }
 
-const vTextureFont::Image* vTextureFont::_FindPacked(std::uint16_t code) {
+const vTextureFont::Image* vTextureFont::_FindPacked(uint16_t code) {
     const Image* const image = FindImage(code);
     return image != nullptr && _IsPacked(*image) ? image : nullptr;
 }
 
-void vTextureFont::ReserveBuffer(std::uint64_t size) {
+void vTextureFont::ReserveBuffer(uint64_t size) {
     if (m_Bitmap.size() < size) {
         m_Bitmap = {};  // nobody needs the old bytes
         m_Bitmap.resize(size);
@@ -94,7 +94,7 @@ HRESULT vTextureFont::FindTexture(Image* image) {
     if (m_Face == nullptr || std::max(image->m_Width, image->m_Height) > vTextureAtlas::kMaxSize) {
         return E_FAIL;
     }
-    ReserveBuffer(std::uint64_t{4} * image->m_Width * image->m_Height * image->m_Depth);
+    ReserveBuffer(uint64_t{4} * image->m_Width * image->m_Height * image->m_Depth);
     HRESULT result = m_Face->GetBitmap(image->m_Code, m_Bitmap.data(), m_Bitmap.size());
     if (SUCCEEDED(result) && m_FormatHint == KelFreeTypeTextFormat::eDistanceField2) {
         result = ApplyDistanceTransform(*image);
@@ -115,10 +115,10 @@ HRESULT vTextureFont::ApplyDistanceTransform(Image& image) {
     if (FAILED(result)) {
         return result;
     }
-    const std::uint32_t width = metrics.m_Width + 2 * kFieldBorder;
-    const std::uint32_t height = metrics.m_Height + 2 * kFieldBorder;
-    std::vector<std::uint8_t> field(std::size_t{width} * height);
-    for (std::size_t row = 0; row < metrics.m_Height; ++row) {
+    const uint32_t width = metrics.m_Width + 2 * kFieldBorder;
+    const uint32_t height = metrics.m_Height + 2 * kFieldBorder;
+    std::vector<uint8_t> field(size_t{width} * height);
+    for (size_t row = 0; row < metrics.m_Height; ++row) {
         std::copy_n(m_Bitmap.begin() + row * metrics.m_Width, metrics.m_Width,
                     field.begin() + (row + kFieldBorder) * width + kFieldBorder);
     }
@@ -170,8 +170,8 @@ HRESULT vTextureFont::GetStringSize(const KelUnicodeString& text, int& width, in
     return m_Face != nullptr ? m_Face->GetStringSize(text, width, height) : E_FAIL;
 }
 
-std::uint32_t vTextureFont::GetStringHeight(const KelUnicodeString& text) {
-    std::uint32_t height = 0;
+uint32_t vTextureFont::GetStringHeight(const KelUnicodeString& text) {
+    uint32_t height = 0;
     for (int i = 0; i < text.GetLengthInChar(); ++i) {
         const Image* const image = _FindPacked(text[i].ConvertToUC2Bytes());
         if (image == nullptr) {
@@ -224,14 +224,14 @@ IRurTexturePtr vTextureFont::GetBitmap(const KelUnicodeString& text) {
 
     std::vector<float> positions;
     std::vector<float> uvs;
-    std::vector<std::uint32_t> indices;
+    std::vector<uint32_t> indices;
     ComputeVertexAttributes(text, positions, uvs, indices);
     // Texture coordinates come back as whole pixels only when they are rounded.
     const auto toPixels = [](float part, float size) { return static_cast<int>(std::lround(part * size)); };
     const float atlasWidth = m_Atlas->Width();
     const float atlasHeight = m_Atlas->Height();
-    constexpr std::size_t kFloatsPerQuad = 12;
-    for (std::size_t quad = 0; quad < positions.size(); quad += kFloatsPerQuad) {
+    constexpr size_t kFloatsPerQuad = 12;
+    for (size_t quad = 0; quad < positions.size(); quad += kFloatsPerQuad) {
         // From the lower left corner to the upper right one.
         const float* const uv = &uvs[quad + 3];
         const auto glyph = KelReference<KelPixelImage>::Adopt(

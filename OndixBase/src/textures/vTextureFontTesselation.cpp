@@ -13,11 +13,11 @@
 namespace {
 
 // 26.6 fixed point; places that it can't hold go to its ends.
-std::int64_t ToFixedPoint(double pixels) {
-    constexpr std::numeric_limits<std::int32_t> kLimits;
+int64_t ToFixedPoint(double pixels) {
+    constexpr std::numeric_limits<int32_t> kLimits;
     return std::isnan(pixels)
                ? 0
-               : static_cast<std::int64_t>(std::clamp<double>(pixels * 64.0, kLimits.min(), kLimits.max()));
+               : static_cast<int64_t>(std::clamp<double>(pixels * 64.0, kLimits.min(), kLimits.max()));
 }
 
 // Takes the states of one kind out of the list and gives them back to their pool. Calls `use` with each.
@@ -105,12 +105,12 @@ void vTextureFont::SnapSubpixelQuadToPixels(int n, int& start, int& length, floa
 }
 
 bool vTextureFont::_CanTesselate(const KelUnicodeString& text, std::span<const PenPoint> penPoints) {
-    const auto length = static_cast<std::size_t>(text.GetLengthInChar());
+    const auto length = static_cast<size_t>(text.GetLengthInChar());
     return m_Face != nullptr && (penPoints.empty() || penPoints.size() >= length) &&
            (Cached(text) || SUCCEEDED(CacheString(text)));
 }
 
-vTextureFont::Quad vTextureFont::_ComputeQuad(const Image& image, std::int64_t penX, std::int64_t penY,
+vTextureFont::Quad vTextureFont::_ComputeQuad(const Image& image, int64_t penX, int64_t penY,
                                               bool flip) const {
     int x = static_cast<int>(penX >> 6) + image.m_LeftBearing;
     int width = static_cast<int>(image.m_Width);
@@ -136,8 +136,8 @@ vTextureFont::Quad vTextureFont::_ComputeQuad(const Image& image, std::int64_t p
 template <class Visitor>
 void vTextureFont::_VisitQuads(const KelUnicodeString& text, float x, float y,
                                std::span<const PenPoint> penPoints, bool flip, Visitor&& visit) {
-    const std::int64_t originX = ToFixedPoint(double{x} * m_Face->GetHorizontalSubpixels());
-    const std::int64_t originY = ToFixedPoint(double{y} * m_Face->GetVerticalSubpixels());
+    const int64_t originX = ToFixedPoint(double{x} * m_Face->GetHorizontalSubpixels());
+    const int64_t originY = ToFixedPoint(double{y} * m_Face->GetVerticalSubpixels());
     KelFreeTypePen pen(m_Face, text);
     for (int i = 0; i < text.GetLengthInChar(); ++i) {
         PenPoint point;
@@ -155,11 +155,11 @@ void vTextureFont::_VisitQuads(const KelUnicodeString& text, float x, float y,
 }
 
 void vTextureFont::ComputeVertexAttributes(const KelUnicodeString& text, std::vector<float>& positions,
-                                           std::vector<float>& uvs, std::vector<std::uint32_t>& indices) {
+                                           std::vector<float>& uvs, std::vector<uint32_t>& indices) {
     positions.clear();
     uvs.clear();
     indices.clear();
-    const auto length = static_cast<std::size_t>(text.GetLengthInChar());
+    const auto length = static_cast<size_t>(text.GetLengthInChar());
     positions.reserve(12 * length);
     uvs.reserve(12 * length);
     indices.reserve(6 * length);
@@ -169,11 +169,11 @@ void vTextureFont::ComputeVertexAttributes(const KelUnicodeString& text, std::ve
 void vTextureFont::TesselateStringWithStripsInBuffer(const KelUnicodeString& text, float x, float y,
                                                      std::span<const PenPoint> penPoints, bool flip,
                                                      std::vector<float>& positions, std::vector<float>& uvs,
-                                                     std::vector<std::uint32_t>& indices) {
+                                                     std::vector<uint32_t>& indices) {
     if (!_CanTesselate(text, penPoints)) {
         return;
     }
-    std::uint32_t first = 0;
+    uint32_t first = 0;
     _VisitQuads(text, x, y, penPoints, flip, [&](const Quad& quad) {
         for (const Quad::Corner& corner : quad.GetCorners()) {
             positions.insert(positions.end(),
@@ -205,7 +205,7 @@ void vTextureFont::TesselateStringWithStripsInBuffer(const KelUnicodeString& tex
     const VIDPlacement placement(transformation, matrices);
     _VisitQuads(text, x, y, penPoints, flip, [&](const Quad& quad) {
         // Four corners and two joints. A fuller buffer would stop the program when it is sent.
-        if (buffer._nbVertices + 6 > static_cast<std::uint32_t>(l_KelVisuVIDBuffer::GetBufferSize())) {
+        if (buffer._nbVertices + 6 > static_cast<uint32_t>(l_KelVisuVIDBuffer::GetBufferSize())) {
             Check_TRUE_Failed__("TestOptimizedDimension(i_data._nbVertices)");
             return false;
         }

@@ -11,8 +11,8 @@
 
 class vTextureResource;
 
-/// What a frame's materials refer to by index: clipping shapes, clipping curves and light probes. Part of the
-/// rendering options.
+// What a frame's materials refer to by index: clipping shapes, clipping curves and light probes. Part of the
+// rendering options.
 struct vClipAndProbeData : vNEClipShapeTable {
     std::vector<std::array<float, 4>> m_ClipCurves;
     std::map<uint32_t, ONK::vTMatrix44<double>> m_ClipCurveData;  // by curve id

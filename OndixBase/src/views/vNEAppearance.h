@@ -17,32 +17,32 @@ class KelVizDisplayContext;
 class RurMaterialApplication;
 struct CustomPassFilter;
 
-/// The display settings of a support and its host viewpoint in one comparable value. The viewpoint gathers
-/// one per frame to see what changed; its render data and the retained scene keep copies.
+// The display settings of a support and its host viewpoint in one comparable value. The viewpoint gathers
+// one per frame to see what changed; its render data and the retained scene keep copies.
 class vNEAppearance {
 public:
     vNEAppearance();
-    /// Without the host's appearance: a scene starts with the default one.
+    // Without the host's appearance: a scene starts with the default one.
     vNEAppearance(const vNEAppearance& other);
     vNEAppearance& operator=(const vNEAppearance& other);
     ~vNEAppearance();
 
-    /// Whether the two ask for different pictures. A NaN always counts as changed.
+    // Whether the two ask for different pictures. A NaN always counts as changed.
     static bool HasChanged(const vNEAppearance& a, const vNEAppearance& b);
-    /// Both show the same version of the support's rendering style, or neither shows one.
+    // Both show the same version of the support's rendering style, or neither shows one.
     bool HasSameStyle(const vNEAppearance& other) const;
 
-    /// Derives the mask from m_ViewMode.
+    // Derives the mask from m_ViewMode.
     void ComputeViewModeMask();
     int32_t GetViewModeMask() const { return m_ViewModeMask; }
 
     void SetDefaultMaterialApplication(RurMaterialApplication* application);
     void SetGASLookMaterial(KelGraphicMaterial* material);
-    /// Takes the border edges of the user's display settings.
+    // Takes the border edges of the user's display settings.
     void ReadBorderEdges();
-    /// Writes the world scale into the shared matrix.
+    // Writes the world scale into the shared matrix.
     void UpdateRenderMatrix();
-    /// The number of known filters for an unknown one.
+    // The number of known filters for an unknown one.
     int32_t GetCustomPassFilterIndex(const CustomPassFilter& filter) const;
 
     uint32_t m_ViewMode = 0;

@@ -20,7 +20,7 @@ namespace {
 using EType = vNECameraEntry::EType;
 using vMatrix = vNECameraSet::vMatrix;
 
-/// 1 to 4, 0 for the other types.
+// 1 to 4, 0 for the other types.
 int GetEye(EType type) {
     const int eye = static_cast<int>(type) - static_cast<int>(EType::StereoLeft) + 1;
     return eye >= 1 && eye <= 4 ? eye : 0;
@@ -32,7 +32,7 @@ vMatrix ToMatrix(const Kel4x4Matrix& matrix) {
     return result;
 }
 
-/// The camera alone: a record must not keep the scene's reps alive until the next change.
+// The camera alone: a record must not keep the scene's reps alive until the next change.
 void CopyWithoutReps(Kel3DViewpoint& out, const Kel3DViewpoint& viewpoint) {
     out = viewpoint;
     out._CopyRep(Kel3DViewpoint());

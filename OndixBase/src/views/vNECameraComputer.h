@@ -9,11 +9,11 @@ class vNEViewpointRenderData;
 struct vNECameraEntry;
 struct vNECameraViewInfo;
 
-/// Computes the cameras of a camera set from the host's viewpoint, one record after the other: fathers come
-/// first. Lives for one update.
+// Computes the cameras of a camera set from the host's viewpoint, one record after the other: fathers come
+// first. Lives for one update.
 class vNECameraComputer {
 public:
-    /// The bounds are what near and far plane must enclose in a 3D view.
+    // The bounds are what near and far plane must enclose in a 3D view.
     vNECameraComputer(const KelSupport& support, vNEViewpointRenderData& data, KelViewpoint& viewpoint,
                       const Kel3DBoundingSphere& bounds, vNECameraViewInfo& info)
         : m_Support(support), m_Data(data), m_Viewpoint(viewpoint), m_Bounds(bounds), m_Info(info) {}
@@ -21,8 +21,8 @@ public:
     const KelSupport& GetSupport() const { return m_Support; }
     vNEViewpointRenderData& GetRenderData() const { return m_Data; }
 
-    /// The record's build data must be up to date. Without the father that its type needs, the camera stays
-    /// as it was.
+    // The record's build data must be up to date. Without the father that its type needs, the camera stays
+    // as it was.
     void Compute(vNECameraEntry& entry);
 
 private:
@@ -36,7 +36,7 @@ private:
 
     void _Compute3DCamera(vCamera& camera, const Kel3DViewpoint& viewpoint) const;
     void _Compute2DCamera(vCamera& camera) const;
-    /// The viewpoint as the ground would reflect it.
+    // The viewpoint as the ground would reflect it.
     void _Mirror(Kel3DViewpoint& out, const Kel3DViewpoint& viewpoint) const;
 
     const KelSupport& m_Support;

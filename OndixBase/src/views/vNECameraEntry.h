@@ -8,15 +8,15 @@
 
 #include "model/vNEPassSystemCamera.h"
 
-/// One camera of a camera set: how it is derived, and what came out. The renderer's camera points at the
-/// record's build data, so a record is neither copied nor moved.
+// One camera of a camera set: how it is derived, and what came out. The renderer's camera points at the
+// record's build data, so a record is neither copied nor moved.
 struct vNECameraEntry {
     using EType = vNEPassSystemCamera::EType;
 
     vNECameraEntry() = default;
     vNECameraEntry(const vNECameraEntry&) = delete;
     vNECameraEntry& operator=(const vNECameraEntry&) = delete;
-    /// Requests may hold the camera for longer.
+    // Requests may hold the camera for longer.
     ~vNECameraEntry();
 
     ONK::vTMatrix44<double> m_Matrix;  // acts before the father's view

@@ -6,7 +6,7 @@
 class vCamera;
 struct vNECameraViewInfo;
 
-/// What a viewer sees: the sides of the picture on the near plane, and where the viewer stands.
+// What a viewer sees: the sides of the picture on the near plane, and where the viewer stands.
 struct vNECameraFrustum {
     double m_Left = 0;
     double m_Right = 0;
@@ -18,13 +18,13 @@ struct vNECameraFrustum {
     ONK::vTMatrix44<double> m_WorldMatrix;  // from the viewer to the world
 };
 
-/// Sets matrices and culling planes. On a sub-support the camera shows the sub-support's part of the picture.
+// Sets matrices and culling planes. On a sub-support the camera shows the sub-support's part of the picture.
 void SetCameraFromFrustum(vCamera& camera, const vNECameraViewInfo& info, vNECameraFrustum frustum);
 void SetCameraFromViewProj(vCamera& camera, const ONK::vTMatrix44<double>& view,
                            const ONK::vTMatrix44<double>& projection);
 
-/// A perspective projection for the background of an orthographic view, which has no horizon of its own: as
-/// wide at the near distance as the view is.
+// A perspective projection for the background of an orthographic view, which has no horizon of its own: as
+// wide at the near distance as the view is.
 ONK::vTMatrix44<double> ComputeBackgroundProjection(const ONK::vTMatrix44<double>& view,
                                                     const ONK::vTMatrix44<double>& projection,
                                                     const double* eye, double nearDistance);

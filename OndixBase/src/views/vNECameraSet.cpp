@@ -16,14 +16,14 @@ namespace {
 
 using EType = vNECameraEntry::EType;
 
-/// An unknown name stands for a viewpoint camera without further keys.
+// An unknown name stands for a viewpoint camera without further keys.
 EType FindType(std::string_view name) {
     const auto& names = vNEPassSystemCamera::s_TypeNames;
     const auto found = std::find(names.begin() + 1, names.end(), name);
     return found == names.end() ? EType::None : static_cast<EType>(found - names.begin());
 }
 
-/// Reads the members of one camera object. What is missing or malformed keeps its default.
+// Reads the members of one camera object. What is missing or malformed keeps its default.
 class vCameraReader {
 public:
     vCameraReader(const ONK::vJSONParser& parser, uint32_t object) : m_Parser(parser), m_Object(object) {}
@@ -104,7 +104,7 @@ void ReadCamera(const vCameraReader& reader, int32_t position, vNECameraEntry& e
     }
 }
 
-/// Polite highlighting shows in the picture of the scene itself, so that this must be drawn anew.
+// Polite highlighting shows in the picture of the scene itself, so that this must be drawn anew.
 bool IsHighlightPolite(const KelSupport& support) {
     const auto isOn = [&support](int kind) {
         const KelRurHighlightRenderingData highlight = support.GetLetter()->GetHighlightRendering(kind);

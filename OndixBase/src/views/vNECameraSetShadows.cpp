@@ -8,7 +8,7 @@
 
 namespace {
 
-/// The layer is counted within the light: its cascades, or the faces of the cube around it.
+// The layer is counted within the light: its cascades, or the faces of the cube around it.
 vShadowCamera::ShadowParameters MakeParameters(const vNEViewpointRenderData& data, const vNEShadows& shadows,
                                                const vNEShadowLight& light, uint32_t layer) {
     const bool isCube = light.m_Kind == vNEShadowLight::eOmni;

@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Narrows a range of the whole picture to the part's pixels.
+// Narrows a range of the whole picture to the part's pixels.
 void Narrow(double& first, double& last, int64_t begin, int64_t size, int64_t partBegin, int64_t partSize) {
     if (size <= 0) {
         return;

@@ -3,8 +3,8 @@
 
 class KelSupport;
 
-/// Sizes, scales and stereo mode of the support that the cameras of a viewpoint draw to. Owned by the camera
-/// set, copied by pass-through contexts. Pixels, y up.
+// Sizes, scales and stereo mode of the support that the cameras of a viewpoint draw to. Owned by the camera
+// set, copied by pass-through contexts. Pixels, y up.
 struct vNECameraViewInfo {
     struct vRect {
         bool operator==(const vRect&) const = default;
@@ -21,10 +21,10 @@ struct vNECameraViewInfo {
         int32_t m_Height = 0;
     };
 
-    /// Takes over all that the support itself knows: everything but the rectangles and sizes.
+    // Takes over all that the support itself knows: everything but the rectangles and sizes.
     void ReadSupport(const KelSupport& support);
 
-    /// On a sub-support, narrows the sides of a whole picture to the part that the sub-support shows.
+    // On a sub-support, narrows the sides of a whole picture to the part that the sub-support shows.
     void NarrowToSubViewport(double& left, double& right, double& bottom, double& top) const;
 
     bool IsInnerEye() const { return m_Eye == 3 || m_Eye == 4; }

@@ -26,8 +26,8 @@ using vManagers = std::vector<std::shared_ptr<CustomPassManager>>;
 
 constexpr size_t s_SameIndex = SIZE_MAX;
 
-/// Calls `update(view, source)` for each view of a camera. The source is the root view of that index, or, if
-/// there is none, the one that has the index of the camera's view.
+// Calls `update(view, source)` for each view of a camera. The source is the root view of that index, or, if
+// there is none, the one that has the index of the camera's view.
 template <typename F>
 void ForEachView(vViews& output, const vViews& input, size_t sourceIndex, F update) {
     for (size_t i = 0; i < std::min(output.size(), input.size()); ++i) {
@@ -41,7 +41,7 @@ void CopyProjection(vPassThroughContext::MatrixSet& out, const vPassThroughConte
     out.m_TransposedInverseProjection = source.m_TransposedInverseProjection;
 }
 
-/// The camera doesn't follow: its views stay as computed.
+// The camera doesn't follow: its views stay as computed.
 class vNEIdentityViewsUpdater final : public vStaticUpdater {
 public:
     void Update(vViews&, const vViews&) override {}
@@ -119,7 +119,7 @@ private:
     vMatrix m_Inverse;
 };
 
-/// Lets the host move its own camera with the view.
+// Lets the host move its own camera with the view.
 class vNECustomPassViewsUpdater final : public vUpdater {
 public:
     vNECustomPassViewsUpdater(vManagers managers, uint32_t cameraId)
@@ -155,7 +155,7 @@ const vCamera* GetCamera(const vNECameraEntry* entry) {
     return entry ? entry->m_Camera.Get() : nullptr;
 }
 
-/// The root views are the eyes of one picture, so a camera of an eye follows its own.
+// The root views are the eyes of one picture, so a camera of an eye follows its own.
 bool HasStereoPair(vPassThroughContext& context) {
     return context.GetViewsPerPass() >= 2 && context.GetStereoLayout() == 1;
 }

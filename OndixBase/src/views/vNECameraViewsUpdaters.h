@@ -3,10 +3,10 @@
 
 class CustomPassManager;
 
-/// Tells the renderer how the cameras of each type follow the views of a headset, a wall or a sensor, which
-/// move on after the camera set was computed. Once, when the render engine starts.
+// Tells the renderer how the cameras of each type follow the views of a headset, a wall or a sensor, which
+// move on after the camera set was computed. Once, when the render engine starts.
 void RegisterCameraViewsUpdaters();
 
-/// The manager is asked about the moved views of the host's own cameras, of those cameras that are set up
-/// from now on. It is kept until the process ends; null and known managers are ignored. Main thread.
+// The manager is asked about the moved views of the host's own cameras, of those cameras that are set up
+// from now on. It is kept until the process ends; null and known managers are ignored. Main thread.
 void RegisterCustomPassManager(const std::shared_ptr<CustomPassManager>& manager);

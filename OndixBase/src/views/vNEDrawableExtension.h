@@ -4,5 +4,5 @@
 class KelRep;
 class vIDrawable;
 
-/// The road to what there is to draw of a rep; empty when its class has none.
+// The road to what there is to draw of a rep; empty when its class has none.
 KelReference<vIDrawable> RetrieveDrawableExtension(const KelRep& rep);

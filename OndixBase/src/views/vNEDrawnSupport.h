@@ -7,8 +7,8 @@
 #include "views/vNEPixelStreaming.h"
 #include "views/vNEViewport.h"
 
-/// What the engine's windows and off-screen supports have in common: all that the host asks of a support
-/// beyond the drawing itself. Host is the host's class that they implement. Main thread.
+// What the engine's windows and off-screen supports have in common: all that the host asks of a support
+// beyond the drawing itself. Host is the host's class that they implement. Main thread.
 template <class Host>
 class vNEDrawnSupport : public Host {
 public:
@@ -35,7 +35,7 @@ public:
     void* QueryRasterizer(uint32_t value) override;
     vDirectStats& GetObserverStats(KelViewpoint* viewpoint, vDirectStats& stats) override;
 
-    /// Null when streaming is on already.
+    // Null when streaming is on already.
     RurSyncedCaptureDescription* EnablePixelStreaming(uint64_t callback, const uint32_t* format);
     void DisablePixelStreaming(RurSyncedCaptureDescription* description);
 
@@ -46,21 +46,21 @@ protected:
         _InstallCharacterFont();
     }
 
-    /// Reads the last frame, for the captures above.
+    // Reads the last frame, for the captures above.
     virtual void _DrawCapture(vCaptureDescription& capture) = 0;
 
-    /// Whole pixels.
+    // Whole pixels.
     struct vSize {
         uint32_t m_Width;
         uint32_t m_Height;
     };
     virtual vSize _GetSize() const;
-    /// Runs what was recorded, here and by others.
+    // Runs what was recorded, here and by others.
     void _ExecuteRequests();
 
     vNEViewport m_Viewport;
     uint32_t m_Device = 0;  // of the rasterizer; 0 until the window was shown
-    /// The texture that is drawn to in place of a buffer of the viewport.
+    // The texture that is drawn to in place of a buffer of the viewport.
     ONK::vSmartPtr<vTextureResource> m_Target;
     uint32_t m_TargetLayer = 0;
 

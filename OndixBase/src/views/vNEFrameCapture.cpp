@@ -41,7 +41,7 @@ bool HasPixels(KelPixelImage& image) {
     return image.GetPixels() || image.GetFloatPixels() || image.GetCompressedPixels();
 }
 
-/// Both formats that images are captured in have four bytes a pixel.
+// Both formats that images are captured in have four bytes a pixel.
 void Copy(const vCaptureDescription& capture, KelPixelImageFormat format, KelPixelImage& image) {
     int width = 0;
     int height = 0;

@@ -2,8 +2,8 @@
 #include <Arbor/RurGPGPUScheduler.h>
 #include <Kiln/vNEComputeTask.h>
 
-/// Runs one job of the host's scheduler in a frame. Belongs to the request of the viewpoint that draws it;
-/// the program stays the submitter's.
+// Runs one job of the host's scheduler in a frame. Belongs to the request of the viewpoint that draws it;
+// the program stays the submitter's.
 class vNEGPGPUComputeTask final : public vNEComputeTask {
 public:
     explicit vNEGPGPUComputeTask(const RurGPGPUScheduler::Job& job) : m_Job(job) {}

@@ -1,8 +1,8 @@
 #pragma once
 #include <Kiln/vPassThroughContext.h>
 
-/// Shows the cameras as they were computed. The viewpoint makes one for each request whose views nothing
-/// moves, though the renderer needs a pass-through context.
+// Shows the cameras as they were computed. The viewpoint makes one for each request whose views nothing
+// moves, though the renderer needs a pass-through context.
 class vNEIdentityContext final : public vPassThroughContext {
 public:
     vNEIdentityContext(uint32_t passes, uint32_t viewsPerPass, bool isMultiView, uint8_t modeFlag)
@@ -19,6 +19,6 @@ private:
     uint8_t m_ModeFlag;
 };
 
-/// Empty without views.
+// Empty without views.
 std::shared_ptr<vPassThroughContext> CreateIdentityContext(uint32_t passes, uint32_t views, bool isSinglePass,
                                                            uint8_t modeFlag);

@@ -1,5 +1,5 @@
 #pragma once
 #include <source_location>
 
-/// Stops the program on any thread but the one that loaded the library.
+// Stops the program on any thread but the one that loaded the library.
 void vNECheckMainThread(std::source_location place = std::source_location::current());

@@ -25,7 +25,7 @@ std::mutex& GetStorageMutex(const RurRawBuffer& buffer) {
 }
 
 vBuffer::Desc Describe(RurRawBuffer& buffer, const void* data) {
-    std::uint32_t type = 0;
+    uint32_t type = 0;
     buffer.GetType(type);
     vBuffer::Desc desc;
     desc.m_Size = buffer.GetSize();
@@ -39,8 +39,8 @@ vBuffer::Desc Describe(RurRawBuffer& buffer, const void* data) {
     return desc;
 }
 
-std::uint32_t CreateStorage(l_RurRawBuffer& buffer, const vBuffer::Desc& desc) {
-    std::uint32_t handle = 0;
+uint32_t CreateStorage(l_RurRawBuffer& buffer, const vBuffer::Desc& desc) {
+    uint32_t handle = 0;
     vGraphicsCore::CreateBuffer(nullptr, desc, handle, 0);
     buffer.SetStorageID(handle);
     return handle;
@@ -88,9 +88,9 @@ void CreateRawBufferStorage(RurRawBuffer& buffer) {
     CreateStorage(hostBuffer, desc);
 }
 
-std::uint32_t GetRawBufferStorage(RurRawBuffer& buffer) {
+uint32_t GetRawBufferStorage(RurRawBuffer& buffer) {
     l_RurRawBuffer& hostBuffer = AsHostBuffer(buffer);
-    std::uint32_t handle = 0;
+    uint32_t handle = 0;
     {
         const std::lock_guard lock(GetStorageMutex(buffer));
         if (hostBuffer.GetStorageID() != 0 || buffer.GetSize() == 0) {
@@ -108,13 +108,13 @@ std::uint32_t GetRawBufferStorage(RurRawBuffer& buffer) {
 
 HRESULT UpdateRawBufferStorage(RurRawBuffer& buffer) {
     l_RurRawBuffer& hostBuffer = AsHostBuffer(buffer);
-    std::uint32_t storage = 0;
+    uint32_t storage = 0;
     {
         // A stream may just be creating the GPU buffer, from the data before this update.
         const std::lock_guard lock(GetStorageMutex(buffer));
         storage = hostBuffer.GetStorageID();
     }
-    const std::uint64_t size = buffer.GetSize();
+    const uint64_t size = buffer.GetSize();
     void* data = nullptr;
     if (storage == 0) {
         // Not created yet: the creation will bring the data.

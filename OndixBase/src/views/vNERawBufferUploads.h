@@ -18,7 +18,7 @@ HRESULT UpdateRawBufferStorage(RurRawBuffer& buffer);
 // The storage id for a stream that is being prepared. A raw buffer that has none gets its GPU buffer, zeroed
 // when the data can't be had, so that later updates still reach the stream. 0 for an empty raw buffer. From
 // any thread.
-std::uint32_t GetRawBufferStorage(RurRawBuffer& buffer);
+uint32_t GetRawBufferStorage(RurRawBuffer& buffer);
 
 // Do the above for all buffers that wait in the host's queue of creations or updates. Those that are queued
 // meanwhile wait for the next call. Once a frame, creations first, on the main thread.

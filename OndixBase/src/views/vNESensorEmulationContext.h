@@ -3,7 +3,7 @@
 #include <Arbor/KelRurSensorEmul.h>
 #include <Kiln/vPassThroughContext.h>
 
-/// Follows a sensor that the host emulates. Held by the viewpoint while its support has one.
+// Follows a sensor that the host emulates. Held by the viewpoint while its support has one.
 class vNESensorEmulationContext final : public vPassThroughUnsafeContext {
 public:
     vNESensorEmulationContext(KelRurSensorEmul& sensor, uint32_t passes, uint32_t viewsPerPass,
@@ -25,7 +25,7 @@ private:
     uint8_t m_ModeFlag;
 };
 
-/// Empty without sensor or views.
+// Empty without sensor or views.
 std::shared_ptr<vPassThroughContext> CreateSensorEmulationContext(KelRurSensorEmul* sensor, uint32_t passes,
                                                                   uint32_t views, bool isSinglePass,
                                                                   uint8_t modeFlag);

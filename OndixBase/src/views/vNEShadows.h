@@ -11,7 +11,7 @@
 class KelSupport;
 class l_KelSupport;
 
-/// One shadow-casting light of a support.
+// One shadow-casting light of a support.
 struct vNEShadowLight {
     enum EKind : uint32_t { eDirectional, eSpot, eOmni };  // omni: six layers, the faces of a cube
 
@@ -32,7 +32,7 @@ struct vNEShadowLight {
     uint32_t m_GroundBlurMode = 0;  // 1 linear, 2 quadratic
 };
 
-/// The shadow casters of a support, at most eight, and the layout of its shadow maps.
+// The shadow casters of a support, at most eight, and the layout of its shadow maps.
 struct vNEShadowLayout {
     // Lights of the main view's cascades and cones come first, omni lights last.
     std::vector<vNEShadowLight> m_Lights;
@@ -49,12 +49,12 @@ struct vNEShadowLayout {
     uint32_t m_GroundShadowMapSize = 0;
 };
 
-/// Describes the shadows of a support. Owned by the viewpoint of the main 3D view. Shadow cameras, passes and
-/// the light system go by it.
+// Describes the shadows of a support. Owned by the viewpoint of the main 3D view. Shadow cameras, passes and
+// the light system go by it.
 class vNEShadows : public vNEShadowLayout {
 public:
-    /// Takes over the support's shadow settings and, after Invalidate, collects its lights again. Tells
-    /// whether the passes must follow.
+    // Takes over the support's shadow settings and, after Invalidate, collects its lights again. Tells
+    // whether the passes must follow.
     bool Update(KelSupport& support);
     void Invalidate() { m_Dirty = 1; }
 

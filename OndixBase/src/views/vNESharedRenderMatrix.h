@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-/// One reference on a render matrix of its own. Copies share the matrix.
+// One reference on a render matrix of its own. Copies share the matrix.
 class vNESharedRenderMatrix {
 public:
     vNESharedRenderMatrix() : m_Handle(vRenderMatrix::Create()) {}

@@ -19,7 +19,7 @@
 
 namespace {
 
-/// Another list of viewpoints for one draw.
+// Another list of viewpoints for one draw.
 class vListScope {
 public:
     vListScope(vNEViewport& viewport, list<KelViewpoint>& current, list<KelViewpoint> replacement)

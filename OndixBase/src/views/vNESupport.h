@@ -1,13 +1,13 @@
 #pragma once
 #include "views/vNEDrawnSupport.h"
 
-/// A surface that the host draws off-screen: into a pixel image that gets every frame, or into a texture.
-/// Each draw is prepared, executed and ended at once. The host owns the support by counting; the driver
-/// registry knows it. Main thread.
+// A surface that the host draws off-screen: into a pixel image that gets every frame, or into a texture.
+// Each draw is prepared, executed and ended at once. The host owns the support by counting; the driver
+// registry knows it. Main thread.
 class vNESupport : public vNEDrawnSupport<KelSupport> {
 public:
-    /// The image stays the host's and must outlive the support; it may be null, as the model may. The
-    /// parameter and the flags are the host's own, but for s_FollowsForceModes.
+    // The image stays the host's and must outlive the support; it may be null, as the model may. The
+    // parameter and the flags are the host's own, but for s_FollowsForceModes.
     vNESupport(const KelSupport* model, KelPixelImage* image, uint64_t parameter, uint32_t flags);
     vNESupport(const KelSupport* model, const ONK::vSmartPtr<vTextureResource>& target, int layer,
                uint64_t parameter, bool isVolatile);
@@ -23,18 +23,18 @@ public:
     void CaptureVisuTexture(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                             KelVisuTexture* texture) override;
 
-    /// False, with all as it was, when the support can't draw to the target.
+    // False, with all as it was, when the support can't draw to the target.
     bool RetargetGPUSupport(const ONK::vSmartPtr<vTextureResource>& target, int layer);
     void ReleaseGPUResources() { m_Viewport.ReleaseGPUResources(); }
     void RestoreGPUResources();
 
 private:
-    /// Flag: the scene of a support with an image isn't left to the host's culling.
+    // Flag: the scene of a support with an image isn't left to the host's culling.
     static constexpr uint32_t s_FollowsForceModes = 2;
 
     static bool _HasFixedModes(const KelPixelImage* image, uint32_t flags);
     void _Init();
-    /// Where the own size is 0 it is the model's.
+    // Where the own size is 0 it is the model's.
     void _SetSize(const KelSupport* model, float width, float height);
     void _SetupDevice();
     void _DrawCapture(vCaptureDescription& capture) override;

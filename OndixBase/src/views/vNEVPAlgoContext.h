@@ -7,14 +7,14 @@
 
 #include "views/vNECameraViewInfo.h"
 
-/// Asks the host's virtual-reality algorithms, one per root view, for the latest place of the viewer's eyes.
-/// The viewpoint makes one for each request while its support is driven by such algorithms.
+// Asks the host's virtual-reality algorithms, one per root view, for the latest place of the viewer's eyes.
+// The viewpoint makes one for each request while its support is driven by such algorithms.
 template <typename Algo>
 class vNEVPAlgoContext final : public vPassThroughUnsafeContext {
 public:
     using vAlgos = std::vector<std::shared_ptr<Algo>>;
 
-    /// An empty algorithm leaves its view as it is.
+    // An empty algorithm leaves its view as it is.
     vNEVPAlgoContext(const vNECameraViewInfo& info, const Kel3DBoundingSphere& bounds, vAlgos algos,
                      bool isSinglePass, uint8_t modeFlag);
 

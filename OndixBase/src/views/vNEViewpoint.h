@@ -37,16 +37,16 @@ class vRenderRequest;
 class vTextureResource;
 class vVolCS;
 
-/// What the engine keeps to render one viewpoint of the host on one support: cameras, pass system, scene,
-/// lights, environment. Owned by the support's viewport, which has every viewpoint refreshed, then drawn,
-/// then ended in each frame. Main thread.
+// What the engine keeps to render one viewpoint of the host on one support: cameras, pass system, scene,
+// lights, environment. Owned by the support's viewport, which has every viewpoint refreshed, then drawn,
+// then ended in each frame. Main thread.
 class vNEViewpoint final : public KelBaseUnknown, public KelEventSubscriber {
 public:
-    /// With one reference for the caller. Null without a host viewpoint.
+    // With one reference for the caller. Null without a host viewpoint.
     static vNEViewpoint* Create(KelSupport& support, KelViewpoint* viewpoint, const vNEViewpointDesc& desc);
     ~vNEViewpoint() override;
 
-    /// Whether the host's viewpoint is the one that shows the scene of its support.
+    // Whether the host's viewpoint is the one that shows the scene of its support.
     static bool IsMain3D(KelViewpoint& viewpoint);
 
     static const KelMetaClass* MetaObject();
@@ -54,24 +54,24 @@ public:
 
     // A frame
 
-    /// Brings everything into step with the support. The target is the texture that is attached to the
-    /// window, or null.
+    // Brings everything into step with the support. The target is the texture that is attached to the
+    // window, or null.
     void Refresh(KelSupport& support, uint32_t renderBuffer, vTextureResource* target, uint32_t frameIndex);
-    /// Records the frame's request. What it borrows from this viewpoint must stay until EndRenderRequest.
+    // Records the frame's request. What it borrows from this viewpoint must stay until EndRenderRequest.
     void Draw(KelSupport& support, uint32_t device);
-    /// To be called once the request has run.
+    // To be called once the request has run.
     void EndRenderRequest(KelSupport& support);
-    /// Draws to this buffer from now on.
+    // Draws to this buffer from now on.
     void SetRenderBuffer(uint32_t renderBuffer);
-    /// Forgets the culled frames that wait to be drawn.
+    // Forgets the culled frames that wait to be drawn.
     void RefreshVolatileOnly();
 
     // The life of the engine and of the host's viewpoint
 
     void ReleaseGPUResources();
     void RestoreGPUResources();
-    /// Lets go of the host's viewpoint and all that was made for it; from then on every call does nothing.
-    /// Runs by itself when the host destroys its viewpoint.
+    // Lets go of the host's viewpoint and all that was made for it; from then on every call does nothing.
+    // Runs by itself when the host destroys its viewpoint.
     void _Clean();
 
     // What has changed
@@ -81,21 +81,21 @@ public:
     void InvalidatePassSystemOfKind(vNEPassSystemFactory::EType kind);
     void SetGlobalClippingPlanesActivation(bool isActive);
     void SetSpritesUpToDate();
-    /// Has the host's scene culled anew.
+    // Has the host's scene culled anew.
     void InvalidateVolatile();
-    /// From now on only culled frames that wait to be drawn count as work to do.
+    // From now on only culled frames that wait to be drawn count as work to do.
     void SetVolatileQueuedFramesOnly();
 
     bool IsForViewpoint(const KelViewpoint* viewpoint) const { return m_HostViewpoint == viewpoint; }
     bool IsPassSystemDirty() const { return m_PassSystemDirty; }
     bool NeedsVolatileCull() const;
     bool HasQueuedVolatileFrames() const;
-    /// The pass system was made anew while culled frames waited for the old one.
+    // The pass system was made anew while culled frames waited for the old one.
     bool IsVolatileBusyAfterGeneration() const { return m_VolatileBusyAfterGeneration; }
     void GetStats(vDirectStats& stats) const;
     void GetMemoryUsage(uint64_t (&sizes)[6]) const;
 
-    /// Null after _Clean.
+    // Null after _Clean.
     vNEViewpointRenderData* GetRenderData() const { return m_RenderData.get(); }
 
 private:
@@ -107,7 +107,7 @@ private:
     static constexpr uint32_t s_DLSSDownsampling = 4;  // mode of the support's downsampling
     static constexpr uint32_t s_DLSSFeature = 0;       // of the back end
 
-    /// Where the viewpoint draws, in pixels with y up.
+    // Where the viewpoint draws, in pixels with y up.
     struct vPlace {
         bool operator==(const vPlace&) const = default;
 
@@ -116,7 +116,7 @@ private:
         vRect m_SubSupport;  // the part of the support that there is; viewports may reach out of it
     };
 
-    /// What a context that follows an emulated sensor is made for.
+    // What a context that follows an emulated sensor is made for.
     struct vSensorSetup {
         bool operator==(const vSensorSetup&) const = default;
 
@@ -126,9 +126,9 @@ private:
         uint8_t m_ModeFlag = 0;
     };
 
-    /// The groups of passes that a frame chooses from, by the factory's techniques.
+    // The groups of passes that a frame chooses from, by the factory's techniques.
     using vRenderSteps = std::array<int32_t, vNEPassSystemFactory::vTechnique::eCount>;
-    /// "Pass", "Textures" and "Cameras".
+    // "Pass", "Textures" and "Cameras".
     using vTexts = std::array<std::string_view, 3>;
 
     vNEViewpoint(KelViewpoint& viewpoint, const vNEViewpointDesc& desc);
@@ -140,17 +140,17 @@ private:
     void _DirtifyMaterialLighting();
     void _SwitchOcclusion(const RurQualityData& quality);
     void _ReleaseDirectScene();
-    /// Nothing of this viewpoint is culled or drawn any more.
+    // Nothing of this viewpoint is culled or drawn any more.
     void _AbortRequest();
     void _OnViewpointModified(KelCallbackEvent, void*, void*);
     void _OnViewpointDestroyed(KelCallbackEvent, void*, void*) { _Clean(); }
     void _OnViewpointAlgoModified(KelCallbackEvent, void*, void*) { m_PassSystemDirty = true; }
     void _MarkSpritesOutOfDate();
-    /// The algorithm is one of vCapabilitiesManager's.
+    // The algorithm is one of vCapabilitiesManager's.
     static bool _IsSupported(uint32_t algorithm);
-    /// Null for a 2D viewpoint.
+    // Null for a 2D viewpoint.
     Kel3DViewpoint* _Get3DViewpoint() const;
-    /// Makes the rep and those below it forget what there is to draw of them. Without a predicate all do.
+    // Makes the rep and those below it forget what there is to draw of them. Without a predicate all do.
     static void InvalidateRepDrawables(KelRep& rep, bool (*accepts)(const KelRep&) = nullptr);
     static bool IsSurfacicRepWithEdges(const KelRep& rep);
 
@@ -172,7 +172,7 @@ private:
     // vNEViewpointSize.cpp
     void _RefreshSize(const KelSupport& support);
     vPlace _ReadPlace(const KelSupport& support) const;
-    /// Tells the shaders, and clips the viewport to the sub-support.
+    // Tells the shaders, and clips the viewport to the sub-support.
     void _PublishPlace();
     void _Refresh2DClipping(const KelSupport& support);
     void _RefreshResolution(const KelSupport& support);
@@ -220,8 +220,8 @@ private:
     void _FollowMaterialSettings(const vNEAppearance& previous, const vNEAppearance& current);
     void _FollowFrameSettings(const vNEAppearance& previous, const vNEAppearance& current);
     ONK::vTVec3<double> _GetWorldScale() const;
-    /// Whether the retained scene shows the support's own rendering style, or leaves that to the host's
-    /// drawing.
+    // Whether the retained scene shows the support's own rendering style, or leaves that to the host's
+    // drawing.
     static bool _IsRenderingStyleObserved();
 
     // vNEViewpointScene.cpp
@@ -233,10 +233,10 @@ private:
     void _RunPasses(vNEPassFilter::EType filter, bool run);
 
     // vNEViewpointDraw.cpp
-    /// Number of a group of passes; one that doesn't exist draws nothing.
+    // Number of a group of passes; one that doesn't exist draws nothing.
     uint32_t _ChoosePass(const KelSupport& support) const;
     bool _IsDrawingDeferred(const KelSupport& support) const;
-    /// Nothing has changed but what is drawn over the last picture.
+    // Nothing has changed but what is drawn over the last picture.
     bool _AreSpritesEnough(const KelSupport& support) const;
     void _StartRenderStep(const KelSupport& support, uint32_t pass);
     void _CountFrame(const KelSupport& support);

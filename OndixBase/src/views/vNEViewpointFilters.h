@@ -1,7 +1,7 @@
 #pragma once
 #include <OndixBase/vNEPassFilter.h>
 
-/// The switches of the passes that a viewpoint runs or leaves out from frame to frame.
+// The switches of the passes that a viewpoint runs or leaves out from frame to frame.
 namespace vNEViewpointFilters {
 
 using EType = vNEPassFilter::EType;

@@ -10,29 +10,29 @@
 class vNEClipMapLayers;
 class vNEClippingVolumeCache;
 
-/// Everything that the engine reads about a viewpoint while one of its frames is drawn. The viewpoint owns
-/// one and rewrites it at every refresh; each frame of the volatile path keeps a copy. Never written while a
-/// request runs, so that semantics may read it from any thread.
+// Everything that the engine reads about a viewpoint while one of its frames is drawn. The viewpoint owns
+// one and rewrites it at every refresh; each frame of the volatile path keeps a copy. Never written while a
+// request runs, so that semantics may read it from any thread.
 class vNEViewpointRenderData final : public vRenderingOptions {
 public:
     vNEViewpointRenderData();
     vNEViewpointRenderData(const vNEViewpointRenderData&) = delete;
     vNEViewpointRenderData& operator=(const vNEViewpointRenderData&) = default;
 
-    /// Stores the light with those of its kind.
+    // Stores the light with those of its kind.
     void AddLight(const ONK::vSmartPtr<vLight>& light);
-    /// Makes the light known as a shadow caster.
+    // Makes the light known as a shadow caster.
     void AddIndexedLight(const ONK::vSmartPtr<vLight>& light, uint32_t firstLayer);
-    /// Drops the lights, the shadow casters and the light profiles.
+    // Drops the lights, the shadow casters and the light profiles.
     void ClearLights();
-    /// To be called when the lights are complete.
+    // To be called when the lights are complete.
     void UpdateLightShaderOptions();
 
-    /// Takes the filter's passes out of the frame, or puts them back. Nothing for the type None.
+    // Takes the filter's passes out of the frame, or puts them back. Nothing for the type None.
     void EnableFilter(vNEPassFilter::EType type);
     void DisableFilter(vNEPassFilter::EType type);
 
-    /// Position of the frame's step in the pairs of values for the static and the dynamic one.
+    // Position of the frame's step in the pairs of values for the static and the dynamic one.
     int GetStep() const { return m_IsDynamicStep ? 1 : 0; }
 
     uint8_t m_IsDynamicStep = 0;

@@ -37,7 +37,7 @@ vRenderBuffer::Desc DescribeColorBuffer(uint32_t device, uint32_t width, uint32_
     return desc;
 }
 
-/// False when the texture is larger than the size that is asked for.
+// False when the texture is larger than the size that is asked for.
 bool DescribeTargetBuffer(uint32_t device, const vTextureResource& target, uint32_t width, uint32_t height,
                           vRenderBuffer::Desc& desc) {
     const vTexture::ResourceDesc& texture = target.GetDesc();
@@ -48,7 +48,7 @@ bool DescribeTargetBuffer(uint32_t device, const vTextureResource& target, uint3
     return desc.m_Width >= texture.m_Width && desc.m_Height >= texture.m_Height;
 }
 
-/// The more a format can show, the higher.
+// The more a format can show, the higher.
 uint32_t GetRank(const vBackBufferFormat& format) {
     constexpr uint32_t ranks[] = {0, 2048, 4096, 2560, 8192, 2048};
     const uint32_t rank = format.m_ColorFormat < std::size(ranks) ? ranks[format.m_ColorFormat] : 0;

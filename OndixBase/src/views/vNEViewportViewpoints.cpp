@@ -15,13 +15,13 @@ namespace {
 
 using EKind = vNEPassSystemFactory::EType;
 
-/// Host viewpoints above this priority lie over the engine's logo.
+// Host viewpoints above this priority lie over the engine's logo.
 constexpr int kLogoPriority = 7;
 
-/// The first viewer draws everything itself; the next two compose their picture of several viewpoints.
+// The first viewer draws everything itself; the next two compose their picture of several viewpoints.
 enum EViewer : int { eOrdinary = 0, eComposed1 = 1, eComposed2 = 2 };
 
-/// Nothing for a mode in which viewpoints aren't drawn.
+// Nothing for a mode in which viewpoints aren't drawn.
 std::optional<uint32_t> GetDirectMode(uint32_t forceMode, const l_KelSupport& letter) {
     switch (forceMode) {
         case vNEViewport::eHostCulling:

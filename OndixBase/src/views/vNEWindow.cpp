@@ -28,7 +28,7 @@ namespace {
 
 const bool s_DrawsThroughScheduler = !vNESettings::Equals("vNEWindow_Draw_is_KelViewer_Draw", "0");
 
-/// A recorded session needs all its events, whether or not anything has changed.
+// A recorded session needs all its events, whether or not anything has changed.
 bool IsRecordActive() {
     static const bool s_IsActive = vNEIsCapturingOrReplaying();
     return s_IsActive;

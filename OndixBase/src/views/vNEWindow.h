@@ -3,13 +3,13 @@
 
 #include "views/vNEDrawnSupport.h"
 
-/// A window of the host. Each draw is recorded through the viewport and executed later by ExecuteAndEnd,
-/// unless the host forces it to be done at once. A virtual window draws its slave windows with itself. The
-/// host owns the window by counting; the driver registry knows it. Main thread.
+// A window of the host. Each draw is recorded through the viewport and executed later by ExecuteAndEnd,
+// unless the host forces it to be done at once. A virtual window draws its slave windows with itself. The
+// host owns the window by counting; the driver registry knows it. Main thread.
 class vNEWindow : public vNEDrawnSupport<KelGraphicWindow> {
 public:
     vNEWindow(int first, int second, int third);
-    /// A slave draws a part of its master's picture.
+    // A slave draws a part of its master's picture.
     vNEWindow(int first, int second, KelGraphicWindow* master, int last);
     ~vNEWindow() override;
 
@@ -18,24 +18,24 @@ public:
 
     // Drawing
 
-    /// The host's call for a frame: hands the window to the host's scheduler, which calls _PerformDraw.
+    // The host's call for a frame: hands the window to the host's scheduler, which calls _PerformDraw.
     void Draw() override;
-    /// Something has changed. Never draws.
+    // Something has changed. Never draws.
     void DrawRequest() override;
     using vNEDrawnSupport::_PerformDraw;
     void _PerformDraw(int first, int second, int forceSprites) override;
-    /// The next draw is executed at once, with all that it needs.
+    // The next draw is executed at once, with all that it needs.
     void _ForceSynchro() override { m_IsSynchroForced = true; }
-    /// Executes what all windows have recorded and ends the frame of this one.
+    // Executes what all windows have recorded and ends the frame of this one.
     void ExecuteAndEnd() override;
     void Clear() override;
-    /// At the start of a frame, before anything is drawn.
+    // At the start of a frame, before anything is drawn.
     void NotifyNewFrame();
-    /// What the host draws itself was culled but not drawn: the window must be drawn again.
+    // What the host draws itself was culled but not drawn: the window must be drawn again.
     bool HasVolatileWork() override { return m_Viewport.HasQueuedVolatileFrames(); }
-    /// The culling thread still has to read the scene.
+    // The culling thread still has to read the scene.
     bool HasVolatileWorkPending() const { return m_Viewport.NeedsVolatileCull(); }
-    /// Always fails, also when the slaves were synchronised.
+    // Always fails, also when the slaves were synchronised.
     HRESULT SynchronizeSlaveWindows() override;
     KelPixelImage* CapturePixelImage(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                                      KelPixelImage* image, int mode) override;
@@ -46,11 +46,11 @@ public:
     void Resize() override;
     void ReleaseDevice() override;
     void ReleaseAll() override;
-    /// An empty target detaches. False, with all as it was, when the window can't draw to the target.
+    // An empty target detaches. False, with all as it was, when the window can't draw to the target.
     bool AttachRenderTarget(const ONK::vSmartPtr<vTextureResource>& target, int layer);
     void ReleaseGPUResources();
     void RestoreGPUResources();
-    /// Whether the window that was set up last shows a part of a wall.
+    // Whether the window that was set up last shows a part of a wall.
     static bool IsMultipipeVirtualWindowActive() { return s_IsMultipipeVirtualWindowActive; }
 
     // The viewport's answers
@@ -60,7 +60,7 @@ public:
     uint32_t GetViewportOption(uint32_t option) override { return m_Viewport.GetOption(option); }
 
 private:
-    /// What a frame consists of. With partial redraws many frames only forget outdated culled frames.
+    // What a frame consists of. With partial redraws many frames only forget outdated culled frames.
     enum class EFrame : uint8_t { eNone, eVolatileOnly, eFull };
     struct vHalvedWidth {
         float m_Full;
@@ -74,9 +74,9 @@ private:
     bool _IsFrameNeeded();
     void _Draw();
     void _DrawCapture(vCaptureDescription& capture) override;
-    /// False when the window can't be drawn.
+    // False when the window can't be drawn.
     bool _StartDraw();
-    /// Ends an earlier frame that is still recorded.
+    // Ends an earlier frame that is still recorded.
     void _FinishFrame();
     void _DrawWithoutContext();
     void _PrepareRenderRequest();
@@ -86,7 +86,7 @@ private:
     void _EndSlaves();
     void _HalveWidth();
     void _RestoreWidth();
-    /// Also while it is halved.
+    // Also while it is halved.
     float _GetFullWidth() const;
     vSize _GetSize() const override;
 

@@ -11,8 +11,8 @@
 
 class KelViewpoint;
 
-/// The part of a viewpoint's render data that the renderer and the cullings read. Written while the viewpoint
-/// is refreshed, only read while its request runs.
+// The part of a viewpoint's render data that the renderer and the cullings read. Written while the viewpoint
+// is refreshed, only read while its request runs.
 class vRenderingOptions : public vRenderDataReader {
 public:
     using vMatrix = ONK::vTMatrix44<double>;

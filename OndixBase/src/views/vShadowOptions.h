@@ -7,13 +7,13 @@
 #include <cstdint>
 #include <vector>
 
-/// The shadows of a frame as shaders see them. Part of the rendering options.
+// The shadows of a frame as shaders see them. Part of the rendering options.
 struct vShadowOptions {
     struct vShadowLight {
         ONK::vSmartPtr<vLight> m_Light;
         uint32_t m_FirstLayer;
     };
-    /// Values of the support's shadow settings, handed on as they are.
+    // Values of the support's shadow settings, handed on as they are.
     struct vSettings {
         std::array<uint32_t, 6> m_Words = {};
         std::array<std::array<uint32_t, 8>, 2> m_Blocks = {};

@@ -18,7 +18,7 @@
 
 namespace {
 
-using Bytes = std::vector<std::uint8_t>;
+using Bytes = std::vector<uint8_t>;
 
 class ComputeManager : public testing::Test {
 protected:
@@ -46,11 +46,11 @@ protected:
             {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 4, 4, 1, 0, false}));
     }
 
-    Bytes ReadBack(std::int32_t buffer, std::uint64_t offset, std::uint64_t size) {
+    Bytes ReadBack(int32_t buffer, uint64_t offset, uint64_t size) {
         Bytes result;
-        EXPECT_EQ(m_Manager.ReadBack(&Execution(), {static_cast<std::uint32_t>(buffer), offset, size},
-                                     {[&](const void* data, std::uint64_t count) {
-                                          const auto* bytes = static_cast<const std::uint8_t*>(data);
+        EXPECT_EQ(m_Manager.ReadBack(&Execution(), {static_cast<uint32_t>(buffer), offset, size},
+                                     {[&](const void* data, uint64_t count) {
+                                          const auto* bytes = static_cast<const uint8_t*>(data);
                                           result.assign(bytes, bytes + count);
                                       },
                                       nullptr}),
@@ -66,8 +66,8 @@ protected:
 
 TEST_F(ComputeManager, BuffersKeepTheirBytesAndNumbers) {
     Bytes bytes(16);
-    std::iota(bytes.begin(), bytes.end(), std::uint8_t{0});
-    std::int32_t buffers[4] = {};
+    std::iota(bytes.begin(), bytes.end(), uint8_t{0});
+    int32_t buffers[4] = {};
     for (int i = 0; i < 3; ++i) {
         ASSERT_EQ(m_Manager.CreateBuffer(0, 16, i == 2 ? nullptr : bytes.data(), buffers[i]), S_OK);
         EXPECT_EQ(buffers[i], i);
@@ -80,7 +80,7 @@ TEST_F(ComputeManager, BuffersKeepTheirBytesAndNumbers) {
     EXPECT_EQ(m_Manager.UpdateBuffer(nullptr, 2, bytes.data(), 0, 2), E_FAIL);
     void* mapped = nullptr;
     ASSERT_EQ(m_Manager.MapBuffer(nullptr, 2, 7, 13, 3, mapped), S_OK);
-    static_cast<std::uint8_t*>(mapped)[0] = 9;
+    static_cast<uint8_t*>(mapped)[0] = 9;
     EXPECT_EQ(m_Manager.UnmapBuffer(nullptr, 2), S_OK);
     EXPECT_EQ(ReadBack(2, 12, 4), (Bytes{0, 9, 0, 1}));
     EXPECT_EQ(m_Manager.MapBuffer(nullptr, 2, 0, 13, 4, mapped), E_FAIL);
@@ -95,9 +95,9 @@ TEST_F(ComputeManager, BuffersKeepTheirBytesAndNumbers) {
     EXPECT_EQ(mapped, nullptr);
     EXPECT_EQ(ReadBack(1, 0, 1), Bytes());
 
-    std::uint32_t foreign = 0;
+    uint32_t foreign = 0;
     vGraphicsCore::CreateBuffer(nullptr, {.m_Size = 3, .m_Data = "abc", .m_DataSize = 3}, foreign);
-    std::int32_t registered = 0;
+    int32_t registered = 0;
     EXPECT_EQ(m_Manager.RegisterBuffer(foreign, registered), S_OK);
     EXPECT_EQ(ReadBack(registered, 0, 3), (Bytes{'a', 'b', 'c'}));
     EXPECT_EQ(m_Manager.RegisterBuffer(0, registered), E_FAIL);
@@ -114,7 +114,7 @@ TEST_F(ComputeManager, BuffersKeepTheirBytesAndNumbers) {
 TEST_F(ComputeManager, ABufferWithoutMemoryIsAFailure) {
     constexpr rlimit limit{.rlim_cur = 3u << 30, .rlim_max = 3u << 30};
     ASSERT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
-    std::int32_t buffer = 0;
+    int32_t buffer = 0;
     EXPECT_EQ(m_Manager.CreateBuffer(0, 0xFFFFFFFF, nullptr, buffer), E_FAIL);
     EXPECT_EQ(buffer, -1);
     EXPECT_EQ(m_Manager.CreateBuffer(0, 4, nullptr, buffer), S_OK);
@@ -124,7 +124,7 @@ TEST_F(ComputeManager, ABufferWithoutMemoryIsAFailure) {
 
 TEST_F(ComputeManager, ImagesAndMipsComeFromTextures) {
     const IRurTexturePtr texture = MakeTexture();
-    std::int32_t image = -1;
+    int32_t image = -1;
     ASSERT_EQ(m_Manager.CreateImage(texture, image), S_OK);
     EXPECT_EQ(image, 0);
     EXPECT_TRUE(vNETexture_GetResource(texture)->IsReadWriteAllowed());
@@ -135,7 +135,7 @@ TEST_F(ComputeManager, ImagesAndMipsComeFromTextures) {
               S_OK);
     EXPECT_EQ(m_Manager.GenerateMips(&Execution(), texture), S_OK);
     m_PushContext.m_RenderBatch.Execute();
-    const std::uint32_t handle = vNETexture_GetResource(texture)->GetHandle();
+    const uint32_t handle = vNETexture_GetResource(texture)->GetHandle();
     EXPECT_EQ(vGraphicsCore::GetTextureData(handle, 0, 0)[0], 200);
     EXPECT_EQ(vGraphicsCore::GetTextureData(handle, 2, 0)[0], 200);
 
@@ -158,10 +158,10 @@ TEST_F(ComputeManager, ImagesAndMipsComeFromTextures) {
 }
 
 TEST_F(ComputeManager, ProgramsRunWithTheirValues) {
-    std::int32_t program = -1;
+    int32_t program = -1;
     ASSERT_EQ(m_Manager.CreateProgram("Blur.xml", program), S_OK);
-    std::int32_t buffer = -1;
-    std::int32_t image = -1;
+    int32_t buffer = -1;
+    int32_t image = -1;
     m_Manager.CreateBuffer(0, 16, nullptr, buffer);
     m_Manager.CreateImage(MakeTexture(), image);
     const IRurTexturePtr source = MakeTexture();
@@ -188,7 +188,7 @@ TEST_F(ComputeManager, ProgramsRunWithTheirValues) {
     const auto& bound = std::get<vBindMaterialCommand>(GetCommands()[0].m_Values);
     EXPECT_NE(bound.m_DescriptorSet, 0u);
     EXPECT_EQ(std::get<vDispatchCommand>(GetCommands()[1].m_Values).m_Groups,
-              (std::array<std::int32_t, 3>{4, 5, 6}));
+              (std::array<int32_t, 3>{4, 5, 6}));
     EXPECT_EQ(std::get<vBindMaterialCommand>(GetCommands()[2].m_Values).m_DescriptorSet, 0u);
     EXPECT_EQ(std::get<vMemoryBarrierCommand>(GetCommands()[3].m_Values).m_Flags, 7u);
     EXPECT_TRUE(GetCommands()[2].m_Number < GetCommands()[3].m_Number);
@@ -199,9 +199,9 @@ TEST_F(ComputeManager, ProgramsRunWithTheirValues) {
 }
 
 TEST_F(ComputeManager, AProgramWithoutItsFileDoesNothing) {
-    std::int32_t program = -1;
+    int32_t program = -1;
     ASSERT_EQ(m_Manager.CreateProgram("Missing", program), S_OK);
-    std::int32_t buffer = -1;
+    int32_t buffer = -1;
     m_Manager.CreateBuffer(0, 16, nullptr, buffer);
     EXPECT_EQ(m_Manager.SetParameterFloat(&m_Prepare, program, "speed", 1), S_OK);
     EXPECT_EQ(m_Manager.SetParameterUnorderedBuffer(&m_Prepare, program, "counts", buffer), S_OK);

@@ -27,14 +27,14 @@ TEST_F(DefaultResources, MarkersHaveTheirTextures) {
         return vGraphicsCore::GetTextureData(texture.GetHandle(), 0,
                                              0)[(y * texture.GetDesc().m_Width + x) * 4];
     };
-    for (std::uint32_t type = 0; type < vNEDefaultResources::kMarkerCount; ++type) {
+    for (uint32_t type = 0; type < vNEDefaultResources::kMarkerCount; ++type) {
         float factor = 0;
         const ONK::vSmartPtr<vTextureResource> texture = Get().GetMarkerTexture(type, factor);
         const bool isSquare = type == 6 || type == 8 || type == 9;
         ASSERT_EQ(!texture, isSquare) << type;
         EXPECT_EQ(factor < 1, isSquare);
         if (texture) {
-            const std::uint32_t size = type < 17 ? 9 : 15;
+            const uint32_t size = type < 17 ? 9 : 15;
             EXPECT_EQ(texture->GetDesc().m_Width, size);
             EXPECT_EQ(texture->GetDesc().m_Height, size);
         }

@@ -26,14 +26,14 @@ namespace {
 // A mesh of the host with its draw information. Parts differ in size and in all their positions.
 class Part {
 public:
-    Part(std::uint32_t number, std::uint32_t vertexCount) {
+    Part(uint32_t number, uint32_t vertexCount) {
         std::vector<float> positions(vertexCount * 3);
-        std::vector<std::uint32_t> triangles;
-        for (std::uint32_t i = 0; i < vertexCount; ++i) {
+        std::vector<uint32_t> triangles;
+        for (uint32_t i = 0; i < vertexCount; ++i) {
             positions[i * 3] = static_cast<float>(number * 1000 + i);
             triangles.insert(triangles.end(), {i, (i + 1) % vertexCount, (i * 7) % vertexCount});
         }
-        for (const std::uint32_t index : triangles) {
+        for (const uint32_t index : triangles) {
             m_Expected.push_back(positions[index * 3]);
         }
         m_Rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, positions);
@@ -61,7 +61,7 @@ public:
             item->m_Primitive.SetVertexStream(assembly.GetEngineVertexStream());
             item->m_Primitive.SetIndexStream(assembly.GetEngineIndexStream());
             item->m_Primitive.m_Type = vGeometryTopology::TriangleList;
-            item->m_Primitive.m_Count = static_cast<std::uint32_t>(part->m_Expected.size());
+            item->m_Primitive.m_Count = static_cast<uint32_t>(part->m_Expected.size());
             InsertNode(&item->m_Node);
         }
     }
@@ -74,7 +74,7 @@ public:
         }
     }
 
-    void Draw(std::size_t index) {
+    void Draw(size_t index) {
         Item& item = *m_Items[index];
         GetDrawStamps()[item.m_Node.m_Id] = vNEMemoryManager::GetInstance()->GetFrameCounter();
         if (!item.m_IsPrepared) {
@@ -102,20 +102,19 @@ private:
         }
         const auto& draw = std::get<vDrawIndexedCommand>(commands->GetCommands()[0].m_Values);
         const vCommandData_VertexBuffer& buffer = mesh->m_VertexBuffers[0];
-        const std::uint8_t* vertices = vGraphicsCore::GetBufferData(buffer.m_Buffer);
-        const std::uint8_t* indices = vGraphicsCore::GetBufferData(mesh->m_IndexBuffer);
+        const uint8_t* vertices = vGraphicsCore::GetBufferData(buffer.m_Buffer);
+        const uint8_t* indices = vGraphicsCore::GetBufferData(mesh->m_IndexBuffer);
         if (vertices == nullptr || indices == nullptr) {
             return {};
         }
         std::vector<float> result(draw.m_Count);
-        for (std::uint32_t i = 0; i < draw.m_Count; ++i) {
-            std::uint32_t index = 0;
-            std::memcpy(&index, indices + std::uint64_t{draw.m_FirstIndex + i} * mesh->m_IndexSize,
+        for (uint32_t i = 0; i < draw.m_Count; ++i) {
+            uint32_t index = 0;
+            std::memcpy(&index, indices + uint64_t{draw.m_FirstIndex + i} * mesh->m_IndexSize,
                         mesh->m_IndexSize);
-            std::memcpy(
-                &result[i],
-                vertices + buffer.m_Offset + std::uint64_t{index + draw.m_BaseVertex} * buffer.m_Stride,
-                sizeof(float));
+            std::memcpy(&result[i],
+                        vertices + buffer.m_Offset + uint64_t{index + draw.m_BaseVertex} * buffer.m_Stride,
+                        sizeof(float));
         }
         return result;
     }
@@ -141,9 +140,9 @@ protected:
     }
     static void EndFrame() { KelVisualizationScheduler::GetInstance()->RunFrame(); }
 
-    void AddParts(std::uint32_t count, std::uint32_t maxVertexCount) {
+    void AddParts(uint32_t count, uint32_t maxVertexCount) {
         std::minstd_rand random(7);
-        for (std::uint32_t i = 0; i < count; ++i) {
+        for (uint32_t i = 0; i < count; ++i) {
             m_Parts.push_back(std::make_unique<Part>(i, 3 + random() % (maxVertexCount - 2)));
         }
     }
@@ -151,11 +150,11 @@ protected:
     std::vector<std::unique_ptr<Part>> m_Parts;
 };
 
-std::uint64_t GetGPUBufferSize() {
-    std::uint32_t last = 0;
+uint64_t GetGPUBufferSize() {
+    uint32_t last = 0;
     vGraphicsCore::CreateBuffer(nullptr, {}, last);
-    std::uint64_t size = 0;
-    for (std::uint32_t handle = 1; handle < last; ++handle) {
+    uint64_t size = 0;
+    for (uint32_t handle = 1; handle < last; ++handle) {
         size += vGraphicsCore::GetBufferSize(handle);
     }
     vGraphicsCore::DeleteBuffer(nullptr, last);
@@ -167,14 +166,14 @@ TEST_F(MemoryManager, EveryPartDrawsItsOwnTrianglesWhileMemoryStaysFlat) {
     StartManager("5", "0", "0");
     AddParts(300, 200);
     const ONK::vSmartPtr<Scene> scene = new Scene(m_Parts);
-    std::uint64_t mostBefore = 0;
-    std::uint64_t mostAfter = 0;
-    for (std::size_t round = 0; round < 1000; ++round) {
-        for (std::size_t i = 0; i < 40; ++i) {
+    uint64_t mostBefore = 0;
+    uint64_t mostAfter = 0;
+    for (size_t round = 0; round < 1000; ++round) {
+        for (size_t i = 0; i < 40; ++i) {
             ASSERT_NO_FATAL_FAILURE(scene->Draw((round * 7 + i) % m_Parts.size()));
         }
         EndFrame();
-        std::uint64_t& most = round < 300 ? mostBefore : mostAfter;
+        uint64_t& most = round < 300 ? mostBefore : mostAfter;
         most = std::max(most, GetGPUBufferSize());
     }
     EXPECT_GT(scene->m_PurgeCount, 100);
@@ -186,16 +185,16 @@ TEST_F(MemoryManager, MovedPartsDrawTheirOwnTriangles) {
     StartManager("1000", "0", "0");
     AddParts(100, 50);
     const ONK::vSmartPtr<Scene> scene = new Scene(m_Parts);
-    for (std::size_t i = 0; i < m_Parts.size(); ++i) {
+    for (size_t i = 0; i < m_Parts.size(); ++i) {
         scene->Draw(i);
     }
-    for (std::size_t i = 0; i < m_Parts.size(); i += 2) {
+    for (size_t i = 0; i < m_Parts.size(); i += 2) {
         m_Parts[i]->m_DrawInfo.UnloadVertexAssembliesFromGPU();
     }
     EndFrame();
     EXPECT_EQ(scene->m_PurgeCount, 1);
     EndFrame();  // ends the old buffers
-    for (std::size_t i = 1; i < m_Parts.size(); i += 2) {
+    for (size_t i = 1; i < m_Parts.size(); i += 2) {
         ASSERT_NO_FATAL_FAILURE(scene->Draw(i));
     }
 }
@@ -207,7 +206,7 @@ TEST_F(MemoryManager, ScenesMayShareTheirParts) {
     const ONK::vSmartPtr<Scene> hidden = new Scene(m_Parts);
     const ONK::vSmartPtr<Scene> shown = new Scene(m_Parts);
     for (int round = 0; round < 30; ++round) {
-        for (std::size_t i = 0; i < m_Parts.size(); ++i) {
+        for (size_t i = 0; i < m_Parts.size(); ++i) {
             ASSERT_NO_FATAL_FAILURE(shown->Draw(i));
         }
         EndFrame();
@@ -219,7 +218,7 @@ TEST_F(MemoryManager, TakesATenthOfTheNodesInEachPass) {
     StartManager("0", "1000", "0");
     AddParts(25, 5);
     const ONK::vSmartPtr<Scene> scene = new Scene(m_Parts);
-    for (std::size_t i = 0; i < m_Parts.size(); ++i) {
+    for (size_t i = 0; i < m_Parts.size(); ++i) {
         scene->Draw(i);
     }
     const auto countUnloaded = [this] {

@@ -77,7 +77,7 @@ TEST_F(RenderEngine, ReadsItsSettings) {
 
 TEST_F(RenderEngine, FindsTexturesByName) {
     const auto picture = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage);
-    const std::uint8_t pixels[4 * 4 * 3] = {};
+    const uint8_t pixels[4 * 4 * 3] = {};
     picture->SetPixels(4, 4, KelPixelImageFormat::RGB_8BIT, pixels, 0);
     KelTexturePixelImage::RegisterImage("a.b.proc", picture.Get());
     KelTexturePixelImage::RegisterImage("a.PROC", picture.Get());
@@ -127,7 +127,7 @@ TEST_F(RenderEngine, GivesMaterialsTheHostsParameters) {
     EXPECT_EQ(values[1], 0.5f);
     material->GetParameterFloat3("position", values);
     EXPECT_EQ(values[2], 3.0f);
-    std::int32_t state = 0;
+    int32_t state = 0;
     material->GetParameterInt("state", state);
     EXPECT_EQ(state, -7);
     vTextureResource* texture = nullptr;
@@ -143,7 +143,7 @@ TEST_F(RenderEngine, LookupTablesNeedAllTheirFiles) {
     vNETextureFactory factory;
     RurTextureFactory::SetImplementation(&factory);
     const PictureFiles files;
-    const auto write = [&](const std::string& name, std::uint8_t value) {
+    const auto write = [&](const std::string& name, uint8_t value) {
         return files.Write(name + ".dds", PictureFiles::MakeDDS(1, 1, 1, {value, value, value}));
     };
     for (const char* name : {"AreaLightGGX1", "AreaLightGGX2", "AreaLightSheenAshikmin"}) {
@@ -159,7 +159,7 @@ TEST_F(RenderEngine, LookupTablesNeedAllTheirFiles) {
     write("AreaLightSheenEstevez", 77);
     const IRurTexturePtr table = Get().GetAreaLightLUTTexture();
     ASSERT_TRUE(table);
-    const std::uint32_t texture = vNETexture_GetResource(table)->GetHandle();
+    const uint32_t texture = vNETexture_GetResource(table)->GetHandle();
     EXPECT_EQ(vGraphicsCore::GetTextureData(texture, 0, 2)[0], 10);
     EXPECT_EQ(vGraphicsCore::GetTextureData(texture, 0, 3)[0], 77);
     EXPECT_EQ(Get().GetAreaLightLUTTexture(), table);

@@ -424,8 +424,8 @@ TEST_F(vNESemanticsTest, FillPassThroughBuffersAgain) {
 
     struct PassThrough : vPassThroughUnsafeContext {
         PassThrough() : vPassThroughUnsafeContext(1, 1) {}
-        std::uint8_t Update() override { return 0; }
-        std::uint32_t GetStereoLayout() override { return 0; }
+        uint8_t Update() override { return 0; }
+        uint32_t GetStereoLayout() override { return 0; }
     } passThrough;
     m_Context.m_PassThrough = &passThrough;
     const std::unique_ptr<vConstantBufferUpdater> updater(create(m_Context, desc));

@@ -21,20 +21,20 @@ struct Polygon {
         std::free(types);
         std::free(indices);
     }
-    void Tesselate(const std::vector<std::int32_t>& contours, std::int32_t rule) {
-        Driver_Tesselation(vertices, static_cast<std::int32_t>(contours.size()), contours.data(),
-                           &primitiveCount, indexCounts, types, indices, &vertexCount, rule);
+    void Tesselate(const std::vector<int32_t>& contours, int32_t rule) {
+        Driver_Tesselation(vertices, static_cast<int32_t>(contours.size()), contours.data(), &primitiveCount,
+                           indexCounts, types, indices, &vertexCount, rule);
     }
     // Of all triangles; strips and fans included.
     float Area() const {
         float area = 0;
-        const std::int32_t* index = indices;
-        for (std::int32_t primitive = 0; primitive < primitiveCount; index += indexCounts[primitive++]) {
-            const std::int32_t step = types[primitive] == 4 ? 3 : 1;
-            for (std::int32_t i = 2; i < indexCounts[primitive]; i += step) {
-                const std::int32_t first = types[primitive] == 6 ? 0 : i - 2;
-                const auto x = [&](std::int32_t k) { return vertices[2 * (index[k] - 1)]; };
-                const auto y = [&](std::int32_t k) { return vertices[2 * (index[k] - 1) + 1]; };
+        const int32_t* index = indices;
+        for (int32_t primitive = 0; primitive < primitiveCount; index += indexCounts[primitive++]) {
+            const int32_t step = types[primitive] == 4 ? 3 : 1;
+            for (int32_t i = 2; i < indexCounts[primitive]; i += step) {
+                const int32_t first = types[primitive] == 6 ? 0 : i - 2;
+                const auto x = [&](int32_t k) { return vertices[2 * (index[k] - 1)]; };
+                const auto y = [&](int32_t k) { return vertices[2 * (index[k] - 1) + 1]; };
                 area += 0.5f * std::abs((x(i - 1) - x(first)) * (y(i) - y(first)) -
                                         (x(i) - x(first)) * (y(i - 1) - y(first)));
             }
@@ -43,11 +43,11 @@ struct Polygon {
     }
 
     float* vertices;
-    std::int32_t primitiveCount = -1;
-    std::int32_t* indexCounts = nullptr;
-    std::int32_t* types = nullptr;
-    std::int32_t* indices = nullptr;
-    std::int32_t vertexCount = -1;
+    int32_t primitiveCount = -1;
+    int32_t* indexCounts = nullptr;
+    int32_t* types = nullptr;
+    int32_t* indices = nullptr;
+    int32_t vertexCount = -1;
 };
 
 const std::vector<float> s_Square{0, 0, 2, 0, 2, 2, 0, 2};
@@ -56,10 +56,10 @@ const std::vector<float> s_TwoSquares{0, 0, 2, 0, 2, 2, 0, 2, 1, 1, 3, 1, 3, 3, 
 TEST(Tesselation, CoversThePolygonByItsWindingRule) {
     struct Case {
         std::vector<float> vertices;
-        std::vector<std::int32_t> contours;
-        std::int32_t rule;
+        std::vector<int32_t> contours;
+        int32_t rule;
         float area;
-        std::int32_t vertexCount;
+        int32_t vertexCount;
     };
     const Case cases[] = {
         {s_Square, {4}, 0, 4.0f, 5},         {s_Square, {4}, 7, 4.0f, 5},
@@ -95,11 +95,11 @@ TEST(Tesselation, ManyCrossingsGrowTheVertices) {
 
 TEST(Tesselation, WritesNothingForUnusableInput) {
     const float nan = std::numeric_limits<float>::quiet_NaN();
-    const std::pair<std::vector<float>, std::vector<std::int32_t>> cases[] = {
+    const std::pair<std::vector<float>, std::vector<int32_t>> cases[] = {
         {s_Square, {}},
         {s_Square, {0, 0}},
         {s_Square, {8, -4}},
-        {s_Square, {std::numeric_limits<std::int32_t>::max(), std::numeric_limits<std::int32_t>::max()}},
+        {s_Square, {std::numeric_limits<int32_t>::max(), std::numeric_limits<int32_t>::max()}},
         {{0, 0, nan, 0, 2, 2, 0, 2}, {4}},
     };
     for (const auto& [vertices, contours] : cases) {
@@ -112,8 +112,8 @@ TEST(Tesselation, WritesNothingForUnusableInput) {
         EXPECT_EQ(polygon.indices, nullptr);
     }
     float* none = nullptr;
-    std::int32_t* unused = nullptr;
-    const std::int32_t contour = 4;
+    int32_t* unused = nullptr;
+    const int32_t contour = 4;
     Driver_Tesselation(none, 1, &contour, nullptr, unused, unused, unused, nullptr, 0);
     EXPECT_EQ(none, nullptr);
 }

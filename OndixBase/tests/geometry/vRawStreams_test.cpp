@@ -14,9 +14,9 @@ namespace {
 
 class HostBuffer : public l_RurRawBuffer {
 public:
-    explicit HostBuffer(const std::vector<std::uint32_t>& values)
+    explicit HostBuffer(const std::vector<uint32_t>& values)
         : l_RurRawBuffer(RurRawBuffer::eIndexData, values) {}
-    HRESULT GetData(std::uint64_t offset, void*& address) override {
+    HRESULT GetData(uint64_t offset, void*& address) override {
         address = this;  // garbage that a failure leaves behind
         return m_IsReadable ? l_RurRawBuffer::GetData(offset, address) : E_FAIL;
     }
@@ -30,12 +30,12 @@ public:
 };
 using HostBufferRef = KelReference<HostBuffer>;
 
-HostBufferRef MakeBuffer(const std::vector<std::uint32_t>& values) {
+HostBufferRef MakeBuffer(const std::vector<uint32_t>& values) {
     return HostBufferRef::Adopt(new HostBuffer(values));
 }
 
-std::uint32_t GetFirstValue(l_RurRawBuffer& buffer) {
-    return *reinterpret_cast<const std::uint32_t*>(vGraphicsCore::GetBufferData(buffer.GetStorageID()));
+uint32_t GetFirstValue(l_RurRawBuffer& buffer) {
+    return *reinterpret_cast<const uint32_t*>(vGraphicsCore::GetBufferData(buffer.GetStorageID()));
 }
 
 TEST(vRawStreams, ShareOneGPUBufferForEachRawBuffer) {
@@ -59,7 +59,7 @@ TEST(vRawStreams, ShareOneGPUBufferForEachRawBuffer) {
     }
     threads.clear();
     EXPECT_EQ(buffer->m_Updates, 1);
-    EXPECT_EQ(static_cast<const std::uint32_t*>(streams[0]->GetDataReader()->Read())[2], 3u);
+    EXPECT_EQ(static_cast<const uint32_t*>(streams[0]->GetDataReader()->Read())[2], 3u);
 }
 
 TEST(vRawStreams, UnreadableDataComeWithALaterUpdate) {
@@ -85,7 +85,7 @@ TEST(vNERawBufferUploads, DrainsWhatWasQueuedBeforeTheLastDrain) {
     const HostBufferRef own = MakeBuffer({1});
     const HostBufferRef blob = MakeBuffer({2});
     blob->m_Usage = l_RurRawBuffer::eSharedBlob;
-    for (const std::uint32_t list : {RurRawBufferManager::eCreations, RurRawBufferManager::eUpdates}) {
+    for (const uint32_t list : {RurRawBufferManager::eCreations, RurRawBufferManager::eUpdates}) {
         manager.Push(list, own.Get());
         manager.Push(list, nullptr);
         manager.Push(list, blob.Get());
@@ -100,7 +100,7 @@ TEST(vNERawBufferUploads, DrainsWhatWasQueuedBeforeTheLastDrain) {
     EXPECT_EQ(KelReports::GetAll()[0].text, "(l_RurRawBuffer*)iBufferToCreate.Ptr()");
 
     for (const HostBufferRef* buffer : {&own, &blob}) {
-        *static_cast<std::uint32_t*>((*buffer)->GetDataBlob().get()) = 9;
+        *static_cast<uint32_t*>((*buffer)->GetDataBlob().get()) = 9;
     }
     _UpdatePendingRawBuffers(manager);
     _UpdatePendingRawBuffers(manager);

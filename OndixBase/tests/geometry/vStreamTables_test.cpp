@@ -57,7 +57,7 @@ TEST(VisitIndexDecl, KnowsTwoWidths) {
         VisitIndexDecl(size, collector);
     }
     ASSERT_EQ(collector.m_Layouts.size(), 2u);
-    std::uint32_t packed = 0;
+    uint32_t packed = 0;
     std::memcpy(&packed, &collector.m_Layouts[0], sizeof(packed));
     EXPECT_EQ(packed, 0x10700u);
     std::memcpy(&packed, &collector.m_Layouts[1], sizeof(packed));

@@ -30,7 +30,7 @@ const KelUnicodeString& kLegacy = KelRurTextureCoordinateSet::s_LegacyUVSet;
 
 TEST(vTexCoordBinding, TakesTheFirstSetThatTheMaterialNamesForASlot) {
     const vTexCoordBinding plain = vTexCoordBinding_FromMaterial({});
-    const std::uint32_t key = vTexCoordBinding_DefaultSetKey();
+    const uint32_t key = vTexCoordBinding_DefaultSetKey();
     EXPECT_EQ(plain, (vTexCoordBinding{0, key, key, 0, key}));
 
     const vTexCoordBinding named =
@@ -42,7 +42,7 @@ TEST(vTexCoordBinding, TakesTheFirstSetThatTheMaterialNamesForASlot) {
 TEST(vTexCoordBinding, HashesTheKeysOfItsThreeSlots) {
     // FNV-1a of the text "foobarfoobar", of which the slots 1, 4 and 2 have four letters each.
     const auto pack = [](const char* text) {
-        return static_cast<std::uint32_t>(text[0] | text[1] << 8 | text[2] << 16 | text[3] << 24);
+        return static_cast<uint32_t>(text[0] | text[1] << 8 | text[2] << 16 | text[3] << 24);
     };
     EXPECT_EQ(vTexCoordBinding_Hash({7, pack("foob"), pack("obar"), 7, pack("arfo"), 7}), 0x3b7bd3e5u);
 }
@@ -67,7 +67,7 @@ TEST(vTexCoordBinding, GivesEachStreamToTheFirstFreeSlotOfItsSet) {
 std::string Describe(const vVertexStream& stream) {
     std::string text;
     const vVertexDeclaration& declaration = *stream.GetVertexDeclaration();
-    for (std::uint32_t i = 0; i < declaration.GetAttributeCount(); ++i) {
+    for (uint32_t i = 0; i < declaration.GetAttributeCount(); ++i) {
         const vVertexDeclaration::Attribute& attribute = declaration.GetAttribute(i);
         text += attribute.m_Name.substr(3) + '@' + std::to_string(attribute.m_Stream) + '+' +
                 std::to_string(attribute.m_Offset) + ' ';
@@ -82,7 +82,7 @@ TEST(vTexCoordBinding, AddsTheMatchedStreamsToTheVertices) {
     const struct {
         const StreamPtr& m_Vertices;
         vTexCoordStreams m_Streams;
-        std::uint32_t m_Count;
+        uint32_t m_Count;
         const char* m_Expected;
     } cases[] = {
         // What has no stream of its own reads the base coordinates.

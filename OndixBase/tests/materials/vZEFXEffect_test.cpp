@@ -91,7 +91,7 @@ TEST_F(EffectObject, SelectsTechniques) {
 TEST_F(EffectObject, TakesTexturesFromImagesAndFiles) {
     m_Effect.setFileName(m_File.c_str());
     const auto picture = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage);
-    const std::uint8_t pixels[2 * 2 * 3] = {};
+    const uint8_t pixels[2 * 2 * 3] = {};
     picture->SetPixels(2, 2, RGB_8BIT, pixels, 0);
     KelTexturePixelImage::RegisterImage("wood.procedural", picture.Get());
     KelString name;

@@ -46,13 +46,13 @@ struct Kind {
 };
 
 std::vector<Kind> MakeFiles() {
-    const Bytes rgb = MakePicture<std::uint8_t>(1);
+    const Bytes rgb = MakePicture<uint8_t>(1);
     const std::vector<float> floats = MakePicture<float>(1 / 256.0f);
     const auto write = [](const std::function<int(stbi_write_func*, void*)>& writer) {
         Bytes file;
         writer(
             [](void* bytes, void* data, int size) {
-                const auto* begin = static_cast<const std::uint8_t*>(data);
+                const auto* begin = static_cast<const uint8_t*>(data);
                 static_cast<Bytes*>(bytes)->insert(static_cast<Bytes*>(bytes)->end(), begin, begin + size);
             },
             &file);
@@ -81,13 +81,13 @@ std::vector<Kind> MakeFiles() {
     };
 }
 
-void ExpectTexel(const Texture& texture, std::uint32_t layer, std::uint32_t x, std::uint32_t y,
-                 const Color& expected, int error) {
-    const std::uint8_t* data = vGraphicsCore::GetTextureData(texture->GetHandle(), 0, layer);
+void ExpectTexel(const Texture& texture, uint32_t layer, uint32_t x, uint32_t y, const Color& expected,
+                 int error) {
+    const uint8_t* data = vGraphicsCore::GetTextureData(texture->GetHandle(), 0, layer);
     ASSERT_NE(data, nullptr);
     const vTexture::ResourceDesc& desc = texture->GetDesc();
-    data += (std::size_t{y} * desc.m_Width + x) * vTextureFormat::GetInfo(desc.m_Format).m_Bytes;
-    for (std::size_t i = 0; i < expected.size(); ++i) {
+    data += (size_t{y} * desc.m_Width + x) * vTextureFormat::GetInfo(desc.m_Format).m_Bytes;
+    for (size_t i = 0; i < expected.size(); ++i) {
         float value = data[i];
         if (desc.m_Format == vTextureFormat::RGB32F) {
             std::memcpy(&value, data + i * 4, 4);
@@ -98,7 +98,7 @@ void ExpectTexel(const Texture& texture, std::uint32_t layer, std::uint32_t x, s
 }
 
 // The first row is the lower one.
-void ExpectPicture(const Texture& texture, int error, std::uint32_t layer = 0, bool isTurned = false) {
+void ExpectPicture(const Texture& texture, int error, uint32_t layer = 0, bool isTurned = false) {
     ASSERT_TRUE(texture);
     const vTexture::ResourceDesc& desc = texture->GetDesc();
     ExpectTexel(texture, layer, 0, 0, isTurned ? kTop : kBottom, error);
@@ -178,7 +178,7 @@ TEST(vImageConverter, RefusesHostileFilesWithAWord) {
     for (Kind& kind : cases) {
         kind.m_Bytes.resize(kind.m_Bytes.size() / 2);
     }
-    const auto add = [&](const char* name, std::size_t file, std::size_t place, const Bytes& bytes) {
+    const auto add = [&](const char* name, size_t file, size_t place, const Bytes& bytes) {
         cases.push_back({name, MakeFiles()[file].m_Bytes});
         std::ranges::copy(bytes, cases.back().m_Bytes.begin() + static_cast<std::ptrdiff_t>(place));
     };
@@ -186,7 +186,7 @@ TEST(vImageConverter, RefusesHostileFilesWithAWord) {
     add("huge.bmp", 1, 18, {0, 0, 1, 0, 0, 0x80, 0, 0});
     add("huge.tga", 2, 12, {0xFF, 0xFF, 0xFF, 0xFF});
     add("huge.tif", 5, 18, {0, 0, 1, 0});
-    const Bytes rgb = MakePicture<std::uint8_t>(1);
+    const Bytes rgb = MakePicture<uint8_t>(1);
     cases.push_back({"huge.dds", PictureFiles::MakeDDS(1u << 16, 1u << 15, 1, rgb)});
     cases.push_back({"wrapping.dds", PictureFiles::MakeDDS(0xFFFFFFFF, 0xFFFFFFFF, 1, rgb)});
     cases.push_back({"no-levels.dds", PictureFiles::MakeDDS(kWidth, kHeight, 0, rgb)});
@@ -214,11 +214,11 @@ TEST(vImageConverter, RefusesHostileFilesWithAWord) {
 }
 
 TEST(vImageConverter, ComputesPowersOfTwo) {
-    constexpr std::uint32_t untouched = 7;
+    constexpr uint32_t untouched = 7;
     const struct {
-        std::uint32_t m_Width, m_Height, m_Tolerance;
+        uint32_t m_Width, m_Height, m_Tolerance;
         HRESULT m_Result;
-        std::uint32_t m_NewWidth, m_NewHeight;
+        uint32_t m_NewWidth, m_NewHeight;
     } cases[] = {
         {300, 200, 0, S_OK, 512, 256},
         {300, 200, 1000, S_OK, 256, 128},
@@ -231,7 +231,7 @@ TEST(vImageConverter, ComputesPowersOfTwo) {
         {65536, 40000, 0x40000, S_OK, 65536, 32768},
     };
     for (const auto& c : cases) {
-        std::uint32_t width = untouched, height = untouched;
+        uint32_t width = untouched, height = untouched;
         EXPECT_EQ(vImageConverter::ComputePOTResolution(c.m_Width, c.m_Height, width, height, c.m_Tolerance),
                   c.m_Result);
         EXPECT_EQ(width, c.m_NewWidth) << c.m_Width << " x " << c.m_Height;
@@ -243,7 +243,7 @@ TEST(vImageConverter, RefusesToResizeWhatIsNoSinglePicture) {
     const struct {
         vTexture::Type m_Type;
         vTextureFormat::Type m_Format;
-        std::uint32_t m_Width, m_Depth;
+        uint32_t m_Width, m_Depth;
         HRESULT m_Result;
     } cases[] = {
         {vTexture::TypeCube, vTextureFormat::RGBA8, 300, 1, E_NOTIMPL},
@@ -267,7 +267,7 @@ TEST(vImageConverter, RefusesToResizeWhatIsNoSinglePicture) {
 }
 
 TEST(vImageConverter, PutsImagesIntoLayers) {
-    const std::uint8_t one[] = {1, 2}, two[] = {3, 4};
+    const uint8_t one[] = {1, 2}, two[] = {3, 4};
     const auto first = Image::Adopt(new KelPixelImage(2, 1, R_8BIT, one, KelPixelImage::COPY));
     const auto second = Image::Adopt(new KelPixelImage(2, 1, R_8BIT, two, KelPixelImage::COPY));
     const auto longer = Image::Adopt(new KelPixelImage(4, 1, R_8BIT));

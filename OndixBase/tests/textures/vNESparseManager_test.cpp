@@ -13,8 +13,8 @@ TEST(vNESparseManager, AnswersWithAndWithoutTheHardware) {
     EXPECT_EQ(manager.NextIdentifier(), 1u);
 
     const IRurSparseQuery query{IRurTextureFormat::eRGBA8, 1};
-    std::vector<ONK::vTVec3<std::uint32_t>> sizes;
-    std::uint32_t count = 9;
+    std::vector<ONK::vTVec3<uint32_t>> sizes;
+    uint32_t count = 9;
     vFeedbackLayout element;
     EXPECT_EQ(manager.GetSparseCapability(), 2048u);
     EXPECT_FALSE(manager.GetCommonSparseTextureInfo(query, sizes));

@@ -23,10 +23,10 @@ protected:
     IRurTexturePtr Load(const std::string& path, bool keep) {
         return m_Factory.CreateTextureFromFile(path.c_str(), false, keep, ONK::EUsageFormat::eDefault);
     }
-    static std::uint32_t GetHandle(const IRurTexturePtr& texture) {
+    static uint32_t GetHandle(const IRurTexturePtr& texture) {
         return vNETexture_GetResource(texture)->GetHandle();
     }
-    static std::uint8_t GetTexel(const IRurTexturePtr& texture) {
+    static uint8_t GetTexel(const IRurTexturePtr& texture) {
         return *vGraphicsCore::GetTextureData(GetHandle(texture), 0, 0);
     }
 
@@ -39,7 +39,7 @@ TEST_F(vNETextureFactoryTest, FilesAreLoadedOnceWhileATextureLives) {
     IRurTexturePtr first = Load(path, false);
     ASSERT_TRUE(first);
     EXPECT_EQ(first->GetRawData(), nullptr);
-    const std::uint32_t handle = GetHandle(first);
+    const uint32_t handle = GetHandle(first);
     const IRurTexturePtr second = Load(path, false);
     EXPECT_EQ(GetHandle(second), handle);
     EXPECT_EQ(second->GetHeader(), first->GetHeader());
@@ -67,9 +67,9 @@ TEST_F(vNETextureFactoryTest, ChangedTexturesLeaveTheOthersAlone) {
     auto& engineTexture = static_cast<vNETexture&>(*changed);
     engineTexture._UpdateFromBuffer(texels.data(), IRurTextureFormat::eRGB8, 1, 1, 0, 0, false, false, true);
     EXPECT_EQ(GetTexel(changed), 99);
-    EXPECT_EQ(*static_cast<const std::uint8_t*>(changed->GetRawData()), 99);
+    EXPECT_EQ(*static_cast<const uint8_t*>(changed->GetRawData()), 99);
     EXPECT_EQ(GetTexel(other), 50);
-    EXPECT_EQ(*static_cast<const std::uint8_t*>(other->GetRawData()), 50);
+    EXPECT_EQ(*static_cast<const uint8_t*>(other->GetRawData()), 50);
     EXPECT_EQ(m_Factory.GetCacheSize(), 0u);
     EXPECT_EQ(GetTexel(Load(path, false)), 50);
 }
@@ -101,7 +101,7 @@ TEST_F(vNETextureFactoryTest, QueuedUpdatesPartTexturesOfOneFile) {
     first->Update(texels.data(), IRurTextureFormat::eRGB8, 1, 1, 0, 0, false, false);
     // Of the size that this one still has.
     IRurTextureUpdateData data;
-    data.m_data = std::make_shared<std::array<std::uint8_t, 6>>();
+    data.m_data = std::make_shared<std::array<uint8_t, 6>>();
     data.m_DataSize = 6;
     second->Update(data);
     const IRurTexturePtr third = first->Clone();
@@ -151,7 +151,7 @@ TEST_F(vNETextureFactoryTest, CopiesInMemoryAndOnTheGPUAgree) {
         texture->Update(buffer.data(), IRurTextureFormat::eBGRA8, 1, 2, 0, 0, false, false);
         const IRurTextureData data = texture->GetMipData(vTexture::kAll);
         ASSERT_EQ(data.m_DataSize, 8u);
-        EXPECT_EQ(*static_cast<const std::uint8_t*>(data.m_data.get()), 5);
+        EXPECT_EQ(*static_cast<const uint8_t*>(data.m_data.get()), 5);
         EXPECT_EQ(GetTexel(texture), 5);
         EXPECT_EQ(buffer, texels);
     }
@@ -176,14 +176,14 @@ TEST_F(vNETextureFactoryTest, LevelsMayComeInAnyOrder) {
 
 TEST_F(vNETextureFactoryTest, OneLayerIsNoCopyOfTheTexture) {
     const IRurTexturePtr texture = m_Factory.CreateTextureLayerGPUOnly(IRurTextureFormat::eR8, 1, 1, 2, 1);
-    for (const std::uint8_t layer : {1, 2}) {
+    for (const uint8_t layer : {1, 2}) {
         const auto image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(1, 1, R_8BIT, &layer, 0));
         texture->Update(image.Get(), layer, false, layer == 2);
     }
     const IRurTextureData data = texture->GetMipData(0);
     ASSERT_EQ(data.m_DataSize, 2u);
-    EXPECT_EQ(static_cast<const std::uint8_t*>(data.m_data.get())[0], 1);
-    EXPECT_EQ(static_cast<const std::uint8_t*>(data.m_data.get())[1], 2);
+    EXPECT_EQ(static_cast<const uint8_t*>(data.m_data.get())[0], 1);
+    EXPECT_EQ(static_cast<const uint8_t*>(data.m_data.get())[1], 2);
 }
 
 TEST_F(vNETextureFactoryTest, ShapesWithoutPixels) {
@@ -191,9 +191,9 @@ TEST_F(vNETextureFactoryTest, ShapesWithoutPixels) {
     const struct {
         IRurTexturePtr m_Texture;
         IRurTextureType::Type m_Type;
-        std::array<std::uint32_t, 3> m_Size;
-        std::uint32_t m_Images;
-        std::uint32_t m_Levels;
+        std::array<uint32_t, 3> m_Size;
+        uint32_t m_Images;
+        uint32_t m_Levels;
     } shapes[] = {
         {m_Factory.CreateTextureGPUOnly(format, 1024, 512, 0), IRurTextureType::e2D, {1024, 512, 0}, 1, 11},
         {m_Factory.CreateTextureGPUOnly(format, 1024, 512, 3), IRurTextureType::e2D, {1024, 512, 0}, 1, 3},
@@ -207,7 +207,7 @@ TEST_F(vNETextureFactoryTest, ShapesWithoutPixels) {
     for (const auto& shape : shapes) {
         ASSERT_TRUE(shape.m_Texture);
         EXPECT_EQ(shape.m_Texture->GetType(), shape.m_Type);
-        std::array<std::uint32_t, 3> size;
+        std::array<uint32_t, 3> size;
         EXPECT_EQ(shape.m_Texture->GetSize(size.data()), shape.m_Images);
         EXPECT_EQ(size, shape.m_Size);
         EXPECT_EQ(shape.m_Texture->GetMipMapCount(), shape.m_Levels);
@@ -224,7 +224,7 @@ TEST_F(vNETextureFactoryTest, SparseTexturesTakeRegionsOnly) {
     description.m_MipMapCount = 2;
     const IRurTexturePtr texture = m_Factory.CreateSparseTexture(description);
     ASSERT_TRUE(texture && texture->IsSparse());
-    std::uint32_t texel = 5;
+    uint32_t texel = 5;
     texture->Update(&texel, IRurTextureFormat::eRGBA8, 64, 64, 0, 0, false, false);
     EXPECT_TRUE(WasReported("Invalid call, use \"IRurTexture::UpdateSparsely\" instead : \n "));
 
@@ -236,12 +236,12 @@ TEST_F(vNETextureFactoryTest, SparseTexturesTakeRegionsOnly) {
     const auto& update = vGraphicsCore::GetTextureRecord(GetHandle(texture))->m_LastSparseUpdate;
     ASSERT_EQ(update.m_Regions.size(), 3u);
     EXPECT_NE(update.m_Regions[2].m_Data, &texel);
-    EXPECT_EQ(*static_cast<const std::uint32_t*>(update.m_Regions[2].m_Data), 5u);
+    EXPECT_EQ(*static_cast<const uint32_t*>(update.m_Regions[2].m_Data), 5u);
 }
 
 TEST_F(vNETextureFactoryTest, ExternalTexturesNeedTheHardware) {
     constexpr auto format = IRurTextureFormat::eRGBA8;
-    std::uint8_t identifier[16] = {1};
+    uint8_t identifier[16] = {1};
     const auto createGL = [&] {
         return m_Factory.CreateTextureFromExternalGLCtx(format, 4, 4, 10, 11, 12, identifier);
     };
@@ -266,7 +266,7 @@ TEST_F(vNETextureFactoryTest, ExternalTexturesNeedTheHardware) {
     const IRurTexturePtr texture = createVK();
     const vTexture::ExternalVKSource vk = {1, 4, 2, 3, 5, 6, 1};
     EXPECT_EQ(vNETexture_GetResource(texture)->GetDesc().m_ExternalVK, vk);
-    const std::array<std::uint64_t, 2> values = {7, 8};
+    const std::array<uint64_t, 2> values = {7, 8};
     EXPECT_EQ(vGraphicsCore::GetTextureRecord(GetHandle(texture))->m_ExternalValues, values);
 }
 

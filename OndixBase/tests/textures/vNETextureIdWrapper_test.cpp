@@ -11,7 +11,7 @@ namespace {
 
 using Texture = KelReference<vNETextureIdWrapper>;
 
-Texture MakeTexture(std::uint32_t width, std::uint32_t height) {
+Texture MakeTexture(uint32_t width, uint32_t height) {
     constexpr KelTextureFormat rgba{5};
     return Texture::Adopt(
         static_cast<vNETextureIdWrapper*>(vNETextureContextFactory().NewVisuTexture(width, height, rgba, 0)));
@@ -22,7 +22,7 @@ const vTexture::ResourceDesc& Create(const Texture& texture) {
     return texture->GetResource()->GetDesc();
 }
 
-std::pair<std::uint32_t, std::uint32_t> GetSize(const Texture& texture) {
+std::pair<uint32_t, uint32_t> GetSize(const Texture& texture) {
     const vTexture::ResourceDesc& desc = Create(texture);
     return {desc.m_Width, desc.m_Height};
 }

@@ -17,12 +17,12 @@
 
 namespace {
 
-using Bytes = std::vector<std::uint8_t>;
+using Bytes = std::vector<uint8_t>;
 using TexturePtr = ONK::vSmartPtr<vNETexture>;
 
-constexpr std::uint32_t kTexel = 4;
+constexpr uint32_t kTexel = 4;
 
-TexturePtr MakeTexture(std::uint32_t size, std::uint32_t layers) {
+TexturePtr MakeTexture(uint32_t size, uint32_t layers) {
     vNETextureFactory factory;
     return static_cast<vNETexture*>(
         factory.CreateTextureLayerGPUOnly(IRurTextureFormat::eRGBA8, size, size, layers, 1).Get());
@@ -30,7 +30,7 @@ TexturePtr MakeTexture(std::uint32_t size, std::uint32_t layers) {
 
 Bytes GetTexels(const TexturePtr& texture) {
     const IRurTextureData data = texture->GetMipData(0);
-    const auto* bytes = static_cast<const std::uint8_t*>(data.m_data.get());
+    const auto* bytes = static_cast<const uint8_t*>(data.m_data.get());
     return {bytes, bytes + data.m_DataSize};
 }
 
@@ -70,40 +70,40 @@ public:
     void Check() const { ASSERT_TRUE(GetTexels(m_Texture) == m_Expected); }
 
 private:
-    static constexpr std::uint32_t kLayers = 3;
+    static constexpr uint32_t kLayers = 3;
 
-    std::uint32_t Pick(std::uint32_t count) { return m_Random() % count; }
-    std::size_t GetLayerSize() const { return std::size_t{m_Size} * m_Size * kTexel; }
-    Bytes MakeTexels(std::size_t size) {
+    uint32_t Pick(uint32_t count) { return m_Random() % count; }
+    size_t GetLayerSize() const { return size_t{m_Size} * m_Size * kTexel; }
+    Bytes MakeTexels(size_t size) {
         Bytes bytes(size);
         // Other bytes in each row.
-        for (std::size_t i = 0; i < size; i += 60) {
-            std::fill_n(bytes.begin() + i, std::min<std::size_t>(60, size - i), m_Random());
+        for (size_t i = 0; i < size; i += 60) {
+            std::fill_n(bytes.begin() + i, std::min<size_t>(60, size - i), m_Random());
         }
         return bytes;
     }
     void ResizeSometimes() {
         if (Pick(10) == 0) {
             // Large ones are prepared by other threads.
-            const std::uint32_t size = 16 + Pick(180);
+            const uint32_t size = 16 + Pick(180);
             if (size != m_Size) {
                 m_Size = size;
                 m_Expected.assign(GetLayerSize() * kLayers, 0);
             }
         }
     }
-    void Expect(std::uint32_t layer, const Bytes& texels) {
+    void Expect(uint32_t layer, const Bytes& texels) {
         std::copy(texels.begin(), texels.end(), m_Expected.begin() + layer * GetLayerSize());
     }
 
     void UpdateFromBuffer(vNETexture& texture, bool immediate) {
         ResizeSometimes();
         Bytes texels = MakeTexels(GetLayerSize());
-        const std::uint32_t layer = Pick(kLayers);
+        const uint32_t layer = Pick(kLayers);
         texture._UpdateFromBuffer(texels.data(), IRurTextureFormat::eRGBA8, m_Size, m_Size, layer + 1, 0,
                                   false, false, immediate);
-        const std::size_t row = std::size_t{m_Size} * kTexel;
-        for (std::uint32_t y = 0; y < m_Size; ++y) {
+        const size_t row = size_t{m_Size} * kTexel;
+        for (uint32_t y = 0; y < m_Size; ++y) {
             std::copy_n(texels.begin() + y * row, row,
                         m_Expected.begin() + layer * GetLayerSize() + (m_Size - 1 - y) * row);
         }
@@ -114,7 +114,7 @@ private:
     void UpdateFromImage(vNETexture& texture, bool immediate) {
         ResizeSometimes();
         const Bytes texels = MakeTexels(GetLayerSize());
-        const std::uint32_t layer = Pick(kLayers);
+        const uint32_t layer = Pick(kLayers);
         const int size = static_cast<int>(m_Size);
         const auto image =
             KelReference<KelPixelImage>::Adopt(new KelPixelImage(size, size, RGBA_8BIT, texels.data(), 0));
@@ -123,7 +123,7 @@ private:
     }
 
     void UpdateLayers(vNETexture& texture, bool immediate) {
-        const std::uint32_t first = Pick(kLayers);
+        const uint32_t first = Pick(kLayers);
         IRurTextureUpdateData data;
         data.m_FirstLayer = first;
         data.m_LayersToUpload = 1 + Pick(kLayers - first);
@@ -135,7 +135,7 @@ private:
     }
 
     std::minstd_rand m_Random;
-    std::uint32_t m_Size = 64;
+    uint32_t m_Size = 64;
     TexturePtr m_Texture;
     TexturePtr m_Clone;
     Bytes m_Expected;
@@ -179,7 +179,7 @@ TEST(vNETextureUpdates, WaitForTheFrame) {
     }
     const Manager manager;
     TexturePtr texture = MakeTexture(1, 1);
-    const auto update = [&](std::uint8_t value) {
+    const auto update = [&](uint8_t value) {
         Bytes texels(kTexel, value);
         texture->Update(texels.data(), IRurTextureFormat::eRGBA8, 1, 1, 0, 0, false, false);
     };

@@ -13,22 +13,22 @@ using UV = std::array<float, 4>;
 
 class vTextureAtlasTest : public testing::Test {
 protected:
-    HRESULT Pack(vTextureAtlas& atlas, std::uint32_t width, std::uint32_t height, std::uint32_t padX = 0,
-                 std::uint32_t padY = 0, std::uint8_t value = 255) {
+    HRESULT Pack(vTextureAtlas& atlas, uint32_t width, uint32_t height, uint32_t padX = 0, uint32_t padY = 0,
+                 uint8_t value = 255) {
         // Images that are refused are never read.
-        const std::size_t size = std::size_t{width} * height;
+        const size_t size = size_t{width} * height;
         m_Pixels.assign(size <= (1u << 24) ? size : 0, value);
         return atlas.Pack(m_Pixels.data(), width, height, padX, padY, m_UV.data());
     }
 
-    std::vector<std::uint8_t> m_Pixels;
+    std::vector<uint8_t> m_Pixels;
     UV m_UV = {};
 };
 
 TEST_F(vTextureAtlasTest, PacksWhereTheShortestRestStays) {
     vTextureAtlas atlas;
     const struct {
-        std::uint32_t width, height;
+        uint32_t width, height;
         int x, y;
     } cases[] = {{64, 64, 0, 0},
                  {64, 64, 64, 0},
@@ -55,7 +55,7 @@ TEST_F(vTextureAtlasTest, KeepsABorderAndNothingElseInIt) {
     EXPECT_EQ(m_UV, (UV{3 / 256.0f, 3 / 256.0f, 13 / 256.0f, 13 / 256.0f}));
     ASSERT_EQ(Pack(atlas, 1, 1), S_OK);
     EXPECT_EQ(m_UV[0], 18 / 256.0f);
-    const std::uint8_t* const pixels = atlas.Texture()->GetPixels();
+    const uint8_t* const pixels = atlas.Texture()->GetPixels();
     EXPECT_EQ(std::count(pixels, pixels + 256 * 256, 7), 100);
     EXPECT_EQ(pixels[3 * 256 + 3], 7);
     EXPECT_EQ(pixels[12 * 256 + 12], 7);
@@ -83,7 +83,7 @@ TEST_F(vTextureAtlasTest, RefusesWhatCanNeverFitWithoutLosingAnything) {
     vTextureAtlas atlas;
     ASSERT_EQ(Pack(atlas, 10, 10), S_OK);
     const struct {
-        std::uint32_t width, height, padX, padY;
+        uint32_t width, height, padX, padY;
     } cases[] = {{16385, 1, 0, 0},
                  {1, 16385, 0, 0},
                  {16384, 1, 1, 0},
@@ -126,7 +126,7 @@ TEST_F(vTextureAtlasTest, NewGlyphsReachTheGPU) {
         ASSERT_EQ(Pack(atlas, 1, 1, 0, 0, 6), S_OK);
         vTextureResource* const texture = manager.GetTexture(atlas.Texture(), false, false, nullptr);
         ASSERT_NE(texture, nullptr);
-        const std::uint8_t* const texels = vGraphicsCore::GetTextureData(texture->GetHandle(), 0, 0);
+        const uint8_t* const texels = vGraphicsCore::GetTextureData(texture->GetHandle(), 0, 0);
         EXPECT_EQ(std::count(texels, texels + 256 * 256, 0), 256 * 256 - 2);
 
         // The manager forgets an image that is gone.

@@ -14,10 +14,10 @@
 
 namespace {
 
-constexpr std::uint32_t kAllSubpixels =
+constexpr uint32_t kAllSubpixels =
     KelFreeTypeFace::eHorizontalSubpixels | KelFreeTypeFace::eVerticalSubpixels;
 
-std::unique_ptr<KelFreeTypeFace> MakeFace(std::uint32_t pixelSize = 20, std::uint32_t renderMode = 0) {
+std::unique_ptr<KelFreeTypeFace> MakeFace(uint32_t pixelSize = 20, uint32_t renderMode = 0) {
     return std::make_unique<KelFreeTypeFace>("DejaVu Sans", 400, KelFreeTypeFace::eRegular, renderMode,
                                              pixelSize);
 }
@@ -31,13 +31,13 @@ std::string MakeAlphabet(char first, char last) {
 }
 
 // A part of the atlas, bottom row first.
-std::vector<std::uint8_t> ReadAtlas(const vTextureAtlas& atlas, const vTextureFont::Image& image) {
-    const auto x = static_cast<std::size_t>(std::lround(image.m_UV[0] * atlas.Width()));
-    const auto y = static_cast<std::size_t>(std::lround(image.m_UV[1] * atlas.Height()));
-    const std::uint8_t* const pixels = atlas.Texture()->GetPixels();
-    std::vector<std::uint8_t> result;
-    for (std::size_t row = y; row < y + image.m_Height; ++row) {
-        const std::uint8_t* const begin = pixels + row * static_cast<std::size_t>(atlas.Width()) + x;
+std::vector<uint8_t> ReadAtlas(const vTextureAtlas& atlas, const vTextureFont::Image& image) {
+    const auto x = static_cast<size_t>(std::lround(image.m_UV[0] * atlas.Width()));
+    const auto y = static_cast<size_t>(std::lround(image.m_UV[1] * atlas.Height()));
+    const uint8_t* const pixels = atlas.Texture()->GetPixels();
+    std::vector<uint8_t> result;
+    for (size_t row = y; row < y + image.m_Height; ++row) {
+        const uint8_t* const begin = pixels + row * static_cast<size_t>(atlas.Width()) + x;
         result.insert(result.end(), begin, begin + image.m_Width);
     }
     return result;
@@ -46,7 +46,7 @@ std::vector<std::uint8_t> ReadAtlas(const vTextureAtlas& atlas, const vTextureFo
 void ExpectTheFacesGlyphs(vTextureFont& font, const KelUnicodeString& text) {
     for (int i = 0; i < text.GetLengthInChar(); ++i) {
         const vTextureFont::Image image = *font.FindImage(text[i].ConvertToUC2Bytes());
-        std::vector<std::uint8_t> glyph(std::size_t{image.m_Width} * image.m_Height);
+        std::vector<uint8_t> glyph(size_t{image.m_Width} * image.m_Height);
         font.GetFace()->GetBitmap(image.m_Code, glyph.data(), glyph.size());
         EXPECT_EQ(ReadAtlas(*font.GetAtlas(), image), glyph) << image.m_Code;
     }
@@ -76,7 +76,7 @@ TEST(vTextureFont, ATextSurvivesThatTheAtlasStartsAnew) {
     const auto face = MakeFace(60);
     vTextureFont font(nullptr, face.get());
     ASSERT_EQ(font.CacheString(MakeAlphabet('a', 'z')), S_OK);
-    const std::uint32_t generation = font.GetAtlas()->TextureID();
+    const uint32_t generation = font.GetAtlas()->TextureID();
 
     // Fits only without the text before.
     const std::string second = MakeAlphabet('A', 'R');
@@ -100,7 +100,7 @@ TEST(vTextureFont, SurvivesHostileTexts) {
     unknown += '\0';
     std::vector<float> positions;
     std::vector<float> uvs;
-    std::vector<std::uint32_t> indices;
+    std::vector<uint32_t> indices;
     for (const KelUnicodeString& text :
          {KelUnicodeString(unknown), KelUnicodeString("A\xEF\xBF\xBF"), KelUnicodeString("A\xEE\x80\x80z")}) {
         EXPECT_EQ(font.CacheString(text), E_FAIL);
@@ -118,7 +118,7 @@ TEST(vTextureFont, SurvivesHostileTexts) {
                                  : c < 0x800 ? std::string{char(0xC0 | c >> 6), char(0x80 | (c & 63))}
                                              : std::string{char(0xE0 | c >> 12), char(0x80 | (c >> 6 & 63)),
                                                            char(0x80 | (c & 63))};
-        if (font.FindImage(static_cast<std::uint16_t>(c)) != nullptr) {
+        if (font.FindImage(static_cast<uint16_t>(c)) != nullptr) {
             everything += utf8;
         }
     }
@@ -180,8 +180,8 @@ TEST(vTextureFont, DistanceFieldsHaveABorderAlsoWhenPackedAgain) {
         EXPECT_EQ(image.m_TopBearing, metrics.m_TopBearing + 6);
         EXPECT_EQ(image.m_LeftBearing, metrics.m_LeftBearing - 6);
         // The field falls from the stem to the border.
-        const std::vector<std::uint8_t> field = ReadAtlas(*font.GetAtlas(), image);
-        const std::uint8_t* const row = &field[image.m_Height / 2 * image.m_Width];
+        const std::vector<uint8_t> field = ReadAtlas(*font.GetAtlas(), image);
+        const uint8_t* const row = &field[image.m_Height / 2 * image.m_Width];
         EXPECT_TRUE(std::is_sorted(row, row + 8));
         EXPECT_GT(row[7], 127);
         EXPECT_LT(row[5], 128);
@@ -236,11 +236,11 @@ TEST(vTextureFont, MakesQuadsOfATriangleStripsCorners) {
     vTextureFont font(nullptr, face.get());
     std::vector<float> positions = {1};
     std::vector<float> uvs = {1};
-    std::vector<std::uint32_t> indices = {1};
+    std::vector<uint32_t> indices = {1};
     font.ComputeVertexAttributes("Ag ", positions, uvs, indices);
     ASSERT_EQ(positions.size(), 36u);
     ASSERT_EQ(uvs.size(), 36u);
-    EXPECT_EQ(indices, (std::vector<std::uint32_t>{0, 1, 2, 3, 2, 1, 4, 5, 6, 7, 6, 5, 8, 9, 10, 11, 10, 9}));
+    EXPECT_EQ(indices, (std::vector<uint32_t>{0, 1, 2, 3, 2, 1, 4, 5, 6, 7, 6, 5, 8, 9, 10, 11, 10, 9}));
 
     const vTextureFont::Image g = *font.FindImage('g');
     const float x = static_cast<float>((face->GetAdvance('A') >> 6) + g.m_LeftBearing);
@@ -277,10 +277,10 @@ TEST(vTextureFont, SubpixelQuadsCoverWholePixels) {
     vTextureFont font(atlas.Get(), face.get());
     std::vector<float> positions;
     std::vector<float> uvs;
-    std::vector<std::uint32_t> indices;
+    std::vector<uint32_t> indices;
     font.ComputeVertexAttributes("ab", positions, uvs, indices);
     ASSERT_EQ(positions.size(), 24u);
-    for (const std::size_t quad : {0, 12}) {
+    for (const size_t quad : {0, 12}) {
         EXPECT_FLOAT_EQ((uvs[quad + 6] - uvs[quad]) * 256, (positions[quad + 6] - positions[quad]) * 3);
         EXPECT_FLOAT_EQ((uvs[quad + 1] - uvs[quad + 4]) * 256,
                         (positions[quad + 1] - positions[quad + 4]) * 3);
@@ -294,7 +294,7 @@ protected:
         m_Font.TesselateStringWithStripsInBuffer(text, x, y, {}, false, m_States, m_Buffer, m_Transformation,
                                                  m_Matrices);
     }
-    static KelVIDDrawState* MakeState(std::uint32_t kind, float red, std::uint8_t value) {
+    static KelVIDDrawState* MakeState(uint32_t kind, float red, uint8_t value) {
         return new KelVIDDrawState{kind, {red, 0, 0, 1}, value};
     }
 
@@ -388,21 +388,20 @@ TEST(vTextureFont, GivesAPictureOfCachedText) {
     KelFreeType::GlobalMetrics metrics;
     face->GetStringSize("Hg", width, height);
     face->GetGlobalMetrics(metrics);
-    std::uint32_t size[3];
+    uint32_t size[3];
     picture->GetSize(size);
-    EXPECT_EQ(size[0], static_cast<std::uint32_t>(width + metrics.m_Descent));
-    EXPECT_EQ(size[1], static_cast<std::uint32_t>(height));
+    EXPECT_EQ(size[0], static_cast<uint32_t>(width + metrics.m_Descent));
+    EXPECT_EQ(size[1], static_cast<uint32_t>(height));
     // All that was drawn of the letters is there.
-    const std::unique_ptr<std::uint8_t, decltype(&std::free)> texels(
-        static_cast<std::uint8_t*>(picture->GetData(0, false)), &std::free);
+    const std::unique_ptr<uint8_t, decltype(&std::free)> texels(
+        static_cast<uint8_t*>(picture->GetData(0, false)), &std::free);
     ASSERT_TRUE(texels);
-    std::uint64_t drawn = 0;
+    uint64_t drawn = 0;
     for (const char c : {'H', 'g'}) {
-        const std::vector<std::uint8_t> glyph = ReadAtlas(*atlas, *font.FindImage(c));
-        drawn += std::accumulate(glyph.begin(), glyph.end(), std::uint64_t{0});
+        const std::vector<uint8_t> glyph = ReadAtlas(*atlas, *font.FindImage(c));
+        drawn += std::accumulate(glyph.begin(), glyph.end(), uint64_t{0});
     }
-    EXPECT_EQ(std::accumulate(texels.get(), texels.get() + std::size_t{size[0]} * size[1], std::uint64_t{0}),
-              drawn);
+    EXPECT_EQ(std::accumulate(texels.get(), texels.get() + size_t{size[0]} * size[1], uint64_t{0}), drawn);
     RurTextureFactory::SetImplementation(nullptr);
 }
 

@@ -25,8 +25,8 @@ vMatrix Translation(double x, double y, double z) {
     return {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1};
 }
 
-/// A perspective view from (0, 0, 10) along -z, a right angle wide, on a support of 200 x 100 pixels. The
-/// scene is a sphere of radius 2 around the origin.
+// A perspective view from (0, 0, 10) along -z, a right angle wide, on a support of 200 x 100 pixels. The
+// scene is a sphere of radius 2 around the origin.
 class vNECameraSetTest : public testing::Test {
 protected:
     vNECameraSetTest() {

@@ -26,7 +26,7 @@ void ExpectNear(const vMatrix& matrix, const vMatrix& expected) {
     }
 }
 
-/// A camera and its father behind a context that draws two views at once.
+// A camera and its father behind a context that draws two views at once.
 class vNECameraViewsUpdatersTest : public testing::Test {
 protected:
     using vUpdater =

@@ -22,7 +22,7 @@ std::string WithBackground(const std::string& requests) {
     return kBackground + (requests.empty() ? "" : ", " + requests);
 }
 
-/// An off-screen support of 20 x 10 pixels, drawn to by a single viewpoint.
+// An off-screen support of 20 x 10 pixels, drawn to by a single viewpoint.
 class vNESupportTest : public testing::Test {
 protected:
     vNESupportTest() { Driver_InitializeRenderEngine(); }

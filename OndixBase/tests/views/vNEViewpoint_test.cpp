@@ -30,7 +30,7 @@ namespace {
 using EKind = vNEPassSystemFactory::EType;
 using vFrame = vFrameRecord::Request;
 
-/// The main view of a support of 200 x 100 pixels. The host supplies the passes: one in each group.
+// The main view of a support of 200 x 100 pixels. The host supplies the passes: one in each group.
 class vNEViewpointTest : public testing::Test {
 protected:
     vNEViewpointTest() {
@@ -61,7 +61,7 @@ protected:
     vNEViewpointRenderData& GetData() { return *m_Viewpoint->GetRenderData(); }
     bool IsSkipped(uint32_t filter) { return GetData().IsPassSkipped(filter - 1); }
 
-    /// As the support's viewport drives it.
+    // As the support's viewport drives it.
     void Refresh() {
         m_Viewpoint->Refresh(m_Support, m_RenderBuffer, nullptr, ++m_FrameIndex);
         for (const unsigned flag : {3, 7, 9}) {

@@ -16,7 +16,7 @@
 
 namespace {
 
-/// A viewport with a buffer for a support of 20 x 10 pixels.
+// A viewport with a buffer for a support of 20 x 10 pixels.
 class vNEViewportTest : public testing::Test {
 protected:
     vNEViewportTest() {
@@ -33,7 +33,7 @@ protected:
         vNERenderEngine::DestroyInstance();
     }
 
-    /// What a frame executes.
+    // What a frame executes.
     std::string Draw(KelSupport& support) {
         m_Viewport->PrepareRenderRequest(support, 1, nullptr, 0);
         vRenderManager::ExecuteRequests(nullptr, nullptr);

@@ -20,7 +20,7 @@
 
 namespace {
 
-/// A window of 20 x 10 pixels with one view of its own name, which says what it is told.
+// A window of 20 x 10 pixels with one view of its own name, which says what it is told.
 class vShownWindow : public KelEventSubscriber {
 public:
     explicit vShownWindow(const std::string& name, KelGraphicWindow* window = nullptr)
@@ -69,7 +69,7 @@ protected:
         m_Scheduler->RunFrame();
         return TakeEvents();
     }
-    /// Draws without the scheduler.
+    // Draws without the scheduler.
     static void Record(vNEWindow* window) { window->_PerformDraw(0, 0, 0); }
     static std::string Finish(vNEWindow* window) {
         TakeEvents();

@@ -18,10 +18,10 @@ void vDirectCS::InsertNode(vDirectNode* node) {
     node->m_CullingIndex = GetNodeCount();
     m_Nodes.push_back(node);
     auto& stamps = GetDrawStamps();
-    stamps.resize(std::max<std::size_t>(stamps.size(), node->m_Id + std::size_t{1}));
+    stamps.resize(std::max<size_t>(stamps.size(), node->m_Id + size_t{1}));
 }
 
-std::vector<std::uint16_t>& vDirectCS::GetDrawStamps() {
-    static std::vector<std::uint16_t> s_Stamps;
+std::vector<uint16_t>& vDirectCS::GetDrawStamps() {
+    static std::vector<uint16_t> s_Stamps;
     return s_Stamps;
 }

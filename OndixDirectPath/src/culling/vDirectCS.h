@@ -9,8 +9,8 @@ class vDirectNode;
 // Culls and draws the nodes of one direct scene, which owns it. Main thread; its workers only read.
 class vDirectCS : public vCullingSystem {
 public:
-    std::uint32_t GetNodeCount() const { return static_cast<std::uint32_t>(m_Nodes.size()); }
-    vDirectNode* GetNode(std::uint32_t slot) const { return m_Nodes[slot]; }
+    uint32_t GetNodeCount() const { return static_cast<uint32_t>(m_Nodes.size()); }
+    vDirectNode* GetNode(uint32_t slot) const { return m_Nodes[slot]; }
     void InsertNode(vDirectNode* node);
 
     // The primitives of the node, or of all nodes for null, are prepared again before they are next drawn:
@@ -18,7 +18,7 @@ public:
     virtual void PurgeDrawInfos(vDirectNode* node) = 0;
 
     // The memory manager's frame counter when a node was last drawn, by node id; for all culling systems.
-    static std::vector<std::uint16_t>& GetDrawStamps();
+    static std::vector<uint16_t>& GetDrawStamps();
 
 protected:
     // Makes itself known to the memory manager.

@@ -10,7 +10,7 @@ void vDirectNode::CollectDrawInfo(std::vector<vDrawInformation*>& drawInfos) con
         return;
     }
     const KelCompDrawInformations* all = KelRepDrawInfoServices::GetCompDrawInformationsBorrow(m_Rep.Get());
-    const auto instance = static_cast<std::uint32_t>(std::max(m_InstanceIndex, 0));
+    const auto instance = static_cast<uint32_t>(std::max(m_InstanceIndex, 0));
     vDrawInformation* drawInfo = all != nullptr ? all->GetDrawInformation(instance) : nullptr;
     if (drawInfo != nullptr && !drawInfo->IsSetToUnload()) {
         drawInfos.push_back(drawInfo);

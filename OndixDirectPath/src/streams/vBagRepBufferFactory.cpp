@@ -21,7 +21,7 @@ constexpr vStreamDeclarationRules kTextureRules = {{Stream::eTexCoord0, Stream::
 
 // Null after a report.
 Stream* CreateVertices(const Stream::VBDesc& desc, const vStreamDeclarationRules& rules,
-                       std::uint32_t vertexCount) {
+                       uint32_t vertexCount) {
     const ONK::vRefPtr<vVertexDeclaration> declaration = BuildStreamDeclaration(desc, rules);
     if (!declaration) {
         Check_Pointer_Failed__("decl");
@@ -99,7 +99,7 @@ vIDrawInfoStream* vBagRepBufferFactory::CreateTextureBuffer(const Stream::VBDesc
     return stream;
 }
 
-vIDrawInfoStream* vBagRepBufferFactory::CreateIndexBuffer(std::uint32_t size, std::uint32_t indexType,
+vIDrawInfoStream* vBagRepBufferFactory::CreateIndexBuffer(uint32_t size, uint32_t indexType,
                                                           void* /*applicationData*/) {
     const vStreamIndexType type = GetStreamIndexType(indexType);
     auto* const stream = vDrawInfoOptimizedIndexStream::CreateInstance();
@@ -133,7 +133,7 @@ void vBagRepBufferFactory::AddTextureBuffer(vIVertexAssembly* assembly, vIDrawIn
     known->AddTextureStream(*setName, *stream);
 }
 
-vIVertexAssembly* vBagRepBufferFactory::GetVertexAssembly(std::uint32_t /*index*/) {
+vIVertexAssembly* vBagRepBufferFactory::GetVertexAssembly(uint32_t /*index*/) {
     CheckFailure__("implemented");
     return nullptr;
 }

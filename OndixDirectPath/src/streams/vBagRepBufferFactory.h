@@ -16,12 +16,11 @@ public:
     vIDrawInfoStream* CreateVertexBuffer(const vIDrawInfoStream::VBDesc& desc) override;
     vIDrawInfoStream* CreateTextureBuffer(const vIDrawInfoStream::VBDesc& desc,
                                           const KelUnicodeString& setName) override;
-    vIDrawInfoStream* CreateIndexBuffer(std::uint32_t size, std::uint32_t indexType,
-                                        void* applicationData) override;
+    vIDrawInfoStream* CreateIndexBuffer(uint32_t size, uint32_t indexType, void* applicationData) override;
     void SetVertexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
     void SetIndexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
     void AddTextureBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
-    vIVertexAssembly* GetVertexAssembly(std::uint32_t index) override;
+    vIVertexAssembly* GetVertexAssembly(uint32_t index) override;
 
 private:
     class BagMemento;

@@ -45,7 +45,7 @@ bool DescribeAttribute(const Stream::VBDesc::Attribute& attribute, vVertexDeclar
                             "OUT OF RANGE. Valid values = 1 to 4");
         return false;
     }
-    const std::uint32_t format = GetStreamFormat(attribute.DataType, attribute.ComponentCount);
+    const uint32_t format = GetStreamFormat(attribute.DataType, attribute.ComponentCount);
     if (format == vAttribFormat::Count) {
         Check_TRUE_Failed__("s_AttribFormatMap[elem.DataType][elem.ComponentCount-1] != vAttribFormat::Count",
                             "Invalid attribute format");
@@ -81,15 +81,14 @@ vIDrawInfoStream* vCanonicalRepBufferFactory::CreateVertexBuffer(const Stream::V
     }
     auto* const stream = vImplDrawable_RawVStream::CreateInstance();
     vVertexDeclaration::Desc declaration;
-    std::uint32_t vertexCount = 0;
+    uint32_t vertexCount = 0;
     for (const Stream::VBDesc::Attribute& attribute : desc.m_attribs) {
         auto* const rawBuffer = static_cast<RurRawBuffer*>(attribute.ApplicationData);
         if (attribute.Role == Stream::ePosition) {
-            vertexCount = attribute.Stride == 0
-                              ? 0
-                              : static_cast<std::uint32_t>(rawBuffer->GetSize() / attribute.Stride);
+            vertexCount =
+                attribute.Stride == 0 ? 0 : static_cast<uint32_t>(rawBuffer->GetSize() / attribute.Stride);
         }
-        const std::uint32_t slot = declaration.m_Count;
+        const uint32_t slot = declaration.m_Count;
         if (!DescribeAttribute(attribute, declaration)) {
             return stream;
         }
@@ -112,7 +111,7 @@ vIDrawInfoStream* vCanonicalRepBufferFactory::CreateTextureBuffer(const Stream::
     return nullptr;
 }
 
-vIDrawInfoStream* vCanonicalRepBufferFactory::CreateIndexBuffer(std::uint32_t count, std::uint32_t indexType,
+vIDrawInfoStream* vCanonicalRepBufferFactory::CreateIndexBuffer(uint32_t count, uint32_t indexType,
                                                                 void* rawBuffer) {
     auto* const stream = vImplDrawable_RawIStream::CreateInstance();
     stream->Create(count, GetStreamIndexType(indexType).m_Format);
@@ -137,7 +136,7 @@ void vCanonicalRepBufferFactory::AddTextureBuffer(vIVertexAssembly* /*assembly*/
     ReportNotImplemented();
 }
 
-vIVertexAssembly* vCanonicalRepBufferFactory::GetVertexAssembly(std::uint32_t /*index*/) {
+vIVertexAssembly* vCanonicalRepBufferFactory::GetVertexAssembly(uint32_t /*index*/) {
     ReportNotImplemented();
     return nullptr;
 }

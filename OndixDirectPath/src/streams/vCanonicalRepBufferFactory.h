@@ -12,10 +12,9 @@ public:
     vIDrawInfoStream* CreateTextureBuffer(const vIDrawInfoStream::VBDesc& desc,
                                           const KelUnicodeString& setName) override;
     // count: of indices, not bytes.
-    vIDrawInfoStream* CreateIndexBuffer(std::uint32_t count, std::uint32_t indexType,
-                                        void* rawBuffer) override;
+    vIDrawInfoStream* CreateIndexBuffer(uint32_t count, uint32_t indexType, void* rawBuffer) override;
     void SetVertexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
     void SetIndexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
     void AddTextureBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
-    vIVertexAssembly* GetVertexAssembly(std::uint32_t index) override;
+    vIVertexAssembly* GetVertexAssembly(uint32_t index) override;
 };

@@ -18,7 +18,7 @@ public:
 
 protected:
     // Also without data, and as if they weren't compressed.
-    std::uint64_t _GetSizeInBytes() override { return ComputeBufferSize(); }
+    uint64_t _GetSizeInBytes() override { return ComputeBufferSize(); }
 };
 
 class vDrawInfoOptimizedVertexStream

@@ -16,7 +16,7 @@ namespace {
 using Stream = vIDrawInfoStream;
 
 // Bytes start formats of their own here: one component gives the format of four.
-std::uint32_t GetFormat(std::uint8_t dataType, std::uint8_t componentCount) {
+uint32_t GetFormat(uint8_t dataType, uint8_t componentCount) {
     if (componentCount < 1 || componentCount > 4) {
         return vAttribFormat::Count;
     }
@@ -74,7 +74,7 @@ vIDrawInfoStream* vGPBufferFactory::_CreateVertices(const Stream::VBDesc& desc, 
     return stream;
 }
 
-vIDrawInfoStream* vGPBufferFactory::CreateIndexBuffer(std::uint32_t size, std::uint32_t indexType,
+vIDrawInfoStream* vGPBufferFactory::CreateIndexBuffer(uint32_t size, uint32_t indexType,
                                                       void* /*applicationData*/) {
     // Stricter than the other factories.
     if (indexType != Stream::eInt16 && indexType != Stream::eUInt16 && indexType != Stream::eInt32 &&
@@ -115,6 +115,6 @@ void vGPBufferFactory::AddTextureBuffer(vIVertexAssembly* assembly, vIDrawInfoSt
     }
 }
 
-vIVertexAssembly* vGPBufferFactory::GetVertexAssembly(std::uint32_t index) {
+vIVertexAssembly* vGPBufferFactory::GetVertexAssembly(uint32_t index) {
     return index < m_Assemblies.size() ? m_Assemblies[index] : nullptr;
 }

@@ -10,7 +10,7 @@ namespace {
 // Indices as the host's strategy writes them.
 class IndexReader : public vIndexStreamDataReader {
 public:
-    explicit IndexReader(std::uint64_t size) : m_Data(AllocateZeroed(size)) {}
+    explicit IndexReader(uint64_t size) : m_Data(AllocateZeroed(size)) {}
     const void* Read() override { return m_Data.get(); }
 
     const vMemoryBlock m_Data;
@@ -31,10 +31,10 @@ class SharedIndices : public vGraphicPrimitiveIndexStream<vOptimizedIndexStream>
 public:
     // The stream's own data may be compressed, or gone to the GPU.
     std::unique_ptr<vIndexStreamDataReader> GetDataReader() override {
-        const std::uint64_t size = ComputeBufferSize();
+        const uint64_t size = ComputeBufferSize();
         auto reader = std::make_unique<IndexReader>(size);
-        if (reader->m_Data && size <= std::numeric_limits<std::uint32_t>::max()) {
-            FillBuffer(reader->m_Data.get(), 0, static_cast<std::uint32_t>(size), 0, 0);
+        if (reader->m_Data && size <= std::numeric_limits<uint32_t>::max()) {
+            FillBuffer(reader->m_Data.get(), 0, static_cast<uint32_t>(size), 0, 0);
         }
         return reader;
     }
@@ -56,7 +56,7 @@ public:
     }
 
 protected:
-    bool _Create(std::uint32_t count, vIndexFormat::Type format) override {
+    bool _Create(uint32_t count, vIndexFormat::Type format) override {
         if (m_Preparation.GetState() != vOncePreparation::Empty) {
             return false;
         }
@@ -78,7 +78,7 @@ public:
 
 class OwnVertices : public vGraphicPrimitiveVertexStream<vDisposableVertexStream> {
 protected:
-    bool _Create(std::uint32_t count, vVertexDeclaration* declaration) override {
+    bool _Create(uint32_t count, vVertexDeclaration* declaration) override {
         if (m_Preparation.GetState() != vOncePreparation::Empty) {
             return false;
         }

@@ -19,9 +19,7 @@ public:
     }
     void UnloadFromGPU() override { Drawable::EngineStream::UnloadFromGPU(); }
     vIDrawInfoDataStrategy* GetDataStrategy() override { return nullptr; }
-    bool FillBuffer(void*, std::uint32_t, std::uint32_t, std::uint32_t, std::uint64_t) override {
-        return false;
-    }
+    bool FillBuffer(void*, uint32_t, uint32_t, uint32_t, uint64_t) override { return false; }
 };
 
 class vImplDrawable_RawIStream : public vImplDrawable_RawStream<vDrawableIndexStream<vRawIndexStream>> {

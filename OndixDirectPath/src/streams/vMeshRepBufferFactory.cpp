@@ -22,7 +22,7 @@ int GetUnitVectorCompressionMode() {
 
 }  // namespace
 
-std::uint32_t GetMeshStreamFormat(std::uint8_t dataType, std::uint8_t componentCount) {
+uint32_t GetMeshStreamFormat(uint8_t dataType, uint8_t componentCount) {
     return dataType == vIDrawInfoStream::eUInt32 ? GetStreamFormat(dataType, componentCount)
                                                  : GetFloatStreamFormat(dataType, componentCount);
 }
@@ -61,7 +61,7 @@ vIDrawInfoStream* vMeshRepBufferFactory::CreateTextureBuffer(const vIDrawInfoStr
     return _AddTexture(stream, desc.vertexCount, declaration.Get(), setName);
 }
 
-vIDrawInfoStream* vMeshRepBufferFactory::CreateIndexBuffer(std::uint32_t size, std::uint32_t indexType,
+vIDrawInfoStream* vMeshRepBufferFactory::CreateIndexBuffer(uint32_t size, uint32_t indexType,
                                                            void* /*applicationData*/) {
     const vStreamIndexType type = GetStreamIndexType(indexType);
     return _AddIndices(m_Rules.m_CreateIndexStream(m_Rep, m_IsOptimized), size / type.m_ElementSize,

@@ -17,7 +17,7 @@ struct vMeshRepBufferRules {
 };
 
 // Floats, and unsigned integers for compressed vectors.
-std::uint32_t GetMeshStreamFormat(std::uint8_t dataType, std::uint8_t componentCount);
+uint32_t GetMeshStreamFormat(uint8_t dataType, uint8_t componentCount);
 
 // Makes the buffers of reps that carry a mesh. Their data are copied from the rep when they are first drawn.
 // There is a subclass for each class of reps.
@@ -28,8 +28,7 @@ public:
     vIDrawInfoStream* CreateVertexBuffer(const vIDrawInfoStream::VBDesc& desc) override;
     vIDrawInfoStream* CreateTextureBuffer(const vIDrawInfoStream::VBDesc& desc,
                                           const KelUnicodeString& setName) override;
-    vIDrawInfoStream* CreateIndexBuffer(std::uint32_t size, std::uint32_t indexType,
-                                        void* applicationData) override;
+    vIDrawInfoStream* CreateIndexBuffer(uint32_t size, uint32_t indexType, void* applicationData) override;
 
 protected:
     // The rules outlive the factory.

@@ -39,7 +39,7 @@ class CachedRepIndexStream : public RepIndexStream<Rep, vOptimizedIndexStream> {
     using Base = RepIndexStream<Rep, vOptimizedIndexStream>;
 
 protected:
-    bool _CopyIndices(void* memory, std::uint32_t size) override {
+    bool _CopyIndices(void* memory, uint32_t size) override {
         if (m_Cache && m_Cache->GetSize() == size) {
             std::memcpy(memory, m_Cache->Map(0, 0, 0), size);
             m_Cache->Unmap();
@@ -66,7 +66,7 @@ protected:
     }
 
 private:
-    static constexpr std::uint32_t kLargestUncached = 30 * 1024;
+    static constexpr uint32_t kLargestUncached = 30 * 1024;
 
     ONK::vSmartPtr<ONK::vCacheData> m_Cache;
 };
@@ -91,7 +91,7 @@ private:
     // Only those of the first assembly that draws these vertices.
     void _PrepareIndices() {
         const vDrawInformation* const info = GetRepDrawInfo(this->m_LazyLoadingData.m_pRep.Get(), 0);
-        for (std::uint32_t i = 0; info && i < info->GetNumVertexAssembly(); ++i) {
+        for (uint32_t i = 0; info && i < info->GetNumVertexAssembly(); ++i) {
             vIVertexAssembly* const assembly = info->GetVertexAssembly(i);
             vIDrawInfoStream* const vertices = assembly ? assembly->GetVertexStream() : nullptr;
             vIDrawInfoStream* const indices = assembly ? assembly->GetIndexStream() : nullptr;

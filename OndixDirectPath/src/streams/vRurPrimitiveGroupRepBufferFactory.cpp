@@ -16,7 +16,7 @@ using Stream = vIDrawInfoStream;
 using HostAttribute = Stream::VBDesc::Attribute;
 
 // The common formats but for two: half floats are always declared as one, and four bytes as fractions.
-std::uint32_t GetFormat(std::uint8_t dataType, std::uint8_t componentCount) {
+uint32_t GetFormat(uint8_t dataType, uint8_t componentCount) {
     const bool hasComponents = componentCount >= 1 && componentCount <= 4;
     if (dataType == Stream::eFloat16 && hasComponents) {
         return vAttribFormat::Half1;
@@ -44,10 +44,10 @@ bool IsInterleaved(const HostAttribute& attribute) {
 
 // A part of a raw buffer that the renderer reads as one stream.
 struct Slot {
-    std::uint32_t m_FirstOffset;  // of the attribute that began it
-    std::uint32_t m_FirstStride;
-    std::uint32_t m_Base;  // smallest offset
-    std::uint32_t m_Stride = 0;
+    uint32_t m_FirstOffset;  // of the attribute that began it
+    uint32_t m_FirstStride;
+    uint32_t m_Base;  // smallest offset
+    uint32_t m_Stride = 0;
     std::vector<const HostAttribute*> m_Attributes{};
 };
 
@@ -126,8 +126,7 @@ vIDrawInfoStream* vRurPrimitiveGroupRepBufferFactory::CreateTextureBuffer(const 
                        declaration.Get(), setName);
 }
 
-vIDrawInfoStream* vRurPrimitiveGroupRepBufferFactory::CreateIndexBuffer(std::uint32_t count,
-                                                                        std::uint32_t indexType,
+vIDrawInfoStream* vRurPrimitiveGroupRepBufferFactory::CreateIndexBuffer(uint32_t count, uint32_t indexType,
                                                                         void* rawBuffer) {
     auto* const indices = static_cast<RurRawBuffer*>(rawBuffer);
     if (!indices) {
@@ -152,9 +151,9 @@ bool vRurPrimitiveGroupRepBufferFactory::_DeclareVertices(Buffer& buffer) {
     auto* const stream = static_cast<vRawVertexStream*>(buffer.m_Stream->GetEngineVertexStream());
     const std::vector<Slot> slots = MakeSlots(buffer.m_Desc);
     vVertexDeclaration::Desc declaration;
-    for (std::uint32_t slot = 0; slot < slots.size(); ++slot) {
+    for (uint32_t slot = 0; slot < slots.size(); ++slot) {
         for (const HostAttribute* const attribute : slots[slot].m_Attributes) {
-            const std::uint32_t format = GetFormat(attribute->DataType, attribute->ComponentCount);
+            const uint32_t format = GetFormat(attribute->DataType, attribute->ComponentCount);
             if (format == vAttribFormat::Count || slot >= vVertexDeclaration::kMaxStreams) {
                 Check_TRUE_Failed__(
                     "dataType != vAttribFormat::Count && itMap2->second[s].ComponentCount >= 1 && "

@@ -19,8 +19,7 @@ public:
     vIDrawInfoStream* CreateTextureBuffer(const vIDrawInfoStream::VBDesc& desc,
                                           const KelUnicodeString& setName) override;
     // count: of indices, not bytes. The same stream for the same raw buffer.
-    vIDrawInfoStream* CreateIndexBuffer(std::uint32_t count, std::uint32_t indexType,
-                                        void* rawBuffer) override;
+    vIDrawInfoStream* CreateIndexBuffer(uint32_t count, uint32_t indexType, void* rawBuffer) override;
     // Adds nothing: the coordinates of primitive groups are among their vertices.
     void AddTextureBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
 

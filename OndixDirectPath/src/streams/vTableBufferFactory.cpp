@@ -7,7 +7,7 @@
 
 vIVertexAssembly* vTableBufferFactory::CreateVertexAssembly() {
     vVertexAssembly* const assembly = _NewVertexAssembly();
-    const auto id = static_cast<std::uint32_t>(m_Assemblies.size());
+    const auto id = static_cast<uint32_t>(m_Assemblies.size());
     const auto [place, isNew] = m_AssemblyIds.try_emplace(assembly, id);
     if (!isNew) {
         // The host has released the one that lay here.
@@ -19,7 +19,7 @@ vIVertexAssembly* vTableBufferFactory::CreateVertexAssembly() {
 }
 
 vTableBufferFactory::Buffer& vTableBufferFactory::_AddBuffer(Kind kind, vIDrawInfoStream* stream) {
-    const auto id = static_cast<std::uint32_t>(m_Buffers.size());
+    const auto id = static_cast<uint32_t>(m_Buffers.size());
     if (stream) {
         const auto [place, isNew] = m_BufferIds.try_emplace(stream, id);
         if (!isNew) {
@@ -41,7 +41,7 @@ vIDrawInfoStream* vTableBufferFactory::_AddVertices(vIDrawInfoStream* stream,
     return stream;
 }
 
-vIDrawInfoStream* vTableBufferFactory::_AddTexture(vIDrawInfoStream* stream, std::uint32_t vertexCount,
+vIDrawInfoStream* vTableBufferFactory::_AddTexture(vIDrawInfoStream* stream, uint32_t vertexCount,
                                                    vVertexDeclaration* declaration,
                                                    const KelUnicodeString& setName) {
     _AddBuffer(eTexture, stream).m_SetName = setName;
@@ -51,7 +51,7 @@ vIDrawInfoStream* vTableBufferFactory::_AddTexture(vIDrawInfoStream* stream, std
     return stream;
 }
 
-vIDrawInfoStream* vTableBufferFactory::_AddIndices(vIDrawInfoStream* stream, std::uint32_t count,
+vIDrawInfoStream* vTableBufferFactory::_AddIndices(vIDrawInfoStream* stream, uint32_t count,
                                                    vIndexFormat::Type format) {
     _AddBuffer(eIndices, stream);
     if (stream) {
@@ -103,7 +103,7 @@ void vTableBufferFactory::AddTextureBuffer(vIVertexAssembly* assembly, vIDrawInf
     }
 }
 
-vIVertexAssembly* vTableBufferFactory::GetVertexAssembly(std::uint32_t index) {
+vIVertexAssembly* vTableBufferFactory::GetVertexAssembly(uint32_t index) {
     if (index >= m_Assemblies.size() || !m_Assemblies[index].m_Assembly) {
         return nullptr;
     }
@@ -125,7 +125,7 @@ vIVertexAssembly* vTableBufferFactory::GetVertexAssembly(std::uint32_t index) {
     return entry.m_Assembly;
 }
 
-bool vTableBufferFactory::_HasSeparateCoordinates(std::uint32_t vertexBuffer) const {
+bool vTableBufferFactory::_HasSeparateCoordinates(uint32_t vertexBuffer) const {
     return std::any_of(m_Assemblies.begin(), m_Assemblies.end(), [vertexBuffer](const Assembly& entry) {
         unsigned int key = 0;
         return entry.m_VertexBuffer == vertexBuffer && entry.m_Assembly &&

@@ -26,10 +26,10 @@ public:
     void SetIndexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
     void AddTextureBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) override;
     // Completes the assembly the first time.
-    vIVertexAssembly* GetVertexAssembly(std::uint32_t index) override;
+    vIVertexAssembly* GetVertexAssembly(uint32_t index) override;
 
 protected:
-    enum Kind : std::uint32_t { eVertices, eTexture, eIndices, eKindCount };
+    enum Kind : uint32_t { eVertices, eTexture, eIndices, eKindCount };
 
     struct Buffer {
         Kind m_Kind = eVertices;
@@ -40,7 +40,7 @@ protected:
     };
     struct Assembly {
         vVertexAssembly* m_Assembly;
-        std::uint32_t m_VertexBuffer = vIDrawInfoStream::VBDesc::kNoBuffer;
+        uint32_t m_VertexBuffer = vIDrawInfoStream::VBDesc::kNoBuffer;
     };
 
     // indexBufferCheck: what is reported when a buffer that should hold indices doesn't.
@@ -53,25 +53,25 @@ protected:
 
     // Each takes the next number, also for a stream that could not be made, and returns the stream.
     vIDrawInfoStream* _AddVertices(vIDrawInfoStream* stream, const vIDrawInfoStream::VBDesc& desc);
-    vIDrawInfoStream* _AddTexture(vIDrawInfoStream* stream, std::uint32_t vertexCount,
+    vIDrawInfoStream* _AddTexture(vIDrawInfoStream* stream, uint32_t vertexCount,
                                   vVertexDeclaration* declaration, const KelUnicodeString& setName);
-    vIDrawInfoStream* _AddIndices(vIDrawInfoStream* stream, std::uint32_t count, vIndexFormat::Type format);
+    vIDrawInfoStream* _AddIndices(vIDrawInfoStream* stream, uint32_t count, vIndexFormat::Type format);
 
     struct Wiring {
         Assembly* m_Assembly = nullptr;  // null when the two can't be put together
-        std::uint32_t m_BufferId = 0;
+        uint32_t m_BufferId = 0;
     };
     // Silent about what another factory made; reports a buffer of another kind.
     Wiring _FindWiring(const vIVertexAssembly* assembly, const vIDrawInfoStream* stream, Kind kind);
 
 private:
     Buffer& _AddBuffer(Kind kind, vIDrawInfoStream* stream);
-    bool _HasSeparateCoordinates(std::uint32_t vertexBuffer) const;
+    bool _HasSeparateCoordinates(uint32_t vertexBuffer) const;
 
     const char* const m_IndexBufferCheck;
     std::vector<Buffer> m_Buffers;
     std::vector<Assembly> m_Assemblies;
-    std::map<const vIDrawInfoStream*, std::uint32_t> m_BufferIds;
-    std::map<const vIVertexAssembly*, std::uint32_t> m_AssemblyIds;
-    std::uint32_t m_KindEnds[eKindCount] = {};  // behind the last number of each kind
+    std::map<const vIDrawInfoStream*, uint32_t> m_BufferIds;
+    std::map<const vIVertexAssembly*, uint32_t> m_AssemblyIds;
+    uint32_t m_KindEnds[eKindCount] = {};  // behind the last number of each kind
 };

@@ -38,7 +38,7 @@ inline std::string DescribeLayout(const vVertexDeclaration* declaration) {
         return "none";
     }
     std::string text;
-    for (std::uint32_t i = 0; i < declaration->GetAttributeCount(); ++i) {
+    for (uint32_t i = 0; i < declaration->GetAttributeCount(); ++i) {
         const vVertexDeclaration::Attribute& attribute = declaration->GetAttribute(i);
         text += (i == 0 ? "" : " ") + attribute.m_Name + ':' + std::to_string(attribute.m_Format) + '@' +
                 std::to_string(attribute.m_Stream) + '+' + std::to_string(attribute.m_Offset);
@@ -47,7 +47,7 @@ inline std::string DescribeLayout(const vVertexDeclaration* declaration) {
 }
 
 inline vIDrawInfoStream::VBDesc MakeDesc(std::vector<vIDrawInfoStream::VBDesc::Attribute> attributes,
-                                         std::uint32_t vertexCount = 3) {
+                                         uint32_t vertexCount = 3) {
     vIDrawInfoStream::VBDesc desc;
     desc.m_attribs = std::move(attributes);
     desc.vertexCount = vertexCount;

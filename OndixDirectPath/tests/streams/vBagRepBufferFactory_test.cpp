@@ -68,7 +68,7 @@ TEST(vBagRepBufferFactory, CountsIndicesByTheirType) {
     vBagRepBufferFactory factory;
     factory.Initialize(nullptr, nullptr);
     const struct {
-        std::uint32_t m_Type, m_Count;
+        uint32_t m_Type, m_Count;
     } cases[] = {{3, 3000}, {4, 3000}, {5, 1500}, {6, 3000}, {7, 3000}, {8, 1500}, {1, 1000}};
     for (const auto& row : cases) {
         const KelReference<Stream> stream(factory.CreateIndexBuffer(6000, row.m_Type, nullptr));

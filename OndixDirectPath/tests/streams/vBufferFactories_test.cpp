@@ -20,10 +20,10 @@ using Factory = vExtIDrawable::VisuBufferFactory;
 
 struct Indices {
     const char* m_Name;
-    std::uint32_t m_HostSize;    // bytes of an index in the mesh
-    std::uint32_t m_Highest;     // vertex that the triangles use beside the first ones
-    std::uint32_t m_SharedSize;  // bytes of an index in a shared buffer
-    std::uint32_t m_OwnSize;
+    uint32_t m_HostSize;    // bytes of an index in the mesh
+    uint32_t m_Highest;     // vertex that the triangles use beside the first ones
+    uint32_t m_SharedSize;  // bytes of an index in a shared buffer
+    uint32_t m_OwnSize;
 };
 constexpr Indices kIndices[] = {
     {"8 bits", 1, 4, 2, 2},
@@ -32,12 +32,12 @@ constexpr Indices kIndices[] = {
     {"32 bits, not compressible", 4, 66000, 4, 4},
 };
 
-KelMeshIndices MakeIndices(std::uint32_t size, const std::vector<std::uint32_t>& values) {
+KelMeshIndices MakeIndices(uint32_t size, const std::vector<uint32_t>& values) {
     switch (size) {
         case 1:
-            return std::vector<std::uint8_t>(values.begin(), values.end());
+            return std::vector<uint8_t>(values.begin(), values.end());
         case 2:
-            return std::vector<std::uint16_t>(values.begin(), values.end());
+            return std::vector<uint16_t>(values.begin(), values.end());
         default:
             return values;
     }
@@ -45,10 +45,10 @@ KelMeshIndices MakeIndices(std::uint32_t size, const std::vector<std::uint32_t>&
 
 // Triangles, a strip and a fan over vertices whose values all differ.
 void FillMesh(KelMeshRep& mesh, const Indices& indices) {
-    const std::uint32_t vertexCount = indices.m_Highest + 1;
+    const uint32_t vertexCount = indices.m_Highest + 1;
     const auto makeValues = [vertexCount](float first) {
         std::vector<float> values(vertexCount * 3);
-        for (std::size_t i = 0; i < values.size(); ++i) {
+        for (size_t i = 0; i < values.size(); ++i) {
             values[i] = first + static_cast<float>(i);
         }
         return values;
@@ -61,10 +61,10 @@ void FillMesh(KelMeshRep& mesh, const Indices& indices) {
     mesh.m_Fans = {MakeIndices(indices.m_HostSize, {2, indices.m_Highest, 1})};
 }
 
-std::vector<std::uint32_t> GetFaceIndices(const KelMeshRep& mesh) {
-    std::vector<std::uint32_t> values;
+std::vector<uint32_t> GetFaceIndices(const KelMeshRep& mesh) {
+    std::vector<uint32_t> values;
     for (const KelMeshIndices* run : mesh.GetIndices(Stream::eFaces)) {
-        for (std::uint32_t i = 0; i < run->GetCount(); ++i) {
+        for (uint32_t i = 0; i < run->GetCount(); ++i) {
             values.push_back((*run)[i]);
         }
     }
@@ -73,7 +73,7 @@ std::vector<std::uint32_t> GetFaceIndices(const KelMeshRep& mesh) {
 
 std::vector<float> GetFaceValues(const KelMeshRep& mesh, KelVizVertexBuffer::Array array, int components) {
     std::vector<float> values;
-    for (const std::uint32_t index : GetFaceIndices(mesh)) {
+    for (const uint32_t index : GetFaceIndices(mesh)) {
         const float* const vertex = mesh.m_Vertices.Get(array) + index * 3;
         values.insert(values.end(), vertex, vertex + components);
     }
@@ -106,7 +106,7 @@ Assembly DrawByStrategy(KelIBufferFactory& extension, const Indices& indices, vD
     const Assembly assembly(factory->CreateVertexAssembly());
     Stream* const vertices = factory->CreateVertexBuffer(KelDescribeMeshVertices(*mesh, Stream::eFaces));
     const auto type = indices.m_HostSize == 4 ? Stream::eUInt32 : Stream::eUInt16;
-    const auto count = static_cast<std::uint32_t>(GetFaceIndices(*mesh).size());
+    const auto count = static_cast<uint32_t>(GetFaceIndices(*mesh).size());
     Stream* const faces = factory->CreateIndexBuffer(count * Stream::GetAttributeSize(type), type, nullptr);
     for (Stream* const stream : {vertices, faces}) {
         stream->SetDataStrategy(new KelMeshDataStrategy(*mesh, Stream::eFaces));
@@ -140,11 +140,11 @@ Assembly DrawRawBuffers(KelIBufferFactory& extension, const Indices& indices, vD
     const auto buffer = KelReference<RurRawBuffer>::Adopt(new l_RurRawBuffer(
         RurRawBuffer::eVertexData, uvs, mesh->m_Vertices.GetVertexCount() * 3 * sizeof(float)));
     geometry.AddAttribute(coordinates, *buffer);
-    const std::vector<std::uint32_t> faces = GetFaceIndices(*mesh);
+    const std::vector<uint32_t> faces = GetFaceIndices(*mesh);
     if (indices.m_HostSize == 4) {
         geometry.SetIndices(faces);
     } else {
-        geometry.SetIndices(std::vector<std::uint16_t>(faces.begin(), faces.end()));
+        geometry.SetIndices(std::vector<uint16_t>(faces.begin(), faces.end()));
     }
 
     const std::unique_ptr<Factory> factory(extension.CreateBufferFactory(raw));

@@ -18,7 +18,7 @@ TEST(vCanonicalRepBufferFactory, GivesEachAttributeAStreamOfItsOwn) {
     const struct {
         std::vector<Stream::VBDesc::Attribute> m_Attributes;
         const char* m_Layout;
-        std::uint32_t m_Count;
+        uint32_t m_Count;
         Checks m_Checks;
     } cases[] = {
         {{position, {Stream::eNormal, Stream::eInt8, 4, 0, 8, 4, raw}},

@@ -35,9 +35,7 @@ TEST(vGPBufferFactory, DeclaresBuffersAtOnceOrNotAtAll) {
     }
     EXPECT_EQ(factory.CreateVertexBuffer({}), nullptr);
 
-    const struct {
-        std::uint32_t m_Type, m_Count;
-    } indices[] = {{3, 0}, {4, 6}, {5, 3}, {6, 0}, {7, 6}, {8, 3}};
+    const struct { uint32_t m_Type, m_Count; } indices[] = {{3, 0}, {4, 6}, {5, 3}, {6, 0}, {7, 6}, {8, 3}};
     for (const auto& row : indices) {
         const KelReference<Stream> stream(factory.CreateIndexBuffer(12, row.m_Type, nullptr));
         EXPECT_EQ(stream ? stream->GetCount() : 0, row.m_Count) << row.m_Type;

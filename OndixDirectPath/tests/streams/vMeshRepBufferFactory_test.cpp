@@ -67,7 +67,7 @@ TEST_F(vMeshRepBufferFactoryTest, DrawsSeparateCoordinatesWithTheVertices) {
     ASSERT_EQ(m_Factory.GetVertexAssembly(0), assembly.Get());
 
     vTexCoordStreams streams;
-    const std::uint32_t count = vTexCoordBinding_MatchStreams(
+    const uint32_t count = vTexCoordBinding_MatchStreams(
         *assembly, vTexCoordBinding_FromMaterial({{1, KelRurTextureCoordinateSet::s_LegacyUVSet}}), streams);
     EXPECT_EQ(count, 1u);
     const auto composite = vTexCoordBinding_BuildCompositeStream(
@@ -80,7 +80,7 @@ TEST_F(vMeshRepBufferFactoryTest, DrawsSeparateCoordinatesWithTheVertices) {
 
 TEST_F(vMeshRepBufferFactoryTest, AddressesSmallBuffersByBaseVertex) {
     const struct {
-        std::uint32_t m_VertexCount;
+        uint32_t m_VertexCount;
         bool m_HasSeparateCoordinates;
         bool m_UsesBaseVertex;
         Checks m_Checks;
@@ -90,7 +90,7 @@ TEST_F(vMeshRepBufferFactoryTest, AddressesSmallBuffersByBaseVertex) {
         {1023, true, false, {"iVBDesc.separatedTCBuffer == false"}},
     };
     const auto before = OccupyBeginning(MakeDesc({kPosition, kCoordinates}));
-    std::uint32_t id = 0;
+    uint32_t id = 0;
     for (const auto& row : cases) {
         const Assembly first(m_Factory.CreateVertexAssembly());
         const Assembly second(m_Factory.CreateVertexAssembly());

@@ -6,7 +6,7 @@
 
 namespace {
 
-KelReference<l_RurRawBuffer> MakeBuffer(const std::vector<std::uint32_t>& values) {
+KelReference<l_RurRawBuffer> MakeBuffer(const std::vector<uint32_t>& values) {
     return KelReference<l_RurRawBuffer>::Adopt(new l_RurRawBuffer(RurRawBuffer::eIndexData, values));
 }
 
@@ -30,7 +30,7 @@ TEST(vImplDrawable_RawStreams, HasNothingToGiveBackOrCopy) {
     EXPECT_FALSE(stream->ReleaseData());
     ASSERT_EQ(KelReports::GetAll().size(), 1u);
     EXPECT_EQ(KelReports::GetAll()[0].message, "Not implemented");
-    std::uint32_t memory = 77;
+    uint32_t memory = 77;
     EXPECT_FALSE(stream->FillBuffer(&memory, 0, 4, 0, 0));
     EXPECT_EQ(memory, 77u);
 }

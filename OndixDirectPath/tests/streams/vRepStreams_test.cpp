@@ -17,7 +17,7 @@ namespace {
 using Stream = vIDrawInfoStream;
 using StreamRef = KelReference<Stream>;
 
-constexpr std::uint32_t kVertexCount = 10;
+constexpr uint32_t kVertexCount = 10;
 
 class vRepStreamsTest : public SharedEngine {
 protected:
@@ -29,9 +29,9 @@ protected:
         SetTriangles({0, 1, 2});
     }
 
-    void SetTriangles(const std::vector<std::uint32_t>& indices) { m_Rep->m_Triangles = indices; }
+    void SetTriangles(const std::vector<uint32_t>& indices) { m_Rep->m_Triangles = indices; }
 
-    StreamRef MakeIndices(std::uint32_t count, bool isShared = true) {
+    StreamRef MakeIndices(uint32_t count, bool isShared = true) {
         const StreamRef stream(CreateMeshRepIndexStream(m_Rep.Get(), isShared));
         stream->SetLazyLoadingData(*m_Rep, Stream::eFaces, false, false, 0, 0, 0);
         stream->GetEngineIndexStream()->Create(count, vIndexFormat::UInt32);
@@ -75,8 +75,8 @@ TEST_F(vRepStreamsTest, DrawTheRepAlsoAfterItWasUnloaded) {
 
 TEST_F(vRepStreamsTest, KeepLargeIndicesWhenTheHostAsksForIt) {
     const struct {
-        std::uint32_t m_Count;
-        std::uint32_t m_Flags;
+        uint32_t m_Count;
+        uint32_t m_Flags;
         bool m_IsKept;
     } cases[] = {
         {30720 / 4, vGPUMemoryParameters::eCacheLargeIndexData, false},
@@ -87,9 +87,9 @@ TEST_F(vRepStreamsTest, KeepLargeIndicesWhenTheHostAsksForIt) {
         vGPUMemoryParameters::s_instance.m_Flags = c.m_Flags;
         const StreamRef vertices = MakeVertices();
         const StreamRef indices = MakeIndices(c.m_Count);
-        SetTriangles(std::vector<std::uint32_t>(c.m_Count, 2));
+        SetTriangles(std::vector<uint32_t>(c.m_Count, 2));
         EXPECT_EQ(Draw(vertices, indices).back(), 6.0f);
-        SetTriangles(std::vector<std::uint32_t>(c.m_Count, 3));
+        SetTriangles(std::vector<uint32_t>(c.m_Count, 3));
         indices->UnloadFromGPU();
         EXPECT_EQ(Draw(vertices, indices).back(), c.m_IsKept ? 6.0f : 9.0f);
         // A release forgets the copy.
@@ -99,7 +99,7 @@ TEST_F(vRepStreamsTest, KeepLargeIndicesWhenTheHostAsksForIt) {
         // One of another size is of no use.
         indices->GetEngineIndexStream()->Create(c.m_Count + 1, vIndexFormat::UInt32);
         indices->UnloadFromGPU();
-        SetTriangles(std::vector<std::uint32_t>(c.m_Count + 1, 4));
+        SetTriangles(std::vector<uint32_t>(c.m_Count + 1, 4));
         EXPECT_EQ(Draw(vertices, indices).back(), 12.0f);
     }
 }
@@ -108,7 +108,7 @@ TEST_F(vRepStreamsTest, AFailedCopyIsNotKept) {
     vGPUMemoryParameters::s_instance.m_Flags = vGPUMemoryParameters::eCacheLargeIndexData;
     const StreamRef vertices = MakeVertices();
     const StreamRef indices = MakeIndices(10000);
-    SetTriangles(std::vector<std::uint32_t>(10000, 2));
+    SetTriangles(std::vector<uint32_t>(10000, 2));
     m_Rep->m_DrawInfo = nullptr;
     vIndexStream& engine = *indices->GetEngineIndexStream();
     EXPECT_FALSE(engine.Prepare());
@@ -158,10 +158,10 @@ public:
     Assembly(const StreamRef& vertices, const StreamRef& indices)
         : m_Vertices(vertices), m_Indices(indices) {}
     void PreserveGeometry() override {}
-    std::uint64_t GetSizeInBytes(std::set<const void*>&) override { return 0; }
+    uint64_t GetSizeInBytes(std::set<const void*>&) override { return 0; }
     Stream* GetVertexStream() override { return m_Vertices.Get(); }
     Stream* GetIndexStream() override { return m_Indices.Get(); }
-    Stream* GetTextureStream(std::uint32_t, KelUnicodeString&) override { return nullptr; }
+    Stream* GetTextureStream(uint32_t, KelUnicodeString&) override { return nullptr; }
 
 private:
     StreamRef m_Vertices;

@@ -17,8 +17,8 @@ KelReference<RurRawBuffer> MakeBuffer() {
         new l_RurRawBuffer(RurRawBuffer::eVertexData, std::vector<float>(4096)));
 }
 
-Attribute MakeAttribute(std::uint8_t type, std::uint8_t count, std::uint32_t offset, std::uint32_t stride,
-                        RurRawBuffer* buffer, const char* name) {
+Attribute MakeAttribute(uint8_t type, uint8_t count, uint32_t offset, uint32_t stride, RurRawBuffer* buffer,
+                        const char* name) {
     using Source = Stream::VBDesc::RawSource;
     return {Stream::eNoRole,
             type,
@@ -34,10 +34,10 @@ std::string DescribeSlots(vVertexStream& stream) {
     stream.Prepare();
     vCommandData_Layout layout;
     vCommandData_VertexBuffer buffers[vVertexDeclaration::kMaxStreams];
-    std::uint32_t count = 0;
+    uint32_t count = 0;
     stream.Record(layout, buffers, count);
     std::string text;
-    for (std::uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < count; ++i) {
         text += std::to_string(buffers[i].m_Offset) + '/' + std::to_string(buffers[i].m_Stride) + ' ';
     }
     return text;
@@ -54,7 +54,7 @@ TEST(vRurPrimitiveGroupRepBufferFactory, GroupsAttributesIntoStreams) {
     RurRawBuffer* const b = second.Get();
     constexpr auto f32 = Stream::eFloat32;
     std::vector<Attribute> tooMany;
-    for (std::uint32_t i = 0; i < 9; ++i) {
+    for (uint32_t i = 0; i < 9; ++i) {
         tooMany.push_back(MakeAttribute(f32, 3, i * 16, 12, a, "x"));
     }
     const Checks refused = {
@@ -91,7 +91,7 @@ TEST(vRurPrimitiveGroupRepBufferFactory, GroupsAttributesIntoStreams) {
         {tooMany, "none", "", refused},
     };
     vRurPrimitiveGroupRepBufferFactory factory;
-    std::uint32_t id = 0;
+    uint32_t id = 0;
     for (const auto& row : cases) {
         const KelReference<vIVertexAssembly> assembly(factory.CreateVertexAssembly());
         const Stream::VBDesc desc = MakeDesc(row.m_Attributes);

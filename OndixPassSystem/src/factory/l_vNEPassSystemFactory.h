@@ -9,8 +9,8 @@
 
 class vNEFrame;
 
-/// What stands behind the exported factory: keeps the settings and the texts, and has a vNEFrame built for
-/// each generation. The passes themselves are made by the generators, see vNEGenerator.h.
+// What stands behind the exported factory: keeps the settings and the texts, and has a vNEFrame built for
+// each generation. The passes themselves are made by the generators, see vNEGenerator.h.
 class l_vNEPassSystemFactory {
 public:
     using EType = vNEPassSystemFactory::EType;
@@ -39,7 +39,7 @@ public:
     void SetViewport(int x0, int y0, int x1, int y1, int targetWidth, int targetHeight);
     void SetWindowType(vWindow::EType type) { m_Settings.m_WindowType = type; }
     const vNEFactorySettings& GetSettings() const { return m_Settings; }
-    /// What the last generation made.
+    // What the last generation made.
     const vNEFrame& GetFrame() const { return *m_Frame; }
 
     void Generate(KelSupport& support, EType type, vNEShadows* shadows, vNEPassSystemUpdater* updater,
@@ -53,9 +53,9 @@ public:
     static const char* GetTechniqueName(int technique);
 
 private:
-    /// Starts a new frame, empty but for what a factory keeps from one generation to the next.
+    // Starts a new frame, empty but for what a factory keeps from one generation to the next.
     void _ResetFrameState(vNEShadows* shadows, vNEPassSystemUpdater* updater);
-    /// Also makes them the frame's first frame buffer.
+    // Also makes them the frame's first frame buffer.
     void _DeclareBackBuffers(vTextureResource* output);
     void _FinalizeBuffers();
 

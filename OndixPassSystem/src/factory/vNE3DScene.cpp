@@ -240,7 +240,7 @@ void vNE3DScene::_GenerateDebugBVH(KelSupport& support) {
     scene._GenerateDebugBVH(support);
 }
 
-/// No more passes write it. The map and its output have the same number.
+// No more passes write it. The map and its output have the same number.
 void vNE3DScene::_DetachMap(vNERequiredMap::EType map) {
     if (m_Algo.RequiredMaps[map]) {
         m_FrameBuffers.m_Stack.DetachColorBuffer(map);

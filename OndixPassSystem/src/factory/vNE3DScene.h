@@ -3,12 +3,12 @@
 
 class KelSupport;
 
-/// All passes of a 3D scene, in order: maps, ground, opaque and transparent elements, effects.
+// All passes of a 3D scene, in order: maps, ground, opaque and transparent elements, effects.
 class vNE3DScene final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    /// Detaches the auxiliary maps from the current frame buffer on its way.
+    // Detaches the auxiliary maps from the current frame buffer on its way.
     void _Generate3DScene(KelSupport& support, vNEPassSystemFactory::vTechnique::EType technique);
 
 private:
@@ -30,6 +30,6 @@ private:
     void _GenerateDebugBVH(KelSupport& support);
     void _DetachMap(vNERequiredMap::EType map);
 
-    /// While the host's ray tracer draws a part of the scene: leaves out what that part shows.
+    // While the host's ray tracer draws a part of the scene: leaves out what that part shows.
     vNEScope m_WithoutRayTraced;
 };

@@ -3,8 +3,8 @@
 #include <bitset>
 #include <cstdint>
 
-/// The maps that the scene's passes must write because later passes read them. Those from ZMapCopy on come in
-/// the order of the G-buffer's outputs; where an output has a map, both have the same number.
+// The maps that the scene's passes must write because later passes read them. Those from ZMapCopy on come in
+// the order of the G-buffer's outputs; where an output has a map, both have the same number.
 struct vNERequiredMap {
     enum EType : uint32_t {
         ZMap = 0,
@@ -26,7 +26,7 @@ struct vNERequiredMap {
 };
 using vNERequiredMaps = std::bitset<vNERequiredMap::Count>;
 
-/// View modes of the host that change which passes are made.
+// View modes of the host that change which passes are made.
 struct vNEViewMode {
     enum EBit : uint32_t {
         HiddenLines = 1u << 5,
@@ -38,11 +38,11 @@ struct vNEViewMode {
     };
 };
 
-/// Which algorithms the technique group in work uses. vNEAlgorithmDecisions fills it at the start of each
-/// group; all other generators read it and never ask the host again. One that draws a scene within the scene
-/// changes it for that time and restores it with a vNESavedValue.
+// Which algorithms the technique group in work uses. vNEAlgorithmDecisions fills it at the start of each
+// group; all other generators read it and never ask the host again. One that draws a scene within the scene
+// changes it for that time and restores it with a vNESavedValue.
 struct vNEAlgoProperties {
-    /// Whether one of the bits is set.
+    // Whether one of the bits is set.
     bool HasViewMode(uint32_t bits) const { return (ViewMode & bits) != 0; }
 
     // Outputs of the frame

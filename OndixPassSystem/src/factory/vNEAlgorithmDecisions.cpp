@@ -23,7 +23,7 @@
 #include "vNESettings.h"
 #include "views/vNEShadows.h"
 
-/// What the steps read of the host. What it doesn't have is there, but empty.
+// What the steps read of the host. What it doesn't have is there, but empty.
 struct vNEAlgorithmDecisions::vInput {
     vInput(KelSupport& support, bool dynamic)
         : m_Support(support),
@@ -61,7 +61,7 @@ bool IsSupported(vCapabilitiesManager::Algorithm algorithm) {
     return capabilities && capabilities->IsAlgorithmSupported(algorithm);
 }
 
-/// The stereo modes of headsets.
+// The stereo modes of headsets.
 bool IsHMD(uint32_t stereoMode) {
     return stereoMode >= vNEAlgoProperties::StereoHeadset;
 }
@@ -69,7 +69,7 @@ bool HasOneDisplayAnEye(uint32_t stereoMode) {
     return IsHMD(stereoMode) && stereoMode != vNEAlgoProperties::StereoInnerDisplays;
 }
 
-/// Whether the effect looks at what lies behind transparent elements.
+// Whether the effect looks at what lies behind transparent elements.
 bool NeedsTransparentDepth(const KelRurHighlightRenderingData& highlight) {
     return highlight.m_PoliteOn == 1 || highlight.m_AdvancedPoliteOn == 1;
 }

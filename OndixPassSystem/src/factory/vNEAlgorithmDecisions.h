@@ -3,15 +3,15 @@
 
 class KelSupport;
 
-/// Decides which algorithms a technique group uses and fills m_Algo and what goes with it: the quality, the
-/// ray-traced algorithms in force and the suffixes of target names.
+// Decides which algorithms a technique group uses and fills m_Algo and what goes with it: the quality, the
+// ray-traced algorithms in force and the suffixes of target names.
 class vNEAlgorithmDecisions final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    /// At the start of each group, before any pass.
+    // At the start of each group, before any pass.
     void _ComputeAlgoProperties(KelSupport& support, bool dynamic);
-    /// Which maps follow from m_Algo; again after a change to it.
+    // Which maps follow from m_Algo; again after a change to it.
     void _ComputeRequiredMaps();
 
 private:

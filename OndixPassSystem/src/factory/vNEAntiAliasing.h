@@ -1,10 +1,10 @@
 #pragma once
 #include "factory/vNEGenerator.h"
 
-/// Smooths the finished picture: its edges, and what moves.
+// Smooths the finished picture: its edges, and what moves.
 class vNEAntiAliasing final : public vNEGenerator {
 public:
-    /// m_Algo.PostAAMode
+    // m_Algo.PostAAMode
     enum EMode : uint32_t { eNone, eFXAA, eTAA };
 
     using vNEGenerator::vNEGenerator;

@@ -3,8 +3,8 @@
 
 class KelSupport;
 
-/// Declares the maps that scene passes write beside the colour, and attaches them to the current frame
-/// buffer.
+// Declares the maps that scene passes write beside the colour, and attaches them to the current frame
+// buffer.
 class vNEAuxiliaryMaps final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -14,15 +14,15 @@ public:
     void _GenerateGPUPickingMap(KelSupport& support);
     void _GenerateF0RoughnessMap(KelSupport& support);
     void _GenerateMotionVectorMap(KelSupport& support);
-    /// The map's name. Made once; its content is up to the caller.
+    // The map's name. Made once; its content is up to the caller.
     const std::string& _DeclareZMapCopy();
     void _GenerateCappingMaps();
     void _GenerateGPUSectionProfileData();
-    /// For a viewport that is a part of its target.
+    // For a viewport that is a part of its target.
     void _BeginViewportRendering(vNEFrameState::EViewportMode mode);
 
 private:
-    /// The frame's map of an output, cleared.
+    // The frame's map of an output, cleared.
     void _GenerateMap(uint32_t location, const std::string& name, const vNEPassSystemTextureDesc& desc,
                       bool attach = true);
 };

@@ -15,7 +15,7 @@ namespace {
 
 constexpr KelRurColorf s_Transparent(0, 0, 0, 0);
 
-/// Whether what lies behind the window shows through.
+// Whether what lies behind the window shows through.
 bool IsTransparentViewer(const l_KelSupport& letter) {
     using vData = KelRurInfiniteEnvironmentExtendedData;
     const KelRurInfiniteEnvironment* const environment = letter.GetResultInfEnv();

@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// What lies behind the scene, and how sections and clipping cut it.
+// What lies behind the scene, and how sections and clipping cut it.
 class vNEBackground final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -16,7 +16,7 @@ private:
 
     ECamera _GetCameraType() const;
     void _ClearForHMD(const KelRurColorf& color);
-    /// For supports that draw over the picture that they already have.
+    // For supports that draw over the picture that they already have.
     void _DrawExistingPicture();
     void _DrawBackgroundElements();
     void _GenerateCurveClippingData();

@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// Caps of cut solids, the remaining elements, picking on the GPU and section profiles.
+// Caps of cut solids, the remaining elements, picking on the GPU and section profiles.
 class vNECappingPasses final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Stands for every index that names no target.
+// Stands for every index that names no target.
 constexpr const char* s_NotFound = "RenderTargetNotFound";
 
 constexpr uint32_t s_SwitchCount = 32;  // that the host has for its passes

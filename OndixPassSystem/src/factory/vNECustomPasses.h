@@ -9,10 +9,10 @@ class CustomPassRenderSGDesc;
 class KelSupport;
 struct CustomRenderTargetDesc;
 
-/// Passes that the host puts into the frame at given points.
+// Passes that the host puts into the frame at given points.
 class vNECustomPasses final : public vNEGenerator {
 public:
-    /// Where the frame takes them up, by the host's numbers.
+    // Where the frame takes them up, by the host's numbers.
     enum EPoint : uint32_t {
         eBeforeViews,
         eBeforeOpaque,
@@ -39,11 +39,11 @@ private:
     void _BindTargets(vNEPassRenderSceneGraph& pass, const CustomPassRenderSGDesc& desc, EPoint point);
     void _AddFilters(vNEPassRenderSceneGraph& pass, const CustomPassRenderSGDesc& desc) const;
 
-    /// Makes the target when the host describes one. Its index may be a reserved one.
+    // Makes the target when the host describes one. Its index may be a reserved one.
     std::string _GetCustomPassTargetName(uint32_t index);
     std::string _AcquireTarget(const CustomRenderTargetDesc& desc);
-    /// The pass's own, if it asks for one. With parent colours it can also have the frame's other outputs.
+    // The pass's own, if it asks for one. With parent colours it can also have the frame's other outputs.
     vNEScope _PushCustomPassFBO(const CustomPassDrawDesc& desc, bool attachParentColors);
-    /// Of one target, colour or depth.
+    // Of one target, colour or depth.
     vNEScope _PushTarget(const std::string& target, uint32_t slice, uint32_t samples);
 };

@@ -19,7 +19,7 @@ namespace {
 // The environment comes from files, and each repetition is a pass.
 constexpr uint32_t s_MaxRepeatCount = 256;
 
-/// Materials are known by the name of their file, without folder and extension.
+// Materials are known by the name of their file, without folder and extension.
 std::string GetMaterialName(const KelString& path) {
     KelString folder;
     KelString file;
@@ -28,7 +28,7 @@ std::string GetMaterialName(const KelString& path) {
     return name.substr(0, name.rfind('.'));
 }
 
-/// Null with a report when it can't be loaded.
+// Null with a report when it can't be loaded.
 ONK::vSmartPtr<vMaterial> LoadMaterial(vResourceManager& manager, const std::string& name) {
     ONK::vSmartPtr<vMaterial> material(dynamic_cast<vMaterial*>(manager.Get("Material", name.c_str())));
     if (!material) {
@@ -39,7 +39,7 @@ ONK::vSmartPtr<vMaterial> LoadMaterial(vResourceManager& manager, const std::str
     return material;
 }
 
-/// Has the effect read the frame's maps through the samplers that it has for them.
+// Has the effect read the frame's maps through the samplers that it has for them.
 void BindInputs(const vMaterial& material, KelRurParameters& parameters, vNERequiredMaps& requiredMaps) {
     const auto bind = [&](const std::string& sampler, const char* input) {
         parameters.SetParamTexture(sampler, KelString(input), KelRurParameters::s_Constant);

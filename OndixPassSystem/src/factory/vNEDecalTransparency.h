@@ -1,15 +1,15 @@
 #pragma once
 #include "factory/vNEGenerator.h"
 
-/// Transparent elements that decals lie on: a buffer keeps the nearest surfaces of each pixel, so that a
-/// decal finds the one it belongs to.
+// Transparent elements that decals lie on: a buffer keeps the nearest surfaces of each pixel, so that a
+// decal finds the one it belongs to.
 class vNEDecalTransparency final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    /// Declares and empties what the passes write. False when the buffer would be too large.
+    // Declares and empties what the passes write. False when the buffer would be too large.
     bool _GenerateDecalTransparencyInit();
-    /// Draws what the pass describes.
+    // Draws what the pass describes.
     void _GenerateDecalTransparency(vNEPassRenderSceneGraph& pass);
 
 private:

@@ -4,8 +4,8 @@
 
 #include <array>
 
-/// What a caller sets before a generation, and what the hardware decides once. Owned by the factory;
-/// generators only read it.
+// What a caller sets before a generation, and what the hardware decides once. Owned by the factory;
+// generators only read it.
 struct vNEFactorySettings {
     using vFactory = vNEPassSystemFactory;
 

@@ -22,20 +22,20 @@ class KelSupport;
 class vNEPassSystemUpdater;
 class vNEShadows;
 
-/// The frame that one generation describes: what all generators share. The factory makes one per generation
-/// and keeps it until the next; generators reach its parts by the names that vNEGenerator gives them.
+// The frame that one generation describes: what all generators share. The factory makes one per generation
+// and keeps it until the next; generators reach its parts by the names that vNEGenerator gives them.
 class vNEFrame {
 public:
-    /// The settings outlive the frame, the others the generation. They may be null.
+    // The settings outlive the frame, the others the generation. They may be null.
     vNEFrame(const vNEFactorySettings& settings, vNEShadows* shadows, vNEPassSystemUpdater* updater);
     vNEFrame(const vNEFrame&) = delete;
     vNEFrame& operator=(const vNEFrame&) = delete;
     ~vNEFrame();
 
-    /// Runs the generator once, or for each view of a multiview frame buffer with that view's camera and
-    /// slice.
+    // Runs the generator once, or for each view of a multiview frame buffer with that view's camera and
+    // slice.
     void _ForEachView(const std::function<void()>& generator);
-    /// For passes outside of main rendering: sRGB when the support shows it and doesn't take HDR colours.
+    // For passes outside of main rendering: sRGB when the support shows it and doesn't take HDR colours.
     vNEScope _PushColorModeOf(const KelSupport& support);
 
     const vNEFactorySettings& m_Settings;
@@ -50,7 +50,7 @@ public:
     vNERequiredMaps m_CustomEffectMaps;  // that custom post effects read
     vNERequiredMaps m_CustomPassMaps;    // that custom passes read
 
-    /// The environment's own post effects: [mirror level][0 after the scene, 1 in main rendering].
+    // The environment's own post effects: [mirror level][0 after the scene, 1 in main rendering].
     std::array<std::array<std::vector<vNEPostEffectDesc>, 2>, 2> m_CustomEffects;
 
     vNEFrameState m_State;

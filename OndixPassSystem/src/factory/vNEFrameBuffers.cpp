@@ -21,7 +21,7 @@ vNEFrameBuffers::vNEFrameBuffers(vNEFrame& frame) : m_Frame(frame) {
     m_Stack.SetPool(&frame.m_Resources.m_Pool);
 }
 
-/// For the frame buffer that was pushed last.
+// For the frame buffer that was pushed last.
 vNEScope vNEFrameBuffers::_EndWithStack() {
     return vNEScope([this, count = m_Stack.GetFBOCount() - 1] {
         if (m_Stack.GetFBOCount() <= count) {

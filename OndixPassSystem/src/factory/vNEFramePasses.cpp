@@ -14,7 +14,7 @@ constexpr uint32_t s_DepthAndStencil = vNEPassClear::Depth | vNEPassClear::Stenc
 
 const KelRurColorf s_White(1.0f, 1.0f, 1.0f, 1.0f);
 
-/// One of the current frame buffer's targets, in a frame buffer of its own.
+// One of the current frame buffer's targets, in a frame buffer of its own.
 struct vClearedPart {
     vNEPassSystemFBO m_FBO;
     uint32_t m_Flags;

@@ -29,7 +29,7 @@ const std::string& Add(std::deque<TResource>& resources, TResource resource) {
     return resources.emplace_back(std::move(resource)).GetName();
 }
 
-/// What all declarations have in common; the texts are the reports of a refusal.
+// What all declarations have in common; the texts are the reports of a refusal.
 template <typename TResource, typename TDesc>
 const std::string& Declare(std::deque<TResource>& resources, const std::string& name, const TDesc& desc,
                            const char* withoutName, const char* withOtherDesc) {

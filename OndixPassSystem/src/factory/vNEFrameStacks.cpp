@@ -29,7 +29,7 @@ vNEScope Push(std::vector<T>& stack, T value, const char* name) {
     });
 }
 
-/// Whether points are divided by their distance. A manual camera may project with either of its matrices.
+// Whether points are divided by their distance. A manual camera may project with either of its matrices.
 bool IsPerspective(const vNEPassSystemCamera::vMatrix& matrix) {
     return std::abs(matrix[11]) > ONK::vTConstants<float>::kZeroTolerance;
 }

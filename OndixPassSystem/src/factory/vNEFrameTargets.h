@@ -45,8 +45,8 @@ struct vNEReflectionTargets {
     std::array<std::string, 2> m_RayTracerColor;  // the second one of the right eye
 };
 
-/// The picture of the transparent, the opaque and the other elements of a large assembly, each drawn over
-/// several frames.
+// The picture of the transparent, the opaque and the other elements of a large assembly, each drawn over
+// several frames.
 struct vNELargeAsmTargets {
     std::string m_OpaqueColor;
     std::string m_OpaqueDepth;
@@ -55,7 +55,7 @@ struct vNELargeAsmTargets {
     std::string m_OtherColor;
 };
 
-/// What the eyes see; index 0 left, 1 right. High resolution is that of a headset's inner displays.
+// What the eyes see; index 0 left, 1 right. High resolution is that of a headset's inner displays.
 struct vNEStereoTargets {
     std::array<std::string, 2> m_Color;
     std::array<std::string, 2> m_HighResColor;
@@ -63,9 +63,9 @@ struct vNEStereoTargets {
     std::array<std::string, 2> m_HighResDepth{"Auto", "Auto"};
 };
 
-/// The names of the targets, buffers and textures that one generator makes and others read. A name is empty
-/// until its resource was declared, and all are empty again in the next generation. Names that only one
-/// generator needs stay with it.
+// The names of the targets, buffers and textures that one generator makes and others read. A name is empty
+// until its resource was declared, and all are empty again in the next generation. Names that only one
+// generator needs stay with it.
 struct vNEFrameTargets {
     using ELocation = vNEPassSystemGBufferOutputs::ELocation;
 
@@ -91,7 +91,7 @@ struct vNEFrameTargets {
     std::array<std::string, 2> m_OcclusionDepth;  // left or mono, right
     std::string m_ProfilingData;
 
-    /// The frame's map of each G-buffer output, by location. Empty where there is none.
+    // The frame's map of each G-buffer output, by location. Empty where there is none.
     std::array<std::string, 20> m_Outputs;
     std::string m_GPUPickingMap;  // with one sample per pixel, to be read back
     std::string m_GBufferZ;

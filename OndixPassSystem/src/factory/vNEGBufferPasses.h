@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// Depth prepass and the maps of surfaces that ray-traced effects start from.
+// Depth prepass and the maps of surfaces that ray-traced effects start from.
 class vNEGBufferPasses final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -15,7 +15,7 @@ public:
 private:
     std::string _DeclareMap(const char* name, vTextureFormat::Type format, bool writable = false,
                             vNEPassSystemContext context = vNEPassSystemContext::SharedTemporary);
-    /// The frame's map of an output.
+    // The frame's map of an output.
     void _DeclareOutput(uint32_t location, const char* name, vTextureFormat::Type format,
                         vNEPassSystemContext context = vNEPassSystemContext::SharedTemporary);
     void _ClearOutput(uint32_t location, const std::string& depth);

@@ -118,7 +118,7 @@ void vNEHMDComposition::_MergeImages(const char* variant, const std::string& lef
     m_Passes._AddPass(pass);
 }
 
-/// Shows what the headset gets where there is none.
+// Shows what the headset gets where there is none.
 void vNEHMDComposition::_DrawTestView(const std::string& left, const std::string& right) {
     static const bool s_IsOn = vNESettings::IsPresent("IV_OPENVR_TST");
     if (s_IsOn) {

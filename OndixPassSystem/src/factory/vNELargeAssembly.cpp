@@ -34,8 +34,8 @@ using vTechnique = vNEPassSystemFactory::vTechnique;
 
 namespace {
 
-/// The elements that are neither solids nor transparent then have their place in the depth of the solids,
-/// else they lie over the picture.
+// The elements that are neither solids nor transparent then have their place in the depth of the solids,
+// else they lie over the picture.
 bool IsAllZMode(const KelSupport& support) {
     return KelGetAllZBufferElementMode() != 0 &&
            support.GetLetter()->IsAlgoActivated(KelRurAlgo::eNoAllZMode) == 0;

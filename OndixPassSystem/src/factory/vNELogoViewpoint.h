@@ -1,7 +1,7 @@
 #pragma once
 #include "factory/vNEGenerator.h"
 
-/// The pass system of a viewpoint that only shows the product's logo.
+// The pass system of a viewpoint that only shows the product's logo.
 class vNELogoViewpoint final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

@@ -129,7 +129,7 @@ void vNEMainRendering::_WidenCulling(const KelSupport& support) {
     m_Stacks._SetCullingCamera(index);
 }
 
-/// Of the current frame buffer's size. Depth outlives the frame.
+// Of the current frame buffer's size. Depth outlives the frame.
 vNEPassSystemTextureDesc vNEMainRendering::_DescribeTarget(vTextureFormat::Type format,
                                                            uint32_t samples) const {
     vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(format);
@@ -199,7 +199,7 @@ void vNEMainRendering::_PushSceneFBOs() {
     }
 }
 
-/// Exposure and bloom look at the scene's colours, with one sample per pixel.
+// Exposure and bloom look at the scene's colours, with one sample per pixel.
 void vNEMainRendering::_MeasureAndGlow(KelSupport& support) {
     vNEScope fbo;
     if (_IsMultisampled() && (m_Algo.AutoExposure || m_Algo.Bloom)) {
@@ -214,7 +214,7 @@ void vNEMainRendering::_MeasureAndGlow(KelSupport& support) {
     vNEBloom(m_Frame)._GenerateBloom(support);
 }
 
-/// From the scene's colours to those of the output.
+// From the scene's colours to those of the output.
 void vNEMainRendering::_ProcessColors(KelSupport& support) {
     m_Targets.m_MainColor = m_Algo.HDROutput ? m_Names.m_HDR : m_Names.m_LDR;
     m_Targets.m_MainColorMSAA = m_Algo.HDROutput ? m_Names.m_HDRMSAA : m_Names.m_LDRMSAA;
@@ -273,7 +273,7 @@ void vNEMainRendering::_CopyToRayTracingOutput() {
     }
 }
 
-/// Darkens what the ray tracer's finished picture won't show.
+// Darkens what the ray tracer's finished picture won't show.
 void vNEMainRendering::_DrawPreviewBars(const KelSupport& support) {
     const KelRurSupportRayTracer* const rayTracer = support.GetLetter()->GiveSupportRayTracer();
     if (!m_Algo.RayTracing || !rayTracer) {
@@ -297,7 +297,7 @@ void vNEMainRendering::_DrawPreviewBars(const KelSupport& support) {
     }
 }
 
-/// The sprites of the next frames are drawn over this picture.
+// The sprites of the next frames are drawn over this picture.
 void vNEMainRendering::_SaveSpriteColorAndDepth(const KelSupport& support) {
     if (m_Algo.StereoMode != 0 || !support.GetLetter()->GetStayReadyForSpriteFlag()) {
         return;

@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// From the scene to the finished picture of one view: high dynamic range, post effects, anti-aliasing.
+// From the scene to the finished picture of one view: high dynamic range, post effects, anti-aliasing.
 class vNEMainRendering final : public vNEGenerator {
 public:
     enum EStage : uint32_t {
@@ -22,20 +22,20 @@ public:
 
     using vNEGenerator::vNEGenerator;
 
-    /// Draws into the current frame buffer. With eGivenTargets the names come from the caller. The post stage
-    /// pops what the scene stage pushed, also when both come from different calls.
+    // Draws into the current frame buffer. With eGivenTargets the names come from the caller. The post stage
+    // pops what the scene stage pushed, also when both come from different calls.
     void _GenerateMainRendering(KelSupport& support, bool dynamic, uint32_t stages = eScene | ePost,
                                 const vTargetNames& targets = {});
-    /// Gives the motion vectors with one sample per pixel.
+    // Gives the motion vectors with one sample per pixel.
     std::string _ResolveMotionVectors();
-    /// The inner displays of a headset have targets of their own. Ends with the scope; off does nothing.
+    // The inner displays of a headset have targets of their own. Ends with the scope; off does nothing.
     vNEScope _SetHighResView(bool on);
 
 private:
     void _Prepare(KelSupport& support);
     bool _IsMultisampled() const { return m_Algo.MSAASamples > 1; }
     bool _IsHDR() const { return m_Algo.HDRMode != 0; }
-    /// What the scene is drawn into.
+    // What the scene is drawn into.
     const std::string& _GetSceneColor() const;
     vTextureFormat::Type _GetHDRFormat() const {
         return m_FrameBuffers._GetColorFormat(static_cast<int32_t>(m_Algo.HDRMode));

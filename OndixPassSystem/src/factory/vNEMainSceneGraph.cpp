@@ -125,7 +125,7 @@ void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t 
     vNEMapDrawing(m_Frame)._BlitColorAndDepth();
 }
 
-/// Draws over what the output already shows, in targets of the viewport's size.
+// Draws over what the output already shows, in targets of the viewport's size.
 void vNEMainSceneGraph::_GenerateMultisampled(KelSupport& support, EType type, uint32_t sampleCount) {
     vNEPassSystemTextureDesc desc;
     desc.m_Format = m_FrameBuffers._GetColorFormat(0);

@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// The pass systems of supports that just draw their scene: plain 3D and 2D, and pictures within documents.
+// The pass systems of supports that just draw their scene: plain 3D and 2D, and pictures within documents.
 class vNEMainSceneGraph final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

@@ -3,7 +3,7 @@
 
 #include "factory/vNEGenerator.h"
 
-/// Draws maps and colours over the current frame buffer, and hands the finished frame to its output.
+// Draws maps and colours over the current frame buffer, and hands the finished frame to its output.
 class vNEMapDrawing final : public vNEGenerator {
 public:
     using vRectangle = std::array<float, 4>;  // x0, y0, x1, y1
@@ -14,20 +14,20 @@ public:
 
     using vNEGenerator::vNEGenerator;
 
-    /// The map is a render target or a texture file. The rectangle is in fractions of the frame buffer.
+    // The map is a render target or a texture file. The rectangle is in fractions of the frame buffer.
     void _DrawMap(const std::string& map, EMode mode, const vRectangle& rectangle = s_Whole,
                   uint32_t slice = 0, bool invertY = false);
     void _DrawColor(const KelRurColorf& color, const vRectangle& rectangle = s_Whole);
 
-    /// Ends the rendering of a viewport that is a part of its target.
+    // Ends the rendering of a viewport that is a part of its target.
     void _BlitColorAndDepth();
-    /// The rectangle is in pixels of the current frame buffer. Resolve targets may be empty.
+    // The rectangle is in pixels of the current frame buffer. Resolve targets may be empty.
     void _BlitColorAndDepthTo(const std::string& color, const std::string& depth,
                               const std::string& colorResolve, const std::string& depthResolve,
                               const vRectangle& rectangle);
 
 private:
     void _DrawFile(const std::string& file, EMode mode, const vRectangle& rectangle);
-    /// From the lower left corner of the sources into the rectangle of the current frame buffer.
+    // From the lower left corner of the sources into the rectangle of the current frame buffer.
     void _Blit(const std::string& color, const std::string& depth, const vRectangle& rectangle);
 };

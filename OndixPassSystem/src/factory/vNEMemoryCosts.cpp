@@ -12,7 +12,7 @@
 
 namespace {
 
-/// An estimate: formats that frames seldom use count one byte.
+// An estimate: formats that frames seldom use count one byte.
 uint64_t GetPixelSize(vTextureFormat::Type format) {
     switch (format) {
         case vTextureFormat::RGB8:

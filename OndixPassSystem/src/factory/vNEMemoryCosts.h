@@ -6,7 +6,7 @@
 struct vNEPassSystemTextureDesc;
 class vNEFrame;
 
-/// Estimates what the resources of a frame take on the graphics card.
+// Estimates what the resources of a frame take on the graphics card.
 class vNEMemoryCosts {
 public:
     struct vTargetCost {
@@ -18,8 +18,8 @@ public:
     explicit vNEMemoryCosts(const vNEFrame& frame) : m_Frame(frame) {}
 
     vTargetCost _GetRenderTargetCost(const vNEPassSystemTextureDesc& desc) const;
-    /// Precise reads the texture files, else their sizes count. False, and no change, without the renderer's
-    /// resource manager; false as well when nothing takes any memory.
+    // Precise reads the texture files, else their sizes count. False, and no change, without the renderer's
+    // resource manager; false as well when nothing takes any memory.
     bool Evaluate(vNEPassSystemFactory::GPUMemoryCost& cost, bool precise) const;
 
 private:

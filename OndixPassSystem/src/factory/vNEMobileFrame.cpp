@@ -25,7 +25,7 @@ bool IsMultisamplingSupported() {
     return capabilities && capabilities->IsAlgorithmSupported(vCapabilitiesManager::eMobileMultisampling);
 }
 
-/// Without a technique the elements' own materials draw.
+// Without a technique the elements' own materials draw.
 vNEPassRenderSceneGraph MakePass(EFilter filter, const char* technique, const char* sort) {
     vNEPassRenderSceneGraph pass;
     pass.AddFilter(filter);

@@ -4,7 +4,7 @@
 class KelRurBackgroundEnvExtendedData;
 class KelSupport;
 
-/// The frame of a graphic window on mobile hardware: one pass for each kind of element, no post effects.
+// The frame of a graphic window on mobile hardware: one pass for each kind of element, no post effects.
 class vNEMobileFrame final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -14,7 +14,7 @@ public:
 
 private:
     std::string _AcquireTarget(const std::string& name, vTextureFormat::Type format, uint32_t samples);
-    /// With a sprite buffer the picture is drawn there first, and from there to the output.
+    // With a sprite buffer the picture is drawn there first, and from there to the output.
     void _GeneratePicture(KelSupport& support, const std::string& spriteBuffer);
     void _DrawMap(const std::string& map, uint32_t clearFlags);
 

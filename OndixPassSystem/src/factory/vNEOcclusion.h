@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// Has the renderer test which elements were hidden, for the culling of the next frame.
+// Has the renderer test which elements were hidden, for the culling of the next frame.
 class vNEOcclusion final : public vNEGenerator {
 public:
     enum EMode : uint32_t { eMono = 1, eStereo = 2, eWindow = 3 };

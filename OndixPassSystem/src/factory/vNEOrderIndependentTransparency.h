@@ -3,17 +3,17 @@
 
 class KelSupport;
 
-/// Draws transparent elements in any order: images keep the nearest fragments of each pixel, one pass sorts
-/// their depths, a second one their colours, and the resolve blends them over the picture.
+// Draws transparent elements in any order: images keep the nearest fragments of each pixel, one pass sorts
+// their depths, a second one their colours, and the resolve blends them over the picture.
 class vNEOrderIndependentTransparency final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    /// Draws what the pass describes. Colored lets light take the colour of what it passes.
+    // Draws what the pass describes. Colored lets light take the colour of what it passes.
     void _GenerateOIT(KelSupport& support, vNEPassRenderSceneGraph& pass, bool colored);
 
 private:
-    /// One of the frame's outputs, which the passes write as an image.
+    // One of the frame's outputs, which the passes write as an image.
     struct vOutputCopy {
         uint32_t m_Location;
         const char* m_Parameter;

@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// Generates the pass groups of each type of pass system, by the generators that are made for them.
+// Generates the pass groups of each type of pass system, by the generators that are made for them.
 class vNEPassSystemTypes final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

@@ -6,16 +6,16 @@
 #include <string>
 #include <vector>
 
-/// A full-screen effect, for vNEPostEffects::_ApplyPostEffect. Filled by the caller and not changed by it.
+// A full-screen effect, for vNEPostEffects::_ApplyPostEffect. Filled by the caller and not changed by it.
 struct vNEPostEffectDesc {
-    /// The same one until the next generation.
+    // The same one until the next generation.
     void SetTexture(const char* parameter, const std::string& name) {
         m_Parameters.SetParamTexture(parameter, name, KelRurParameters::s_Constant);
     }
 
     std::string m_MaterialName;
     std::string m_InstanceTechnique = "PostProcess";
-    /// A texture can be named by what it shows: "EyeMap", "ZMap", "NormalMap" and so on.
+    // A texture can be named by what it shows: "EyeMap", "ZMap", "NormalMap" and so on.
     KelRurParameters m_Parameters;
     uint32_t m_DOFBokehMode = 0;
     std::array<float, 4> m_Rectangle{0, 0, 1, 1};  // x0, y0, x1, y1 in fractions of the target

@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// Builds the structure that rays are traced in, and shows what the host's ray tracer made.
+// Builds the structure that rays are traced in, and shows what the host's ray tracer made.
 class vNERayTracedScene final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

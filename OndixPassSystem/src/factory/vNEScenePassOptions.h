@@ -4,7 +4,7 @@
 class CustomPassClearDesc;
 class KelSupport;
 
-/// Shader options and resources that passes over the scene have in common.
+// Shader options and resources that passes over the scene have in common.
 class vNEScenePassOptions final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -18,16 +18,16 @@ public:
 
     // Those of one matter
 
-    /// What all of the scene's elements need, whatever their kind.
+    // What all of the scene's elements need, whatever their kind.
     void _SetElementOptions(vNEPassRenderSceneGraph& pass, const KelSupport& support);
-    /// The same without variable-rate shading.
+    // The same without variable-rate shading.
     void _SetSurfaceOptions(vNEPassRenderSceneGraph& pass, const KelSupport& support);
     void _SetLightingOptions(vNEPassRenderSceneGraph& pass, KelSupport& support, bool doubleSided);
     void _SetClippingOptions(vNEPassRenderSceneGraph& pass);
     void _SetCappingOptions(vNEPassRenderSceneGraph& pass);
     void _SetGPUSectionProfileOptions(vNEPassRenderSceneGraph& pass);
     void _SetDepthOffsetOptions(vNEPassRenderSceneGraph& pass);
-    /// Only when the host smooths its picture.
+    // Only when the host smooths its picture.
     void _SetAntiAliasingOptions(vNEPassRenderSceneGraph& pass);
 
     void _ApplyCustomPassClear(const CustomPassClearDesc& desc);

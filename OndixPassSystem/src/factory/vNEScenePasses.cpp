@@ -51,7 +51,7 @@ void vNEScenePasses::_GenerateOpaquePass(KelSupport& support) {
     }
 }
 
-/// Gives the depth to solids that only hide what is behind them.
+// Gives the depth to solids that only hide what is behind them.
 void vNEScenePasses::_GenerateHiddenLinePass(const std::string& technique) {
     const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eHiddenLines);
     const vNEScope fbo =

@@ -2,12 +2,12 @@
 #include <functional>
 #include <utility>
 
-/// Ends something that was begun: every push of the frame's stacks gives one. It takes the stack back to
-/// where it was before the push, however the function is left and whatever was pushed since.
-///
-///     const vNEScope fbo = m_FrameBuffers._PushFBO(color, "Auto", 1);
-///
-/// To end it early call End; to push only in some cases, assign to an empty one.
+// Ends something that was begun: every push of the frame's stacks gives one. It takes the stack back to
+// where it was before the push, however the function is left and whatever was pushed since.
+//
+//     const vNEScope fbo = m_FrameBuffers._PushFBO(color, "Auto", 1);
+//
+// To end it early call End; to push only in some cases, assign to an empty one.
 class [[nodiscard]] vNEScope {
 public:
     vNEScope() = default;
@@ -27,17 +27,17 @@ public:
             end();
         }
     }
-    /// What was pushed stays: a scope further out ends it.
+    // What was pushed stays: a scope further out ends it.
     void Keep() { m_End = nullptr; }
 
 private:
     std::function<void()> m_End;
 };
 
-/// Gives a variable its present value back when the scope ends:
-///
-///     const vNESavedValue saved(m_Algo);
-///     m_Algo.GroundMirror = false;
+// Gives a variable its present value back when the scope ends:
+//
+//     const vNESavedValue saved(m_Algo);
+//     m_Algo.GroundMirror = false;
 template <typename T>
 class [[nodiscard]] vNESavedValue {
 public:

@@ -176,7 +176,7 @@ std::string vNEStereoViews::_AcquireEyeView(const std::string& target, size_t ey
     return m_Resources._AcquireRenderTarget(target + s_EyeSuffixes[eye], desc);
 }
 
-/// From the drawn scene to the eye's picture.
+// From the drawn scene to the eye's picture.
 void vNEStereoViews::_FinishEye(KelSupport& support, bool dynamic, size_t eye, const vEye& targets) {
     const vNEScope output = _PushEyeOutput(eye);
     {

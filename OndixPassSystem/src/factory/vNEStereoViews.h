@@ -4,8 +4,8 @@
 
 class KelSupport;
 
-/// The views of both eyes, and of a headset's inner displays. Each runs main rendering into targets of its
-/// own; the first two hand them to vNEHMDComposition, the others leave them in m_Targets.m_Stereo.
+// The views of both eyes, and of a headset's inner displays. Each runs main rendering into targets of its
+// own; the first two hand them to vNEHMDComposition, the others leave them in m_Targets.m_Stereo.
 class vNEStereoViews final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -13,16 +13,16 @@ public:
     // Declaring the views tells the sensors which camera moves them.
 
     void _GenerateStereo(KelSupport& support, bool dynamic, bool declareViews);
-    /// Draws the scene once for both eyes, into targets with a layer for each.
+    // Draws the scene once for both eyes, into targets with a layer for each.
     void _GenerateStereoSinglePass(KelSupport& support, bool dynamic, bool declareViews);
-    /// Each graphics card draws one eye. View 1 is that of the inner displays.
+    // Each graphics card draws one eye. View 1 is that of the inner displays.
     void _GenerateViveSLIVR(KelSupport& support, bool dynamic, uint32_t view, bool declareViews);
     void _GenerateStereoHighRes(KelSupport& support, bool dynamic, bool inner, bool declareViews);
 
 private:
     using ECamera = vNEPassSystemCamera::EType;
 
-    /// One eye's part of a frame buffer that the scene was drawn into.
+    // One eye's part of a frame buffer that the scene was drawn into.
     struct vEyeFBO {
         std::string m_Color;
         std::string m_Depth;
@@ -37,7 +37,7 @@ private:
 
     void _DeclareView(const char* name, uint8_t index);
     std::string _AcquireEyeTarget(const std::string& name, vTextureFormat::Type format, float widthScale = 1);
-    /// For the mode that shows each eye in an output of its own.
+    // For the mode that shows each eye in an output of its own.
     vNEScope _PushEyeOutput(size_t eye);
     void _CopyToEyeOutput(const std::string& color, const std::string& depth);
 

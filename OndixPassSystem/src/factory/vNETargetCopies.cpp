@@ -6,7 +6,7 @@
 
 namespace {
 
-/// A target and the slice of it that takes part in a copy. Counts as used meanwhile.
+// A target and the slice of it that takes part in a copy. Counts as used meanwhile.
 struct vEnd {
     vEnd(vNEPassSystemRenderTargetPool& pool, const std::string& name, uint32_t slice)
         : m_Target(pool.GetTarget(pool.FindIndex(name))), m_Slice(slice) {
@@ -15,7 +15,7 @@ struct vEnd {
     }
 
     const vNEPassSystemTextureDesc& GetDesc() const { return m_Target.GetDesc(); }
-    /// The slice after the last one passes too: passes may name it for a target of one slice.
+    // The slice after the last one passes too: passes may name it for a target of one slice.
     bool HasSlice() const { return m_Slice <= m_Target.GetSliceNumber(); }
 
     const vNEPassSystemRenderTarget& m_Target;
@@ -57,7 +57,7 @@ void vNETargetCopies::_BlitToCurrentFBO(const std::string& source, uint32_t sour
     _Blit(source, sourceSlice, false);
 }
 
-/// False when it can't be done. The copy through a temporary target isn't copied through another one.
+// False when it can't be done. The copy through a temporary target isn't copied through another one.
 bool vNETargetCopies::_Blit(const std::string& sourceName, uint32_t sourceSlice, bool isNested) {
     vNEPassSystemRenderTargetPool& pool = m_Resources.m_Pool;
     if (pool.FindIndex(sourceName) < 0) {

@@ -47,7 +47,7 @@ void vNETransparency::_GenerateTransparency(KelSupport& support) {
     }
 }
 
-/// An image of integers, which many fragments can write at once, filled with the depth of the scene.
+// An image of integers, which many fragments can write at once, filled with the depth of the scene.
 std::string vNETransparency::_DeclareDepthImage() {
     vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(vTextureFormat::R32UI);
     desc.m_Access = vNEPassSystemTextureDesc::ReadWrite;
@@ -227,7 +227,7 @@ void vNETransparency::_GenerateZMapWithTransparency(vNEPassRenderSceneGraph& pas
     m_Passes._AddPass(convert);
 }
 
-/// Where transparent elements hide the scene, the motion is that of their depth.
+// Where transparent elements hide the scene, the motion is that of their depth.
 void vNETransparency::_GenerateMotionMap(const std::string& zMapWithTransparency,
                                          const std::string& referenceDepth) {
     vNEPassRenderFullscreen pass;

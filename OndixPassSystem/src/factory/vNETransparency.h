@@ -3,10 +3,10 @@
 
 class KelSupport;
 
-/// The transparent elements of the scene, by the method that m_Algo names.
+// The transparent elements of the scene, by the method that m_Algo names.
 class vNETransparency final : public vNEGenerator {
 public:
-    /// m_Algo.TransparencyMode
+    // m_Algo.TransparencyMode
     enum EMode : uint32_t {
         eSorted = 0,
         eSortedToo = 1,
@@ -22,9 +22,9 @@ public:
 
     // For the methods
 
-    /// Has the pass draw the edges of transparent elements, no longer the elements.
+    // Has the pass draw the edges of transparent elements, no longer the elements.
     static void _TurnIntoEdgePass(vNEPassRenderSceneGraph& pass);
-    /// Adds the pass, then one for the edges; the pass itself stays as it is.
+    // Adds the pass, then one for the edges; the pass itself stays as it is.
     void _AddWithEdges(const vNEPassRenderSceneGraph& pass);
 
     struct vAccumulation {
@@ -32,7 +32,7 @@ public:
         std::string m_Depth;
         vNEScope m_FBO;
     };
-    /// Pushes the targets that weighted averages are summed up in, over the depth of the scene.
+    // Pushes the targets that weighted averages are summed up in, over the depth of the scene.
     vAccumulation _PushAccumulation();
 
 private:

@@ -98,7 +98,7 @@ void vNEWindowFrame::_SynchronizeSensors(const KelSupport& support) {
     }
 }
 
-/// Sprites lie over the scene, which needn't be drawn again.
+// Sprites lie over the scene, which needn't be drawn again.
 void vNEWindowFrame::_DrawSavedPicture(KelSupport& support) {
     vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportBuffers);
     const l_KelSupport& letter = *support.GetLetter();
@@ -181,7 +181,7 @@ void vNEWindowFrame::_DrawSLIViews(KelSupport& support, bool dynamic, bool passT
     m_Targets.m_OcclusionDepth[0] = m_Targets.m_Stereo.m_Depth[0];
 }
 
-/// Each card has drawn its eye into the left one's targets.
+// Each card has drawn its eye into the left one's targets.
 void vNEWindowFrame::_SubmitSLIViews(const KelSupport& support) {
     vNEStereoTargets& targets = m_Targets.m_Stereo;
     std::string& color = targets.m_Color[0];
@@ -213,7 +213,7 @@ void vNEWindowFrame::_SubmitSLIViews(const KelSupport& support) {
     m_Passes._AddPass(pass);
 }
 
-/// Puts the picture into a photograph.
+// Puts the picture into a photograph.
 void vNEWindowFrame::_ComposePhoto(const KelSupport& support) {
     if (!support.GetLetter()->IsAlgoActivated(KelRurAlgo::ePhotoComposition)) {
         return;

@@ -3,17 +3,17 @@
 
 class KelSupport;
 
-/// The frame of a graphic window: one call per technique group.
+// The frame of a graphic window: one call per technique group.
 class vNEWindowFrame final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
     void _GenerateWindowTechnique(vNEPassSystemFactory::vTechnique::EType technique, KelSupport& support);
-    /// Whether the headset takes the eyes' pictures from Direct3D.
+    // Whether the headset takes the eyes' pictures from Direct3D.
     static bool _NeedsD3D11Textures();
-    /// Copies an eye's picture to where Direct3D can take it. Gives the name of the copy.
+    // Copies an eye's picture to where Direct3D can take it. Gives the name of the copy.
     std::string _CopyToD3D11Texture(const std::string& source);
-    /// The same where each graphics card draws one eye: a copy with a slice for each.
+    // The same where each graphics card draws one eye: a copy with a slice for each.
     std::string _CopyToD3D11TextureSLI(const std::string& source);
 
 private:

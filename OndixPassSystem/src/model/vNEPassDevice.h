@@ -1,7 +1,7 @@
 #pragma once
 #include "model/vNEPass.h"
 
-/// Upscales the frame with the graphics card's trained network.
+// Upscales the frame with the graphics card's trained network.
 class vNEPassEvalDLSS final : public vNEPassAction<vNEPassEvalDLSS, vNEPass> {
 public:
     vNEPassEvalDLSS() : vNEPassAction("EvalDLSS") {}
@@ -17,7 +17,7 @@ public:
     std::string m_DLSS;  // name of the feature's resource
 };
 
-/// Reads back which elements were drawn under the pointer.
+// Reads back which elements were drawn under the pointer.
 class vNEPassGPUPickingReadback final : public vNEPassAction<vNEPassGPUPickingReadback, vNEPass> {
 public:
     vNEPassGPUPickingReadback() : vNEPassAction("GPUPickingReadback") {}
@@ -30,7 +30,7 @@ public:
     float m_BackBufferScale = 1.0f;
 };
 
-/// Has the sparse textures load the mip levels that the frame asked for.
+// Has the sparse textures load the mip levels that the frame asked for.
 class vNEPassSyncSparseData final : public vNEPassAction<vNEPassSyncSparseData, vNEPass> {
 public:
     vNEPassSyncSparseData() : vNEPassAction("SyncSparseData") {}
@@ -40,7 +40,7 @@ public:
     std::string m_SparseComputedMipmapData;  // name of a buffer
 };
 
-/// Shows shadow maps over the frame.
+// Shows shadow maps over the frame.
 class vNEPassDebugShadows final : public vNEPassAction<vNEPassDebugShadows, vNEPass> {
 public:
     vNEPassDebugShadows(std::vector<int32_t> shadowIDs, std::vector<int32_t> cascadeIDs);
@@ -53,7 +53,7 @@ private:
     std::vector<int32_t> m_ShadowIDs;
 };
 
-/// Writes a text over the frame.
+// Writes a text over the frame.
 class vNEPassDrawText final : public vNEPassAction<vNEPassDrawText, vNEPass> {
 public:
     vNEPassDrawText() : vNEPassAction("Draw Text") {}
@@ -69,7 +69,7 @@ public:
     std::string m_Anchor = "BottomLeft";
 };
 
-/// Marks where a viewpoint's passes begin and end, for tools that take over the frame.
+// Marks where a viewpoint's passes begin and end, for tools that take over the frame.
 class vNEPassTechViz final : public vNEPass {
 public:
     enum EMarker : uint32_t {
@@ -83,7 +83,7 @@ public:
 
     explicit vNEPassTechViz(uint32_t marker) : vNEPass("TechViz"), m_Marker(marker) {}
 
-    /// Without a viewport and the factory's stamps: a marker has no use for them.
+    // Without a viewport and the factory's stamps: a marker has no use for them.
     std::unique_ptr<vNEPass> Clone() const override;
     void Serialize(vNEPassSystemJSONWriter& writer) override;
 
@@ -91,7 +91,7 @@ private:
     uint32_t m_Marker;
 };
 
-/// Shows in the window what the headset shows.
+// Shows in the window what the headset shows.
 class vNEPassOpenVRMirror final : public vNEPassAction<vNEPassOpenVRMirror, vNEPass> {
 public:
     vNEPassOpenVRMirror(std::string left, std::string right, std::string feedback, bool sli, bool sideBySide);
@@ -106,7 +106,7 @@ private:
     bool m_SideBySide;
 };
 
-/// Masks the pixels that the headset's lenses hide.
+// Masks the pixels that the headset's lenses hide.
 class vNEPassOpenVRStencil final : public vNEPassAction<vNEPassOpenVRStencil, vNEPass> {
 public:
     explicit vNEPassOpenVRStencil(std::string name) : vNEPassAction(std::move(name)) {}
@@ -117,7 +117,7 @@ public:
     uint32_t m_Eye = 0;  // 0 left, else right
 };
 
-/// Hands the eyes' images to the headset.
+// Hands the eyes' images to the headset.
 class vNEPassOpenVRSubmit final : public vNEPassAction<vNEPassOpenVRSubmit, vNEPass> {
 public:
     explicit vNEPassOpenVRSubmit(std::string name) : vNEPassAction(std::move(name)) {}
@@ -141,12 +141,12 @@ public:
     bool m_UseVarjo = false;
 
 private:
-    /// Calls visit(key, name) for each target that is in use, in the order of the text.
+    // Calls visit(key, name) for each target that is in use, in the order of the text.
     template <typename TPass, typename TVisitor>
     static void _VisitTargets(TPass& pass, TVisitor visit);
 };
 
-/// Waits for the headset's position at the next frame.
+// Waits for the headset's position at the next frame.
 class vNEPassOpenVRWaitGetPoses final : public vNEPassAction<vNEPassOpenVRWaitGetPoses, vNEPass> {
 public:
     explicit vNEPassOpenVRWaitGetPoses(std::string name) : vNEPassAction(std::move(name)) {}
@@ -156,7 +156,7 @@ public:
     uint8_t m_SensorMode = 0;
 };
 
-/// Tells the sensors which camera a view's own one derives from.
+// Tells the sensors which camera a view's own one derives from.
 class vNEPassSensorRootViewDeclaration final
     : public vNEPassAction<vNEPassSensorRootViewDeclaration, vNEPass> {
 public:

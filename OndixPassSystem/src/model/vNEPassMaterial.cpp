@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Prints those parameters that shaders take, each as an object of the array that is open.
+// Prints those parameters that shaders take, each as an object of the array that is open.
 class vParameterPrinter {
 public:
     using vKey = KelRurParameters::Key;

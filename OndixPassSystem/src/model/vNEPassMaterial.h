@@ -3,13 +3,13 @@
 
 #include "model/vNEPass.h"
 
-/// A pass that runs a material's shaders over textures:
-///
-///     vNEPassRenderFullscreen pass;
-///     pass.m_MaterialName = "PostEffect_DrawColor";
-///     pass.m_InstanceTechnique = "PostProcess";
-///     pass.m_Parameters.SetParamColorRGBA("u_Color", color, KelRurParameters::s_Constant);
-///     _AddPass(pass);
+// A pass that runs a material's shaders over textures:
+//
+//     vNEPassRenderFullscreen pass;
+//     pass.m_MaterialName = "PostEffect_DrawColor";
+//     pass.m_InstanceTechnique = "PostProcess";
+//     pass.m_Parameters.SetParamColorRGBA("u_Color", color, KelRurParameters::s_Constant);
+//     _AddPass(pass);
 class vNEMaterialPass : public vNEFilteredPass {
 public:
     void ResolveEyeNames() override;
@@ -19,9 +19,9 @@ public:
     void GetTextureParameters(KelRurParameters& parameters) const override;
     void SetTextureParameters(const KelRurParameters& parameters) override;
 
-    /// A texture that the shader knows by its position among the inputs.
+    // A texture that the shader knows by its position among the inputs.
     void AddInput(std::string name) { m_Inputs.push_back(std::move(name)); }
-    /// A texture that the shader knows by name, the same one until the next generation.
+    // A texture that the shader knows by name, the same one until the next generation.
     void SetTexture(const char* parameter, const std::string& name) {
         m_Parameters.SetParamTexture(parameter, name, KelRurParameters::s_Constant);
     }
@@ -33,9 +33,9 @@ public:
 
     std::string m_MaterialName;
     std::string m_InstanceTechnique;
-    /// Constant ones are printed. The others become data sources, which can change from frame to frame.
+    // Constant ones are printed. The others become data sources, which can change from frame to frame.
     KelRurParameters m_Parameters;
-    /// Of the set of data sources; needed only when somebody refreshes them.
+    // Of the set of data sources; needed only when somebody refreshes them.
     std::string m_DataSourceName;
 
 protected:
@@ -45,7 +45,7 @@ private:
     std::vector<std::string> m_Inputs;
 };
 
-/// Draws over the whole frame buffer, or over rectangles of it.
+// Draws over the whole frame buffer, or over rectangles of it.
 class vNEPassRenderFullscreen final : public vNEPassAction<vNEPassRenderFullscreen, vNEMaterialPass> {
 public:
     explicit vNEPassRenderFullscreen(std::string name = {});
@@ -54,14 +54,14 @@ public:
     void ListResources(std::vector<std::string>& names) const override;
     bool AcceptsClear() const override { return true; }
 
-    /// In place of the material's own effect.
+    // In place of the material's own effect.
     void SetEffect(std::string effect, std::string technique, std::string effectPass) {
         m_PassStates = {std::move(effect), std::move(technique), std::move(effectPass)};
     }
 
-    /// Each x0, y0, x1, y1 in fractions of the frame buffer. Without any the pass covers it all.
+    // Each x0, y0, x1, y1 in fractions of the frame buffer. Without any the pass covers it all.
     std::vector<std::array<float, 4>> m_Coordinates;
-    /// Other than 0 for the blurred spots of a depth of field.
+    // Other than 0 for the blurred spots of a depth of field.
     uint32_t m_DOFBokehMode = 0;
 
 private:

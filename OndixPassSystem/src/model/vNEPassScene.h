@@ -2,7 +2,7 @@
 #include "model/vNEPass.h"
 #include "model/vNEPassSystemResourceSlot.h"
 
-/// A pass that draws with one technique of an effect.
+// A pass that draws with one technique of an effect.
 class vNEEffectPass : public vNEFilteredPass {
 public:
     using EBinding = vNEPassSystemResourceSlot::EType;
@@ -14,7 +14,7 @@ public:
     void SetEffect(std::string effect, std::string technique, std::string effectPass) {
         m_PassStates = {std::move(effect), std::move(technique), std::move(effectPass)};
     }
-    /// The slot is the factory's id of the shader parameter.
+    // The slot is the factory's id of the shader parameter.
     void AddResourceBinding(std::string_view name, EBinding type, uint32_t slot);
 
     std::string m_Sort;  // "StateSort", "BackToFront", "FrontToBack" or "None"
@@ -27,7 +27,7 @@ private:
     std::vector<vNEPassSystemResourceSlot> m_Bindings;
 };
 
-/// Draws the scene.
+// Draws the scene.
 class vNEPassRenderSceneGraph final : public vNEPassAction<vNEPassRenderSceneGraph, vNEEffectPass> {
 public:
     explicit vNEPassRenderSceneGraph(std::string name = {}) : vNEPassAction(std::move(name)) {}
@@ -37,7 +37,7 @@ public:
     void SetRequireOcclusion() { m_RequireOcclusion = true; }
     void SetRequireGPUPicking() { m_RequireGPUPicking = true; }
     void EnableSampleShading() { m_SampleShading = true; }
-    /// Variable-rate shading, with a rate code of the renderer.
+    // Variable-rate shading, with a rate code of the renderer.
     void EnableVRS(uint32_t rate) { m_ShadingRate = rate; }
     void SetLineStyle(float width, uint32_t stippleFactor, uint16_t stipplePattern, bool stipple);
 
@@ -56,7 +56,7 @@ private:
     std::optional<vLineStyle> m_LineStyle;
 };
 
-/// Draws one light's, or one cascade's, shadow map.
+// Draws one light's, or one cascade's, shadow map.
 class vNEPassRenderShadowMap final : public vNEPassAction<vNEPassRenderShadowMap, vNEEffectPass> {
 public:
     vNEPassRenderShadowMap() : vNEPassAction(std::string()) {}
@@ -76,7 +76,7 @@ public:
     uint32_t m_LayerCount = 0;
 };
 
-/// Computes the lines in which section planes cut the scene, on the GPU.
+// Computes the lines in which section planes cut the scene, on the GPU.
 class vNEPassRenderGPUSectionProfile final
     : public vNEPassAction<vNEPassRenderGPUSectionProfile, vNEEffectPass> {
 public:
@@ -93,7 +93,7 @@ public:
     KelRurColorf m_Color{1.0f, 1.0f, 1.0f, 1.0f};
 };
 
-/// Tests the scene's elements against depth maps, for the next frame's culling.
+// Tests the scene's elements against depth maps, for the next frame's culling.
 class vNEPassOcclusion final : public vNEPassAction<vNEPassOcclusion, vNEFilteredPass> {
 public:
     vNEPassOcclusion(std::string name, bool debugBox, uint32_t leftCamera, uint32_t rightCamera);
@@ -113,7 +113,7 @@ private:
     bool m_DebugBox;
 };
 
-/// Builds the acceleration structure that rays are traced in.
+// Builds the acceleration structure that rays are traced in.
 class vNEPassCreateBVH final : public vNEPassAction<vNEPassCreateBVH, vNEFilteredPass> {
 public:
     explicit vNEPassCreateBVH(std::string accelerationStructure);
@@ -127,7 +127,7 @@ private:
     bool m_RequireRTMaterial = false;
 };
 
-/// Runs the compute work of the scene's elements.
+// Runs the compute work of the scene's elements.
 class vNEPassGPGPU final : public vNEPassAction<vNEPassGPGPU, vNEFilteredPass> {
 public:
     vNEPassGPGPU();
@@ -136,7 +136,7 @@ public:
     bool AcceptsClear() const override { return true; }
 };
 
-/// Draws the profiler's figures over the frame.
+// Draws the profiler's figures over the frame.
 class vNEPassProfiling final : public vNEPassAction<vNEPassProfiling, vNEFilteredPass> {
 public:
     vNEPassProfiling() : vNEPassAction("Profiling") {}
@@ -156,7 +156,7 @@ public:
     bool AcceptsClear() const override { return true; }
 };
 
-/// Writes the data by which scene passes clip along curves.
+// Writes the data by which scene passes clip along curves.
 class vNEPassRenderCurveClippingData final
     : public vNEPassAction<vNEPassRenderCurveClippingData, vNEFilteredPass> {
 public:

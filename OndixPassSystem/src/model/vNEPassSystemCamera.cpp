@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Bit by bit: -0 and 0 are two cameras, a not-a-number is one.
+// Bit by bit: -0 and 0 are two cameras, a not-a-number is one.
 bool AreSame(const vNEPassSystemCamera::vMatrix& a, const vNEPassSystemCamera::vMatrix& b) {
     return std::memcmp(a.data(), b.data(), sizeof a) == 0;
 }

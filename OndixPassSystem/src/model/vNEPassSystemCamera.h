@@ -5,8 +5,8 @@
 
 class vNEPassSystemJSONWriter;
 
-/// One view of a frame, as the renderer derives it from the viewpoint's. The factory keeps them in a list;
-/// passes and other cameras refer to them by position.
+// One view of a frame, as the renderer derives it from the viewpoint's. The factory keeps them in a list;
+// passes and other cameras refer to them by position.
 struct vNEPassSystemCamera {
     enum class EType : uint8_t {
         None,
@@ -26,7 +26,7 @@ struct vNEPassSystemCamera {
         ViewpointInnerEye,
     };
 
-    /// By type, as the "Cameras" text names them.
+    // By type, as the "Cameras" text names them.
     static constexpr std::array<std::string_view, 15> s_TypeNames = {
         "",
         "Manual",
@@ -50,10 +50,10 @@ struct vNEPassSystemCamera {
     static constexpr uint32_t s_NoIndex = UINT32_MAX;
     static constexpr vMatrix s_Identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
 
-    /// Whether one record can serve for both: culling and replace indices may differ.
+    // Whether one record can serve for both: culling and replace indices may differ.
     bool operator==(const vNEPassSystemCamera& other) const;
 
-    /// Writes the members into the object that the caller opened.
+    // Writes the members into the object that the caller opened.
     void Serialize(vNEPassSystemJSONWriter& writer) const;
 
     vMatrix m_ViewMatrix = s_Identity;  // the modification of a MatrixModificator

@@ -5,15 +5,15 @@
 
 namespace {
 
-/// The first shader output: where a clear pass expects its targets.
+// The first shader output: where a clear pass expects its targets.
 constexpr uint32_t s_ColorLocation = 4;
 
-/// A frame buffer names one slice even when the clear covers all.
+// A frame buffer names one slice even when the clear covers all.
 int32_t GetAttachedSlice(const vNEPassSystemClearValue& record) {
     return std::max(record.m_Slice, 0);
 }
 
-/// Whether the pass can clear the record's target as well.
+// Whether the pass can clear the record's target as well.
 bool CanJoin(const vNEPassClear& pass, const vNEPassSystemClearValue& record) {
     return record.m_Flags == vNEPassClear::Color && pass.m_Flags == vNEPassClear::Color &&
            pass.m_PassFilter == record.m_PassFilter &&
@@ -96,7 +96,7 @@ void vNEPassSystemClearValues::_TakeDepthStencil(const vNEPass& pass, vNEPassSys
     }
 }
 
-/// All or nothing: a pass clears its colour targets together, in one colour.
+// All or nothing: a pass clears its colour targets together, in one colour.
 void vNEPassSystemClearValues::_TakeColor(const vNEPass& pass, vNEPassSystemClearValue& taken) {
     const std::vector<vNEPassSystemFBO::vRenderTarget>& targets = pass.m_FBO.GetRenderTargets();
     const auto find = [&](const vNEPassSystemFBO::vRenderTarget& target) {

@@ -5,7 +5,7 @@
 
 #include "model/vNEPassTransfer.h"
 
-/// One clear that a technique asked for.
+// One clear that a technique asked for.
 struct vNEPassSystemClearValue {
     // These four tell the clears apart.
     std::string m_Target;
@@ -20,29 +20,29 @@ struct vNEPassSystemClearValue {
     uint32_t m_Flags = 0;  // vNEPassClear::EFlags
 };
 
-/// The clears that techniques asked for and no pass has done yet. The factory owns one list. A clear that
-/// the next pass can do itself costs no pass of its own; the others become clear passes just before the first
-/// pass that uses their target.
+// The clears that techniques asked for and no pass has done yet. The factory owns one list. A clear that
+// the next pass can do itself costs no pass of its own; the others become clear passes just before the first
+// pass that uses their target.
 class vNEPassSystemClearValues {
 public:
     using vClearPasses = std::vector<std::unique_ptr<vNEPassClear>>;
 
-    /// Whether techniques record their clears here or emit clear passes at once. The list itself works either
-    /// way.
+    // Whether techniques record their clears here or emit clear passes at once. The list itself works either
+    // way.
     void SetEnabled(bool enabled) { m_Enabled = enabled; }
     bool IsEnabled() const { return m_Enabled; }
 
-    /// Records a clear, or adds it to the one of the same target, slice, mip slice and pass filter. Nothing
-    /// for an empty target name.
+    // Records a clear, or adds it to the one of the same target, slice, mip slice and pass filter. Nothing
+    // for an empty target name.
     void Set(const std::string& target, uint32_t passFilter, int32_t slice, uint32_t mipSlice,
              const KelRurColorf& color, float depth, int32_t stencil, uint32_t flags, uint32_t colorMode);
-    /// Null when there is none; valid until the next change.
+    // Null when there is none; valid until the next change.
     const vNEPassSystemClearValue* Find(const std::string& target, uint32_t passFilter, int32_t slice,
                                         uint32_t mipSlice) const;
 
-    /// Has the pass do the clears that it can do. Gives those of its other resources, to be run before it.
+    // Has the pass do the clears that it can do. Gives those of its other resources, to be run before it.
     vClearPasses ApplyToPass(vNEPass& pass);
-    /// Gives all clears that are left, and forgets them.
+    // Gives all clears that are left, and forgets them.
     vClearPasses Assign();
 
 private:

@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Bytes of a value, by type; a texture has none.
+// Bytes of a value, by type; a texture has none.
 constexpr size_t s_ValueSizes[] = {4, 1, 4, 8, 12, 16, 64, 0, 0};
 
 }  // namespace

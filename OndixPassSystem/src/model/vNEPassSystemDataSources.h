@@ -9,8 +9,8 @@
 
 class vTextureResource;
 
-/// The values that the passes of a frame read by name while it runs, found by the hash of "set_parameter".
-/// The pass-system updater owns one and writes it anew between generations; each render data holds a copy.
+// The values that the passes of a frame read by name while it runs, found by the hash of "set_parameter".
+// The pass-system updater owns one and writes it anew between generations; each render data holds a copy.
 class vNEPassSystemDataSources {
 public:
     enum EType : uint32_t { eInt, eBool, eFloat, eFloat2, eFloat3, eFloat4, eMatrix, eTexture = 8 };
@@ -33,18 +33,18 @@ public:
     void SetMatrix(uint32_t hash, const float* value) { _SetValue(hash, eMatrix, value); }
     void SetTexture(uint32_t hash, const ONK::vSmartPtr<vTextureResource>& texture);
 
-    /// False for an unknown hash. Gives the bytes of a value or the texture, the other one null; both are
-    /// valid until the next change.
+    // False for an unknown hash. Gives the bytes of a value or the texture, the other one null; both are
+    // valid until the next change.
     bool Find(uint32_t hash, uint32_t& type, const void*& value, vTextureResource*& texture) const;
 
-    /// Releases everything and keeps the storage.
+    // Releases everything and keeps the storage.
     void Clear();
 
 private:
     static constexpr uint32_t s_None = UINT32_MAX;
 
-    /// Linked by index, so that a copied store needs no relinking: every frame of the volatile path copies
-    /// one.
+    // Linked by index, so that a copied store needs no relinking: every frame of the volatile path copies
+    // one.
     struct vEntry {
         uint32_t m_Next;
         uint32_t m_Hash;

@@ -13,10 +13,10 @@ namespace {
 
 using vConstants = ONK::vTConstants<float>;
 
-/// Update attribute of everything here: the value comes from a data source.
+// Update attribute of everything here: the value comes from a data source.
 constexpr uint32_t s_Live = 0;
 
-/// Keeps a divisor away from 0.
+// Keeps a divisor away from 0.
 constexpr float s_SmallestDivisor = 1e-6f;
 
 void SetTexture(KelRurParameters& parameters, const char* parameter, const IRurTexturePtr& texture,
@@ -36,7 +36,7 @@ KelMathVectorf ToVector(const std::array<float, 3>& values) {
     return {values[0], values[1], values[2]};
 }
 
-/// The exponent that brings the midtones to the middle between shadows and highlights.
+// The exponent that brings the midtones to the middle between shadows and highlights.
 float Gamma(float shadows, float midtones, float highlights) {
     const float gamma = std::log((midtones - shadows) / (highlights - shadows)) / std::log(0.5f);
     return std::isfinite(gamma) ? gamma : 1.0f;

@@ -16,8 +16,8 @@ using vSets = vNEPassSystemEffectSets;
 using vChanges = vNEPassSystemEnvironmentChanges;
 using vEnvironment = KelRurInfiniteEnvironmentExtendedData;
 
-/// Whether a feature's passes read other values: asks the function that fills its sets. The records must
-/// agree in everything that chooses a formula.
+// Whether a feature's passes read other values: asks the function that fills its sets. The records must
+// agree in everything that chooses a formula.
 template <class TData, class TFill>
 bool DoValuesDiffer(const TData& previous, const TData& current, TFill fill) {
     KelRurParameters previousValues;
@@ -28,7 +28,7 @@ bool DoValuesDiffer(const TData& previous, const TData& current, TFill fill) {
     return previousValues != currentValues;
 }
 
-/// The same for features with sets of three kinds.
+// The same for features with sets of three kinds.
 template <class TData, class TFill>
 bool DoKindsDiffer(const TData& previous, const TData& current, TFill fill) {
     for (uint32_t kind = 0; kind < 3; ++kind) {
@@ -165,8 +165,8 @@ bool CompareReflections(const vEnvironment& previous, const vEnvironment& curren
     return false;
 }
 
-/// The sample counts and the source of the procedural lighting only restart its filtering; that is the
-/// updater's.
+// The sample counts and the source of the procedural lighting only restart its filtering; that is the
+// updater's.
 bool CompareSkyLighting(const vEnvironment& previous, const vEnvironment& current) {
     const KelRurGlobalLightingEnvExtendedData& before = *previous.GetGlobalLighting();
     const KelRurGlobalLightingEnvExtendedData& after = *current.GetGlobalLighting();
@@ -337,7 +337,7 @@ bool CompareMedia(const vEnvironment& previous, const vEnvironment& current, uin
     return false;
 }
 
-/// What has no values of its own in the parameter sets.
+// What has no values of its own in the parameter sets.
 bool CompareSwitches(const vEnvironment& previous, const vEnvironment& current) {
     constexpr uint32_t flags =
         vEnvironment::eBackgroundKind | vEnvironment::eSunShadow | vEnvironment::eNoGroundPolygonOffset;
@@ -351,8 +351,8 @@ bool CompareSwitches(const vEnvironment& previous, const vEnvironment& current) 
            previous.GetEffects()->m_Vignetting != current.GetEffects()->m_Vignetting;
 }
 
-/// Mobile frames draw a sky or a picture in the background by passes of their own, and nothing refreshes the
-/// values of those.
+// Mobile frames draw a sky or a picture in the background by passes of their own, and nothing refreshes the
+// values of those.
 bool CompareMobileBackground(const vEnvironment& previous, const vEnvironment& current) {
     const KelRurBackgroundEnvExtendedData* const before = previous.Background(0);
     const KelRurBackgroundEnvExtendedData* const after = current.Background(0);

@@ -3,10 +3,10 @@
 
 class KelRurInfiniteEnvironmentExtendedData;
 
-/// What a change of the host's environment means for the passes of a frame: a difference in a value that they
-/// read from a parameter set only needs that set refreshed, any other one needs new passes.
+// What a change of the host's environment means for the passes of a frame: a difference in a value that they
+// read from a parameter set only needs that set refreshed, any other one needs new passes.
 struct vNEPassSystemEnvironmentChanges {
-    /// Parameter sets to refresh. The last two change apart from the environment.
+    // Parameter sets to refresh. The last two change apart from the environment.
     enum EChange : uint32_t {
         eCustomEffects = 1u << 0,
         eSSAO = 1u << 1,
@@ -24,7 +24,7 @@ struct vNEPassSystemEnvironmentChanges {
         eAll = (1u << 13) - 1,
     };
 
-    /// Either may be null. Stops at the first difference that needs new passes.
+    // Either may be null. Stops at the first difference that needs new passes.
     static vNEPassSystemEnvironmentChanges Compare(const KelRurInfiniteEnvironmentExtendedData* previous,
                                                    const KelRurInfiniteEnvironmentExtendedData* current,
                                                    bool isMobile);

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Only a report: the slice is stored all the same.
+// Only a report: the slice is stored all the same.
 void CheckSlice(int32_t slice) {
     if (slice == -1) {
         ONK::LogDefault(4, "Pass System error : You try to add a render target with slice -1.");

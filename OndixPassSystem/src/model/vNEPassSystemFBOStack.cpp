@@ -21,7 +21,7 @@ void ReportNoCurrentFBO() {
     CheckFailure__("Pass System error : No current FBO");
 }
 
-/// Whether the target fits beside what the frame buffer holds. The first one determines the size.
+// Whether the target fits beside what the frame buffer holds. The first one determines the size.
 bool TakeOrMatchSize(vNEPassSystemFBO& fbo, const vNEPassSystemRenderTarget& target) {
     if (fbo.IsEmpty()) {
         fbo.SetSizeFrom(target.GetDesc());

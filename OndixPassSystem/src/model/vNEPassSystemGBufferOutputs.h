@@ -2,8 +2,8 @@
 #include <cstdint>
 #include <string_view>
 
-/// The shader outputs that a scene pass can write, by the location at which their target is attached, and the
-/// shader options that switch them on.
+// The shader outputs that a scene pass can write, by the location at which their target is attached, and the
+// shader options that switch them on.
 class vNEPassSystemGBufferOutputs {
 public:
     enum ELocation : uint32_t {
@@ -28,6 +28,6 @@ public:
         std::string_view m_OutputOption;
     };
 
-    /// Both names are empty where an output has none.
+    // Both names are empty where an output has none.
     static const vOutput& Get(uint32_t location);
 };

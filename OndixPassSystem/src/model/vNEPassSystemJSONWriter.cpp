@@ -17,10 +17,10 @@
 // wrote.
 namespace {
 
-/// A usual frame's text grows without a reallocation.
+// A usual frame's text grows without a reallocation.
 constexpr size_t s_InitialCapacity = 200000;
 constexpr size_t s_NumberSize = 16;
-/// A control character takes six: \u001f.
+// A control character takes six: \u001f.
 constexpr size_t s_EscapedSize = 6;
 
 char* Put(char* out, std::string_view text) {
@@ -32,8 +32,8 @@ char* PutInteger(char* out, std::integral auto value) {
     return std::to_chars(out, out + s_NumberSize, value).ptr;
 }
 
-/// "%g" of a value from 0.0001 to below 999999. Its 24 bits times a power of ten up to 10^9 fit in a double,
-/// so the six digits come from an exact product.
+// "%g" of a value from 0.0001 to below 999999. Its 24 bits times a power of ten up to 10^9 fit in a double,
+// so the six digits come from an exact product.
 char* PutCommonFloat(char* out, double value) {
     static constexpr double bounds[] = {1e-3, 1e-2, 1e-1, 1e0, 1e1, 1e2, 1e3, 1e4, 1e5};
     static constexpr double scales[] = {1e9, 1e8, 1e7, 1e6, 1e5, 1e4, 1e3, 1e2, 1e1, 1e0};
@@ -71,7 +71,7 @@ char* PutCommonFloat(char* out, double value) {
     return out;
 }
 
-/// "%g", but always a number that JSON knows.
+// "%g", but always a number that JSON knows.
 char* PutFloat(char* out, float value) {
     value = std::isnan(value) ? 0.0f : std::clamp(value, -FLT_MAX, FLT_MAX);
     if (std::signbit(value)) {
@@ -97,7 +97,7 @@ char* PutLineBreak(char* out, uint32_t depth) {
     return out + depth;
 }
 
-/// Names may come with their backslashes doubled already: those pairs stay.
+// Names may come with their backslashes doubled already: those pairs stay.
 std::string Escape(std::string_view text) {
     std::string escaped;
     for (size_t pair; (pair = text.find("\\\\")) != std::string_view::npos; text.remove_prefix(pair + 2)) {
@@ -121,7 +121,7 @@ char* PutString(char* out, std::string_view text) {
     return out;
 }
 
-/// "[a, b]", each element printed by `put`.
+// "[a, b]", each element printed by `put`.
 template <typename T, typename F>
 char* PutArray(char* out, std::span<const T> values, F put) {
     *out++ = '[';
@@ -171,8 +171,8 @@ void vNEPassSystemJSONWriter::_Commit(const char* end) {
     m_Size = static_cast<size_t>(end - m_Text.get());
 }
 
-/// Writes what the last element left due. The caller then has `room` bytes, and as many again as a line break
-/// takes.
+// Writes what the last element left due. The caller then has `room` bytes, and as many again as a line break
+// takes.
 char* vNEPassSystemJSONWriter::_BeginElement(size_t room) {
     char* out = _Reserve(room + 2 * (m_Depth + 2));
     if (m_CommaDue) {

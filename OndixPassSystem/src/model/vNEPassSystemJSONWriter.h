@@ -16,23 +16,23 @@ struct KelRurColorf;
 class vNEPassSystemDataSources;
 using IRurTexturePtr = ONK::vSmartPtr<IRurTexture>;
 
-/// Prints one text of the pass system ("Pass", "Textures", "Cameras", "Filters") in document order. Lives on
-/// the stack of the function that builds the text.
-///
-///     vNEPassSystemJSONWriter writer;
-///     {
-///         auto root = writer.BeginObject();
-///         auto passes = writer.BeginArray("Default");
-///         auto pass = writer.BeginObject();
-///         writer.AddString("Action", "Blit");
-///     }
-///     m_Text = writer.GetText();
-///
-/// The writer places commas, line breaks and indentation itself: members of a block stand on lines of their
-/// own, those of an inline object on one line. Names and texts of the host are escaped.
+// Prints one text of the pass system ("Pass", "Textures", "Cameras", "Filters") in document order. Lives on
+// the stack of the function that builds the text.
+//
+//     vNEPassSystemJSONWriter writer;
+//     {
+//         auto root = writer.BeginObject();
+//         auto passes = writer.BeginArray("Default");
+//         auto pass = writer.BeginObject();
+//         writer.AddString("Action", "Blit");
+//     }
+//     m_Text = writer.GetText();
+//
+// The writer places commas, line breaks and indentation itself: members of a block stand on lines of their
+// own, those of an inline object on one line. Names and texts of the host are escaped.
 class vNEPassSystemJSONWriter {
 public:
-    /// An open object or array; it is closed when the scope ends.
+    // An open object or array; it is closed when the scope ends.
     class [[nodiscard]] vScope {
     public:
         vScope(const vScope&) = delete;
@@ -49,11 +49,11 @@ public:
         const bool m_OuterInline;
     };
 
-    /// With a store, parameter values can be declared as data sources of it; without one they are all
-    /// printed.
+    // With a store, parameter values can be declared as data sources of it; without one they are all
+    // printed.
     explicit vNEPassSystemJSONWriter(vNEPassSystemDataSources* dataSources = nullptr);
 
-    /// To be asked for when every scope has ended; valid until the next write.
+    // To be asked for when every scope has ended; valid until the next write.
     std::string_view GetText() const {
         assert(m_Depth == 0);
         return {m_Text.get(), m_Size};
@@ -65,14 +65,14 @@ public:
     vScope BeginArray(std::string_view key);
 
     void AddString(std::string_view key, std::string_view value);
-    /// Unsigned values go through int too: those with bit 31 set print negative.
+    // Unsigned values go through int too: those with bit 31 set print negative.
     void AddInt(std::string_view key, int value);
     void AddFloat(std::string_view key, float value);
     void AddBool(std::string_view key, bool value);
     void AddColor(std::string_view key, const KelRurColorf& value);
-    /// Both separators become "\".
+    // Both separators become "\".
     void AddPath(std::string_view key, std::string_view path);
-    /// Four lines of four values; nothing at all for null.
+    // Four lines of four values; nothing at all for null.
     void AddMatrix(std::string_view key, const float* matrix);
 
     // Arrays on one line. An empty one prints as [].
@@ -82,13 +82,13 @@ public:
     void AddIntArray(std::string_view key, std::span<const int> values);
     void AddIntArray(std::string_view key, std::initializer_list<int> values);
     void AddUIntArray(std::string_view key, std::span<const uint32_t> values);
-    /// Prints nothing at all, not even the key, when there is no text.
+    // Prints nothing at all, not even the key, when there is no text.
     void AddStringArray(std::string_view key, std::span<const std::string> values);
-    /// The same, but an empty one prints as [].
+    // The same, but an empty one prints as [].
     void AddStringArrayOrEmpty(std::string_view key, std::span<const std::string> values);
 
-    /// The name under which a pass declares its parameters: the given one, else "DataSource" and a running
-    /// number.
+    // The name under which a pass declares its parameters: the given one, else "DataSource" and a running
+    // number.
     std::string MakeDataSourceName(std::string_view given);
 
     // The value of a material parameter, as the last member of the parameter's object: "Value", or with a
@@ -100,7 +100,7 @@ public:
     void AddFloat3Value(const std::array<float, 3>& value, const char* set, std::string_view parameter);
     void AddFloat4Value(const std::array<float, 4>& value, const char* set, std::string_view parameter);
     void AddColorValue(const KelRurColorf& value, const char* set, std::string_view parameter);
-    /// Nothing for a null texture.
+    // Nothing for a null texture.
     void AddTextureValue(const IRurTexturePtr& texture, const char* set, std::string_view parameter);
     void AddNamedTextureValue(const char* name, const char* set, std::string_view parameter);
 

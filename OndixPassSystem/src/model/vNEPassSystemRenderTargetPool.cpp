@@ -88,7 +88,7 @@ vNEPassSystemRenderTarget* vNEPassSystemRenderTargetPool::_Find(const std::strin
     return index < 0 ? nullptr : m_Targets[static_cast<size_t>(index)].get();
 }
 
-/// A target that had this name before another one took it over. Has the name again afterwards.
+// A target that had this name before another one took it over. Has the name again afterwards.
 vNEPassSystemRenderTarget* vNEPassSystemRenderTargetPool::_FindReplaced(
     const std::string& name, const vNEPassSystemTextureDesc& desc) {
     for (size_t i = 0; i < m_Targets.size(); ++i) {

@@ -14,41 +14,41 @@ class IRurTexture;
 class vTextureResource;
 using IRurTexturePtr = ONK::vSmartPtr<IRurTexture>;
 
-/// Owns the render targets of one factory and finds them by name. Techniques ask it for what they need: equal
-/// requests share a target.
-///
-/// A request gives the target's unique name, to be used in passes, frame buffers and further calls. It is
-/// empty when the request was refused; generation then goes on without the target. The references stay valid
-/// until DeleteTargets.
+// Owns the render targets of one factory and finds them by name. Techniques ask it for what they need: equal
+// requests share a target.
+//
+// A request gives the target's unique name, to be used in passes, frame buffers and further calls. It is
+// empty when the request was refused; generation then goes on without the target. The references stay valid
+// until DeleteTargets.
 class vNEPassSystemRenderTargetPool {
 public:
     vNEPassSystemRenderTargetPool() = default;
     vNEPassSystemRenderTargetPool(const vNEPassSystemRenderTargetPool&) = delete;
     vNEPassSystemRenderTargetPool& operator=(const vNEPassSystemRenderTargetPool&) = delete;
 
-    /// With a name: the target of that name and the current suffix, refused when the pass group uses it with
-    /// another description. Without one: a free temporary. External targets are provided by the renderer.
+    // With a name: the target of that name and the current suffix, refused when the pass group uses it with
+    // another description. Without one: a free temporary. External targets are provided by the renderer.
     const std::string& Acquire(const std::string& name, vNEPassSystemTextureDesc desc, bool external = false);
-    /// A named target over a texture of the host.
+    // A named target over a texture of the host.
     const std::string& ImportTexture(const std::string& name, const IRurTexturePtr& texture);
-    /// The same over a texture of the renderer; writable ones can be written by compute passes.
+    // The same over a texture of the renderer; writable ones can be written by compute passes.
     const std::string& DeclareTexture(const std::string& name,
                                       const ONK::vSmartPtr<vTextureResource>& texture, bool writable);
-    /// A named view on one slice of a target. Refused without a report when there is no such slice.
+    // A named view on one slice of a target. Refused without a report when there is no such slice.
     const std::string& AcquireSlice(const std::string& name, int slice);
-    /// The same on one mip level.
+    // The same on one mip level.
     const std::string& AcquireMip(const std::string& name, uint32_t level);
 
     // Names are unique or base names here; a suffix is not added.
 
-    /// -1 for an unknown or empty name.
+    // -1 for an unknown or empty name.
     int FindIndex(const std::string& name) const;
-    /// GetNoRenderTarget() for an index that names no target.
+    // GetNoRenderTarget() for an index that names no target.
     const vNEPassSystemRenderTarget& GetTarget(int index) const;
     int GetTargetCount() const { return static_cast<int>(m_Targets.size()); }
-    /// SharedTemporary for an unknown name.
+    // SharedTemporary for an unknown name.
     vNEPassSystemContext GetContext(const std::string& name) const;
-    /// Count a use and its end; nothing for an unknown name.
+    // Count a use and its end; nothing for an unknown name.
     void UseByName(const std::string& name);
     void Release(const std::string& name);
 
@@ -57,20 +57,20 @@ public:
 
     void PushSuffix(std::string_view suffix);
     void PopSuffix();
-    /// Remembers the suffixes; a Reset then starts a part of the frame that names its targets without them.
+    // Remembers the suffixes; a Reset then starts a part of the frame that names its targets without them.
     void SaveSuffix();
-    /// Forgets the suffixes in force, not the saved ones.
+    // Forgets the suffixes in force, not the saved ones.
     void Reset();
-    /// The last saved first.
+    // The last saved first.
     void RestoreLastSuffix();
 
-    /// Numbers the anonymous temporaries from 1 again: at the start of a generation.
+    // Numbers the anonymous temporaries from 1 again: at the start of a generation.
     void ResetCounters();
-    /// Frees all temporaries: at the end of a pass group.
+    // Frees all temporaries: at the end of a pass group.
     void NewFrame();
     void DeleteTargets();
 
-    /// One entry per target that the renderer has to make.
+    // One entry per target that the renderer has to make.
     void Serialize(vNEPassSystemJSONWriter& writer) const;
 
 private:

@@ -5,7 +5,7 @@
 
 class vNEPassSystemJSONWriter;
 
-/// How long the renderer keeps a resource.
+// How long the renderer keeps a resource.
 enum class vNEPassSystemContext : uint32_t {
     SharedTemporary,
     Global,
@@ -13,17 +13,17 @@ enum class vNEPassSystemContext : uint32_t {
     BackBufferPersistent,
 };
 
-/// What passes read and write by name. Made during a generation and owned, by concrete type, by the
-/// render-target pool or the factory until the next one starts.
+// What passes read and write by name. Made during a generation and owned, by concrete type, by the
+// render-target pool or the factory until the next one starts.
 class vNEPassSystemResource {
 public:
-    /// The name that passes use and the texts print. Empty until vNEPassSystemNameRegistry has given it.
+    // The name that passes use and the texts print. Empty until vNEPassSystemNameRegistry has given it.
     const std::string& GetName() const { return m_Name; }
-    /// The name that was asked for.
+    // The name that was asked for.
     const std::string& GetBaseName() const { return m_BaseName; }
     bool MatchesName(std::string_view name) const { return name == m_Name || name == m_BaseName; }
 
-    /// What tells resources of one name apart. May hold any character, NUL too.
+    // What tells resources of one name apart. May hold any character, NUL too.
     virtual std::string BuildKey() const = 0;
 
 protected:
@@ -49,7 +49,7 @@ struct vNEPassSystemTextureFileDesc {
     bool m_GenerateMips = false;
 };
 
-/// A texture that the renderer loads from a file.
+// A texture that the renderer loads from a file.
 class vNEPassSystemTextureFile final : public vNEPassSystemResource {
 public:
     vNEPassSystemTextureFile(std::string_view name, const vNEPassSystemTextureFileDesc& desc)
@@ -57,7 +57,7 @@ public:
 
     const vNEPassSystemTextureFileDesc& GetDesc() const { return m_Desc; }
     std::string BuildKey() const override;
-    /// Like those below, writes the members of the resource's entry into the object that the caller opened.
+    // Like those below, writes the members of the resource's entry into the object that the caller opened.
     void Serialize(vNEPassSystemJSONWriter& writer) const;
 
 private:
@@ -74,7 +74,7 @@ struct vNEPassSystemBufferDesc {
     bool m_Unordered = false;
 };
 
-/// A buffer that shaders read as a texture, or write when it is unordered.
+// A buffer that shaders read as a texture, or write when it is unordered.
 class vNEPassSystemBuffer final : public vNEPassSystemResource {
 public:
     vNEPassSystemBuffer(std::string_view name, const vNEPassSystemBufferDesc& desc)
@@ -94,7 +94,7 @@ struct vNEPassSystemUnorderedBufferDesc {
     uint32_t m_Size = 0;  // in bytes
 };
 
-/// A buffer that shaders read and write, with the renderer's own context.
+// A buffer that shaders read and write, with the renderer's own context.
 class vNEPassSystemUnorderedBuffer final : public vNEPassSystemResource {
 public:
     vNEPassSystemUnorderedBuffer(std::string_view name, const vNEPassSystemUnorderedBufferDesc& desc)
@@ -108,7 +108,7 @@ private:
     vNEPassSystemUnorderedBufferDesc m_Desc;
 };
 
-/// The structure through which ray-tracing passes find the scene's geometry. Any two are alike.
+// The structure through which ray-tracing passes find the scene's geometry. Any two are alike.
 class vNEPassSystemAccelerationStructure final : public vNEPassSystemResource {
 public:
     explicit vNEPassSystemAccelerationStructure(std::string_view name) : vNEPassSystemResource(name) {}
@@ -129,7 +129,7 @@ struct vNEPassSystemDLSSDesc {
     bool m_HDRMode = false;
 };
 
-/// An upscaling feature of the graphics device.
+// An upscaling feature of the graphics device.
 class vNEPassSystemDLSS final : public vNEPassSystemResource {
 public:
     vNEPassSystemDLSS(std::string_view name, const vNEPassSystemDLSSDesc& desc)

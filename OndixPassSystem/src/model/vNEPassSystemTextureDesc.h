@@ -9,7 +9,7 @@
 
 class vTextureResource;
 
-/// The shape of a render target. The default is a two-dimensional one as large as the back buffer.
+// The shape of a render target. The default is a two-dimensional one as large as the back buffer.
 struct vNEPassSystemTextureDesc {
     enum class EAccess : uint32_t { Disabled, ReadOnly, ReadWrite, WriteOnly };
     enum class ESizeMode : uint32_t { FixedSize, ScaleParent };
@@ -20,16 +20,16 @@ struct vNEPassSystemTextureDesc {
     using enum ETarget;
     using enum EDepthStencilMode;
 
-    /// Two that import a texture are equal when it is the same one, whatever else they say. The
-    /// depth-stencil mode never counts.
+    // Two that import a texture are equal when it is the same one, whatever else they say. The
+    // depth-stencil mode never counts.
     bool operator==(const vNEPassSystemTextureDesc& other) const;
 
-    /// Takes the shape of an imported texture and mends impossible sizes, so that a request compares equal to
-    /// the target that it made.
+    // Takes the shape of an imported texture and mends impossible sizes, so that a request compares equal to
+    // the target that it made.
     void Normalize();
 
     bool IsView() const { return !m_ViewOf.empty(); }
-    /// Slices of an array or volume; a cube counts as one.
+    // Slices of an array or volume; a cube counts as one.
     uint32_t GetLayerCount() const { return IsView() ? m_ViewSliceCount : m_Depth; }
 
     EAccess m_Access = Disabled;

@@ -11,7 +11,7 @@ namespace {
 
 using vChanges = vNEPassSystemEnvironmentChanges;
 
-/// Whether what was filtered so far doesn't fit any more.
+// Whether what was filtered so far doesn't fit any more.
 bool IsAnotherSky(const KelRurProceduralIBLData& previous, const KelRurProceduralIBLData& current) {
     const auto settings = [](const KelRurProceduralIBLData& data) {
         return std::tie(data.m_SourceKind, data.m_DiffuseMapSize, data.m_DiffuseSampleCount,

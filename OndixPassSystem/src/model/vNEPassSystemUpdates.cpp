@@ -29,7 +29,7 @@ void Skip(vNEPassSystemUpdater::vSkippedPasses& passes, vNEPassFilter::EType fil
     passes.set(vNEPassFilter::GetFilter(filter), skip);
 }
 
-/// Fills a fresh set by one of the Fill functions and writes it.
+// Fills a fresh set by one of the Fill functions and writes it.
 template <class TFill, class... TArguments>
 void Push(vNEPassSystemDataSources& store, TFill fill, const TArguments&... arguments) {
     KelRurParameters parameters;

@@ -1,11 +1,11 @@
 #pragma once
 #include "model/vNEPass.h"
 
-/// Copies one target, or a part of it, into another. Which name it prints follows from what it does.
+// Copies one target, or a part of it, into another. Which name it prints follows from what it does.
 class vNEPassBlit final : public vNEPassAction<vNEPassBlit, vNEPass> {
 public:
-    /// Resolve averages the samples of a multisampled source. Copy is for targets of the same format and
-    /// size.
+    // Resolve averages the samples of a multisampled source. Copy is for targets of the same format and
+    // size.
     vNEPassBlit(std::string name, bool resolve, bool copy);
 
     void ResolveEyeNames() override;
@@ -27,7 +27,7 @@ public:
     bool m_AllSlices = false;
 };
 
-/// Averages the samples of a multisampled target into another.
+// Averages the samples of a multisampled target into another.
 class vNEPassResolve final : public vNEPassAction<vNEPassResolve, vNEPass> {
 public:
     explicit vNEPassResolve(std::string name) : vNEPassAction(std::move(name)) {}
@@ -42,7 +42,7 @@ public:
     uint32_t m_DestinationSlice = 0;
 };
 
-/// Clears the targets of its frame buffer.
+// Clears the targets of its frame buffer.
 class vNEPassClear final : public vNEPassAction<vNEPassClear, vNEPass> {
 public:
     enum EFlags : uint32_t { Color = 1, Depth = 2, Stencil = 4 };
@@ -61,7 +61,7 @@ public:
     uint32_t m_MultiviewSliceCount = 0;
 };
 
-/// Fills a buffer with one value.
+// Fills a buffer with one value.
 class vNEPassClearBuffer final : public vNEPassAction<vNEPassClearBuffer, vNEPass> {
 public:
     vNEPassClearBuffer(std::string buffer, int32_t value, uint32_t offset);
@@ -76,7 +76,7 @@ private:
     uint32_t m_Offset;
 };
 
-/// Makes what earlier passes wrote visible to the next ones.
+// Makes what earlier passes wrote visible to the next ones.
 class vNEPassBarrier final : public vNEPass {
 public:
     enum EBarrier : uint32_t {
@@ -100,7 +100,7 @@ public:
 
     vNEPassBarrier(uint32_t barriers, std::string name) : vNEPass(std::move(name)), m_Barriers(barriers) {}
 
-    /// Without a viewport and the factory's stamps: a barrier has no use for them.
+    // Without a viewport and the factory's stamps: a barrier has no use for them.
     std::unique_ptr<vNEPass> Clone() const override;
     void Serialize(vNEPassSystemJSONWriter& writer) override;
 
@@ -108,7 +108,7 @@ private:
     uint32_t m_Barriers;
 };
 
-/// Fills a texture's smaller mip levels from its first.
+// Fills a texture's smaller mip levels from its first.
 class vNEPassGenerateMips final : public vNEPassAction<vNEPassGenerateMips, vNEPass> {
 public:
     explicit vNEPassGenerateMips(std::string name) : vNEPassAction(std::move(name)) {}

@@ -15,7 +15,7 @@ namespace {
 using vTexel = vNEAONoise::vTexel;
 
 constexpr uint32_t s_Seed = 16;
-/// Small textures of a single layer show their pattern most, so their first texels are chosen by hand.
+// Small textures of a single layer show their pattern most, so their first texels are chosen by hand.
 constexpr uint32_t s_LastSmallSize = 5;
 
 constexpr std::array<vTexel, 4> s_FourRotations = {{{0.976169f, -0.216268f, -0.0179732f, 0},

@@ -16,9 +16,9 @@
 namespace {
 
 constexpr const char* s_MapName = "SSAOMap";
-/// As many targets as a pass can draw into at once.
+// As many targets as a pass can draw into at once.
 constexpr uint32_t s_MaxTargets = 8;
-/// Up to this size the shaders know the noise by heart.
+// Up to this size the shaders know the noise by heart.
 constexpr uint32_t s_LastBuiltInNoise = 5;
 
 vNEPassRenderFullscreen MakePass(const char* material, const char* technique, const char* name = "") {

@@ -6,8 +6,8 @@
 class KelSupport;
 class vNEViewMaps;
 
-/// Ambient occlusion from the depth of the picture: a map of it is computed, smoothed and drawn over the
-/// picture. Black occlusion at full resolution needs no drawing of its own, the last step does it.
+// Ambient occlusion from the depth of the picture: a map of it is computed, smoothed and drawn over the
+// picture. Black occlusion at full resolution needs no drawing of its own, the last step does it.
 class vNEAmbientOcclusion final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -22,7 +22,7 @@ private:
         float m_Width;  // pixels
         float m_Height;
     };
-    /// A map that passes read.
+    // A map that passes read.
     struct vMap {
         std::string m_Name;
         bool m_IsMultisampled = false;

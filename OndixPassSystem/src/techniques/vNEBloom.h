@@ -5,8 +5,8 @@
 
 class KelSupport;
 
-/// The glow around bright parts of the picture: the picture is halved again and again, blurred where it is
-/// smallest, and brought back to its size with each level added to the next one.
+// The glow around bright parts of the picture: the picture is halved again and again, blurred where it is
+// smallest, and brought back to its size with each level added to the next one.
 class vNEBloom final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -24,9 +24,9 @@ private:
     void _ScaleUp();
 
     bool _IsBlurred() const;
-    /// Otherwise the picture is copied as it is.
+    // Otherwise the picture is copied as it is.
     bool _IsFiltered() const { return m_Data.m_FireflyFilter || m_Data.m_Threshold != 0; }
-    /// Of the size of the viewport, not of a picture that is drawn larger.
+    // Of the size of the viewport, not of a picture that is drawn larger.
     vNEPassSystemTextureDesc _DescribeFirstLevel() const;
 
     KelRurBloomBasicData m_Data;

@@ -4,12 +4,12 @@
 struct KelRurColorGradingLUTData;
 class KelRurInfiniteEnvironment;
 
-/// The colour grading of an environment.
+// The colour grading of an environment.
 class vNEColorGrading final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    /// Nothing without an environment.
+    // Nothing without an environment.
     void _GenerateColorSMH(KelRurInfiniteEnvironment* environment);
     void _GenerateColorLookupTable(const KelRurColorGradingLUTData& data);
 };

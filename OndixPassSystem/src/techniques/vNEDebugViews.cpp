@@ -17,7 +17,7 @@ namespace {
 
 using vDesc = vNEPassSystemTextureDesc;
 
-/// Of the support.
+// Of the support.
 enum EDebugMode : int { eAllTargets = 2, eTemporariesToo = 3, eChosenTargets = 4 };
 
 constexpr float s_ColumnLeft = 0.75f;

@@ -5,8 +5,8 @@
 class KelSupport;
 struct RurDebugTextureInfo;
 
-/// Shows the render targets of a pass group over the frame: small ones in a column with the memory that they
-/// take, or a single one in full size.
+// Shows the render targets of a pass group over the frame: small ones in a column with the memory that they
+// take, or a single one in full size.
 class vNEDebugViews final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -28,12 +28,12 @@ private:
         bool m_HasBackground = false;
     };
 
-    /// Tells the support the names of all that could be shown.
+    // Tells the support the names of all that could be shown.
     std::vector<vShownTarget> _SelectTargets(KelSupport& support) const;
 
-    /// False when shaders can't read the target.
+    // False when shaders can't read the target.
     bool _DrawTarget(const vShownTarget& shown, const vRectangle& tile);
-    /// A copy of a target of integers as fractions; empty when there can't be one.
+    // A copy of a target of integers as fractions; empty when there can't be one.
     std::string _ConvertIntegers(const vShownTarget& shown);
     void _DrawLayers(const vShownTarget& shown, const std::string& source, const vRectangle& tile);
     void _DrawColumnCaption(const vShownTarget& shown, float top, uint64_t bytes, bool isDrawn);
@@ -41,7 +41,7 @@ private:
     void _DrawSummary(vNEPassSystemFactory::vTechnique::EType technique);
 
     void _DrawPanel(const vRectangle& rectangle);
-    /// The place is in fractions of the frame buffer.
+    // The place is in fractions of the frame buffer.
     void _DrawDebugText(const std::string& text, float x, float y, const vText& format);
 
     // In fractions of the frame buffer

@@ -5,8 +5,8 @@ class KelSupport;
 struct KelRurDOFBokehData;
 struct KelRurDOFShaderData;
 
-/// Blurs what is out of focus: by spots of light that are drawn apart for what lies before and behind the
-/// focus, or by the host's own effects.
+// Blurs what is out of focus: by spots of light that are drawn apart for what lies before and behind the
+// focus, or by the host's own effects.
 class vNEDepthOfField final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

@@ -14,7 +14,7 @@ namespace {
 
 using vDesc = vNEPassSystemTextureDesc;
 
-/// Of the size of the luminance map: no card has larger textures.
+// Of the size of the luminance map: no card has larger textures.
 constexpr uint32_t s_MaxExponent = 14;
 
 }  // namespace

@@ -4,16 +4,16 @@
 class KelSupport;
 struct vNEShadowLayer;
 
-/// The shadows that the scene casts onto the ground, as maps of their own.
+// The shadows that the scene casts onto the ground, as maps of their own.
 class vNEGroundShadows final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    /// From the shadow maps, which must be complete.
+    // From the shadow maps, which must be complete.
     void _GenerateGroundShadows(KelSupport& support);
 
 private:
-    /// Where a layer comes from: slices of these two. The second may be empty.
+    // Where a layer comes from: slices of these two. The second may be empty.
     struct vSource {
         std::string m_Map;
         std::string m_TransparentMap;
@@ -21,7 +21,7 @@ private:
     };
 
     void _DeclareTarget();
-    /// A cube map as an array of its faces.
+    // A cube map as an array of its faces.
     std::string _AcquireArrayView(const char* name, const std::string& cubes);
     void _GenerateGroundShadowLayer(const vNEShadowLayer& layer, const vSource& source);
 
@@ -33,9 +33,9 @@ private:
     void _BlurSpot();
 
     void _SelectSource(vNEPassRenderFullscreen& pass, const vNEShadowLayer& layer, uint32_t slice) const;
-    /// Has the pass read the layer in work.
+    // Has the pass read the layer in work.
     void _ReadLayer(vNEPassRenderFullscreen& pass) const;
-    /// Adds a pass that writes the layer in work.
+    // Adds a pass that writes the layer in work.
     void _DrawLayer(const vNEPassRenderFullscreen& pass);
     void _DrawTemporary(const vNEPassRenderFullscreen& pass);
 

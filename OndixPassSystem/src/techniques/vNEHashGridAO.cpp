@@ -77,7 +77,7 @@ void vNEHashGridAO::_ClearBuffer(const std::string& buffer, uint32_t offset) {
     m_Passes._AddPass(vNEPassClearBuffer(buffer, int32_t{0}, offset));
 }
 
-/// Sorts the directions of the sky by how much light comes from them, so that rays go where it matters.
+// Sorts the directions of the sky by how much light comes from them, so that rays go where it matters.
 void vNEHashGridAO::_FindCutpoints() {
     const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eFirstFrame);
     for (const std::string* const buffer : {&m_Grid.m_PrefixSum, &m_Grid.m_CutpointMap,
@@ -136,7 +136,7 @@ void vNEHashGridAO::_ClearGrid() {
     }
 }
 
-/// Frees the cells that no pixel has touched for long.
+// Frees the cells that no pixel has touched for long.
 void vNEHashGridAO::_CleanGrid(bool isCleanup) {
     vNEPassComputeShader pass;
     pass.m_MaterialName = "PostEffect_HRTAO_CleanHash";
@@ -150,7 +150,7 @@ void vNEHashGridAO::_CleanGrid(bool isCleanup) {
     vResources(m_Frame)._AddGridPass(m_Info, pass);
 }
 
-/// Gives each pixel its cell.
+// Gives each pixel its cell.
 void vNEHashGridAO::_AllocateCells() {
     vNEPassRenderFullscreen pass;
     pass.m_MaterialName = "PostEffect_HRTAO_AllocateHashCell";
@@ -229,7 +229,7 @@ vNEPassComputeShader vNEHashGridAO::_MakeChangesPass(const char* material, uint6
     return pass;
 }
 
-/// Adds what the rays found to the cells.
+// Adds what the rays found to the cells.
 void vNEHashGridAO::_CommitChanges(uint32_t step) {
     vNEPassComputeShader pass = _MakeChangesPass("PostEffect_HRTAO_CommitChangeList",
                                                  uint64_t{m_Grid.m_Width} * m_Grid.m_Height, step);
@@ -238,7 +238,7 @@ void vNEHashGridAO::_CommitChanges(uint32_t step) {
     vResources(m_Frame)._AddGridPass(m_Info, pass);
 }
 
-/// Hands it on to larger cells.
+// Hands it on to larger cells.
 void vNEHashGridAO::_PropagateChanges(uint32_t step) {
     vNEPassComputeShader pass =
         _MakeChangesPass("PostEffect_HRTAO_PropagateChangeList",
@@ -246,7 +246,7 @@ void vNEHashGridAO::_PropagateChanges(uint32_t step) {
     vResources(m_Frame)._AddGridPass(m_Info, pass);
 }
 
-/// From the cells back to the pixels.
+// From the cells back to the pixels.
 void vNEHashGridAO::_WriteResults(bool dynamic) {
     {
         const bool isGlossy = m_Frame.m_RTX.m_SpecularShadows;

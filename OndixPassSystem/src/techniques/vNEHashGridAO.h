@@ -5,8 +5,8 @@
 
 class KelSupport;
 
-/// Ray-traced ambient occlusion and shadows that gather in a hash grid over the surfaces, see
-/// vNEHashGridState. They need the resources of vNEHashGridResources.
+// Ray-traced ambient occlusion and shadows that gather in a hash grid over the surfaces, see
+// vNEHashGridState. They need the resources of vNEHashGridResources.
 class vNEHashGridAO final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

@@ -49,8 +49,8 @@ void vNEHashGridFilters::_FilterOcclusion(const RurRTAOInfo& info) {
     }
 }
 
-/// The last of its steps writes the second target of each pair, though the scene reads the first: that one
-/// has the step before.
+// The last of its steps writes the second target of each pair, though the scene reads the first: that one
+// has the step before.
 void vNEHashGridFilters::_FilterGlossy(const RurRTAOInfo& info) {
     vNEPassComputeShader pass;
     _SetFilterParameters(pass, "PostEffect_HRTAO_FilterGlossy", info, 1);

@@ -3,7 +3,7 @@
 
 struct RurRTAOInfo;
 
-/// Smooths the results of the hash-grid ambient occlusion, and shows its grid to whoever looks for faults.
+// Smooths the results of the hash-grid ambient occlusion, and shows its grid to whoever looks for faults.
 class vNEHashGridFilters final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

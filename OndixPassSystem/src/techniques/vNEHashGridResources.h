@@ -6,8 +6,8 @@ class KelSupport;
 class l_KelSupport;
 struct RurRTAOInfo;
 
-/// Settings and resources of the hash-grid ambient occlusion, in m_Targets.m_HashGrid, and what all its
-/// passes are given.
+// Settings and resources of the hash-grid ambient occlusion, in m_Targets.m_HashGrid, and what all its
+// passes are given.
 class vNEHashGridResources final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -22,14 +22,14 @@ public:
     void _DeclareHRTAOResources(KelSupport& support, bool dynamic);
     void _SetHRTAOOptions(const RurRTAOInfo& info, vNEMaterialPass& pass);
     void _SetCutpointParameters(const RurRTAOInfo& info, vNEMaterialPass& pass);
-    /// The sizes of the grid and the picture.
+    // The sizes of the grid and the picture.
     void _SetGridParameters(vNEMaterialPass& pass);
-    /// With the grid's sizes and options.
+    // With the grid's sizes and options.
     void _AddGridPass(const RurRTAOInfo& info, vNEMaterialPass& pass);
 
 private:
     void _ComputeSettings(const l_KelSupport& support, const RurRTAOInfo& info);
-    /// False when the picture is too large for the buffers.
+    // False when the picture is too large for the buffers.
     bool _DeclareBuffers();
     void _DeclareTargets(const RurRTAOInfo& info);
     void _FindEnvironmentMap(const KelRurInfiniteEnvironment& environment);

@@ -3,11 +3,11 @@
 #include <cstdint>
 #include <string>
 
-/// Sizes, settings and resources of the hash-grid ambient occlusion: computed when its resources are declared
-/// for an eye, read by its passes and by the scene's.
-///
-/// The grid divides the surfaces of the scene into cells and gathers results in each of them, frame after
-/// frame. A slot holds one kind of result: the occlusion, or the shadow of one light.
+// Sizes, settings and resources of the hash-grid ambient occlusion: computed when its resources are declared
+// for an eye, read by its passes and by the scene's.
+//
+// The grid divides the surfaces of the scene into cells and gathers results in each of them, frame after
+// frame. A slot holds one kind of result: the occlusion, or the shadow of one light.
 struct vNEHashGridState {
     uint32_t m_Width = 0;  // of the picture
     uint32_t m_Height = 0;

@@ -14,8 +14,8 @@
 
 namespace {
 
-/// What a table was made of. Its name alone doesn't tell: several files lead to the same one, and the address
-/// of a texture that died can be given to another one.
+// What a table was made of. Its name alone doesn't tell: several files lead to the same one, and the address
+// of a texture that died can be given to another one.
 struct vSource {
     bool IsOf(const KelRurColorGradingLUTData& data) const {
         return m_Size == data.m_Size && m_TilesPerRow == data.m_TilesPerRow &&
@@ -28,7 +28,7 @@ struct vSource {
     KelString m_FileName;  // doesn't count beside a texture
 };
 
-/// Of the tables that the renderer's resource manager keeps, by their names there.
+// Of the tables that the renderer's resource manager keeps, by their names there.
 std::map<std::string, vSource>& GetSources() {
     static std::map<std::string, vSource> s_Sources;
     return s_Sources;

@@ -21,7 +21,7 @@ constexpr KelRurColorf s_Zero(0, 0, 0, 0);
 
 using vOptions = std::vector<const char*>;
 
-/// By layer of the specular map.
+// By layer of the specular map.
 const std::array<vOptions, 5> s_ReflectionModels = {
     vOptions{"GGX"},
     vOptions{"Fur"},

@@ -3,7 +3,7 @@
 
 class KelSupport;
 
-/// Ray-traced reflections, and the picture of the host's ray tracer.
+// Ray-traced reflections, and the picture of the host's ray tracer.
 class vNERayTracedReflections final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -13,6 +13,6 @@ public:
     void _DrawRayTracerOutput(KelSupport& support, bool dynamic);
 
 private:
-    /// The picture of the dynamic passes, which those of the static group read, also in later frames.
+    // The picture of the dynamic passes, which those of the static group read, also in later frames.
     const std::string& _DeclareDynamicColor();
 };

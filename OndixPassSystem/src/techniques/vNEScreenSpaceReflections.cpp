@@ -26,7 +26,7 @@ vNEPostEffectDesc MakeEffect(const char* material) {
     return desc;
 }
 
-/// The part of the picture that a pixel covers. Nothing for an empty picture.
+// The part of the picture that a pixel covers. Nothing for an empty picture.
 void SetPixelSize(vNEPostEffectDesc& desc, const char* parameter, const std::array<uint32_t, 2>& size,
                   uint32_t attribute = s_Live) {
     if (size[0] != 0 && size[1] != 0) {
@@ -39,7 +39,7 @@ void SetLevel(vNEPostEffectDesc& desc, const char* parameter, uint32_t level) {
     desc.m_Parameters.SetParamValue(parameter, static_cast<float>(level), s_Live);
 }
 
-/// The size of a level as a part of the first one's.
+// The size of a level as a part of the first one's.
 void SetScale(vNEPostEffectDesc& desc, const char* parameter, uint32_t level) {
     desc.m_Parameters.SetParamValue(parameter, std::ldexp(1.0f, -static_cast<int>(level)), s_Live);
 }
@@ -105,8 +105,8 @@ void vNEScreenSpaceReflections::_CopyDepth(const std::string& source, const std:
     vNEMapDrawing(m_Frame)._DrawMap(source, vNEMapDrawing::eReplace);
 }
 
-/// Rough surfaces reflect the smaller levels. Each is blurred down its columns into a temporary target, then
-/// along its rows into the next level.
+// Rough surfaces reflect the smaller levels. Each is blurred down its columns into a temporary target, then
+// along its rows into the next level.
 void vNEScreenSpaceReflections::_BlurColor() {
     if (m_Data.m_Blur == 0 || m_ColorLevelCount < 2) {
         return;
@@ -166,7 +166,7 @@ void vNEScreenSpaceReflections::_LimitDepthSize() {
     }
 }
 
-/// Lets rays take long steps through empty space.
+// Lets rays take long steps through empty space.
 void vNEScreenSpaceReflections::_BuildDepthHierarchy() {
     if (!m_Data.m_Hierarchy || std::min(m_Size[0], m_Size[1]) < s_SmallestHierarchy) {
         return;

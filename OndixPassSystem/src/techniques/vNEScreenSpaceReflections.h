@@ -6,8 +6,8 @@
 
 class KelSupport;
 
-/// Reflections found in the picture itself: rays march through its depth map, and where they hit, its colour
-/// is what they reflect.
+// Reflections found in the picture itself: rays march through its depth map, and where they hit, its colour
+// is what they reflect.
 class vNEScreenSpaceReflections final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
@@ -32,7 +32,7 @@ private:
     void _FilterOverTime(bool dynamic);
     void _Draw();
 
-    /// Into one mip level of a target.
+    // Into one mip level of a target.
     void _Render(const vNEPostEffectDesc& desc, const std::string& target, uint32_t mip = 0);
     void _CopyDepth(const std::string& source, const std::string& target);
 

@@ -4,7 +4,7 @@
 
 #include "views/vNEShadows.h"
 
-/// The values of RurShadowSettings::m_Technique: how the maps are filtered.
+// The values of RurShadowSettings::m_Technique: how the maps are filtered.
 struct vNEShadowTechnique {
     enum EType : uint32_t { ePCF = 1, eESM, ePCSS };
 };
@@ -12,12 +12,12 @@ struct vNEShadowTechnique {
 inline bool IsExponential(const vNEShadows& shadows) {
     return shadows.m_Settings.m_Technique == vNEShadowTechnique::eESM;
 }
-/// Layers are drawn with several samples and averaged into their map.
+// Layers are drawn with several samples and averaged into their map.
 inline bool IsMultisampled(const vNEShadows& shadows) {
     return IsExponential(shadows) && shadows.m_Settings.m_ESMSampleCount > 1;
 }
 
-/// One layer of the shadow maps: a cascade of a light, or a face of a point light's cube.
+// One layer of the shadow maps: a cascade of a light, or a face of a point light's cube.
 struct vNEShadowLayer {
     bool IsOfPointLight() const { return m_Light.m_Kind == vNEShadowLight::eOmni; }
 
@@ -28,10 +28,10 @@ struct vNEShadowLayer {
     uint32_t m_PointFace;  // among the faces of all point lights
 };
 
-/// Shaders know no more lights.
+// Shaders know no more lights.
 constexpr size_t s_MaxShadowLightCount = 8;
 
-/// Calls visit(const vNEShadowLayer&) for each layer, in the order in which the maps hold them.
+// Calls visit(const vNEShadowLayer&) for each layer, in the order in which the maps hold them.
 template <typename TVisitor>
 void ForEachShadowLayer(const vNEShadows& shadows, TVisitor visit) {
     const size_t lightCount = std::min(shadows.m_Lights.size(), s_MaxShadowLightCount);

@@ -47,7 +47,7 @@ vNEPassSystemTextureDesc vNEShadowMapResources::_Describe(vTextureFormat::Type f
     return desc;
 }
 
-/// For passes that go on with one layer at a time.
+// For passes that go on with one layer at a time.
 std::string vNEShadowMapResources::_AcquireScratch(const char* name, vTextureFormat::Type format,
                                                    uint32_t samples) {
     vNEPassSystemTextureDesc desc = _Describe(format, 1);

@@ -1,12 +1,12 @@
 #pragma once
 #include "factory/vNEGenerator.h"
 
-/// Declares the buffer and the targets of the shadow maps, for vNEShadowMaps.
+// Declares the buffer and the targets of the shadow maps, for vNEShadowMaps.
 class vNEShadowMapResources final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    /// Their names go to m_Targets.m_Shadows; those without a use stay empty.
+    // Their names go to m_Targets.m_Shadows; those without a use stay empty.
     void _DeclareShadowMaps();
 
 private:

@@ -132,7 +132,7 @@ void vNEShadowMaps::_RenderLayer(vNEPassRenderShadowMap& pass, const vNEShadowLa
     _AddElements(pass, layer);
 }
 
-/// With the depth map of the light's kind.
+// With the depth map of the light's kind.
 vNEScope vNEShadowMaps::_PushLayer(const vNEShadowLayer& layer, const std::string& color,
                                    const std::string& pointColor) {
     const vNEShadowTargets& targets = m_Targets.m_Shadows;

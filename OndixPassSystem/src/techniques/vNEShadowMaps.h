@@ -9,12 +9,12 @@
 class KelSupport;
 struct vNEShadowLayer;
 
-/// Shadow maps of the scene's lights, and their use by passes.
+// Shadow maps of the scene's lights, and their use by passes.
 class vNEShadowMaps final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    /// The stages can run in groups of their own. The last one makes the ground's shadows too.
+    // The stages can run in groups of their own. The last one makes the ground's shadows too.
     void _GenerateShadowMaps(KelSupport& support, bool clearTargets, bool renderMaps, bool filterMaps);
     void _BindShadowMaps(vNEEffectPass& pass);
     void _BindShadowMapParameters(vNEMaterialPass& pass);
@@ -42,6 +42,6 @@ private:
                         const vNEFilteredPass::vShaderOptions& options);
     void _RenderTransparentMaps();
 
-    /// The maps that shaders read, by the parameters that take them.
+    // The maps that shaders read, by the parameters that take them.
     std::vector<std::pair<const char*, const std::string*>> _GetReadMaps() const;
 };

@@ -1,8 +1,8 @@
 #pragma once
 #include "factory/vNEFrame.h"
 
-/// The depth and the normals of the scene, as effects of a single view read them: while this lives, the
-/// frame's names stand for that view's slices.
+// The depth and the normals of the scene, as effects of a single view read them: while this lives, the
+// frame's names stand for that view's slices.
 class [[nodiscard]] vNEViewMaps {
 public:
     explicit vNEViewMaps(vNEFrame& frame)

@@ -17,7 +17,7 @@ namespace {
 
 using vEffectSets = vNEPassSystemEffectSets;
 
-/// Of the passes that make the volume.
+// Of the passes that make the volume.
 constexpr uint32_t s_PassFilter = 23;
 
 enum EMipmaps : uint32_t { eByRenderer, eLastByShader = 3 };

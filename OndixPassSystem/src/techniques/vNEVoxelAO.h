@@ -4,7 +4,7 @@
 class KelSupport;
 struct KelRurVoxelAOData;
 
-/// Ambient occlusion from a coarse volume of the scene. The volume is made once for all views.
+// Ambient occlusion from a coarse volume of the scene. The volume is made once for all views.
 class vNEVoxelAO final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;

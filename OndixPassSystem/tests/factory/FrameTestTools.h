@@ -10,8 +10,8 @@
 #include "factory/vNEPassSystemTexts.h"
 #include "model/vNEEngineTextures.h"
 
-/// A frame as a generator finds it: the back buffers to draw into, a camera, linear colours and an open
-/// group.
+// A frame as a generator finds it: the back buffers to draw into, a camera, linear colours and an open
+// group.
 class vNEFrameTest : public testing::Test {
 protected:
     vNEFrameTest() {
@@ -26,7 +26,7 @@ protected:
         KelReports::Clear();
     }
 
-    /// RGBA8 unless the description says otherwise.
+    // RGBA8 unless the description says otherwise.
     std::string Acquire(const std::string& name, vNEPassSystemTextureDesc desc = {}, bool external = false) {
         if (desc.m_Format == vTextureFormat::None) {
             desc.m_Format = vTextureFormat::RGBA8;
@@ -34,11 +34,11 @@ protected:
         return m_Frame.m_Resources._AcquireRenderTarget(name, desc, external);
     }
 
-    /// The passes of the last group since the last call.
+    // The passes of the last group since the last call.
     std::vector<std::unique_ptr<vNEPass>> TakePasses() {
         return std::exchange(m_Frame.m_Passes.m_Groups.back().m_Passes, {});
     }
-    /// The same as texts.
+    // The same as texts.
     std::vector<std::string> TakePassTexts() {
         std::vector<std::string> texts;
         for (const auto& pass : TakePasses()) {
@@ -46,7 +46,7 @@ protected:
         }
         return texts;
     }
-    /// The same as the reader of the texts finds them, clears included.
+    // The same as the reader of the texts finds them, clears included.
     PassText::Group TakeGroup() {
         m_Frame.m_Passes._FlushClears();
         const std::string textures = vNEPassSystemTexts::WriteTextures(m_Frame);
@@ -54,7 +54,7 @@ protected:
         TakePasses();
         return frame.m_Groups.back();
     }
-    /// Whether everything that was pushed is gone again.
+    // Whether everything that was pushed is gone again.
     bool IsBalanced() const {
         return m_Frame.m_FrameBuffers.m_Stack.GetFBOCount() == 1 &&
                m_Frame.m_Stacks._GetCurrentCamera() == 0 && m_Frame.m_Stacks._GetCurrentPassFilter() == 0 &&
@@ -65,7 +65,7 @@ protected:
     vNEFrame m_Frame{m_Settings, nullptr, nullptr};
 };
 
-/// A texture of the renderer for each one of the host.
+// A texture of the renderer for each one of the host.
 class vTextures final : public vNEEngineTextures {
 public:
     vTextures() { SetInstance(this); }

@@ -22,7 +22,7 @@ protected:
         EXPECT_TRUE(IsBalanced());
         return TakeGroup();
     }
-    /// One member of each pass that draws elements.
+    // One member of each pass that draws elements.
     static std::string ListElements(const PassText::Group& group, const char* member) {
         std::string text;
         for (const PassText::Pass& pass : group.m_Passes) {

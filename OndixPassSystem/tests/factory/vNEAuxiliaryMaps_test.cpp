@@ -22,7 +22,7 @@ protected:
         const vNEPassSystemRenderTargetPool& pool = m_Frame.m_Resources.m_Pool;
         return pool.GetTarget(pool.FindIndex(target)).GetFormat();
     }
-    /// What the current frame buffer has, one line a target.
+    // What the current frame buffer has, one line a target.
     std::string ListAttached() const {
         std::string text;
         for (const auto& target : m_Frame.m_FrameBuffers.GetCurrentFBO().GetRenderTargets()) {

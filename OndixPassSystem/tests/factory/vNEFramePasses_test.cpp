@@ -8,7 +8,7 @@ const KelRurColorf s_Red(1, 0, 0, 1);
 
 class vNEFramePassesTest : public vNEFrameTest {
 protected:
-    /// The flags and the slice of clear passes, anything else as "-".
+    // The flags and the slice of clear passes, anything else as "-".
     std::string TakeClears() {
         std::string text;
         for (const auto& pass : TakePasses()) {

@@ -28,7 +28,7 @@ protected:
         vNEMainRendering(m_Frame)._GenerateMainRendering(m_Support, false, stages);
     }
 
-    /// Whether what the scene's passes draw gets into the target.
+    // Whether what the scene's passes draw gets into the target.
     bool ReachesScene(const std::string& target) {
         std::set<std::string> reached;
         for (const auto& pass : TakePasses()) {
@@ -50,7 +50,7 @@ protected:
         return reached.contains(target);
     }
 
-    /// The passes after the scene's.
+    // The passes after the scene's.
     std::string TakePostPasses() {
         std::string text = TakeGroup().List();
         const size_t scene = text.rfind("RenderSceneGraph");

@@ -18,7 +18,7 @@ protected:
         m_Factory.Generate(m_Support, type, nullptr, nullptr, nullptr);
         return PassText(m_Factory.GetPassBuffer())["Default"];
     }
-    /// What the passes draw, without those that copy and clear.
+    // What the passes draw, without those that copy and clear.
     static std::string ListElements(const PassText::Group& group) {
         std::string text;
         for (const PassText::Pass& pass : group.m_Passes) {

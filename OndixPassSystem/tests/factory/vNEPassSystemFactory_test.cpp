@@ -110,7 +110,7 @@ constexpr const char* s_Cameras = R"({
  ]
 })";
 
-/// Runs what the factory wrote, in a small window.
+// Runs what the factory wrote, in a small window.
 class vNEPassSystemFactoryTest : public FrameTest {
 protected:
     vNEPassSystemFactoryTest() {

@@ -17,7 +17,7 @@ class vNEScenePassesTest : public vNEFrameTest {
 protected:
     vNEScenePassesTest() { m_Frame.m_Algo.MultiColorCapping = false; }
 
-    /// The techniques of solids, skins and alpha-tested elements.
+    // The techniques of solids, skins and alpha-tested elements.
     std::string TakeTechniques() {
         vNEScenePasses passes(m_Frame);
         passes._GenerateOpaquePass(m_Support);

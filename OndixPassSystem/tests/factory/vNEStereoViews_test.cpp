@@ -8,7 +8,7 @@ using ECamera = vNEPassSystemCamera::EType;
 
 namespace {
 
-/// Without a scene, unless a test wants one.
+// Without a scene, unless a test wants one.
 class vNEStereoViewsTest : public vNEFrameTest {
 protected:
     vNEStereoViewsTest() {

@@ -6,7 +6,7 @@ namespace {
 
 class vNETargetCopiesTest : public vNEFrameTest {
 protected:
-    /// What is copied where, and how.
+    // What is copied where, and how.
     std::string TakeCopies() {
         std::string text;
         for (const auto& pass : TakePasses()) {

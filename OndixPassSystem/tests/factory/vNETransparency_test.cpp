@@ -14,7 +14,7 @@ protected:
         vNETransparency(m_Frame)._GenerateTransparency(m_Support);
         return TakeGroup();
     }
-    /// A frame buffer as main rendering has it, with what transparent elements can write.
+    // A frame buffer as main rendering has it, with what transparent elements can write.
     vNEScope PushScene(uint32_t samples) {
         m_Frame.m_Algo.MSAASamples = samples;
         m_Frame.m_Targets.m_MSAASuffix = samples > 1 ? "_MSAAx" + std::to_string(samples) : "";

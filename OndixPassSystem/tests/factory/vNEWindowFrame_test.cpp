@@ -14,7 +14,7 @@ using EType = vNEPassSystemFactory::EType;
 
 namespace {
 
-/// Runs the frame of a small window.
+// Runs the frame of a small window.
 class vNEWindowFrameTest : public FrameTest {
 protected:
     vNEWindowFrameTest() {

@@ -6,7 +6,7 @@
 
 #include "model/vNEPassSystemJSONWriter.h"
 
-/// The members that a thing writes, in an object of their own.
+// The members that a thing writes, in an object of their own.
 std::string Print(auto&& thing) {
     vNEPassSystemJSONWriter writer;
     {
@@ -16,7 +16,7 @@ std::string Print(auto&& thing) {
     return std::string(writer.GetText());
 }
 
-/// What was reported since the last call: logged lines and the messages of failed checks.
+// What was reported since the last call: logged lines and the messages of failed checks.
 inline std::vector<std::string> TakeReports() {
     std::vector<std::string> texts;
     for (const KelReport& report : KelReports::GetAll()) {

@@ -22,7 +22,7 @@ void ClearDepthStencil(vNEPassSystemClearValues& clears, const char* target, int
     clears.Set(target, s_Filter, slice, 0, s_Red, depth, stencil, flags, 0);
 }
 
-/// Flags, slice and targets: "1/0 A B".
+// Flags, slice and targets: "1/0 A B".
 std::vector<std::string> Describe(const vNEPassSystemClearValues::vClearPasses& passes) {
     std::vector<std::string> texts;
     for (const auto& pass : passes) {

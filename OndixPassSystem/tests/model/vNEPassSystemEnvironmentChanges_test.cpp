@@ -8,7 +8,7 @@ namespace {
 using vChanges = vNEPassSystemEnvironmentChanges;
 using vEnvironment = KelRurInfiniteEnvironmentExtendedData;
 
-/// Everything that can be on is on.
+// Everything that can be on is on.
 vEnvironment MakeEnvironment() {
     vEnvironment environment;
     environment.m_Lights.resize(1);

@@ -18,7 +18,7 @@ protected:
         KelReports::Clear();
     }
 
-    /// A new temporary that nobody uses.
+    // A new temporary that nobody uses.
     std::string MakeTarget(vTextureFormat::Type format = vTextureFormat::RGBA8, float width = 1) {
         vNEPassSystemTextureDesc desc;
         desc.m_Format = format;

@@ -21,7 +21,7 @@ std::string Printed(float value) {
     return text;
 }
 
-/// One texture under every name but "none".
+// One texture under every name but "none".
 class vTestTextures : public vNEEngineTextures {
 public:
     vTestTextures() { SetInstance(this); }

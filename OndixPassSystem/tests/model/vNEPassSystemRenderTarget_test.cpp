@@ -16,7 +16,7 @@ vNEPassSystemRenderTarget Make(const Desc& desc, ELifetime lifetime = ELifetime:
     return {"Target", desc, lifetime};
 }
 
-/// An RGBA8 description, changed.
+// An RGBA8 description, changed.
 Desc With(auto change) {
     Desc desc;
     desc.m_Format = vTextureFormat::RGBA8;

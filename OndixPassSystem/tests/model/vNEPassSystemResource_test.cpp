@@ -8,7 +8,7 @@
 
 namespace {
 
-/// Names the resource and checks its key and its text.
+// Names the resource and checks its key and its text.
 void Expect(auto resource, const char* key, const char* text) {
     vNEPassSystemNameRegistry::MakeUnique(resource);
     EXPECT_EQ(resource.BuildKey(), key);

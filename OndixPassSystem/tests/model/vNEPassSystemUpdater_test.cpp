@@ -31,7 +31,7 @@ class vNEPassSystemUpdaterTest : public testing::Test {
 protected:
     vNEPassSystemUpdaterTest() { m_Host.m_Environment = &m_Environment; }
 
-    /// Whether the store has a value of the set; its first four bytes as a T.
+    // Whether the store has a value of the set; its first four bytes as a T.
     template <class T = float>
     std::optional<T> Get(const char* set, const char* parameter) const {
         uint32_t type;

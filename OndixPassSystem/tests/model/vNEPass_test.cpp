@@ -18,7 +18,7 @@ namespace {
 using EFilter = vNEFilter::EType;
 using EBinding = vNEEffectPass::EBinding;
 
-/// A "Pass" text with one group, as the factory writes it.
+// A "Pass" text with one group, as the factory writes it.
 std::string PrintGroup(const std::vector<vNEPass*>& passes, vNEPassSystemDataSources* dataSources = nullptr) {
     vNEPassSystemJSONWriter writer(dataSources);
     {
@@ -33,7 +33,7 @@ std::string PrintGroup(const std::vector<vNEPass*>& passes, vNEPassSystemDataSou
     return std::string(writer.GetText());
 }
 
-/// The members of one pass, without line breaks and indentation.
+// The members of one pass, without line breaks and indentation.
 std::string GetMembers(const std::string& group) {
     std::string line;
     bool indentation = false;
@@ -65,12 +65,12 @@ std::unique_ptr<vNEPass> Make(void (*fill)(TPass&), TArguments... arguments) {
     return pass;
 }
 
-/// What every pass prints.
+// What every pass prints.
 std::string Base(const std::string& name) {
     return R"("Name": ")" + name + R"(","GPUMask": 0,"ColorMode": "Linear")";
 }
 
-/// What those print that draw into their frame buffer.
+// What those print that draw into their frame buffer.
 std::string Drawing(const std::string& name) {
     return Base(name) + R"(,"DepthStencilTarget": "Z","DepthStencilTargetSlice": 0,)"
                         R"("RenderTargets": ["BackBuffer"],"RenderTargetSlices": [0])";
@@ -80,7 +80,7 @@ const std::string s_DrawOptions =
     R"("ShaderOptions": [{"Name": "UseFragmentStage","Value": 1},{"Name": "UseVertexStage","Value": 1}],)";
 const std::string s_ComputeOptions = R"("ShaderOptions": [{"Name": "UseComputeStage","Value": 1}],)";
 
-/// Every action, in a frame buffer with the depth target "Z" and the back buffer.
+// Every action, in a frame buffer with the depth target "Z" and the back buffer.
 template <typename TAdd>
 void AddSceneCases(TAdd add) {
     add({Make<vNEPassRenderSceneGraph>([](auto& pass) {

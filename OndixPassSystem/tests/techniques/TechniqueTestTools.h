@@ -5,10 +5,10 @@
 #include "model/vNEPassSystemDataSources.h"
 #include "views/vNEShadows.h"
 
-/// Shadows of lights that a test adds by hand.
+// Shadows of lights that a test adds by hand.
 class vTestShadows : public vNEShadows {
 public:
-    /// Point lights last, as everywhere.
+    // Point lights last, as everywhere.
     vNEShadowLight& Add(vNEShadowLight::EKind kind, uint32_t cascadeCount = 1, bool ground = false) {
         const bool isPoint = kind == vNEShadowLight::eOmni;
         const auto index = static_cast<uint32_t>(m_Lights.size());
@@ -33,13 +33,13 @@ public:
 
 class vTechniqueTest : public vNEFrameTest {
 protected:
-    /// What a technique added, after it ended everything that it began and met no fault.
+    // What a technique added, after it ended everything that it began and met no fault.
     PassText::Group TakeSound() {
         EXPECT_TRUE(IsBalanced());
         EXPECT_TRUE(TakeReports().empty());
         return TakeGroup();
     }
-    /// One member of all passes of the name, a line each.
+    // One member of all passes of the name, a line each.
     static std::string ListMember(const PassText::Group& group, std::string_view pass, const char* member) {
         std::string lines;
         for (const PassText::Pass& candidate : group.m_Passes) {
@@ -49,7 +49,7 @@ protected:
         }
         return lines;
     }
-    /// The texts of all passes, with the names of the data sources that live values come from.
+    // The texts of all passes, with the names of the data sources that live values come from.
     std::string TakeLiveTexts() {
         vNEPassSystemDataSources sources;
         vNEPassSystemJSONWriter writer(&sources);

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// A picture whose bytes count up.
+// A picture whose bytes count up.
 vNELookupTables::vPicture MakePicture(uint32_t width, uint32_t height,
                                       vTextureFormat::Type format = vTextureFormat::R8) {
     vNELookupTables::vPicture picture;

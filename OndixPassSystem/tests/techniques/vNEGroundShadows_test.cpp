@@ -18,7 +18,7 @@ protected:
         m_Support.UseEnvironment();
     }
 
-    /// Without the shadow maps themselves.
+    // Without the shadow maps themselves.
     PassText::Group Generate() {
         vNEShadowMaps(m_Frame)._GenerateShadowMaps(m_Support, false, false, false);
         vNEGroundShadows(m_Frame)._GenerateGroundShadows(m_Support);

@@ -33,7 +33,7 @@ protected:
         }
         return 0;
     }
-    /// Without barriers and clears, repetitions counted.
+    // Without barriers and clears, repetitions counted.
     static std::string Summarize(const PassText::Group& passes) {
         std::string summary;
         std::string last;

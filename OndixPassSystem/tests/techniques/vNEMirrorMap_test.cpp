@@ -23,7 +23,7 @@ protected:
         EXPECT_FALSE(m_Frame.m_State.m_InMirror);
         return TakeGroup();
     }
-    /// What the filters read and write.
+    // What the filters read and write.
     std::string GenerateFilters() {
         std::string steps;
         for (const PassText::Pass& pass : Generate().m_Passes) {

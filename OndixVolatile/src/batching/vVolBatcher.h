@@ -1,6 +1,6 @@
 #pragma once
 
-/// Collects the many small draws of the host's immediate drawing into few large streams. Main thread.
+// Collects the many small draws of the host's immediate drawing into few large streams. Main thread.
 class vVolBatcher {
 public:
     static vVolBatcher* GetInstance() {
@@ -8,7 +8,7 @@ public:
         return &s_Instance;
     }
 
-    /// At the end of every render request; only the first one of a frame counts.
+    // At the end of every render request; only the first one of a frame counts.
     void NotifyNewGPUFrame() {}
 
 private:

@@ -19,4 +19,4 @@ vVolPacketGenerator* vVolPacketGenerator::GetInstance() {
     return s_Instance;
 }
 
-void vVolPacketGenerator::Delete(const std::uint32_t* /*storage*/) {}
+void vVolPacketGenerator::Delete(const uint32_t* /*storage*/) {}

@@ -8,9 +8,9 @@ class KelViewpoint;
 class vNEMaterialCache;
 class vPassSystemRuntime;
 
-/// Stands in the scene of a viewpoint for everything that is culled there: the culling systems of the
-/// retained scene don't stand in it themselves but listen here. Held by the viewpoint. Main thread, except
-/// for the one worker thread "Culling Render" of all viewpoints.
+// Stands in the scene of a viewpoint for everything that is culled there: the culling systems of the
+// retained scene don't stand in it themselves but listen here. Held by the viewpoint. Main thread, except
+// for the one worker thread "Culling Render" of all viewpoints.
 class vVolCS final : public vNode3DCS {
 public:
     static ONK::vSmartPtr<vVolCS> Create(KelSupport& support, KelViewpoint& viewpoint,
@@ -20,9 +20,9 @@ public:
     void Cull(vPushContext& context) override;
     void Prepare(vPushContext& context) override;
 
-    /// Listeners are called in the order in which they came. Null is ignored.
+    // Listeners are called in the order in which they came. Null is ignored.
     void AddListener(vCullingSystem* system);
-    /// The last listener takes the place.
+    // The last listener takes the place.
     void RemoveListener(vCullingSystem* system);
 
     // What the frames of the host's immediate drawing need. Every frame is culled when it is drawn, so that

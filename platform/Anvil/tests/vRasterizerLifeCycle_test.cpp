@@ -27,7 +27,7 @@ TEST(vRasterizerLifeCycle, KeepsAnswersSetBeforeTheStart) {
 TEST(vCapabilitiesManager, UnknownQuestionsLeaveTheOutput) {
     vCapabilitiesManager::CreateInstance();
     auto& manager = *vCapabilitiesManager::GetInstance();
-    std::uint32_t value = 5;
+    uint32_t value = 5;
     EXPECT_LT(manager.GetCapability(0, 1000, value), 0);
     EXPECT_LT(manager.GetCapability(1, vCapabilitiesManager::eMaxTextureSize, value), 0);
     EXPECT_EQ(value, 5u);
@@ -40,10 +40,10 @@ TEST(vCapabilitiesManager, UnknownQuestionsLeaveTheOutput) {
 
 TEST(vBackendManager, CallbacksMayRestartTheBackEnd) {
     int calls = 0;
-    vBackendManager::RegisterCallback([&calls](std::uint32_t) {
+    vBackendManager::RegisterCallback([&calls](uint32_t) {
         ++calls;
         vBackendManager::InitializeBackend(nullptr, 0);
-        vBackendManager::RegisterCallback([&calls](std::uint32_t event) { calls += event; });
+        vBackendManager::RegisterCallback([&calls](uint32_t event) { calls += event; });
     });
     vBackendManager::Raise(1);
     EXPECT_EQ(calls, 1);

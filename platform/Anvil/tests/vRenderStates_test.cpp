@@ -49,8 +49,8 @@ TEST(vRasterizerStructs_Override, ClaimedFieldsOfTheTargetStay) {
 TEST(vStatesOverride, EqualRecordsShareOneHandle) {
     EXPECT_EQ(vStatesOverride::Create({}, {}, {}), 0u);
     EXPECT_EQ(vStatesOverride::Get(0), nullptr);
-    const std::uint32_t wide = vStatesOverride::Create({.m_LineWidth = 2}, {}, {});
-    const std::uint32_t decal = vStatesOverride::Create({}, {.m_StencilMask = 255}, {});
+    const uint32_t wide = vStatesOverride::Create({.m_LineWidth = 2}, {}, {});
+    const uint32_t decal = vStatesOverride::Create({}, {.m_StencilMask = 255}, {});
     EXPECT_NE(wide, 0u);
     EXPECT_NE(wide, decal);
     EXPECT_EQ(vStatesOverride::Create({.m_LineWidth = 2}, {}, {}), wide);

@@ -8,7 +8,7 @@
 
 namespace {
 
-std::unique_ptr<KelFreeTypeFace> MakeFace(std::uint32_t renderMode = 0) {
+std::unique_ptr<KelFreeTypeFace> MakeFace(uint32_t renderMode = 0) {
     return std::make_unique<KelFreeTypeFace>("DejaVu Sans", 400, KelFreeTypeFace::eRegular, renderMode, 24);
 }
 
@@ -18,14 +18,14 @@ TEST(KelFreeTypeFace, GivesBitmapsOfTheSizeItTells) {
     const auto face = MakeFace();
     KelFreeType::ImageMetrics metrics;
     ASSERT_EQ(face->GetGlyphMetrics('L', metrics), S_OK);
-    EXPECT_EQ(metrics.m_TopBearing, static_cast<std::int32_t>(metrics.m_Height));  // stands on the line
-    std::vector<std::uint8_t> bitmap(metrics.m_Width * metrics.m_Height + 1, 77);
+    EXPECT_EQ(metrics.m_TopBearing, static_cast<int32_t>(metrics.m_Height));  // stands on the line
+    std::vector<uint8_t> bitmap(metrics.m_Width * metrics.m_Height + 1, 77);
     EXPECT_LT(face->GetBitmap('L', bitmap.data(), bitmap.size() - 2), 0);
     EXPECT_EQ(bitmap[0], 77);
     ASSERT_EQ(face->GetBitmap('L', bitmap.data(), bitmap.size()), S_OK);
     EXPECT_EQ(bitmap.back(), 77);
     // The foot of the letter comes first.
-    const std::size_t middle = metrics.m_Width / 2 + 1;
+    const size_t middle = metrics.m_Width / 2 + 1;
     EXPECT_GT(bitmap[metrics.m_Width + middle], 200);
     EXPECT_EQ(bitmap[(metrics.m_Height - 1) * metrics.m_Width + middle], 0);
     EXPECT_LT(face->GetGlyphMetrics(0xE123, metrics), 0);
@@ -57,15 +57,15 @@ TEST(KelFreeTypePen, StandsWhereEachCharacterBegins) {
 
 TEST(KelFreeTypeDistanceTransform, CrossesTheMiddleAtTheOutline) {
     // A half plane, transformed in place.
-    std::vector<std::uint8_t> image;
+    std::vector<uint8_t> image;
     for (int i = 0; i < 8 * 4; ++i) {
         image.push_back(i % 8 >= 4 ? 255 : 0);
     }
     KelFreeTypeDistanceTransform transform;
     transform.SetScale(16.0);
     transform.Apply(image.data(), 8, 4, image.data());
-    EXPECT_EQ((std::vector<std::uint8_t>(image.begin() + 8, image.begin() + 16)),
-              (std::vector<std::uint8_t>{72, 88, 104, 120, 136, 152, 168, 184}));
+    EXPECT_EQ((std::vector<uint8_t>(image.begin() + 8, image.begin() + 16)),
+              (std::vector<uint8_t>{72, 88, 104, 120, 136, 152, 168, 184}));
 }
 
 TEST(KelCharacterFont, ChoosesTheLargestFontThatFits) {

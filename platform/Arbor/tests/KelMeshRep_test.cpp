@@ -20,7 +20,7 @@ public:
             visitor.Visit(layout);
         }
     }
-    std::uint32_t GetCount() override { return 0; }
+    uint32_t GetCount() override { return 0; }
     bool ReleaseData() override { return false; }
     bool FillData() override { return false; }
     void AddRef() const override { ++m_References; }
@@ -32,9 +32,7 @@ public:
     void UnloadFromGPU() override {}
     vVertexStream* GetEngineVertexStream() override { return nullptr; }
     vIndexStream* GetEngineIndexStream() override { return nullptr; }
-    bool FillBuffer(void*, std::uint32_t, std::uint32_t, std::uint32_t, std::uint64_t) override {
-        return false;
-    }
+    bool FillBuffer(void*, uint32_t, uint32_t, uint32_t, uint64_t) override { return false; }
 
 private:
     std::vector<Layout> m_Layouts;
@@ -45,23 +43,23 @@ KelReference<KelSurfacicRep> MakeRep() {
     auto rep = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
     rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 1, 2, 3, 4, 5, 6, 7, 8});
     rep->m_Vertices.Set(KelVizVertexBuffer::eUVs, {10, 11, 0, 12, 13, 0, 14, 15, 0});
-    rep->m_Triangles = std::vector<std::uint8_t>{0, 1, 2};
-    rep->m_Strips = {std::vector<std::uint16_t>{2, 1, 0, 2}};
-    rep->m_Fans = {std::vector<std::uint32_t>{1, 2, 0}};
-    rep->m_Edges = std::vector<std::uint32_t>{0, 1};
-    rep->m_Markers = std::vector<std::uint16_t>{2, 0};
+    rep->m_Triangles = std::vector<uint8_t>{0, 1, 2};
+    rep->m_Strips = {std::vector<uint16_t>{2, 1, 0, 2}};
+    rep->m_Fans = {std::vector<uint32_t>{1, 2, 0}};
+    rep->m_Edges = std::vector<uint32_t>{0, 1};
+    rep->m_Markers = std::vector<uint16_t>{2, 0};
     return rep;
 }
 
-constexpr std::size_t kGuard = 8;
+constexpr size_t kGuard = 8;
 
 // What a copy leaves in `size` bytes of memory, as values of type T. Fails when it writes beside them.
 template <class T, class Copy>
-std::vector<T> Copied(std::size_t size, Copy copy) {
+std::vector<T> Copied(size_t size, Copy copy) {
     std::vector<unsigned char> memory(size + 2 * kGuard, 0xAB);
     unsigned char* const begin = memory.data() + kGuard;
     copy(begin, begin + size);
-    for (std::size_t i = 0; i < kGuard; ++i) {
+    for (size_t i = 0; i < kGuard; ++i) {
         EXPECT_EQ(memory[i], 0xAB);
         EXPECT_EQ(memory[kGuard + size + i], 0xAB);
     }
@@ -81,15 +79,14 @@ TEST(vStrategyManager, CopiesIndicesInTheWidthOfTheStream) {
         };
     };
     // One index more than there is, then half an index too little.
-    EXPECT_EQ(Copied<std::uint16_t>(22, faces(narrow)),
-              (std::vector<std::uint16_t>{0, 1, 2, 2, 1, 0, 2, 1, 2, 0, 0}));
-    EXPECT_EQ(Copied<std::uint32_t>(14, faces(wide)), (std::vector<std::uint32_t>{0, 1, 2}));
-    EXPECT_EQ(Copied<std::uint16_t>(4,
-                                    [&](void* begin, void* end) {
-                                        vStrategyManager::GetEdgeStrategy(false).CopyIndex(
-                                            *rep.Get(), info, begin, end, 0, 0, narrow);
-                                    }),
-              (std::vector<std::uint16_t>{0, 1}));
+    EXPECT_EQ(Copied<uint16_t>(22, faces(narrow)), (std::vector<uint16_t>{0, 1, 2, 2, 1, 0, 2, 1, 2, 0, 0}));
+    EXPECT_EQ(Copied<uint32_t>(14, faces(wide)), (std::vector<uint32_t>{0, 1, 2}));
+    EXPECT_EQ(Copied<uint16_t>(4,
+                               [&](void* begin, void* end) {
+                                   vStrategyManager::GetEdgeStrategy(false).CopyIndex(*rep.Get(), info, begin,
+                                                                                      end, 0, 0, narrow);
+                               }),
+              (std::vector<uint16_t>{0, 1}));
 }
 
 TEST(vStrategyManager, CopiesVerticesInTheLayoutOfTheStream) {
@@ -99,7 +96,7 @@ TEST(vStrategyManager, CopiesVerticesInTheLayoutOfTheStream) {
     LayoutStream stream({{Stream::ePosition, Stream::eFloat32, 3, 0, 0, 24},
                          {Stream::eTexCoord0, Stream::eFloat32, 2, 0, 16, 24},
                          {Stream::eNormal, Stream::eFloat32, 3, 1, 0, 12}});
-    const auto copy = [&](std::uint32_t slot) {
+    const auto copy = [&](uint32_t slot) {
         return [&, slot](void* begin, void* end) {
             vStrategyManager::GetFaceStrategy(false).CopyVertex(*rep.Get(), info, begin, end, slot, 0,
                                                                 stream);
@@ -121,10 +118,10 @@ TEST(vStrategyManager, CopiesVerticesInTheLayoutOfTheStream) {
 class Assembly : public vIVertexAssembly {
 public:
     void PreserveGeometry() override {}
-    std::uint64_t GetSizeInBytes(std::set<const void*>&) override { return 0; }
+    uint64_t GetSizeInBytes(std::set<const void*>&) override { return 0; }
     vIDrawInfoStream* GetVertexStream() override { return m_Vertices.Get(); }
     vIDrawInfoStream* GetIndexStream() override { return m_Indices.Get(); }
-    vIDrawInfoStream* GetTextureStream(std::uint32_t, KelUnicodeString&) override { return nullptr; }
+    vIDrawInfoStream* GetTextureStream(uint32_t, KelUnicodeString&) override { return nullptr; }
 
     KelReference<vIDrawInfoStream> m_Vertices;
     KelReference<vIDrawInfoStream> m_Indices;
@@ -145,7 +142,7 @@ public:
     vIDrawInfoStream* CreateTextureBuffer(const Stream::VBDesc&, const KelUnicodeString&) override {
         return nullptr;
     }
-    vIDrawInfoStream* CreateIndexBuffer(std::uint32_t size, std::uint32_t, void*) override {
+    vIDrawInfoStream* CreateIndexBuffer(uint32_t size, uint32_t, void*) override {
         m_IndexSizes.push_back(size);
         return new LayoutStream({});
     }
@@ -156,13 +153,13 @@ public:
         static_cast<Assembly*>(assembly)->m_Indices = KelReference<vIDrawInfoStream>(stream);
     }
     void AddTextureBuffer(vIVertexAssembly*, vIDrawInfoStream*) override {}
-    vIVertexAssembly* GetVertexAssembly(std::uint32_t index) override {
+    vIVertexAssembly* GetVertexAssembly(uint32_t index) override {
         return index < m_Assemblies.size() ? m_Assemblies[index].Get() : nullptr;
     }
 
     std::vector<KelReference<Assembly>> m_Assemblies;
-    std::vector<std::uint32_t> m_VertexCounts;
-    std::vector<std::uint32_t> m_IndexSizes;
+    std::vector<uint32_t> m_VertexCounts;
+    std::vector<uint32_t> m_IndexSizes;
 };
 
 TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
@@ -171,15 +168,15 @@ TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
     Factory factory;
     ASSERT_TRUE(KelDrawMesh(*rep.Get(), factory, info));
     EXPECT_EQ(rep->GetDrawInfo(), &info);
-    EXPECT_EQ(factory.m_VertexCounts, (std::vector<std::uint32_t>{3, 3, 2}));
-    EXPECT_EQ(factory.m_IndexSizes, (std::vector<std::uint32_t>{40, 8}));
+    EXPECT_EQ(factory.m_VertexCounts, (std::vector<uint32_t>{3, 3, 2}));
+    EXPECT_EQ(factory.m_IndexSizes, (std::vector<uint32_t>{40, 8}));
 
     struct Draw {
-        std::uint32_t m_First, m_Count, m_Assembly, m_Topology;
+        uint32_t m_First, m_Count, m_Assembly, m_Topology;
         bool operator==(const Draw&) const = default;
     };
     std::vector<Draw> draws;
-    std::uint32_t cursor = 0;
+    uint32_t cursor = 0;
     while (const auto* const lods = vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, 0)) {
         for (const vDrawDescription& draw : lods->GetDraws(0)) {
             draws.push_back({draw.m_First, draw.m_Count, draw.m_VertexAssembly, draw.m_Topology});

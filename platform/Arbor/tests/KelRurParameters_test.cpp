@@ -5,7 +5,7 @@
 
 namespace {
 
-/// "name:type/attribute=value" of every parameter, in the order and the form that visitors see.
+// "name:type/attribute=value" of every parameter, in the order and the form that visitors see.
 std::string Print(const KelRurParameters& parameters) {
     std::ostringstream text;
     parameters.Visit([&]<class T>(const KelRurParameters::Key& key, const T& value) {
@@ -58,7 +58,7 @@ TEST(KelRurParameters, VisitsEveryTypeInTheOrderOfItsFirstSetting) {
 
     KelString name;
     KelRurParameters::EParamType type;
-    std::uint32_t attribute;
+    uint32_t attribute;
     ASSERT_TRUE(SUCCEEDED(parameters.GetParamName(0, name, type, attribute)));
     EXPECT_EQ(name, "a");
     EXPECT_EQ(type, KelRurParameters::eState);

@@ -5,24 +5,24 @@
 
 namespace {
 
-/// Writes down what it is told and follows the lights that it hears of.
+// Writes down what it is told and follows the lights that it hears of.
 struct Observer final : KelRurSceneImpl::CallbackItf, KelRurLight::CallbackItf {
     explicit Observer(KelRurSceneImpl& scene) : m_Scene(scene) { scene.RegisterCallback(this); }
 
     void Reset() override { m_Log += "reset "; }
-    void OnLightAdded(std::uint32_t light) override {
+    void OnLightAdded(uint32_t light) override {
         m_Log += "+" + std::to_string(light) + " ";
         m_Scene.GetLightFromID(light)->RegisterCallback(this);
     }
-    void OnLightRemoved(std::uint32_t light) override { m_Log += "-" + std::to_string(light) + " "; }
-    void OnLightAttachedToCamera(std::uint32_t, std::uint32_t camera) override {
+    void OnLightRemoved(uint32_t light) override { m_Log += "-" + std::to_string(light) + " "; }
+    void OnLightAttachedToCamera(uint32_t, uint32_t camera) override {
         m_Log += "camera" + std::to_string(camera) + " ";
     }
-    void OnLightAttachedToActor(std::uint32_t, std::uint32_t actor) override {
+    void OnLightAttachedToActor(uint32_t, uint32_t actor) override {
         m_Log += "actor" + std::to_string(actor) + " ";
     }
-    void OnLightDetached(std::uint32_t) override { m_Log += "detached "; }
-    void OnLightChanged(KelRurLight* light, std::uint32_t code) override {
+    void OnLightDetached(uint32_t) override { m_Log += "detached "; }
+    void OnLightChanged(KelRurLight* light, uint32_t code) override {
         m_Log += "changed" + std::to_string(code) + " ";
         if (code == eDestroyed) {
             light->UnregisterCallback(this);
@@ -48,7 +48,7 @@ TEST(KelRurScene, TellsOfEveryChangeOfItsLights) {
     settings.m_Power = 2;
     light.SetSettings(settings);
     impl.AttachLight(7, KelRurSceneImpl::eActor, 3);
-    std::uint32_t id = 0;
+    uint32_t id = 0;
     EXPECT_EQ(impl.GetLightAttachment(7, id), KelRurSceneImpl::eActor);
     EXPECT_EQ(id, 3u);
     impl.AttachLight(7, KelRurSceneImpl::eNone);

@@ -69,7 +69,7 @@ TEST(KelViewpoint, ClonesShareRepsThatOutliveTheOriginal) {
 TEST(Kel3DViewpoint, FitsNearAndFarToTheReps) {
     Kel3DViewpoint viewpoint;
     viewpoint.AddRep(MakeRep({0, 0, -10}, 2).Get());
-    for (const std::uint32_t type : {0u, 1u}) {
+    for (const uint32_t type : {0u, 1u}) {
         viewpoint.SetProjectionType(type);
         viewpoint.SetNearFar(100, 100, 1);
         EXPECT_FLOAT_EQ(viewpoint.GetNearPlane(), 8);
@@ -85,7 +85,7 @@ TEST(Kel3DViewpoint, ProjectsToPixelsAndBack) {
     Kel3DViewpoint viewpoint;
     viewpoint.Set({3, 4, 5}, {-1, 0, 0}, {0, 0, 1});
     viewpoint.AddRep(MakeRep({-10, 4, 5}, 5).Get());
-    for (const std::uint32_t type : {0u, 1u}) {
+    for (const uint32_t type : {0u, 1u}) {
         viewpoint.SetProjectionType(type);
         viewpoint.SetNearFar(200, 100, 1);
         const KelMathPoint middle = viewpoint.ProjectToPixels({-10, 4, 5}, kViewport);

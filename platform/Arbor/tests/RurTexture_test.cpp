@@ -9,13 +9,13 @@
 
 namespace {
 
-KelReference<KelPixelImage> MakeImage(int width, int height, std::uint8_t value) {
-    const std::vector<std::uint8_t> pixels(static_cast<std::size_t>(width * height * 4), value);
+KelReference<KelPixelImage> MakeImage(int width, int height, uint8_t value) {
+    const std::vector<uint8_t> pixels(static_cast<size_t>(width * height * 4), value);
     return KelReference<KelPixelImage>::Adopt(new KelPixelImage(width, height, RGBA_8BIT, pixels.data(), 0));
 }
 
-const std::uint8_t* GetBytes(const IRurTexturePtr& texture) {
-    return static_cast<const std::uint8_t*>(texture->GetRawData());
+const uint8_t* GetBytes(const IRurTexturePtr& texture) {
+    return static_cast<const uint8_t*>(texture->GetRawData());
 }
 
 }  // namespace
@@ -59,7 +59,7 @@ TEST(RurTextureFactory, LayersMustFitTogether) {
     const KelPixelImage* fitting[] = {first.Get(), second.Get()};
     const IRurTexturePtr texture = factory.CreateTextureLayer(fitting, 2, false, true);
     ASSERT_TRUE(texture);
-    std::uint32_t size[3];
+    uint32_t size[3];
     EXPECT_EQ(texture->GetSize(size), 2u);
     EXPECT_EQ(GetBytes(texture)[64], 2);
     const KelPixelImage* odd[] = {first.Get(), other.Get()};
@@ -70,8 +70,7 @@ TEST(RurTextureFactory, LayersMustFitTogether) {
 
 TEST(RurTextureFactory, DecodesPicturesInMemory) {
     // Targa, one blue pixel of 24 bits.
-    const std::array<std::uint8_t, 21> file = {0, 0, 2, 0, 0, 0,  0, 0,   0, 0, 0,
-                                               0, 1, 0, 1, 0, 24, 0, 255, 0, 0};
+    const std::array<uint8_t, 21> file = {0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 1, 0, 24, 0, 255, 0, 0};
     RurTextureFactoryImpl factory;
     const auto usage = ONK::EUsageFormat::eDefault;
     const IRurTexturePtr texture =
@@ -88,7 +87,7 @@ TEST(RurTexture, UpdatesLeaveSharedTexelsAlone) {
     const IRurTexturePtr texture = factory.CreateTexture(image.Get(), false, true);
     const IRurTexturePtr clone(texture->Clone());
     EXPECT_TRUE(texture->IsEqual(*clone));
-    std::array<std::uint8_t, 16> texels;
+    std::array<uint8_t, 16> texels;
     texels.fill(7);
     clone->Update(texels.data(), IRurTextureFormat::eRGBA8, 2, 2, 0, 0, false, false);
     EXPECT_EQ(GetBytes(clone)[0], 7);
@@ -106,7 +105,7 @@ TEST(RurTexture, UpdateDataNeverReachesBeyondTheTexture) {
     data.m_DescriptionGiven = true;
     data.m_MipMapsToUpload = 40;
     data.m_LayersToUpload = 9;
-    const auto bytes = std::make_shared<std::array<std::uint8_t, 20>>();  // lacks the last level
+    const auto bytes = std::make_shared<std::array<uint8_t, 20>>();  // lacks the last level
     bytes->fill(5);
     data.m_data = bytes;
     data.m_DataSize = bytes->size();
@@ -115,7 +114,7 @@ TEST(RurTexture, UpdateDataNeverReachesBeyondTheTexture) {
     EXPECT_EQ(GetBytes(texture)[19], 5);
     EXPECT_EQ(GetBytes(texture)[20], 0);
     void* level = texture->GetData(1, false);
-    EXPECT_EQ(static_cast<std::uint8_t*>(level)[3], 5);
+    EXPECT_EQ(static_cast<uint8_t*>(level)[3], 5);
     std::free(level);
 }
 
@@ -125,23 +124,23 @@ TEST(RurTexture, UpdateDataReachTheirLayers) {
     const ONK::vSmartPtr<RurTexture> texture = new RurTexture(header, RurTextureCPUData::Create(6));
     IRurTextureUpdateData data;
     data.m_MipMapsToUpload = 2;
-    const auto update = [&](std::vector<std::uint8_t> bytes) {
-        const auto held = std::make_shared<std::vector<std::uint8_t>>(std::move(bytes));
+    const auto update = [&](std::vector<uint8_t> bytes) {
+        const auto held = std::make_shared<std::vector<uint8_t>>(std::move(bytes));
         data.m_data = std::shared_ptr<void>(held, held->data());
         data.m_DataSize = held->size();
         static_cast<IRurTexture&>(*texture).Update(data);
-        const auto* texels = static_cast<const std::uint8_t*>(texture->GetRawData());
-        return std::vector<std::uint8_t>(texels, texels + 6);
+        const auto* texels = static_cast<const uint8_t*>(texture->GetRawData());
+        return std::vector<uint8_t>(texels, texels + 6);
     };
-    EXPECT_EQ(update({1, 2, 3, 4, 5, 6}), (std::vector<std::uint8_t>{1, 2, 3, 4, 5, 6}));
+    EXPECT_EQ(update({1, 2, 3, 4, 5, 6}), (std::vector<uint8_t>{1, 2, 3, 4, 5, 6}));
     data.m_FirstLayer = 1;
-    EXPECT_EQ(update({8, 9}), (std::vector<std::uint8_t>{1, 8, 3, 4, 5, 9}));
+    EXPECT_EQ(update({8, 9}), (std::vector<uint8_t>{1, 8, 3, 4, 5, 9}));
 }
 
 TEST(RurTexture, SmallBlocksComeWithTheirFullSize) {
     const IRurTextureHeader header = {4, 4, 1, IRurTextureType::e2D, 2, IRurTextureFormat::eDXT1};
     const IRurTexturePtr texture = new RurTexture(header, RurTextureCPUData::Create(16));
-    std::array<std::uint8_t, 8> block;
+    std::array<uint8_t, 8> block;
     block.fill(7);
     texture->Update(block.data(), IRurTextureFormat::eDXT1, 4, 4, 0, 1, false, false);
     EXPECT_EQ(GetBytes(texture)[0], 0);
@@ -149,6 +148,9 @@ TEST(RurTexture, SmallBlocksComeWithTheirFullSize) {
 }
 
 TEST(RurTexture, HugeDescriptionsTakeNoMemory) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the sanitizer's own memory would count";
+#endif
     const auto getPeakMemory = [] {
         rusage usage{};
         getrusage(RUSAGE_SELF, &usage);
@@ -165,7 +167,7 @@ TEST(RurTexture, HugeDescriptionsTakeNoMemory) {
     data.m_Width = data.m_Height = 1;
     data.m_LayerCount = 1u << 28;
     data.m_Format = IRurTextureFormat::eRGBA8;
-    data.m_data = std::make_shared<std::uint32_t>(~0u);
+    data.m_data = std::make_shared<uint32_t>(~0u);
     data.m_DataSize = 4;
     texture->Update(data);
     EXPECT_EQ(GetBytes(texture)[3], 255);
@@ -178,7 +180,7 @@ TEST(RurTexture, HugeDescriptionsTakeNoMemory) {
 TEST(KelTexturePixelImage, ForgetsItsTextureWithItsPixels) {
     const auto image = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(4, 4, R_8BIT));
     image->SetStorageID(12);
-    const std::uint8_t pixel = 9;
+    const uint8_t pixel = 9;
     const auto glyph = KelReference<KelPixelImage>::Adopt(new KelPixelImage(1, 1, R_8BIT, &pixel, 0));
     image->CopyFrom(*glyph, 1, 1);
     EXPECT_EQ(image->GetStorageID(), 0u);

@@ -11,12 +11,12 @@ TEST(vDrawInformation, KeepsTheDrawsOfEachLevel) {
     info.AddLODs(levels);
     info.AddLODs({});
 
-    std::uint32_t cursor = 0;
+    uint32_t cursor = 0;
     const auto* const lods = vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, 0);
     ASSERT_TRUE(lods);
     ASSERT_EQ(lods->GetLODCount(), 3u);
-    const std::size_t sizes[] = {2, 0, 1, 0};
-    for (std::uint32_t i = 0; i < std::size(sizes); ++i) {
+    const size_t sizes[] = {2, 0, 1, 0};
+    for (uint32_t i = 0; i < std::size(sizes); ++i) {
         EXPECT_EQ(lods->GetDraws(i).size(), sizes[i]) << i;
         EXPECT_EQ(lods->GetLODValue(i), i < 3 ? levels[i].m_Value : 0.0f) << i;
     }

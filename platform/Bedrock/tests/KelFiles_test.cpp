@@ -67,7 +67,7 @@ TEST(KelFiles, FirstFolderOfTheVariableWins) {
     EXPECT_EQ(KelFSize(file), 5u);
     KelFClose(file);
 
-    const std::size_t exact = std::string(result).size() + 1;
+    const size_t exact = std::string(result).size() + 1;
     EXPECT_EQ(KelGetFilePathFromOfficialVariable("KEL_TEST_PATH", "tables/x.bin", result, exact), 0);
     EXPECT_NE(KelGetFilePathFromOfficialVariable("KEL_TEST_PATH", "tables/x.bin", result, exact - 1), 0);
     for (const char* missing : {"../two/tables/x.bin", "tables", "tables/y.bin"})

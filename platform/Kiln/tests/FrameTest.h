@@ -18,10 +18,10 @@
 // Frames of a small back buffer, described by texts.
 class FrameTest : public testing::Test {
 protected:
-    static constexpr std::uint32_t kWidth = 8;
-    static constexpr std::uint32_t kHeight = 4;
+    static constexpr uint32_t kWidth = 8;
+    static constexpr uint32_t kHeight = 4;
 
-    using Texel = std::array<std::uint8_t, 4>;
+    using Texel = std::array<uint8_t, 4>;
     using Outcome = vFrameRecord::Outcome;
 
     FrameTest() : m_Scene(vScene::CreateInstance()) {
@@ -57,12 +57,12 @@ protected:
         }
     }
 
-    vRenderRequest MakeRequest(std::uint32_t cameras = 1) const {
+    vRenderRequest MakeRequest(uint32_t cameras = 1) const {
         vRenderRequest request;
         request.m_Scene = m_Scene;
         request.m_Runtime = m_Runtime;
         request.m_FrameBuffer = vPassResourceManager::GetFramebuffer(m_RenderBuffer);
-        for (std::uint32_t i = 0; i < cameras; ++i) {
+        for (uint32_t i = 0; i < cameras; ++i) {
             request.m_Cameras.emplace_back(vCamera::CreateInstance());
         }
         return request;
@@ -76,24 +76,22 @@ protected:
         return vRenderManager::GetFrameRecord().GetRequests().front();
     }
 
-    Texel Get(const char* target, std::uint32_t x = 0, std::uint32_t y = 0, std::uint32_t layer = 0,
-              std::uint32_t level = 0) {
-        const std::uint32_t texture = m_Runtime->GetTexture(target);
+    Texel Get(const char* target, uint32_t x = 0, uint32_t y = 0, uint32_t layer = 0, uint32_t level = 0) {
+        const uint32_t texture = m_Runtime->GetTexture(target);
         const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
-        const std::uint8_t* const texels = vGraphicsCore::GetTextureData(texture, level, layer);
+        const uint8_t* const texels = vGraphicsCore::GetTextureData(texture, level, layer);
         if (desc == nullptr || texels == nullptr) {
             ADD_FAILURE() << "no texture " << target;
             return {};
         }
-        const std::uint8_t* const texel =
-            texels + 4 * (y * vTexture::GetLevelExtent(*desc, level).m_Width + x);
+        const uint8_t* const texel = texels + 4 * (y * vTexture::GetLevelExtent(*desc, level).m_Width + x);
         return {texel[0], texel[1], texel[2], texel[3]};
     }
 
-    static std::size_t CountLogs() { return KelReports::GetAll().size(); }
+    static size_t CountLogs() { return KelReports::GetAll().size(); }
 
     ONK::vRefPtr<vScene> m_Scene;
     vPassSystemDesc m_Desc;
-    std::uint32_t m_RenderBuffer = 0;
+    uint32_t m_RenderBuffer = 0;
     ONK::vSmartPtr<vPassSystemRuntime> m_Runtime;
 };

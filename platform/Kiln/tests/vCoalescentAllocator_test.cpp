@@ -3,7 +3,7 @@
 
 TEST(vCoalescentAllocator, GivesTheLowestRunThatFits) {
     AllocInjection::vCoalescentAllocator slots;
-    for (std::uint32_t i = 0; i < 6; ++i) {
+    for (uint32_t i = 0; i < 6; ++i) {
         EXPECT_EQ(slots.Alloc(1), i);
     }
     slots.Free(1);

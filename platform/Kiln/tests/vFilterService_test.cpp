@@ -9,8 +9,8 @@ TEST(vFilterService, KeepsThePointsOfEachSlot) {
     EXPECT_EQ(points[2], (std::array<float, 4>{17, 8, 9, 1}));
 
     vFilterService::Points table;
-    const auto get = [&table](std::uint32_t slot, std::size_t point) {
-        return table.at(static_cast<std::size_t>(table.at(slot)[0]) + point)[0];
+    const auto get = [&table](uint32_t slot, size_t point) {
+        return table.at(static_cast<size_t>(table.at(slot)[0]) + point)[0];
     };
     vFilterService::UpdateCurveClippingBuffer(table, 2, points);
     vFilterService::UpdateCurveClippingBuffer(table, 0, {{1}, {2}});

@@ -14,7 +14,7 @@ TEST_F(vGeometryTest, PushesTheFinestLevelOfTheGroupsOfAPass) {
     const ONK::vSmartPtr<vMaterial> material = vMaterial::CreateInstance(vEffect::CreateInstance({}));
     const ONK::vRefPtr<vGeometry> geometry = vGeometry::CreateInstance();
     geometry->SetFilterCount(2);
-    for (std::uint32_t f = 0; f < 2; ++f) {
+    for (uint32_t f = 0; f < 2; ++f) {
         geometry->SetFilterValue(f, f == 0 ? 1 : 2);
         geometry->SetMaterialCount(f, 1);
         geometry->SetMaterial(f, 0, material.Get());
@@ -23,7 +23,7 @@ TEST_F(vGeometryTest, PushesTheFinestLevelOfTheGroupsOfAPass) {
         geometry->SetLODCount(f, 1);
         geometry->SetLODPrimitiveCount(f, 0, 1);
         geometry->SetLODMaterial(f, 0, material.Get());
-        for (std::uint32_t n = 0; n < 2; ++n) {
+        for (uint32_t n = 0; n < 2; ++n) {
             auto* const primitive = new vPrimitive(nullptr, nullptr, 0, 6, vGeometryTopology::TriangleList);
             geometry->OwnPrimitive(primitive);
             geometry->GetPrimitive(f, 0, n) = primitive;
@@ -32,8 +32,8 @@ TEST_F(vGeometryTest, PushesTheFinestLevelOfTheGroupsOfAPass) {
     }
     geometry->SetMaterial(7, 7, material.Get());
     geometry->SetLODSag(0, 9, 1.0f);
-    std::uint32_t triangles = 0;
-    std::uint32_t primitives = 0;
+    uint32_t triangles = 0;
+    uint32_t primitives = 0;
     geometry->ComputeTrianglesAndPrimCount(triangles, primitives);
     EXPECT_EQ(triangles, 8u);
     EXPECT_EQ(primitives, 4u);
@@ -67,7 +67,7 @@ TEST(vNodeBase, GivesTheIdsOfDeadNodesOutAgain) {
     for (int i = 0; i < 4; ++i) {
         nodes.emplace_back(vNode3D::CreateInstance());
     }
-    const std::uint32_t freed = nodes[1]->m_Id;
+    const uint32_t freed = nodes[1]->m_Id;
     nodes[2] = nullptr;
     nodes[1] = nullptr;
     const ONK::vRefPtr<vNode3D> node = vNode3D::CreateInstance();

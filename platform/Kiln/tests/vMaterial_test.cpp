@@ -25,7 +25,7 @@ vEffect::Desc MakeDesc() {
     desc.m_Options = {"Lit"};
     desc.m_Textures = {"color"};
     desc.m_ConstantBuffers = {"Values"};
-    desc.m_Parameters = {{"gloss", vEffectParameter::eFloat, {std::bit_cast<std::uint32_t>(0.5f)}},
+    desc.m_Parameters = {{"gloss", vEffectParameter::eFloat, {std::bit_cast<uint32_t>(0.5f)}},
                          {"color", vEffectParameter::eColor, {}},
                          {"mode", vEffectParameter::eInt, {3}}};
     desc.m_Samplers = {{"colorSampler", {}}};

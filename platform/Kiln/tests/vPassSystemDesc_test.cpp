@@ -85,7 +85,7 @@ TEST_F(vPassSystemDescTest, RefusesBrokenTextsWithOneLineAndKeepsTheFormer) {
         pass(R"("DepthTargets": ["a", "b"])"),
         pass(R"("ShaderOptions": {})")};
     for (const std::string& text : passes) {
-        const std::size_t logs = CountLogs();
+        const size_t logs = CountLogs();
         EXPECT_FALSE(vPassSystemDesc::ReadLayersConfigFromBuffer(m_Desc, text.c_str())) << text;
         EXPECT_EQ(CountLogs(), logs + 1) << text;
     }
@@ -127,8 +127,8 @@ TEST_F(vPassSystemDescTest, SurvivesDamagedTexts) {
         if (i % 5 == 0) {
             text.resize(random() % text.size());
         }
-        for (std::uint32_t change = random() % 4; change > 0 && !text.empty(); --change) {
-            const std::size_t at = random() % text.size();
+        for (uint32_t change = random() % 4; change > 0 && !text.empty(); --change) {
+            const size_t at = random() % text.size();
             static constexpr char kBytes[] = "0123456789-.e\"\\{}[],: tfn\x01\xFF";
             switch (random() % 3) {
                 case 0:

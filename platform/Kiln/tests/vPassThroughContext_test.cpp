@@ -30,8 +30,8 @@ TEST(vPassThroughContext, TransitionLeadsFromBaseToLatest) {
 TEST(vPassThroughUnsafeContext, HasAnEmptySemanticContextWithoutFrame) {
     struct Context : vPassThroughUnsafeContext {
         using vPassThroughUnsafeContext::vPassThroughUnsafeContext;
-        std::uint8_t Update() override { return 0; }
-        std::uint32_t GetStereoLayout() override { return 0; }
+        uint8_t Update() override { return 0; }
+        uint32_t GetStereoLayout() override { return 0; }
     };
     Context context(2, 1);
     EXPECT_EQ(context.GetUnsafe(), &context);

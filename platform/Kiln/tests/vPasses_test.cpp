@@ -59,14 +59,14 @@ TEST_F(vPassesTest, ClearsFillExactlyWhatTheyName) {
     EXPECT_EQ(Get("Half"), (Texel{0, 0, 0, 0}));
     EXPECT_EQ(Get("Half", 1, 0, 0, 1), (Texel{0, 0, 255, 255}));
     float depth = 0;
-    const std::uint8_t* const texel = vGraphicsCore::GetTextureData(m_Runtime->GetTexture("Z"), 0, 0);
-    std::copy_n(texel, 4, reinterpret_cast<std::uint8_t*>(&depth));
+    const uint8_t* const texel = vGraphicsCore::GetTextureData(m_Runtime->GetTexture("Z"), 0, 0);
+    std::copy_n(texel, 4, reinterpret_cast<uint8_t*>(&depth));
     EXPECT_EQ(depth, 0.5f);
     EXPECT_EQ(texel[4], 7);
-    std::array<std::uint32_t, 4> words;
+    std::array<uint32_t, 4> words;
     std::copy_n(vGraphicsCore::GetBufferData(m_Runtime->GetBuffer("Buffer")), 16,
-                reinterpret_cast<std::uint8_t*>(words.data()));
-    EXPECT_EQ(words, (std::array<std::uint32_t, 4>{0xFFFFFFFF, 5, 0xFFFFFFFF, 0xFFFFFFFF}));
+                reinterpret_cast<uint8_t*>(words.data()));
+    EXPECT_EQ(words, (std::array<uint32_t, 4>{0xFFFFFFFF, 5, 0xFFFFFFFF, 0xFFFFFFFF}));
 }
 
 TEST_F(vPassesTest, BlitsCopyZonesAndSlices) {
@@ -82,12 +82,12 @@ TEST_F(vPassesTest, BlitsCopyZonesAndSlices) {
             {"Action": "Blit", "Filter": "Linear", "Src": "Fixed", "Dst": "Color", "DstSlice": 2})",
          kTargets);
     const auto& passes = Run().m_Passes;
-    for (std::size_t i = 0; i < passes.size(); ++i) {
+    for (size_t i = 0; i < passes.size(); ++i) {
         EXPECT_EQ(passes[i].m_Outcome, i < 7 ? Outcome::Run : Outcome::MissingResource) << i;
     }
     const Texel white = {255, 255, 255, 255};
-    for (std::uint32_t y = 0; y < kHeight; ++y) {
-        for (std::uint32_t x = 0; x < kWidth; ++x) {
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        for (uint32_t x = 0; x < kWidth; ++x) {
             const bool isInside = x >= 2 && x < 4 && y >= 1 && y < 3;
             EXPECT_EQ(Get("BackBuffer", x, y), isInside ? white : Texel{}) << x << ' ' << y;
         }
@@ -95,16 +95,15 @@ TEST_F(vPassesTest, BlitsCopyZonesAndSlices) {
     EXPECT_EQ(Get("Color", 3, 2, 1), white);
     EXPECT_EQ(Get("Color", 3, 2, 0), Texel{});
     EXPECT_EQ(Get("Half", 1, 0, 0, 1), white);
-    const std::uint32_t depths =
-        m_Runtime->FindTarget("BackBuffer", vPassSystemRuntime::Use::Depth).m_Texture;
+    const uint32_t depths = m_Runtime->FindTarget("BackBuffer", vPassSystemRuntime::Use::Depth).m_Texture;
     EXPECT_NE(*vGraphicsCore::GetTextureData(depths, 0, 0), 0);
 }
 
 // Skips passes of flag 64 and holds two floats under one name.
 class TestRenderData : public vRenderDataReader {
 public:
-    bool IsPassSkipped(std::uint32_t bit) const override { return bit == 63; }
-    bool FindDataSource(std::uint32_t hash, std::uint32_t& type, const void*& value,
+    bool IsPassSkipped(uint32_t bit) const override { return bit == 63; }
+    bool FindDataSource(uint32_t hash, uint32_t& type, const void*& value,
                         vTextureResource*&) const override {
         type = 3;
         value = m_Values;
@@ -156,13 +155,13 @@ TEST_F(vPassesTest, GiveMaterialsTheirValues) {
     request.m_RenderData = vRenderDataRef(nullptr, &renderData);
     const auto& parameters = Run(request).m_Passes[0].m_Parameters;
     ASSERT_EQ(parameters.size(), 7u);
-    const auto bits = [](float value) { return std::bit_cast<std::uint32_t>(value); };
-    using Words = std::array<std::uint32_t, 4>;
+    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
+    using Words = std::array<uint32_t, 4>;
     EXPECT_EQ(parameters[0].m_Words, (Words{bits(1), bits(2), bits(3), 0}));
     EXPECT_EQ(parameters[1].m_Words, Words{0xFFFFFFFF});
     EXPECT_EQ(parameters[2].m_Words, Words{m_Runtime->GetTexture("BackBuffer")});
     EXPECT_EQ(parameters[3].m_Words, (Words{bits(3), bits(4)}));
-    for (std::size_t i = 0; i < parameters.size(); ++i) {
+    for (size_t i = 0; i < parameters.size(); ++i) {
         EXPECT_EQ(parameters[i].m_HasValue, i < 4) << parameters[i].m_Name;
     }
 }
@@ -175,8 +174,8 @@ TEST_F(vPassesTest, OnlyAnUnchangedResourceKeepsItsMemory) {
                std::to_string(width) + "}";
     };
     Read("", describe(2));
-    const std::uint32_t kept = m_Runtime->GetTexture("Kept");
-    const std::uint32_t other = m_Runtime->GetTexture("Other");
+    const uint32_t kept = m_Runtime->GetTexture("Kept");
+    const uint32_t other = m_Runtime->GetTexture("Other");
     Read("", describe(3));
     EXPECT_EQ(m_Runtime->GetTexture("Kept"), kept);
     EXPECT_NE(m_Runtime->GetTexture("Other"), other);

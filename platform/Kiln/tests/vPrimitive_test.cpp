@@ -13,11 +13,11 @@ namespace {
 // Indices compressed to 16 bits that lie somewhere in a shared buffer.
 class SharedIndices : public vIndexStream {
 public:
-    std::uint32_t _StartIndexOffset() override { return m_Start; }
+    uint32_t _StartIndexOffset() override { return m_Start; }
     void _Record(vCommandData_IndexBuffer& command) override { command = {m_Buffer, 0, 2, 10}; }
 
-    std::uint32_t m_Buffer = 55;
-    std::uint32_t m_Start = 100;
+    uint32_t m_Buffer = 55;
+    uint32_t m_Start = 100;
 };
 
 ONK::vRefPtr<vStaticVertexStream> CreateVertices() {
@@ -55,7 +55,7 @@ TEST(vPrimitive, BuildsWhatItsStreamsRecord) {
     EXPECT_EQ(draw.m_BaseVertex, 12);
 
     // Moved data need a new draw; the old one is still there for packets of the running frame.
-    const std::uint32_t oldMesh = primitive.m_Mesh;
+    const uint32_t oldMesh = primitive.m_Mesh;
     indices->m_Start = 200;
     EXPECT_TRUE(primitive.NeedsPrepare());
     primitive.Prepare(true);
@@ -82,8 +82,8 @@ TEST(vPrimitive, BuildsWhatItsStreamsRecord) {
 TEST(vPrimitive, PreparesInTwoSteps) {
     const auto vertices = CreateVertices();
     vPrimitive primitive(vertices.Get(), nullptr, 0, 8, vGeometryTopology::Points);
-    std::uint32_t meshes[2] = {};
-    for (std::uint32_t& mesh : meshes) {
+    uint32_t meshes[2] = {};
+    for (uint32_t& mesh : meshes) {
         vRstMesh::Desc desc;
         vDrawRecorder recorder;
         primitive.BeginPrepareUnchecked(desc, recorder, mesh);

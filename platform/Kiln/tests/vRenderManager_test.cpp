@@ -56,7 +56,7 @@ protected:
 
 class PushingRenderable : public vRenderable {
 public:
-    PushingRenderable(vMaterial* material, std::uint32_t value) : m_Material(material), m_Value(value) {}
+    PushingRenderable(vMaterial* material, uint32_t value) : m_Material(material), m_Value(value) {}
     void Push(vPushContext& context, vNode3D* node) override {
         vPacket packet;
         packet.m_Material = m_Material;
@@ -68,16 +68,16 @@ public:
 
 private:
     vMaterial* m_Material;
-    std::uint32_t m_Value;
+    uint32_t m_Value;
 };
 
 TEST_F(vRenderManagerTest, DrawsTheNodesThatAPassLetsThroughInKeyOrder) {
     Read(kScenePass);
     vNullCS* const system = vNullCS::CreateInstance();
     m_Scene->AddCullingSystem(system);
-    const std::uint64_t masks[] = {1 | 2, 4 | 2, 1, 2, 1 | 2};  // Opaque, Edge, Skin
+    const uint64_t masks[] = {1 | 2, 4 | 2, 1, 2, 1 | 2};  // Opaque, Edge, Skin
     std::vector<ONK::vRefPtr<vNode3D>> nodes;
-    for (std::uint32_t i = 0; i < std::size(masks); ++i) {
+    for (uint32_t i = 0; i < std::size(masks); ++i) {
         nodes.emplace_back(vNode3D::CreateInstance());
         nodes[i]->m_FilterMask = masks[i];
         nodes[i]->SetRenderable(new PushingRenderable(m_Material.Get(), i));
@@ -87,13 +87,13 @@ TEST_F(vRenderManagerTest, DrawsTheNodesThatAPassLetsThroughInKeyOrder) {
     nodes[1]->SetWorldTransform(matrix);
 
     const auto getDrawn = [this] {
-        std::vector<std::uint32_t> drawn;
+        std::vector<uint32_t> drawn;
         for (const vFrameRecord::Packet& packet : Run().m_Passes[0].m_Packets) {
             drawn.push_back(packet.m_Packet.m_MeshKey);
         }
         return drawn;
     };
-    EXPECT_EQ(getDrawn(), (std::vector<std::uint32_t>{4, 1, 0}));
+    EXPECT_EQ(getDrawn(), (std::vector<uint32_t>{4, 1, 0}));
     const vFrameRecord::Packet& packet =
         vRenderManager::GetFrameRecord().GetRequests()[0].m_Passes[0].m_Packets[1];
     EXPECT_EQ(packet.m_Matrix[12], 7);
@@ -103,7 +103,7 @@ TEST_F(vRenderManagerTest, DrawsTheNodesThatAPassLetsThroughInKeyOrder) {
     system->RemoveNode3D(nodes[0].Get());
     EXPECT_EQ(nodes[4]->m_CullingIndex, 0u);
     EXPECT_EQ(nodes[0]->m_CullingSystem, nullptr);
-    EXPECT_EQ(getDrawn(), (std::vector<std::uint32_t>{4, 1}));
+    EXPECT_EQ(getDrawn(), (std::vector<uint32_t>{4, 1}));
 }
 
 // As a system does that culls one frame while it draws the one before.
@@ -139,11 +139,11 @@ TEST_F(vRenderManagerTest, DrawsTheContextThatPreCullGives) {
 TEST_F(vRenderManagerTest, UpdatesAPassThroughContextOnceAndLetsItGo) {
     struct PassThrough final : vPassThroughUnsafeContext {
         explicit PassThrough(std::string& calls) : vPassThroughUnsafeContext(1, 1), m_Calls(calls) {}
-        std::uint8_t Update() override {
+        uint8_t Update() override {
             m_Calls += "update ";
             return 0;
         }
-        std::uint32_t GetStereoLayout() override { return 0; }
+        uint32_t GetStereoLayout() override { return 0; }
         std::string& m_Calls;
     };
     Read(kScenePass);
@@ -190,11 +190,11 @@ TEST_F(vRenderManagerTest, UnchangedFramesUseTheSameMemory) {
 
 TEST_F(vRenderManagerTest, RequestsAreRecordedAbortedAndExecutedInOrder) {
     Read(kScenePass);
-    const std::uint32_t frame = vGraphicsCore::GetCurrentFrameIndex();
-    std::vector<std::uint32_t> ids;
+    const uint32_t frame = vGraphicsCore::GetCurrentFrameIndex();
+    std::vector<uint32_t> ids;
     TestCS& system = AddCS();
     const auto getRun = [] {
-        std::vector<std::uint32_t> run;
+        std::vector<uint32_t> run;
         for (const vFrameRecord::Request& request : vRenderManager::GetFrameRecord().GetRequests()) {
             run.push_back(request.m_Id);
         }
@@ -232,10 +232,10 @@ TEST_F(vRenderManagerTest, RequestsAreRecordedAbortedAndExecutedInOrder) {
 TEST_F(vRenderManagerTest, RunsNothingForAGroupThatIsNotThere) {
     Read(kScenePass);
     AddCS().m_Cull = [](vPushContext&) { FAIL(); };
-    for (const std::uint32_t index : {1u, 0xFFFFFFFFu}) {
+    for (const uint32_t index : {1u, 0xFFFFFFFFu}) {
         vRenderRequest request = MakeRequest();
         request.m_PassIndex = index;
-        const std::size_t logs = CountLogs();
+        const size_t logs = CountLogs();
         EXPECT_TRUE(Run(request).m_Passes.empty());
         EXPECT_EQ(CountLogs(), logs + 1);
     }
@@ -297,9 +297,9 @@ TEST_F(vRenderManagerTest, CapturesWhatTheLastFrameLeft) {
     color.m_Height = 2;
     capture(color);
     ASSERT_NE(color.m_Data, nullptr);
-    const auto* const bytes = static_cast<const std::uint8_t*>(color.m_Data);
-    const std::vector<std::uint8_t> expected = {51, 102, 153, 255, 51, 102, 153, 255, 0, 0, 0, 0,
-                                                0,  0,   0,   0,   0,  0,   0,   0,   0, 0, 0, 0};
+    const auto* const bytes = static_cast<const uint8_t*>(color.m_Data);
+    const std::vector<uint8_t> expected = {51, 102, 153, 255, 51, 102, 153, 255, 0, 0, 0, 0,
+                                           0,  0,   0,   0,   0,  0,   0,   0,   0, 0, 0, 0};
     EXPECT_EQ(std::vector(bytes, bytes + expected.size()), expected);
 
     vCaptureDescription depth;
@@ -331,8 +331,8 @@ TEST_F(vRenderManagerTest, CapturesWhatTheLastFrameLeft) {
 }
 
 TEST(vSortKey, RanksByPassOrder) {
-    const auto key = [](std::uint8_t order, float depth, std::uint32_t sequence, std::uint16_t scissor = 0,
-                        std::uint8_t layer = 0) {
+    const auto key = [](uint8_t order, float depth, uint32_t sequence, uint16_t scissor = 0,
+                        uint8_t layer = 0) {
         return vSortKey::Generate(scissor, 0, order, nullptr, 0, depth, sequence, layer, 0, false, false, 1,
                                   0);
     };

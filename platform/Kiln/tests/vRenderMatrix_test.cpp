@@ -3,12 +3,12 @@
 
 TEST(vRenderMatrix, CountsReferencesAndEndsVolatileOnes) {
     const double value[16] = {2, 0, 0, 0, 0, 4, 0, 0, 0, 0, 1, 0, 8, 0, 0, 1};
-    const std::uint32_t kept = vRenderMatrix::Create();
+    const uint32_t kept = vRenderMatrix::Create();
     vRenderMatrix::Set(kept, value);
     vRenderMatrix::AddRef(kept);
     EXPECT_FALSE(vRenderMatrix::Delete(kept));
-    const std::uint32_t passing = vRenderMatrix::CreateVolatile(value);
-    const std::uint32_t saved = vRenderMatrix::CreateVolatile(value);
+    const uint32_t passing = vRenderMatrix::CreateVolatile(value);
+    const uint32_t saved = vRenderMatrix::CreateVolatile(value);
     vRenderMatrix::AddRef(saved);
     EXPECT_EQ(vRenderMatrix::Get(passing)[12], 8);
 
@@ -25,7 +25,7 @@ TEST(vRenderMatrix, CountsReferencesAndEndsVolatileOnes) {
     EXPECT_TRUE(vRenderMatrix::Delete(saved));
     EXPECT_TRUE(vRenderMatrix::Delete(kept));
     EXPECT_FALSE(vRenderMatrix::Delete(kept));
-    for (const std::uint32_t none : {0u, 0xFFFFFFFFu}) {
+    for (const uint32_t none : {0u, 0xFFFFFFFFu}) {
         vRenderMatrix::Set(none, value);
         EXPECT_FALSE(vRenderMatrix::Delete(none));
         EXPECT_EQ(vRenderMatrix::Get(none)[0], 1);

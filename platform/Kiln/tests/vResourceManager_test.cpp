@@ -13,7 +13,7 @@ public:
         ++m_Loads;
         return std::string(path).find("bad") == std::string::npos ? new Text : nullptr;
     }
-    std::int32_t Unload(vResource*) const override { return ++m_Unloads; }
+    int32_t Unload(vResource*) const override { return ++m_Unloads; }
 
     mutable int m_Loads = 0;
     mutable int m_Unloads = 0;
@@ -94,7 +94,7 @@ TEST_F(vResourceManagerTest, LoadsOnceAndForgetsOnPurgeOnlyWhatNobodyHolds) {
 TEST_F(vResourceManagerTest, EffectsOutliveThePurgeAndTheManager) {
     class EffectLoader : public vResourceLoader {
         vResource* Load(const char*) const override { return vEffect::CreateInstance(); }
-        std::int32_t Unload(vResource*) const override { return 0; }
+        int32_t Unload(vResource*) const override { return 0; }
     };
     Write("first/e.xml", "");
     Manager().RegisterLoader("Effect", new EffectLoader);

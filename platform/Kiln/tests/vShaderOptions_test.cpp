@@ -42,7 +42,7 @@ TEST(vShaderOptions, ThreadsAgreeOnHandles) {
             for (int i = 0; i < kSets; ++i) {
                 const Options named = vShaderOptions::EnableOption({}, ("T" + std::to_string(i)).c_str(), 1);
                 result.push_back(vShaderOptions::CombineOptions(
-                    named, vShaderOptions::EnableOption({}, 5, static_cast<std::uint16_t>(i))));
+                    named, vShaderOptions::EnableOption({}, 5, static_cast<uint16_t>(i))));
             }
         });
     }

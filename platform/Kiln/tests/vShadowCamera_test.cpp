@@ -74,7 +74,7 @@ TEST_F(vShadowCameraTest, CascadesCoverTheViewAndItsCasters) {
     m_Parameters.m_CascadeCount = 3;
     bool seen[100] = {};
     double formerWidth = 0;
-    for (std::uint32_t cascade = 0; cascade < 3; ++cascade) {
+    for (uint32_t cascade = 0; cascade < 3; ++cascade) {
         m_Parameters.m_CascadeIndex = cascade;
         Compute();
         for (int depth = 1; depth < 100; ++depth) {
@@ -97,7 +97,7 @@ TEST_F(vShadowCameraTest, CubeFacesShareOutAllDirections) {
     const double position[3] = {1, 2, -50};
     vLight::PointLight(m_Light, position, kWhite, 1, false, 1, 1);
     const Vector axes[6] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
-    for (std::uint32_t face = 0; face < 6; ++face) {
+    for (uint32_t face = 0; face < 6; ++face) {
         m_Parameters.m_FaceIndex = face;
         Compute();
         EXPECT_EQ(m_Out->m_ProjectionMode, 0);
@@ -123,7 +123,7 @@ TEST_F(vShadowCameraTest, DegenerateInputStaysFinite) {
     m_Parameters.m_Radius = 0;
     m_Parameters.m_CascadeCount = 4;
     m_Main->SetProjMatrix(vCamera::Matrix(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
-    for (const std::uint32_t kind : {0u, 1u, 2u}) {
+    for (const uint32_t kind : {0u, 1u, 2u}) {
         m_Light.m_Kind = kind;
         Compute();
         for (int i = 0; i < 16; ++i) {

@@ -18,16 +18,16 @@ struct Recorded {
 
     vCommandData_Layout m_Layout;
     std::array<vCommandData_VertexBuffer, vVertexDeclaration::kMaxStreams> m_Buffers;
-    std::uint32_t m_Count = 0;
+    uint32_t m_Count = 0;
 };
 
 class SharedVertices : public vCustomVertexStream {
 public:
-    SharedVertices(std::uint32_t buffer, std::uint32_t start) : m_Start(start) { m_Buffers[0] = buffer; }
-    std::uint32_t _StartVertexOffset() override { return m_Start; }
+    SharedVertices(uint32_t buffer, uint32_t start) : m_Start(start) { m_Buffers[0] = buffer; }
+    uint32_t _StartVertexOffset() override { return m_Start; }
 
 private:
-    std::uint32_t m_Start;
+    uint32_t m_Start;
 };
 
 }  // namespace
@@ -35,7 +35,7 @@ private:
 TEST(vStaticIndexStream, UploadsOnlyWhatChanged) {
     const ONK::vRefPtr<vStaticIndexStream> stream = new vStaticIndexStream;
     ASSERT_TRUE(stream->Create(4, vIndexFormat::UInt16));
-    const std::uint16_t indices[] = {1, 2, 3, 4};
+    const uint16_t indices[] = {1, 2, 3, 4};
     std::memcpy(stream->Lock(0, 4), indices, sizeof(indices));
     stream->Unlock();
     ASSERT_TRUE(stream->Prepare());
@@ -43,15 +43,14 @@ TEST(vStaticIndexStream, UploadsOnlyWhatChanged) {
     vCommandData_IndexBuffer command;
     stream->Record(command);
     EXPECT_EQ(command.m_ElementSize, 2u);
-    const auto* uploaded =
-        reinterpret_cast<const std::uint16_t*>(vGraphicsCore::GetBufferData(command.m_Buffer));
+    const auto* uploaded = reinterpret_cast<const uint16_t*>(vGraphicsCore::GetBufferData(command.m_Buffer));
     ASSERT_TRUE(uploaded);
     EXPECT_TRUE(std::equal(indices, indices + 4, uploaded));
 
     // Only the locked part travels again: what is changed on the GPU's side shows it.
-    const std::uint16_t mark = 77;
+    const uint16_t mark = 77;
     vGraphicsCore::UpdateBuffer(nullptr, command.m_Buffer, &mark, 0, sizeof(mark), 0, 0, 0, 0xFFFFFFFF);
-    *static_cast<std::uint16_t*>(stream->Lock(2, 1)) = 9;
+    *static_cast<uint16_t*>(stream->Lock(2, 1)) = 9;
     stream->Unlock();
     ASSERT_TRUE(stream->Prepare());
     EXPECT_EQ(uploaded[0], 77);
@@ -68,7 +67,7 @@ TEST(vStaticIndexStream, UploadsOnlyWhatChanged) {
 
     stream->ClearStreamData();
     EXPECT_EQ(stream->GetSizeInBytes(), 0u);
-    EXPECT_EQ(*static_cast<std::uint16_t*>(stream->Lock(0, 4)), 0);
+    EXPECT_EQ(*static_cast<uint16_t*>(stream->Lock(0, 4)), 0);
 }
 
 TEST(vStaticVertexStream, RecordsOneBufferPerStream) {

@@ -8,19 +8,19 @@ namespace {
 
 using Texture = ONK::vSmartPtr<vTextureResource>;
 
-vTexture::ResourceDesc MakeDesc(std::uint32_t width, std::uint32_t levels = 1, bool mips = false) {
+vTexture::ResourceDesc MakeDesc(uint32_t width, uint32_t levels = 1, bool mips = false) {
     return {vTexture::Type2D, vTextureFormat::R8, vTexture::UsageDefault, width, 1, 1, levels, mips};
 }
 
-vTexture::TransferDesc MakeData(std::initializer_list<std::uint8_t> bytes) {
+vTexture::TransferDesc MakeData(std::initializer_list<uint8_t> bytes) {
     vTexture::TransferDesc transfer;
     transfer.m_Data = vDataBlob(std::data(bytes), bytes.size());
     transfer.m_LevelCount = 1;
     return transfer;
 }
 
-int Read(const Texture& texture, std::uint32_t level, std::uint32_t x) {
-    const std::uint8_t* const data = vGraphicsCore::GetTextureData(texture->GetHandle(), level, 0);
+int Read(const Texture& texture, uint32_t level, uint32_t x) {
+    const uint8_t* const data = vGraphicsCore::GetTextureData(texture->GetHandle(), level, 0);
     return data ? data[x] : -1;
 }
 
@@ -65,7 +65,7 @@ TEST(vTextureResource, ClonesShareUntilGenerated) {
 TEST(vTextureResource, TheLastHolderEndsTheGPUTexture) {
     Texture texture = vTextureResource::CreateInstance(MakeDesc(2));
     const Texture clone = texture->Clone();
-    const std::uint32_t handle = texture->GetHandle();
+    const uint32_t handle = texture->GetHandle();
     texture.Reset();
     EXPECT_NE(vGraphicsCore::GetTextureDesc(handle), nullptr);
     clone->Generate(MakeDesc(1), {}, nullptr);
