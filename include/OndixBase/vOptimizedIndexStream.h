@@ -41,6 +41,7 @@ protected:
     vOptimizedIndexStream() = default;
 
     bool _Create(std::uint32_t count, vIndexFormat::Type format) override;
+    // Whoever locks all indices writes all of them. What is left out of a part is zero.
     void* _Lock(std::uint32_t first, std::uint32_t count) override;
     void _Unlock() override { m_IsDirty = true; }
     // False when there is nothing to upload.

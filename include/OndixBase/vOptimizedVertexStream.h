@@ -62,6 +62,7 @@ protected:
     explicit vOptimizedVertexStream(bool baseVertex = false) : m_WantsBaseVertex(baseVertex) {}
 
     bool _Create(std::uint32_t count, vVertexDeclaration* declaration) override;
+    // Whoever locks all vertices writes all of them. What is left out of a part is zero.
     void* _Lock(std::uint32_t first, std::uint32_t count, std::uint32_t stream) override;
     void _Unlock(std::uint32_t /*stream*/) override { m_IsDirty = true; }
     bool _Prepare() override;

@@ -1,7 +1,6 @@
 #include <Anvil/vDataBlob.h>
 #include <Anvil/vMemoryBlock.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -14,7 +13,7 @@ vDataBlob::vDataBlob(uint64_t size) : m_Data(AllocateZeroed(size)), m_Size(size)
 
 vDataBlob::vDataBlob(const void* data, uint64_t size) {
     if (data != nullptr) {
-        vMemoryBlock copy(static_cast<uint8_t*>(std::malloc(size > 0 ? size : 1)));
+        vMemoryBlock copy = AllocateUnset(size);
         if (!copy) {
             throw std::bad_alloc();
         }

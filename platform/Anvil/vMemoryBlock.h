@@ -12,6 +12,11 @@ struct vMemoryDeleter {
 // The bytes of one GPU object.
 using vMemoryBlock = std::unique_ptr<uint8_t[], vMemoryDeleter>;
 
+// Null when memory runs out. For those who write all of it.
+inline vMemoryBlock AllocateUnset(uint64_t size) {
+    return vMemoryBlock(static_cast<uint8_t*>(std::malloc(size > 0 ? size : 1)));
+}
+
 // Null when memory runs out. Large blocks cost nothing until they are written, so unused levels, layers and
 // render targets are cheap.
 inline vMemoryBlock AllocateZeroed(uint64_t size) {

@@ -3,6 +3,7 @@
 #include <Kiln/vBufferHeap.h>
 
 #include <limits>
+#include <thread>
 #include <utility>
 
 namespace {
@@ -66,6 +67,10 @@ std::uint16_t vBufferChunk::handle::GetHint() const {
     return Read(m_Block, m_Generation, &vBufferBlock::m_Hint);
 }
 
+std::uint8_t vBufferChunk::handle::_GetHeapNumber() const {
+    return Read(m_Block, m_Generation, &vBufferBlock::m_HeapNumber);
+}
+
 vBufferAlloc_v2::vBufferAlloc_v2(std::uint32_t type, std::uint32_t chunkSize, std::uint32_t limit)
     : m_Type(type), m_ChunkSize(chunkSize), m_Limit(limit), m_HeapsByHint(kHintCount) {}
 
@@ -74,31 +79,46 @@ vBufferAlloc_v2::~vBufferAlloc_v2() {
 }
 
 vBufferChunk::handle vBufferAlloc_v2::Alloc(std::uint16_t hint, std::uint64_t size, vBufferChunk::info& out) {
-    vBufferHeap* heap = m_HeapsByHint[hint];
-    if (!heap) {
+    const Heaps* heaps = m_HeapsByHint[hint];
+    if (!heaps) {
         const std::lock_guard lock(m_Mutex);
-        heap = m_HeapsByHint[hint];
-        if (!heap) {
-            heap = _CreateHeap(hint, kDefaultUnit);
+        heaps = m_HeapsByHint[hint];
+        if (!heaps) {
+            heaps = _CreateHeaps(hint, kDefaultUnit);
         }
     }
-    return heap->Alloc(size, out);
+    // A thread stays with its heap until it meets another one there, so that soon each has its own.
+    thread_local std::size_t s_Number = 0;
+    for (std::size_t tries = 1;; ++tries) {
+        if (const auto chunk = (*heaps)[s_Number]->TryAlloc(size, out)) {
+            return *chunk;
+        }
+        s_Number = (s_Number + 1) % heaps->size();
+        if (tries % heaps->size() == 0) {
+            std::this_thread::yield();
+        }
+    }
 }
 
 void vBufferAlloc_v2::Free(const vBufferChunk::handle& chunk) {
     if (!chunk) {
         return;
     }
-    if (vBufferHeap* heap = m_HeapsByHint[chunk.GetHint()]) {
-        heap->Free(chunk, m_UseCount > 0);
+    if (const Heaps* heaps = m_HeapsByHint[chunk.GetHint()]) {
+        (*heaps)[chunk._GetHeapNumber()]->Free(chunk, m_UseCount > 0);
     }
 }
 
-vBufferHeap* vBufferAlloc_v2::_CreateHeap(std::uint16_t hint, std::uint32_t unit) {
-    m_Heaps.push_back(std::make_unique<vBufferHeap>(
-        vBufferHeap::Config{m_Type, hint, unit > 0 ? unit : kDefaultUnit, m_ChunkSize, m_Limit}));
-    m_HeapsByHint[hint] = m_Heaps.back().get();
-    return m_Heaps.back().get();
+vBufferAlloc_v2::Heaps* vBufferAlloc_v2::_CreateHeaps(std::uint16_t hint, std::uint32_t unit) {
+    Heaps& heaps = m_Heaps.emplace_back();
+    for (std::uint8_t i = 0; i < heaps.size(); ++i) {
+        // The further ones together begin with less than the first.
+        const auto chunkSize = static_cast<std::uint32_t>(i == 0 ? m_ChunkSize : m_ChunkSize / heaps.size());
+        heaps[i] = std::make_unique<vBufferHeap>(
+            vBufferHeap::Config{m_Type, hint, i, unit > 0 ? unit : kDefaultUnit, chunkSize, m_Limit});
+    }
+    m_HeapsByHint[hint] = &heaps;
+    return &heaps;
 }
 
 vVertexDeclaration* vBufferAlloc_v2::GetInterleavedDeclaration(vVertexDeclaration* declaration,
@@ -129,9 +149,9 @@ vVertexDeclaration* vBufferAlloc_v2::GetInterleavedDeclaration(vVertexDeclaratio
         const auto first = static_cast<std::uint16_t>(m_NextLayoutHint);
         ONK::vRefPtr<vVertexDeclaration> layout = vVertexDeclaration::CreateInstance(desc);
         const std::uint32_t sizes[] = {layout->GetVertexSize(0), layout->GetVertexSize(1)};
-        _CreateHeap(first, sizes[0] + sizes[1]);
-        _CreateHeap(first + 1, sizes[0]);
-        _CreateHeap(first + 2, sizes[1]);
+        _CreateHeaps(first, sizes[0] + sizes[1]);
+        _CreateHeaps(first + 1, sizes[0]);
+        _CreateHeaps(first + 2, sizes[1]);
         found = m_Layouts.emplace(std::move(desc), Layout{std::move(layout), first}).first;
     }
     hint = found->second.m_Hint;
@@ -153,8 +173,10 @@ void vBufferAlloc_v2::CommitFreedChunks() {
         return;
     }
     const std::lock_guard lock(m_Mutex);
-    for (const auto& heap : m_Heaps) {
-        heap->CommitParked();
+    for (const Heaps& heaps : m_Heaps) {
+        for (const auto& heap : heaps) {
+            heap->CommitParked();
+        }
     }
 }
 
@@ -164,8 +186,10 @@ std::uint32_t vBufferAlloc_v2::Defragment() {
     }
     const std::lock_guard lock(m_Mutex);
     const std::size_t before = m_BuffersToFree.size();
-    for (const auto& heap : m_Heaps) {
-        heap->Defragment(m_BuffersToFree);
+    for (const Heaps& heaps : m_Heaps) {
+        for (const auto& heap : heaps) {
+            heap->Defragment(m_BuffersToFree);
+        }
     }
     return static_cast<std::uint32_t>(m_BuffersToFree.size() - before);
 }
@@ -178,8 +202,10 @@ std::vector<std::uint32_t> vBufferAlloc_v2::GetBuffersToFree() {
 std::uint64_t vBufferAlloc_v2::_Sum(std::uint64_t (vBufferHeap::*getter)() const) const {
     const std::lock_guard lock(m_Mutex);
     std::uint64_t sum = 0;
-    for (const auto& heap : m_Heaps) {
-        sum += (*heap.*getter)();
+    for (const Heaps& heaps : m_Heaps) {
+        for (const auto& heap : heaps) {
+            sum += (*heap.*getter)();
+        }
     }
     return sum;
 }

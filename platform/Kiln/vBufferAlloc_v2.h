@@ -2,8 +2,10 @@
 #include <Kiln/vVertexDeclaration.h>
 #include <OndixKernel/vPointers.h>
 
+#include <array>
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -30,8 +32,11 @@ struct vBufferChunk {
         std::uint16_t GetHint() const;
 
     private:
+        friend class vBufferAlloc_v2;
         friend class vBufferHeap;
         handle(vBufferBlock* block, std::uint32_t generation) : m_Block(block), m_Generation(generation) {}
+
+        std::uint8_t _GetHeapNumber() const;
 
         vBufferBlock* m_Block = nullptr;
         std::uint32_t m_Generation = 0;
@@ -51,7 +56,7 @@ struct vBufferChunk {
 class vBufferAlloc_v2 {
 public:
     // type: 0 vertices, 1 indices. chunkSize: bytes of the first buffer of a hint; later ones grow up to
-    // limit.
+    // limit. Threads that allocate at the same time get further, smaller ones.
     vBufferAlloc_v2(std::uint32_t type, std::uint32_t chunkSize, std::uint32_t limit);
     // Also ends the buffers that nobody took over.
     ~vBufferAlloc_v2();
@@ -85,7 +90,10 @@ public:
     float GetFragmentation() const;
 
 private:
-    vBufferHeap* _CreateHeap(std::uint16_t hint, std::uint32_t unit);
+    // Of one hint. Threads that allocate at the same time use different ones.
+    using Heaps = std::array<std::unique_ptr<vBufferHeap>, 8>;
+
+    Heaps* _CreateHeaps(std::uint16_t hint, std::uint32_t unit);
     std::uint64_t _Sum(std::uint64_t (vBufferHeap::*getter)() const) const;
 
     struct Layout {
@@ -99,10 +107,10 @@ private:
     std::atomic<std::uint32_t> m_UseCount{0};
 
     // Heaps are found without a lock and end with the allocator.
-    std::vector<std::atomic<vBufferHeap*>> m_HeapsByHint;
+    std::vector<std::atomic<Heaps*>> m_HeapsByHint;
 
     mutable std::mutex m_Mutex;  // for all below
-    std::vector<std::unique_ptr<vBufferHeap>> m_Heaps;
+    std::deque<Heaps> m_Heaps;
     std::map<vVertexDeclaration::Desc, Layout> m_Layouts;
     std::uint32_t m_NextLayoutHint = 0;
     std::vector<std::uint32_t> m_BuffersToFree;

@@ -39,22 +39,25 @@ vBufferHeap::~vBufferHeap() {
     std::move(m_Pages.begin(), m_Pages.end(), std::back_inserter(_GetSparePages()));
 }
 
-vBufferChunk::handle vBufferHeap::Alloc(std::uint64_t size, vBufferChunk::info& out) {
+std::optional<vBufferChunk::handle> vBufferHeap::TryAlloc(std::uint64_t size, vBufferChunk::info& out) {
     out = {};
     if (size == 0 || size > m_Config.m_Limit) {
-        return nullptr;
+        return vBufferChunk::handle();
     }
     const std::uint64_t units = (size + m_Config.m_Unit - 1) / m_Config.m_Unit;
     if (units * m_Config.m_Unit > m_Config.m_Limit) {
-        return nullptr;
+        return vBufferChunk::handle();
     }
     const auto capacity = static_cast<std::uint32_t>(units * m_Config.m_Unit);
 
-    const std::lock_guard lock(m_Mutex);
+    const std::unique_lock lock(m_Mutex, std::try_to_lock);
+    if (!lock) {
+        return std::nullopt;
+    }
     vBufferBlock* block = _FindFree(capacity);
     if (!block) {
         if (!_AddBuffer(capacity)) {
-            return nullptr;
+            return vBufferChunk::handle();
         }
         block = _FindFree(capacity);
     }
@@ -76,9 +79,10 @@ vBufferChunk::handle vBufferHeap::Alloc(std::uint64_t size, vBufferChunk::info& 
     block->m_State = vBufferBlock::State::Used;
     block->m_Size = static_cast<std::uint32_t>(size);
     block->m_Hint = m_Config.m_Hint;
+    block->m_HeapNumber = m_Config.m_Number;
     m_UsedSize += capacity;
     out = {block->m_Offset, size, block->m_Buffer};
-    return {block, block->m_Generation};
+    return vBufferChunk::handle(block, block->m_Generation);
 }
 
 void vBufferHeap::Free(const vBufferChunk::handle& chunk, bool park) {

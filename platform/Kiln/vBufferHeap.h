@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 // A value that handles read without a lock. A reader who sees a value of the next chunk also sees that the
@@ -34,6 +35,7 @@ struct alignas(64) vBufferBlock {
     vPublished<std::uint32_t> m_Size;
     vPublished<std::uint32_t> m_Buffer;
     vPublished<std::uint16_t> m_Hint;
+    vPublished<std::uint8_t> m_HeapNumber;
 
     // Only for the heap, under its lock.
     State m_State = State::Free;
@@ -45,14 +47,16 @@ struct alignas(64) vBufferBlock {
     vBufferBlock* m_NextFree = nullptr;
 };
 
-// The buffers of one hint. Room is found through lists of free blocks by size class and given back by joining
-// neighbours, so both take the same time however many chunks there are. Locks itself.
-class vBufferHeap {
+// Some buffers of one hint. Room is found through lists of free blocks by size class and given back by
+// joining neighbours, so both take the same time however many chunks there are. Locks itself. Aligned, so
+// that threads with a heap each don't share a cache line.
+class alignas(64) vBufferHeap {
 public:
     struct Config {
         std::uint32_t m_Type;  // that of vBufferAlloc_v2
         std::uint16_t m_Hint;
-        std::uint32_t m_Unit;  // every offset is a multiple of it
+        std::uint8_t m_Number;  // among the heaps of the hint
+        std::uint32_t m_Unit;   // every offset is a multiple of it
         std::uint32_t m_ChunkSize;
         std::uint32_t m_Limit;
     };
@@ -62,7 +66,8 @@ public:
     vBufferHeap(const vBufferHeap&) = delete;
     vBufferHeap& operator=(const vBufferHeap&) = delete;
 
-    vBufferChunk::handle Alloc(std::uint64_t size, vBufferChunk::info& out);
+    // Nothing while another thread works on the heap. A null chunk when there can't be room.
+    std::optional<vBufferChunk::handle> TryAlloc(std::uint64_t size, vBufferChunk::info& out);
     // park: keep the room until CommitParked. Ignores chunks that have ended or lie elsewhere.
     void Free(const vBufferChunk::handle& chunk, bool park);
     void CommitParked();

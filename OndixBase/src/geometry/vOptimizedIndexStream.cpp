@@ -81,9 +81,8 @@ std::uint64_t vOptimizedIndexStream::_GetNeededSize() const {
     return RoundUp(std::uint64_t{m_IndexCount} * _GetStoredSize());
 }
 
-// Zeroed: what a failed fill leaves out draws nothing instead of anything.
 void vOptimizedIndexStream::_AllocateData() {
-    m_Data = AllocateZeroed(_GetNeededSize());
+    m_Data = AllocateUnset(_GetNeededSize());
     if (!m_Data) {
         KelFatalError(
             "AssertionFailed:m_Data && \"This assert indicates we have run out of memory, and this will "
@@ -91,7 +90,7 @@ void vOptimizedIndexStream::_AllocateData() {
     }
 }
 
-void* vOptimizedIndexStream::_Lock(std::uint32_t first, std::uint32_t /*count*/) {
+void* vOptimizedIndexStream::_Lock(std::uint32_t first, std::uint32_t count) {
     if (first >= m_IndexCount) {
         return nullptr;
     }
@@ -99,6 +98,9 @@ void* vOptimizedIndexStream::_Lock(std::uint32_t first, std::uint32_t /*count*/)
         m_CompressedElementSize = 0;
         m_StartOffset = 0;
         _AllocateData();
+        if (first != 0 || count < m_IndexCount) {
+            std::memset(m_Data.get(), 0, _GetNeededSize());
+        }
     } else if (m_CompressedElementSize != 0) {
         _WidenData();
     }

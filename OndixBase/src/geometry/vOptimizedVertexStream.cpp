@@ -11,8 +11,7 @@
 namespace {
 
 vMemoryBlock AllocateData(std::uint64_t size) {
-    // Zeroed: what a failed fill leaves out draws nothing instead of anything.
-    vMemoryBlock data = AllocateZeroed(size);
+    vMemoryBlock data = AllocateUnset(size);
     if (!data) {
         KelFatalError(
             "AssertionFailed:m_Data[iStream] && \"This assert indicates we have run out of memory, and this "
@@ -148,7 +147,7 @@ bool vOptimizedVertexStream::_Create(std::uint32_t count, vVertexDeclaration* de
     return shared != nullptr;
 }
 
-void* vOptimizedVertexStream::_Lock(std::uint32_t first, std::uint32_t /*count*/, std::uint32_t stream) {
+void* vOptimizedVertexStream::_Lock(std::uint32_t first, std::uint32_t count, std::uint32_t stream) {
     if (first >= m_VertexCount || stream >= m_SourceDeclaration->GetStreamCount()) {
         return nullptr;
     }
@@ -160,6 +159,10 @@ void* vOptimizedVertexStream::_Lock(std::uint32_t first, std::uint32_t /*count*/
     }
     if (!memory.m_Data) {
         memory.m_Data = AllocateData(memory.m_Size);
+        const bool isWhole = hasSourceLayout && first == 0 && count >= m_VertexCount;
+        if (!isWhole) {
+            std::memset(memory.m_Data.get(), 0, memory.m_Size);
+        }
     }
     std::uint64_t start = 0;
     for (std::uint32_t i = 0; !hasSourceLayout && i < stream; ++i) {

@@ -141,6 +141,17 @@ TEST_F(vOptimizedStreams, InterleaveMoreThanTwoVertexStreams) {
               (std::vector<float>{0, 1, 2, 3, 4, 5, 10, 11, 12, 13, 14, 15}));
 }
 
+TEST_F(vOptimizedStreams, WhatIsLeftOutOfAPartIsZero) {
+    // The memory of the first streams is likely to be used again.
+    Write(*MakeVertices(kOneStream, 100, true), 0, std::vector<float>(100, 7.0f));
+    const auto vertices = MakeVertices(kOneStream, 100, true);
+    EXPECT_EQ(static_cast<float*>(vertices->Lock(50, 1, 0))[49], 0.0f);
+    MakeIndices(Indices(100, 7));
+    const ONK::vRefPtr<vOptimizedIndexStream> indices = vOptimizedIndexStream::CreateInstance();
+    indices->Create(100, vIndexFormat::UInt32);
+    EXPECT_EQ(static_cast<std::uint32_t*>(indices->Lock(0, 50))[99], 0u);
+}
+
 TEST_F(vOptimizedStreams, BothVertexStreamsMayShareAChunk) {
     for (const auto placement : {vSharedBuffers::Placement::Apart, vSharedBuffers::Placement::Together}) {
         vSharedBuffers::s_Placement = placement;

@@ -7,6 +7,7 @@
 #include <Trowel/KelChecks.h>
 
 #include <cstdint>
+#include <cstring>
 #include <limits>
 #include <type_traits>
 
@@ -108,6 +109,10 @@ protected:
             return false;
         }
         const bool isFilled = this->_CopyIndices(memory, static_cast<std::uint32_t>(size));
+        if (!isFilled) {
+            // It is drawn all the same: as nothing, instead of as anything.
+            std::memset(memory, 0, size);
+        }
         this->Unlock();
         return isFilled;
     }
@@ -148,6 +153,9 @@ protected:
             const std::uint64_t size =
                 std::uint64_t{declaration->GetVertexSize(slot)} * this->GetVertexCount();
             isFilled = source && this->FillVertexStream(memory, slot, size, *source);
+            if (!isFilled) {
+                std::memset(memory, 0, size);
+            }
             this->Unlock(slot);
         }
         return isFilled;

@@ -3,6 +3,8 @@
 #include <Arbor/vStrategyManager.h>
 #include <Trowel/KelChecks.h>
 
+#include <algorithm>
+#include <cstddef>
 #include <type_traits>
 
 // Copy the geometry of a rep into its streams. The stream's lazy-loading data tell which rep and which of its
@@ -41,6 +43,7 @@ public:
                 copy(vStrategyManager::GetEdgeStrategy(flag));
                 break;
             default:
+                std::fill(first, last, std::byte{0});
                 break;
         }
         return true;
@@ -81,6 +84,7 @@ public:
                 }
                 break;
             default:
+                std::fill(first, last, std::byte{0});
                 break;
         }
         return true;

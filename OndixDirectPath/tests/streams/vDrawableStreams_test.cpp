@@ -163,6 +163,25 @@ TYPED_TEST(PreparationTest, StreamsMayBeReleasedAndUnloadedMeanwhile) {
     }
 }
 
+// Leaves some bytes behind.
+class FailingStrategy : public vIDrawInfoDataStrategy {
+public:
+    bool Copy(vIDrawInfoStream&, void* base, std::uint32_t begin, std::uint32_t end, std::uint32_t,
+              std::uint64_t) override {
+        std::memset(static_cast<char*>(base) + begin, 0xAB, end - begin);
+        return false;
+    }
+};
+
+TYPED_TEST(PreparationTest, AFailedFillIsDrawnAsNothing) {
+    TypeParam& stream = *this->m_Streams[0];
+    stream.SetDataStrategy(new FailingStrategy);
+    EXPECT_FALSE(stream.Prepare());
+    EXPECT_TRUE(stream.Prepare());
+    EXPECT_EQ(stream.m_Uploads, 1);
+    EXPECT_EQ(this->ReadFirstWord(stream), 0u);
+}
+
 TEST_F(vDrawableStreamsTest, VerticesAreCreatedAnewOnlyWhenTheyDiffer) {
     const ONK::vRefPtr<Vertices> stream = new Vertices;
     auto* const strategy = new CountingStrategy;

@@ -236,11 +236,12 @@ TEST(vBufferAlloc_v2, InterleavesMoreThanTwoStreams) {
 TEST(vBufferAlloc_v2, ServesEightThreads) {
     vBufferAlloc_v2 allocator(0, kChunkSize, 0x1000000);
     std::atomic<int> damaged = 0;
+    std::vector<std::vector<Filled>> chunksByThread(8);
     std::vector<std::thread> threads;
     for (int t = 0; t < 8; ++t) {
         threads.emplace_back([&, t] {
             std::mt19937 random(t);
-            std::vector<Filled> chunks;
+            std::vector<Filled>& chunks = chunksByThread[t];
             for (int i = 0; i < 4000; ++i) {
                 if (chunks.size() > 100 || (!chunks.empty() && random() % 3 == 0)) {
                     std::swap(chunks[random() % chunks.size()], chunks.back());
@@ -259,14 +260,19 @@ TEST(vBufferAlloc_v2, ServesEightThreads) {
                     allocator.ReleaseUse();
                 }
             }
-            for (const Filled& filled : chunks) {
-                damaged += !IsIntact(filled);
-                allocator.Free(filled.m_Chunk);
-            }
         });
     }
     for (std::thread& thread : threads) {
         thread.join();
+    }
+    // The threads' chunks lie in different buffers, which only this thread still works on.
+    EXPECT_GT(allocator.Defragment(), 0u);
+    for (const std::vector<Filled>& chunks : chunksByThread) {
+        for (const Filled& filled : chunks) {
+            damaged += !IsIntact(filled);
+            allocator.Free(filled.m_Chunk);
+            damaged += static_cast<bool>(filled.m_Chunk);
+        }
     }
     EXPECT_EQ(damaged, 0);
     EXPECT_EQ(allocator.GetUsedSize(), 0u);
