@@ -11,7 +11,7 @@ target_compile_options(OndixBuildRules INTERFACE
     -ffp-contract=off
     -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=
     # With optimisation and instrumentation gcc 12 sees uninitialised values and overflows that aren't there.
-    "$<$<OR:$<CONFIG:Release>,${isSanitized}>:-Wno-maybe-uninitialized;-Wno-stringop-overflow;-Wno-array-bounds;-Wno-restrict;-Wno-mismatched-new-delete>")
+    "$<$<OR:$<CONFIG:Release>,${isSanitized}>:-Wno-maybe-uninitialized;-Wno-stringop-overflow;-Wno-stringop-overread;-Wno-array-bounds;-Wno-restrict;-Wno-mismatched-new-delete>")
 if(ONDIX_SANITIZE)
     add_compile_options(-fsanitize=${ONDIX_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
     add_link_options(-fsanitize=${ONDIX_SANITIZE})

@@ -1,5 +1,7 @@
 #include <Arbor/KelColorMap.h>
 
+#include <cstddef>
+
 KelColorMap::KelColorMap() {
     // Six levels a channel, so that neighbours in the table differ clearly.
     for (uint32_t i = 0; i < m_Colors.size(); ++i) {

@@ -1,5 +1,7 @@
 #include <Arbor/RurGPGPUScheduler.h>
 
+#include <cstddef>
+
 namespace {
 
 bool s_Available = true;
