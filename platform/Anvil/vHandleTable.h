@@ -44,7 +44,7 @@ public:
 private:
     // Even a shared lock is written by all who take it. Threads that work on different objects mostly write
     // to different ones.
-    static constexpr uint32_t kPartCount = 16;
+    static constexpr uint32_t kPartCount = 64;
     struct alignas(64) Part {
         mutable std::shared_mutex m_Mutex;
         std::unordered_map<uint32_t, std::shared_ptr<T>> m_Objects;

@@ -88,6 +88,36 @@ void WriteWholeVertices(const float* from, std::byte* to, size_t count, size_t s
     }
 }
 
+// Most meshes are positions and normals, side by side and nothing else. One pass over both is far faster than
+// one over each. False for any other layout, with nothing written.
+bool WritePositionsAndNormals(const KelVizVertexBuffer& vertices, const std::vector<Stream::Layout>& layouts,
+                              uint32_t slot, std::byte* to, size_t size) {
+    constexpr size_t kAttributeSize = 3 * sizeof(float);
+    constexpr size_t kVertexSize = 2 * kAttributeSize;
+    const auto isThere = [&](size_t i, Stream::AttributeRole role) {
+        const Stream::Layout& layout = layouts[i];
+        return layout.Role == role && layout.DataType == Stream::eFloat32 && layout.ComponentCount == 3 &&
+               layout.StreamIndex == slot && layout.Offset == i * kAttributeSize &&
+               layout.Stride == kVertexSize;
+    };
+    const uint32_t count = vertices.GetCount(KelVizVertexBuffer::ePositions);
+    if (count == 0 || layouts.size() != 2 || !isThere(0, Stream::ePosition) || !isThere(1, Stream::eNormal) ||
+        vertices.GetCount(KelVizVertexBuffer::eNormals) != count || count * kVertexSize != size) {
+        return false;
+    }
+    const float* positions = vertices.Get(KelVizVertexBuffer::ePositions);
+    const float* normals = vertices.Get(KelVizVertexBuffer::eNormals);
+    // All but the last one move a float too many each time, which the next move overwrites: that makes one
+    // plain move of each.
+    for (uint32_t i = 1; i < count; ++i, positions += 3, normals += 3, to += kVertexSize) {
+        std::memcpy(to, positions, kAttributeSize + sizeof(float));
+        std::memcpy(to + kAttributeSize, normals, kAttributeSize + sizeof(float));
+    }
+    std::memcpy(to, positions, kAttributeSize);
+    std::memcpy(to + kAttributeSize, normals, kAttributeSize);
+    return true;
+}
+
 // Writes one attribute of all vertices; `order` gives their numbers, or null for all as they come.
 template <class T>
 void WriteAttribute(const float* values, uint32_t count, const KelMeshIndices* order,
@@ -131,9 +161,15 @@ void KelCopyMeshIndices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind k
 
 void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind kind, void* begin, void* end,
                          uint32_t slot, vIDrawInfoStream& stream) {
-    Range range(begin, end);
+    const std::vector<Stream::Layout> layouts = LayoutCollector(stream).m_Layouts;
     const KelMeshIndices* const order = kind == Stream::eMarkers ? &rep.m_Markers : nullptr;
-    for (const Stream::Layout& layout : LayoutCollector(stream).m_Layouts) {
+    auto* const first = static_cast<std::byte*>(begin);
+    const auto size = static_cast<size_t>(static_cast<std::byte*>(end) - first);
+    if (!order && WritePositionsAndNormals(rep.m_Vertices, layouts, slot, first, size)) {
+        return;
+    }
+    Range range(begin, end);
+    for (const Stream::Layout& layout : layouts) {
         const auto array = FindArray(layout.Role);
         if (layout.StreamIndex != slot || !array) {
             continue;

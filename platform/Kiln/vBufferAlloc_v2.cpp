@@ -2,8 +2,8 @@
 #include <Kiln/vBufferAlloc_v2.h>
 #include <Kiln/vBufferHeap.h>
 
+#include <bit>
 #include <limits>
-#include <thread>
 #include <utility>
 
 namespace {
@@ -16,6 +16,27 @@ constexpr std::uint32_t kDefaultUnit = 4;
 // Hints of a layout: both streams in one chunk, stream 0, stream 1. Callers who keep the streams apart add 1
 // to the hint that they were given, so all three must differ from those of the next layout.
 constexpr std::uint32_t kHintsPerLayout = 3;
+
+// The lowest number that no other thread has, so that a few threads each have a heap of their own: two in one
+// would keep taking its memory from each other's caches. Threads beyond the 64th share the first one.
+class ThreadNumber {
+public:
+    ThreadNumber() {
+        std::uint64_t taken = s_Taken;
+        while (~taken != 0 && !s_Taken.compare_exchange_weak(taken, taken | (taken + 1))) {
+        }
+        m_Bit = ~taken & (taken + 1);
+    }
+    ~ThreadNumber() { s_Taken &= ~m_Bit; }
+    ThreadNumber(const ThreadNumber&) = delete;
+    ThreadNumber& operator=(const ThreadNumber&) = delete;
+
+    std::uint32_t Get() const { return std::countr_zero(m_Bit); }
+
+private:
+    static inline std::atomic<std::uint64_t> s_Taken{0};  // one bit a number
+    std::uint64_t m_Bit;                                  // 0 for those who share
+};
 
 // A value of the chunk that a handle names, or 0. It may end while it is being read.
 template <class T>
@@ -87,17 +108,8 @@ vBufferChunk::handle vBufferAlloc_v2::Alloc(std::uint16_t hint, std::uint64_t si
             heaps = _CreateHeaps(hint, kDefaultUnit);
         }
     }
-    // A thread stays with its heap until it meets another one there, so that soon each has its own.
-    thread_local std::size_t s_Number = 0;
-    for (std::size_t tries = 1;; ++tries) {
-        if (const auto chunk = (*heaps)[s_Number]->TryAlloc(size, out)) {
-            return *chunk;
-        }
-        s_Number = (s_Number + 1) % heaps->size();
-        if (tries % heaps->size() == 0) {
-            std::this_thread::yield();
-        }
-    }
+    thread_local const ThreadNumber s_Thread;
+    return (*heaps)[s_Thread.Get() % heaps->size()]->Alloc(size, out);
 }
 
 void vBufferAlloc_v2::Free(const vBufferChunk::handle& chunk) {

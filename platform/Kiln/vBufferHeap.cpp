@@ -39,7 +39,7 @@ vBufferHeap::~vBufferHeap() {
     std::move(m_Pages.begin(), m_Pages.end(), std::back_inserter(_GetSparePages()));
 }
 
-std::optional<vBufferChunk::handle> vBufferHeap::TryAlloc(std::uint64_t size, vBufferChunk::info& out) {
+vBufferChunk::handle vBufferHeap::Alloc(std::uint64_t size, vBufferChunk::info& out) {
     out = {};
     if (size == 0 || size > m_Config.m_Limit) {
         return vBufferChunk::handle();
@@ -50,10 +50,7 @@ std::optional<vBufferChunk::handle> vBufferHeap::TryAlloc(std::uint64_t size, vB
     }
     const auto capacity = static_cast<std::uint32_t>(units * m_Config.m_Unit);
 
-    const std::unique_lock lock(m_Mutex, std::try_to_lock);
-    if (!lock) {
-        return std::nullopt;
-    }
+    const std::lock_guard lock(m_Mutex);
     vBufferBlock* block = _FindFree(capacity);
     if (!block) {
         if (!_AddBuffer(capacity)) {

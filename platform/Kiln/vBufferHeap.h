@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <vector>
 
 // A value that handles read without a lock. A reader who sees a value of the next chunk also sees that the
@@ -66,8 +65,8 @@ public:
     vBufferHeap(const vBufferHeap&) = delete;
     vBufferHeap& operator=(const vBufferHeap&) = delete;
 
-    // Nothing while another thread works on the heap. A null chunk when there can't be room.
-    std::optional<vBufferChunk::handle> TryAlloc(std::uint64_t size, vBufferChunk::info& out);
+    // Null when there can't be room.
+    vBufferChunk::handle Alloc(std::uint64_t size, vBufferChunk::info& out);
     // park: keep the room until CommitParked. Ignores chunks that have ended or lie elsewhere.
     void Free(const vBufferChunk::handle& chunk, bool park);
     void CommitParked();

@@ -106,6 +106,16 @@ TEST(vStrategyManager, CopiesVerticesInTheLayoutOfTheStream) {
               (std::vector<float>{0, 1, 2, 0, 10, 11, 3, 4, 5, 0, 12, 13, 6, 7, 8, 0, 14, 15}));
     EXPECT_EQ(Copied<float>(12, copy(1)), (std::vector<float>{0, 0, 0}));
 
+    rep->m_Vertices.Set(KelVizVertexBuffer::eNormals, {20, 21, 22, 23, 24, 25, 26, 27, 28});
+    LayoutStream surface({{Stream::ePosition, Stream::eFloat32, 3, 0, 0, 24},
+                          {Stream::eNormal, Stream::eFloat32, 3, 0, 12, 24}});
+    EXPECT_EQ(Copied<float>(72,
+                            [&](void* begin, void* end) {
+                                vStrategyManager::GetFaceStrategy(false).CopyVertex(*rep.Get(), info, begin,
+                                                                                    end, 0, 0, surface);
+                            }),
+              (std::vector<float>{0, 1, 2, 20, 21, 22, 3, 4, 5, 23, 24, 25, 6, 7, 8, 26, 27, 28}));
+
     LayoutStream doubles({{Stream::ePosition, Stream::eFloat64, 3, 0, 0, 24}});
     EXPECT_EQ(Copied<double>(48,
                              [&](void* begin, void* end) {
