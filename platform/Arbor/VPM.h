@@ -73,7 +73,7 @@ struct SamplingDesc {
     Filter::Type MipFilter = Filter::eLinear;
     Wrapping::Mode TexCoordUWrap = Wrapping::eRepeat;
     Wrapping::Mode TexCoordVWrap = Wrapping::eRepeat;
-    KelRurColorf BorderColor;
+    KelRurColorf BorderColor{0.0f, 0.0f, 0.0f, 1.0f};
 };
 
 }  // namespace VPM
