@@ -4,11 +4,12 @@
 #include <Arbor/IRurTexture.h>
 #include <Arbor/RurMaterialTextureSampler.h>
 #include <OndixKernel/handletd.h>
-#include <OndixMath/vTMatrix44.h>
 #include <Windows/HResult.h>
 
 #include <cstdint>
 #include <optional>
+
+#include "vMaterialMatrix.h"
 
 class RurMaterial;
 class RurMaterialApplication;
@@ -49,9 +50,9 @@ std::optional<RurMaterialTextureSampler> ExportSampler(int index, const char* na
                                                        const RurMaterial& material, vMaterial& target,
                                                        float bias);
 
-// The effects that this is for expect a last row of zeros.
-ONK::vTMatrix44<float> ConvertUVMatrix(const Kel3x3Matrix& matrix);
-ONK::vTMatrix44<float> ConvertObjectMatrix(const Kel4x4Matrix& matrix);
+// For effects that expect a last row of zeros.
+vMaterialMatrix::Values ConvertUVMatrix(const Kel3x3Matrix& matrix);
+vMaterialMatrix::Values ConvertObjectMatrix(const Kel4x4Matrix& matrix);
 
 // Writes the distinct mappings of the texture coordinates that the application's material uses, which slot
 // has which mapping, and which parameters read another slot than usual. Returns the number of mappings (up to

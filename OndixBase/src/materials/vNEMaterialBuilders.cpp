@@ -1,6 +1,14 @@
 #include "materials/vNEMaterialBuilders.h"
 
-// No type has a builder yet.
-RurMaterialBuilder* vNECreateMaterialBuilder(const RurMaterialTypeDesc& /*descriptor*/) {
-    return nullptr;
+#include <new>
+
+RurMaterialBuilder* vNECreateMaterialBuilder(const RurMaterialTypeDesc& descriptor) {
+    switch (descriptor.m_Type) {
+        case 1:
+            return new (std::nothrow) vMaterialBasicBuilder;
+        case 2:
+            return new (std::nothrow) vMaterialSpecularGlossinessBuilder(descriptor.m_Release);
+        default:
+            return nullptr;
+    }
 }
