@@ -1,5 +1,6 @@
 #pragma once
 #include <Anvil/vTexture.h>
+#include <Arbor/KelReference.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Export.h>
 #include <OndixBase/vTextureWrapper.h>
@@ -17,6 +18,9 @@ public:
     // old one, the raised sides are halved; 0 tolerates any number. S_FALSE when nothing needs to change.
     static HRESULT ComputePOTResolution(uint32_t width, uint32_t height, uint32_t& newWidth,
                                         uint32_t& newHeight, uint32_t tolerance);
+    // A copy of that resolution. S_FALSE and no copy when the image doesn't need one or has no pixels.
+    static HRESULT CreatePOTImage(KelReference<KelPixelImage>& copy, const KelPixelImage& image,
+                                  uint32_t tolerance);
     // S_FALSE and the source itself when its sides are powers of two.
     static HRESULT CreatePOTTextureDesc(ONK::vRefPtr<vTextureWrapper>& result,
                                         ONK::vRefPtr<vTextureWrapper> source, uint32_t tolerance);

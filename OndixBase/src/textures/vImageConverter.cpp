@@ -11,6 +11,7 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <utility>
 
 #include "textures/vNETextureTables.h"
 
@@ -165,6 +166,25 @@ HRESULT vImageConverter::ComputePOTResolution(uint32_t width, uint32_t height, u
     const POTSize size = ComputePOTSize(width, height, tolerance);
     newWidth = size.m_Width;
     newHeight = size.m_Height;
+    return S_OK;
+}
+
+HRESULT vImageConverter::CreatePOTImage(KelReference<KelPixelImage>& copy, const KelPixelImage& image,
+                                        uint32_t tolerance) {
+    int width = 0;
+    int height = 0;
+    image.GetSize(width, height);
+    uint32_t newWidth = 0;
+    uint32_t newHeight = 0;
+    if (ComputePOTResolution(width, height, newWidth, newHeight, tolerance) != S_OK) {
+        return S_FALSE;
+    }
+    auto zoomed =
+        Image::Adopt(image.CreateZoomedImage(static_cast<int>(newWidth), static_cast<int>(newHeight), 3));
+    if (!zoomed) {
+        return E_FAIL;
+    }
+    copy = std::move(zoomed);
     return S_OK;
 }
 

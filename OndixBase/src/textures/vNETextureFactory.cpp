@@ -87,19 +87,12 @@ ResourcePtr CreatePowerOfTwo(const KelPixelImage& image, bool mipmaps) {
         capabilities->IsFeatureSupported(vCapabilitiesManager::eNonPowerOfTwoTextures)) {
         return {};
     }
-    int width = 0;
-    int height = 0;
-    image.GetSize(width, height);
-    uint32_t newWidth = 0;
-    uint32_t newHeight = 0;
-    if (vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight,
-                                              vNETextureTables::kPOTTolerance) != S_OK) {
+    KelReference<KelPixelImage> zoomed;
+    if (vImageConverter::CreatePOTImage(zoomed, image, vNETextureTables::kPOTTolerance) != S_OK) {
         return {};
     }
-    const auto zoomed = KelReference<KelPixelImage>::Adopt(
-        image.CreateZoomedImage(static_cast<int>(newWidth), static_cast<int>(newHeight), 3));
     const ONK::vRefPtr<vTextureWrapper> wrapper = vTextureWrapper::Create();
-    if (!zoomed || FAILED(vImageConverter::CreateTextureDesc(wrapper, zoomed.Get(), mipmaps))) {
+    if (FAILED(vImageConverter::CreateTextureDesc(wrapper, zoomed.Get(), mipmaps))) {
         return {};
     }
     return vTextureResource::CreateInstance(wrapper->GetDesc(), wrapper->GetTransferDesc());

@@ -142,18 +142,9 @@ bool vNETextureManager::_UpdateTexture(const KelTexturePixelImage& image, vTextu
 vTextureResource* vNETextureManager::_CreateTexture(KelTexturePixelImage& image, bool mipmaps,
                                                     bool powerOfTwo) {
     KelReference<KelPixelImage> source(&image);
-    int width = 0;
-    int height = 0;
-    image.GetSize(width, height);
-    uint32_t newWidth = 0;
-    uint32_t newHeight = 0;
-    if (powerOfTwo && vImageConverter::ComputePOTResolution(width, height, newWidth, newHeight,
-                                                            vNETextureTables::kPOTTolerance) == S_OK) {
-        source = KelReference<KelPixelImage>::Adopt(
-            image.CreateZoomedImage(static_cast<int>(newWidth), static_cast<int>(newHeight), 3));
-        if (!source) {
-            return nullptr;
-        }
+    if (powerOfTwo &&
+        FAILED(vImageConverter::CreatePOTImage(source, image, vNETextureTables::kPOTTolerance))) {
+        return nullptr;
     }
 
     const ONK::vRefPtr<vTextureWrapper> wrapper = vTextureWrapper::Create();
