@@ -1,5 +1,6 @@
 #include "frame/vVolModule.h"
 
+#include <Kiln/vVertexDeclaration.h>
 #include <OndixBase/vNETextureManager.h>
 #include <OndixBase/vVolController.h>
 #include <OndixBase/vVolPacketGenerator.h>
@@ -20,4 +21,6 @@ void vVolModule::StopRenderEngine() {
     if (auto* textures = vNETextureManager::GetInstance()) {
         textures->Clean();
     }
+    vVolController::Clean();
+    vVertexDeclaration::DeleteDefaultDeclarations();
 }

@@ -1,0 +1,69 @@
+#include <Arbor/KelVisualizationScheduler.h>
+#include <Bedrock/KelBaseUnknown.h>
+#include <OndixBase/Driver.h>
+#include <OndixBase/vVolController.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+namespace {
+
+using Cache = ONK::vSmartPtr<vVolCacheOfDestroyedElements>;
+
+class vVolControllerTest : public testing::Test {
+protected:
+    vVolControllerTest() { Driver_InitializeRenderEngine(); }
+
+    void StartFrame() { Driver_NotifyNewFrame(&m_Windows); }
+    Cache GetCache() { return vVolController::GetInstance()->SetCacheOfDestroyedElements(false); }
+
+    const list<KelGraphicWindow> m_Windows;
+};
+
+// A scene element that tells its end.
+class Element : public KelBaseUnknown {
+public:
+    Element(std::string& ended, char name) : m_Ended(ended), m_Name(name) {}
+    ~Element() override { m_Ended += m_Name; }
+
+private:
+    std::string& m_Ended;
+    const char m_Name;
+};
+
+TEST_F(vVolControllerTest, RenewsAFilledCacheOnceAFrame) {
+    std::string ended;
+    StartFrame();
+    const Cache first = GetCache();
+    KelVisualizationScheduler::ReleaseElement(new Element(ended, 'a'));
+    EXPECT_EQ(GetCache(), first);
+    StartFrame();
+    const Cache second = GetCache();
+    EXPECT_NE(second, first);
+    EXPECT_EQ(first->GetKeepAliveCache(), second);
+    StartFrame();
+    EXPECT_EQ(GetCache(), second) << "it is empty";
+}
+
+TEST_F(vVolControllerTest, FreesElementsWhenNoOlderFrameLives) {
+    std::string ended;
+    std::vector<Cache> frames;
+    for (const char name : {'a', 'b', 'c'}) {
+        StartFrame();
+        frames.push_back(GetCache());
+        KelVisualizationScheduler::ReleaseElement(new Element(ended, name));
+    }
+    EXPECT_EQ(vVolCacheOfDestroyedElements::GetPendingCaches(), 3);
+    frames[1].Reset();
+    frames[2].Reset();
+    EXPECT_EQ(ended, "");
+    frames[0].Reset();
+    EXPECT_EQ(ended, "abc");
+    EXPECT_EQ(vVolCacheOfDestroyedElements::GetPendingCaches(), 0);
+
+    KelVisualizationScheduler::ReleaseElement(new Element(ended, 'd'));
+    EXPECT_EQ(ended, "abcd") << "nothing is parked without a cache";
+}
+
+}  // namespace
