@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "materials/vNEMaterialParameters.h"
 #include "vNEMath.h"
 
 namespace vNESemantics {
@@ -16,12 +17,6 @@ using Double3 = ONK::vTVec3<double>;
 using Double4 = ONK::vTVec4<double>;
 using DoubleMatrix = ONK::vTMatrix44<double>;
 using FloatMatrix = ONK::vTMatrix44<float>;
-
-constexpr const char* kClipPlaneNames[6] = {"u_ClipPlaneIndex_0", "u_ClipPlaneIndex_1", "u_ClipPlaneIndex_2",
-                                            "u_ClipPlaneIndex_3", "u_ClipPlaneIndex_4", "u_ClipPlaneIndex_5"};
-constexpr const char* kClipSphereNames[6] = {"u_ClipSphereIndex_0", "u_ClipSphereIndex_1",
-                                             "u_ClipSphereIndex_2", "u_ClipSphereIndex_3",
-                                             "u_ClipSphereIndex_4", "u_ClipSphereIndex_5"};
 
 std::optional<uint32_t> FindIndex(const vMaterial& material, const char* name) {
     int32_t index = -1;
@@ -124,10 +119,10 @@ Float4 MaskShadows(const Data& data, const std::array<float, 4>& intensity, size
 
 // The material's shapes are those before the first index that is missing.
 template <typename ToSlot>
-Slots GetClipShapes(const vMaterial& material, const char* const (&names)[6], ToSlot toSlot) {
+Slots GetClipShapes(const vMaterial& material, const char* (*getName)(uint32_t), ToSlot toSlot) {
     Slots slots;
-    for (const char* const name : names) {
-        const std::optional<uint32_t> id = FindIndex(material, name);
+    for (uint32_t i = 0; i < vNEMaterialParameters::kMaxClipShapes; ++i) {
+        const std::optional<uint32_t> id = FindIndex(material, getName(i));
         if (!id) {
             break;
         }
@@ -147,7 +142,7 @@ std::optional<ProbeCorrection> IBLDefaultCorrection(const Data& data, const vCam
 }
 
 std::optional<LocalProbe> IBLLocal(const Data& data, const vMaterial& material) {
-    const std::optional<uint32_t> index = FindIndex(material, "u_IBLLocalIndex");
+    const std::optional<uint32_t> index = FindIndex(material, vNEMaterialParameters::GetIBLLocalIndexName());
     if (!index) {
         return std::nullopt;
     }
@@ -162,7 +157,8 @@ std::optional<LocalProbe> IBLLocal(const Data& data, const vMaterial& material) 
 
 std::optional<ProbeCorrection> IBLCorrection(const Data& data, const vCamera& camera,
                                              const vMaterial& material) {
-    const std::optional<uint32_t> index = FindIndex(material, "u_IBLCorrectionIndex");
+    const std::optional<uint32_t> index =
+        FindIndex(material, vNEMaterialParameters::GetIBLCorrectionIndexName());
     if (!index) {
         return std::nullopt;
     }
@@ -228,13 +224,13 @@ Float2 ShadowBlur(const Data& data) {
 }
 
 Slots ClippingPlanes(const Data& data, const vCamera& camera, const vMaterial& material) {
-    return GetClipShapes(material, kClipPlaneNames, [&](uint32_t id) {
+    return GetClipShapes(material, vNEMaterialParameters::GetClipPlaneIndexName, [&](uint32_t id) {
         return ToFloats<Float4>(PlaneToView(data.m_ClipAndProbes.GetPlane(id), camera));
     });
 }
 
 Slots ClippingSpheres(const Data& data, const vCamera& camera, const vMaterial& material) {
-    return GetClipShapes(material, kClipSphereNames, [&](uint32_t id) {
+    return GetClipShapes(material, vNEMaterialParameters::GetClipSphereIndexName, [&](uint32_t id) {
         const Double4& sphere = data.m_ClipAndProbes.GetSphere(id);
         const Double3 center = camera.m_View.TransformPoint({sphere.x, sphere.y, sphere.z});
         return ToFloats<Float4>(Double4(center.x, center.y, center.z, sphere.w));
@@ -254,7 +250,8 @@ Slots GlobalClippingPlanes(const Data& data, const vCamera& camera) {
 
 std::optional<Matrix> ClippingVolumeMatrix(const Data& data, const vCamera& camera,
                                            const vMaterial& material) {
-    const std::optional<uint32_t> index = FindIndex(material, "u_ClipVolMatrixIndex");
+    const std::optional<uint32_t> index =
+        FindIndex(material, vNEMaterialParameters::GetClipVolumeMatrixIndexName());
     if (!index) {
         return std::nullopt;
     }

@@ -1,0 +1,193 @@
+#include "materials/vNEMaterialParameters.h"
+
+#include <Arbor/KelCharacterFont.h>
+#include <Arbor/RurMaterial.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurMaterialModel.h>
+#include <Kiln/vMaterial.h>
+#include <Kiln/vTextureResource.h>
+#include <OndixBase/vNETextureManager.h>
+#include <OndixBase/vTextureFont.h>
+#include <OndixBase/vVolController.h>
+
+#include <algorithm>
+
+#include "engine/vNEDefaultResources.h"
+#include "materials/vNESceneMaterials.h"
+
+namespace vNEMaterialParameters {
+
+namespace {
+
+using ClipNames = const char* const[kMaxClipShapes];
+
+constexpr ClipNames kClipPlaneNames = {"u_ClipPlaneIndex_0", "u_ClipPlaneIndex_1", "u_ClipPlaneIndex_2",
+                                       "u_ClipPlaneIndex_3", "u_ClipPlaneIndex_4", "u_ClipPlaneIndex_5"};
+constexpr ClipNames kClipSphereNames = {"u_ClipSphereIndex_0", "u_ClipSphereIndex_1", "u_ClipSphereIndex_2",
+                                        "u_ClipSphereIndex_3", "u_ClipSphereIndex_4", "u_ClipSphereIndex_5"};
+
+void SetClipIndices(const ClipNames& names, const int32_t* indices, uint32_t count, vMaterial* material) {
+    if (!material || (!indices && count != 0)) {
+        return;
+    }
+    uint32_t slot = 0;
+    while (slot < std::min(count, kMaxClipShapes) && indices[slot] >= 0 &&
+           material->SetParameterInt(names[slot], indices[slot]) >= 0) {
+        ++slot;
+    }
+    if (slot < kMaxClipShapes) {
+        material->SetParameterInt(names[slot], -1);  // ends the list for the shader
+    }
+}
+
+void SetColors(const KelRurColorf& color, vMaterial& material) {
+    for (const char* const name : {"u_AmbientColor", "u_DiffuseColor"}) {
+        material.SetParameterFloat4(name, color.m_Red, color.m_Green, color.m_Blue, color.m_Alpha);
+    }
+}
+
+handletd<vSampler> GetMarkerSampler(const vMaterial& material) {
+    const handletd<vSampler> current = material.GetParameterSampler("markerSampler");
+    vNETextureManager* const textures = vNETextureManager::GetInstance();
+    if (current || !textures) {
+        return current;
+    }
+    vSampler::Desc desc;
+    vNETextureManager::GetTextureFilter(KelTextureFilter{}, desc.MinFilter, desc.MipFilter);
+    desc.MagFilter = desc.MinFilter;
+    return textures->GetSampler(desc);
+}
+
+// The glyphs of the engine's first font. Null as long as there are none.
+KelTexturePixelImage* GetTextAtlasImage() {
+    vVolController* const controller = vVolController::GetInstance();
+    auto* const characterFont =
+        dynamic_cast<vICharacterFont*>(controller ? controller->GetCharacterFont() : nullptr);
+    auto* const font =
+        dynamic_cast<vTextureFont*>(characterFont ? characterFont->GetTextureFont(0) : nullptr);
+    const vTextureAtlas* const atlas = font ? font->GetAtlas() : nullptr;
+    return atlas ? atlas->Texture() : nullptr;
+}
+
+}  // namespace
+
+const char* GetClipPlaneIndexName(uint32_t index) {
+    return index < kMaxClipShapes ? kClipPlaneNames[index] : nullptr;
+}
+
+const char* GetClipSphereIndexName(uint32_t index) {
+    return index < kMaxClipShapes ? kClipSphereNames[index] : nullptr;
+}
+
+const char* GetClipVolumeMatrixIndexName() {
+    return "u_ClipVolMatrixIndex";
+}
+
+const char* GetIBLCorrectionIndexName() {
+    return "u_IBLCorrectionIndex";
+}
+
+const char* GetIBLLocalIndexName() {
+    return "u_IBLLocalIndex";
+}
+
+void SetClipPlaneIndices(const int32_t* indices, uint32_t count, vMaterial* material) {
+    SetClipIndices(kClipPlaneNames, indices, count, material);
+}
+
+void SetClipSphereIndices(const int32_t* indices, uint32_t count, vMaterial* material) {
+    SetClipIndices(kClipSphereNames, indices, count, material);
+}
+
+void SetSectionMaps(int32_t sectionMap, int32_t clipVolumeMap, vMaterial* material) {
+    if (!material) {
+        return;
+    }
+    if (sectionMap >= 0) {
+        material->SetParameterInt("u_SectionMapID", sectionMap & 0xFFFF);
+    }
+    if (clipVolumeMap >= 0) {
+        material->SetParameterInt("u_ClipVolMapID", clipVolumeMap & 0xFFFF);
+    }
+}
+
+void SetLightMap(vTextureResource* texture, vMaterial* material) {
+    if (material && texture) {
+        material->SetParameterTexture("lightMapTexture", texture);
+    }
+}
+
+void SetLegacyPhong(const KelRurColorf& color, float specularLevel, float shininess, vMaterial* material) {
+    if (!material) {
+        return;
+    }
+    SetColors(color, *material);
+    material->SetParameterFloat4("u_SpecularColor", specularLevel, specularLevel, specularLevel,
+                                 specularLevel);
+    material->SetParameterFloat("u_Shininess", shininess);
+    material->SetParameterFloat("u_Transparence", color.m_Alpha);
+    material->SetParameterTexture("diffuseTexture", nullptr);
+    material->SetParameterSampler("diffuseSampler", {});
+    material->DisableOption("UseTexture");
+}
+
+void SetMarker(const KelRurColorf& color, float pointSize, uint32_t markerType, vMaterial* material) {
+    constexpr float kDefaultPointSize = 9;
+    if (!material) {
+        return;
+    }
+    SetColors(color, *material);
+    float factor = 1;
+    ONK::vSmartPtr<vTextureResource> texture;
+    if (const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance()) {
+        texture = resources->GetMarkerTexture(markerType, factor);
+    }
+    material->SetParameterFloat("u_PointSize",
+                                factor * (pointSize < 0.0001f ? kDefaultPointSize : pointSize));
+    if (!texture) {
+        material->DisableOption("MarkerTexture");
+        return;
+    }
+    material->EnableOption("MarkerTexture", 1);
+    material->SetParameterTexture("markerTexture", texture.Get());
+    material->SetParameterSampler("markerSampler", GetMarkerSampler(*material));
+}
+
+void SetTextAtlas(const KelRurColorf& color, vMaterial* material) {
+    if (!material) {
+        return;
+    }
+    SetColors(color, *material);
+    vNETextureManager* const textures = vNETextureManager::GetInstance();
+    KelTexturePixelImage* const image = GetTextAtlasImage();
+    vTextureResource* const texture =
+        textures && image ? textures->GetTexture(image, false, false, nullptr) : nullptr;
+    if (texture) {
+        material->SetParameterTexture("atlasTexture", texture);
+        material->EnableOption("UseTexture", 1);
+    }
+}
+
+void SetFromMaterialApplication(const RurMaterialApplication* application,
+                                const vMaterialBuilderParams& parameters, vMaterial* material,
+                                bool preferAuthoringMaterial, bool& usesSceneColor) {
+    if (!application || !material) {
+        return;
+    }
+    material->SetOptions({});
+    const RurMaterial* const sceneMaterial =
+        vNESceneMaterials::Choose(application->GetPerformanceMaterial(),
+                                  application->GetNonPerformanceMaterial(), preferAuthoringMaterial);
+    RurMaterialModel* const model = sceneMaterial ? sceneMaterial->GetMaterialModel() : nullptr;
+    RurMaterialBuilder* const builder = model ? model->GetMaterialBuilder() : nullptr;
+    if (!builder) {
+        return;
+    }
+    if (builder->GetEffect(sceneMaterial) == material->GetEffect()) {
+        builder->Build(sceneMaterial, material, &parameters);
+        builder->BuildMappings(application, material);
+    }
+    usesSceneColor = vNESceneMaterials::UsesSceneColor(*sceneMaterial);
+}
+
+}  // namespace vNEMaterialParameters
