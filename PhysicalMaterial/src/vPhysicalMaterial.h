@@ -27,7 +27,7 @@ public:
     // effect.
     struct Sampling : VPM::SamplingDesc {
         vSampler::Desc m_Desc;
-        bool m_IsBound = false;  // by the host: the renderer material has a sampler of this description
+        bool m_IsFromHost = false;
     };
 
     explicit vPhysicalMaterial(KelIPhysicalMaterialOwner* owner);
@@ -189,6 +189,30 @@ private:
     Texture* _GetTexture(Type type) {
         return const_cast<Texture*>(std::as_const(*this)._GetTexture(type));
     }
+
+    // What the interface offers once for each kind of parameter.
+    template <class Type>
+    HRESULT _SetImage(Type type, KelPixelImage* image);
+    template <class Type>
+    HRESULT _UpdateImage(Type type);
+    // Binds the image's texture and tells the owner. `hasChanged`: the pixels are others than before.
+    template <class Type>
+    HRESULT _ApplyImage(Type type, const KelPixelImage& image, bool hasChanged);
+    template <class Type>
+    KelPixelImage* _GetImage(Type type) const;
+    template <class Type>
+    HRESULT _SetTextureName(Type type, const char* name);
+    template <class Type>
+    HRESULT _GetTextureName(Type type, KelString& name) const;
+    template <class Type>
+    HRESULT _SetSampling(Type type, const VPM::SamplingDesc& sampling);
+    template <class Type>
+    HRESULT _GetSampling(Type type, VPM::SamplingDesc& sampling) const;
+    template <class Type>
+    HRESULT _SetUvTransform(Type type, const Kel3x3Matrix& matrix);
+    template <class Type>
+    HRESULT _GetUvTransform(Type type, Kel3x3Matrix& matrix) const;
+    HRESULT _StoreSampling(Sampling& record, const VPM::SamplingDesc& sampling, const char* parameter);
 
     // Starts the sampling records from the samplers that the effect declares.
     void _TakeDeclaredSamplings();
