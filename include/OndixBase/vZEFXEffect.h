@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+class KelPixelImage;
 class vMaterial;
 
 // An effect of the engine's own format as the host sees it: a file name that becomes a renderer material, and
@@ -81,7 +82,8 @@ private:
     void AddParameter(const std::string& name, KelShaderParameterType type,
                       const std::array<float, 3>& range = {});
     void _AddDeclaredParameters(const vEffect& effect);
-    void _SetTexture(const char* parameter, const char* imageName);
+    // Makes a texture of that name from the image.
+    void _SetTexture(int index, const KelPixelImage* image, const char* name);
     // The name under which the material knows the parameter; null when there is nothing to set or to read.
     const char* _GetValueName(int index);
 

@@ -45,6 +45,19 @@ KelShaderParameterType ToHostType(vEffectParameter::Type type) {
     return type < std::size(types) ? types[type] : KelShaderParameterType::None;
 }
 
+// What a document calls anything else counts as a float.
+KelShaderParameterType ToValueType(KelShaderParameterType type) {
+    switch (type) {
+        case KelShaderParameterType::Color:
+        case KelShaderParameterType::String:
+        case KelShaderParameterType::Float2:
+        case KelShaderParameterType::Float3:
+            return type;
+        default:
+            return KelShaderParameterType::Float;
+    }
+}
+
 }  // namespace
 
 vZEFXEffect::vZEFXEffect() : m_Parameters{{"Technique"}} {}
@@ -300,15 +313,19 @@ int vZEFXEffect::setParameterString(int index, const char* text, int /*option*/)
         m_Material->SetParameterTextureFromResourceName(name, text);
     } else if (const auto image =
                    KelReference<KelTexturePixelImage>::Adopt(KelTexturePixelImage::GetImageFromList(text))) {
-        const ONK::vSmartPtr<vTextureResource> texture = vNECreateProceduralTexture(image.Get(), text);
-        if (texture) {
-            m_Material->SetParameterTexture(name, texture.Get());
-        }
+        _SetTexture(index, image.Get(), text);
     } else if (const auto visuImage =
                    KelReference<KelRurImage>::Adopt(KelPixelImageManager::GetInstance()->GetRurImage(text))) {
         SetParameterTexture(index, visuImage->GetTexture());
     }
     return 1;
+}
+
+void vZEFXEffect::_SetTexture(int index, const KelPixelImage* image, const char* name) {
+    const ONK::vSmartPtr<vTextureResource> texture = vNECreateProceduralTexture(image, name);
+    if (texture) {
+        m_Material->SetParameterTexture(getParameterName(index), texture.Get());
+    }
 }
 
 int vZEFXEffect::SetParameterTexture(int index, IRurTexturePtr texture) {
@@ -405,9 +422,7 @@ int vZEFXEffect::BuildFromShaderAbstraction(KelShaderAbstraction& abstraction) {
         if (reference != i && reference < abstraction.GetNbParameters()) {
             name = abstraction.GetParameterName(reference);
         }
-        if (type == KelShaderParameterType::None || type == KelShaderParameterType::EffectKind6) {
-            type = KelShaderParameterType::Float;
-        }
+        type = ToValueType(type);
         AddParameter(name, type);
         const int index = getParameter(name.c_str());
         switch (type) {

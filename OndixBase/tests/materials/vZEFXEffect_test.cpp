@@ -129,6 +129,38 @@ TEST_F(EffectObject, CopiesAndAbstractionsKeepTheValues) {
     copy->Destroy();
 }
 
+TEST_F(EffectObject, TakesOddDocuments) {
+    m_Effect.setFileName(m_File.c_str());
+    const float values[4] = {0.75f};
+    KelShaderAbstraction abstraction;
+    abstraction.AddParameter(2, static_cast<Type>(77), "renamed", values, "");
+    abstraction.AddParameter(99, Type::None, "new", values, "");
+    abstraction.AddParameter(2, Type::Float, "gloss", values, "");
+    m_Effect.BuildFromShaderAbstraction(abstraction);
+    float gloss = 0;
+    m_Effect.getParameterFloat(1, gloss);
+    EXPECT_EQ(gloss, 0.75f);
+    EXPECT_EQ(m_Effect.getParameter("renamed"), -1);
+    EXPECT_EQ(m_Effect.getParameterType(m_Effect.getParameter("new")), Type::Float);
+}
+
+TEST_F(EffectObject, RegistersItsFolderForItsFormat) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"my.pzefx1.d/First", "PZEFX_1"}, {"PZEFX1/Second", "PZEFX_0"}, {"other/Third", "PZEFX_0"}};
+    for (const auto& [file, type] : cases) {
+        m_Installation.Write(std::string(file) + ".xml", "{}");
+        const std::string path = m_Installation.GetPath() + "/resources/graphic/" + file;
+        EXPECT_EQ(vZEFXEffect().setFileName(path.c_str()), 1) << file;
+        const std::string name = path.substr(path.rfind('/') + 1);
+        for (const char* each : {"PZEFX_0", "PZEFX_1"}) {
+            std::string found;
+            const bool isFound =
+                vResourceManager::GetInstance()->FindResourceW(each, name.c_str(), found) >= 0;
+            EXPECT_EQ(isFound, std::string_view(each) == type) << file;
+        }
+    }
+}
+
 TEST_F(EffectObject, AMissingFileIsReportedOnceAndMayComeLater) {
     const std::string file = m_Installation.GetPath() + "/resources/graphic/other.v1/Late.xml";
     EXPECT_EQ(m_Effect.setFileName(file.c_str()), 0);
