@@ -63,6 +63,10 @@ void CopyMatrix4d(const double* input, double* output) {
     std::copy_n(input, 16, output);
 }
 
+bool EqualWithin4d(const double* a, const double* b, double tolerance) {
+    return std::equal(a, a + 4, b, [=](double x, double y) { return std::abs(x - y) <= tolerance; });
+}
+
 void ExtractFrustumPlanes(double planes[6][4], const double* matrix) {
     // The matrix's rows lie across its columns: row 2 bounds the depth, row 0 the width, row 1 the height.
     constexpr int kRows[3] = {2, 0, 1};

@@ -13,6 +13,9 @@ void NormalizeVector3f(float* vector);
 // The arguments in the order of the inversions: from, to.
 void CopyMatrix4d(const double* input, double* output);
 
+// Whether four pairs of values differ by the tolerance at most. A NaN differs from everything.
+bool EqualWithin4d(const double* a, const double* b, double tolerance);
+
 // Planes of the volume that a projection, or view-projection, matrix maps to the clip cube: near, far, left,
 // right, bottom, top. Their normals point inside and have length 1.
 void ExtractFrustumPlanes(double planes[6][4], const double* matrix);
