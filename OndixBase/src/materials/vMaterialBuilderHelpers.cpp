@@ -104,6 +104,14 @@ void CopyParameterMatrix(int index, const char* name, const RurMaterial& materia
     }
 }
 
+bool ReadParameter(const RurMaterialModel& model, int index, RurMaterialParameter& parameter) {
+    if (FAILED(model.GetParameter(index, parameter))) {
+        Check_TRUE_Failed__("SUCCEEDED(pModel->GetParameter(i, parameter))");
+        return false;
+    }
+    return true;
+}
+
 bool CopyParameter(int index, const RurMaterialParameter& parameter, const RurMaterial& material,
                    vMaterial& target) {
     constexpr decltype(&CopyParameterFloat) copyFloats[] = {CopyParameterFloat, CopyParameterFloat2,

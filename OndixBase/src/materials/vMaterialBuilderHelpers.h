@@ -13,6 +13,7 @@
 
 class RurMaterial;
 class RurMaterialApplication;
+class RurMaterialModel;
 class vEffect;
 class vMaterial;
 struct RurMaterialParameter;
@@ -28,6 +29,9 @@ void CopyParameterFloat2(int index, const char* name, const RurMaterial& materia
 void CopyParameterFloat3(int index, const char* name, const RurMaterial& material, vMaterial& target);
 void CopyParameterFloat4(int index, const char* name, const RurMaterial& material, vMaterial& target);
 void CopyParameterMatrix(int index, const char* name, const RurMaterial& material, vMaterial& target);
+
+// Describes one parameter of the model. A failure is reported.
+bool ReadParameter(const RurMaterialModel& model, int index, RurMaterialParameter& parameter);
 
 // Copies what a parameter of one to four components holds under its own name, as its kind and count ask for.
 // Textures and other counts are the caller's matter. False for an unknown kind. That and integers of several
