@@ -68,6 +68,7 @@ public:
                 _ExportParameter(i, parameter);
             }
         }
+        // Options that the target had already stay on, whatever the material says.
         m_Target.SetOptions(vShaderOptions::CombineOptions(m_Target.GetOptions(), m_Options));
         _ExportGeometryColor();
     }
@@ -281,7 +282,7 @@ void vMaterialSpecularGlossinessBuilder::BuildMappings(const RurMaterialApplicat
 }
 
 vEffect* vMaterialSpecularGlossinessBuilder::GetEffect(const RurMaterial* /*material*/) {
-    // Without resources there is nothing to report here: the material stays invisible until they are there.
+    // Asking before the engine has its resources is no error here.
     return vResourceManager::GetInstance() != nullptr
                ? vMaterialBuilderHelpers::FindEffect("PhysicalMaterial")
                : nullptr;
