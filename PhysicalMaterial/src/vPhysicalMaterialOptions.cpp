@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
+#include <type_traits>
 #include <unordered_set>
 
 #include "vPhysicalMaterialNames.h"

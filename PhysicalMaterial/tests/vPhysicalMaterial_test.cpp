@@ -144,6 +144,7 @@ TEST_F(PhysicalMaterial, KeepsItsLookOverAnEngineStop) {
     EXPECT_EQ(m_Material->GetDiffuseAlphaMultiplier(), 1);
     m_Material->SetNormalMapConvention(VPM::NormalMapConvention::NegativeY);
     EXPECT_TRUE(hasLook(clone));
+    EXPECT_TRUE(hasLook(Material(m_Material->Clone(nullptr))));
     Driver_StopRenderEngine();
 
     Driver_RestartRenderEngine();
