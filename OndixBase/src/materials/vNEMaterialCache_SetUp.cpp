@@ -1,0 +1,141 @@
+// How the cache fills a renderer material from the host's material and the key.
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelReference.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Kiln/vMaterial.h>
+#include <OndixBase/vZEFXEffect.h>
+
+#include "environment/vNEClippingVolumeCache.h"
+#include "materials/vNEMaterialCache.h"
+#include "materials/vNEMaterialParameters.h"
+#include "vPhysicalMaterial.h"
+
+namespace {
+
+KelRurColorf ToColor(const vNEMaterialKey::Color& color) {
+    return {color[0], color[1], color[2], color[3]};
+}
+
+// The key's options on top of those that the material has from its source.
+void AddOptions(vMaterial& material, vNEMaterialKey& key) {
+    key.materialOptions = material.GetOptions();
+    material.SetOptions(vShaderOptions::CombineOptions(key.options, key.materialOptions));
+}
+
+// The renderer material of a shader that is ready, else null.
+ONK::vSmartPtr<vMaterial> GetShaderMaterial(const KelGraphicMaterial& graphicMaterial) {
+    KelIShader* shader = graphicMaterial.IsShader();
+    return shader != nullptr && shader->GetImplementation() == 3 && shader->Generated()
+               ? static_cast<vZEFXEffect*>(shader)->GetvMaterial()
+               : nullptr;
+}
+
+void SetUpShader(vMaterial& material, const vMaterial& source, vNEMaterialKey& key) {
+    material.CloneFrom(&source);
+    material.SetOptions(key.options);
+    material.SetParameterFloat4("u_DiffuseColor", key.colour.data());
+    material.SetParameterFloat4("u_AmbientColor", key.colour.data());
+    key.materialOptions = {};
+    key.colourSignificant = true;
+}
+
+void SetUpPhysical(vMaterial& material, const vPhysicalMaterial& physical, vNEMaterialKey& key) {
+    auto options = key.options;
+    key.materialOptions = {};
+    // There is none while the engine is stopped.
+    if (const vMaterial* source = physical.GetMaterial()) {
+        material.CloneFrom(source);
+        key.materialOptions = physical.GetMaterialOptions().GetOptions();
+        options = vShaderOptions::CombineOptions(material.GetOptions(), options);
+        options = vShaderOptions::CombineOptions(key.materialOptions, options);
+    }
+    material.SetOptions(options);
+    key.colourSignificant = false;
+}
+
+}  // namespace
+
+void vNEMaterialCache::_SetUp(vMaterial& material, KelGraphicMaterial& graphicMaterial,
+                              vNEMaterialKey& key) const {
+    if (graphicMaterial.GetMatType() == KelGraphicMaterial::eSceneMaterialHolder) {
+        const auto wrapper = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+        wrapper->SetGraphicMaterial(&graphicMaterial);
+        _SetUp(material, *wrapper, key);
+        return;
+    }
+    if (const auto source = GetShaderMaterial(graphicMaterial)) {
+        SetUpShader(material, *source, key);
+    } else if (graphicMaterial.GetMatType() == KelGraphicMaterial::ePhysical) {
+        const auto* physical = vPhysicalMaterial::FromInterface(graphicMaterial.GetPhysicalMaterial());
+        if (physical == nullptr) {
+            return;
+        }
+        SetUpPhysical(material, *physical, key);
+    } else {
+        if (key.markerType == 0) {
+            vNEMaterialParameters::SetFromGraphicMaterial(&graphicMaterial, ToColor(key.colour), key.opacity,
+                                                          _GetColorFactor(key), m_TextureLodBias, &material);
+        } else {
+            vNEMaterialParameters::SetMarker(ToColor(key.colour), key.pointSize,
+                                             static_cast<uint32_t>(key.markerType), &material);
+        }
+        AddOptions(material, key);
+        key.colourSignificant = graphicMaterial.GetMaterialPropertiesActivation() != 1;
+    }
+    ApplyKey(material, key);
+}
+
+void vNEMaterialCache::_SetUp(vMaterial& material, RurMaterialApplication& application,
+                              vNEMaterialKey& key) const {
+    const vMaterialBuilderParams parameters{.m_Color = ToColor(key.colour),
+                                            .m_OpacityFactor = key.opacity,
+                                            .m_ColorFactor = _GetColorFactor(key),
+                                            .m_TextureLodBias = m_TextureLodBias};
+    vNEMaterialParameters::SetFromMaterialApplication(&application, parameters, &material,
+                                                      key.preferAuthoringMaterial, key.colourSignificant);
+    AddOptions(material, key);
+    ApplyKey(material, key);
+}
+
+void vNEMaterialCache::ApplyKey(vMaterial& material, const vNEMaterialKey& key) const {
+    const auto setBuffer = [&material](const char* name, uint32_t buffer) {
+        if (buffer != 0) {
+            material.SetParameterBuffer(name, buffer);
+        }
+    };
+    const auto setWord = [&material](const char* name, uint32_t value) {
+        material.SetParameterInt(name, static_cast<int32_t>(value));
+    };
+    const auto setIndex = [&material](const char* name, int32_t index) {
+        if (index >= 0) {
+            material.SetParameterInt(name, index);
+        }
+    };
+
+    setBuffer("CustomInstanceBuffer", key.instanceBuffer);
+    setBuffer("PZEFXInstanceBuffer", key.instanceBuffer);
+    if (key.textureMatrix != nullptr) {
+        material.SetParameterMatrix("u_TextureMatrix", ONK::vTMatrix44<float>(*key.textureMatrix).Data());
+    }
+    material.SetParameterInt("u_CCID", key.ccid);
+    material.SetParameterFloat4("u_CappingColor", key.cappingColour.data());
+    material.SetParameterFloat3("u_GPUSectionProfileColor", key.sectionProfileColour.data());
+
+    setBuffer("BoneTransformationBuffer", key.boneTransformationBuffer);
+    setBuffer("BonePositionBuffer", key.bonePositionBuffer);
+    setWord("u_NumBones", key.boneCount);
+
+    setIndex(vNEMaterialParameters::GetIBLLocalIndexName(), key.iblLocalIndex);
+    setIndex(vNEMaterialParameters::GetIBLCorrectionIndexName(), key.iblCorrectionIndex);
+    vNEMaterialParameters::SetLightMap(key.lightMap, &material);
+    setWord("u_LightChannels", key.lightChannels);
+    setWord("u_DecalID", key.decalId);
+
+    vNEMaterialParameters::SetClipPlaneIndices(key.clipPlanes.data(), key.clipPlanes.size(), &material);
+    vNEMaterialParameters::SetClipSphereIndices(key.clipSpheres.data(), key.clipSpheres.size(), &material);
+    if (m_ClippingVolumes.BindBuffers(material, key.clipVolume)) {
+        setWord(vNEMaterialParameters::GetClipVolumeMatrixIndexName(), key.clipVolumeMatrixIndex);
+    }
+    vNEMaterialParameters::SetSectionMaps(key.sectionMap, key.clipVolumeMap, &material);
+    setWord("u_CurveClippingIDs", key.curveClippingIds);
+}
