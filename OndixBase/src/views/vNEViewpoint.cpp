@@ -214,6 +214,7 @@ void vNEViewpoint::ReleaseGPUResources() {
     _ReleaseDirectScene();
     m_DirectSceneCountdown = m_Desc.m_LazyDirectScene ? kLazyRefreshes : 0;
     m_Ambiance.reset();
+    m_NullCS->Clear();  // it still holds the grounds and backgrounds, which the next ambiance builds anew
 }
 
 void vNEViewpoint::RestoreGPUResources() {
