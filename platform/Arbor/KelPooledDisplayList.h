@@ -1,9 +1,12 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
+
+class KelDrawRender;
 
 // What kind of elements a part of a display list holds. The numbers order the drawing and are fixed.
 enum KelDLElementType : uint32_t {
@@ -33,8 +36,10 @@ struct KelPooledDisplayList {
     struct Entry {
         uint32_t m_Code = 0;
         void* m_Object = nullptr;
-        // Attribute set, filter or matrix that goes with the call, kept until the list is emptied.
-        std::shared_ptr<const void> m_Attachment;
+        // Makes the call. Holds what goes with it (attribute sets, filters, matrices) until the list is
+        // emptied.
+        std::function<void(KelDrawRender&)> m_Call;
+        bool m_IsDraw = true;  // else it changes what later draws look like
     };
 
     std::array<std::vector<Entry>, eDLElementTypeCount> m_Entries;

@@ -1,0 +1,101 @@
+#include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelColorMap.h>
+#include <Arbor/KelDrawRender.h>
+#include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelSupport.h>
+
+const KelMetaClass* KelDrawRender::MetaObject() {
+    static const KelMetaClass meta("KelDrawRender", KelRender::MetaObject());
+    return &meta;
+}
+
+KelDrawRender::KelDrawRender(KelSupport* support) : KelRender(support) {
+    if (support) {
+        support->GetWidthAndHeight(m_State.m_ViewportWidth, m_State.m_ViewportHeight);
+        m_State.m_RatioWH = support->GetRatioWH();
+        m_State.m_MMInSupportUnit = support->GetMMInSupportUnit();
+        m_State.m_ColorMap = support->GetColorMap();
+        m_State.m_CharacterFont = support->GetCharacterFont();
+    }
+}
+
+KelDrawRender::~KelDrawRender() = default;
+
+void KelDrawRender::BeginDraw(KelViewpoint* viewpoint) {
+    m_State.m_Viewpoint = viewpoint;
+    m_State.m_2DViewpoint = KelSysDynamicCast<Kel2DViewpoint>(viewpoint);
+    m_State.m_3DViewpoint = KelSysDynamicCast<Kel3DViewpoint>(viewpoint);
+    m_State.m_Viewport = viewpoint ? viewpoint->GetViewport() : KelViewportRectangle();
+    if (m_State.m_Viewport.m_Width <= 0 || m_State.m_Viewport.m_Height <= 0) {
+        m_State.m_Viewport = {0, 0, m_State.m_ViewportWidth, m_State.m_ViewportHeight};
+    }
+    m_KeptViewModes = m_OwnViewModes;
+    m_KeptValues = m_ViewMode;
+}
+
+void KelDrawRender::EndDraw(KelViewpoint*) {
+    m_State.m_Viewpoint = nullptr;
+    m_State.m_2DViewpoint = nullptr;
+    m_State.m_3DViewpoint = nullptr;
+    m_OwnViewModes = m_KeptViewModes;
+    m_ViewMode = m_KeptValues;
+}
+
+void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint32_t elementType) {
+    m_State.m_ElementType = elementType;
+    if (elementType >= eDLElementTypeCount) {
+        return;
+    }
+    for (const KelPooledDisplayList* displayList : displayLists) {
+        for (const KelPooledDisplayList::Entry& entry : displayList->m_Entries[elementType]) {
+            if (entry.m_Call && !(entry.m_IsDraw && m_SkipReasons)) {
+                entry.m_Call(*this);
+            }
+        }
+    }
+}
+
+bool KelDrawRender::ViewMode(int bit) const {
+    const auto mask = static_cast<uint32_t>(bit);
+    const auto others = static_cast<int>(mask & ~m_OwnViewModes);
+    return (m_ViewMode & m_OwnViewModes & mask) != 0 ||
+           (others != 0 && m_Support && m_Support->ViewMode(others) != 0);
+}
+
+void KelDrawRender::SetViewMode(int bit, int on) {
+    KelRender::SetViewMode(bit, on);
+    m_OwnViewModes |= static_cast<uint32_t>(bit);
+}
+
+void KelDrawRender::SetCurrentAttribute(const KelGraphicAttributeSet& attributes) {
+    constexpr float kScale = 1.0f / 255.0f;
+    constexpr uint32_t kLayer = 0xF00;
+    m_State.m_Attributes = attributes;
+    m_State.m_AttributeBits = (m_State.m_AttributeBits & ~kLayer) | (attributes.m_Layer << 8 & kLayer);
+    float color[3];
+    if (attributes.m_ColorIndex != KelGraphicAttributeSet::kUseRGB && m_State.m_ColorMap) {
+        m_State.m_ColorMap->GetColor(attributes.m_ColorIndex, &color[0], &color[1], &color[2]);
+    } else {
+        for (size_t i = 0; i < 3; ++i) {
+            color[i] = static_cast<float>(attributes.m_RGB[i]) * kScale;
+        }
+    }
+    SetColor(color[0], color[1], color[2], static_cast<float>(attributes.m_Alpha) * kScale);
+}
+
+KelVizVertexBuffer* KelDrawRender::SetCurrentVertexBuffer(KelVizVertexBuffer* buffer) {
+    return std::exchange(m_State.m_VertexBuffer, buffer);
+}
+
+void KelDrawRender::DrawDynamicGP(KelDynamicGP* primitive, KelViewpoint* viewpoint,
+                                  const KelViewportRectangle& viewport) {
+    if (primitive) {
+        primitive->Draw(*this, viewpoint, viewport);
+    }
+}
+
+void KelDrawRender::SkipDraw(int reason, bool on) {
+    const uint32_t bit = 1u << reason;
+    m_SkipReasons = on ? m_SkipReasons | bit : m_SkipReasons & ~bit;
+}

@@ -1,0 +1,324 @@
+#pragma once
+#include <Abacus/KelMatrices.h>
+#include <Arbor/IRurTexture.h>
+#include <Arbor/KelClippingFilters.h>
+#include <Arbor/KelGraphicAttributeSet.h>
+#include <Arbor/KelGraphicPrimitives.h>
+#include <Arbor/KelRender.h>
+#include <Arbor/KelRenderEnums.h>
+#include <Arbor/KelViewpoint.h>
+#include <Spindle/KelUnicodeString.h>
+#include <Windows/HResult.h>
+
+#include <array>
+#include <cstdint>
+
+class Kel2DViewpoint;
+class Kel3DViewpoint;
+class KelCharacterFont;
+class KelColorMap;
+class KelDecalProjector;
+class KelFreeTypeTextGP;
+class KelGraphicMaterial;
+class KelMaterialIBLParameters;
+class KelPixelImage;
+class RurMaterialApplication;
+class RurPrimitive;
+class RurRawBuffer;
+class RurVerticesDescription;
+class l_KelVisuVIDDirectRenderer;
+class vIVertexAssembly;
+struct KelPooledDisplayList;
+struct l_KelVisuVIDDirectRendererShader;
+
+// Arguments of an operation that nobody implements.
+class KelFont {};
+class Kel2DGeomTextAttributeSet {};
+
+// Indices, or vertices without an index stream, of the current vertex assembly. The type is a
+// vDrawDescription::Topology.
+struct KelDrawRange {
+    uint32_t m_First = 0;
+    uint32_t m_Count = 0;
+    uint32_t m_Type = 0;
+};
+
+// What the host leaves in a draw render for the one that implements it. Nothing is owned.
+struct KelDrawRenderState {
+    // What is being drawn. Of the last two one is null.
+    KelViewpoint* m_Viewpoint = nullptr;
+    Kel2DViewpoint* m_2DViewpoint = nullptr;
+    Kel3DViewpoint* m_3DViewpoint = nullptr;
+    KelViewportRectangle m_Viewport;
+    float m_ViewportWidth = 0;
+    float m_ViewportHeight = 0;
+    float m_RatioWH = 1;
+    float m_MMInSupportUnit = 1;
+    uint32_t m_ElementType = 0;  // KelDLElementType
+
+    uint8_t m_Foreground = 0;
+    uint32_t m_DrawState = 0;  // bit 0: the main 3D viewpoint is drawn
+    std::array<uint32_t, 2> m_DrawWords = {};
+
+    // A picture that is too large is drawn in tiles.
+    int m_TiledMode = 0;  // 1: on
+    float m_TileWidth = 0;
+    float m_TileHeight = 0;
+    float m_TileXOffset = 0;
+    float m_TileYOffset = 0;
+    float m_TileScale = 1;
+
+    int m_AllInZ = 0;
+    int m_WireframeRequests = 0;
+    int m_TwoSided = 0;
+    uint8_t m_LineWidthLocked = 0;
+    uint8_t m_LineTypeLocked = 0;
+    uint8_t m_FacesSuppressed = 0;
+    uint8_t m_MayGroupDraws = 0;
+    uint8_t m_OpaqueLines = 0;
+    int m_PolygonOffsetRequest = 0;  // of 2D polygons: 1 with, 2 without offset
+    uint8_t m_Unlit = 0;
+
+    uint32_t m_AttributeBits = 0;  // 0x1, 0x8, 0x10: which attributes are inherited; bits 8 to 11: the layer
+    int m_LayerBase = 0;
+    KelGraphicAttributeSet m_Attributes;
+    uint32_t m_PointType = 0;  // also a KelSymbolType
+    float m_PointSize = 0;
+
+    KelGraphicMaterial* m_Material = nullptr;
+    KelGraphicMaterial* m_GraphicMaterial = nullptr;
+    KelVizVertexBuffer* m_VertexBuffer = nullptr;
+    uint32_t m_BlankingColorSource = 0;  // 0: the colour map
+    KelColorMap* m_ColorMap = nullptr;
+    KelCharacterFont* m_CharacterFont = nullptr;
+    const void* m_Text3DData = nullptr;
+    std::array<KelMathPointf, 8> m_Box = {};
+    float m_ClippingShift = 1;  // moves the clipping planes of element types from 9 on
+};
+
+// Draws what culling renders have put into display lists: DrawDLL has the entries call the operations below,
+// and whoever implements them draws. Main thread.
+class KelDrawRender : public KelRender {
+public:
+    explicit KelDrawRender(KelSupport* support);
+    ~KelDrawRender() override;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    // One viewpoint; inside it one element type after the other.
+    virtual void BeginDraw(KelViewpoint* viewpoint);
+    virtual void EndDraw(KelViewpoint* viewpoint);
+    virtual void BeginDrawDL(uint32_t elementType) { m_State.m_ElementType = elementType; }
+    virtual void DrawDLL(const list<KelPooledDisplayList>& displayLists, uint32_t elementType);
+    virtual void EndDrawDL(uint32_t elementType) { m_State.m_ElementType = elementType; }
+
+    // The support's modes, but for those that were set here. What is set while a viewpoint is drawn ends with
+    // it.
+    bool ViewMode(int bit) const override;
+    void SetViewMode(int bit, int on = 1) override;
+
+    // Attributes
+    virtual void InheritAttributes(const KelGraphicAttributeSet* /*attributes*/, uint32_t /*flags*/) {}
+    // The colour goes to SetColor.
+    virtual void SetCurrentAttribute(const KelGraphicAttributeSet& attributes);
+    virtual void SetColor(float /*red*/, float /*green*/, float /*blue*/, float /*alpha*/) {}
+    virtual void SetForeground(uint8_t foreground) { m_State.m_Foreground = foreground; }
+    virtual void SetLineAttributes(int /*thickness*/, int /*lineType*/) {}
+    virtual void SetPointTypeAttribute(int type) { m_State.m_PointType = static_cast<uint32_t>(type); }
+    virtual void SetPointSizeAttribute(float size) { m_State.m_PointSize = size; }
+    virtual void BeginDrawSurfacicRep() {}
+    virtual void EndDrawSurfacicRep() {}
+
+    // Modes
+    virtual void SetPolygonOffset(int /*mode*/) {}
+    virtual void SetPolygonMode(int /*wireframe*/) {}
+    virtual void SetAllElementInZMode(int on) { m_State.m_AllInZ = on; }
+    virtual void SetBackFaceCullingMode(int /*mode*/) {}
+    virtual void SetTwoSidedLightingMode(int /*on*/) {}
+    virtual void SetAlphaTransparency(int /*on*/) {}
+    virtual void SetRepViewMode(uint32_t /*elementType*/, int /*mode*/) {}
+    virtual void SetZTestAnnotation(bool /*on*/) {}
+
+    // Order of drawing
+    virtual void SetCurrentDepth(float /*depth*/) {}
+    virtual void SetDrawLayer(uint16_t /*layer*/) {}
+    virtual void SetDrawGeomIndex(uint32_t /*index*/) {}
+    virtual void SetDrawPriority(uint16_t /*priority*/) {}
+
+    // Materials. Nothing is owned.
+    virtual void SetCurrentMaterial(KelGraphicMaterial* material) { m_State.m_Material = material; }
+    virtual void SetMaterialProperties(KelGraphicMaterial* material) { m_State.m_GraphicMaterial = material; }
+    virtual void SetTexture(int /*on*/, KelGraphicMaterial* /*material*/) {}
+    virtual void SetCurrentRurMaterial() {}
+    virtual void SetCurrentRurMaterialApplication(RurMaterialApplication* /*application*/) {}
+    virtual void SetIBLParameters(const KelMaterialIBLParameters* /*parameters*/) {}
+    virtual void SetLightingProperties(int /*channel*/, uint32_t /*bits*/) {}
+    virtual void SetChannelTexture(uint32_t /*channel*/, IRurTexturePtr /*texture*/) {}
+    virtual void SetUVAssoc(uint32_t /*channel*/, uint32_t /*setHash*/) {}
+    virtual void SetDrawInfoShaderOption(uint32_t /*bits*/) {}
+
+    // Draws of vertex assemblies. Buffers may be null and aren't owned.
+    virtual void SetVertexAssembly(vIVertexAssembly* /*assembly*/) {}
+    virtual void PushSimpleDraw(const KelDrawRange& /*range*/) {}
+    virtual void SetCurrentRurAttributeNumInstance(uint32_t /*count*/) {}
+    virtual void SetCurrentRurAttributeNumBoneInstance(uint32_t /*count*/) {}
+    virtual void SetCurrentRurAttributeNumBone(uint32_t /*count*/) {}
+    virtual void SetCurrentRurAttributeInstanceBuffer(RurRawBuffer* /*buffer*/) {}
+    virtual void SetCurrentRurAttributeBoneTransformationBuffer(RurRawBuffer* /*buffer*/) {}
+    virtual void SetCurrentRurAttributeBonePositionsBuffer(RurRawBuffer* /*buffer*/) {}
+    virtual void SetCurrentDrawIndirectDrawCount(uint32_t /*count*/) {}
+    virtual void SetCurrentDrawIndirectBuffer(RurRawBuffer* /*buffer*/) {}
+    virtual void BeginMultipleDraw() {}
+    virtual void EndMultipleDraw() {}
+
+    // 3D primitives
+    virtual void DrawDynamicGP(KelDynamicGP* primitive, KelViewpoint* viewpoint,
+                               const KelViewportRectangle& viewport);
+    virtual void Draw3DIndexedLine(Kel3DIndexedLineGP&) {}
+    virtual void Draw3DBufferedIndexedLine(Kel3DIndexedLineGPVBO&) {}
+    virtual void Draw3DEdge(Kel3DEdgeGP&) {}
+    virtual void Draw3DBufferedEdge(Kel3DEdgeGP&) {}
+    virtual void Draw3DEdges(Kel3DEdgeGP** /*edges*/, int /*count*/, int) {}
+    virtual void DrawLightSource(Kel3DLightSourceGP&) {}
+    virtual void Draw3DFace(Kel3DFaceGP&) {}
+    virtual void Draw3DFace1DTexture(Kel3DFaceGP&) {}
+    virtual void Draw3DBufferedFace(Kel3DFaceGP&, int) {}
+    virtual void Draw3DBufferedFace1DTexture(Kel3DFaceGP&, int) {}
+    virtual void Draw3DBufferedFace2DTexture(Kel3DFaceGP&, int) {}
+    virtual void Draw3DPlanarFace(Kel3DPlanarFaceGP&) {}
+    virtual void Draw3DPlanarFace1DTexture(Kel3DPlanarFaceGP&) {}
+    virtual void Draw3DPlanarFace2DTexture(Kel3DPlanarFaceGP&) {}
+    virtual void Draw3DCylinder(Kel3DCylinderGP&, int) {}
+    virtual void Draw3DCylinder1DTexture(Kel3DCylinderGP&, int) {}
+    virtual void Draw3DCylinder2DTexture(Kel3DCylinderGP&, int) {}
+    virtual void Draw3DCurvedPipe(Kel3DCurvedPipeGP&) {}
+    virtual void Draw3DCurvedPipe1DTexture(Kel3DCurvedPipeGP&) {}
+    virtual void Draw3DCurvedPipe2DTexture(Kel3DCurvedPipeGP&) {}
+
+    // Primitives over the current vertex buffer. The setter gives the previous one.
+    virtual KelVizVertexBuffer* SetCurrentVertexBuffer(KelVizVertexBuffer* buffer);
+    virtual void DrawKelViz3DFace(KelViz3DFace*) {}
+    virtual void DrawKelViz3DFace1DTexture(KelViz3DFace*) {}
+    virtual void DrawKelViz3DFace2DTexture(KelViz3DFace*) {}
+    virtual void DrawKelViz3DEdge(KelViz3DEdge*) {}
+    virtual void DrawKelViz3DLine(KelViz3DLine*) {}
+    virtual void DrawKelViz3DMarker(KelViz3DMarker*) {}
+    virtual void DrawKelVizIndexed3DMarker(KelVizIndexed3DMarker*) {}
+    virtual void DrawRurPrimitive(RurPrimitive&) {}
+
+    // Immediate drawing, of points with x, y and z or x and y. Kind of a line: 0 segments, 1 strip, 2 loop.
+    virtual void ImmediateDraw3DMarker(const float* /*xyz*/, int /*count*/, KelSymbolType) {}
+    virtual void ImmediateDraw3DLine(const float* /*xyz*/, int /*count*/, int /*kind*/, TessFlag) {}
+    virtual void ImmediateDraw2DMarker(const float* /*xy*/, int /*count*/, KelSymbolType) {}
+    virtual void ImmediateDraw2DLine(const float* /*xy*/, int /*count*/, int /*kind*/, TessFlag) {}
+    virtual void ImmediateDraw2DPolygon(const float* /*xy*/, int /*count*/, int /*mode*/,
+                                        int /*primitiveCount*/, const int* /*types*/, const int* /*lengths*/,
+                                        const int* /*indices*/, TessFlag) {}
+    virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/,
+                                          const uint8_t& /*withAlpha*/) {}
+    virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/) {}
+    virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
+                                               KelAnchorPoint, float /*size*/, int /*style*/) {}
+    virtual void ImmediateDraw2DAnnotationText(const float* /*xy*/, const KelUnicodeString& /*text*/,
+                                               KelAnchorPoint, float /*size*/, int /*style*/,
+                                               const KelGraphicAttributeSet* /*light*/,
+                                               const KelGraphicAttributeSet* /*dark*/) {}
+    virtual void ImmediateDraw2DGeomText(KelFont*, const KelUnicodeString&, Kel2DGeomTextAttributeSet&, float,
+                                         int) {}
+    virtual void ImmediateDrawFreeTypeText(const KelFreeTypeTextGP*) {}
+    virtual void ImmediateDraw3DImagePixel(const float* /*xyz*/, const KelPixelImage*, int /*xOffset*/,
+                                           int /*yOffset*/, int /*alpha*/) {}
+    virtual void ImmediateDraw2DImagePixel(const float* /*xy*/, const KelPixelImage*, int /*alphaMode*/,
+                                           int /*xOffset*/, int /*yOffset*/) {}
+
+    // Matrices
+    virtual int PushMatrix(const Kel3x3Matrix&) { return 0; }
+    virtual int PushMatrix(const Kel4x4Matrix&) { return 0; }
+    virtual int PopMatrix(KelRender*) { return 0; }
+    virtual void PushTextureMatrix(const Kel4x4Matrix&) {}
+    virtual void PopTextureMatrix() {}
+    virtual void SetUVTransform(float /*u*/, float /*v*/, float /*angle*/, float /*scale*/) {}
+    virtual void SetWorldScale(double /*x*/, double /*y*/, double /*z*/) {}
+    virtual bool IsCurrentWorldScaled() { return false; }
+    virtual void GetWorldScaleCancelMatrix(Kel4x4Matrix& matrix) { matrix = Kel4x4Matrix(); }
+    // parameters: offset u and v, angle, scale
+    virtual void PushDecal(KelDecalProjector*, KelGraphicMaterial*, const Kel4x4Matrix&,
+                           const float /*parameters*/[4]) {}
+    virtual void PopDecal(KelDecalProjector*) {}
+
+    // Clipping. Every beginning has its end.
+    virtual void DrawScissor(const KelScissorBlock*, const KelGraphicAttributeSet*) {}
+    virtual void EndDrawScissor() {}
+    virtual void SetScissor(int /*x*/, int /*y*/, int /*width*/, int /*height*/) {}
+    virtual void UnsetScissor() {}
+    virtual void DrawClippingPlanes(const KelClippingPlaneBlock*) {}
+    virtual void DrawClippingPlanesPass2(const KelClippingPlaneBlock*) {}
+    virtual void EndDrawClippingPlanes(const KelClippingPlaneBlock*) {}
+    virtual void DrawClippingSections(l_KelRurClippingSectionsFilter*) {}
+    virtual void EndDrawClippingSections(l_KelRurClippingSectionsFilter*) {}
+    virtual void DrawClippingVolumes(l_KelRurClippingVolumesFilter*) {}
+    virtual void EndDrawClippingVolumes(l_KelRurClippingVolumesFilter*) {}
+    virtual void DrawClippingSpheres(l_KelRurClippingSphereFilter*) {}
+    virtual void EndDrawClippingSpheres(l_KelRurClippingSphereFilter*) {}
+    virtual void DrawCurveClipping(l_KelRurCurveClippingFilter*) {}
+    virtual void EndDrawCurveClipping() {}
+
+    // For drawing with vertices that the host prepares itself. Belongs to this render.
+    virtual l_KelVisuVIDDirectRenderer* GetVIDDirectRenderer(l_KelVisuVIDDirectRendererShader*) {
+        return nullptr;
+    }
+    virtual void UnbindBufferObject() {}
+    virtual HRESULT SetRurVerticesDescription(RurVerticesDescription*) { return S_OK; }
+
+    // Operations of the host that no engine takes part in.
+    virtual void DrawFurtive() {}
+    virtual void DrawDialog() {}
+    virtual void DrawPath() {}
+    virtual void DrawPathes() {}
+    virtual void DrawRepresentation() {}
+    virtual void EndDrawRepresentation() {}
+    virtual void FilterRepresentation() {}
+    virtual void EndFilterRepresentation() {}
+    virtual void PushFilter() {}
+    virtual void PopFilter() {}
+    virtual void PushDrawWithGP() {}
+    virtual void DrawHighLight() {}
+    virtual void EndDrawHighLight() {}
+    virtual void Draw3DMirror() {}
+    virtual void SetColorMask() {}
+    virtual void SetClearColor() {}
+    virtual void ChangeViewport() {}
+    virtual void SetRepLayerNumber() {}
+    virtual void SetToleranceScale() {}
+
+    // What the host asked for, recorded for whoever implements the render.
+    void EnableAlphaOnLine() { m_AlphaOnLine = true; }
+    bool IsAlphaOnLineEnabled() const { return m_AlphaOnLine; }
+    void ActivateFilterRayTracing(bool on) { m_RayTracingFilter = on; }
+    bool IsFilterRayTracingActivated() const { return m_RayTracingFilter; }
+    void FilterDialog(int on) { m_DialogFilter = on; }
+    int GetFilterDialog() const { return m_DialogFilter; }
+    float GetAlphaFilterValue() const { return m_AlphaFilterValue; }
+    void SetAlphaFilterValue(float value) { m_AlphaFilterValue = value; }
+    void GetDimensionAsPixel(int& dimension) const { dimension = m_DimensionAsPixel; }
+    void SetDimensionAsPixel(int dimension) { m_DimensionAsPixel = dimension; }
+
+    // While one of the reasons holds, DrawDLL leaves out the draws, not what changes attributes and matrices.
+    enum SkipReason : int { eSkipLighting = 0, eSkipRepViewMode = 1 };
+    void SkipDraw(int reason, bool on);
+
+protected:
+    KelDrawRenderState m_State;
+
+private:
+    uint32_t m_OwnViewModes = 0;   // set here and not answered by the support
+    uint32_t m_KeptViewModes = 0;  // those of them that outlive the viewpoint, with their values
+    uint32_t m_KeptValues = 0;
+    uint32_t m_SkipReasons = 0;
+    bool m_AlphaOnLine = false;
+    bool m_RayTracingFilter = false;
+    int m_DialogFilter = 0;
+    float m_AlphaFilterValue = 1.0f;
+    int m_DimensionAsPixel = 0;
+};

@@ -1,0 +1,84 @@
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelDrawRender.h>
+#include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/TesselationOpt.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <string>
+
+namespace {
+
+TEST(KelDrawRender, ReplaysOneElementTypeAndSkipsOnlyDraws) {
+    struct Render : KelDrawRender {
+        using KelDrawRender::KelDrawRender;
+        void SetForeground(uint8_t value) override { m_Calls += static_cast<char>(value); }
+        std::string m_Calls;
+    } render(nullptr);
+
+    const auto call = [](char name, bool isDraw) {
+        return KelPooledDisplayList::Entry{
+            0, nullptr, [=](KelDrawRender& r) { r.SetForeground(static_cast<uint8_t>(name)); }, isDraw};
+    };
+    KelPooledDisplayList first, second;
+    first.m_Entries[eDLSkin] = {call('a', true), call('b', false)};
+    first.m_Entries[eDLEdge] = {call('x', true)};
+    second.m_Entries[eDLSkin] = {call('c', true)};
+    list<KelPooledDisplayList> lists;
+    lists.Append(&first);
+    lists.Append(&second);
+
+    render.DrawDLL(lists, eDLSkin);
+    EXPECT_EQ(render.m_Calls, "abc");
+    render.SkipDraw(KelDrawRender::eSkipLighting, true);
+    render.DrawDLL(lists, eDLSkin);
+    EXPECT_EQ(render.m_Calls, "abcb");
+}
+
+TEST(KelDrawRender, ForgetsViewModesWithTheViewpoint) {
+    KelSupport support(4, 4, nullptr);
+    support.m_Settings.m_ViewMode = 32;
+    KelDrawRender render(&support);
+    Kel3DViewpoint viewpoint;
+    render.SetViewMode(8);
+    render.BeginDraw(&viewpoint);
+    render.SetViewMode(32, 0);
+    EXPECT_FALSE(render.ViewMode(32));
+    render.EndDraw(&viewpoint);
+    EXPECT_TRUE(render.ViewMode(32));
+    EXPECT_TRUE(render.ViewMode(8));
+}
+
+TEST(TesselationOpt, FillsAPolygonButForItsHole) {
+    const float vertices[] = {0, 0, 4, 0, 4, 4, 0, 4, 1, 1, 1, 3, 3, 3, 3, 1};
+    const int sizes[] = {4, 4};
+    KelTesselation result;
+    ASSERT_TRUE(TesselationOpt(2, sizes, vertices, result));
+    float area = 0;
+    const auto add = [&](uint32_t a, uint32_t b, uint32_t c) {
+        const auto &p = result.m_Vertices[a], &q = result.m_Vertices[b], &r = result.m_Vertices[c];
+        area += std::abs((q[0] - p[0]) * (r[1] - p[1]) - (r[0] - p[0]) * (q[1] - p[1])) / 2;
+    };
+    for (size_t i = 0; i + 2 < result.m_Triangles.size(); i += 3) {
+        add(result.m_Triangles[i], result.m_Triangles[i + 1], result.m_Triangles[i + 2]);
+    }
+    const uint32_t* next = result.m_Strips.data();
+    for (const uint32_t length : result.m_StripLengths) {
+        for (uint32_t i = 2; i < length; ++i) {
+            add(next[i - 2], next[i - 1], next[i]);
+        }
+        next += length;
+    }
+    next = result.m_Fans.data();
+    for (const uint32_t length : result.m_FanLengths) {
+        for (uint32_t i = 2; i < length; ++i) {
+            add(next[0], next[i - 1], next[i]);
+        }
+        next += length;
+    }
+    EXPECT_FLOAT_EQ(area, 12);
+    EXPECT_FALSE(TesselationOpt(1, sizes, std::vector<float>(8, 1.0f).data(), result));
+}
+
+}  // namespace
