@@ -96,6 +96,10 @@ int32_t GetInt(const vMaterial* material, const char* name) {
     return value;
 }
 
+ONK::vSmartPtr<vTextureResource> MakeTexture() {
+    return vTextureResource::CreateInstance(vTexture::ResourceDesc(), vTexture::TransferDesc());
+}
+
 float GetRed(const vMaterial* material) {
     float color[4] = {-1};
     material->GetParameterFloat4("u_DiffuseColor", color);
@@ -130,11 +134,13 @@ TEST_F(MaterialCache, FindsTheMaterialOfAWrongKey) {
 }
 
 TEST_F(MaterialCache, WritesTheKeyIntoTheMaterial) {
-    const auto lightMap = ONK::vSmartPtr<vTextureResource>(vTextureResource::CreateInstance());
+    const auto lightMap = MakeTexture();
+    vNEMaterialPool::Matrix matrix;
+    matrix[5] = 2;
     Key key = MakeKey(0.5f);
     key.options = vShaderOptions::EnableOption({}, "wanted", 3);
     key.useColourFactor = true;
-    key.textureMatrix = vNEMaterialPool::AcquireMatrix(vNEMaterialPool::Matrix() * 2.0);
+    key.textureMatrix = vNEMaterialPool::AcquireMatrix(matrix);
     key.clipPlanes = {4, -1, 5, -1, -1, -1};
     key.sectionMap = 0x10003;
     key.clipVolumeMap = -1;
@@ -146,13 +152,14 @@ TEST_F(MaterialCache, WritesTheKeyIntoTheMaterial) {
     key.lightMap = lightMap.Get();
     key.boneCount = 6;
     m_Cache.m_ColorFactor = 0.5f;
-    const vMaterial* const material = Get(MakeClassic(), key);
+    const GraphicMaterial host = MakeClassic();
+    const vMaterial* const material = Get(host, key);
 
     EXPECT_EQ(GetRed(material), 0.25f);
     EXPECT_EQ(vShaderOptions::GetValue(material->GetOptions(), "wanted"), 3);
-    float matrix[16] = {};
-    material->GetParameterMatrix("u_TextureMatrix", matrix);
-    EXPECT_EQ(matrix[5], 2);
+    float written[16] = {};
+    material->GetParameterMatrix("u_TextureMatrix", written);
+    EXPECT_EQ(written[5], 2);
     const std::pair<const char*, int32_t> integers[] = {{"u_ClipPlaneIndex_0", 4},
                                                         {"u_ClipPlaneIndex_1", -1},
                                                         {"u_ClipPlaneIndex_2", -99},
@@ -240,7 +247,7 @@ TEST_F(MaterialCache, FollowsTheLightsAndTheAppearance) {
     Key key = MakeKey(1);
     key.useColourFactor = true;
     vMaterial* const material = Get(host, key);
-    const auto profiles = ONK::vSmartPtr<vTextureResource>(vTextureResource::CreateInstance());
+    const auto profiles = MakeTexture();
     m_RenderData.m_ClipAndProbes.m_LightProfileMap = profiles;
     m_RenderData.m_LightShaderOptions = vShaderOptions::EnableOption({}, "lamps", 2);
     const auto getProfiles = [material] {
