@@ -17,5 +17,6 @@ public:
     Image m_EnvironmentLight;
 
     uint32_t GetEnvironmentLightType() const { return m_EnvironmentLightType; }
+    const Image& GetEnvironmentLight() const { return m_EnvironmentLight; }
     Image& GetEnvironmentLight() { return m_EnvironmentLight; }
 };

@@ -6,12 +6,15 @@
 #include <cstdint>
 #include <vector>
 
+class Kel4x4Matrix;
+class KelMaterialIBLParameters;
 class vTextureResource;
 
-// A material's own light probe: its environment textures and their placement.
+// A material's own light probe: its environment textures and their placement. The textures are the
+// material's: the records live longer, and must not keep GPU textures over a stop of the engine.
 struct vNEIBLLocalRecord {
-    ONK::vSmartPtr<vTextureResource> m_DiffuseTexture;
-    ONK::vSmartPtr<vTextureResource> m_SpecularTexture;
+    ONK::vWeakPtr<vTextureResource> m_DiffuseTexture;
+    ONK::vWeakPtr<vTextureResource> m_SpecularTexture;
     ONK::vTMatrix44<float> m_Orientation;
     ONK::vTVec3<double> m_Origin;
     float m_DiffuseFactor = 1.0f;
@@ -37,6 +40,16 @@ public:
     // A default record for an index that was never set.
     const vNEIBLLocalRecord& GetLocal(uint32_t index) const;
     const vNEIBLCorrectionRecord& GetCorrection(uint32_t index) const;
+
+    // Both fill a record from what the host gave to a material, maybe null. Without a usable texture, or
+    // shape, they answer false, or 0, and leave the record as it was.
+    static bool BuildLocal(const KelMaterialIBLParameters* parameters, vNEIBLLocalRecord& record);
+    // Answers the type of the shape. The record's local index is the caller's.
+    static uint16_t BuildCorrection(const KelMaterialIBLParameters* parameters,
+                                    const ONK::vTMatrix44<double>& placement, vNEIBLCorrectionRecord& record);
+    // Splits the placement of an environment. The identity for axes that can't be inverted.
+    static void _LocalTransform(const Kel4x4Matrix& placement, ONK::vTMatrix44<float>& orientation,
+                                ONK::vTVec3<double>& origin);
 
 private:
     std::vector<vNEIBLLocalRecord> m_Locals;
