@@ -1,5 +1,15 @@
 #include <Arbor/KelRep.h>
 
+namespace {
+
+std::atomic<uint64_t> s_GraphVersion{1};
+
+}  // namespace
+
+uint64_t KelRep::GetGraphVersion() {
+    return s_GraphVersion;
+}
+
 int KelRepWeakRef::AddRef() {
     return ++m_cRef;
 }
@@ -55,11 +65,13 @@ void KelRep::AddChild(KelRep* child) {
     if (child) {
         child->AddRef();
         m_Children.Append(child);
+        ++s_GraphVersion;
     }
 }
 
 void KelRep::RemoveChild(KelRep* child) {
     if (child && m_Children.Remove(child)) {
+        ++s_GraphVersion;
         child->Release();
     }
 }

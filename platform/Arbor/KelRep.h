@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 class KelCompositeRing;
@@ -80,7 +81,10 @@ public:
     vDrawInformation* GetDrawInfo() const { return m_DrawInfo; }
     int IsObservable() const { return m_Observable; }
     KelCompositeRing* GetCompositeRing() const { return m_CompositeRing; }
-    RurSGOccurrenceHook* GetObserverHook() const { return m_ObserverHook; }
+    RurSGOccurrenceHook* GetObserverHook() const { return m_ObserverHook.get(); }
+
+    // Changes with every child that any rep gains or loses. Never 0.
+    static uint64_t GetGraphVersion();
 
     // Set by the host side. Nothing here is owned.
     bool m_Valid = true;
@@ -88,7 +92,6 @@ public:
     int m_Observable = 1;
     vDrawInformation* m_DrawInfo = nullptr;
     KelCompositeRing* m_CompositeRing = nullptr;
-    RurSGOccurrenceHook* m_ObserverHook = nullptr;
     KelBoxProvider* m_BoxProvider = nullptr;
     // The places in which the rep is drawn, each with its sphere. Empty for an ordinary rep.
     struct Instances {
@@ -96,6 +99,8 @@ public:
         std::vector<Kel3DBoundingSphere> m_Spheres;
     };
     Instances m_Instances;
+    // Made and filled through RurSGOccurrenceHook::Of.
+    std::shared_ptr<RurSGOccurrenceHook> m_ObserverHook;
 
 protected:
     Kel3DBoundingSphere m_BoundingSphere;

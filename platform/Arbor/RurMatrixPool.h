@@ -1,0 +1,22 @@
+#pragma once
+#include <Abacus/KelMatrices.h>
+
+#include <cstdint>
+#include <vector>
+
+// The host's placements by id; 0 stands for none. One for the process, because reps carry the ids whoever
+// observes them. Main thread.
+class RurMatrixPool {
+public:
+    static RurMatrixPool& GetInstance();
+
+    // The identity for an unknown id.
+    const Kel4x4Matrix& GetMatrix(uint32_t id) const;
+
+    // The host's side. Whoever changes a matrix edits the matrix features that name it, too.
+    uint32_t Add(const Kel4x4Matrix& matrix);
+    void Set(uint32_t id, const Kel4x4Matrix& matrix);
+
+private:
+    std::vector<Kel4x4Matrix> m_Matrices{1};
+};

@@ -1,0 +1,182 @@
+#pragma once
+#include <Abacus/KelMatrices.h>
+#include <Arbor/CustomPassDesc.h>
+#include <Arbor/IRurTexture.h>
+#include <Arbor/KelRurAnnotation.h>
+#include <Arbor/RurMaterialApplication.h>
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+class KelMaterialIBLParameters;
+class RurSGOccurrenceNode;
+
+// What the host says about a rep besides its geometry. The host edits features through the rep's
+// RurSGOccurrenceHook, which keeps them; what their pointers name belongs to the host.
+struct RurSGFeature {
+    static constexpr uint32_t s_TypeCount = 10;
+
+protected:
+    ~RurSGFeature() = default;
+};
+
+struct RurSGMatrixFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 0;
+    enum State : uint8_t { eLinked = 1 << 5 };
+
+    uint8_t m_State = 0;
+    uint32_t m_MatrixId = 0;  // in RurMatrixPool
+    const RurSGMatrixFeature* m_Linked = nullptr;
+};
+
+struct RurSGMaterialFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 1;
+
+    int GetInheritMode() const { return m_InheritMode; }
+
+    uint8_t m_State = 0;  // bit 7 is read
+    RurMaterialBindings m_Bindings;
+    uint32_t m_MaterialId = 0;  // of RurSGMaterialUpdateSubscriber
+    uint32_t m_Layer = 0;
+    // Translation in x and y, angle in radians, scale.
+    std::optional<std::array<float, 4>> m_TextureTransform;
+    const RurSGMaterialFeature* m_Next = nullptr;  // the nearest comes first
+    uint64_t m_MappingValue = 0;                   // address of a KelDecalItem, or 0
+    uint32_t m_Value = 0;
+    int m_InheritMode = 0;  // 0 to 3
+};
+
+struct RurSGAttributesFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 2;
+    enum State : uint32_t { eHidden = 1 << 13 };
+    enum ViewMode : uint32_t { eViewModeActive = 1 << 15 };
+
+    uint32_t GetFlagsForRender() const { return m_FlagsForRender; }
+    int GetZModeFilterValue() const { return m_ZModeFilterValue; }
+    uint64_t GetRepViewMode() const { return m_RepViewMode; }
+
+    uint32_t m_State = 0;
+    uint16_t m_FourthWord = 0;            // bits 0 and 1 are read
+    uint32_t m_AttributesA = 0xFD040400;  // as vGfxAttrib::m_Attributes
+    uint32_t m_AttributesB = 255;         // as vGfxAttrib::m_Color
+    uint32_t m_ViewModeWord = 0;
+    uint32_t m_FlagsForRender = 0;  // low 20 bits
+    int m_ZModeFilterValue = -1;    // none
+    uint64_t m_RepViewMode = 0;
+};
+
+struct RurSGAnnotationFilterFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 3;
+
+    std::vector<const KelRurAnnotation*> m_Annotations;
+};
+
+struct RurSGGeometryFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 4;
+    enum State : uint32_t { eGeometryFlag = 1 << 5 };
+
+    uint32_t m_State = 0;
+    std::vector<uint32_t> m_Ids;  // materials of the geometry
+};
+
+struct RurSGAnnotationValueFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 5;
+
+    uint32_t GetAVMatId() const { return m_MaterialId; }
+
+    KelRurAnnotationValue m_Value;
+    std::vector<const KelRurAnnotation*> m_Annotations;  // entries may be null
+    uint32_t m_MaterialId = 0;
+};
+
+struct RurSGRenderPropBitfield final : RurSGFeature {
+    static constexpr uint32_t s_Type = 6;
+    struct Texture {
+        uint32_t m_Kind = 0;  // 2: light map
+        IRurTexturePtr m_Texture;
+    };
+
+    bool isDefault() const { return m_IsDefault; }
+
+    uint32_t m_State = 0;  // bits 5 to 10: flags of the overrides; 11, 12
+    int32_t m_Override = -1;
+    KelMaterialIBLParameters* m_IBLParameters = nullptr;
+    std::vector<Texture> m_Textures;
+    std::vector<CustomPassFilter> m_CustomPassFilters;
+    bool m_IsDefault = false;
+};
+
+struct RurSGTextureMatrixFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 7;
+
+    std::optional<Kel4x4Matrix> m_Matrix;
+};
+
+// What clips the occurrence: collections of the observer's clipping shapes.
+struct RurSGFilterFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 8;
+    struct Collection {
+        uint32_t m_Id = 0;
+        uint32_t m_Flags = 0;  // bits 2 and 4 are read
+    };
+
+    Collection m_Planes;
+    Collection m_Spheres;
+    Collection m_Volumes;
+    Collection m_Curves;
+    uint8_t m_Any = 0;
+    const RurSGFilterFeature* m_Next = nullptr;
+};
+
+struct RurSGLayerPriorityFeature final : RurSGFeature {
+    static constexpr uint32_t s_Type = 9;
+    enum State : uint32_t { eHasIsoPriority = 1 << 5, eFlag = 1 << 6 };  // priority: bits 9 to 24
+
+    int GetIsoPriority() const { return m_IsoPriority & 3; }
+
+    uint32_t m_State = 0;
+    int m_IsoPriority = 0;
+};
+
+// What an observer knows about the features of one type in its whole scene.
+class RurSGFeatureHandler {
+public:
+    virtual ~RurSGFeatureHandler() = default;
+};
+
+// Of type 0.
+class RurSGFeaturesContainer final : public RurSGFeatureHandler {
+public:
+    // The feature of the occurrence, or of the nearest one above it that has one; null without any.
+    const RurSGFeature* GetFeatureRecurseParents(uint32_t type, const RurSGOccurrenceNode* occurrence) const;
+};
+
+// Of type 8. Answers what the host set.
+class RurSGFilterHandler final : public RurSGFeatureHandler {
+public:
+    void GetFilterFlags(uint8_t& filtered, uint8_t& filterFlag) const {
+        filtered = m_Filtered;
+        filterFlag = m_FilterFlag;
+    }
+
+    uint8_t m_Filtered = 0;
+    uint8_t m_FilterFlag = 0;
+};
+
+// Of type 6. Answers what the host set.
+class RurSGRenderPropHandler final : public RurSGFeatureHandler {
+public:
+    void GetFlags(uint8_t& first, uint8_t& second, uint8_t& third) const {
+        first = m_Flags[0];
+        second = m_Flags[1];
+        third = m_Flags[2];
+    }
+    bool AreThereDecals() const { return m_AreThereDecals; }
+    bool IsRequiringZMap() const { return m_IsRequiringZMap; }
+
+    std::array<uint8_t, 3> m_Flags = {};
+    bool m_AreThereDecals = false;
+    bool m_IsRequiringZMap = false;
+};

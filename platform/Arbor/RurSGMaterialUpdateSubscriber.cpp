@@ -1,0 +1,71 @@
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+
+RurSGMaterialUpdateSubscriber& RurSGMaterialUpdateSubscriber::GetInstance() {
+    static auto& s_Instance = *new RurSGMaterialUpdateSubscriber;
+    return s_Instance;
+}
+
+uint32_t RurSGMaterialUpdateSubscriber::AddRefMat(const RurSGOccurrenceObserver* /*observer*/,
+                                                  RurMaterialApplication* application) {
+    if (application == nullptr) {
+        return 0;
+    }
+    uint32_t& id = m_Ids[application];
+    if (id == 0) {
+        id = ++m_LastId;
+        m_Entries[id].m_Application = application;
+        SubscribeForMaterialApplicationUpdates(application->GetCallbackManager());
+        if (KelGraphicMaterial* const material = application->GetGraphicMaterial()) {
+            SubscribeForMaterialUpdates(material);
+        }
+    }
+    ++m_Entries[id].m_References;
+    return id;
+}
+
+void RurSGMaterialUpdateSubscriber::ReleaseMat(const RurSGOccurrenceObserver* /*observer*/, uint32_t id) {
+    const auto found = m_Entries.find(id);
+    if (found != m_Entries.end() && --found->second.m_References == 0) {
+        m_Ids.erase(found->second.m_Application);
+        m_Entries.erase(found);
+    }
+}
+
+RurMaterialApplication* RurSGMaterialUpdateSubscriber::GetMaterialApplication(uint32_t id) const {
+    const auto found = m_Entries.find(id);
+    return found != m_Entries.end() ? found->second.m_Application : nullptr;
+}
+
+void RurSGMaterialUpdateSubscriber::OnMaterialModified(KelGraphicMaterial* material) {
+    for (const auto& [id, entry] : m_Entries) {
+        if (entry.m_Application != nullptr && entry.m_Application->GetGraphicMaterial() == material) {
+            _Report(id);
+        }
+    }
+}
+
+void RurSGMaterialUpdateSubscriber::OnMaterialApplicationModified(RurMaterialApplication* application) {
+    if (const auto found = m_Ids.find(application); found != m_Ids.end()) {
+        _Report(found->second);
+    }
+}
+
+void RurSGMaterialUpdateSubscriber::OnMaterialApplicationDeleted(RurMaterialApplication* application) {
+    const auto found = m_Ids.find(application);
+    if (found == m_Ids.end()) {
+        return;
+    }
+    const uint32_t id = found->second;
+    m_Entries[id].m_Application = nullptr;
+    m_Ids.erase(found);
+    _Report(id);
+}
+
+void RurSGMaterialUpdateSubscriber::_Report(uint32_t id) const {
+    for (RurSGOccurrenceObserver* const observer : m_Observers) {
+        observer->_AddFeatureEvent(1, id);
+    }
+}

@@ -1,0 +1,42 @@
+#pragma once
+#include <Arbor/RurMaterialNotifDispatcher.h>
+
+#include <cstdint>
+#include <map>
+#include <unordered_map>
+#include <vector>
+
+class RurSGOccurrenceObserver;
+
+// Numbers the material applications that the scene uses and tells the observers which of them changed. One
+// for the process, because reps carry the ids whoever observes them. Main thread.
+class RurSGMaterialUpdateSubscriber final : private RurMaterialNotifDispatcher::Subscriber {
+public:
+    // Never destroyed: reps may end during exit.
+    static RurSGMaterialUpdateSubscriber& GetInstance();
+
+    // The application's id, never 0, until it was released as often as it was asked for.
+    uint32_t AddRefMat(const RurSGOccurrenceObserver* observer, RurMaterialApplication* application);
+    void ReleaseMat(const RurSGOccurrenceObserver* observer, uint32_t id);
+    // Null for an unknown id, and once the application is gone.
+    RurMaterialApplication* GetMaterialApplication(uint32_t id) const;
+
+private:
+    friend class RurSGOccurrenceObserver;
+    struct Entry {
+        RurMaterialApplication* m_Application = nullptr;
+        uint32_t m_References = 0;
+    };
+
+    RurSGMaterialUpdateSubscriber() = default;
+    void OnMaterialModified(KelGraphicMaterial* material) override;
+    void OnMaterialApplicationModified(RurMaterialApplication* application) override;
+    void OnMaterialDeleted(KelGraphicMaterial*) override {}
+    void OnMaterialApplicationDeleted(RurMaterialApplication* application) override;
+    void _Report(uint32_t id) const;
+
+    std::map<uint32_t, Entry> m_Entries;
+    std::unordered_map<const RurMaterialApplication*, uint32_t> m_Ids;
+    uint32_t m_LastId = 0;
+    std::vector<RurSGOccurrenceObserver*> m_Observers;
+};

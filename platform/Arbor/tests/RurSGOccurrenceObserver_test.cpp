@@ -1,0 +1,114 @@
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <gtest/gtest.h>
+
+#include <map>
+#include <string>
+
+namespace {
+
+// Writes down what it is told; the user data of an occurrence is the name of its rep.
+class Notifier final : public IRurSGOccurrenceNotifier {
+public:
+    void* OnOccurrenceAdded(RurSGOccurrenceObserver*, RurSGOccurrenceNode* occurrence,
+                            const RurSGOccurrenceModifiedFlags& flags) override {
+        std::string& name = m_Names[occurrence->GetSGNode()];
+        m_Log += "+" + name + (flags.HasMatrixUpdate() ? "m " : " ");
+        return &name;
+    }
+    void OnOccurrenceRemoved(void*, void* userData) override { m_Log += "-" + GetName(userData) + " "; }
+    void OnOccurrenceModified(RurSGOccurrenceObserver*, RurSGOccurrenceNode*,
+                              const RurSGOccurrenceModifiedFlags& flags, void* userData) override {
+        m_Log += "*" + GetName(userData) + (flags.HasMatrixUpdate() ? "m " : " ");
+    }
+    void OnFeatureEvent(void*, uint32_t kind, uint32_t value) override {
+        m_Log += std::to_string(kind) + ":" + std::to_string(value) + " ";
+    }
+    void OnDrawOrderChanged(RurSGOccurrenceNode*, void* userData) override {
+        m_Log += "#" + GetName(userData) + " ";
+    }
+
+    std::map<const KelRep*, std::string> m_Names;
+    std::string m_Log;
+
+private:
+    static const std::string& GetName(void* userData) { return *static_cast<std::string*>(userData); }
+};
+
+class Observer : public testing::Test {
+protected:
+    template <class Rep>
+    KelReference<Rep> Make(const std::string& name, KelRep* parent) {
+        auto rep = KelReference<Rep>::Adopt(new Rep);
+        m_Notifier.m_Names[rep.Get()] = name;
+        if (parent != nullptr) {
+            parent->AddChild(rep.Get());
+        }
+        return rep;
+    }
+    std::string Dispatch() {
+        m_Observer->DispatchNotification(&m_Notifier);
+        return std::exchange(m_Notifier.m_Log, {});
+    }
+    ~Observer() override {
+        m_Observer->EndNotificationCycle();
+        m_Observer->Destroy();
+    }
+
+    Notifier m_Notifier;
+    RurSGOccurrenceObserver* const m_Observer =
+        RurSGOccurrenceObserver::CreateObserver(RurSGObserverDefaultRepStatusHandler(), true);
+    const KelReference<Kel3DBagRep> m_Root = Make<Kel3DBagRep>("root", nullptr);
+    const KelReference<Kel3DBagRep> m_Bag = Make<Kel3DBagRep>("bag", m_Root.Get());
+    const KelReference<KelSurfacicRep> m_A = Make<KelSurfacicRep>("a", m_Bag.Get());
+    const KelReference<KelSurfacicRep> m_B = Make<KelSurfacicRep>("b", m_Root.Get());
+};
+
+TEST_F(Observer, FollowsTheSceneGraph) {
+    EXPECT_EQ(Dispatch(), "");
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    EXPECT_EQ(Dispatch(), "+a +b ");
+    EXPECT_EQ(Dispatch(), "");
+    // The same rep in a second place, which moves what comes after it.
+    m_Bag->AddChild(m_B.Get());
+    EXPECT_EQ(Dispatch(), "+b #b ");
+    EXPECT_EQ(m_B->GetObserverHook()->GetOccurrencesNodesForObserver(m_Observer).InstancesCount(), 2);
+    m_Root->RemoveChild(m_Bag.Get());
+    EXPECT_EQ(Dispatch(), "-a -b #b ");
+    // Registered anew: everything ends before anything begins.
+    m_Observer->UnregisterRep();
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    EXPECT_EQ(Dispatch(), "-b +b ");
+    m_Observer->UnregisterRep();
+    EXPECT_EQ(Dispatch(), "-b ");
+}
+
+TEST_F(Observer, ReportsChangedFeaturesToAllBelow) {
+    RurSGOccurrenceHook::Of(*m_Bag).Edit<RurSGMatrixFeature>().m_MatrixId = 7;
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    EXPECT_EQ(Dispatch(), "+am +b ");
+    RurSGOccurrenceHook::Of(*m_B).Edit<RurSGFilterFeature>();
+    RurSGOccurrenceHook::Of(*m_Bag).Edit<RurSGMatrixFeature>().m_MatrixId = 8;
+    EXPECT_EQ(Dispatch(), "*b *am ");
+    // Removed before its change was reported.
+    RurSGOccurrenceHook::Of(*m_A).Edit<RurSGMaterialFeature>();
+    m_Bag->RemoveChild(m_A.Get());
+    EXPECT_EQ(Dispatch(), "-a #b ");
+}
+
+TEST_F(Observer, ReportsChangedMaterials) {
+    RurSGMaterialUpdateSubscriber& materials = *m_Observer->GetMaterialSubscriber();
+    auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    const uint32_t id = materials.AddRefMat(m_Observer, application.Get());
+    EXPECT_EQ(materials.AddRefMat(m_Observer, application.Get()), id);
+    application->NotifyModified();
+    EXPECT_EQ(Dispatch(), "1:" + std::to_string(id) + " ");
+    materials.ReleaseMat(m_Observer, id);
+    EXPECT_EQ(materials.GetMaterialApplication(id), application.Get());
+    application = {};
+    EXPECT_EQ(materials.GetMaterialApplication(id), nullptr);
+}
+
+}  // namespace
