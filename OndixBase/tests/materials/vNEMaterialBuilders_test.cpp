@@ -2,25 +2,23 @@
 
 #include <gtest/gtest.h>
 
-#include <typeinfo>
-#include <utility>
-#include <vector>
+#include <memory>
 
 namespace {
 
+// Builders can only be deleted as what they are.
+template <class Builder>
+bool Makes(uint32_t type) {
+    return std::unique_ptr<Builder>(dynamic_cast<Builder*>(vNECreateMaterialBuilder({type, 4230}))) !=
+           nullptr;
+}
+
 TEST(vNEMaterialBuilders, EachTypeHasItsBuilder) {
-    const std::pair<uint32_t, const std::type_info*> types[] = {
-        {1, &typeid(vMaterialBasicBuilder)},           {2, &typeid(vMaterialSpecularGlossinessBuilder)},
-        {3, &typeid(vMaterialShaderOverrideBuilder)},  {4, &typeid(vMaterialTaviPBRBuilder)},
-        {34, &typeid(vMaterialXRiteCarPaint2Builder)},
-    };
-    // Reachable to the end, as with the host: builders are never deleted through their interface.
-    static std::vector<RurMaterialBuilder*> s_Builders;
-    for (const auto& [type, expected] : types) {
-        s_Builders.push_back(vNECreateMaterialBuilder({type, 4230}));
-        ASSERT_NE(s_Builders.back(), nullptr) << type;
-        EXPECT_EQ(typeid(*s_Builders.back()), *expected) << type;
-    }
+    EXPECT_TRUE(Makes<vMaterialBasicBuilder>(1));
+    EXPECT_TRUE(Makes<vMaterialSpecularGlossinessBuilder>(2));
+    EXPECT_TRUE(Makes<vMaterialShaderOverrideBuilder>(3));
+    EXPECT_TRUE(Makes<vMaterialTaviPBRBuilder>(4));
+    EXPECT_TRUE(Makes<vMaterialXRiteCarPaint2Builder>(34));
     for (const uint32_t type : {0u, 5u, 33u}) {
         EXPECT_EQ(vNECreateMaterialBuilder({type, 0}), nullptr) << type;
     }
