@@ -4,6 +4,8 @@
 #include <OndixBase/vVolController.h>
 #include <Trowel/KelChecks.h>
 
+#include "batching/vVolMaterialPool.h"
+#include "render/vVolStateTracker.h"
 #include "vNESettings.h"
 #include "vTextureResourceManager.h"
 #include "views/vNERawBufferUploads.h"
@@ -68,6 +70,12 @@ int32_t vVolController::Clean() {
 void vVolController::NotifyNewFrame(const list<KelGraphicWindow>& windows) {
     ++m_FrameCount;
     m_MayRenewCache = true;
+    if (auto* tracker = vVolStateTracker::GetInstance()) {
+        tracker->NotifyNewFrame();
+    }
+    if (auto* materials = vVolMaterialPool::GetInstance()) {
+        materials->NotifyNewFrame();
+    }
     if (auto* textures = vNETextureManager::GetInstance()) {
         textures->NotifyNewFrame();
     }

@@ -5,22 +5,37 @@
 #include <OndixBase/vVolController.h>
 #include <OndixBase/vVolPacketGenerator.h>
 
+#include <algorithm>
+
+#include "batching/vVolBatcher.h"
+#include "batching/vVolMaterialPool.h"
+#include "render/vVolStateTracker.h"
+
 bool vVolModule::Initialize() {
     vVolController::CreateInstance();
-    vVolPacketGenerator::CreateInstance();
-    return true;
+    // One that fails doesn't keep the others from starting.
+    const int32_t results[] = {vVolPacketGenerator::CreateInstance(), vVolBatcher::CreateInstance(),
+                               vVolMaterialPool::CreateInstance(), vVolStateTracker::CreateInstance()};
+    return vVolController::GetInstance() && std::ranges::all_of(results, [](int32_t r) { return r == 0; });
 }
 
 bool vVolModule::Terminate() {
+    vVolStateTracker::DestroyInstance();
+    vVolMaterialPool::DestroyInstance();
+    vVolBatcher::DestroyInstance();
     vVolPacketGenerator::DestroyInstance();
     vVolController::DestroyInstance();
     return true;
 }
 
 void vVolModule::StopRenderEngine() {
+    vVolStateTracker::Clean();
+    vVolMaterialPool::Clean();
     if (auto* textures = vNETextureManager::GetInstance()) {
         textures->Clean();
     }
+    vVolPacketGenerator::Invalidate();
+    vVolBatcher::Clean();
     vVolController::Clean();
     vVertexDeclaration::DeleteDefaultDeclarations();
 }
