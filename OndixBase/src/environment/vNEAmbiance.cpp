@@ -2,10 +2,14 @@
 
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
+#include <Kiln/vNodeBase.h>
 
 #include "model/vNEPassSystemUpdater.h"
 #include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
+
+vNEAmbiance::vNEAmbiance() = default;
+vNEAmbiance::~vNEAmbiance() = default;
 
 KelRurInfiniteEnvironmentExtendedData* vNEAmbiance::FindEnvironment(const KelSupport& support) {
     KelRurInfiniteEnvironment* const environment = support.GetLetter()->GetResultInfEnv();
@@ -24,13 +28,31 @@ void vNEAmbiance::SaveSupportAmbiance(const KelSupport& support, const vNEShadow
     for (const vNEPassFilter::EType filter : {eGround, eGrid, eGridOverlay}) {
         data.EnableFilter(filter);
     }
-    if (m_IsChanged) {
-        m_IsChanged = false;
-        updater._CompareGlobalLighting(m_Saved ? &*m_Saved : nullptr, environment,
+    if (m_IsQualityDirty) {
+        m_IsQualityDirty = false;
+        updater._CompareGlobalLighting(m_Saved.get(), environment,
                                        support.GetLetter()->GetCurrentQuality(true));
-        m_Saved.reset();
-        if (environment != nullptr) {
-            m_Saved = *environment;
-        }
+    }
+    if (m_IsSaveDirty) {
+        m_IsSaveDirty = false;
+        m_Saved.reset(environment != nullptr ? environment->Clone() : nullptr);
+    }
+}
+
+void vNEAmbiance::RefreshBackgroundAndGround(const KelSupport&, KelViewpoint&, vNESceneLightSystem&,
+                                             const vNEShadows*, vNEViewpointRenderData&, uint32_t, vNullCS&) {
+}
+
+void vNEAmbiance::Dirtify() {
+    m_IsSaveDirty = m_IsQualityDirty = true;
+}
+void vNEAmbiance::DirtifyGroundColor() {}
+void vNEAmbiance::DirtifyGroundShadows() {}
+void vNEAmbiance::DirtifyGroundLighting() {}
+void vNEAmbiance::DirtifyGroundPosition() {}
+
+void vNEAmbiance::GetLightRecords(std::vector<vNELightRecord*>& records) {
+    for (vNELightRecord& record : m_LightRecords) {
+        records.push_back(&record);
     }
 }
