@@ -1,0 +1,474 @@
+#pragma once
+#include <Anvil/vCmdGroupManager.h>
+#include <Arbor/KelDrawRender.h>
+#include <Arbor/KelFreeTypeTextGP.h>
+#include <Arbor/KelReference.h>
+#include <Arbor/RurRawBuffer.h>
+#include <Kiln/vMaterial.h>
+#include <Kiln/vTextureResource.h>
+#include <OndixBase/vVolPacketGenerator.h>
+#include <OndixKernel/vPointers.h>
+#include <OndixMath/vTConstants.h>
+#include <OndixMath/vTMatrix44.h>
+
+#include <array>
+#include <cstdint>
+#include <cstring>
+#include <deque>
+#include <map>
+#include <memory>
+#include <span>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "batching/vVolMaterialPool.h"
+#include "batching/vVolVertexCursor.h"
+#include "geometry/vTexCoordBinding.h"
+#include "materials/vNEMaterialKey.h"
+#include "render/vVolFaceBlock.h"
+#include "render/vVolRenderTypes.h"
+#include "render/vVolStateTracker.h"
+#include "render/vVolTriangulate.h"
+
+class RurGPGPUPrimitive;
+class vNEMaterialCache;
+class vNEViewpointRenderData;
+class vPassSystemRuntime;
+class vTextureFont;
+class vVidDirectRenderer;
+struct vDisplayList;
+struct vVolCameraViewpoints;
+
+// Everything by which shader options of volatile materials differ.
+struct vVolOptionKey {
+    uint32_t m_Flags = 0;        // vVolShaderFlag
+    uint16_t m_OptionFlags = 0;  // vVolOptionFlag
+    uint8_t m_VolumeMethod = 0;
+    uint8_t m_VolumeDirection = 0;
+    uint32_t m_PlaneCount = 0;
+    uint32_t m_SphereCount = 0;
+    uint32_t m_IBLTexture = 0;
+
+    bool operator==(const vVolOptionKey&) const = default;
+};
+struct vVolOptionKeyHash {
+    size_t operator()(const vVolOptionKey& key) const {
+        return key.m_Flags + key.m_OptionFlags + key.m_VolumeMethod + key.m_VolumeDirection +
+               key.m_PlaneCount + key.m_SphereCount + key.m_IBLTexture;
+    }
+};
+
+// The engine's draw render: turns the host's draw calls into materials, render states and packets of the pass
+// that is being pushed. Belongs to a vVolRenderable for one render request; what it pushed outlives it until
+// the request has run. Main thread.
+//
+// The operations of KelDrawRender call each other virtually, so that a derived render can step in.
+class vVolRender : public KelDrawRender {
+public:
+    using vMatrix = ONK::vTMatrix44<double>;
+
+    // Nothing is owned; all three may be null.
+    vVolRender(KelSupport* support, vPassSystemRuntime* runtime, vNEMaterialCache* materials);
+    ~vVolRender() override;
+
+    static const KelMetaClass* MetaObject();
+    const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    // The render's own operations.
+    // Draws what the context's current pass takes of the viewpoints.
+    virtual void Push(const vVolCameraViewpoints* viewpoints, vPushContext* context);
+    virtual void UpdateModelViewMatrix();
+    virtual void UpdateTextureMatrix();
+    // Makes the material for the draws to come. flags: vVolSetupFlag
+    virtual void SetupMaterial(vVolMaterialKind kind, vVolMaterialSlot slot, uint32_t flags);
+    // Whether the vertices have colours of their own; a colour of the whole primitive becomes the current
+    // one.
+    virtual bool SetVertexColorsFromPrimitive(RurPrimitive* primitive);
+    // Process-wide memory of at least so many elements, valid until somebody asks for more of the same.
+    virtual uint32_t* GetScratchIndices(uint32_t count);  // 0, 1, 2 ...
+    virtual uint32_t* GetScratch32A(uint32_t count);
+    virtual uint32_t* GetScratch32B(uint32_t count);
+    virtual uint16_t* GetScratch16(uint32_t count);
+    virtual uint32_t* GetScratch32C(uint32_t count);
+    virtual uint8_t* GetScratch8(uint32_t count);
+    virtual void Draw3DFaceAnyTexture(Kel3DFaceGP& face) { Draw3DFace(face); }
+
+    // Object and frame
+    void Draw(const list<KelViewpoint>&, int, float) override {}
+    void BeginDraw(KelViewpoint* viewpoint) override;
+    void EndDraw(KelViewpoint* viewpoint) override;
+    void BeginDrawDL(uint32_t elementType) override;
+    void EndDrawDL(uint32_t elementType) override;
+    l_KelVisuVIDDirectRenderer* GetVIDDirectRenderer(l_KelVisuVIDDirectRendererShader* shader) override;
+
+    // Attributes and modes
+    void InheritAttributes(const KelGraphicAttributeSet* attributes, uint32_t flags) override;
+    void SetPolygonOffset(int mode) override;
+    void SetCurrentAttribute(const KelGraphicAttributeSet& attributes) override;
+    void BeginDrawSurfacicRep() override;
+    void EndDrawSurfacicRep() override;
+    void SetLineAttributes(int thickness, int lineType) override;
+    void SetPointTypeAttribute(int type) override;
+    void SetPointSizeAttribute(float size) override;
+    void SetAllElementInZMode(int on) override;
+    void SetPolygonMode(int wireframe) override;
+    void SetBackFaceCullingMode(int mode) override;
+    void SetTwoSidedLightingMode(int on) override;
+    void SetRepViewMode(uint32_t elementType, int mode) override;
+    void SetCurrentDepth(float depth) override;
+    void SetDrawLayer(uint16_t layer) override;
+    void SetDrawGeomIndex(uint32_t index) override;
+    void SetDrawPriority(uint16_t priority) override;
+    void SetZTestAnnotation(bool on) override;
+    void SetAlphaTransparency(int on) override;
+
+    // Materials and simple draws
+    void SetVertexAssembly(vIVertexAssembly* assembly) override;
+    void SetDrawInfoShaderOption(uint32_t bits) override;
+    void PushSimpleDraw(const KelDrawRange& range) override;
+    void SetCurrentRurAttributeNumInstance(uint32_t count) override;
+    void SetCurrentRurAttributeNumBoneInstance(uint32_t count) override;
+    void SetCurrentRurAttributeNumBone(uint32_t count) override;
+    void SetCurrentRurAttributeInstanceBuffer(RurRawBuffer* buffer) override;
+    void SetCurrentRurAttributeBoneTransformationBuffer(RurRawBuffer* buffer) override;
+    void SetCurrentRurAttributeBonePositionsBuffer(RurRawBuffer* buffer) override;
+    void SetCurrentDrawIndirectDrawCount(uint32_t count) override;
+    void SetCurrentDrawIndirectBuffer(RurRawBuffer* buffer) override;
+    void SetColor(float red, float green, float blue, float alpha) override;
+    void SetMaterialProperties(KelGraphicMaterial* material) override;
+    void SetTexture(int on, KelGraphicMaterial* material) override;
+    void SetIBLParameters(const KelMaterialIBLParameters* parameters) override;
+    void SetLightingProperties(int channel, uint32_t bits) override;
+    void SetChannelTexture(uint32_t channel, IRurTexturePtr texture) override;
+    void SetCurrentRurMaterialApplication(RurMaterialApplication* application) override;
+    void SetUVAssoc(uint32_t channel, uint32_t setHash) override;
+
+    // Matrices and decals
+    int PushMatrix(const Kel3x3Matrix& matrix) override;
+    int PushMatrix(const Kel4x4Matrix& matrix) override;
+    int PopMatrix(KelRender* render) override;
+    void PushTextureMatrix(const Kel4x4Matrix& matrix) override;
+    void PopTextureMatrix() override;
+    bool IsCurrentWorldScaled() override { return m_CurrentScaled; }
+    void GetWorldScaleCancelMatrix(Kel4x4Matrix& matrix) override;
+    void SetUVTransform(float u, float v, float angle, float scale) override;
+    void SetWorldScale(double x, double y, double z) override;
+    void DrawDynamicGP(KelDynamicGP* primitive, KelViewpoint* viewpoint,
+                       const KelViewportRectangle& viewport) override;
+    void PushDecal(KelDecalProjector* projector, KelGraphicMaterial* material, const Kel4x4Matrix& matrix,
+                   const float parameters[4]) override;
+    void PopDecal(KelDecalProjector* projector) override;
+
+    // Clipping
+    void DrawScissor(const KelScissorBlock* block, const KelGraphicAttributeSet* attributes) override;
+    void EndDrawScissor() override;
+    void SetScissor(int x, int y, int width, int height) override;
+    void UnsetScissor() override;
+    void DrawClippingPlanes(const KelClippingPlaneBlock* block) override;
+    void EndDrawClippingPlanes(const KelClippingPlaneBlock* block) override;
+    void DrawClippingSections(l_KelRurClippingSectionsFilter* filter) override;
+    void EndDrawClippingSections(l_KelRurClippingSectionsFilter* filter) override;
+    void DrawClippingVolumes(l_KelRurClippingVolumesFilter* filter) override;
+    void EndDrawClippingVolumes(l_KelRurClippingVolumesFilter* filter) override;
+    void DrawClippingSpheres(l_KelRurClippingSphereFilter* filter) override;
+    void EndDrawClippingSpheres(l_KelRurClippingSphereFilter* filter) override;
+    void DrawCurveClipping(l_KelRurCurveClippingFilter* filter) override;
+    void EndDrawCurveClipping() override;
+
+    // 3D geometry that is kept across frames, and the choice between this and the batched way
+    void Draw3DEdge(Kel3DEdgeGP& edge) override;
+    void Draw3DBufferedEdge(Kel3DEdgeGP& edge) override;
+    void Draw3DEdges(Kel3DEdgeGP** edges, int count, int) override;
+    void Draw3DFace(Kel3DFaceGP& face) override;
+    void Draw3DFace1DTexture(Kel3DFaceGP& face) override { Draw3DFace(face); }
+    void Draw3DBufferedFace(Kel3DFaceGP& face, int) override;
+    void Draw3DBufferedFace1DTexture(Kel3DFaceGP& face, int) override { Draw3DBufferedFace(face, 0); }
+    void Draw3DBufferedFace2DTexture(Kel3DFaceGP& face, int) override { Draw3DBufferedFace(face, 0); }
+    void Draw3DPlanarFace1DTexture(Kel3DPlanarFaceGP& face) override { Draw3DPlanarFace(face); }
+    void Draw3DPlanarFace2DTexture(Kel3DPlanarFaceGP& face) override { Draw3DPlanarFace(face); }
+    void Draw3DBufferedIndexedLine(Kel3DIndexedLineGPVBO& line) override;
+
+    // 3D geometry that is batched in each frame
+    void Draw3DIndexedLine(Kel3DIndexedLineGP& line) override;
+    void Draw3DPlanarFace(Kel3DPlanarFaceGP& face) override;
+    void Draw3DCylinder(Kel3DCylinderGP& cylinder, int) override { _DrawSurface(cylinder.GetGeometry()); }
+    void Draw3DCylinder1DTexture(Kel3DCylinderGP& cylinder, int) override {
+        _DrawSurface(cylinder.GetGeometry());
+    }
+    void Draw3DCylinder2DTexture(Kel3DCylinderGP& cylinder, int) override {
+        _DrawSurface(cylinder.GetGeometry());
+    }
+    void Draw3DCurvedPipe(Kel3DCurvedPipeGP& pipe) override { _DrawSurface(pipe.GetGeometry()); }
+    void Draw3DCurvedPipe1DTexture(Kel3DCurvedPipeGP& pipe) override { _DrawSurface(pipe.GetGeometry()); }
+    void Draw3DCurvedPipe2DTexture(Kel3DCurvedPipeGP& pipe) override { _DrawSurface(pipe.GetGeometry()); }
+    KelVizVertexBuffer* SetCurrentVertexBuffer(KelVizVertexBuffer* buffer) override;
+    void DrawKelViz3DFace(KelViz3DFace* face) override;
+    void DrawKelViz3DFace1DTexture(KelViz3DFace* face) override { DrawKelViz3DFace(face); }
+    void DrawKelViz3DFace2DTexture(KelViz3DFace* face) override { DrawKelViz3DFace(face); }
+    void DrawKelViz3DEdge(KelViz3DEdge* edge) override;
+    void DrawKelViz3DLine(KelViz3DLine* line) override;
+    void DrawKelViz3DMarker(KelViz3DMarker* marker) override;
+    void DrawKelVizIndexed3DMarker(KelVizIndexed3DMarker* marker) override;
+
+    // Immediate drawing
+    void ImmediateDraw3DMarker(const float* xyz, int count, KelSymbolType symbol) override;
+    void ImmediateDraw3DLine(const float* xyz, int count, int kind, TessFlag flag) override;
+    void ImmediateDraw2DMarker(const float* xy, int count, KelSymbolType symbol) override;
+    void ImmediateDraw2DLine(const float* xy, int count, int kind, TessFlag flag) override;
+    void ImmediateDraw2DPolygon(const float* xy, int count, int mode, int primitiveCount, const int* types,
+                                const int* lengths, const int* indices, TessFlag flag) override;
+    void ImmediateDraw2DQuadStrip(const float* xy, int count, const float* colors,
+                                  const uint8_t& withAlpha) override;
+    void ImmediateDraw2DQuadStrip(const float* xy, int count, const float* colors) override {
+        ImmediateDraw2DQuadStrip(xy, count, colors, 0);
+    }
+
+    // Text
+    void ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicodeString& text, KelAnchorPoint anchor,
+                                       float size, int style) override;
+    void ImmediateDraw2DAnnotationText(const float* xy, const KelUnicodeString& text, KelAnchorPoint anchor,
+                                       float size, int style, const KelGraphicAttributeSet* light,
+                                       const KelGraphicAttributeSet* dark) override;
+    void ImmediateDrawFreeTypeText(const KelFreeTypeTextGP* text) override;
+
+    // Pixel images
+    void ImmediateDraw3DImagePixel(const float* xyz, const KelPixelImage* image, int xOffset, int yOffset,
+                                   int alpha) override;
+    void ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage* image, int alphaMode, int xOffset,
+                                   int yOffset) override;
+
+protected:
+    static constexpr uint32_t kNoMatrix = 0xFFFFFFFF;
+    static constexpr uint32_t kMaxClipShapes = 6;
+    static constexpr uint32_t kMaxClipCurves = 8;
+    using vRenderMatrixHandle = uint32_t;
+
+    struct MatrixEntry {
+        vMatrix m_Matrix;
+        vRenderMatrixHandle m_Handle = kNoMatrix;  // while nothing is drawn with it
+    };
+    // Equal as their bytes, so that no matrix is rounded into another.
+    struct MatrixHash {
+        size_t operator()(const vMatrix& matrix) const {
+            return ONK::MurmurHash3_x86_32(&matrix, sizeof(matrix), 0);
+        }
+    };
+    struct MatrixEqual {
+        bool operator()(const vMatrix& a, const vMatrix& b) const {
+            return std::memcmp(&a, &b, sizeof(a)) == 0;
+        }
+    };
+    struct Decal {
+        KelDecalProjector* m_Decal;
+        KelReference<KelGraphicMaterial> m_Material;
+        Kel4x4Matrix m_Matrix;
+        std::array<float, 4> m_Parameters;  // offset u and v, angle, scale
+        uint32_t m_StencilId;
+    };
+    struct Volume {
+        uint64_t m_FilterId = 0;
+        uint32_t m_UniqueId = 0;
+        int32_t m_MatrixIndex = -1;  // in the render data's table
+        uint32_t m_Method = 0;
+        uint32_t m_Direction = 0;
+        bool m_IsDebug = false;
+    };
+    // What the material of annotation texts takes besides the common values.
+    struct Text3DData {
+        vTextureResource* m_Atlas;
+        vVolColor m_Color;
+        std::array<float, 3> m_Anchor;
+    };
+
+    // --- Object and frame: vVolRender.cpp ---
+
+    // The pass that is being pushed; null outside of one.
+    vDisplayList* _GetPass() const;
+    vNEViewpointRenderData* _GetRenderData() const;
+    bool _IsDrawing3D() const { return m_State.m_Viewpoint && m_State.m_Viewpoint->Is3D(); }
+    // What is drawn from now on comes after what was drawn before, also in the host's own vertices.
+    void _AdvanceVIDSequence();
+    // The current state as a draw of `count` vertices (or indices) sees it, without decal and action.
+    vVolBatchKey _MakeBatchKey(vVolStateKind kind, vGeometryTopology::Type topology, uint32_t count) const;
+    // The same for geometry that decals lie on: it marks the stencil for them.
+    vVolBatchKey _MakeDecalBatchKey(vVolStateKind kind, vGeometryTopology::Type topology,
+                                    uint32_t count) const;
+
+    // --- Attributes: vVolRender_Attributes.cpp ---
+
+    void MarkMaterialDirty(uint32_t slots = eVolAllSlots) { m_MaterialDirty |= slots; }
+    void PushColor();
+    void PopColor();
+    // One colour for all of a surface's parts.
+    const vVolColor& _GetLatchedColor();
+
+    // --- Materials: vVolRender_Material.cpp ---
+
+    vVolOptionKey _MakeOptionKey(vVolMaterialKind kind, vVolMaterialSlot slot, uint32_t flags) const;
+    vShaderOptions::Options _GetOptions(const vVolOptionKey& key);
+    void FillClipIdentifiers(vNEMaterialKey& key) const;
+    vVolClipIndices _GetClipPlanes() const;
+    vVolClipIndices _GetClipSpheres() const;
+    // Parts of the model that are capped alike.
+    uint16_t GetCappingGroup();
+    bool CappingGroupChanged() const;
+
+    // --- Clipping: vVolRender_Clipping.cpp ---
+
+    void UploadGPGPUPrimitive(RurGPGPUPrimitive& primitive);
+
+    // --- Kept geometry: vVolRender_Buffered.cpp ---
+
+    void _SetPerDrawValues();
+
+    // --- Batched geometry: vVolRender_Batched.cpp ---
+
+    void _DrawSurface(const KelTessellatedSurface& surface);
+    void _CopyVertexBufferToCursor(const KelVizVertexBuffer& buffer, vVolVertexCursor& cursor,
+                                   const float* constantNormal);
+    void _EmitFaceIndices(vVolVertexCursor& cursor, const vVolFaceBlock& face);
+    void _EmitEdgeIndices(vVolVertexCursor& cursor, const KelViz3DEdge& edge);
+
+    // --- Immediate drawing: vVolRender_Immediate.cpp ---
+
+    // Later 2D draws of a layer lie before earlier ones. One depth a call.
+    float _Next2DDepth();
+    void _DrawMarkers2D(const float* xy, int count, KelSymbolType symbol, float size);
+    // The part of an endless line that shows, in world space: 2 or 3 points, none when nothing shows.
+    std::vector<std::array<float, 3>> _ClipInfiniteLine(const float* xyz) const;
+
+    // --- Text: vVolRender_Text.cpp ---
+
+    // Two triangles a character, in pixels; pen points may be missing. Flipped for a y axis that points down.
+    void _WriteGlyphQuads(vTextureFont& font, const KelUnicodeString& text, float x, float y, float z,
+                          std::span<const KelFreeTypeTextGP::PenPoint> basePoints, bool flip,
+                          vVolVertexCursor& cursor);
+    void _TruncateLongText3D(KelUnicodeString& text, const KelMathPointf& origin,
+                             const KelMathDirectionf& direction, float length) const;
+
+    // Links. The services live as long as the engine runs; each may be missing.
+    vNEMaterialCache* m_MaterialCache;
+    vPassSystemRuntime* m_Runtime;
+    vPushContext* m_PushContext = nullptr;  // also after the Push, for the host's own vertices
+    vVolPacketGenerator* m_Generator;
+    vVolMaterialPool* m_MaterialPool;
+    vVolStateTracker* m_Tracker;
+    vEffect* m_DefaultEffect = nullptr;
+
+    // Pass
+    uint32_t m_DrawListMask = 0;  // vVolDrawListMask
+    uint32_t m_ShaderFlags = 0;   // vVolShaderFlag
+    bool m_GammaToLinear = false;
+
+    // Materials
+    std::array<vMaterial*, kVolMaterialSlotCount> m_LastMaterials = {};
+    uint32_t m_MaterialDirty = eVolAllSlots;
+    vMaterial* m_CurrentMaterial = nullptr;
+    bool m_ColorIsPushed = false;  // the colour below goes with each packet
+    vVolColor m_PushedColor = {};
+    std::unordered_map<vVolOptionKey, vShaderOptions::Options, vVolOptionKeyHash> m_OptionCache;
+    vShaderOptions::Options m_DrawInfoOptions;
+    RurMaterialApplication* m_MaterialApplication = nullptr;
+    int32_t m_LightChannel = -1;
+    std::array<ONK::vSmartPtr<vTextureResource>, RurMaterialEnum::NB_UV_SLOTS> m_ChannelTextures;
+    vTexCoordBinding m_UVSets = {};
+    uint32_t m_UVSetsHash = 0;
+    const Text3DData* m_Text3DData = nullptr;  // while a text is set up
+
+    // Colours
+    vVolColor m_Color = {};
+    vVolColor m_LatchedColor = {-1, -1, -1, -1};
+    bool m_InSurfacicRep = false;
+    bool m_ColorIsLatched = false;
+    std::deque<vVolColor> m_ColorStack;
+
+    // Geometry
+    vIVertexAssembly* m_Assembly = nullptr;
+    uint64_t m_AssemblyKey = 0;
+    KelReference<RurRawBuffer> m_InstanceBuffer;
+    KelReference<RurRawBuffer> m_BoneTransformationBuffer;
+    KelReference<RurRawBuffer> m_BonePositionsBuffer;
+    uint32_t m_BoneCount = 0;
+    // The current vertex buffer as it lies in a batch, and the state under which it was put there.
+    std::unique_ptr<vVolVertexCursor> m_VertexBufferCursor;
+
+    // Matrices. The first entry of the first two is never taken off.
+    std::deque<MatrixEntry> m_ModelViewMatrixStack{MatrixEntry()};
+    std::deque<MatrixEntry> m_TextureMatrixStack{MatrixEntry()};
+    std::vector<double> m_DeterminantStack;
+    std::vector<Kel4x4Matrix> m_KelDynGPMatrixStack;
+    uint32_t m_DynamicGPDepth = 0;
+    ONK::vTVec3<double> m_CurrentWorldScale = ONK::vTVec3<double>::kAxis1;
+    bool m_CurrentScaled = false;
+    ONK::vTMatrix44<float> m_UVTransform;  // the last element is infinite when there is none
+    vRenderMatrixHandle m_ModelViewMatrix = 0;
+    vRenderMatrixHandle m_TextureMatrix = 0;
+    std::unordered_map<vMatrix, vRenderMatrixHandle, MatrixHash, MatrixEqual> m_MatrixCache;
+    // Pixels to clip space, the second one with a range of depths; the same for one tile.
+    std::array<vRenderMatrixHandle, 2> m_ViewportProjections = {};
+    std::array<vRenderMatrixHandle, 2> m_TileProjections = {};
+    std::array<vRenderMatrixHandle, 2> m_SavedProjections = {};
+    std::array<float, 2> m_SavedViewportSize = {};
+
+    // Decals
+    std::vector<Decal> m_DecalStack;
+    uint32_t m_DecalDrawCount = 1;
+    uint32_t m_DecalStencilId = 1;
+
+    // Clipping. Contexts remember whether they pushed a state, because their ends come in any case.
+    std::array<int32_t, kMaxClipShapes> m_ClipPlanes = {-1, -1, -1, -1, -1, -1};
+    std::array<int32_t, kMaxClipShapes> m_ClipPlaneKeys = {-1, -1, -1, -1, -1, -1};
+    uint32_t m_ClipPlaneMatrix = kNoMatrix;  // under which the keys hold
+    uint32_t m_ClipPlaneCount = 0;
+    std::vector<bool> m_ClipPlaneContexts;
+    std::array<int32_t, kMaxClipShapes> m_ClipSpheres = {-1, -1, -1, -1, -1, -1};
+    uint32_t m_ClipSphereCount = 0;
+    std::vector<std::pair<uint32_t, bool>> m_ClipSphereContexts;  // the count before, pushed
+    uint32_t m_SectionDepth = 0;
+    int32_t m_SectionId = -1;
+    uint32_t m_SectionSlot = 0;
+    std::vector<Volume> m_VolumeStack;
+    bool m_VolumePushed = false;
+    int32_t m_VolumeId = -1;
+    uint32_t m_VolumeSlot = 0;
+    std::vector<l_KelRurCurveClippingFilter*> m_CurveFilters;  // by slot
+    uint32_t m_ActiveCurves = 0;
+    std::vector<std::pair<uint32_t, bool>> m_CurveContexts;  // the active ones before, pushed
+    std::map<std::vector<int32_t>, uint16_t> m_CappingGroups;
+    uint16_t m_CappingGroup = 0;
+    uint16_t m_PreviousCappingGroup = 0;
+
+    // Light probes
+    int32_t m_IBLCorrection = -1;
+    int32_t m_IBLLocal = -1;
+    uint32_t m_IBLLocalTexture = 0;
+
+    // Order and depth
+    float m_2DDepth = 0;
+    float m_2DDepthReference = ONK::vTConstants<float>::kMin;
+    float m_CurrentDepth = 0;
+    uint16_t m_DrawLayer = 1;
+    uint32_t m_DrawGeomIndex = 1;
+    bool m_IsOverlay = false;
+    bool m_Has2DDepth = false;
+    uint32_t m_LayerKey = 0;
+    std::vector<uint32_t> m_LayerDrawCounts = std::vector<uint32_t>(16);  // by layer key
+    uint16_t m_VIDSequence = 0;
+    std::unique_ptr<vVidDirectRenderer> m_VIDDirectRenderer;
+
+    // Commands between draws
+    vRstAction m_ClearStencilAction = 0;
+    vRstAction m_CappingAction = 0;
+    vMaterial* m_ClearStencilMaterial = nullptr;
+
+    // Decided by the support's quality when the render is made
+    bool m_MayCapInColors = false;
+    bool m_MayOffsetPolygons = false;
+    uint8_t m_OffsetVeto = 0;
+    bool m_IsNotAnQTS = false;
+
+    // What SetRepViewMode has to undo.
+    bool m_RepViewModeRequestedWireframe = false;
+    bool m_RepViewModeChangedCapping = false;
+};

@@ -1,0 +1,3 @@
+#include "render/vVolRender.h"
+
+void vVolRender::Push(const vVolCameraViewpoints*, vPushContext*) {}

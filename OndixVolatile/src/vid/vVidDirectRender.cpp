@@ -1,0 +1,4 @@
+#include "vid/vVidDirectRender.h"
+
+vVidDirectRenderer::vVidDirectRenderer(KelDrawRender* render, l_KelVisuVIDDirectRendererShader* shader)
+    : vVidDirectRendererBase(render, shader) {}
