@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <deque>
 #include <map>
-#include <vector>
 
 #include "render/vVolRenderTypes.h"
 
@@ -46,7 +45,7 @@ public:
     vStateGroup* GetStateResourceByType(uint32_t type) { return GetStateResource(GetStateKind(type)); }
     static vVolStateKind GetStateKind(uint32_t type);
 
-    // What the pass claims for itself. Marks nothing: every element type begins with fresh states.
+    // What the pass claims for itself.
     void SetPassOverrides(const vRasterizerState::Desc& rasterizer,
                           const vDepthStencilState::Desc& depthStencil, const vBlendState::Desc& blend);
 
@@ -69,9 +68,9 @@ public:
     // Depth and stencil
     void ApplyDepthStencilPreset(uint32_t preset);
     void SetDepthTest(bool on);
+    // That of one material, until ApplyPendingPolygonOffsets.
+    void SetMaterialDepthTest(bool on);
     void SetDepthWrite(bool on);
-    // The switch that ApplyPendingPolygonOffsets puts back.
-    void RememberDepthTest(bool on) { m_RememberedDepthTest = on; }
     void SetStencilEnable(bool on);
     void SetStencilMask(uint8_t mask);
     void SetStencilReference(uint8_t reference);
@@ -93,13 +92,19 @@ public:
     void SetLineStipple(bool on, uint32_t factor, uint16_t pattern);
     void SetLineStipple(bool on);
     void SetScissorEnable(bool on);
+    // Turns the scissor on as well.
     void SetScissor(float left, float top, float right, float bottom);
 
-    // Polygon offsets. Mode 0 none, 1, 2, or 3 for the remembered one.
+    // Mode 0 none, 1, 2, or 3 for the remembered one. The last mode that was set without a lock is
+    // remembered.
     void SetPolygonOffsetMode(uint32_t mode);
+    // That of one material, until ApplyPendingPolygonOffsets.
     void SetPolygonOffset(int32_t units, float slope);
+    // Puts back what materials have changed for themselves.
     void ApplyPendingPolygonOffsets();
-    bool HasPendingPolygonOffsets() const { return !m_PendingOffsets.empty(); }
+    bool HasPendingPolygonOffsets() const {
+        return m_Remembered.m_IsOffsetPending || m_Remembered.m_IsDepthTestPending;
+    }
     // Locks count; the counter never falls below 0.
     void LockPolygonOffset() { ++m_OffsetLocks; }
     void UnlockPolygonOffset() { m_OffsetLocks -= m_OffsetLocks > 0; }
@@ -133,19 +138,43 @@ private:
         uint8_t m_Winding = 1;
         uint8_t m_Flag26 = 0;
     };
+    // What holds again after a material with an offset or a depth test of its own.
+    struct Remembered {
+        uint32_t m_OffsetMode = 0;
+        bool m_DepthTest = true;
+        bool m_IsOffsetPending = false;
+        bool m_IsDepthTestPending = false;
+    };
     struct SavedState {
         vDepthStencilState::Desc m_DepthStencil;
         vRasterizerState::Desc m_Rasterizer;
         RasterFields m_Raster;
         vBlendState::Desc m_Blend;
-        int32_t m_Mask = 0;
+        Remembered m_Remembered;
     };
-    enum class OffsetRequest : uint32_t { RestoreOffset = 0, RestoreDepthTest = 1 };
+    static constexpr uint8_t kAllKinds = (1u << kVolStateKindCount) - 1;
 
     vVolStateTracker();
     ~vVolStateTracker();
 
     vStateGroup* _BuildStateResource(vVolStateKind kind);
+    void _BuildBlendResource();
+    void _BuildDepthStencilResource();
+    void _BuildRasterizerResource(vVolStateKind kind);
+
+    void _MarkBlend();
+    void _MarkDepthStencil();
+    uint8_t _GetLineKinds() const;
+    void _SetBlendDesc(const vBlendState::Desc& desc);
+    void _SetDepthStencilDesc(const vDepthStencilState::Desc& desc);
+    void _SetRasterizerDesc(const vRasterizerState::Desc& desc);
+    void _SetDepthBias(float bias, float slope);
+    template <class Value>
+    void _SetTargets(Value vBlendState::Target::*field, Value value, int32_t target);
+    template <class Value>
+    void _SetDepthStencil(Value vDepthStencilState::Desc::*field, const Value& value);
+    template <class Value>
+    void _SetRaster(Value RasterFields::*field, Value value, uint8_t kinds);
 
     std::array<ONK::vRefPtr<vStateGroup>, kVolStateKindCount> m_Groups;
     std::array<vRasterizerStateResource*, kVolStateKindCount> m_RasterizerResources = {};
@@ -157,7 +186,7 @@ private:
     uint8_t m_ScissorEnabled = 0;
     RasterFields m_Raster;
     vRasterizerState::Desc m_RasterizerDesc;
-    vRasterizerState::Desc m_RasterizerPreset;
+    vRasterizerState::Desc m_RasterizerPreset;  // with the scissor's switch
     vBlendState::Desc m_BlendDesc;
     vBlendState::Desc m_SavedBlendFactors;
     vDepthStencilState::Desc m_DepthStencilDesc;
@@ -167,15 +196,14 @@ private:
     vDepthStencilState::Desc m_DepthStencilOverride;
 
     // Bit n: the kind n must be built anew.
-    uint8_t m_RasterizerMarks = 0;
-    uint8_t m_BlendMarks = 0;
-    uint8_t m_DepthStencilMarks = 0;
+    uint8_t m_RasterizerMarks = kAllKinds;
+    uint8_t m_BlendMarks = kAllKinds;
+    uint8_t m_DepthStencilMarks = kAllKinds;
+    // All kinds share these two resources.
     bool m_BlendChanged = true;
     bool m_DepthStencilChanged = true;
 
     std::deque<SavedState> m_Stack;
-    std::vector<OffsetRequest> m_PendingOffsets;
+    Remembered m_Remembered;
     uint32_t m_OffsetLocks = 0;
-    uint32_t m_RememberedOffsetMode = 0;
-    bool m_RememberedDepthTest = true;
 };
