@@ -65,7 +65,7 @@ struct KelRurPlaneEnvExtendedData : KelRurPlaneEnvData {
     KelRurPlaneShaderData m_ShaderData;
     KelRurFacticeCatcherData m_FacticeCatcherData;
     uint32_t m_TwoSided = 0;
-    uint32_t m_FadeExponent = 0;
+    uint32_t m_FadeExponent = 8;   // the higher, the later the ground fades when it is seen from the side
     uint32_t m_RadiusRatio = 100;  // percent
     uint32_t m_RadiusFading = 0;   // 1 cubic, 2 bicubic
     float m_ExtentFactor = 1.0f;

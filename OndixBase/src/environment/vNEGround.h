@@ -15,6 +15,7 @@ class vNEShadows;
 class vNEViewpointRenderData;
 class vNullCS;
 struct KelRurPlaneEnvExtendedData;
+struct KelRurSSRData;
 
 // Draws one of the two ground planes of a viewpoint's environment: its surface and the grid on it. The
 // ambiance owns both grounds and calls their steps; a flag for each step says whether it has anything to do.
@@ -78,11 +79,19 @@ private:
     void RefreshLighting(const vNEViewpointRenderData& data);
     void _RefreshShadowBlur(const vNEShadows& shadows);
 
-    void _BuildSurface(const KelRurPlaneEnvExtendedData& plane,
-                       const KelRurInfiniteEnvironmentExtendedData& environment);
+    void _BuildSurface(const KelRurPlaneEnvExtendedData& plane, const KelRurSSRData* reflections);
     void _BuildGrid(const KelRurPlaneEnvExtendedData& plane);
     float _ComputeFade(const KelRurPlaneEnvExtendedData& plane, const KelViewpoint& viewpoint) const;
 
+    // Calls the operation for each part that there is.
+    template <class Operation>
+    void _ForEachPart(Operation operation) const {
+        for (const Part* const part : {&m_Surface, &m_Grid[0], &m_Grid[1]}) {
+            if (part->m_Node) {
+                operation(*part);
+            }
+        }
+    }
     void _AddNodes(vNullCS& cullingSystem) const;
     void _RemoveNodes(vNullCS& cullingSystem) const;
 

@@ -96,9 +96,7 @@ void vNEViewpoint::_RestartAccumulation(const KelSupport& support) {
     }
     if (std::exchange(m_FullRefresh, false) || (occlusion.m_Flags & RurRTAOInfo::eRestartEveryFrame)) {
         m_RenderData->DisableFilter(vNEViewpointFilters::eAccumulationStart);
-        // The upper half counts the restarts, the lower one the frames since.
-        uint32_t& index = m_RenderData->m_HRTAOFrameIndex;
-        index = ((index >> 16) + 1) << 16;
+        m_RenderData->RestartHRTAO();
     } else {
         m_RenderData->EnableFilter(vNEViewpointFilters::eAccumulationStart);
     }

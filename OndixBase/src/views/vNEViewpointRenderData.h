@@ -32,6 +32,8 @@ public:
     void EnableFilter(vNEPassFilter::EType type);
     void DisableFilter(vNEPassFilter::EType type);
 
+    void RestartHRTAO() { m_HRTAOFrameIndex = ((m_HRTAOFrameIndex >> 16) + 1) << 16; }
+
     // Position of the frame's step in the pairs of values for the static and the dynamic one.
     int GetStep() const { return m_IsDynamicStep ? 1 : 0; }
 
@@ -113,7 +115,8 @@ public:
 
     vNEAppearance m_Appearance;
 
-    // Ray-traced ambient occlusion
+    // Ray-traced ambient occlusion. The upper half of the index counts the restarts of its accumulation, the
+    // lower one the frames since.
     uint32_t m_HRTAOFrameIndex = 0;
     float m_HRTAOMotionFactor = 1.0f;
 };
