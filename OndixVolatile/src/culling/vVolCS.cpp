@@ -1,21 +1,33 @@
 #include "culling/vVolCS.h"
 
-#include <OndixKernel/vThreadUtils.h>
+#include <Arbor/KelCullingRender.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <OndixKernel/vWorkerThread.h>
 
 #include <algorithm>
-#include <atomic>
+#include <new>
 #include <utility>
 
-namespace {
+#include "culling/vVolCullingFrame.h"
+#include "render/vVolRenderable.h"
 
-ONK::vWorkerThread* s_Worker = nullptr;
-std::atomic<bool> s_Stopped{false};
+ONK::vSmartPtr<vVolCS> vVolCS::Create(KelSupport& support, KelViewpoint& viewpoint,
+                                      vNEMaterialCache& materials, bool compiledReps, bool isDirectOnly) {
+    return new (std::nothrow) vVolCS(support, viewpoint, materials, compiledReps, isDirectOnly);
+}
 
-}  // namespace
+vVolCS::vVolCS(KelSupport& support, KelViewpoint& viewpoint, vNEMaterialCache& materials, bool compiledReps,
+               bool isDirectOnly)
+    : m_Support(&support),
+      m_Viewpoint(&viewpoint),
+      m_Materials(&materials),
+      m_CompiledReps(compiledReps),
+      m_IsDirectOnly(isDirectOnly) {}
 
-ONK::vSmartPtr<vVolCS> vVolCS::Create(KelSupport&, KelViewpoint&, vNEMaterialCache&, bool, bool) {
-    return new vVolCS;
+vVolCS::~vVolCS() = default;
+
+double vVolCS::_ComputePixelCullingSize(float, float, double, const KelViewpoint*) {
+    return 0;
 }
 
 vRecyclePoolRef<vPushContext> vVolCS::PreCull(vRecyclePoolRef<vPushContext> context) {
@@ -49,24 +61,4 @@ void vVolCS::RemoveListener(vCullingSystem* system) {
         std::swap(*found, m_Listeners.back());
         m_Listeners.pop_back();
     }
-}
-
-void vVolCS::StartCullingThread() {
-    s_Worker = new ONK::vWorkerThread;
-    s_Worker->RunSingle();
-    const auto node = ONK::vTaskNode::CreateNode(*s_Worker);
-    node->AddTask(ONK::vTaskDetail::vPooledTask::CreateNode(
-        [] { ONK::vThreadUtils::SetThreadName("Culling Render"); }));
-}
-
-void vVolCS::StopCullingThread() {
-    s_Stopped = true;
-    s_Worker->StopThread();
-    s_Worker->Join();
-    delete s_Worker;
-    s_Worker = nullptr;
-}
-
-void vVolCS::AbortCulling() {
-    s_Stopped = true;
 }

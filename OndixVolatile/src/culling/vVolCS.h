@@ -1,18 +1,37 @@
 #pragma once
+#include <Arbor/KelReference.h>
 #include <Kiln/vCullingSystem.h>
+#include <Kiln/vNodeBase.h>
 
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <set>
+#include <utility>
 #include <vector>
 
+class KelCullingRender;
+class KelGraphicMaterial;
 class KelSupport;
 class KelViewpoint;
 class vNEMaterialCache;
 class vPassSystemRuntime;
+class vVolCullingFrame;
+class vVolRenderable;
 
-// Stands in the scene of a viewpoint for everything that is culled there: the culling systems of the
-// retained scene don't stand in it themselves but listen here. Held by the viewpoint. Main thread, except
-// for the one worker thread "Culling Render" of all viewpoints.
+namespace ONK {
+class vSynchroNode;
+}
+
+// Stands in the scene of a viewpoint for everything that is culled there: copies the viewpoint into culling
+// frames, has the host cull them and hands them on to be drawn. The culling systems of the retained scene
+// don't stand in the scene themselves but listen here. Held by the viewpoint. Main thread, except for the one
+// worker thread "Culling Render" of all viewpoints, which only runs _RunCullingTask.
 class vVolCS final : public vNode3DCS {
 public:
+    // isDirectOnly: the host's ordinary reps are drawn by the retained scene alone. Null when memory runs
+    // out.
     static ONK::vSmartPtr<vVolCS> Create(KelSupport& support, KelViewpoint& viewpoint,
                                          vNEMaterialCache& materials, bool compiledReps, bool isDirectOnly);
 
@@ -24,19 +43,25 @@ public:
     void AddListener(vCullingSystem* system);
     // The last listener takes the place.
     void RemoveListener(vCullingSystem* system);
+    // Reps that such an observer has compiled are left to it, while SetCompiledReps is on.
+    void AddCompiledRepObserver(uint64_t key) { m_CompiledRepObservers.insert(key); }
+    void RemoveCompiledRepObserver(uint64_t key) { m_CompiledRepObservers.erase(key); }
+    void SetCompiledReps(bool on) { m_CompiledReps = on; }
 
-    // What the frames of the host's immediate drawing need. Every frame is culled when it is drawn, so that
-    // none ever waits.
+    // The next request culls a new frame; the next one draws a frame that waits.
     void Invalidate() {}
     void SetQueuedFramesOnly() {}
-    void SetCompiledReps(bool) {}
-    void SetPassSystemRuntime(vPassSystemRuntime*) {}
     bool NeedsCull() const { return false; }
     bool HasQueuedFrames() const { return false; }
     void ClearPendingLists() {}
+    // At the end of a request: waits for all culling tasks and lets go of what others have had their time
+    // with.
     void FlushDeferredReleases() {}
-    void ResetDisplayLists(bool) {}
+    void ResetDisplayLists(bool /*resetViewpoints*/) {}
+    void SetPassSystemRuntime(vPassSystemRuntime*) {}
 
+    // Afterwards no culling task of any viewpoint runs.
+    static void WaitAllCullTasks() { _WaitAllCullTasks(); }
     // The engine's start and end; on the thread that starts and ends the engine.
     static void StartCullingThread();
     static void StopCullingThread();
@@ -44,7 +69,46 @@ public:
     static void AbortCulling();
 
 private:
-    vVolCS() = default;
+    enum RenderKind : uint32_t { eMain, eHighlight, ePreHighlight, eOnTop, eRenderKindCount };
 
+    vVolCS(KelSupport& support, KelViewpoint& viewpoint, vNEMaterialCache& materials, bool compiledReps,
+           bool isDirectOnly);
+    ~vVolCS() override;
+
+    // Length of a pixel on the near plane, times the precision; 0 without a picture.
+    static double _ComputePixelCullingSize(float width, float height, double precision,
+                                           const KelViewpoint* viewpoint);
+
+    // The culling task of the frame in flight: vVolCS_Task.cpp.
+    void _QueueCullingTask();
+    void _JoinCullTask();
+    void _RunCullingTask();
+    void _SetupCullingRender(KelCullingRender* render) const;
+    KelCullingRender* _CreateHighlightRender(RenderKind kind);
+    static void _WaitAllCullTasks();
+
+    KelSupport* m_Support;
+    KelViewpoint* m_Viewpoint;
+    vNEMaterialCache* m_Materials;
+    bool m_CompiledReps;
+    const bool m_IsDirectOnly;
+
+    ONK::vRefPtr<vNode3D> m_Node;
+    ONK::vRefPtr<vVolRenderable> m_Renderable;
     std::vector<ONK::vSmartPtr<vCullingSystem>> m_Listeners;
+
+    bool m_NewFrameRequested = false;
+    bool m_DrawFrame = false;
+    bool m_IsSynchronous = false;
+    std::deque<ONK::vSmartPtr<vVolCullingFrame>> m_QueuedFrames;  // the oldest first
+    std::vector<ONK::vSmartPtr<vVolCullingFrame>> m_DrawnFrames;  // in this request
+    // With their age in requests.
+    std::vector<std::pair<ONK::vSmartPtr<vVolCullingFrame>, uint32_t>> m_PassThroughFrames;
+
+    // Written while no task runs.
+    std::set<uint64_t> m_CompiledRepObservers;
+    ONK::vSmartPtr<vVolCullingFrame> m_FrameInFlight;
+    std::unique_ptr<ONK::vSynchroNode> m_Synchro;  // while a task is in flight
+    std::array<std::unique_ptr<KelCullingRender>, eRenderKindCount> m_Renders;
+    std::array<KelReference<KelGraphicMaterial>, 2> m_GlyphMaterials;  // highlight, pre-highlight
 };

@@ -1,5 +1,6 @@
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurRawBufferManager.h>
+#include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vNETextureManager.h>
 #include <OndixBase/vVolController.h>
 #include <Trowel/KelChecks.h>
@@ -8,6 +9,7 @@
 #include "render/vVolStateTracker.h"
 #include "vNESettings.h"
 #include "vTextureResourceManager.h"
+#include "vid/vVidController.h"
 #include "views/vNERawBufferUploads.h"
 #include "views/vNEWindow.h"
 
@@ -78,6 +80,10 @@ void vVolController::NotifyNewFrame(const list<KelGraphicWindow>& windows) {
     }
     if (auto* textures = vNETextureManager::GetInstance()) {
         textures->NotifyNewFrame();
+    }
+    const auto* const engine = vNERenderEngine::GetInstance();
+    if (engine && engine->GetVIDBufferedDrawFlag() != 0) {
+        vVidController::NotifyNewFrame();
     }
     if (m_FrameCount % kFramesPerCollection == 0) {
         vTextureResourceManager* const texResourceMgr = vTextureResourceManager::GetInstance();

@@ -1,6 +1,7 @@
 #include "frame/vVolModule.h"
 
 #include <Kiln/vVertexDeclaration.h>
+#include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vNETextureManager.h>
 #include <OndixBase/vVolController.h>
 #include <OndixBase/vVolPacketGenerator.h>
@@ -10,6 +11,7 @@
 #include "batching/vVolBatcher.h"
 #include "batching/vVolMaterialPool.h"
 #include "render/vVolStateTracker.h"
+#include "vid/vVidController.h"
 
 bool vVolModule::Initialize() {
     vVolController::CreateInstance();
@@ -25,6 +27,7 @@ bool vVolModule::Terminate() {
     vVolBatcher::DestroyInstance();
     vVolPacketGenerator::DestroyInstance();
     vVolController::DestroyInstance();
+    vVidController::DestroyInstance();
     return true;
 }
 
@@ -38,4 +41,8 @@ void vVolModule::StopRenderEngine() {
     vVolBatcher::Clean();
     vVolController::Clean();
     vVertexDeclaration::DeleteDefaultDeclarations();
+    const auto* const engine = vNERenderEngine::GetInstance();
+    if (engine && engine->GetVIDBufferedDrawFlag() != 0) {
+        vVidController::Clean();
+    }
 }

@@ -13,7 +13,6 @@
 
 #include <array>
 #include <cstdint>
-#include <cstring>
 #include <deque>
 #include <map>
 #include <memory>
@@ -30,6 +29,7 @@
 #include "render/vVolRenderTypes.h"
 #include "render/vVolStateTracker.h"
 #include "render/vVolTriangulate.h"
+#include "vid/vVolMatrixTable.h"
 
 class RurGPGPUPrimitive;
 class vNEMaterialCache;
@@ -248,17 +248,6 @@ protected:
         vMatrix m_Matrix;
         vRenderMatrixHandle m_Handle = kNoMatrix;  // while nothing is drawn with it
     };
-    // Equal as their bytes, so that no matrix is rounded into another.
-    struct MatrixHash {
-        size_t operator()(const vMatrix& matrix) const {
-            return ONK::MurmurHash3_x86_32(&matrix, sizeof(matrix), 0);
-        }
-    };
-    struct MatrixEqual {
-        bool operator()(const vMatrix& a, const vMatrix& b) const {
-            return std::memcmp(&a, &b, sizeof(a)) == 0;
-        }
-    };
     struct Decal {
         KelDecalProjector* m_Decal;
         KelReference<KelGraphicMaterial> m_Material;
@@ -404,7 +393,7 @@ protected:
     ONK::vTMatrix44<float> m_UVTransform;  // the last element is infinite when there is none
     vRenderMatrixHandle m_ModelViewMatrix = 0;
     vRenderMatrixHandle m_TextureMatrix = 0;
-    std::unordered_map<vMatrix, vRenderMatrixHandle, MatrixHash, MatrixEqual> m_MatrixCache;
+    vVolMatrixTable m_MatrixCache;
     // Pixels to clip space, the second one with a range of depths; the same for one tile.
     std::array<vRenderMatrixHandle, 2> m_ViewportProjections = {};
     std::array<vRenderMatrixHandle, 2> m_TileProjections = {};

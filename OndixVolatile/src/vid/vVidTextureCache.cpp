@@ -6,6 +6,17 @@ namespace {
 vVidTextureCache* s_Instance = nullptr;
 }
 
+void vVidTextureCache::Create() {
+    if (!s_Instance) {
+        s_Instance = new vVidTextureCache;
+    }
+}
+
+void vVidTextureCache::Destroy() {
+    delete s_Instance;
+    s_Instance = nullptr;
+}
+
 vVidTextureCache* vVidTextureCache::GetInstance() {
     return s_Instance;
 }
@@ -19,3 +30,19 @@ bool vVidTextureCache::Remove(const void* key) {
     *found = {};
     return true;
 }
+
+vTextureResource* vVidTextureCache::Get(uint32_t) {
+    return nullptr;
+}
+
+bool vVidTextureCache::AddImage(KelTexturePixelImage*, bool, uint32_t& id) {
+    id = 0;
+    return false;
+}
+
+bool vVidTextureCache::AddVisuTexture(KelVisuTexture*, uint32_t& id) {
+    id = 0;
+    return false;
+}
+
+void vVidTextureCache::Flush() {}
