@@ -162,6 +162,24 @@ TEST_F(vNEGroundTest, DrawsWhatTheTextureTypeAsksFor) {
     EXPECT_EQ(CountNodes(), 0u);
 }
 
+TEST_F(vNEGroundTest, TellsTheSurfaceItsEdgeAndItsMirror) {
+    m_Plane.m_ExtentFactor = 2;
+    m_Plane.m_RadiusRatio = 10;
+    m_Plane.m_MirrorCoefficient = 0.5f;
+    m_Plane.m_MirrorRoughness = 35;
+    Refresh();
+    EXPECT_EQ(GetValues("u_RadiusRatio"), (Values{0.08f, 0.8f, 0.08f, 0.1875f}));
+    float roughness = -1;
+    EXPECT_TRUE(FAILED(GetMaterial().GetParameterFloat("u_MirrorRoughness", roughness)));
+
+    m_Plane.m_PlacementMode = 5;
+    m_Environment.m_GlobalLighting.m_SSR.emplace().m_Mirror = 1;
+    Rebuild();
+    EXPECT_EQ(GetValues("u_RadiusRatio"), (Values{0.08f, 0.8f, 0.08f, 0.8f}));
+    GetMaterial().GetParameterFloat("u_MirrorRoughness", roughness);
+    EXPECT_EQ(roughness, 0.5f);
+}
+
 TEST_F(vNEGroundTest, LimitsTheHostsTessellation) {
     m_Plane.m_TextureType = KelRurPlaneEnvExtendedData::eShader;
     m_Plane.m_ShaderData.m_EffectName = "own";
