@@ -12,7 +12,7 @@ class vZEFXEffect;
 // work owns the context for that time.
 //
 // A number that stands for nothing is nothing to do, not an error.
-class vNEComputeManager final : public RurComputeManager {
+class vNEComputeManager : public RurComputeManager {
 public:
     HRESULT SetParameterMatrix(vPrepareContext* context, int32_t program, const char* name,
                                const float* matrix) override;

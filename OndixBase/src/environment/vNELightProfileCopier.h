@@ -17,7 +17,7 @@ public:
     // False, with a report, while the host lacks what the copies need.
     bool Prepare();
 
-    // The rest is for after that; false, without a change, when it can't be done.
+    // These work once everything is prepared; false when the map can't be written.
 
     // Copies the first slices of one map to the same place in another.
     bool CopySlices(vTextureResource& source, vTextureResource& map, uint32_t count);

@@ -42,7 +42,7 @@ public:
 
 private:
     using vTexturePtr = ONK::vSmartPtr<vTextureResource>;
-    // By profile index, which is the order of the slices.
+    // By profile index; the slices lie in the same order.
     using vImages = std::map<uint32_t, KelReference<KelTexturePixelImage>>;
     struct GPUProfile {
         vTexturePtr m_Texture;
