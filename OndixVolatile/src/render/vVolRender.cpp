@@ -74,10 +74,22 @@ vVolBatchKey vVolRender::_MakeDecalBatchKey(vVolStateKind kind, vGeometryTopolog
     return key;
 }
 
-void vVolRender::BeginDraw(KelViewpoint*) {}
-void vVolRender::EndDraw(KelViewpoint*) {}
-void vVolRender::BeginDrawDL(uint32_t) {}
-void vVolRender::EndDrawDL(uint32_t) {}
+void vVolRender::BeginDraw(KelViewpoint* viewpoint) {
+    KelDrawRender::BeginDraw(viewpoint);
+}
+
+void vVolRender::EndDraw(KelViewpoint* viewpoint) {
+    KelDrawRender::EndDraw(viewpoint);
+}
+
+void vVolRender::BeginDrawDL(uint32_t elementType) {
+    KelDrawRender::BeginDrawDL(elementType);
+}
+
+void vVolRender::EndDrawDL(uint32_t elementType) {
+    KelDrawRender::EndDrawDL(elementType);
+}
+
 l_KelVisuVIDDirectRenderer* vVolRender::GetVIDDirectRenderer(l_KelVisuVIDDirectRendererShader*) {
     return nullptr;
 }
