@@ -119,6 +119,8 @@ public:
     }
     // Null once the rep is gone.
     KelRep* Get() const { return m_WeakRef ? m_WeakRef->GiveRep() : nullptr; }
+    // Null when nothing was set.
+    KelRepWeakRef* GetWeakRef() const { return m_WeakRef.Get(); }
 
 private:
     KelReference<KelRepWeakRef> m_WeakRef;

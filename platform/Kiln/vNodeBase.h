@@ -33,27 +33,12 @@ public:
     vNodeBaseTpl() : m_Id(_GetIds().Take()) {}
     vNodeBaseTpl(const vNodeBaseTpl&) = delete;
     vNodeBaseTpl& operator=(const vNodeBaseTpl&) = delete;
-    ~vNodeBaseTpl() {
-        vRenderMatrix::Delete(m_OwnMatrix);
-        _GetIds().GiveBack(m_Id);
-    }
+    ~vNodeBaseTpl() { _GetIds().GiveBack(m_Id); }
 
     void SetRenderable(T* renderable) { m_Renderable = renderable; }
 
     // A matrix of the caller's, 0 for none.
     void SetWorldMatrix(uint32_t renderMatrix) { m_WorldMatrix = renderMatrix; }
-    // A value, kept in a matrix of the node's own.
-    void SetWorldTransform(const double* matrix) {
-        if (m_OwnMatrix == 0) {
-            m_OwnMatrix = vRenderMatrix::Create();
-        }
-        vRenderMatrix::Set(m_OwnMatrix, matrix);
-        m_WorldMatrix = m_OwnMatrix;
-    }
-
-    // What rays hit in place of the renderable.
-    void SetBVHRenderable(vRenderable* renderable) { m_BVHRenderable = renderable; }
-    vRenderable* GetBVHRenderable() const { return m_BVHRenderable.Get(); }
 
     // The box around the bounding sphere; gives a code.
     int32_t _GetOSBB(ONK::vBoxVolume& box) const {
@@ -76,9 +61,6 @@ private:
         static vNodeIds& s_Ids = *new vNodeIds;
         return s_Ids;
     }
-
-    uint32_t m_OwnMatrix = 0;
-    ONK::vRefPtr<vRenderable> m_BVHRenderable;
 };
 
 // Base of the retained scene's nodes.
@@ -88,9 +70,26 @@ class vNodeBase : public vNodeBaseTpl<vGeometry> {};
 class vNode3D : public vNodeBaseTpl<vRenderable>, public ONK::vRefPtrObject {
 public:
     static vNode3D* CreateInstance() { return new vNode3D; }
+    ~vNode3D() override { vRenderMatrix::Delete(m_OwnMatrix); }
+
+    // A value, kept in a matrix of the node's own.
+    void SetWorldTransform(const double* matrix) {
+        if (m_OwnMatrix == 0) {
+            m_OwnMatrix = vRenderMatrix::Create();
+        }
+        vRenderMatrix::Set(m_OwnMatrix, matrix);
+        m_WorldMatrix = m_OwnMatrix;
+    }
+
+    // What rays hit in place of the renderable.
+    void SetBVHRenderable(vRenderable* renderable) { m_BVHRenderable = renderable; }
+    vRenderable* GetBVHRenderable() const { return m_BVHRenderable.Get(); }
 
     vCullingSystem* m_CullingSystem = nullptr;  // written by the system that holds the node
 
 private:
     vNode3D() = default;
+
+    uint32_t m_OwnMatrix = 0;
+    ONK::vRefPtr<vRenderable> m_BVHRenderable;
 };

@@ -97,6 +97,8 @@ public:
 
     // Null after _Clean.
     vNEViewpointRenderData* GetRenderData() const { return m_RenderData.get(); }
+    const vNEAppearance& GetCurrentAppearance() const { return m_CurrentAppearance; }
+    bool IsMain3D() const { return m_IsMain3D; }
 
 private:
     using RTXAlgoProperties = vNEPassSystemFactory::RTXAlgoProperties;

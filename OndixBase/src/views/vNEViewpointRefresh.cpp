@@ -271,6 +271,6 @@ void vNEViewpoint::_RefreshClippingShapes() {
     m_DirectScene->CollectClippingPlanes(*m_RenderData);
     m_DirectScene->CollectClippingSpheres(*m_RenderData);
     m_DirectScene->PurgeClippingVolumes(m_ClippingVolumeCache);
-    m_DirectScene->CollectClippingVolumes(*m_RenderData);
+    m_DirectScene->CollectClippingVolumes(m_RenderData->m_ClipAndProbes.m_ClipVolumeMatrices);
     m_DirectScene->CollectClippingCurves(*m_RenderData);
 }

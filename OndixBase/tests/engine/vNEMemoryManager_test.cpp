@@ -65,8 +65,6 @@ public:
             InsertNode(&item->m_Node);
         }
     }
-    void Cull(vPushContext&) override {}
-    void Prepare(vPushContext&) override {}
     void PurgeDrawInfos(vDirectNode*) override {
         ++m_PurgeCount;
         for (const auto& item : m_Items) {

@@ -1,20 +1,215 @@
 #pragma once
 #include <Arbor/KelRep.h>
+#include <Arbor/RurMaterialApplication.h>
 #include <Kiln/vNodeBase.h>
 
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
+#include "scene/vDirectPropertyList.h"
+
+class KelRurAnnotation;
+class RurGPGPUPrimitive;
+class RurMatrixPool;
+class RurSGOccurrenceModifiedFlags;
+class RurSGOccurrenceNode;
+class RurSGOccurrenceObserver;
+class vDirectCS;
+class vDirectWorldRecords;
 class vDrawInformation;
+class vGeometry;
+class vMaterial;
+class vNEAppearance;
+class vNEViewpointRenderData;
+struct RurSGFilterFeature;
+struct RurSGGeometryFeature;
+struct RurSGMaterialFeature;
+struct RurSGMatrixFeature;
+struct RurSGRenderPropBitfield;
+struct vDirectBuildContext;
+struct vDirectDraw;
+struct vDirectNodeBuild;
+struct vDirectWorldRecord;
 
-// The retained copy of one observed occurrence, or of one instance of it. Its scene owns it.
-class vDirectNode : public vNodeBase {
+// The retained copy of one observed occurrence, or of one instance of its rep: all that is needed to cull and
+// draw it without asking the host. A plain record from the pool of its scene, which owns it; what only few
+// nodes have lies in its property list. Written by the scene's refresh on the main thread, only read while
+// the culling runs.
+class alignas(16) vDirectNode final : public vNodeBase {
 public:
-    enum Flag : uint32_t { eRemoved = 0x80 };
+    // Bits of m_Flags. The constructor clears those from eZModeZero to eHasRepViewMode.
+    enum EFlag : uint32_t {
+        eFixedSize = 1u << 1,         // the sphere's radius is a size on the screen, in millimetres
+        eTransformPending = 1u << 2,  // the world matrix must be computed
+        eContentDirty = 1u << 3,      // the geometry must be built
+        eRebuildRequest = 1u << 4,    // the same, on demand of others
+        eBuilt = 1u << 5,             // has a geometry of its own
+        eGeometryFlag = 1u << 6,
+        eRemoved = 1u << 7,  // its occurrence is gone; waits for the end of the refresh
+        eMatrixChanged = 1u << 8,
+        eReleasing = 1u << 9,       // ReleaseGeometry runs
+        eBoundsPending = 1u << 12,  // the world sphere must be computed
+        eFilterChanged = 1u << 13,
+        eDrawOrderChanged = 1u << 14,
+        eZModeZero = 1u << 15,
+        eHasZModeFilter = 1u << 16,
+        eAnnotated = 1u << 17,      // annotations decide whether it is shown
+        eHiddenInMode1 = 1u << 18,  // by annotations
+        eHiddenInOtherModes = 1u << 19,
+        eNotPickable = 1u << 20,  // belongs to the space that isn't shown
+        eLargeDataBag = 1u << 21,
+        eAlternateRep = 1u << 22,  // draws the alternate rep
+        eHidden = 1u << 23,        // by its attributes
+        eOccurrenceType3 = 1u << 24,
+        eMirrored = 1u << 25,
+        eHasMatrixFeature = 1u << 26,
+        eHasRepViewMode = 1u << 27,
+        eVisible = 1u << 28,  // what ComputeVisibility said last
+    };
+    // m_RenderFlags: the attributes' flags in bits 0 to 19, then two-bit values and single bits.
+    enum ERenderFlag : uint32_t {
+        eAttributeFlags = 0xFFFFF,
+        eOtherSpace = 1u << 8,
+        eMaterialInheritShift = 20,
+        eAttributeWordShift = 22,
+        eIsoPriorityShift = 24,
+        eNoRenderProps = 1u << 26,
+        eNoMaterial = 1u << 27,
+    };
 
+    static constexpr uint32_t kNoSceneIndex = 0xFFFFFFFF;
+
+    // The counter numbers the scene's geometry and must outlive the node. A negative index: the rep has no
+    // instances.
+    explicit vDirectNode(std::atomic<uint32_t>* geometryIds = nullptr, int32_t instanceIndex = -1);
+    // Leaves its culling system. The world record must have been given back.
+    ~vDirectNode();
+
+    // Life
+
+    void Init(RurSGOccurrenceObserver& observer, RurSGOccurrenceNode* occurrence,
+              const RurSGOccurrenceModifiedFlags& flags);
+    // Takes over what has changed in the occurrence's features.
+    void Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode* occurrence,
+                const RurSGOccurrenceModifiedFlags& flags);
+    // Registers the node with the renderer's empty geometry, once. matrix: 16 values, copied unless they are
+    // the identity. The given sphere counts when useSphere is set or the rep reports none.
+    void AddToCullingSystem(vDirectCS& system, int32_t instanceIndex, const double* matrix,
+                            const Kel3DBoundingSphere& sphere, bool useSphere);
+    void _RegisterInCullingSystem(vDirectCS& system, const double* matrix, const Kel3DBoundingSphere& sphere);
+    // Back to the empty geometry. Nothing for a node that wasn't built.
+    void ReleaseGeometry();
+    // No camera sees the node any more.
+    void MarkRemoved();
+
+    // Questions
+
+    // settings, mode: the appearance's m_Background3DViewMode and m_ShowSpace.
+    bool ComputeVisibility(uint32_t settings, uint32_t mode) const;
+    int32_t GetOSBB(ONK::vBoxVolume& box) const;
+    KelRep* GetRep() const { return m_Rep.Get(); }
+    KelRepWeakRef* GetRepWeakRef() const { return m_Rep.GetWeakRef(); }
+    static constexpr uint64_t GetMemorySize();
     // Adds what the node draws, unless that is to be unloaded already.
     void CollectDrawInfo(std::vector<vDrawInformation*>& drawInfos) const;
+    bool HasFlag(uint32_t flags) const { return (m_Flags & flags) != 0; }
+    void SetFlag(uint32_t flags, bool on) { m_Flags = on ? m_Flags | flags : m_Flags & ~flags; }
 
+    // A refresh
+
+    // True, and the node is dirty, when it uses that material.
+    bool DirtifyIfUsesMaterial(uint32_t materialId);
+    void ApplyDrawOrder();
+    // World matrix and world sphere. Nodes of one place compute their matrix once per stamp.
+    void RefreshTransform(const RurMatrixPool& pool, vDirectWorldRecords& records,
+                          const vNEAppearance& appearance, uint16_t stamp);
+    // Hands a changed matrix to the renderer.
+    void UploadWorldMatrix();
+    // Gives the node its geometry, or leaves it as it is when there is nothing to draw.
+    void BuildGeometry(vDirectBuildContext& context, const vNEAppearance& appearance,
+                       vNEViewpointRenderData& renderData);
+
+    vDirectCS* m_CullingSystem = nullptr;  // written by the system, as m_CullingIndex
+    std::atomic<uint32_t>* m_GeometryIds;
     vCycleBreakerWeakRefPointer m_Rep;
-    int32_t m_InstanceIndex = -1;  // -1: the rep has no instances
+    RurSGOccurrenceNode* m_Occurrence = nullptr;  // the observer's; gone once the node is removed
+    uint32_t m_AttributesA = 0xFD040400;          // as vGfxAttrib::m_Attributes
+    uint32_t m_AttributesB = 255;                 // as vGfxAttrib::m_Color
+    RurMaterialBindings m_MaterialBindings;
+    uint32_t m_TriangleCount = 0;  // these two are written by the culling system
+    uint32_t m_PrimitiveCount = 0;
+    uint32_t m_AnnotationMaterialId = 0;
+    uint32_t m_MaterialId = 0;
+    uint32_t m_MaterialLayer = 0xFFFFFFFF;
+    uint32_t m_RenderFlags = 1u << eIsoPriorityShift | eNoRenderProps | eNoMaterial;
+    uint32_t m_RenderingStyle = 0;  // index into the appearance's styles
+    uint32_t m_UniqueOccurrenceId = 0;
+    uint32_t m_RepViewMode = 0;
+    uint32_t m_SceneIndex = kNoSceneIndex;  // in the scene's array of nodes
+    uint32_t m_DrawOrder = 0;
+    int32_t m_InstanceIndex = -1;                 // -1: the rep has no instances
+    double* m_InstanceMatrix = nullptr;           // of vDirectWorldRecords' pool, null for the identity
+    uint64_t m_WorldKey = 0;                      // of the record
+    vDirectWorldRecord* m_WorldRecord = nullptr;  // shared; the node holds a reference
+    vDirectPropertyList m_Properties;
+
+private:
+    using vAnnotations = std::vector<const KelRurAnnotation*>;
+    // What the annotations of the occurrence and of those above it have said so far.
+    struct vAnnotationState {
+        vAnnotations m_Mode1;
+        vAnnotations m_Mode2;
+        int m_Mode = 0;
+        bool m_IsFirstLevel = true;
+        bool m_Keep = true;
+    };
+
+    // vDirectNodeUpdate.cpp
+    void _UpdateMatrix(const RurSGMatrixFeature* feature, const RurSGOccurrenceNode* occurrence);
+    void _UpdateMaterial(const RurSGMaterialFeature* feature, const RurSGOccurrenceNode* occurrence);
+    void _UpdateRenderProps(const RurSGRenderPropBitfield* feature, const RurSGOccurrenceNode* occurrence);
+    void _UpdateClipping(const RurSGFilterFeature* feature, const RurSGOccurrenceNode* occurrence,
+                         const RurSGOccurrenceObserver& observer);
+    void _UpdateGeometryIds(const RurSGGeometryFeature* feature, const RurSGOccurrenceNode* occurrence);
+    // False, and nothing written, for a rep that can't be drawn.
+    static bool _ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize);
+    // vDirectNodeAnnotations.cpp. False when the level can't be classified.
+    bool _ClassifyAnnotations(const RurSGOccurrenceNode* level, vAnnotationState& state) const;
+    static void _CheckAnnotationFilter(const RurSGOccurrenceNode& level, vAnnotationState& state);
+
+    // vDirectNodeTransform.cpp
+    void _RefreshWorldMatrix(const RurMatrixPool& pool, vDirectWorldRecords& records,
+                             const vNEAppearance& appearance, uint16_t stamp);
+    // False, and nothing written, when the node needs no matrix. ids may be null.
+    static bool _ComputeWorldMatrix(const vDirectMatrixIds* ids, bool isPair, const vNEAppearance& appearance,
+                                    const RurMatrixPool& pool, double matrix[16]);
+    void _RefreshBounds(const double* matrix);
+    static bool _AcquireWorldRecord(vDirectWorldRecords& records, uint64_t key, vDirectWorldRecord*& record);
+
+    // Steps of BuildGeometry, in files of their own.
+
+    // vDirectNodeDraws.cpp: what one draw looks like
+    void _SetNodeColor(vDirectNodeBuild& build) const;
+    // Decides type, colour and states of the draw. False when it isn't drawn; build.m_IsStopped when the
+    // whole build ends.
+    bool _ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) const;
+    // With what the material turned out to be. Gives the group that the draw belongs to.
+    uint32_t _ChooseFilterGroup(vDirectNodeBuild& build, vDirectDraw& draw, const vMaterial* material) const;
+    static void _SetDashedLineOverride(const vDirectNodeBuild& build, vDirectDraw& draw);
+    static float _GetLineWidth(const vDirectNodeBuild& build, uint32_t thickness, bool& isSmooth);
+
+    // vDirectNodeKeys.cpp: what one draw needs of its material
+    void _FillMaterialKey(vDirectNodeBuild& build, vDirectDraw& draw);
+    static uint16_t _GetCappingIndex(const vNEAppearance& appearance, const int32_t* planeIds,
+                                     vDirectBuildContext& context, uint32_t color);
+
+    // vDirectNodePrimitives.cpp
+    void _BuildPrimitives(vDirectNodeBuild& build, vGeometry& geometry);
+    static void _SetGPGPUBuffers(RurGPGPUPrimitive& primitive);
 };
+static_assert(sizeof(vDirectNode) == 224, "Scenes have millions of nodes");
+
+constexpr uint64_t vDirectNode::GetMemorySize() {
+    return sizeof(vDirectNode);
+}

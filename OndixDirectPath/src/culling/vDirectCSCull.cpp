@@ -1,0 +1,3 @@
+#include "culling/vDirectCS.h"
+
+void vDirectCS::Cull(vPushContext& /*context*/) {}

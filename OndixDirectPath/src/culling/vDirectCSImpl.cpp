@@ -1,0 +1,6 @@
+#include "culling/vDirectCSImpl.h"
+
+#include <Kiln/vMaterial.h>
+#include <Kiln/vNEComputeTask.h>
+
+vDirectCSImpl::~vDirectCSImpl() = default;

@@ -1,0 +1,145 @@
+#pragma once
+#include <Anvil/vCmdGroupManager.h>
+#include <Anvil/vRenderStates.h>
+#include <Arbor/vDrawInformation.h>
+#include <OndixKernel/vPointers.h>
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory_resource>
+#include <utility>
+#include <vector>
+
+#include "drawing/vDirectPageArena.h"
+#include "drawing/vNEOptionKey.h"
+#include "materials/vDirectMaterialKey.h"
+
+class KelRep;
+class RurSGMaterialUpdateSubscriber;
+class vDirectMaterialCache;
+class vMaterial;
+class vMeshCache;
+class vNEAppearance;
+class vNEViewpointRenderData;
+
+// The records with which nodes are built: by one vDirectNode::BuildGeometry after the other, on the main
+// thread.
+
+// What all nodes that one refresh builds have in common.
+struct vDirectBuildContext {
+    vMeshCache* m_MeshCache = nullptr;
+    vDirectMaterialCache* m_Materials = nullptr;
+    RurSGMaterialUpdateSubscriber* m_MaterialSubscriber = nullptr;
+    vDirectPageArena m_Arena{8192};
+    std::map<vNEOptionKey, uint16_t> m_CappingIndices;  // from 1, by colour and clipping planes
+    vRstAction m_BarrierAction = 0;                     // before draws that are capped
+};
+
+// Ranks draws of equal depth. Kept from draw to draw of a node.
+struct vDirectPriority {
+    uint16_t m_Priority = 0;
+    uint8_t m_Layer = 255;
+};
+
+// One draw while its look is being decided. Each draw starts from these defaults.
+struct vDirectDraw {
+    explicit vDirectDraw(const vDrawDescription& description) : m_Description(description) {}
+
+    uint32_t GetElementKind() const { return m_Attributes.m_Attributes >> 4 & 3; }
+
+    const vDrawDescription& m_Description;
+    vGfxAttrib m_Attributes{0xFD040400, 255};            // of the draw itself
+    const vGfxAttribMat* m_MaterialAttribute = nullptr;  // these three are there or not
+    const vGfxAttribPoint* m_PointAttribute = nullptr;   // also when it is an instance attribute
+    const vGfxAttribSGInstance* m_InstanceAttribute = nullptr;
+
+    vDirectMaterialKey m_Key;
+    uint32_t m_MaterialFlags = 0;  // vDirectMaterialFlags
+    vRasterizerState::Override m_Rasterizer;
+    vDepthStencilState::Override m_DepthStencil;
+    vBlendState::Override m_Blend;
+
+    uint32_t m_InstanceCount = 0;
+    uint32_t m_DrawValue = 0;
+    uint32_t m_DrawValueBuffer = 0;  // storage id
+};
+
+// A draw that has found its place.
+struct vDirectDrawRecord {
+    uint32_t m_Group = 0;  // vDirectMaterialGroup::m_Index
+    uint32_t m_InstanceCount = 0;
+    uint32_t m_DrawValue = 0;
+    uint32_t m_DrawValueBuffer = 0;
+    vDrawDescription m_Description;
+};
+
+// The draws of one level of detail with the same material and states.
+struct vDirectMaterialGroup {
+    vMaterial* m_Material = nullptr;
+    uint32_t m_StatesOverride = 0;
+    uint32_t m_Index = 0;  // in the order in which the groups of the level were made
+    uint32_t m_DrawCount = 0;
+    vDirectPriority m_Priority;
+    uint32_t m_MaterialFlags = 0;
+};
+
+struct vDirectLODEntry {
+    using allocator_type = std::pmr::polymorphic_allocator<>;
+
+    explicit vDirectLODEntry(allocator_type allocator) : m_Draws(allocator), m_Groups(allocator) {}
+
+    std::pmr::vector<vDirectDrawRecord> m_Draws;
+    std::pmr::map<std::pair<uint32_t, uint32_t>, vDirectMaterialGroup> m_Groups;  // material index, states
+};
+
+// The draws that go to the same passes, by level of detail: the finest has key 0.
+struct vDirectFilterGroup {
+    using allocator_type = std::pmr::polymorphic_allocator<>;
+
+    explicit vDirectFilterGroup(allocator_type allocator) : lods(allocator) {}
+
+    std::pmr::map<float, vDirectLODEntry> lods;
+    uint32_t m_MaterialGroupCount = 0;
+};
+
+// The state of one BuildGeometry.
+struct vDirectNodeBuild {
+    static constexpr uint32_t kFilterGroupCount = 12;
+
+    vDirectNodeBuild(vDirectBuildContext& context, const vNEAppearance& appearance,
+                     vNEViewpointRenderData& renderData)
+        : m_Context(context), m_Appearance(appearance), m_RenderData(renderData) {}
+
+    vDirectBuildContext& m_Context;
+    const vNEAppearance& m_Appearance;
+    vNEViewpointRenderData& m_RenderData;
+
+    KelRep* m_Rep = nullptr;
+    const vDrawInformation* m_DrawInformation = nullptr;
+    uint32_t m_ViewMode = 0;
+    bool m_IsGhost = false;
+    bool m_IsStopped = false;  // the node stays as it was
+
+    // The material that the node gives to its draws.
+    uint32_t m_MaterialId = 0;
+    uint32_t m_MaterialLayer = 0;
+    int m_MaterialInheritance = 0;
+
+    // The node's own attributes and colour, and whether its annotation decides them.
+    vGfxAttrib m_NodeAttributes;
+    bool m_IsColorAnnotated = false;
+    bool m_IsAlphaAnnotated = false;
+
+    vDirectPriority m_Priority;
+    uint32_t m_DecalValue = 0;
+    std::array<float, 4> m_CappingColor = {};  // these two as of the first capped draw
+    uint32_t m_CappingValue = 0;
+
+    uint64_t m_FilterMask = 0;
+    uint64_t m_GPGPUFilterMask = 0;
+    bool m_HasCustomPasses = false;
+
+    std::pmr::vector<vDirectFilterGroup> m_FilterGroups{kFilterGroupCount, &m_Context.m_Arena};
+    std::map<const vMaterial*, uint32_t> m_MaterialIndices;  // in the order of their first use
+};

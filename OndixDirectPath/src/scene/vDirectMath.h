@@ -1,0 +1,48 @@
+#pragma once
+#include <algorithm>
+#include <cmath>
+
+// Matrices here are 16 values in the element order of ONK::vTMatrix44.
+
+// The largest of the lengths of the three axes.
+inline void ComputeMatrixScale(const double* matrix, double& scale) {
+    double squared = 0;
+    for (int axis = 0; axis < 3; ++axis) {
+        const double* v = matrix + axis * 4;
+        squared = std::max(squared, v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
+    }
+    scale = std::sqrt(squared);
+}
+
+// Whether the placement turns left hands into right ones.
+inline bool IsMirrored(const double* m) {
+    return m[0] * (m[5] * m[10] - m[6] * m[9]) - m[1] * (m[4] * m[10] - m[6] * m[8]) +
+               m[2] * (m[4] * m[9] - m[5] * m[8]) <
+           0;
+}
+
+// Moves a sphere (centre and radius). isFixedSize: the radius is a size on the screen, which no matrix
+// scales.
+inline void TransformSphere(double sphere[4], const double* m, bool isFixedSize) {
+    const double x = sphere[0];
+    const double y = sphere[1];
+    const double z = sphere[2];
+    for (int i = 0; i < 3; ++i) {
+        sphere[i] = x * m[i] + y * m[4 + i] + z * m[8 + i] + m[12 + i];
+    }
+    if (!isFixedSize) {
+        double scale = 1;
+        ComputeMatrixScale(m, scale);
+        sphere[3] *= scale;
+    }
+}
+
+// Whether four pairs of values differ by the tolerance at most. A NaN differs from everything.
+inline bool EqualWithin4f(const float* a, const float* b, float tolerance) {
+    for (int i = 0; i < 4; ++i) {
+        if (!(std::abs(a[i] - b[i]) <= tolerance)) {
+            return false;
+        }
+    }
+    return true;
+}

@@ -1,0 +1,5 @@
+#include "drawing/vDirectBuild.h"
+#include "scene/vDirectNode.h"
+
+void vDirectNode::BuildGeometry(vDirectBuildContext& /*context*/, const vNEAppearance& /*appearance*/,
+                                vNEViewpointRenderData& /*renderData*/) {}
