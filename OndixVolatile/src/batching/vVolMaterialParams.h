@@ -33,13 +33,11 @@ struct vVolGeometryMaterialParams {
     uint32_t m_BoneTransformationBuffer = 0;
     uint32_t m_BonePositionBuffer = 0;
     uint32_t m_BoneCount = 0;
-    uint32_t m_GlobalColor = 0;
-    uint32_t m_ColorIsPushed = 0;  // with each packet: the colour above doesn't count
-    uint32_t m_Reserved = 0;
+    uint32_t m_GlobalColor = 0;  // comes with each packet: the colour above doesn't count
 
     void Apply(vMaterial* material) const;
 };
-static_assert(sizeof(vVolGeometryMaterialParams) == 8 + 36 * 4);
+static_assert(sizeof(vVolGeometryMaterialParams) == 8 + 34 * 4);
 
 struct vVolTexturedMaterialParams {
     KelGraphicMaterial* m_GraphicMaterial = nullptr;

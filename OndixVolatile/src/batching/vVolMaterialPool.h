@@ -112,6 +112,8 @@ private:
     vVolMaterialPool() = default;
     ~vVolMaterialPool() = default;
 
+    void _ClearCaches();
+
     std::unordered_map<vEffect*, EffectPool> m_Pools;
     std::tuple<vVolGeometryMaterialCache, vVolTexturedMaterialCache, vVolMarkerMaterialCache,
                vVolText3DMaterialCache, vVolImageMaterialCache, vVolTextMaterialCache,
