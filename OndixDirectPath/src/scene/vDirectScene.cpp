@@ -135,11 +135,13 @@ void vDirectScene::_DestroyNode(vDirectNode* node) {
 
 void vDirectScene::RegisterCullingSystems(vVolCS& volatileCS) {
     volatileCS.AddListener(m_CullingSystem.Get());
+    volatileCS.AddCompiledRepObserver(reinterpret_cast<uintptr_t>(m_SGObs));
     volatileCS.AddListener(m_DecalCullingSystem.Get());
 }
 
 void vDirectScene::UnregisterCullingSystems(vVolCS& volatileCS) {
     volatileCS.RemoveListener(m_CullingSystem.Get());
+    volatileCS.RemoveCompiledRepObserver(reinterpret_cast<uintptr_t>(m_SGObs));
     volatileCS.RemoveListener(m_DecalCullingSystem.Get());
 }
 
