@@ -46,8 +46,9 @@ public:
 };
 
 // The lights, actors and cameras of a visualization scene by their numbers, and which light is attached to
-// what. Owns them. Changes call the callbacks, on the thread that made them.
-class KelRurSceneImpl {
+// what. Owns them. Changes call the callbacks, on the thread that made them. Observers share the ownership,
+// so that they may outlive the scene that they are registered with.
+class KelRurSceneImpl : public std::enable_shared_from_this<KelRurSceneImpl> {
 public:
     // Called on the main thread, between frames.
     class CallbackItf {
@@ -121,8 +122,8 @@ private:
 // The visualization scene that belongs to a scene graph.
 class KelRurScene {
 public:
-    KelRurSceneImpl* GetImpl() { return &m_Impl; }
+    KelRurSceneImpl* GetImpl() { return m_Impl.get(); }
 
 private:
-    KelRurSceneImpl m_Impl;
+    std::shared_ptr<KelRurSceneImpl> m_Impl = std::make_shared<KelRurSceneImpl>();
 };
