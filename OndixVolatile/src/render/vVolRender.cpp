@@ -1,12 +1,19 @@
 #include "render/vVolRender.h"
 
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelRurBaseEnv.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
+#include <Kiln/vCommandRecorders.h>
 #include <Kiln/vPushContext.h>
+#include <Kiln/vRenderMatrix.h>
 
 #include <limits>
 
+#include "engine/vNEDefaultResources.h"
 #include "render/vVolRenderGuards.h"
 #include "vid/vVidDirectRender.h"
+#include "views/vNECameraSet.h"
 #include "views/vNEViewpointRenderData.h"
 
 const KelMetaClass* vVolRender::MetaObject() {
@@ -20,10 +27,30 @@ vVolRender::vVolRender(KelSupport* support, vPassSystemRuntime* runtime, vNEMate
       m_Runtime(runtime),
       m_Generator(vVolPacketGenerator::GetInstance()),
       m_MaterialPool(vVolMaterialPool::GetInstance()),
-      m_Tracker(vVolStateTracker::GetInstance()) {
+      m_Tracker(vVolStateTracker::GetInstance()),
+      m_IsNotAnQTS(KelRurBaseEnv::IsNotAnQTS()) {
     m_UVTransform[15] = std::numeric_limits<float>::infinity();
     m_UVSets.fill(vTexCoordBinding_DefaultSetKey());
     m_UVSetsHash = vTexCoordBinding_Hash(m_UVSets);
+    if (const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance()) {
+        m_DefaultEffect = resources->GetEffect(vNEDefaultResources::Effect::BaseShaded);
+        if (m_MaterialPool) {
+            m_ClearStencilMaterial =
+                m_MaterialPool->GetMaterial(resources->GetEffect(vNEDefaultResources::Effect::Scissor));
+        }
+    }
+    UpdateModelViewMatrix();
+    m_MatrixCache.Insert(vMatrix::kIdentity, m_ModelViewMatrix);
+    UpdateTextureMatrix();
+    if (m_Tracker) {
+        m_Tracker->ApplyDepthStencilPreset(vVolStateTracker::eNoDepth);
+        m_Tracker->ApplyRasterizerPreset();
+        m_Tracker->ApplyBlendPreset(vVolStateTracker::eOpaque);
+    }
+    _CreateActions();
+    if (support) {
+        _ReadSupport(*support->GetLetter());
+    }
 }
 
 vVolRender::~vVolRender() {
@@ -32,12 +59,57 @@ vVolRender::~vVolRender() {
     }
 }
 
+// Packets hold them until the frame has run, and no render lives longer.
+void vVolRender::_CreateActions() {
+    constexpr uint32_t kDepthAndStencil = 12;
+    vActionRecorder clear;
+    clear.ClearFramebuffer({.m_Mask = kDepthAndStencil});
+    m_ClearStencilAction = vCmdGroupManager::CreateActionCommand(clear, vCmdGroupManager::kFrameOnly);
+    vActionRecorder barrier;
+    barrier.MemBarrier();
+    m_BarrierAction = vCmdGroupManager::CreateActionCommand(barrier, vCmdGroupManager::kFrameOnly);
+}
+
+void vVolRender::_ReadSupport(const l_KelSupport& support) {
+    if (support.IsSubSupport()) {
+        SetSubSupportData(support.GetSubSupportData());
+    }
+    const RurQualityData& quality = support.GetCurrentQuality(!support.IsDynamicMode());
+    m_MayCapInColors = quality.m_MulticolorCapping == 1;
+    m_OffsetVeto = quality.m_ZFightRemoval;
+    m_MayOffsetPolygons =
+        quality.m_LogDepth != 1 && quality.m_FragmentDepthOffset != 1 && quality.m_ZFightRemoval == 0;
+}
+
 vDisplayList* vVolRender::_GetPass() const {
     return m_PushContext ? m_PushContext->GetCurrentList() : nullptr;
 }
 
 vNEViewpointRenderData* vVolRender::_GetRenderData() const {
     return m_PushContext ? m_PushContext->m_RenderData.Get() : nullptr;
+}
+
+bool vVolRender::_PassRequires(vNEFilter::EType filter) const {
+    const vDisplayList* const pass = _GetPass();
+    return pass && (pass->m_RequiredMask & vNEFilter::GetFilter(filter).to_ullong()) != 0;
+}
+
+uint32_t vVolRender::_GetViewportProjection() {
+    vRenderMatrixHandle& projection = m_ViewportProjections[_Has2DDepth()];
+    if (projection == kNoMatrix) {
+        const bool isTile = m_State.m_TiledMode == 1;
+        const double left = isTile ? 0 : m_ViewportOrigin[0];
+        const double bottom = isTile ? 0 : m_ViewportOrigin[1];
+        const double width = isTile ? m_State.m_TileWidth : m_State.m_ViewportWidth;
+        const double height = isTile ? m_State.m_TileHeight : m_State.m_ViewportHeight;
+        vMatrix matrix;
+        if (width != 0 && height != 0) {
+            vNECameraSet::ComputeOrthographicProjection(matrix, left, left + width, bottom, bottom + height,
+                                                        _Has2DDepth() ? -20 : 0, _Has2DDepth() ? 20 : 1);
+        }
+        projection = vRenderMatrix::CreateVolatile(matrix.Data());
+    }
+    return projection;
 }
 
 void vVolRender::_AdvanceVIDSequence() {
@@ -74,22 +146,11 @@ vVolBatchKey vVolRender::_MakeDecalBatchKey(vVolStateKind kind, vGeometryTopolog
     return key;
 }
 
-void vVolRender::BeginDraw(KelViewpoint* viewpoint) {
-    KelDrawRender::BeginDraw(viewpoint);
-}
-
-void vVolRender::EndDraw(KelViewpoint* viewpoint) {
-    KelDrawRender::EndDraw(viewpoint);
-}
-
-void vVolRender::BeginDrawDL(uint32_t elementType) {
-    KelDrawRender::BeginDrawDL(elementType);
-}
-
-void vVolRender::EndDrawDL(uint32_t elementType) {
-    KelDrawRender::EndDrawDL(elementType);
-}
-
-l_KelVisuVIDDirectRenderer* vVolRender::GetVIDDirectRenderer(l_KelVisuVIDDirectRendererShader*) {
-    return nullptr;
+l_KelVisuVIDDirectRenderer* vVolRender::GetVIDDirectRenderer(l_KelVisuVIDDirectRendererShader* shader) {
+    if (!m_VIDDirectRenderer) {
+        m_VIDDirectRenderer = std::make_unique<vVidDirectRenderer>(this, shader);
+    }
+    m_VIDDirectRenderer->SetPushContext(m_PushContext);
+    m_VIDDirectRenderer->SetDrawOrder(m_VIDSequence);
+    return m_VIDDirectRenderer.get();
 }

@@ -1,17 +1,20 @@
 #pragma once
 #include <Anvil/vCmdGroupManager.h>
+#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelFreeTypeTextGP.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/RurRawBuffer.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vTextureResource.h>
+#include <OndixBase/vNEFilter.h>
 #include <OndixBase/vVolPacketGenerator.h>
 #include <OndixKernel/vPointers.h>
 #include <OndixMath/vTConstants.h>
 #include <OndixMath/vTMatrix44.h>
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -32,6 +35,7 @@
 #include "vid/vVolMatrixTable.h"
 
 class RurGPGPUPrimitive;
+class l_KelSupport;
 class vNEMaterialCache;
 class vNEViewpointRenderData;
 class vPassSystemRuntime;
@@ -242,6 +246,7 @@ protected:
     static constexpr uint32_t kNoMatrix = 0xFFFFFFFF;
     static constexpr uint32_t kMaxClipShapes = 6;
     static constexpr uint32_t kMaxClipCurves = 8;
+    static constexpr uint32_t kDecalIdIsUsed = 0x80000000;
     using vRenderMatrixHandle = uint32_t;
 
     struct MatrixEntry {
@@ -253,7 +258,6 @@ protected:
         KelReference<KelGraphicMaterial> m_Material;
         Kel4x4Matrix m_Matrix;
         std::array<float, 4> m_Parameters;  // offset u and v, angle, scale
-        uint32_t m_StencilId;
     };
     struct Volume {
         uint64_t m_FilterId = 0;
@@ -262,6 +266,12 @@ protected:
         uint32_t m_Method = 0;
         uint32_t m_Direction = 0;
         bool m_IsDebug = false;
+    };
+    // What the end of a representation's view mode has to undo.
+    struct RepViewMode {
+        bool m_IsWireframe = false;
+        bool m_ChangedCapping = false;
+        bool m_SkipsDraws = false;
     };
     // What the material of annotation texts takes besides the common values.
     struct Text3DData {
@@ -275,7 +285,16 @@ protected:
     // The pass that is being pushed; null outside of one.
     vDisplayList* _GetPass() const;
     vNEViewpointRenderData* _GetRenderData() const;
+    // Whether the pass takes only elements of that category.
+    bool _PassRequires(vNEFilter::EType filter) const;
     bool _IsDrawing3D() const { return m_State.m_Viewpoint && m_State.m_Viewpoint->Is3D(); }
+    bool _HasMain3DViewpoint() const {
+        return m_State.m_3DViewpoint && m_State.m_3DViewpoint->IsMain3DViewpoint();
+    }
+    // Draws of a layer are kept apart by their depth.
+    bool _Has2DDepth() const { return (m_ShaderFlags & eVol2DDepth) != 0; }
+    // From pixels of the viewport, or of the current tile, to clip space.
+    uint32_t _GetViewportProjection();
     // What is drawn from now on comes after what was drawn before, also in the host's own vertices.
     void _AdvanceVIDSequence();
     // The current state as a draw of `count` vertices (or indices) sees it, without decal and action.
@@ -284,6 +303,12 @@ protected:
     vVolBatchKey _MakeDecalBatchKey(vVolStateKind kind, vGeometryTopology::Type topology,
                                     uint32_t count) const;
 
+    void _CreateActions();
+    void _ReadSupport(const l_KelSupport& support);
+    bool _IsWireframeFor(uint32_t elementType) const;
+    void _BeginElementState(uint32_t elementType);
+    void _ScissorTo2DViewpoint();
+
     // --- Attributes: vVolRender_Attributes.cpp ---
 
     void MarkMaterialDirty(uint32_t slots = eVolAllSlots) { m_MaterialDirty |= slots; }
@@ -291,6 +316,17 @@ protected:
     void PopColor();
     // One colour for all of a surface's parts.
     const vVolColor& _GetLatchedColor();
+    void _Update2DDepth();
+    void _SetShaderFlag(uint32_t flag, bool on);
+    RepViewMode _BeginRepViewMode(uint32_t elementType, uint32_t mode);
+
+    // --- Matrices and decals: vVolRender_Matrix.cpp ---
+
+    // Applies the matrix before all that are there.
+    void _PushModelView(const vMatrix& matrix, double determinant);
+    void _UpdateWinding();
+    bool _HasUVTransform() const { return std::isfinite(m_UVTransform[15]); }
+    void _DrawDecal(const Decal& decal);
 
     // --- Materials: vVolRender_Material.cpp ---
 
@@ -394,16 +430,15 @@ protected:
     vRenderMatrixHandle m_ModelViewMatrix = 0;
     vRenderMatrixHandle m_TextureMatrix = 0;
     vVolMatrixTable m_MatrixCache;
-    // Pixels to clip space, the second one with a range of depths; the same for one tile.
-    std::array<vRenderMatrixHandle, 2> m_ViewportProjections = {};
-    std::array<vRenderMatrixHandle, 2> m_TileProjections = {};
-    std::array<vRenderMatrixHandle, 2> m_SavedProjections = {};
-    std::array<float, 2> m_SavedViewportSize = {};
+    // Pixels to clip space, without and with a range of depths. Made when a draw asks for them.
+    std::array<vRenderMatrixHandle, 2> m_ViewportProjections = {kNoMatrix, kNoMatrix};
+    std::array<float, 2> m_ViewportOrigin = {};
+    std::array<float, 2> m_SavedViewportSize = {};  // 0: the viewpoint has no viewport of its own
 
     // Decals
     std::vector<Decal> m_DecalStack;
     uint32_t m_DecalDrawCount = 1;
-    uint32_t m_DecalStencilId = 1;
+    uint32_t m_DecalStencilId = 1;  // 1 to 127, and kDecalIdIsUsed
 
     // Clipping. Contexts remember whether they pushed a state, because their ends come in any case.
     std::array<int32_t, kMaxClipShapes> m_ClipPlanes = {-1, -1, -1, -1, -1, -1};
@@ -440,7 +475,6 @@ protected:
     uint16_t m_DrawLayer = 1;
     uint32_t m_DrawGeomIndex = 1;
     bool m_IsOverlay = false;
-    bool m_Has2DDepth = false;
     uint32_t m_LayerKey = 0;
     std::vector<uint32_t> m_LayerDrawCounts = std::vector<uint32_t>(16);  // by layer key
     uint16_t m_VIDSequence = 0;
@@ -448,7 +482,7 @@ protected:
 
     // Commands between draws
     vRstAction m_ClearStencilAction = 0;
-    vRstAction m_CappingAction = 0;
+    vRstAction m_BarrierAction = 0;
     vMaterial* m_ClearStencilMaterial = nullptr;
 
     // Decided by the support's quality when the render is made
@@ -457,7 +491,5 @@ protected:
     uint8_t m_OffsetVeto = 0;
     bool m_IsNotAnQTS = false;
 
-    // What SetRepViewMode has to undo.
-    bool m_RepViewModeRequestedWireframe = false;
-    bool m_RepViewModeChangedCapping = false;
+    std::vector<RepViewMode> m_RepViewModes;
 };
