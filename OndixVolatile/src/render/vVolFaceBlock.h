@@ -1,9 +1,22 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <optional>
 
 class KelVizVertexBuffer;
+
+// An index that needn't be aligned.
+template <class T>
+struct vVolPackedIndex {
+    operator uint32_t() const {
+        T value;
+        std::memcpy(&value, m_Bytes, sizeof(T));
+        return value;
+    }
+
+    uint8_t m_Bytes[sizeof(T)];
+};
 
 // The packed block in which the host describes a face's triangles, read without its rules: the block has no
 // alignment. Points into the block, which must stay as long as this is used.

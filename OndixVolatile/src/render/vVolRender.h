@@ -346,12 +346,20 @@ protected:
     // --- Kept geometry: vVolRender_Buffered.cpp ---
 
     void _SetPerDrawValues();
+    // The buffer of a primitive that was just drawn, for those after it that have none. Null changes nothing.
+    void _AdoptVertexBuffer(KelVizVertexBuffer* buffer);
+    // Before a draw that is capped in another way than the last one.
+    vRstAction _GetCappingAction() const { return CappingGroupChanged() ? m_BarrierAction : 0; }
 
     // --- Batched geometry: vVolRender_Batched.cpp ---
 
     void _DrawSurface(const KelTessellatedSurface& surface);
-    void _CopyVertexBufferToCursor(const KelVizVertexBuffer& buffer, vVolVertexCursor& cursor,
-                                   const float* constantNormal);
+    void _SetupSurfaceMaterial();
+    // Draws a face over its own copy of the vertices.
+    void _DrawFaceAlone(const KelVizVertexBuffer& buffer, const vVolFaceBlock& face);
+    // Opens the cursor for the buffer's vertices and leaves it unlocked. False when there are none.
+    bool _CopyVertexBufferToCursor(const KelVizVertexBuffer& buffer, const vVolBatchKey& key,
+                                   const float* constantNormal, vVolVertexCursor& cursor);
     void _EmitFaceIndices(vVolVertexCursor& cursor, const vVolFaceBlock& face);
     void _EmitEdgeIndices(vVolVertexCursor& cursor, const KelViz3DEdge& edge);
 

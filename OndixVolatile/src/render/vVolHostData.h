@@ -1,0 +1,14 @@
+#pragma once
+#include <Arbor/KelReference.h>
+
+#include <type_traits>
+
+// The KelViz object of a host primitive, or none. The host tells with each one whether it hands over a
+// reference.
+template <class Primitive>
+auto vVolGetHostData(const Primitive& primitive) {
+    bool isHandedOver = false;
+    auto* const data = primitive.GetData(isHandedOver);
+    using Reference = KelReference<std::remove_pointer_t<decltype(data)>>;
+    return isHandedOver ? Reference::Adopt(data) : Reference(data);
+}
