@@ -2,17 +2,18 @@
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <OndixKernel/vPointers.h>
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
 
 #include "environment/vNEAmbianceIBL.h"
+#include "environment/vNEGround.h"
 #include "environment/vNELightRecord.h"
 
 class KelSupport;
 class KelViewpoint;
 class vNEPassSystemUpdater;
-class vNESceneLightSystem;
 class vNEShadows;
 class vNEViewpointRenderData;
 class vNode3D;
@@ -37,9 +38,9 @@ public:
                              bool approximatesSky);
     // The end of the refresh: what is drawn behind and below the scene, into the system that draws without
     // culling.
-    void RefreshBackgroundAndGround(const KelSupport& support, KelViewpoint& viewpoint,
-                                    vNESceneLightSystem& lights, const vNEShadows* shadows,
-                                    vNEViewpointRenderData& data, uint32_t directMode, vNullCS& nodes);
+    void RefreshBackgroundAndGround(const KelSupport& support, const KelViewpoint& viewpoint,
+                                    const vNEShadows* shadows, vNEViewpointRenderData& data,
+                                    uint32_t directMode, vNullCS& nodes);
 
     // The host has changed the environment.
     void Dirtify();
@@ -51,7 +52,7 @@ public:
     // Appends a pointer to each of the environment's lights. They hold until the next frame.
     void GetLightRecords(std::vector<vNELightRecord*>& records);
     // Whether the environment's sun takes the place of the scene's.
-    uint32_t GetSunShadowSwitch() const { return m_SunShadowSwitch; }
+    bool GetSunShadowSwitch() const { return m_SunShadowSwitch; }
 
 private:
     using Environment = KelRurInfiniteEnvironmentExtendedData;
@@ -65,8 +66,18 @@ private:
                                       const KelSupport& support, vNEViewpointRenderData& data);
     void RefreshLighting(const Environment* environment, const KelSupport& support,
                          vNEViewpointRenderData& data);
+    void _ConvertLights(const Environment* environment);
     void RefreshBackgrounds(const KelSupport& support, const Environment* environment, uint32_t directMode,
                             vNullCS& nodes);
+
+    // The backgrounds are drawn by rising order. All three give null when there is nothing to draw.
+    static ONK::vRefPtr<vNode3D> _BuildBackground(const KelRurBackgroundEnvExtendedData& background,
+                                                  uint64_t order);
+    static ONK::vRefPtr<vNode3D> _BuildGroundBackground(const KelRurPlaneEnvExtendedData& plane,
+                                                        uint64_t order);
+    static ONK::vRefPtr<vNode3D> _CreateBackgroundPrimitive(const char* effect,
+                                                            const KelRurParameters& parameters,
+                                                            uint64_t order, const char* technique);
 
     bool m_AreBackgroundsDirty = true;
     bool m_IsLightingDirty = true;
@@ -74,8 +85,9 @@ private:
     bool m_IsSaveDirty = true;
     bool m_NeedsCheck = false;  // the environment may have changed; what of it, a comparison tells
     std::unique_ptr<Environment, EnvironmentRelease> m_Saved;  // as of the last change
+    std::array<vNEGround, 2> m_Grounds;
     vNEAmbianceIBL m_IBL;
     std::vector<vNELightRecord> m_LightRecords;
-    uint32_t m_SunShadowSwitch = 0;
+    bool m_SunShadowSwitch = false;
     std::vector<ONK::vRefPtr<vNode3D>> m_Backgrounds;  // null where a background draws nothing
 };

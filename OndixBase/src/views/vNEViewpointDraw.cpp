@@ -197,7 +197,7 @@ void vNEViewpoint::RefreshAmbiance(KelSupport& support) {
     if (m_Ambiance) {
         static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewpoint::RefreshAmbiance (End)");
         const ONK::Profiler::vProfiler2 scope(s_Scope);
-        m_Ambiance->RefreshBackgroundAndGround(support, *m_HostViewpoint, m_LightSystem, m_Shadows.get(),
-                                               *m_RenderData, m_Desc.m_DirectMode, *m_NullCS);
+        m_Ambiance->RefreshBackgroundAndGround(support, *m_HostViewpoint, m_Shadows.get(), *m_RenderData,
+                                               m_Desc.m_DirectMode, *m_NullCS);
     }
 }

@@ -1,0 +1,101 @@
+#include "environment/vNEBackgroundCubeMap.h"
+
+#include <Arbor/KelReference.h>
+#include <Arbor/KelRurMaterialServices.h>
+#include <Arbor/KelTexturePixelImage.h>
+#include <Bedrock/KelFiles.h>
+#include <Kiln/vResourceManager.h>
+#include <Kiln/vTextureResource.h>
+#include <OndixKernel/vLog.h>
+
+#include <cstring>
+
+namespace {
+
+using Faces = std::array<KelString, 6>;
+
+std::string MakeName(const Faces& faces) {
+    std::string name = "CubeMap_";
+    for (const KelString& face : faces) {
+        KelString directory;
+        KelString file;
+        KelSplitPath(face, directory, file);
+        const std::string& text = file;
+        name += text.substr(0, text.find('.'));
+    }
+    return name;
+}
+
+// Four bytes a pixel; empty when there is no such picture.
+KelReference<KelTexturePixelImage> LoadFace(const KelString& face) {
+    const KelUnicodeString path = KelRurMaterialServices::FindTextureFullPath(face.c_str());
+    auto image = KelReference<KelTexturePixelImage>::Adopt(
+        KelRurMaterialServices::CreateTexture(path, /*readOnly*/ 1));
+    if (!image || image->ConvertTo(RGBA_8BIT) < 0 || !image->GetPixels()) {
+        ONK::LogDefault(4, "Ambiance->Background->TexturedBackground->texture (%s): not found", face.c_str());
+        return {};
+    }
+    return image;
+}
+
+ONK::vSmartPtr<vTextureResource> BuildTexture(const Faces& faces) {
+    vDataBlob texels;
+    int size = 0;
+    size_t faceBytes = 0;
+    for (size_t i = 0; i < faces.size(); ++i) {
+        const KelReference<KelTexturePixelImage> image = LoadFace(faces[i]);
+        if (!image) {
+            return {};
+        }
+        int width = 0;
+        int height = 0;
+        image->GetSize(width, height);
+        if (width != height) {
+            ONK::LogDefault(
+                4,
+                "Ambiance->Background->TexturedBackground->texture (%s): width and height have to be equal",
+                faces[i].c_str());
+            return {};
+        }
+        if (i == 0) {
+            size = width;
+            faceBytes = size_t{4} * static_cast<size_t>(size) * static_cast<size_t>(size);
+            texels = vDataBlob(faces.size() * faceBytes);
+            if (!texels.GetData()) {
+                return {};
+            }
+        }
+        if (width != size) {
+            ONK::LogDefault(4,
+                            "Ambiance->Background->TexturedBackground->texture (%s): width and height of all "
+                            "textures have to be equal",
+                            faces[i].c_str());
+            return {};
+        }
+        std::memcpy(texels.GetData() + i * faceBytes, image->GetPixels(), faceBytes);
+    }
+    const auto edge = static_cast<uint32_t>(size);
+    const vTexture::ResourceDesc desc(vTexture::TypeCube, vTextureFormat::RGBA8, vTexture::UsageDefault, edge,
+                                      edge, 1, 1, false);
+    vTexture::TransferDesc transfer;
+    transfer.m_Data = texels;
+    return vTextureResource::CreateInstance(desc, transfer);
+}
+
+}  // namespace
+
+std::string vNEDeclareBackgroundCubeMap(const Faces& faces) {
+    constexpr const char* type = "Texture";
+    const std::string name = MakeName(faces);
+    vResourceManager* const resources = vResourceManager::GetInstance();
+    if (!resources || resources->IsLoaded(type, name.c_str())) {
+        return name;
+    }
+    if (const ONK::vSmartPtr<vTextureResource> texture = BuildTexture(faces)) {
+        texture->SetResourceType(type);
+        texture->SetResourceName(name.c_str());
+        texture->SetResourcePath("NoPath");
+        resources->Declare(type, name.c_str(), texture.Get());
+    }
+    return name;
+}
