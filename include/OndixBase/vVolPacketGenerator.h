@@ -11,6 +11,7 @@
 #include <set>
 #include <vector>
 
+class KelRurTextureCoordinateSet;
 class KelVizVertexBuffer;
 class vIndexStream;
 class vMaterial;
@@ -106,7 +107,8 @@ public:
     // is emptied. Null without vertices.
     vPrimitive* GetPrimitive(vPrimitive* primitive, const KelDrawRange& range, vVertexStream* vertices,
                              vIndexStream* indices, bool, vGeometryTopology::Type topology);
-    // Adds streams of texture coordinates to the vertices.
+    // Adds streams of texture coordinates to the vertices: extraCount of the three of a binding, others are
+    // null.
     vPrimitive* GetPrimitive(vPrimitive* primitive, const KelDrawRange& range, vVertexStream* vertices,
                              vVertexStream* const* extraStreams, uint32_t extraCount, vIndexStream* indices,
                              bool, vGeometryTopology::Type topology);
@@ -116,19 +118,39 @@ public:
 
 private:
     struct PrimitiveSlot {
-        enum Mark : uint32_t { eFree = 1, eGenerated = 2 };
+        // Taken: somebody has the number, but there is nothing to draw (any more).
+        enum class State { Taken, Free, Generated };
 
         std::vector<std::unique_ptr<vPrimitive>> m_Primitives;
-        uint32_t m_Marks = 0;
+        State m_State = State::Free;
     };
 
     vVolPacketGenerator();
     ~vVolPacketGenerator();
 
-    ONK::vUInt128 _MakeKey(vPushContext& context) const;
+    // Of the next draw: it comes behind all former ones, where the pass keeps an order.
+    ONK::vUInt128 _MakeKey(const vPushContext& context) const;
+    vPacket _MakePacket(const vPrimitive& primitive) const;
     void _GeneratePointPackets(vPushContext& context, PrimitiveSlot& slot, vVertexStream* vertices);
     void _GenerateLinePackets(vPushContext& context, PrimitiveSlot& slot, vVertexStream* vertices);
     void _GenerateTrianglePackets(vPushContext& context, PrimitiveSlot& slot, vVertexStream* vertices);
+    const vPrimitive& _AddPrimitive(PrimitiveSlot& slot, vVertexStream* vertices, vIndexStream* indices,
+                                    vGeometryTopology::Type topology) const;
+    // append(T(), target) writes indices of type T to the target and gives the place behind them; maxCount is
+    // the most that it writes. Null when there are none.
+    template <class Append>
+    ONK::vRefPtr<vIndexStream> _BuildIndices(size_t maxCount, bool mayWiden, Append append) const;
+
+    ONK::vRefPtr<vVertexStream> _BuildArrayStream() const;
+    // The vertices without further sets of coordinates. Null when the host has no copy of them any more.
+    ONK::vRefPtr<vVertexStream> _GetMainStream(KelVizVertexBuffer& buffer, bool hasLegacyCoordinates,
+                                               const float* constantNormal);
+    ONK::vRefPtr<vVertexStream> _GetCoordinateStream(KelRurTextureCoordinateSet& set, uint32_t vertexCount,
+                                                     bool keeps);
+    // Keeps a stream under the storage id of its host object.
+    template <class HostObject>
+    void _KeepStream(HostObject& object, vVertexStream* stream);
+    vVertexStream* _FindStream(uint32_t id) const;
     uint32_t _GetFreeIndexPrimitive();
     uint32_t _GetFreeIndexVertexStream();
 
@@ -153,7 +175,6 @@ private:
     uint32_t m_NormalCount = 0;
     const float* m_Coordinates = nullptr;
     uint32_t m_CoordinateCount = 0;
-    uint32_t m_CoordinateDimension = 0;
     const void* m_List = nullptr;
     uint32_t m_IndexCount = 0;  // of the list, the line strip and the line loop
     const void* m_Strips = nullptr;

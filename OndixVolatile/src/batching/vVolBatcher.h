@@ -12,6 +12,7 @@
 #include <vector>
 
 class vMaterial;
+class vPrimitive;
 class vPushContext;
 class vStaticIndexStream;
 class vStaticVertexStream;
@@ -50,6 +51,8 @@ struct vVolBatchKey {
     uint32_t m_Count = 0;  // vertices, or indices
     float m_Depth = 0;
     uint16_t m_DrawLayer = 0;
+
+    bool HasSameState(const vVolBatchKey& other) const;
 };
 
 // Where the volatile draws stand among each other. Feeds every sort key of the volatile path.
@@ -80,72 +83,84 @@ struct vVolSortState {
                           uint32_t branchId) const;
 };
 
+// The packet of a prepared primitive. It carries no constants: picking finds nothing there.
+vPacket vVolMakePacket(const vPrimitive& primitive, vMaterial* material, uint32_t matrix, vRstAction action,
+                       const vStateGroup* state);
 // Adds a packet to the pass with that key; where the pass picks, the packet carries that it has no pick id.
 void vVolPushPacket(vPushContext& context, const ONK::vUInt128& key, vPacket& packet);
 // Whether the push constants of the pass are taken by pick ids.
 bool vVolUsesPickIds(const vPushContext& context);
 
-// Vertices of many draws. Belongs to the batcher.
-class vVolVertexBatch {
+// Room that many draws share, filled from its start on. Belongs to the batcher.
+class vVolBatch {
+public:
+    vVolBatch(const vVolBatch&) = delete;
+    vVolBatch& operator=(const vVolBatch&) = delete;
+
+    uint32_t GetCapacity() const { return m_Capacity; }
+    uint32_t GetUsed() const { return m_Used; }
+    uint32_t GetFree() const { return m_Capacity - m_Used; }
+    float GetFillRatio() const { return static_cast<float>(m_Used) / static_cast<float>(m_Capacity); }
+
+protected:
+    static constexpr uint32_t kNoOwner = 0xFFFFFFFF;
+
+    explicit vVolBatch(uint32_t capacity) : m_Capacity(capacity) {}
+    ~vVolBatch() = default;
+
+    uint32_t m_Capacity;
+    uint32_t m_Used = 0;
+    uint32_t m_Locked = 0;
+
+private:
+    friend class vVolBatcher;
+
+    uint32_t m_SequenceStamp = 0;
+    uint32_t m_FrameStamp = 0;
+    uint32_t m_Owner = kNoOwner;  // index of the entry that took it last
+};
+
+class vVolVertexBatch : public vVolBatch {
 public:
     vVolVertexBatch(uint32_t layout, uint32_t capacity);
     ~vVolVertexBatch();
-    vVolVertexBatch(const vVolVertexBatch&) = delete;
-    vVolVertexBatch& operator=(const vVolVertexBatch&) = delete;
 
     // Memory for the next vertices in one of the streams; null when there is none.
     void* Lock(uint32_t count, uint32_t stream);
     // That of stream 0 makes the vertices count.
     void Unlock(uint32_t stream);
 
+    // Null when there was no memory for it.
     vStaticVertexStream* GetStream() const { return m_Stream.Get(); }
     uint32_t GetLayout() const { return m_Layout; }
-    uint32_t GetCapacity() const { return m_Capacity; }
-    uint32_t GetUsed() const { return m_Used; }
-    float GetFillRatio() const { return static_cast<float>(m_Used) / static_cast<float>(m_Capacity); }
 
 private:
     friend class vVolBatcher;
+    void _Recycle();
 
-    uint32_t m_SequenceStamp = 0;
-    uint32_t m_FrameStamp = 0;
-    uint32_t m_Owner = 0xFFFFFFFF;  // index of the entry that took it last
     uint32_t m_Layout;
-    uint32_t m_Capacity;
-    uint32_t m_Used = 0;
-    uint32_t m_Locked = 0;
     ONK::vRefPtr<vStaticVertexStream> m_Stream;
 };
 
-// Indices of many draws. Belongs to the batcher.
-class vVolIndexBatch {
+class vVolIndexBatch : public vVolBatch {
 public:
     vVolIndexBatch(vIndexFormat::Type format, uint32_t capacity);
     ~vVolIndexBatch();
-    vVolIndexBatch(const vVolIndexBatch&) = delete;
-    vVolIndexBatch& operator=(const vVolIndexBatch&) = delete;
 
     void* Lock(uint32_t count);
     void Unlock();
 
+    // Null when there was no memory for it.
     vStaticIndexStream* GetStream() const { return m_Stream.Get(); }
     vIndexFormat::Type GetFormat() const { return m_Format; }
     // To be added to the indices that are written now.
     uint32_t GetIndexOffset() const { return m_IndexOffset; }
-    uint32_t GetCapacity() const { return m_Capacity; }
-    uint32_t GetUsed() const { return m_Used; }
-    float GetFillRatio() const { return static_cast<float>(m_Used) / static_cast<float>(m_Capacity); }
 
 private:
     friend class vVolBatcher;
+    void _Recycle();
 
-    uint32_t m_SequenceStamp = 0;
-    uint32_t m_FrameStamp = 0;
-    uint32_t m_Owner = 0xFFFFFFFF;
     vIndexFormat::Type m_Format;
-    uint32_t m_Capacity;
-    uint32_t m_Used = 0;
-    uint32_t m_Locked = 0;
     uint32_t m_IndexOffset = 0;
     ONK::vRefPtr<vStaticIndexStream> m_Stream;
 };
@@ -180,15 +195,20 @@ public:
     vVolSortState m_Sort;
 
 private:
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+    template <class Batch>
+    using Pool = std::vector<std::unique_ptr<Batch>>;
+
+    // One draw, made of the requests that follow each other in the same batches.
     struct Range {
-        uint32_t m_VertexBatch = 0;
-        uint32_t m_IndexBatch = 0xFFFFFFFF;
-        uint32_t m_IndexPool = 2;  // 2: none
+        uint32_t m_VertexBatch = 0;  // in the pool of the entry's layout
+        uint32_t m_IndexBatch = kNone;
+        vIndexFormat::Type m_IndexFormat = vIndexFormat::UInt16;
         uint32_t m_Count = 0;
         uint32_t m_FirstVertex = 0;
         uint32_t m_FirstIndex = 0;
         uint32_t m_SequenceWord = 0;
-        uint32_t m_BranchId = 0;
         float m_Depth = 0;
         uint16_t m_DrawLayer = 0;
         uint8_t m_Layer = 0;
@@ -199,18 +219,35 @@ private:
         bool m_IsIndexed = false;
         vVolVertexBatch* m_VertexBatch = nullptr;  // the current ones
         vVolIndexBatch* m_IndexBatch = nullptr;
-        uint32_t m_Next = 0xFFFFFFFF;  // in the bucket's chain
+        uint32_t m_Next = kNone;  // in the bucket's chain
         std::vector<Range> m_Ranges;
     };
 
     vVolBatcher() = default;
     ~vVolBatcher() = default;
 
-    std::vector<Entry> m_Entries;
-    std::vector<uint32_t> m_Buckets;
-    std::array<std::vector<std::unique_ptr<vVolVertexBatch>>, vVolVertexLayout::Count> m_VertexPools;
-    std::array<std::vector<std::unique_ptr<vVolIndexBatch>>, 2> m_IndexPools;
-    uint32_t m_CurrentEntry = 0xFFFFFFFF;
+    // Makes the entry of that state the current one and begins a new sequence where the draw needs it.
+    Entry& _SelectEntry(const vVolBatchKey& key, uint32_t layout, bool isIndexed);
+    uint32_t _FindOrAddEntry(const vVolBatchKey& key, bool isIndexed);
+    uint32_t& _GetBucket(const vVolBatchKey& key, bool isIndexed);
+    void _ClearEntries();
+
+    // index: the batch's place in the pool. Null when there is no memory.
+    template <class Batch, class Kind>
+    Batch* _ChooseBatch(Pool<Batch>& pool, Kind kind, uint32_t count, uint32_t& index);
+    bool _IsCurrent(const vVolBatch& batch) const;
+    void _Take(vVolBatch& batch) const;
+    template <class Batch>
+    void _Recycle(Pool<Batch>& pool) const;
+
+    Range& _AddRange(Entry& entry, const vVolBatchKey& key, uint32_t vertexBatch, uint32_t firstVertex) const;
+    void _GenerateRun(vPushContext& context, const Entry& entry, size_t first, size_t end) const;
+
+    std::vector<Entry> m_Entries;     // never more than buckets
+    std::vector<uint32_t> m_Buckets;  // first entry of each chain; a power of two
+    std::array<Pool<vVolVertexBatch>, vVolVertexLayout::Count> m_VertexPools;
+    std::array<Pool<vVolIndexBatch>, 2> m_IndexPools;
+    uint32_t m_CurrentEntry = kNone;
     uint32_t m_LastFrame = 0;
     float m_LastDepth = 0;
     uint16_t m_LastDrawLayer = 1;
