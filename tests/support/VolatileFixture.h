@@ -230,6 +230,8 @@ class OpenVolRender : public vVolRender {
 public:
     using vVolRender::vVolRender;
 
+    using vVolRender::_GetViewportProjection;
+    using vVolRender::m_2DDepth;
     using vVolRender::m_BoneCount;
     using vVolRender::m_ClipPlaneCount;
     using vVolRender::m_ClipPlanes;
@@ -242,7 +244,10 @@ public:
     using vVolRender::m_DecalStencilId;
     using vVolRender::m_DrawListMask;
     using vVolRender::m_IsNotAnQTS;
+    using vVolRender::m_IsOverlay;
     using vVolRender::m_KelDynGPMatrixStack;
+    using vVolRender::m_LayerDrawCounts;
+    using vVolRender::m_LayerKey;
     using vVolRender::m_MaterialDirty;
     using vVolRender::m_ModelViewMatrix;
     using vVolRender::m_ModelViewMatrixStack;
