@@ -23,6 +23,8 @@ public:
 
     // Empty until the effect is generated.
     ONK::vSmartPtr<vMaterial> GetvMaterial() const { return m_Material; }
+    // That of any shader of the host, maybe null. Empty for shaders that aren't the engine's.
+    static ONK::vSmartPtr<vMaterial> GetvMaterial(KelIShader* shader);
 
     bool IsTransparent() override { return m_Transparent; }
     bool IsAlphaTestEnabled() override;

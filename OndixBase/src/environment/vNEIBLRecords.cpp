@@ -32,7 +32,24 @@ const Record& Get(const std::vector<Record>& records, uint32_t index) {
     return index < records.size() ? records[index] : s_Default;
 }
 
+template <typename Record>
+uint32_t FindOrAdd(std::vector<Record>& records, const Record& record) {
+    const auto found = std::ranges::find(records, record);
+    const auto index = static_cast<uint32_t>(found - records.begin());
+    if (found == records.end()) {
+        records.push_back(record);
+    }
+    return index;
+}
+
 }  // namespace
+
+bool vNEIBLLocalRecord::operator==(const vNEIBLLocalRecord& other) const {
+    return m_DiffuseTexture.Lock() == other.m_DiffuseTexture.Lock() &&
+           m_SpecularTexture.Lock() == other.m_SpecularTexture.Lock() &&
+           m_Orientation == other.m_Orientation && m_Origin == other.m_Origin &&
+           m_DiffuseFactor == other.m_DiffuseFactor && m_SpecularFactor == other.m_SpecularFactor;
+}
 
 void vNEIBLRecords::SetLocal(uint32_t index, const vNEIBLLocalRecord& record) {
     Set(m_Locals, index, record);
@@ -40,6 +57,14 @@ void vNEIBLRecords::SetLocal(uint32_t index, const vNEIBLLocalRecord& record) {
 
 void vNEIBLRecords::SetCorrection(uint32_t index, const vNEIBLCorrectionRecord& record) {
     Set(m_Corrections, index, record);
+}
+
+uint32_t vNEIBLRecords::FindOrAddLocal(const vNEIBLLocalRecord& record) {
+    return FindOrAdd(m_Locals, record);
+}
+
+uint32_t vNEIBLRecords::FindOrAddCorrection(const vNEIBLCorrectionRecord& record) {
+    return FindOrAdd(m_Corrections, record);
 }
 
 const vNEIBLLocalRecord& vNEIBLRecords::GetLocal(uint32_t index) const {

@@ -19,6 +19,8 @@ struct vNEIBLLocalRecord {
     ONK::vTVec3<double> m_Origin;
     float m_DiffuseFactor = 1.0f;
     float m_SpecularFactor = 1.0f;
+
+    bool operator==(const vNEIBLLocalRecord& other) const;
 };
 
 // The shape (box, sphere ...) onto which an environment is projected around an object.
@@ -27,6 +29,8 @@ struct vNEIBLCorrectionRecord {
     std::array<float, 3> m_Sizes = {};
     float m_ShapeValue = 0.0f;
     int32_t m_LocalIndex = -1;  // the local probe it belongs to; negative for the environment itself
+
+    bool operator==(const vNEIBLCorrectionRecord&) const = default;
 };
 
 // Light probes and corrections of materials, found by the indices that the materials carry. The viewpoint
@@ -37,6 +41,9 @@ public:
     // Fills the gap up to a new index with default records.
     void SetLocal(uint32_t index, const vNEIBLLocalRecord& record);
     void SetCorrection(uint32_t index, const vNEIBLCorrectionRecord& record);
+    // Give the index of an equal record.
+    uint32_t FindOrAddLocal(const vNEIBLLocalRecord& record);
+    uint32_t FindOrAddCorrection(const vNEIBLCorrectionRecord& record);
     // A default record for an index that was never set.
     const vNEIBLLocalRecord& GetLocal(uint32_t index) const;
     const vNEIBLCorrectionRecord& GetCorrection(uint32_t index) const;

@@ -22,14 +22,6 @@ void AddOptions(vMaterial& material, vNEMaterialKey& key) {
     material.SetOptions(vShaderOptions::CombineOptions(key.options, key.materialOptions));
 }
 
-// The renderer material of a shader that is ready, else null.
-ONK::vSmartPtr<vMaterial> GetShaderMaterial(const KelGraphicMaterial& graphicMaterial) {
-    KelIShader* shader = graphicMaterial.IsShader();
-    return shader != nullptr && shader->GetImplementation() == 3 && shader->Generated()
-               ? static_cast<vZEFXEffect*>(shader)->GetvMaterial()
-               : nullptr;
-}
-
 void SetUpShader(vMaterial& material, const vMaterial& source, vNEMaterialKey& key) {
     material.CloneFrom(&source);
     material.SetOptions(key.options);
@@ -63,7 +55,7 @@ void vNEMaterialCache::_SetUp(vMaterial& material, KelGraphicMaterial& graphicMa
         _SetUp(material, *wrapper, key);
         return;
     }
-    if (const auto source = GetShaderMaterial(graphicMaterial)) {
+    if (const auto source = vZEFXEffect::GetvMaterial(graphicMaterial.IsShader())) {
         SetUpShader(material, *source, key);
     } else if (graphicMaterial.GetMatType() == KelGraphicMaterial::ePhysical) {
         const auto* physical = vPhysicalMaterial::FromInterface(graphicMaterial.GetPhysicalMaterial());

@@ -77,6 +77,13 @@ vZEFXEffect::vZEFXEffect(const vZEFXEffect& other)
 
 vZEFXEffect::~vZEFXEffect() = default;
 
+ONK::vSmartPtr<vMaterial> vZEFXEffect::GetvMaterial(KelIShader* shader) {
+    constexpr int kEngineShader = 3;
+    return shader && shader->GetImplementation() == kEngineShader && shader->Generated()
+               ? static_cast<vZEFXEffect*>(shader)->GetvMaterial()
+               : nullptr;
+}
+
 KelIShader* vZEFXEffect::Copy() {
     return new (std::nothrow) vZEFXEffect(*this);
 }

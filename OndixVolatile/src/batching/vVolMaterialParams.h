@@ -11,6 +11,8 @@ class vMaterial;
 // The values of one volatile draw's material, one record for each look. They are compared and hashed byte for
 // byte, so none of them has padding; what they point to lives for the frame.
 
+// A clipping volume is the draw's to bind; its placement keeps the materials of two volumes apart.
+
 using vVolColor = std::array<float, 4>;
 // Ends at the first -1.
 using vVolClipIndices = std::array<int32_t, 6>;
@@ -22,6 +24,7 @@ struct vVolGeometryMaterialParams {
     int32_t m_LightChannels = -1;
     int32_t m_SectionMap = -1;
     int32_t m_ClipVolumeMap = -1;
+    int32_t m_ClipVolumeMatrix = -1;
     int32_t m_CCID = 0;
     int32_t m_CurveClippingIds = 0;
     vVolClipIndices m_ClipPlanes = kVolNoClipIndices;
@@ -34,10 +37,11 @@ struct vVolGeometryMaterialParams {
     uint32_t m_BonePositionBuffer = 0;
     uint32_t m_BoneCount = 0;
     uint32_t m_GlobalColor = 0;  // comes with each packet: the colour above doesn't count
+    uint32_t m_Reserved = 0;
 
     void Apply(vMaterial* material) const;
 };
-static_assert(sizeof(vVolGeometryMaterialParams) == 8 + 34 * 4);
+static_assert(sizeof(vVolGeometryMaterialParams) == 8 + 36 * 4);
 
 struct vVolTexturedMaterialParams {
     KelGraphicMaterial* m_GraphicMaterial = nullptr;
@@ -49,12 +53,12 @@ struct vVolTexturedMaterialParams {
     uint32_t m_TextureMatrix = 0;  // render matrix
     int32_t m_SectionMap = -1;
     int32_t m_ClipVolumeMap = -1;
+    int32_t m_ClipVolumeMatrix = -1;
     uint32_t m_BoneTransformationBuffer = 0;
     uint32_t m_BonePositionBuffer = 0;
     uint32_t m_BoneCount = 0;
     vVolClipIndices m_ClipPlanes = kVolNoClipIndices;
     vVolClipIndices m_ClipSpheres = kVolNoClipIndices;
-    uint32_t m_Reserved = 0;
 
     void Apply(vMaterial* material) const;
 };
@@ -66,12 +70,13 @@ struct vVolMarkerMaterialParams {
     vVolColor m_Color = {};
     int32_t m_SectionMap = -1;
     int32_t m_ClipVolumeMap = -1;
+    int32_t m_ClipVolumeMatrix = -1;
     vVolClipIndices m_ClipPlanes = kVolNoClipIndices;
     vVolClipIndices m_ClipSpheres = kVolNoClipIndices;
 
     void Apply(vMaterial* material) const;
 };
-static_assert(sizeof(vVolMarkerMaterialParams) == 20 * 4);
+static_assert(sizeof(vVolMarkerMaterialParams) == 21 * 4);
 
 struct vVolText3DMaterialParams {
     vTextureResource* m_Atlas = nullptr;
@@ -80,9 +85,9 @@ struct vVolText3DMaterialParams {
     std::array<float, 3> m_AnchorPoint = {};
     int32_t m_SectionMap = -1;
     int32_t m_ClipVolumeMap = -1;
+    int32_t m_ClipVolumeMatrix = -1;
     vVolClipIndices m_ClipPlanes = kVolNoClipIndices;
     vVolClipIndices m_ClipSpheres = kVolNoClipIndices;
-    uint32_t m_Reserved = 0;
 
     void Apply(vMaterial* material) const;
 };

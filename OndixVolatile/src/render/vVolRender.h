@@ -52,14 +52,15 @@ struct vVolOptionKey {
     uint8_t m_VolumeDirection = 0;
     uint32_t m_PlaneCount = 0;
     uint32_t m_SphereCount = 0;
-    uint32_t m_IBLTexture = 0;
+    uint32_t m_IBLCorrection = 0;
 
+    bool IsLit() const;
     bool operator==(const vVolOptionKey&) const = default;
 };
 struct vVolOptionKeyHash {
     size_t operator()(const vVolOptionKey& key) const {
         return key.m_Flags + key.m_OptionFlags + key.m_VolumeMethod + key.m_VolumeDirection +
-               key.m_PlaneCount + key.m_SphereCount + key.m_IBLTexture;
+               key.m_PlaneCount + key.m_SphereCount + key.m_IBLCorrection;
     }
 };
 
@@ -247,6 +248,7 @@ protected:
     static constexpr uint32_t kMaxClipShapes = 6;
     static constexpr uint32_t kMaxClipCurves = 8;
     static constexpr uint32_t kDecalIdIsUsed = 0x80000000;
+    static constexpr uint32_t kLightMapChannel = 2;
     using vRenderMatrixHandle = uint32_t;
 
     struct MatrixEntry {
@@ -263,7 +265,7 @@ protected:
         uint64_t m_FilterId = 0;
         uint32_t m_UniqueId = 0;
         int32_t m_MatrixIndex = -1;  // in the render data's table
-        uint32_t m_Method = 0;
+        uint32_t m_Method = 0;       // vVolClippingMethod
         uint32_t m_Direction = 0;
         bool m_IsDebug = false;
     };
@@ -278,6 +280,28 @@ protected:
         vTextureResource* m_Atlas;
         vVolColor m_Color;
         std::array<float, 3> m_Anchor;
+    };
+    // The last material of a slot, and what was asked for beyond the render's state.
+    struct SlotMaterial {
+        vMaterial* m_Material = nullptr;
+        vShaderOptions::Options m_DrawOptions;
+        bool m_MayPushColor = false;
+        bool m_PushesColor = false;
+    };
+    // What a set-up finds around it.
+    struct MaterialSetup {
+        vVolMaterialSlot m_Slot = vVolMaterialSlot::Geometry;
+        vEffect* m_Effect = nullptr;
+        bool m_IsSurface = false;
+        bool m_IsLit = false;
+        bool m_MayPushColor = false;
+        bool m_HasTextAtlas = false;
+        int32_t m_CCID = 0;
+        vVolColor m_CappingColor = {};
+        std::array<float, 3> m_SectionProfileColor = {};
+        float m_LightingScale = 1;
+        float m_Specular = 0;
+        float m_Shininess = 0;
     };
 
     // --- Object and frame: vVolRender.cpp ---
@@ -332,12 +356,35 @@ protected:
 
     vVolOptionKey _MakeOptionKey(vVolMaterialKind kind, vVolMaterialSlot slot, uint32_t flags) const;
     vShaderOptions::Options _GetOptions(const vVolOptionKey& key);
-    void FillClipIdentifiers(vNEMaterialKey& key) const;
-    vVolClipIndices _GetClipPlanes() const;
-    vVolClipIndices _GetClipSpheres() const;
     // Parts of the model that are capped alike.
     uint16_t GetCappingGroup();
     bool CappingGroupChanged() const;
+    void FillClipIdentifiers(vNEMaterialKey& key) const;
+    vVolClipIndices _GetClipPlanes() const { return _GetClipIndices(m_ClipPlanes, m_ClipPlaneCount); }
+    vVolClipIndices _GetClipSpheres() const { return _GetClipIndices(m_ClipSpheres, m_ClipSphereCount); }
+    static vVolClipIndices _GetClipIndices(const std::array<int32_t, kMaxClipShapes>& shapes, uint32_t count);
+    int32_t _GetSectionMap() const;
+    int32_t _GetClipVolumeMap() const;
+    template <class Params>
+    void _FillClipping(Params& params) const;
+    template <class Params>
+    void _FillLightsAndBones(Params& params) const;
+
+    MaterialSetup _BeginMaterialSetup(vVolMaterialSlot slot, uint32_t flags, const vVolOptionKey& key);
+    vMaterial* _FindMaterial(const MaterialSetup& setup);
+    vMaterial* _GetHostMaterial(const MaterialSetup& setup, KelGraphicMaterial& graphicMaterial);
+    vNEMaterialKey _MakeMaterialKey(const MaterialSetup& setup) const;
+    vMaterial* _GetGeometryMaterial(const MaterialSetup& setup);
+    vMaterial* _GetMarkerMaterial() const;
+    vMaterial* _GetText3DMaterial() const;
+    void _ApplyPassData(vMaterial& material) const;
+    void _BindClippingVolume(vMaterial& material) const;
+    void _SetCurrentMaterial(const SlotMaterial& slot);
+
+    vPrimitive* _GetAssemblyPrimitive(const KelDrawRange& range, vGeometryTopology::Type topology) const;
+    // Of buffers for instances, bones and indirect draws; 0 for others.
+    static uint32_t _GetStorage(RurRawBuffer* buffer);
+    void _ReplaceBuffer(KelReference<RurRawBuffer>& held, RurRawBuffer* buffer);
 
     // --- Clipping: vVolRender_Clipping.cpp ---
 
@@ -395,7 +442,7 @@ protected:
     bool m_GammaToLinear = false;
 
     // Materials
-    std::array<vMaterial*, kVolMaterialSlotCount> m_LastMaterials = {};
+    std::array<SlotMaterial, kVolMaterialSlotCount> m_SlotMaterials;
     uint32_t m_MaterialDirty = eVolAllSlots;
     vMaterial* m_CurrentMaterial = nullptr;
     bool m_ColorIsPushed = false;  // the colour below goes with each packet
@@ -472,9 +519,9 @@ protected:
     uint16_t m_PreviousCappingGroup = 0;
 
     // Light probes
-    int32_t m_IBLCorrection = -1;
     int32_t m_IBLLocal = -1;
-    uint32_t m_IBLLocalTexture = 0;
+    int32_t m_IBLCorrection = -1;
+    uint16_t m_IBLCorrectionShape = 0;
 
     // Order and depth
     float m_2DDepth = 0;

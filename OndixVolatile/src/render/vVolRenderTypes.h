@@ -54,6 +54,13 @@ enum vVolDrawListMask : uint32_t {
     eVolDrawOutline = 0x80000,
 };
 
+// How a clipping volume is given to the shaders.
+enum vVolClippingMethod : uint32_t {
+    eVolClipByTriangles = 1,
+    eVolClipByDistanceField = 2,
+    eVolClipByMap = 3,
+};
+
 // State of the render that its materials depend on.
 enum vVolShaderFlag : uint32_t {
     eVolLit = 0x1,
@@ -74,14 +81,14 @@ enum vVolShaderFlag : uint32_t {
     eVolCapping = 0x20000,
     eVolScissorStencil = 0x40000,
     eVolCurveClipping = 0x80000,
-    eVolIBLCorrection = 0x100000,
-    eVolIBLCorrectionMatrix = 0x200000,
-    eVolIBLLocalTexture = 0x400000,
+    eVolLocalIBL = 0x100000,
+    eVolLocalIBLTransformed = 0x200000,
+    eVolIBLCorrection = 0x400000,
     eVolInheritedC = 0x800000,
     eVolZTestAnnotation = 0x1000000,
-    eVolReferencePlane = 0x2000000,
+    eVolFixedSize = 0x2000000,
     eVolCameraFacingArrow = 0x4000000,
-    eVolFixedSize = 0x8000000,
+    eVolReferencePlane = 0x8000000,
 };
 
 // Further conditions of a material's shader options.

@@ -1,41 +1,430 @@
-#include "render/vVolRender.h"
+// Which renderer material the draws get.
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelRurBaseEnv.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/RurMaterial.h>
+#include <Arbor/RurMaterialHolder.h>
+#include <Arbor/RurMaterialModel.h>
+#include <Arbor/l_KelSupport.h>
+#include <Kiln/vEffect.h>
+#include <Kiln/vRenderMatrix.h>
+#include <OndixBase/vZEFXEffect.h>
 
-void vVolRender::SetVertexAssembly(vIVertexAssembly*) {}
-void vVolRender::SetDrawInfoShaderOption(uint32_t) {}
-void vVolRender::PushSimpleDraw(const KelDrawRange&) {}
-void vVolRender::SetCurrentRurAttributeNumInstance(uint32_t) {}
-void vVolRender::SetCurrentRurAttributeNumBoneInstance(uint32_t) {}
-void vVolRender::SetCurrentRurAttributeNumBone(uint32_t) {}
-void vVolRender::SetCurrentRurAttributeInstanceBuffer(RurRawBuffer*) {}
-void vVolRender::SetCurrentRurAttributeBoneTransformationBuffer(RurRawBuffer*) {}
-void vVolRender::SetCurrentRurAttributeBonePositionsBuffer(RurRawBuffer*) {}
-void vVolRender::SetCurrentDrawIndirectDrawCount(uint32_t) {}
-void vVolRender::SetCurrentDrawIndirectBuffer(RurRawBuffer*) {}
-void vVolRender::SetColor(float, float, float, float) {}
-void vVolRender::SetMaterialProperties(KelGraphicMaterial*) {}
-void vVolRender::SetTexture(int, KelGraphicMaterial*) {}
-void vVolRender::SetIBLParameters(const KelMaterialIBLParameters*) {}
-void vVolRender::SetLightingProperties(int, uint32_t) {}
-void vVolRender::SetChannelTexture(uint32_t, IRurTexturePtr) {}
-void vVolRender::SetCurrentRurMaterialApplication(RurMaterialApplication*) {}
-void vVolRender::SetUVAssoc(uint32_t, uint32_t) {}
-vVolOptionKey vVolRender::_MakeOptionKey(vVolMaterialKind, vVolMaterialSlot, uint32_t) const {
-    return {};
+#include <algorithm>
+
+#include "engine/vNEDefaultResources.h"
+#include "environment/vNEClipMapLayers.h"
+#include "environment/vNEClippingVolumeCache.h"
+#include "materials/vNEMaterialCache.h"
+#include "materials/vNEMaterialParameters.h"
+#include "materials/vNEMaterialPool.h"
+#include "materials/vNESceneMaterials.h"
+#include "render/vVolRender.h"
+#include "vPhysicalMaterial.h"
+#include "views/vNEViewpointRenderData.h"
+
+namespace {
+
+using Effect = vNEDefaultResources::Effect;
+
+constexpr int s_NoisyMaterial = 5;  // a KelGraphicMaterial::GetMaterialType
+constexpr int s_PhysicallyBasedAmbiance = 3;
+constexpr uint32_t s_TextAtlasOption = 60;
+
+vEffect* GetEffect(Effect effect) {
+    const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
+    return resources ? resources->GetEffect(effect) : nullptr;
 }
-vShaderOptions::Options vVolRender::_GetOptions(const vVolOptionKey&) {
-    return {};
+
+// Slot below, id above. Negative, which materials skip, without id.
+int32_t MakeMapValue(bool isOn, uint32_t slot, int32_t id) {
+    return isOn ? static_cast<int32_t>(slot | static_cast<uint32_t>(id) << 16) : -1;
 }
-void vVolRender::FillClipIdentifiers(vNEMaterialKey&) const {}
-vVolClipIndices vVolRender::_GetClipPlanes() const {
-    return {};
+
+// Records of the render's own tables have even numbers.
+int32_t ToProbeIndex(int32_t index) {
+    return index >= 0 ? 2 * index : -1;
 }
-vVolClipIndices vVolRender::_GetClipSpheres() const {
-    return {};
+
+void ApplyDepthTest(const vEffect& effect, vVolStateTracker& tracker) {
+    if (!effect.GetDepthModes().empty()) {
+        tracker.SetMaterialDepthTest(effect.GetDepthModes()[0].m_DepthTest != 0);
+    }
 }
+
+}  // namespace
+
+void vVolRender::SetupMaterial(vVolMaterialKind kind, vVolMaterialSlot slotId, uint32_t flags) {
+    if (!m_PushContext || !m_Tracker || !m_MaterialCache || !m_MaterialPool) {
+        return;
+    }
+    SlotMaterial& slot = m_SlotMaterials[static_cast<size_t>(slotId)];
+    const uint32_t slotBit = 1u << static_cast<uint32_t>(slotId);
+    const bool mayPushColor = (flags & eVolSetupPushedColor) != 0;
+    vVolShaderOptions& options = m_MaterialPool->m_Options;
+    // What the caller enabled is for this draw alone.
+    const vShaderOptions::Options drawOptions = options.Get();
+    if (!(m_MaterialDirty & slotBit) && slot.m_MayPushColor == mayPushColor &&
+        slot.m_DrawOptions == drawOptions) {
+        options.Clear();
+        _SetCurrentMaterial(slot);
+        return;
+    }
+
+    m_MaterialDirty &= ~slotBit;
+    slot = {.m_DrawOptions = drawOptions, .m_MayPushColor = mayPushColor};
+    m_ColorIsPushed = false;
+    const vVolOptionKey key = _MakeOptionKey(kind, slotId, flags);
+    options.Combine(_GetOptions(key));
+    options.Combine(m_DrawInfoOptions);
+    if (m_Tracker->HasPendingPolygonOffsets()) {
+        m_Tracker->ApplyPendingPolygonOffsets();
+    }
+    slot.m_Material = _FindMaterial(_BeginMaterialSetup(slotId, flags, key));
+    slot.m_PushesColor = m_ColorIsPushed;
+    options.Clear();
+    if (slot.m_Material) {
+        _ApplyPassData(*slot.m_Material);
+    }
+    _SetCurrentMaterial(slot);
+}
+
+void vVolRender::_SetCurrentMaterial(const SlotMaterial& slot) {
+    m_ColorIsPushed = slot.m_PushesColor;
+    if (m_CurrentMaterial != slot.m_Material) {
+        m_CurrentMaterial = slot.m_Material;
+        // Also null: nothing is drawn then, rather than something with the material of another draw.
+        if (m_Generator) {
+            m_Generator->SetMaterial(m_CurrentMaterial);
+        }
+    }
+}
+
+vVolRender::MaterialSetup vVolRender::_BeginMaterialSetup(vVolMaterialSlot slot, uint32_t flags,
+                                                          const vVolOptionKey& key) {
+    constexpr uint32_t kEffects = eVolReferencePlane | eVolCameraFacingArrow | eVolFixedSize;
+    MaterialSetup setup;
+    setup.m_Slot = slot;
+    if (m_ShaderFlags & eVolReferencePlane) {
+        setup.m_Effect = GetEffect(Effect::ReferencePlane);
+    } else if (m_ShaderFlags & eVolCameraFacingArrow) {
+        setup.m_Effect = GetEffect(Effect::CameraFacingArrow);
+    } else if (m_ShaderFlags & eVolFixedSize) {
+        setup.m_Effect = GetEffect(Effect::FixedSize);
+    } else {
+        setup.m_Effect = m_DefaultEffect;
+    }
+    setup.m_IsSurface = !(m_ShaderFlags & kEffects) && ((m_ShaderFlags & eVolLit) || m_State.m_Unlit ||
+                                                        m_IsOverlay || m_State.m_2DViewpoint);
+    setup.m_HasTextAtlas = (m_ShaderFlags & eVolCameraFacingArrow) ||
+                           vShaderOptions::GetValue(m_DrawInfoOptions, s_TextAtlasOption) > 0;
+    setup.m_IsLit = key.IsLit();
+    setup.m_MayPushColor = (flags & eVolSetupPushedColor) != 0;
+    if (key.m_OptionFlags & eVolOptCapping) {
+        setup.m_CCID = 2 * GetCappingGroup();
+        if (m_MayCapInColors) {
+            setup.m_CappingColor = _GetLatchedColor();
+        }
+    }
+    if (m_Support) {
+        const KelRurColorf profile = m_Support->GetLetter()->GetGPUSectionProfileAttributes().m_Color;
+        setup.m_SectionProfileColor = {profile.m_Red, profile.m_Green, profile.m_Blue};
+        m_Support->GetDefaultMaterialProperties(setup.m_LightingScale, setup.m_Specular, setup.m_Shininess);
+    }
+    return setup;
+}
+
+vMaterial* vVolRender::_FindMaterial(const MaterialSetup& setup) {
+    KelGraphicMaterial* const graphicMaterial = m_State.m_GraphicMaterial;
+    if (graphicMaterial && setup.m_Slot != vVolMaterialSlot::Text3D) {
+        const bool isShader = graphicMaterial->IsShader() != nullptr;
+        const bool isHostMaterial = setup.m_IsSurface ? m_State.m_Material != nullptr : isShader;
+        // Points are markers, unless a shader draws them.
+        if (isHostMaterial && (setup.m_Slot == vVolMaterialSlot::Geometry || isShader)) {
+            if (vMaterial* const material = _GetHostMaterial(setup, *graphicMaterial)) {
+                return material;
+            }
+        }
+    }
+    vMaterial* material = nullptr;
+    switch (setup.m_Slot) {
+        case vVolMaterialSlot::Geometry:
+            material = _GetGeometryMaterial(setup);
+            break;
+        case vVolMaterialSlot::Marker:
+            material = _GetMarkerMaterial();
+            break;
+        case vVolMaterialSlot::Text3D:
+            material = _GetText3DMaterial();
+            break;
+    }
+    if (material) {
+        _BindClippingVolume(*material);
+        ApplyDepthTest(*material->GetEffect(), *m_Tracker);
+    }
+    return material;
+}
+
+// --- Materials of the host ---
+
+vMaterial* vVolRender::_GetHostMaterial(const MaterialSetup& setup, KelGraphicMaterial& graphicMaterial) {
+    vNEMaterialKey key = _MakeMaterialKey(setup);
+    key.colourSignificant = graphicMaterial.GetMaterialPropertiesActivation() != 1;
+    RurMaterialApplication* application = nullptr;
+    const bool isNoisy = graphicMaterial.GetMaterialType() == s_NoisyMaterial;
+    if (const auto shader = vZEFXEffect::GetvMaterial(graphicMaterial.IsShader())) {
+        key.effect = shader->GetEffect();
+        key.colourSignificant = true;
+    } else if (graphicMaterial.GetMatType() == KelGraphicMaterial::ePhysical) {
+        const auto* const physical = vPhysicalMaterial::FromInterface(graphicMaterial.GetPhysicalMaterial());
+        const vMaterial* const source = physical ? physical->GetMaterial() : nullptr;
+        if (!source) {
+            return nullptr;
+        }
+        key.effect = source->GetEffect();
+        key.colourSignificant = false;
+    } else if (isNoisy) {
+        key.effect = GetEffect(Effect::DefaultLook);
+    } else if (graphicMaterial.GetMatType() == KelGraphicMaterial::eSceneMaterialHolder) {
+        application = m_MaterialApplication;
+        const RurMaterial* const source = application
+                                              ? RurMaterialHolder::GetPerformanceMaterial(application)
+                                              : RurMaterialHolder::GetPerformanceMaterial(&graphicMaterial);
+        RurMaterialModel* const model = source ? source->GetMaterialModel() : nullptr;
+        RurMaterialBuilder* const builder = model ? model->GetMaterialBuilder() : nullptr;
+        if (!builder) {
+            return nullptr;
+        }
+        key.effect = builder->GetEffect(source);
+        key.colourSignificant = vNESceneMaterials::UsesSceneColor(*source);
+    }
+
+    vMaterial* const material = application
+                                    ? m_MaterialCache->GetMaterial(application, key)
+                                    : m_MaterialCache->GetMaterialForGraphicMaterial(&graphicMaterial, key);
+    if (!material) {
+        return nullptr;
+    }
+    if (isNoisy && !KelRurBaseEnv::IsAmbianceActivated(s_PhysicallyBasedAmbiance)) {
+        material->SetParameterTexture("NoiseVolumeTextureMap",
+                                      vNEDefaultResources::GetInstance()->GetVolumeNoise());
+    }
+    if (const vNEViewpointRenderData* const renderData = _GetRenderData(); renderData && m_IBLLocal >= 0) {
+        const vNEIBLLocalRecord& probe =
+            renderData->m_ClipAndProbes.m_Probes.GetLocal(static_cast<uint32_t>(m_IBLLocal));
+        material->SetParameterTexture("IBLLocalDiffuseTexture", probe.m_DiffuseTexture.Lock().Get());
+        material->SetParameterTexture("IBLLocalSpecularTexture", probe.m_SpecularTexture.Lock().Get());
+    }
+    const vEffect& effect = *material->GetEffect();
+    if (!effect.GetDepthBiases().empty()) {
+        const vEffect::DepthBias& bias = effect.GetDepthBiases()[0];
+        m_Tracker->SetPolygonOffset(bias.m_Units, bias.m_Slope);
+    }
+    ApplyDepthTest(effect, *m_Tracker);
+    return material;
+}
+
+vNEMaterialKey vVolRender::_MakeMaterialKey(const MaterialSetup& setup) const {
+    vNEMaterialKey key;
+    key.effect = setup.m_Effect;
+    key.colour = m_Color;
+    if (m_ShaderFlags & eVolTextureMatrix) {
+        vMatrix matrix;
+        std::copy_n(vRenderMatrix::Get(m_TextureMatrix), 16, matrix.Data());
+        key.textureMatrix = vNEMaterialPool::AcquireMatrix(matrix);
+    }
+    FillClipIdentifiers(key);
+    key.opacity = GetAlphaFilterValue();
+    key.useColourFactor = setup.m_IsLit;
+    key.pointSize = setup.m_Slot == vVolMaterialSlot::Marker ? m_State.m_PointSize : 0;
+    key.ccid = setup.m_CCID;
+    key.cappingColour = setup.m_CappingColor;
+    key.sectionProfileColour = setup.m_SectionProfileColor;
+    key.iblLocalIndex = ToProbeIndex(m_IBLLocal);
+    key.iblCorrectionIndex = ToProbeIndex(m_IBLCorrection);
+    key.lightMap = m_ChannelTextures[kLightMapChannel].Get();
+    key.lightChannels = static_cast<uint32_t>(m_LightChannel);
+    key.decalId = m_DecalStencilId & ~kDecalIdIsUsed;
+    key.curveClippingIds = m_ActiveCurves;
+    key.boneTransformationBuffer = _GetStorage(m_BoneTransformationBuffer.Get());
+    key.bonePositionBuffer = _GetStorage(m_BonePositionsBuffer.Get());
+    key.boneCount = m_BoneCount;
+    key.instanceBuffer = _GetStorage(m_InstanceBuffer.Get());
+    if (key.instanceBuffer != 0) {
+        m_MaterialPool->m_Options.Enable("PZEFXInstancing");
+    }
+    key.options = m_MaterialPool->m_Options.Get();
+    return key;
+}
+
+// --- Materials of plain colours, markers and texts ---
+
+template <class Params>
+void vVolRender::_FillClipping(Params& params) const {
+    params.m_SectionMap = _GetSectionMap();
+    params.m_ClipVolumeMap = _GetClipVolumeMap();
+    params.m_ClipVolumeMatrix = m_VolumeStack.empty() ? -1 : m_VolumeStack.back().m_MatrixIndex;
+    params.m_ClipPlanes = _GetClipPlanes();
+    params.m_ClipSpheres = _GetClipSpheres();
+}
+
+template <class Params>
+void vVolRender::_FillLightsAndBones(Params& params) const {
+    params.m_LightMap = m_ChannelTextures[kLightMapChannel].Get();
+    params.m_LightChannels = m_LightChannel;
+    params.m_BoneTransformationBuffer = _GetStorage(m_BoneTransformationBuffer.Get());
+    params.m_BonePositionBuffer = _GetStorage(m_BonePositionsBuffer.Get());
+    params.m_BoneCount = m_BoneCount;
+}
+
+vMaterial* vVolRender::_GetGeometryMaterial(const MaterialSetup& setup) {
+    vVolColor color = m_Color;
+    if (setup.m_IsSurface && setup.m_IsLit && !(m_DrawListMask & eVolDrawHighlightVariant)) {
+        std::for_each_n(color.begin(), 3, [&setup](float& value) { value *= setup.m_LightingScale; });
+    }
+    if (m_State.m_GraphicMaterial && m_State.m_GraphicMaterial->GetDimTextureImage() > 0) {
+        vVolTexturedMaterialParams params;
+        params.m_GraphicMaterial = m_State.m_GraphicMaterial;
+        params.m_Color = color;
+        params.m_OpacityFactor = GetAlphaFilterValue();
+        params.m_TextureMatrix = m_TextureMatrix;
+        _FillClipping(params);
+        _FillLightsAndBones(params);
+        return vVolTexturedMaterialCache::GetMaterial(params, setup.m_Effect);
+    }
+
+    vVolGeometryMaterialParams params;
+    if (setup.m_MayPushColor) {
+        params.m_GlobalColor = 1;
+        m_PushedColor = color;
+        m_ColorIsPushed = true;
+    } else {
+        params.m_Color = color;
+    }
+    params.m_CCID = setup.m_CCID;
+    params.m_CurveClippingIds = static_cast<int32_t>(m_ActiveCurves);
+    params.m_CappingColor = setup.m_CappingColor;
+    params.m_SectionProfileColor = setup.m_SectionProfileColor;
+    params.m_Shininess = setup.m_Shininess;
+    params.m_Specular = setup.m_Specular;
+    _FillClipping(params);
+    _FillLightsAndBones(params);
+    vMaterial* const material = vVolGeometryMaterialCache::GetMaterial(params, setup.m_Effect);
+    if (setup.m_HasTextAtlas) {
+        const auto& [red, green, blue, alpha] = params.m_Color;
+        vNEMaterialParameters::SetTextAtlas({red, green, blue, alpha}, material);
+    }
+    return material;
+}
+
+vMaterial* vVolRender::_GetMarkerMaterial() const {
+    vVolMarkerMaterialParams params;
+    params.m_MarkerType = m_State.m_PointType;
+    params.m_PointSize = m_State.m_PointSize;
+    params.m_Color = m_Color;
+    _FillClipping(params);
+    return vVolMarkerMaterialCache::GetMaterial(params, GetEffect(Effect::BasePoint));
+}
+
+vMaterial* vVolRender::_GetText3DMaterial() const {
+    constexpr uint32_t kTextOption = 22;
+    if (!m_Text3DData) {
+        return nullptr;
+    }
+    vVolText3DMaterialParams params;
+    params.m_Atlas = m_Text3DData->m_Atlas;
+    params.m_Color = params.m_AmbientColor = m_Text3DData->m_Color;
+    params.m_AnchorPoint = m_Text3DData->m_Anchor;
+    _FillClipping(params);
+    m_MaterialPool->m_Options.Enable(kTextOption);
+    return vVolText3DMaterialCache::GetMaterial(params, GetEffect(Effect::TextDefault),
+                                                m_ShaderFlags & eVolZTestAnnotation ? "ZTest" : "Default");
+}
+
+// --- What all materials get from the pass ---
+
+void vVolRender::_ApplyPassData(vMaterial& material) const {
+    const vNEViewpointRenderData* const renderData = _GetRenderData();
+    if (!renderData) {
+        return;
+    }
+    material.SetOptions(
+        vShaderOptions::CombineOptions(material.GetOptions(), renderData->m_LightShaderOptions));
+    if (renderData->m_SectionProfileLayers && m_SectionId >= 0) {
+        renderData->m_SectionProfileLayers->BindLayer(&material, static_cast<uint32_t>(m_SectionId));
+    }
+    if (renderData->m_ClippingVolumeLayers && m_VolumeId >= 0 && !m_VolumeStack.empty() &&
+        m_VolumeStack.back().m_Method == eVolClipByMap) {
+        renderData->m_ClippingVolumeLayers->BindLayer(&material, static_cast<uint32_t>(m_VolumeId));
+    }
+    if (!renderData->m_ProfileLights.empty()) {
+        material.SetParameterTexture("lightProfileMap", renderData->m_ClipAndProbes.m_LightProfileMap.Get());
+    }
+}
+
+void vVolRender::_BindClippingVolume(vMaterial& material) const {
+    const vNEViewpointRenderData* const renderData = _GetRenderData();
+    if (m_VolumeStack.empty() || !renderData || !renderData->m_ClippingVolumeCache) {
+        return;
+    }
+    const Volume& volume = m_VolumeStack.back();
+    if (volume.m_Method != eVolClipByMap &&
+        renderData->m_ClippingVolumeCache->BindBuffers(material, volume.m_FilterId)) {
+        material.SetParameterInt(vNEMaterialParameters::GetClipVolumeMatrixIndexName(), volume.m_MatrixIndex);
+    }
+}
+
+// --- Clipping ---
+
+void vVolRender::FillClipIdentifiers(vNEMaterialKey& key) const {
+    key.sectionMap = _GetSectionMap();
+    key.clipVolumeMap = _GetClipVolumeMap();
+    if (!m_VolumeStack.empty()) {
+        const Volume& volume = m_VolumeStack.back();
+        key.clipVolume = volume.m_FilterId;
+        key.clipVolumeFlags = volume.m_UniqueId;
+        key.clipVolumeMatrixIndex = static_cast<uint32_t>(volume.m_MatrixIndex);
+    }
+    key.clipPlanes = _GetClipPlanes();
+    key.clipSpheres = _GetClipSpheres();
+}
+
+vVolClipIndices vVolRender::_GetClipIndices(const std::array<int32_t, kMaxClipShapes>& shapes,
+                                            uint32_t count) {
+    vVolClipIndices indices = kVolNoClipIndices;
+    std::copy_n(shapes.begin(), std::min(count, kMaxClipShapes), indices.begin());
+    return indices;
+}
+
+int32_t vVolRender::_GetSectionMap() const {
+    return MakeMapValue(m_ShaderFlags & eVolSections, m_SectionSlot, m_SectionId);
+}
+
+int32_t vVolRender::_GetClipVolumeMap() const {
+    return MakeMapValue(m_ShaderFlags & eVolVolumes, m_VolumeSlot, m_VolumeId);
+}
+
+// --- Capping ---
+
 uint16_t vVolRender::GetCappingGroup() {
-    return {};
+    std::vector<int32_t> parts(m_ClipPlanes.begin(),
+                               m_ClipPlanes.begin() + std::min(m_ClipPlaneCount, kMaxClipShapes));
+    if (m_MayCapInColors) {
+        uint32_t packed = 0;
+        for (const float value : _GetLatchedColor()) {
+            packed = packed << 8 | static_cast<uint32_t>(std::clamp(value, 0.0f, 1.0f) * 255.0f);
+        }
+        parts.push_back(static_cast<int32_t>(packed));
+    }
+    const auto next = static_cast<uint16_t>(m_CappingGroups.size() + 1);
+    m_PreviousCappingGroup = m_CappingGroup;
+    m_CappingGroup = m_CappingGroups.try_emplace(std::move(parts), next).first->second;
+    if (m_CappingGroup != m_PreviousCappingGroup) {
+        _AdvanceVIDSequence();
+    }
+    return m_CappingGroup;
 }
+
 bool vVolRender::CappingGroupChanged() const {
-    return {};
+    return (m_ShaderFlags & eVolCapping) && m_CappingGroup != m_PreviousCappingGroup;
 }
-void vVolRender::SetupMaterial(vVolMaterialKind, vVolMaterialSlot, uint32_t) {}

@@ -1,0 +1,260 @@
+// Which shader options the volatile materials have.
+#include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelRurAlgo.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
+#include <OndixBase/Driver.h>
+
+#include "environment/vNEClipMapLayers.h"
+#include "render/vVolRender.h"
+#include "views/vNEViewpointRenderData.h"
+
+namespace {
+
+using Options = vShaderOptions::Options;
+
+// Options that only these shaders know.
+enum VolatileOption : uint32_t {
+    eSectionMap = 11,
+    eSectionMapArray = 12,
+    eClippingVolumeMap = 16,
+    eClippingVolumeDebug = 17,
+    eNoLightingC = 25,
+    eNoLightingD = 26,
+    eInheritedA = 38,
+    eInheritedB = 39,
+    eHybridDifference = 40,
+    eHighlightedLine = 42,
+    eScissorStencil = 44,
+    eUnlitPrimitive = 47,
+    eInheritedC = 51,
+    eNoOffset = 52,
+    eZTestAnnotation = 53,
+    eHighlightPicking = 61,
+};
+
+struct OptionOfFlag {
+    uint32_t m_Flag;
+    uint32_t m_Option;
+};
+constexpr OptionOfFlag s_ShaderFlagOptions[] = {
+    {eVolClipPlanes, vShaderOptions::eClippingPlanes},
+    {eVolClipSpheres, vShaderOptions::eClippingSpheres},
+    {eVolSections, eSectionMap},
+    {eVolVolumes, vShaderOptions::eClippingVolume},
+    {eVolLocalIBL, vShaderOptions::eLocalIBL},
+    {eVolTextureMatrix, vShaderOptions::eTextureMatrix},
+    {eVolLightingB, vShaderOptions::eLightChannels},
+    {eVolInheritedA, eInheritedA},
+    {eVolInheritedB, eInheritedB},
+    {eVolScissorStencil, eScissorStencil},
+    {eVolCurveClipping, vShaderOptions::eCurveClipping},
+    {eVolInheritedC, eInheritedC},
+    {eVolZTestAnnotation, eZTestAnnotation},
+};
+constexpr OptionOfFlag s_OptionFlagOptions[] = {
+    {eVolOptHighlightedLine, eHighlightedLine},
+    {eVolOptPrimitive, eUnlitPrimitive},
+    {eVolOptNoOffset, eNoOffset},
+    {eVolOptPushConstants, eHighlightPicking},
+};
+
+void EnableAll(Options& options, std::span<const OptionOfFlag> table, uint32_t flags) {
+    for (const auto& [flag, option] : table) {
+        if (flags & flag) {
+            options = vShaderOptions::EnableOption(options, option, 1);
+        }
+    }
+}
+
+// What the host says of a draw: bits of SetDrawInfoShaderOption.
+enum DrawInfo : uint32_t {
+    eDrawVertexColors = 0x1,
+    eDrawMode1 = 0x10,
+    eDrawMode2 = 0x20,
+    eDrawMode3 = 0x40,
+    eDrawFixedSize = 0x80,
+    eDrawCameraFacingArrow = 0x100,
+    eDrawReferencePlane = 0x400,
+};
+constexpr OptionOfFlag s_DrawInfoOptions[] = {
+    {eDrawVertexColors, vShaderOptions::eVertexColors},
+    {0x2, 43},
+    {0x4, 54},
+    {0x8, 55},
+    {eDrawFixedSize, 58},
+    {eDrawCameraFacingArrow, 59},
+    {0x200, 60},
+    {eDrawReferencePlane, 62},
+    {0x800, 63},
+};
+
+// Draws with effects of their own.
+struct DrawInfoFlag {
+    uint32_t m_Bit;
+    uint32_t m_ShaderFlag;
+};
+constexpr DrawInfoFlag s_DrawInfoFlags[] = {{eDrawFixedSize, eVolFixedSize},
+                                            {eDrawCameraFacingArrow, eVolCameraFacingArrow},
+                                            {eDrawReferencePlane, eVolReferencePlane}};
+
+}  // namespace
+
+vVolOptionKey vVolRender::_MakeOptionKey(vVolMaterialKind kind, vVolMaterialSlot slot, uint32_t flags) const {
+    const vNEViewpointRenderData* const renderData = _GetRenderData();
+    const l_KelSupport* const support = m_Support ? m_Support->GetLetter() : nullptr;
+    const Volume* const volume = m_VolumeStack.empty() ? nullptr : &m_VolumeStack.back();
+    constexpr uint32_t kAnyOtherClipping = eVolClipSpheres | eVolSections | eVolVolumes | eVolCurveClipping;
+
+    vVolOptionKey key;
+    key.m_Flags = slot == vVolMaterialSlot::Geometry ? m_ShaderFlags : m_ShaderFlags & ~eVolLightMap;
+    if (volume) {
+        key.m_VolumeMethod = static_cast<uint8_t>(volume->m_Method);
+        key.m_VolumeDirection = static_cast<uint8_t>(volume->m_Direction);
+    }
+    key.m_PlaneCount = m_ClipPlaneCount;
+    key.m_SphereCount = m_ClipSphereCount;
+    key.m_IBLCorrection = m_IBLCorrectionShape;
+
+    const auto add = [&key](vVolOptionFlag flag, bool condition) {
+        key.m_OptionFlags |= condition ? flag : 0;
+    };
+    add(eVolOptLighting, !support || support->IsAlgoActivated(KelRurAlgo::eLighting));
+    add(eVolOptCapping, !(m_DrawListMask & (eVolDrawHighlight | eVolDrawPreHighlight)) &&
+                            slot != vVolMaterialSlot::Marker && m_State.m_ElementType == eDLVolume &&
+                            (m_ShaderFlags & eVolCapping) && !(m_ShaderFlags & kAnyOtherClipping));
+    const auto isArray = [](const vNEClipMapLayers* layers, int32_t id) {
+        return layers && id >= 0 && layers->IsLayerReady(static_cast<uint32_t>(id));
+    };
+    if (renderData) {
+        add(eVolOptSectionMap, isArray(renderData->m_SectionProfileLayers, m_SectionId));
+        add(eVolOptVolumeMap, volume && volume->m_Method == eVolClipByMap &&
+                                  isArray(renderData->m_ClippingVolumeLayers, m_VolumeId));
+        add(eVolOptVolumeDebug,
+            volume && volume->m_IsDebug && renderData->m_ClippingVolumeCache &&
+                (volume->m_Method == eVolClipByTriangles || volume->m_Method == eVolClipByDistanceField));
+    }
+    add(eVolOptUnlit, m_State.m_Unlit);
+    add(eVolOptOverlay, m_IsOverlay);
+    add(eVolOptHybridDifference, support && support->GetHybridDiffVisu() == 1);
+    add(eVolOptHighlightedLine, (m_DrawListMask & eVolDrawHighlight) && kind == vVolMaterialKind::Lines);
+    add(eVolOptPrimitive, flags & eVolSetupUnlitPrimitive);
+    add(eVolOptNoOffset, (kind == vVolMaterialKind::Points || kind == vVolMaterialKind::Lines) &&
+                             !m_MayOffsetPolygons && !m_OffsetVeto);
+    add(eVolOptPoints, kind == vVolMaterialKind::Points);
+    add(eVolOptLines, kind == vVolMaterialKind::Lines);
+    add(eVolOptTriangles, kind == vVolMaterialKind::Triangles);
+    add(eVolOptPushConstants,
+        vVolUsesPickIds(*m_PushContext) && (m_DrawListMask & eVolDrawHighlightViewpoint));
+    return key;
+}
+
+bool vVolOptionKey::IsLit() const {
+    return (m_Flags & eVolLit) && (m_OptionFlags & eVolOptLighting) &&
+           !(m_OptionFlags & (eVolOptUnlit | eVolOptOverlay));
+}
+
+Options vVolRender::_GetOptions(const vVolOptionKey& key) {
+    const auto [known, isNew] = m_OptionCache.try_emplace(key);
+    Options& options = known->second;
+    if (!isNew) {
+        return options;
+    }
+    const auto enable = [&options](auto option, uint32_t value = 1) {
+        options = vShaderOptions::EnableOption(options, option, static_cast<uint16_t>(value));
+    };
+    const auto has = [&key](uint32_t flags) { return (key.m_Flags & flags) != 0; };
+    const auto hasOption = [&key](uint32_t flags) { return (key.m_OptionFlags & flags) != 0; };
+
+    EnableAll(options, s_ShaderFlagOptions, key.m_Flags);
+    EnableAll(options, s_OptionFlagOptions, key.m_OptionFlags);
+    if (key.IsLit()) {
+        enable(vShaderOptions::eLit);
+    }
+    if (has(eVolClipPlanes)) {
+        enable(vShaderOptions::eClippingPlaneCount, key.m_PlaneCount);
+        if (hasOption(eVolOptCapping)) {
+            enable(vShaderOptions::eCapping);
+        }
+    }
+    if (has(eVolClipSpheres)) {
+        enable(vShaderOptions::eClippingSphereCount, key.m_SphereCount);
+    }
+    if (has(eVolSections) && hasOption(eVolOptSectionMap)) {
+        enable(eSectionMapArray);
+    }
+    if (has(eVolVolumes)) {
+        enable(vShaderOptions::eClippingVolumeDirection, key.m_VolumeDirection);
+        enable(vShaderOptions::eClippingVolumeMethod, key.m_VolumeMethod);
+        if (hasOption(eVolOptVolumeMap)) {
+            enable(eClippingVolumeMap);
+        }
+        if (hasOption(eVolOptVolumeDebug)) {
+            enable(eClippingVolumeDebug);
+        }
+    }
+    if (has(eVolClipPlanes | eVolSections | eVolVolumes | eVolClipSpheres | eVolCurveClipping |
+            eVolTwoSided)) {
+        enable(vShaderOptions::eClipping);
+    }
+    if (has(eVolLocalIBL) && has(eVolLocalIBLTransformed)) {
+        enable(vShaderOptions::eLocalIBLTransformed);
+    }
+    if (has(eVolIBLCorrection)) {
+        enable(vShaderOptions::eIBLCorrection, key.m_IBLCorrection);
+    }
+    if (has(eVolLightMap)) {
+        enable(vShaderOptions::eLightMap, has(eVolLightingA) ? 2 : 1);
+    }
+    if (!has(eVolLightingC)) {
+        enable(eNoLightingC);
+    }
+    if (!has(eVolLightingD)) {
+        enable(eNoLightingD);
+    }
+    if (hasOption(eVolOptHybridDifference)) {
+        enable(eHybridDifference, 2);
+    }
+    if (hasOption(eVolOptPoints)) {
+        enable("PointPrimitives");
+    }
+    if (hasOption(eVolOptLines)) {
+        enable("LinePrimitives");
+    }
+    if (hasOption(eVolOptTriangles)) {
+        enable("TrianglePrimitives");
+    }
+    return options;
+}
+
+void vVolRender::SetDrawInfoShaderOption(uint32_t bits) {
+    Options options;
+    const auto enable = [&options](uint32_t option) {
+        options = vShaderOptions::EnableOption(options, option, 1);
+    };
+    EnableAll(options, s_DrawInfoOptions, bits);
+    if ((bits & eDrawVertexColors) && Driver_IsGammaCorrectionAvailable()) {
+        enable(vShaderOptions::eGammaCorrection);
+    }
+    // One of three modes; the third is both options.
+    constexpr uint32_t kFirstModeOption = 56;
+    constexpr uint32_t kSecondModeOption = 57;
+    if (bits & eDrawMode1) {
+        enable(kFirstModeOption);
+    } else if (bits & eDrawMode2) {
+        enable(kSecondModeOption);
+    } else if (bits & eDrawMode3) {
+        enable(kFirstModeOption);
+        enable(kSecondModeOption);
+    }
+
+    uint32_t flags = m_ShaderFlags;
+    for (const auto& [bit, flag] : s_DrawInfoFlags) {
+        flags = bits & bit ? flags | flag : flags & ~flag;
+    }
+    if (flags != m_ShaderFlags || options != m_DrawInfoOptions) {
+        m_ShaderFlags = flags;
+        m_DrawInfoOptions = options;
+        MarkMaterialDirty();
+    }
+}
