@@ -147,7 +147,11 @@ public:
     virtual void SetDrawPriority(uint16_t /*priority*/) {}
 
     // Materials. Nothing is owned.
-    virtual void SetCurrentMaterial(KelGraphicMaterial* material) { m_State.m_Material = material; }
+    // The material goes to SetMaterialProperties as well.
+    virtual void SetCurrentMaterial(KelGraphicMaterial* material) {
+        m_State.m_Material = material;
+        SetMaterialProperties(material);
+    }
     virtual void SetMaterialProperties(KelGraphicMaterial* material) { m_State.m_GraphicMaterial = material; }
     virtual void SetTexture(int /*on*/, KelGraphicMaterial* /*material*/) {}
     virtual void SetCurrentRurMaterial() {}
