@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include "environment/vNEAmbiance.h"
+#include "model/vNEPassSystemUpdater.h"
 #include "textures/vNETexture.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpointFilters.h"
@@ -58,8 +59,8 @@ protected:
         m_Graph.m_Scene = &m_Scene;
         return *m_Scene.GetImpl();
     }
-    void Update(vNEShadows* shadows = nullptr) {
-        m_Lights.Update(m_Data, m_Support, *m_Viewpoint.Get(), nullptr, *m_Camera, shadows);
+    void Update(vNEShadows* shadows = nullptr, vNEAmbiance* ambiance = nullptr) {
+        m_Lights.Update(m_Data, m_Support, *m_Viewpoint.Get(), ambiance, *m_Camera, shadows);
     }
     // The first light of a support's shadows follows the rep.
     void CastShadow(vNEShadows& shadows, const RepRef& rep) {
@@ -201,6 +202,27 @@ TEST_F(SceneLightSystem, TakesOverTheSun) {
     vNESceneLightSystem::_BuildSunLight(record, sun);
     EXPECT_TRUE(record.m_IsDirty);
     EXPECT_FALSE(record.IsMainLightCandidate());
+}
+
+TEST_F(SceneLightSystem, LetsTheSunOfTheEnvironmentReplaceThatOfTheScene) {
+    AddRep()->m_ApplicativeMode = 1;
+    AddRep(Kel3DLightSourceRep::eSpot);
+    KelRurInfiniteEnvironment environment;
+    KelRurLightEnvExtendedData& sun = environment.m_Data->m_Lights.emplace_back();
+    sun.m_Shadow = 1;
+    sun.m_Direction = {0, 1, 0};
+    m_Support.GetLetter()->m_Settings.m_Environment = &environment;
+    vNEPassSystemUpdater updater;
+    for (const bool isReplaced : {false, true}) {
+        environment.m_Data->m_Flags = isReplaced * KelRurInfiniteEnvironmentExtendedData::eSunShadow;
+        vNEAmbiance ambiance;
+        ambiance.SaveSupportAmbiance(m_Support, nullptr, m_Data, updater, false);
+        Update(nullptr, &ambiance);
+        EXPECT_EQ(m_Data.m_DirectionalLights.size(), isReplaced ? 1 : 2);
+        EXPECT_EQ(m_Data.m_PointLights.size(), 1);
+        EXPECT_EQ(m_Data.m_HasGlobalAmbient, isReplaced);
+        EXPECT_EQ(m_Data.m_MainLightDirection, ONK::vTVec3<float>(0, -1, 0)) << "the environment comes first";
+    }
 }
 
 TEST_F(SceneLightSystem, FollowsTheVisualizationScene) {
