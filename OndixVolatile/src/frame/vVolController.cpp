@@ -6,6 +6,7 @@
 #include <Trowel/KelChecks.h>
 
 #include "batching/vVolMaterialPool.h"
+#include "frame/vVolDeferredReleaseMap.h"
 #include "render/vVolStateTracker.h"
 #include "vNESettings.h"
 #include "vTextureResourceManager.h"
@@ -71,6 +72,7 @@ int32_t vVolController::Clean() {
 
 void vVolController::NotifyNewFrame(const list<KelGraphicWindow>& windows) {
     ++m_FrameCount;
+    vVolDeferredReleaseMap::GetInstance()->NextFrame();
     m_MayRenewCache = true;
     if (auto* tracker = vVolStateTracker::GetInstance()) {
         tracker->NotifyNewFrame();

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "frame/vVolDeferredReleaseMap.h"
+
 namespace {
 
 using Cache = ONK::vSmartPtr<vVolCacheOfDestroyedElements>;
@@ -64,6 +66,20 @@ TEST_F(vVolControllerTest, FreesElementsWhenNoOlderFrameLives) {
 
     KelVisualizationScheduler::ReleaseElement(new Element(ended, 'd'));
     EXPECT_EQ(ended, "abcd") << "nothing is parked without a cache";
+}
+
+TEST_F(vVolControllerTest, ReleasesHeldObjectsAfterTheirFrames) {
+    using Object = ONK::vSmartPtr<ONK::vSmartPtrObject>;
+    const Object object = new ONK::vSmartPtrObject;
+    const Object other = new ONK::vSmartPtrObject;
+    vVolDeferredReleaseMap::GetInstance()->Hold(1, 1, object);
+    vVolDeferredReleaseMap::GetInstance()->Hold(2, 3, other);
+    StartFrame();
+    EXPECT_EQ(object->GetReferenceCount(), 1);
+    StartFrame();
+    EXPECT_EQ(other->GetReferenceCount(), 2);
+    StartFrame();
+    EXPECT_EQ(other->GetReferenceCount(), 1);
 }
 
 }  // namespace
