@@ -84,6 +84,7 @@ void KelVisualizationScheduler::DrawRequest(KelGraphicWindow* window) {
 
 void KelVisualizationScheduler::CancelDrawRequest(KelGraphicWindow* window) {
     std::erase(m_Requests, window);
+    std::erase(m_Unfinished, window);
     std::replace(m_Frame.begin(), m_Frame.end(), window, static_cast<KelGraphicWindow*>(nullptr));
 }
 
@@ -99,6 +100,11 @@ void KelVisualizationScheduler::RunFrame() {
         }
     };
     callForEach(s_FrameFunctions.m_Request);
+    for (KelGraphicWindow* window : std::exchange(m_Unfinished, {})) {
+        if (std::find(m_Frame.begin(), m_Frame.end(), window) == m_Frame.end()) {
+            m_Frame.push_back(window);
+        }
+    }
     if (GetNewFrameFunction()) {
         list<KelGraphicWindow> windows;
         for (KelGraphicWindow* window : m_Frame) {
@@ -110,7 +116,11 @@ void KelVisualizationScheduler::RunFrame() {
     }
     callForEach(s_FrameFunctions.m_Draw);
     callForEach(s_FrameFunctions.m_Finish);
-    m_Frame.clear();
+    for (KelGraphicWindow* window : std::exchange(m_Frame, {})) {
+        if (window && s_FrameFunctions.m_HasWork && s_FrameFunctions.m_HasWork(window)) {
+            m_Unfinished.push_back(window);
+        }
+    }
 
     // What a subscriber registers at the frame's end belongs to the next frame.
     const auto destructors = std::exchange(m_DelayedDestructors, {});

@@ -50,6 +50,8 @@ public:
         void (*m_Draw)(KelGraphicWindow* window) = nullptr;
         void (*m_Finish)(KelGraphicWindow* window) = nullptr;  // executes what the draw left recorded
         void (*m_EndFrame)() = nullptr;
+        // What the window culled still waits to be drawn, so the next frame draws it without a request.
+        bool (*m_HasWork)(KelGraphicWindow* window) = nullptr;
     };
     static void SetFrameManager(KelFrameManager* manager, const FrameFunctions& functions);
     // Null until the window library has set one.
@@ -89,6 +91,7 @@ private:
 
     std::atomic<int> m_cRef{1};
     std::vector<KelGraphicWindow*> m_Requests;
+    std::vector<KelGraphicWindow*> m_Unfinished;
     std::vector<KelGraphicWindow*> m_Frame;  // windows of the running frame; null once cancelled
     std::vector<std::function<void()>> m_DelayedDestructors;
     std::atomic<int> m_MultithreadFlag{0};

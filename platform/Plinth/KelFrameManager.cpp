@@ -15,7 +15,8 @@ namespace {
              [] {
                  KelFrameManager::GetInstance().GetCallbackManager().Dispatch(
                      KelFrameManager::FRAMEMANAGER_ENDFRAME());
-             }});
+             },
+         .m_HasWork = [](KelGraphicWindow* window) { return window->HasVolatileWork(); }});
     return true;
 }();
 

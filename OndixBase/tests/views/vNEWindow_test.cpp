@@ -61,11 +61,13 @@ protected:
         });
     }
 
-    std::string RunFrame(std::initializer_list<vNEWindow*> windows = {}) {
+    // What is requested is culled in one frame and drawn in the next.
+    std::string RunFrames(std::initializer_list<vNEWindow*> windows = {}) {
         for (vNEWindow* const window : windows) {
             window->Draw();
         }
         TakeEvents();
+        m_Scheduler->RunFrame();
         m_Scheduler->RunFrame();
         return TakeEvents();
     }
@@ -91,15 +93,15 @@ TEST_F(vNEWindowTest, DrawsAllWindowsOfAFrameTogether) {
     const vShownWindow b("b");
     const DrawnView second("a2");
     a->AddViewpoint(second);
-    EXPECT_EQ(RunFrame({a, b}), "a:BEGINDRAWING, b:BEGINDRAWING") << "they weren't shown yet";
+    EXPECT_EQ(RunFrames({a, b}), "a:BEGINDRAWING, b:BEGINDRAWING") << "they weren't shown yet";
     a->Expose();
     b->Expose();
-    EXPECT_EQ(RunFrame(), "a:BEGINDRAWING, b:BEGINDRAWING, a, a2, b");
-    EXPECT_EQ(RunFrame(), "");
+    EXPECT_EQ(RunFrames(), "a:BEGINDRAWING, b:BEGINDRAWING, a, a2, b, a:ENDING_DRAW, b:ENDING_DRAW");
+    EXPECT_EQ(RunFrames(), "");
 
     // The forced one is complete before the next is begun.
     a->_ForceSynchro();
-    EXPECT_EQ(RunFrame({a, b}), "a:BEGINDRAWING, b:BEGINDRAWING, a, a2, a:ENDING_DRAW, b");
+    EXPECT_EQ(RunFrames({a, b}), "a:BEGINDRAWING, b:BEGINDRAWING, a, a2, a:ENDING_DRAW, b, b:ENDING_DRAW");
 
     Record(b);
     Record(a);
@@ -182,7 +184,8 @@ TEST_F(vNEWindowTest, RedrawsPartiallyUnlessAskedForMore) {
     EXPECT_EQ(draw(), "");
     a.m_View->SetAlgo(KelViewpoint::eAlgoPass, R"({"Default":[{"Action":"DrawnView","Name":"changed"}]})");
     a->DrawRequest();
-    EXPECT_EQ(draw(), "changed");
+    EXPECT_EQ(draw(), "") << "it is culled first";
+    EXPECT_EQ(draw(), "changed, a:ENDING_DRAW");
 }
 
 TEST_F(vNEWindowTest, DrawsAtOnceWhenTheSchedulerIsSwitchedOff) {
@@ -232,7 +235,7 @@ TEST_F(vNEWindowTest, DrawsAgainAfterAStopOfTheEngine) {
     EXPECT_EQ(Finish(a), "");
     EXPECT_EQ(a->CaptureColor(0, 0), nullptr);
     Driver_RestartRenderEngine();
-    EXPECT_EQ(RunFrame(), "a:BEGINDRAWING, b:BEGINDRAWING, a");
+    EXPECT_EQ(RunFrames(), "a:BEGINDRAWING, b:BEGINDRAWING, a, a:ENDING_DRAW");
 
     a->ReleaseAll();
     Record(a);
@@ -370,7 +373,7 @@ TEST_F(vNEWindowTest, KeepsNothingOfFormerFrames) {
                 b->_ForceSynchro();
             }
             a->DrawRequest();
-            EXPECT_NE(RunFrame({a, b}).find("guest"), std::string::npos);
+            EXPECT_NE(RunFrames({a, b}).find("guest"), std::string::npos);
             if (i % 11 == 0) {
                 Record(a);  // and what is recorded ends with the viewpoint
             }

@@ -19,6 +19,7 @@ class vNEMaterialCache;
 class vPassSystemRuntime;
 class vVolCullingFrame;
 class vVolRenderable;
+struct KelRurHighlightRenderingData;
 
 namespace ONK {
 class vSynchroNode;
@@ -49,16 +50,17 @@ public:
     void SetCompiledReps(bool on) { m_CompiledReps = on; }
 
     // The next request culls a new frame; the next one draws a frame that waits.
-    void Invalidate() {}
-    void SetQueuedFramesOnly() {}
-    bool NeedsCull() const { return false; }
-    bool HasQueuedFrames() const { return false; }
-    void ClearPendingLists() {}
+    void Invalidate() { m_NewFrameRequested = true; }
+    void SetQueuedFramesOnly() { m_DrawFrame = true; }
+    bool NeedsCull() const { return HasQueuedFrames() || (m_NewFrameRequested && !m_DrawFrame); }
+    bool HasQueuedFrames() const { return !m_QueuedFrames.empty(); }
+    void ClearPendingLists();
     // At the end of a request: waits for all culling tasks and lets go of what others have had their time
     // with.
-    void FlushDeferredReleases() {}
-    void ResetDisplayLists(bool /*resetViewpoints*/) {}
-    void SetPassSystemRuntime(vPassSystemRuntime*) {}
+    void FlushDeferredReleases();
+    // What the host's culling left in the viewpoints of the drawn frame goes only if asked to.
+    void ResetDisplayLists(bool resetViewpoints);
+    void SetPassSystemRuntime(vPassSystemRuntime* runtime);
 
     // Afterwards no culling task of any viewpoint runs.
     static void WaitAllCullTasks() { _WaitAllCullTasks(); }
@@ -75,6 +77,13 @@ private:
            bool isDirectOnly);
     ~vVolCS() override;
 
+    // One more frame of what the context says, behind those that wait.
+    // False when memory runs out.
+    bool _QueueFrame(const vRecyclePoolRef<vPushContext>& context);
+    void _CullNewFrame(const ONK::vSmartPtr<vVolCullingFrame>& frame);
+    // What the retained scene's culling takes as too small.
+    void _FillCullingSizes(const vVolCullingFrame& frame) const;
+    void _DrawOldestFrame(const vPushContext& context);
     // Length of a pixel on the near plane, times the precision; 0 without a picture.
     static double _ComputePixelCullingSize(float width, float height, double precision,
                                            const KelViewpoint* viewpoint);
@@ -83,9 +92,14 @@ private:
     void _QueueCullingTask();
     void _JoinCullTask();
     void _RunCullingTask();
-    void _SetupCullingRender(KelCullingRender* render) const;
-    KelCullingRender* _CreateHighlightRender(RenderKind kind);
+    void _SetupCullingRender(KelCullingRender& render, bool keepsGPUData) const;
+    std::unique_ptr<KelCullingRender> _CreateCullingRender() const;
+    // None when the support doesn't highlight.
+    std::unique_ptr<KelCullingRender> _CreateHighlightRender(RenderKind kind);
+    KelGraphicMaterial* _GetGlyphMaterial(RenderKind kind, const KelRurHighlightRenderingData& highlight);
     static void _WaitAllCullTasks();
+    // Those whose tasks _WaitAllCullTasks waits for.
+    static std::set<vVolCS*>& _GetLiveSystems();
 
     KelSupport* m_Support;
     KelViewpoint* m_Viewpoint;

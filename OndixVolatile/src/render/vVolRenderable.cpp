@@ -1,5 +1,9 @@
 #include "render/vVolRenderable.h"
 
+#include <Arbor/KelSupport.h>
+#include <Kiln/vPushContext.h>
+#include <OndixKernel/vProfiler.h>
+
 #include <new>
 
 #include "culling/vVolCullingFrame.h"
@@ -23,10 +27,43 @@ void vVolRenderable::CreateRenders(vVolCullingFrame* frame, vNEMaterialCache* ma
     }
 }
 
-void vVolRenderable::Prepare(vPushContext&) {}
+void vVolRenderable::Prepare(vPushContext& context) {
+    static const auto s_PrepareScope = ONK::Profiler::RegisterName("vVolRenderable::Prepare");
+    const ONK::Profiler::vProfiler2 prepareScope(s_PrepareScope);
+    if (!m_Render) {
+        return;
+    }
+    static const auto s_FillScope = ONK::Profiler::RegisterName("Fill DL");
+    const ONK::Profiler::vProfiler2 fillScope(s_FillScope);
+    for (uint32_t i = 0; i < context.m_Passes.size(); ++i) {
+        const vPassEntry& pass = context.m_Passes[i];
+        if ((pass.m_FilterMask | pass.m_RequiredMask) == 0 ||
+            (pass.m_Flags & vRenderPassDesc::eRayTraced) != 0 || !pass.m_DisplayList ||
+            !pass.m_DisplayList->m_Camera) {
+            continue;
+        }
+        context.SetCurrentPass(i);
+        const vVolCameraViewpoints& viewpoints = m_Frame->m_Cameras[pass.m_DisplayList->m_Camera];
+        m_SectioningRender->Push(&viewpoints, context);
+        m_Render->Push(&viewpoints, &context);
+    }
+    context.ClearCurrentPass();
+}
 
-void vVolRenderable::ResetDisplayLists(bool) {
+void vVolRenderable::ResetDisplayLists(bool resetViewpoints) {
     m_Render.reset();
     m_SectioningRender.reset();
+    if (m_Frame && m_Support && resetViewpoints) {
+        list<KelViewpoint> viewpoints;
+        for (const auto& [camera, record] : m_Frame->m_Cameras) {
+            for (const auto* const viewpoint :
+                 {&record.m_Main, &record.m_Highlight, &record.m_PreHighlight}) {
+                if (*viewpoint && !viewpoints.Contains(viewpoint->Get())) {
+                    viewpoints.Append(viewpoint->Get());
+                }
+            }
+        }
+        m_Support->ResetDL(viewpoints);
+    }
     m_Frame.Reset();
 }
