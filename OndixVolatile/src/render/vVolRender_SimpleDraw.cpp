@@ -125,8 +125,8 @@ void vVolRender::PushSimpleDraw(const KelDrawRange& range) {
         }
         PushConstants(packet, color.data());
     }
-    if (CappingGroupChanged()) {
-        packet.m_Action = m_BarrierAction;
+    packet.m_Action = _GetCappingAction();
+    if (packet.m_Action != 0) {
         _AdvanceVIDSequence();
     }
     vVolPushPacket(*m_PushContext, key, packet);
