@@ -57,8 +57,9 @@ public:
     ONK::vTMatrix44<float> m_IBLTransform;
     ONK::vTVec3<double> m_IBLPlacement;
     vNEIBLApproxDirLightsInfo m_IBLDirLights;
-    // The viewpoint's own records, for odd probe indices; not owned, may be null.
-    const vNEIBLRecords* m_AmbianceProbes = nullptr;
+    // The viewpoint's own records, for odd probe indices, written by the retained scene; not owned, may be
+    // null.
+    vNEIBLRecords* m_AmbianceProbes = nullptr;
 
     // Scene
     ONK::vTVec3<float> m_SceneCenter;
