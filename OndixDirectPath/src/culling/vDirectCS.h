@@ -48,6 +48,25 @@ public:
         std::vector<Box> m_Box;
         std::vector<uint32_t> m_Matrix;
         vDirectBitSet m_Changed;  // matrix or box, since the occlusion system read them
+
+        // Calls body(column) for each one but m_Changed.
+        template <class Body>
+        void ForEach(const Body& body) {
+            body(m_X);
+            body(m_Y);
+            body(m_Z);
+            body(m_Radius);
+            body(m_FilterMask);
+            body(m_Flags);
+            body(m_Stamp);
+            body(m_ClipSlots);
+            body(m_BuildQueue);
+            body(m_Geometry);
+            body(m_NodeId);
+            body(m_Node);
+            body(m_Box);
+            body(m_Matrix);
+        }
     };
 
     // visible: number of records written.
@@ -112,11 +131,18 @@ public:
 
 private:
     // vDirectCS.cpp
-    Box _ComputeBox(const vDirectNode& node) const;
+    // Gives the node's box to the occlusion system, too.
+    void _UpdateBox(const vDirectNode& node);
+
+    // vDirectCSNodes.cpp
     static uint8_t _ComputeCullFlags(const vDirectNode& node);
 
     // vDirectCSCull.cpp
+    // False when a camera is missing.
+    static bool _ReadCameras(const vPushContext& context, vDirectCullContext& cull);
     void _ResolveClipPlanes(const vNEViewpointRenderData& renderData);
+    void _RefreshVisibleNodes(const vDirectCullContext& cull, vNEViewpointRenderData& renderData);
+    void _AllocateCullBuffers(vPushContext& context, vDirectCullContext& cull);
     void _PadColumns();
     template <class T>
     static void _PadColumn(ONK::vSIMDArray<T>& column);
@@ -131,9 +157,10 @@ private:
     template <uint32_t Mode>
     static void _TestClippedScalar(const vDirectCullContext& context, vScalarTest& test);
     template <uint32_t Mode>
-    static void _CullKernelWide(vDirectCullContext& context, uint32_t& visible, bool& isNewBuild);
+    [[gnu::target("avx")]] static void _CullKernelWide(vDirectCullContext& context, uint32_t& visible,
+                                                       bool& isNewBuild);
     template <uint32_t Mode>
-    static void _TestGroupWide(vDirectCullContext& context, vWideTest& test);
+    [[gnu::target("avx")]] static void _TestGroupWide(const vDirectCullContext& context, vWideTest& test);
 
     // vDirectCSRecords.cpp
     void _BuildNodeRecords(vDirectNode& node, vGeometry& geometry);

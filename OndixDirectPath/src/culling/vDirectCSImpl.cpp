@@ -4,3 +4,5 @@
 #include <Kiln/vNEComputeTask.h>
 
 vDirectCSImpl::~vDirectCSImpl() = default;
+
+void vDirectCSImpl::ReleaseNodeRecords(const vDirectNode& /*node*/) {}

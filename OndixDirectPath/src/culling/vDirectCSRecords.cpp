@@ -9,3 +9,5 @@ void vDirectCS::SetNodeUniqueId(vDirectNode* /*node*/, uint32_t /*uniqueId*/) {}
 void vDirectCS::PurgeDrawInfos(vDirectNode* /*node*/) {}
 
 void vDirectCS::InvalidateRayTracing() {}
+
+void vDirectCS::_BuildNodeRecords(vDirectNode& /*node*/, vGeometry& /*geometry*/) {}

@@ -3,6 +3,7 @@
 #include <OndixMath/vVolumes.h>
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
@@ -45,6 +46,23 @@ using vDirectCullJobRecord = vCullJobRecord;
 
 using vDirectPlane = ONK::vTVec4<double>;
 
+// A sum over all jobs. It isn't copied with its context, since other jobs may be adding to it: a copy starts
+// at 0 and counts for one job.
+class vDirectCullCounter {
+public:
+    vDirectCullCounter() = default;
+    vDirectCullCounter(const vDirectCullCounter&) {}
+    vDirectCullCounter& operator=(const vDirectCullCounter&) = delete;
+
+    // From any job.
+    void AddShared(uint32_t count) { std::atomic_ref(m_Count).fetch_add(count, std::memory_order_relaxed); }
+    void operator+=(uint32_t count) { m_Count += count; }
+    operator uint32_t() const { return m_Count; }
+
+private:
+    uint32_t m_Count = 0;
+};
+
 // Each job works on a copy of its own, whose cursors it moves to its block; it writes into the shared one
 // only through the counters.
 struct vDirectCullContext {
@@ -83,12 +101,11 @@ struct vDirectCullContext {
     const std::vector<vDirectPlane>* globalPlanes = nullptr;
     const std::vector<vDirectPlane>* slotPlanes = nullptr;
 
-    // Atomic additions in the shared context; a job's copy counts its own.
-    uint32_t jobsWithNewBuilds = 0;
-    uint32_t jobsRun = 0;
-    uint32_t screenSizeRejections = 0;
-    uint32_t frustumRejections = 0;
-    uint32_t clippingRejections = 0;
+    vDirectCullCounter jobsWithNewBuilds;
+    vDirectCullCounter jobsRun;
+    vDirectCullCounter screenSizeRejections;
+    vDirectCullCounter frustumRejections;
+    vDirectCullCounter clippingRejections;
 
     uint32_t grain = 0;  // slots per job
     bool frustumCulling = false;
