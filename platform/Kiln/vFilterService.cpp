@@ -24,8 +24,10 @@ void vFilterService::UpdateCurveClippingBuffer(Points& table, uint32_t slot, con
         table.resize(kSlotCount);
     }
     std::array<float, 4>& record = table[slot];
-    // A slot that had at least as many points keeps its place.
-    if (static_cast<float>(points.size()) > record[1]) {
+    // A slot that had at least as many points keeps its place. The host may have filled the table otherwise.
+    const bool fits = static_cast<float>(points.size()) <= record[1] && record[0] >= kSlotCount &&
+                      record[0] + record[1] <= static_cast<float>(table.size());
+    if (!fits) {
         record[0] = static_cast<float>(table.size());
         record[1] = static_cast<float>(points.size());
         table.insert(table.end(), points.begin(), points.end());

@@ -1,6 +1,71 @@
 #include "streams/vGPGPUGeometry.h"
 
+#include <Trowel/KelChecks.h>
+
 #include <utility>
+
+#include "views/vNERawBufferUploads.h"
+
+namespace {
+
+// 0 without data.
+uint32_t GetStorage(RurRawBuffer& buffer) {
+    uint32_t type = 0;
+    if (FAILED(buffer.GetType(type))) {
+        Check_TRUE_Failed__("SUCCEEDED(err)");
+    }
+    CreateRawBufferStorage(buffer);
+    return static_cast<l_RurRawBuffer&>(buffer).GetStorageID();
+}
+
+void SetVertexBuffers(RurGPGPUPrimitive& primitive, const RurVerticesDescription& vertices, uint32_t count) {
+    for (uint32_t i = 0; i < count; ++i) {
+        const RurVerticesDescription::Component component = vertices.GetComponent(i);
+        if (!component.m_RawBuffer) {
+            CheckFailure__("Bad Cast : Cannot retrieve RawBuffer");
+            continue;
+        }
+        const uint32_t storage = GetStorage(*component.m_RawBuffer);
+        if (storage && FAILED(primitive.SetVBOID(storage, component.m_VertexComponent))) {
+            Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot Set VBO");
+        }
+    }
+}
+
+void SetIndexBuffers(RurGPGPUPrimitive& primitive, uint32_t count) {
+    for (uint32_t i = 0; i < count; ++i) {
+        const auto indices =
+            KelReference<RurIndicesDescription>::Adopt(primitive.RetrieveIndicesDescription(i));
+        RurRawBuffer* const buffer = indices ? indices->GetRawBuffer() : nullptr;
+        const uint32_t storage = buffer ? GetStorage(*buffer) : 0;
+        if (storage && FAILED(primitive.SetIBOID(storage))) {
+            Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot Set IBO");
+        }
+    }
+}
+
+}  // namespace
+
+void SetGPGPUBuffers(RurGPGPUPrimitive& primitive) {
+    if (primitive.m_Flags & RurGPGPUPrimitive::eBuffersDone) {
+        return;
+    }
+    RurVerticesDescription* description = nullptr;
+    if (SUCCEEDED(primitive.GetVerticesDescription(description))) {
+        const auto vertices = KelReference<RurVerticesDescription>::Adopt(description);
+        uint32_t indexCount = 0;
+        uint32_t vertexCount = 0;
+        if (FAILED(primitive.GetNumberOfIndicesDescription(indexCount))) {
+            return Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot retrieve the number of Indices");
+        }
+        if (FAILED(vertices->GetCount(vertexCount))) {
+            return Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot retrieve the number of Vertex");
+        }
+        SetVertexBuffers(primitive, *vertices, vertexCount);
+        SetIndexBuffers(primitive, indexCount);
+    }
+    primitive.m_Flags |= RurGPGPUPrimitive::eBuffersDone;
+}
 
 void vGPGPUPrimitiveComputeTask::Execute(vExecutionContext* context, void* data,
                                          vPrepareContext* prepareContext) {

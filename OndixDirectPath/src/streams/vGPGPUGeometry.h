@@ -5,6 +5,10 @@
 #include <memory>
 #include <vector>
 
+// Hands the primitive the GPU buffers of its vertices and indices. Only its first call does something, even
+// when it could not provide all of them.
+void SetGPGPUBuffers(RurGPGPUPrimitive& primitive);
+
 // Lets the renderer's compute passes run a primitive of the host.
 class vGPGPUPrimitiveComputeTask : public vNEComputeTask {
 public:

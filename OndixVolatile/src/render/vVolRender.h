@@ -269,6 +269,12 @@ protected:
         uint32_t m_Direction = 0;
         bool m_IsDebug = false;
     };
+    // What a pass is in the order of a highlighted picture.
+    struct PassSteps {
+        bool m_IsOnTop = false;
+        bool m_IsPoliteFirst = false;
+        bool m_IsPoliteSecond = false;
+    };
     // What the end of a representation's view mode has to undo.
     struct RepViewMode {
         bool m_IsWireframe = false;
@@ -333,6 +339,21 @@ protected:
     void _BeginElementState(uint32_t elementType);
     void _ScissorTo2DViewpoint();
 
+    // --- Push: vVolRender_Push.cpp ---
+
+    // Asks the pass for what it draws, and prepares the render for its filters.
+    PassSteps _ReadPass(const vDisplayList& pass);
+    // Of the last two one may be missing.
+    std::array<KelViewpoint*, 2> _ChooseViewpoints(const vVolCameraViewpoints& viewpoints,
+                                                   const PassSteps& steps) const;
+    // Whether the viewpoint is drawn as the highlighted part of a picture that others draw.
+    bool _IsHighlightOfOthers(const vVolCameraViewpoints& viewpoints, const KelViewpoint* viewpoint) const;
+    void _DrawViewpoint(KelViewpoint& viewpoint, const PassSteps& steps);
+    void _Draw3DElements(KelViewpoint& viewpoint, const PassSteps& steps);
+    void _Draw2DElements(KelViewpoint& viewpoint);
+    void _DrawElements(KelViewpoint& viewpoint, uint32_t type);
+    void _UploadGPGPUPrimitives(KelViewpoint& viewpoint);
+
     // --- Attributes: vVolRender_Attributes.cpp ---
 
     void MarkMaterialDirty(uint32_t slots = eVolAllSlots) { m_MaterialDirty |= slots; }
@@ -388,6 +409,20 @@ protected:
 
     // --- Clipping: vVolRender_Clipping.cpp ---
 
+    // Around everything inside a clipping context: no face is culled, because cut bodies show their inside.
+    void _PushClippingState(int32_t mask);
+    void _PopClippingState(int32_t mask);
+    void _AddClipPlane(const KelClippingPlaneBlock& block, uint32_t index, vNEViewpointRenderData& data);
+    // False when nothing can clip by the volume.
+    bool _FindClipVolume(const l_KelRurClippingVolumesFilter& filter, Volume& volume,
+                         vNEViewpointRenderData& data);
+    // Give bits of slots: those that hold the filter's curves, or take them now.
+    uint32_t _FindCurves(const l_KelRurCurveClippingFilter& filter) const;
+    uint32_t _AddCurves(l_KelRurCurveClippingFilter& filter, vNEViewpointRenderData& data);
+    void _OutlineScissor(const KelScissorBlock& block);
+    // Marks the inside of the polygons in the stencil.
+    void _FillScissor(const KelScissorBlock& block);
+    void _ClearStencil();
     void UploadGPGPUPrimitive(RurGPGPUPrimitive& primitive);
 
     // --- Kept geometry: vVolRender_Buffered.cpp ---

@@ -7,6 +7,7 @@
 
 class vPassSystemRuntime;
 class vPushContext;
+class vDisplayList;
 struct vVolCameraViewpoints;
 
 // Draws the maps by which the sections and clipping volumes of a pass clip later ones. Replays the host's
@@ -41,8 +42,10 @@ protected:
     using vMatrix = ONK::vTMatrix44<double>;
     enum Mode : uint32_t { eSectionProfile = 1, eClippingVolume = 2 };
 
-    // Placement of what is drawn now, as the camera sees the world that clips it.
-    vMatrix _GetCameraMatrix() const;
+    // The maps that the pass asks for: bits of Mode.
+    uint32_t _ReadMode(const vDisplayList& pass) const;
+    void _Draw(KelViewpoint& viewpoint);
+    void _PushMatrix(const vMatrix& matrix);
 
     vPassSystemRuntime* m_Runtime;
     vPushContext* m_PushContext = nullptr;
