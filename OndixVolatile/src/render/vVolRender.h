@@ -343,7 +343,7 @@ protected:
 
     // Asks the pass for what it draws, and prepares the render for its filters.
     PassSteps _ReadPass(const vDisplayList& pass);
-    // Of the last two one may be missing.
+    // In drawing order; each may be null.
     std::array<KelViewpoint*, 2> _ChooseViewpoints(const vVolCameraViewpoints& viewpoints,
                                                    const PassSteps& steps) const;
     // Whether the viewpoint is drawn as the highlighted part of a picture that others draw.
