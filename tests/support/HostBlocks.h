@@ -15,13 +15,13 @@ class KelVizVertexBuffer;
 struct HostFace {
     using Runs = std::vector<std::vector<uint32_t>>;
 
-    std::vector<uint32_t> m_Triangles;
-    Runs m_Strips;
-    Runs m_Fans;
+    std::vector<uint32_t> m_Triangles = {};
+    Runs m_Strips = {};
+    Runs m_Fans = {};
     uint32_t m_IndexSize = 4;  // 1, 2, 4, or 0: the block doesn't tell, which means 4
     bool m_AreVertexNumbers = true;
-    std::optional<std::array<float, 3>> m_Normal;
-    std::optional<KelVizVertexBuffer*> m_VertexBuffer;
+    std::optional<std::array<float, 3>> m_Normal = {};
+    std::optional<KelVizVertexBuffer*> m_VertexBuffer = {};
 
     std::vector<uint8_t> MakeBlock() const {
         std::vector<uint8_t> block;

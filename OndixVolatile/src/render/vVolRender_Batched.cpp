@@ -1,5 +1,5 @@
-#include <Anvil/vRenderEngineConfig.h>
 #include <Kiln/vShaderOptions.h>
+#include <OndixBase/Driver.h>
 
 #include <algorithm>
 #include <array>
@@ -130,12 +130,6 @@ bool ReadColor(RurRawBuffer& data, uint32_t format, uint32_t element, std::array
     return true;
 }
 
-bool HasGammaCorrection() {
-    const auto* const manager = vRenderEngineConfigManager::GetInstance();
-    const vRenderEngineConfig* const config = manager ? manager->GetConfig() : nullptr;
-    return config && config->IsGammaCorrectionAvailable();
-}
-
 }  // namespace
 
 void vVolRender::_SetupSurfaceMaterial() {
@@ -206,16 +200,17 @@ KelVizVertexBuffer* vVolRender::SetCurrentVertexBuffer(KelVizVertexBuffer* buffe
     _SetupSurfaceMaterial();
     vVolBatchKey key = _MakeDecalBatchKey(vVolStateKind::All, vGeometryTopology::TriangleList,
                                           buffer ? buffer->GetVertexCount() : 0);
+    key.m_Action = _GetCappingAction();
     if (buffer == m_State.m_VertexBuffer && m_VertexBufferCursor) {
-        const vVolBatchKey& last = m_VertexBufferCursor->m_Key;
+        vVolBatchKey& last = m_VertexBufferCursor->m_Key;
         if (last.m_Material == key.m_Material && last.m_Matrix == key.m_Matrix &&
             last.m_State == key.m_State && last.m_BranchId == key.m_BranchId) {
+            last = key;  // depth and layer are those of the draws to come
             return buffer;
         }
     }
     KelVizVertexBuffer* const previous = KelDrawRender::SetCurrentVertexBuffer(buffer);
     if (buffer) {
-        key.m_Action = _GetCappingAction();
         m_VertexBufferCursor = std::make_unique<vVolVertexCursor>();
         if (!_CopyVertexBufferToCursor(*buffer, key, nullptr, *m_VertexBufferCursor)) {
             m_VertexBufferCursor.reset();
@@ -413,7 +408,7 @@ bool vVolRender::SetVertexColorsFromPrimitive(RurPrimitive* primitive) {
             continue;
         }
         options.Enable(vShaderOptions::eVertexColors);
-        if (HasGammaCorrection()) {
+        if (Driver_IsGammaCorrectionAvailable()) {
             options.Enable(vShaderOptions::eGammaCorrection);
         }
         hasVertexColors = true;
