@@ -1,9 +1,14 @@
 #include "environment/vNELightProfileMap.h"
 
 #include <Anvil/vGraphicsCore.h>
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelRurScene.h>
+#include <Arbor/KelSceneGraph.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/RurGPGPUScheduler.h>
 #include <Bedrock/KelReports.h>
+#include <Kiln/vFrameRecord.h>
+#include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
 
@@ -29,6 +34,9 @@ float* GetTexels(vTextureResource& texture, uint32_t layer) {
 // Does what the two programs do, in place of the GPU: each source layer goes into a slice of the map, scaled.
 class CopyingManager final : public vNEComputeManager {
 public:
+    CopyingManager() { RurComputeManager::SetInstance(this); }
+    ~CopyingManager() override { RurComputeManager::SetInstance(nullptr); }
+
     HRESULT SetParameterTexture(vPrepareContext*, int32_t, const char* name,
                                 IRurTexturePtr texture) override {
         m_SourceName = name;
@@ -89,11 +97,9 @@ protected:
     LightProfileMap() {
         KelReports::SetEcho(false);
         Driver_InitializeRenderEngine();
-        RurComputeManager::SetInstance(&m_Manager);
         KelSupport::SetSupportCreator(
             [](const KelSupport& model) { return Driver_CreateSupport(&model, nullptr, 0, 0); });
     }
-    ~LightProfileMap() override { RurComputeManager::SetInstance(nullptr); }
 
     static vImage CreateImage(int width, int height, uint8_t value) {
         const std::vector<uint8_t> pixels(static_cast<size_t>(width) * height, value);
@@ -126,7 +132,7 @@ protected:
         return {desc.m_Width, desc.m_Height, desc.m_Depth};
     }
 
-    CopyingManager m_Manager;
+    CopyingManager m_Manager;  // outlives the map's programs
     vNELightProfileMap m_Map;
 };
 
@@ -279,6 +285,32 @@ TEST_F(LightProfileMap, TriesAgainWhatTheHostCouldNotDo) {
         m_Map.Update();
         EXPECT_EQ(GetValues({100 + profile, profile}), (std::vector<float>{0.2f, 2}));
         ++profile;
+    }
+}
+
+// The copies need frames of their own while another one is being prepared.
+TEST_F(LightProfileMap, CopiesForTheFrameThatIsPrepared) {
+    KelSceneGraph graph;
+    KelRurScene scene;
+    graph.m_Scene = &scene;
+    for (const uint32_t light : {1, 2}) {
+        KelRurLightSettings settings;
+        settings.m_Type = KelRurLightSettings::eProfile;
+        settings.m_ProfileTexture = vNETexture_WrapResource(CreateTexture(4, 4, 1).Get());
+        scene.GetImpl()->AddLight(light, settings);
+    }
+    const auto view = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    view->SetSceneGraph(&graph);
+    view->SetMain3DViewpoint(1);
+    const KelSupport model(20, 10, nullptr);
+    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
+    support->AddViewpoint(view.Get());
+    for (const Strings& dispatches : {Strings{"sourceMap 0: 1x1x1", "sourceMap 1: 1x1x1"}, Strings()}) {
+        support->Draw();
+        EXPECT_EQ(m_Manager.TakeDispatches(), dispatches);
+        const auto& requests = vRenderManager::GetFrameRecord().GetRequests();
+        ASSERT_EQ(requests.size(), 2u);  // the background and the view
+        EXPECT_NE(requests[1].m_GroupName, "GPGPU");
     }
 }
 
