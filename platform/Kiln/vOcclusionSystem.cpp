@@ -21,15 +21,11 @@ bool vOcclusionSystem::IsOcclusionResultValid(const vOcclusionContextImpl*, uint
     return false;
 }
 
-void vOcclusionSystem::QueryNodes(vOcclusionContextImpl* context, const uint32_t*, uint32_t* changedSlots,
-                                  const uint32_t*, void**, uint32_t) {
+void vOcclusionSystem::QueryNodes(vOcclusionContextImpl* context, uint32_t slotCount, const uint32_t*,
+                                  uint32_t* changedSlots, const uint32_t*, void**, uint32_t) {
     if (context == nullptr) {
         return;
     }
     ++context->m_QueryCount;
-    const auto last =
-        std::ranges::max_element(context->m_NodeIds, {}, [](const auto& node) { return node.first; });
-    if (last != context->m_NodeIds.end()) {
-        std::fill_n(changedSlots, last->first / 32 + 1, 0);
-    }
+    std::fill_n(changedSlots, (slotCount + 31) / 32, 0);
 }

@@ -30,6 +30,7 @@ public:
 
     // On a worker. matrices, nodeIds: by slot; records: by node id, up to the highest id. Clears the bits of
     // the changed slots.
-    static void QueryNodes(vOcclusionContextImpl* context, const uint32_t* matrices, uint32_t* changedSlots,
-                           const uint32_t* nodeIds, void** records, uint32_t highestId);
+    static void QueryNodes(vOcclusionContextImpl* context, uint32_t slotCount, const uint32_t* matrices,
+                           uint32_t* changedSlots, const uint32_t* nodeIds, void** records,
+                           uint32_t highestId);
 };

@@ -118,6 +118,8 @@ public:
     uint32_t GetHighestNodeId() const { return m_HighestNodeId; }
     uint16_t GetVisibilityStamp(const vDirectNode& node) const;
     void ClearVisibilityStamps();
+    // What Cull left in the context; nothing when it never ran for it.
+    vDirectCullOutputs FindCullOutputs(const vPushContext& context) const;
     const vColumns& GetColumns() const { return m_Columns; }
     const vDirectCSImpl* GetImpl() const { return m_impl.get(); }
     bool IsOcclusionEnabled() const { return m_OcclusionContext != nullptr; }
@@ -128,6 +130,10 @@ public:
     // By vDirectCullMode; the wide ones know no clipping.
     static CullKernel GetScalarKernel(uint32_t mode);
     static CullKernel GetWideKernel(uint32_t mode);
+
+    // Writes the values that the batches ask for into their buffers, for each view. On workers.
+    static void _ExecuteSemanticsMT(const vSemanticContext& semantics,
+                                    std::span<const vSemanticHelper::AutoValuesBatched> batches);
 
 private:
     // vDirectCS.cpp
@@ -167,21 +173,30 @@ private:
 
     // vDirectCSPrepare.cpp
     using vDLEntries = std::vector<vDirectDLEntry>;
-    static void _TouchDisplayLists(vPushContext& context, vDLEntries& entries);
-    void _OcclusionQueryNode(vPushContext& context, void** records, uint32_t highestId);
-    void _FillDisplayLists(vPushContext& context, const vDLEntries& entries, std::vector<uint8_t>& occlusion);
+    static void _TouchDisplayLists(const vPushContext& context, vDLEntries& entries);
+    // By node id, empty without occlusion culling.
+    std::vector<uint8_t> _ReadOcclusion(const vPushContext& context) const;
+    // Gives the flow id to wait with.
+    uint64_t _StartOcclusionQuery(vPushContext& context, const vDirectCullOutputs& outputs);
+    void _OcclusionQueryNode(vPushContext& context, const vDirectCullOutputs& outputs);
+    void _FillDisplayLists(vPushContext& context, const vDLEntries& entries,
+                           const vDirectCullOutputs& outputs, std::vector<uint8_t>& occlusion);
+    // Draws the level of detail that the distance asks for.
+    void _DrawChain(uint32_t chain, const vDirectCullRecord& record, const vDirectDLEntry& entry);
+    void _PushPickId(vPacket& packet, uint32_t nodeId) const;
+    void _QueuePreparation(uint32_t record);
+    void _PushComputeTasks(vPushContext& context, const vDLEntries& entries,
+                           const vDirectCullOutputs& outputs) const;
     void _EndPrepare();
 
     // vDirectCSPackets.cpp
-    void _PreparePrimitives(vPushContext& context);
+    void _PreparePrimitives();
     void _CompleteRecordsMT(uint32_t begin, uint32_t end);
     void _GenerateSortKeysMT(uint32_t begin, uint32_t end);
     void _PushPackets(vPushContext& context);
-    static void _ExecuteSemanticsMT(const vSemanticContext& semantics,
-                                    std::span<const vSemanticHelper::AutoValuesBatched> batches);
 
     // vDirectCSRayTracing.cpp
-    void _AddRayTracingInstance(uint32_t chain, uint32_t entryIndex, const vDisplayList& displayList);
+    void _AddRayTracingInstance(uint32_t chain, uint32_t entryIndex, uint32_t passId);
     void _UpdateAccelerationStructures(vPushContext& context);
 
     vDirectScene* m_Owner;

@@ -84,6 +84,10 @@ public:
 
     explicit vDirectRecordPage(uint32_t index) : m_Index(index) {}
 
+    void Free(uint32_t slot);
+    // Cuts free entries off the end, and has the others used again from the last one on.
+    void Trim();
+
     uint32_t m_Free = kNoSlot;
     const uint32_t m_Index;  // below 256
     uint64_t m_Mask = 0;
@@ -113,7 +117,8 @@ public:
 
     // Index of a free record, which takes the value.
     uint32_t AddRecord(vDirectPrimitiveRecord&& record);
-    // Puts a chain in front of the node's others. False when there is no room left for the mask.
+    // Puts a chain in front of the node's others. False, and the chain is freed with its records, when there
+    // is no room left for the mask.
     bool AddChain(uint32_t nodeId, uint64_t mask, uint32_t chain);
     void ReleaseNodeRecords(const vDirectNode& node);
 
@@ -144,4 +149,10 @@ public:
     std::vector<vDirectAuxItem> m_AuxItems;
     std::vector<uint32_t> m_PushConstants;  // by node id: the unique occurrence id
     std::vector<vDirectPassMaterialTable> m_PassMaterialTables;
+
+private:
+    // Its records, too.
+    void _FreeChain(uint32_t chain);
+    // Null when there are too many masks.
+    vDirectRecordPage* _FindOrAddPage(uint64_t mask);
 };

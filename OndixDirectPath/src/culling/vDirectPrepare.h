@@ -1,9 +1,7 @@
 #pragma once
 #include <Kiln/vCommandRecorders.h>
 #include <Kiln/vPacket.h>
-#include <Kiln/vPass.h>
 #include <Kiln/vRayTracing.h>
-#include <OndixKernel/vPointers.h>
 #include <OndixKernel/vUInt128.h>
 
 #include <cstdint>
@@ -11,26 +9,41 @@
 class vDisplayList;
 class vMaterial;
 class vPrimitive;
+struct vDirectCullRecord;
 struct vRenderPassDesc;
 
 // The records of one vDirectCS::Prepare. They live until its end.
 
 // A display list that takes part.
 struct vDirectDLEntry {
-    enum EFlag : uint32_t { eOcclusion = 1, eRayTraced = 2, ePickId = 4 };
+    // Heeds the occlusion results; shows what GPU picking reads.
+    enum EFlag : uint32_t { eOcclusion = 1, ePickId = 4 };
+    static constexpr uint32_t kNoCamera = 0xFFFFFFFF;
 
     bool Accepts(uint64_t mask) const {
         return (mask & m_IncludeMask) != 0 && (mask & m_RequireMask) == m_RequireMask;
     }
 
     vDisplayList* m_DisplayList = nullptr;
-    ONK::vRefPtr<vPass> m_PassObject;
-    uint64_t m_PassValue = 0;
-    uint32_t m_CameraIndex = 0;
+    uint32_t m_CameraIndex = kNoCamera;
     uint32_t m_PassIndex = 0;
     uint64_t m_IncludeMask = 0;
     uint64_t m_RequireMask = 0;
     uint32_t m_Flags = 0;
+    // A node's level of detail: (radius factor * radius + depth) * scale.
+    float m_DetailRadiusFactor = 0;
+    float m_DetailScale = 0;
+};
+
+// What vDirectCS::Cull left in the push context.
+struct vDirectCullOutputs {
+    // Null for a node that no camera sees.
+    const vDirectCullRecord* Find(uint32_t nodeId) const {
+        return m_Records != nullptr && nodeId <= m_HighestId ? m_Records[nodeId] : nullptr;
+    }
+
+    vDirectCullRecord** m_Records = nullptr;  // by node id
+    uint32_t m_HighestId = 0;                 // nodes may have come since
 };
 
 // A draw record in one display list.
