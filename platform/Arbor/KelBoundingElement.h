@@ -37,7 +37,9 @@ public:
 
     const KelMathPoint& GetCenter() const { return m_Center; }
     float GetRadius() const { return m_Radius; }
-    float GetRadiusMM() const { return m_Radius; }
+    // Size on the support, whatever the scale; 0 for none. Counts when there is no radius.
+    float GetRadiusMM() const { return m_RadiusMM; }
+    void SetRadiusMM(float radius) { m_RadiusMM = radius; }
 
     // Grows until it encloses the other one too.
     Kel3DBoundingSphere& operator+=(const Kel3DBoundingSphere& other);
@@ -45,6 +47,7 @@ public:
 private:
     KelMathPoint m_Center;
     float m_Radius = 0.0f;
+    float m_RadiusMM = 0.0f;
 };
 
 class Kel2DBoundingBox final : public KelBoundingElement {

@@ -91,10 +91,16 @@ void vNEAppearance::ReadBorderEdges() {
     }
 }
 
+ONK::vTVec3<double> vNEAppearance::GetWorldScale() const {
+    const ONK::vTVec3<double> none(0, 0, 0);
+    return m_WorldScale == none ? ONK::vTVec3<double>(1, 1, 1) : m_WorldScale;
+}
+
 void vNEAppearance::UpdateRenderMatrix() {
+    const ONK::vTVec3<double> worldScale = GetWorldScale();
     ONK::vTMatrix44<double> scale;
     for (int i = 0; i < 3; ++i) {
-        scale[i * 5] = m_WorldScale[i];
+        scale[i * 5] = worldScale[i];
     }
     vRenderMatrix::Set(m_RenderMatrix.GetHandle(), scale.Data());
 }

@@ -42,6 +42,8 @@ public:
     void ReadBorderEdges();
     // Writes the world scale into the shared matrix.
     void UpdateRenderMatrix();
+    // (1, 1, 1) for a viewpoint without a world scale, which has zeros.
+    ONK::vTVec3<double> GetWorldScale() const;
     // The number of known filters for an unknown one.
     int32_t GetCustomPassFilterIndex(const CustomPassFilter& filter) const;
 

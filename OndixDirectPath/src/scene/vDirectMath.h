@@ -1,4 +1,6 @@
 #pragma once
+#include <Arbor/KelBoundingElement.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -35,6 +37,12 @@ inline void TransformSphere(double sphere[4], const double* m, bool isFixedSize)
         ComputeMatrixScale(m, scale);
         sphere[3] *= scale;
     }
+}
+
+// The radius that counts. isFixedSize: it is a size on the screen, in millimetres.
+inline float GetSphereRadius(const Kel3DBoundingSphere& sphere, bool& isFixedSize) {
+    isFixedSize = !(sphere.GetRadius() > 0) && sphere.GetRadiusMM() > 0;
+    return isFixedSize ? sphere.GetRadiusMM() : sphere.GetRadius();
 }
 
 // Whether four pairs of values differ by the tolerance at most. A NaN differs from everything.

@@ -1,13 +1,21 @@
 #include "scene/vDirectNode.h"
 
 #include <Arbor/KelRepDrawInfoServices.h>
+#include <Arbor/KelRurAlternateRepManager.h>
+#include <Arbor/RurSGOccurrenceNode.h>
 #include <Arbor/vDrawInformation.h>
+#include <Arbor/vIDrawable.h>
+#include <Bedrock/KelFatalError.h>
 #include <Kiln/vGeometry.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "culling/vDirectCS.h"
+#include "scene/vDirectMath.h"
 #include "scene/vDirectWorldRecord.h"
+#include "vNEMath.h"
+#include "views/vNEDrawableExtension.h"
 
 vDirectNode::vDirectNode(std::atomic<uint32_t>* geometryIds, int32_t instanceIndex)
     : m_GeometryIds(geometryIds), m_InstanceIndex(std::max(instanceIndex, -1)) {}
@@ -19,35 +27,173 @@ vDirectNode::~vDirectNode() {
     }
 }
 
-void vDirectNode::Init(RurSGOccurrenceObserver& /*observer*/, RurSGOccurrenceNode* /*occurrence*/,
-                       const RurSGOccurrenceModifiedFlags& /*flags*/) {}
+void vDirectNode::Init(RurSGOccurrenceObserver& observer, RurSGOccurrenceNode* occurrence,
+                       const RurSGOccurrenceModifiedFlags& flags) {
+    if (occurrence == nullptr) {
+        KelFatalError("AssertionFailed:iNode");
+    }
+    KelRep* const rep = occurrence->GetSGNode();
+    if (rep == nullptr) {
+        return;
+    }
+    m_Rep.Set(rep);
+    SetFlag(eOccurrenceType3, occurrence->GetType() == 3);
+    Update(&observer, occurrence, flags);
+}
 
-void vDirectNode::AddToCullingSystem(vDirectCS& /*system*/, int32_t /*instanceIndex*/,
-                                     const double* /*matrix*/, const Kel3DBoundingSphere& /*sphere*/,
-                                     bool /*useSphere*/) {}
+void vDirectNode::SetInstanceMatrix(const double* matrix) {
+    if (m_InstanceIndex == -1 || m_InstanceMatrix != nullptr || matrix == nullptr) {
+        return;
+    }
+    const double* const identity = ONK::vTMatrix44<double>::kIdentity.Data();
+    for (int i = 0; i < 16; i += 4) {
+        if (!EqualWithin4d(matrix + i, identity + i, ONK::vTConstants<double>::kEpsilon)) {
+            m_InstanceMatrix = vDirectWorldRecords::AllocateMatrix();
+            if (m_InstanceMatrix != nullptr) {
+                CopyMatrix4d(matrix, m_InstanceMatrix);
+            }
+            return;
+        }
+    }
+}
 
-void vDirectNode::_RegisterInCullingSystem(vDirectCS& /*system*/, const double* /*matrix*/,
-                                           const Kel3DBoundingSphere& /*sphere*/) {}
+void vDirectNode::AddToCullingSystem(vDirectCS& system, int32_t /*instanceIndex*/, const double* matrix,
+                                     const Kel3DBoundingSphere& sphere, bool useSphere) {
+    if (useSphere) {
+        _RegisterInCullingSystem(system, matrix, sphere);
+    } else if (const KelRep* const rep = GetRep()) {
+        const bool hasSphere = rep->GetBoundingElement() != nullptr;
+        _RegisterInCullingSystem(system, matrix, hasSphere ? rep->GetBoundingSphere() : sphere);
+    }
+}
 
-void vDirectNode::ReleaseGeometry() {}
+void vDirectNode::_RegisterInCullingSystem(vDirectCS& system, const double* matrix,
+                                           const Kel3DBoundingSphere& sphere) {
+    if (HasFlag(eRemoved) || m_CullingSystem != nullptr) {
+        return;
+    }
+    SetInstanceMatrix(matrix);
+    bool isFixedSize = false;
+    float radius = GetSphereRadius(sphere, isFixedSize);
+    SetFlag(eFixedSize, isFixedSize);
+    system.InsertNode(this);
+    if (sphere.IsInfinite()) {
+        radius = ONK::vTConstants<float>::kMax;
+    }
+    const KelMathPoint& center = sphere.GetCenter();
+    const double bounds[4] = {center.x, center.y, center.z, radius};
+    std::transform(std::begin(bounds), std::end(bounds), m_BoundingSphere,
+                   [](double value) { return static_cast<float>(value); });
+    _SetEmptyGeometry();
+    system.UpdateNodeBounds(this, bounds, true,
+                            isFixedSize ? vDirectCS::eRadiusInMillimetres : vDirectCS::eInWorldSpace);
+}
+
+void vDirectNode::_SetEmptyGeometry() {
+    SetRenderable(vGeometry::GetEmptyGeometry());
+    if (m_CullingSystem != nullptr) {
+        m_CullingSystem->UpdateNodeState(this);
+        m_CullingSystem->AddNode(this, false);
+    }
+}
+
+void vDirectNode::ReleaseGeometry() {
+    if (!HasFlag(eBuilt)) {
+        return;
+    }
+    SetFlag(eReleasing, true);
+    if (m_Renderable) {
+        _SetEmptyGeometry();
+        m_FilterMask = 0;
+    }
+    SetFlag(eBuilt | eReleasing, false);
+}
 
 void vDirectNode::MarkRemoved() {
     SetFlag(eRemoved, true);
+    if (m_Renderable && m_CullingSystem != nullptr) {
+        const double nowhere[4] = {0, 0, 0, -double{ONK::vTConstants<float>::kMax}};
+        m_CullingSystem->UpdateNodeBounds(this, nowhere, false, vDirectCS::eInWorldSpace);
+    }
 }
 
-bool vDirectNode::ComputeVisibility(uint32_t /*settings*/, uint32_t /*mode*/) const {
-    return GetRep() != nullptr && !HasFlag(eHidden);
+bool vDirectNode::ComputeVisibility(uint32_t settings, uint32_t mode) const {
+    constexpr uint32_t kOneSpaceOnly = 1u << 1;
+    constexpr uint32_t kMainSpace = 1u << 5;
+    constexpr uint32_t kHidden = 1u << 3;
+    constexpr uint32_t kHiddenInAllModes = 1u << 6;
+    if (GetRep() == nullptr || HasFlag(eHidden)) {
+        return false;
+    }
+    const bool isOfOtherSpace = (m_RenderFlags & eOtherSpace) != 0;
+    if ((settings & kOneSpaceOnly) != 0 && isOfOtherSpace == ((settings & kMainSpace) != 0)) {
+        return false;
+    }
+    const bool isShown = (m_AttributesA & kHidden) == 0;
+    if ((m_AttributesA & kHiddenInAllModes) != 0) {
+        return isShown;
+    }
+    if (HasFlag(eAnnotated)) {
+        return !HasFlag(mode == 1 ? eHiddenInMode1 : eHiddenInOtherModes);
+    }
+    return isShown == (mode == 1);
 }
 
 int32_t vDirectNode::GetOSBB(ONK::vBoxVolume& box) const {
-    return _GetOSBB(box);
+    box = {};
+    if (HasFlag(eReleasing)) {
+        return 0;
+    }
+    KelRep* rep = GetRep();
+    if (rep == nullptr) {
+        return _GetOSBB(box);
+    }
+    const KelReference<vIDrawable> drawable = RetrieveDrawableExtension(*rep);
+    if (!drawable) {
+        return _GetOSBB(box);
+    }
+    if (HasFlag(eAlternateRep)) {
+        KelRep* const alternate = KelRurAlternateRepManager::GetAlternateRep(rep);
+        rep = alternate != nullptr ? alternate : rep;
+    }
+    const auto instance = static_cast<uint32_t>(std::max(m_InstanceIndex, 0));
+    if (const vDrawInformation* const drawInfo = drawable->GetDrawInformation(rep, instance)) {
+        if (drawInfo->GetBox() == nullptr) {
+            return _GetOSBB(box);
+        }
+        box = *drawInfo->GetBox();
+        return 0;
+    }
+    KelAABox bounds;
+    if (FAILED(drawable->GetAxisAlignedBox(rep, bounds))) {
+        return _GetOSBB(box);
+    }
+    const auto toFloats = [](const KelMathPoint& p) {
+        return ONK::vTVec3<float>(static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z));
+    };
+    box = ONK::vBoxVolume(toFloats(bounds.GetCenter()), toFloats(bounds.GetHalfSize()));
+    return 0;
 }
 
-bool vDirectNode::DirtifyIfUsesMaterial(uint32_t /*materialId*/) {
-    return false;
+bool vDirectNode::DirtifyIfUsesMaterial(uint32_t materialId) {
+    if (materialId == 0) {
+        return false;
+    }
+    const auto* const geometry = m_Properties.Get<vDirectGeometryIds>();
+    const bool isUsed = materialId == m_MaterialId || materialId == m_AnnotationMaterialId ||
+                        (geometry != nullptr && std::ranges::count(geometry->m_Ids, materialId) != 0);
+    if (isUsed) {
+        SetFlag(eContentDirty, true);
+    }
+    return isUsed;
 }
 
-void vDirectNode::ApplyDrawOrder() {}
+void vDirectNode::ApplyDrawOrder() {
+    if (HasFlag(eDrawOrderChanged) && m_Renderable) {
+        m_Renderable->UpdateGeomIndex(m_DrawOrder, 9);
+        SetFlag(eDrawOrderChanged, false);
+    }
+}
 
 void vDirectNode::CollectDrawInfo(std::vector<vDrawInformation*>& drawInfos) const {
     if (HasFlag(eRemoved)) {

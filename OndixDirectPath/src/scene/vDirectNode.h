@@ -9,6 +9,7 @@
 
 #include "scene/vDirectPropertyList.h"
 
+class KelMaterialIBLParameters;
 class KelRurAnnotation;
 class RurGPGPUPrimitive;
 class RurMatrixPool;
@@ -22,8 +23,11 @@ class vGeometry;
 class vMaterial;
 class vNEAppearance;
 class vNEViewpointRenderData;
+struct RurSGAnnotationValueFeature;
+struct RurSGAttributesFeature;
 struct RurSGFilterFeature;
 struct RurSGGeometryFeature;
+struct RurSGLayerPriorityFeature;
 struct RurSGMaterialFeature;
 struct RurSGMatrixFeature;
 struct RurSGRenderPropBitfield;
@@ -93,8 +97,11 @@ public:
     // Takes over what has changed in the occurrence's features.
     void Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode* occurrence,
                 const RurSGOccurrenceModifiedFlags& flags);
-    // Registers the node with the renderer's empty geometry, once. matrix: 16 values, copied unless they are
-    // the identity. The given sphere counts when useSphere is set or the rep reports none.
+    // Where the instance lies: 16 values. For every instance at its creation, because a hidden one is
+    // registered much later. The first matrix stays; the identity is none.
+    void SetInstanceMatrix(const double* matrix);
+    // Registers the node with the renderer's empty geometry, once. matrix: as for SetInstanceMatrix, or null.
+    // The given sphere counts when useSphere is set or the rep reports none.
     void AddToCullingSystem(vDirectCS& system, int32_t instanceIndex, const double* matrix,
                             const Kel3DBoundingSphere& sphere, bool useSphere);
     void _RegisterInCullingSystem(vDirectCS& system, const double* matrix, const Kel3DBoundingSphere& sphere);
@@ -156,36 +163,63 @@ public:
 
 private:
     using vAnnotations = std::vector<const KelRurAnnotation*>;
+    // Who decides whether an annotated node is shown, and how.
+    enum EAnnotationMode {
+        eNotAnnotated,
+        eByAttributes,
+        eShown,
+        eShownByParents,
+        eInOtherModesOnly,
+        eHiddenByValue,
+        eFilteredOut,  // a filter asks for an annotation that is missing
+    };
     // What the annotations of the occurrence and of those above it have said so far.
     struct vAnnotationState {
         vAnnotations m_Mode1;
         vAnnotations m_Mode2;
-        int m_Mode = 0;
+        EAnnotationMode m_Mode = eNotAnnotated;
         bool m_IsFirstLevel = true;
         bool m_Keep = true;
     };
 
+    void _SetEmptyGeometry();
+
+    // Steps of Update. A null feature changes nothing.
+
     // vDirectNodeUpdate.cpp
-    void _UpdateMatrix(const RurSGMatrixFeature* feature, const RurSGOccurrenceNode* occurrence);
-    void _UpdateMaterial(const RurSGMaterialFeature* feature, const RurSGOccurrenceNode* occurrence);
-    void _UpdateRenderProps(const RurSGRenderPropBitfield* feature, const RurSGOccurrenceNode* occurrence);
-    void _UpdateClipping(const RurSGFilterFeature* feature, const RurSGOccurrenceNode* occurrence,
-                         const RurSGOccurrenceObserver& observer);
-    void _UpdateGeometryIds(const RurSGGeometryFeature* feature, const RurSGOccurrenceNode* occurrence);
+    void _UpdateMatrix(const RurSGMatrixFeature* feature);
+    void _UpdateAnnotationValue(const RurSGAnnotationValueFeature* feature);
+    void _UpdateLayerPriority(const RurSGLayerPriorityFeature* feature);
+    void _UpdateAttributes(const RurSGAttributesFeature* feature);
+    void _UpdateGeometryIds(const RurSGGeometryFeature* feature);
     // False, and nothing written, for a rep that can't be drawn.
     static bool _ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize);
-    // vDirectNodeAnnotations.cpp. False when the level can't be classified.
+    // vDirectNodeMaterial.cpp
+    void _UpdateMaterial(const RurSGMaterialFeature* feature, const RurSGOccurrenceNode& occurrence);
+    void _UpdateRenderProps(const RurSGRenderPropBitfield* feature);
+    void _UpdateIBL(const KelMaterialIBLParameters& parameters);
+    // vDirectNodeClipping.cpp
+    void _UpdateClipping(const RurSGFilterFeature* feature, const RurSGOccurrenceObserver& observer);
+    // vDirectNodeAnnotations.cpp
+    void _UpdateAnnotationFlags(const RurSGOccurrenceNode* occurrence);
+    // False when the level can't be classified.
     bool _ClassifyAnnotations(const RurSGOccurrenceNode* level, vAnnotationState& state) const;
+    // False for a list with gaps.
+    static bool _AddAnnotations(const RurSGAnnotationValueFeature& value, vAnnotationState& state,
+                                bool& isShown, bool& isShownByParents);
     static void _CheckAnnotationFilter(const RurSGOccurrenceNode& level, vAnnotationState& state);
 
     // vDirectNodeTransform.cpp
     void _RefreshWorldMatrix(const RurMatrixPool& pool, vDirectWorldRecords& records,
                              const vNEAppearance& appearance, uint16_t stamp);
-    // False, and nothing written, when the node needs no matrix. ids may be null.
-    static bool _ComputeWorldMatrix(const vDirectMatrixIds* ids, bool isPair, const vNEAppearance& appearance,
-                                    const RurMatrixPool& pool, double matrix[16]);
+    // Without the instance matrix. isPair: the occurrence is linked to another one.
+    static ONK::vTMatrix44<double> _ComputeWorldMatrix(const vDirectMatrixIds& ids, bool isPair,
+                                                       const ONK::vTVec3<double>& worldScale,
+                                                       const RurMatrixPool& pool);
     void _RefreshBounds(const double* matrix);
-    static bool _AcquireWorldRecord(vDirectWorldRecords& records, uint64_t key, vDirectWorldRecord*& record);
+    // Exchanges the node's record for that of the key.
+    void _AcquireWorldRecord(vDirectWorldRecords& records, uint64_t key);
+    void _ReleaseWorldRecord(vDirectWorldRecords& records);
 
     // Steps of BuildGeometry, in files of their own.
 

@@ -1,4 +1,215 @@
-#include "scene/vDirectNode.h"
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vIDrawable.h>
+#include <Bedrock/KelFatalError.h>
 
-void vDirectNode::Update(RurSGOccurrenceObserver* /*observer*/, RurSGOccurrenceNode* /*occurrence*/,
-                         const RurSGOccurrenceModifiedFlags& /*flags*/) {}
+#include <algorithm>
+
+#include "scene/vDirectMath.h"
+#include "scene/vDirectNode.h"
+#include "views/vNEDrawableExtension.h"
+
+void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode* occurrence,
+                         const RurSGOccurrenceModifiedFlags& flags) {
+    if (observer == nullptr) {
+        KelFatalError("AssertionFailed:iObs");
+    }
+    if (occurrence == nullptr) {
+        KelFatalError("AssertionFailed:iNode");
+    }
+    // Collecting them is costly: once, and only when they are needed.
+    RurSGLeafFeatures features;
+    auto fetch = [&, isFetched = false]() mutable -> const RurSGLeafFeatures& {
+        if (!isFetched) {
+            observer->GetOccurrenceFeatures(occurrence, flags, features);
+            isFetched = true;
+        }
+        return features;
+    };
+
+    if (flags.HasMatrixUpdate()) {
+        const RurSGMatrixFeature* matrix = nullptr;
+        if (occurrence->IsLeaf()) {
+            const RurSGOccurrenceLeaf* const leaf = occurrence->NodeAsLeaf();
+            if (leaf == nullptr) {
+                KelFatalError("AssertionFailed:nodeLeaf");
+            }
+            matrix = leaf->m_FeaturesCache.GetMatrixFeature();
+        }
+        if (matrix != nullptr) {
+            _UpdateMatrix(matrix);
+        } else if (fetch().Has<RurSGMatrixFeature>()) {
+            _UpdateMatrix(fetch().Get<RurSGMatrixFeature>());
+        } else {
+            SetFlag(eMirrored | eHasMatrixFeature, false);
+        }
+        SetFlag(eTransformPending, true);
+    }
+    if (flags.HasMaterialUpdate()) {
+        if (fetch().Has<RurSGMaterialFeature>()) {
+            _UpdateMaterial(fetch().Get<RurSGMaterialFeature>(), *occurrence);
+        } else {
+            m_RenderFlags |= eNoMaterial;
+            m_MaterialId = 0;
+            m_Properties.Remove<vDirectMapping>();
+            m_Properties.Remove<vDirectIBL>();
+            m_Properties.Remove<vDirectLightMap>();
+        }
+        SetFlag(eContentDirty, true);
+    }
+    if (flags.HasRenderPropUpdate()) {
+        if (fetch().Has<RurSGRenderPropBitfield>()) {
+            _UpdateRenderProps(fetch().Get<RurSGRenderPropBitfield>());
+        } else {
+            m_Properties.Remove<vDirectRenderOverrides>();
+            m_Properties.Remove<vDirectIBL>();
+            m_Properties.Remove<vDirectLightMap>();
+            m_RenderFlags |= eNoRenderProps;
+        }
+        SetFlag(eContentDirty, true);
+    }
+    if (flags.HasFilterUpdate()) {
+        if (fetch().Has<RurSGFilterFeature>()) {
+            _UpdateClipping(fetch().Get<RurSGFilterFeature>(), *observer);
+        } else {
+            m_Properties.Remove<vDirectClipPlanes>();
+            m_Properties.Remove<vDirectClipSpheres>();
+            m_Properties.Remove<vDirectClipVolume>();
+            m_Properties.Remove<vDirectClipCurves>();
+        }
+        SetFlag(eContentDirty | eFilterChanged, true);
+    }
+    if (flags.HasAnnotationFilterUpdate()) {
+        SetFlag(eContentDirty, true);
+    }
+    if (flags.HasAnnotationValueUpdate()) {
+        if (fetch().Has<RurSGAnnotationValueFeature>()) {
+            _UpdateAnnotationValue(fetch().Get<RurSGAnnotationValueFeature>());
+        } else {
+            m_Properties.Remove<vDirectAnnotation>();
+            m_AnnotationMaterialId = 0;
+        }
+        SetFlag(eContentDirty, true);
+    }
+    if (flags.HasLayerPriorityUpdate()) {
+        _UpdateLayerPriority(fetch().Get<RurSGLayerPriorityFeature>());
+    }
+    if (flags.HasAttributesUpdate()) {
+        _UpdateAttributes(fetch().Get<RurSGAttributesFeature>());
+    }
+    if (flags.HasGeometryUpdate() && fetch().Has<RurSGGeometryFeature>()) {
+        _UpdateGeometryIds(fetch().Get<RurSGGeometryFeature>());
+        KelRep* const rep = occurrence->GetSGNode();
+        if (rep == nullptr) {
+            KelFatalError("AssertionFailed:rep");
+        }
+        bool isFixedSize = false;
+        if (_ComputeBoundingSphere(*rep, m_BoundingSphere, isFixedSize)) {
+            SetFlag(eFixedSize, isFixedSize);
+        }
+    }
+
+    const bool haveAnnotationsChanged = flags.HasAnnotationFilterUpdate() || flags.HasAnnotationValueUpdate();
+    if (haveAnnotationsChanged || (flags.HasAttributesUpdate() && HasFlag(eAnnotated))) {
+        _UpdateAnnotationFlags(occurrence);
+    } else if (flags.HasAttributesUpdate()) {
+        SetFlag(eNotPickable, (m_AttributesA & (1u << 3 | 1u << 0)) != 0);
+    }
+}
+
+void vDirectNode::_UpdateMatrix(const RurSGMatrixFeature* feature) {
+    if (feature == nullptr) {
+        return;
+    }
+    SetFlag(eHasMatrixFeature, true);
+    if ((feature->m_State & RurSGMatrixFeature::eLinked) != 0) {
+        const uint32_t linked = feature->m_Linked != nullptr ? feature->m_Linked->m_MatrixId : 0;
+        m_Properties.SetMatrixIdPair({linked, feature->m_MatrixId});
+    } else {
+        m_Properties.SetMatrixId(feature->m_MatrixId);
+    }
+}
+
+void vDirectNode::_UpdateAnnotationValue(const RurSGAnnotationValueFeature* feature) {
+    if (feature == nullptr) {
+        return;
+    }
+    auto& annotation = m_Properties.GetOrCreate<vDirectAnnotation>();
+    annotation.m_Value = feature->m_Value;
+    annotation.m_MaterialId = feature->GetAVMatId();
+    m_AnnotationMaterialId = annotation.m_MaterialId;
+}
+
+void vDirectNode::_UpdateLayerPriority(const RurSGLayerPriorityFeature* feature) {
+    if (feature == nullptr) {
+        return;
+    }
+    if ((feature->m_State & RurSGLayerPriorityFeature::eHasIsoPriority) != 0) {
+        const auto priority = static_cast<uint32_t>(feature->GetIsoPriority()) & 3;
+        m_RenderFlags = (m_RenderFlags & ~(3u << eIsoPriorityShift)) | priority << eIsoPriorityShift;
+        SetFlag(eContentDirty, true);
+    }
+    const auto priority = static_cast<uint16_t>(feature->m_State >> 9);
+    const bool flag = (feature->m_State & RurSGLayerPriorityFeature::eFlag) != 0;
+    if (priority != 0 || flag) {
+        auto& layer = m_Properties.GetOrCreate<vDirectLayerPriority>();
+        layer.m_Priority = priority;
+        layer.m_Flag = flag;
+        SetFlag(eContentDirty, true);
+    } else if (m_Properties.Remove<vDirectLayerPriority>()) {
+        SetFlag(eContentDirty, true);
+    }
+}
+
+void vDirectNode::_UpdateAttributes(const RurSGAttributesFeature* feature) {
+    if (feature == nullptr) {
+        return;
+    }
+    m_RenderFlags = (m_RenderFlags & ~(eAttributeFlags | 3u << eAttributeWordShift)) |
+                    (feature->GetFlagsForRender() & eAttributeFlags) |
+                    (feature->m_FourthWord & 3u) << eAttributeWordShift;
+    m_AttributesA = feature->m_AttributesA;
+    m_AttributesB = feature->m_AttributesB;
+    const int zMode = feature->GetZModeFilterValue();
+    SetFlag(eHasZModeFilter, zMode != -1);
+    SetFlag(eZModeZero, zMode == 0);
+    const uint64_t repViewMode = feature->GetRepViewMode();
+    m_RepViewMode = static_cast<uint32_t>(repViewMode);
+    SetFlag(eHasRepViewMode,
+            (feature->m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0 && repViewMode != 0);
+    SetFlag(eHidden, (feature->m_State & RurSGAttributesFeature::eHidden) != 0);
+    SetFlag(eContentDirty, true);
+}
+
+void vDirectNode::_UpdateGeometryIds(const RurSGGeometryFeature* feature) {
+    if (feature == nullptr) {
+        return;
+    }
+    if (feature->m_Ids.empty()) {
+        m_Properties.Remove<vDirectGeometryIds>();
+    } else {
+        m_Properties.GetOrCreate<vDirectGeometryIds>().m_Ids = feature->m_Ids;
+    }
+    SetFlag(eGeometryFlag, (feature->m_State & RurSGGeometryFeature::eGeometryFlag) == 0);
+    SetFlag(eContentDirty | eBoundsPending, true);
+}
+
+bool vDirectNode::_ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize) {
+    const KelReference<vIDrawable> drawable = RetrieveDrawableExtension(rep);
+    Kel3DBoundingSphere bounds;
+    if (!drawable || FAILED(drawable->GetBoundingSphere(&rep, bounds))) {
+        return false;
+    }
+    isFixedSize = false;
+    if (bounds.IsInfinite() || bounds.IsContain()) {
+        sphere[3] = ONK::vTConstants<float>::kMax;
+    } else if (bounds.IsEmpty() || bounds.IsInvalid()) {
+        sphere[3] = 0;
+    } else {
+        sphere[3] = GetSphereRadius(bounds, isFixedSize);
+    }
+    const KelMathPoint& center = bounds.GetCenter();
+    sphere[0] = static_cast<float>(center.x);
+    sphere[1] = static_cast<float>(center.y);
+    sphere[2] = static_cast<float>(center.z);
+    return true;
+}

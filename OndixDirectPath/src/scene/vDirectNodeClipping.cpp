@@ -1,0 +1,91 @@
+#include <Arbor/KelRurClipVolOctreeDataComputer.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Trowel/KelChecks.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "scene/vDirectNode.h"
+
+namespace {
+
+using Collection = RurSGFilterFeature::Collection;
+using Filters = std::vector<const RurSGFilterFeature*>;
+
+// The primitive types that a collection clips.
+uint16_t GetKinds(const Collection& collection) {
+    return (collection.m_Flags & 1u << 2) != 0 ? 0x07F5 : 0x0475;
+}
+
+bool GetFlag(const Collection& collection) {
+    return (collection.m_Flags & 1u << 4) != 0;
+}
+
+// Lists the shapes that the filters name, as many as there is room for. shapes: the observer's, maybe null.
+template <class ClipIds, class Shapes>
+void ListShapes(ClipIds& list, const Filters& filters, Collection RurSGFilterFeature::*member,
+                const Shapes* shapes) {
+    uint32_t count = 0;
+    for (const RurSGFilterFeature* const filter : filters) {
+        if (count == ClipIds::kCount) {
+            return;
+        }
+        const Collection& collection = filter->*member;
+        const std::vector<uint32_t>* const ids =
+            shapes != nullptr ? shapes->GetCollectionIdentifiers(collection.m_Id) : nullptr;
+        for (size_t i = 0; ids != nullptr && i < ids->size() && count < ClipIds::kCount; ++i, ++count) {
+            list.m_Ids[count] = (*ids)[i];
+            list.m_Kinds[count] = GetKinds(collection);
+            list.m_Flags[count] = GetFlag(collection);
+        }
+        if (filter->m_Any != 0) {
+            list.m_Any = 1;
+        }
+    }
+    if (count < ClipIds::kCount) {
+        list.m_Ids[count] = ClipIds::kEnd;
+    }
+}
+
+}  // namespace
+
+void vDirectNode::_UpdateClipping(const RurSGFilterFeature* feature,
+                                  const RurSGOccurrenceObserver& observer) {
+    if (feature == nullptr) {
+        Check_Pointer_Failed__("feat");
+        return;
+    }
+    // What clips the whole scene must find room: the filter furthest up comes first.
+    Filters filters;
+    for (; feature != nullptr; feature = feature->m_Next) {
+        filters.push_back(feature);
+    }
+    std::ranges::reverse(filters);
+
+    ListShapes(m_Properties.GetOrCreate<vDirectClipPlanes>(), filters, &RurSGFilterFeature::m_Planes,
+               observer.GetClippingPlanes());
+    ListShapes(m_Properties.GetOrCreate<vDirectClipSpheres>(), filters, &RurSGFilterFeature::m_Spheres,
+               observer.GetClippingSpheres());
+    ListShapes(m_Properties.GetOrCreate<vDirectClipCurves>(), filters, &RurSGFilterFeature::m_Curves,
+               observer.GetClippingCurves());
+
+    // Only one volume can clip a node.
+    const RurSGClippingVolumes* const volumes = observer.GetClippingVolumes();
+    for (const RurSGFilterFeature* const filter : filters) {
+        const Collection& collection = filter->m_Volumes;
+        const auto* const found = volumes != nullptr ? volumes->GetCollection(collection.m_Id) : nullptr;
+        if (found != nullptr && found->m_VolumeData != nullptr && found->m_Computer != nullptr) {
+            auto& volume = m_Properties.GetOrCreate<vDirectClipVolume>();
+            volume.m_VolumeData = found->m_VolumeData;
+            volume.m_Computer = found->m_Computer;
+            volume.m_VolumeId = collection.m_Id;
+            volume.m_Value = found->m_Value;
+            volume.m_Kinds = GetKinds(collection);
+            volume.m_DistanceMode = found->m_Computer->IsSignedDistances() ? 2 : 1;
+            volume.m_Debug = found->m_Computer->IsInDebugMode();
+            volume.m_Flag = GetFlag(collection);
+            return;
+        }
+    }
+    m_Properties.Remove<vDirectClipVolume>();
+}
