@@ -11,14 +11,21 @@ void vOcclusionSystem::SetAABB(vOcclusionContextImpl* context, uint32_t slot, co
     std::copy_n(box, 8, context->m_Boxes[slot].begin());
 }
 
-void vOcclusionSystem::GetResults(vOcclusionContextImpl*, uint8_t*) {}
-
-void vOcclusionSystem::GetResultsWithCounters(vOcclusionContextImpl*, uint8_t*, uint32_t& count) {
-    count = 0;
+void vOcclusionSystem::GetResults(vOcclusionContextImpl* context, uint8_t* results) {
+    for (const auto& [nodeId, result] : context->m_Results) {
+        results[nodeId] = result;
+    }
 }
 
-bool vOcclusionSystem::IsOcclusionResultValid(const vOcclusionContextImpl*, uint32_t) {
-    return false;
+void vOcclusionSystem::GetResultsWithCounters(vOcclusionContextImpl* context, uint8_t* results,
+                                              uint32_t& count) {
+    GetResults(context, results);
+    count = static_cast<uint32_t>(
+        std::ranges::count_if(context->m_Results, [](const auto& result) { return result.second == 0; }));
+}
+
+bool vOcclusionSystem::IsOcclusionResultValid(const vOcclusionContextImpl* context, uint32_t nodeId) {
+    return context->m_Results.contains(nodeId);
 }
 
 void vOcclusionSystem::QueryNodes(vOcclusionContextImpl* context, uint32_t slotCount, const uint32_t*,

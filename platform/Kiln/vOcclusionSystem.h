@@ -11,9 +11,12 @@ public:
     std::unordered_map<uint32_t, uint32_t> m_NodeIds;  // by slot
     std::unordered_map<uint32_t, Box> m_Boxes;         // by slot
     uint32_t m_QueryCount = 0;
+    // By node id, 0 for a hidden node. Filled by those who want to see what becomes of it.
+    std::unordered_map<uint32_t, uint8_t> m_Results;
 };
 
-// Finds hidden nodes. Nothing is rasterised, so every node counts as not tested; boxes and queries are kept.
+// Finds hidden nodes. Nothing is rasterised: nodes without a result in the context count as not tested. Boxes
+// and queries are kept.
 class vOcclusionSystem {
 public:
     static vOcclusionContextImpl* CreateContext() { return new vOcclusionContextImpl; }

@@ -22,9 +22,9 @@ using vNameId = ONK::Profiler::vNameId;
 
 constexpr int kOcclusionTask = 1;
 
-template <class T>
-void FreeMemory(std::vector<T>& values) {
-    std::vector<T>().swap(values);
+template <class Container>
+void FreeMemory(Container& container) {
+    Container().swap(container);
 }
 
 // Nodes whose result isn't valid are drawn, and count as seen.
@@ -294,7 +294,7 @@ void vDirectCS::_EndPrepare() {
     FreeMemory(m_RTPrepareRecords);
     FreeMemory(m_PreparedRecords);
     FreeMemory(m_NewStructures);
-    m_QueuedPrimitives.clear();
-    m_QueuedRTPrimitives.clear();
+    FreeMemory(m_QueuedPrimitives);
+    FreeMemory(m_QueuedRTPrimitives);
     m_RTInstances.clear();
 }

@@ -1,5 +1,6 @@
 #include <Kiln/vNEComputeTask.h>
 #include <Kiln/vOcclusionSystem.h>
+#include <OndixKernel/vProfiler.h>
 
 #include "CullingFixture.h"
 
@@ -102,17 +103,24 @@ TEST_F(vDirectCSPrepare, DrawsOnlyWhatWasCulledForTheContext) {
     EXPECT_EQ(list.GetPacketCount(), 1u);
 }
 
-TEST_F(vDirectCSPrepare, NodesNotTestedForOcclusionAreDrawn) {
+TEST_F(vDirectCSPrepare, PassesMayLeaveOutHiddenNodes) {
     const vDirectNode& node = Add({{}});
+    Add({{}});
     m_System.EnableOcclusion();
-    DirectFrame frame(GetRenderData());
-    frame.AddCamera();
-    const vDisplayList& list = frame.AddPass(1, 0, vRenderPassDesc::eOcclusionResults);
-    Draw(frame);
-    EXPECT_EQ(list.GetPacketCount(), 1u);
-    ASSERT_NE(frame.m_Context.m_OcclusionContext, nullptr);
-    EXPECT_EQ(frame.m_Context.m_OcclusionContext->m_QueryCount, 1u);
-    EXPECT_EQ(frame.m_Context.m_OcclusionContext->m_NodeIds[0], node.m_Id);
+    GetRenderData().m_RasterizerCounters = 1;
+    for (const uint32_t hiddenCount : {0u, 1u}) {
+        DirectFrame frame(GetRenderData());
+        frame.AddCamera();
+        const vDisplayList& all = frame.AddPass(1);
+        const vDisplayList& seen = frame.AddPass(1, 0, vRenderPassDesc::eOcclusionResults);
+        Draw(frame);
+        EXPECT_EQ(all.GetPacketCount(), 2u);
+        EXPECT_EQ(seen.GetPacketCount(), 2u - hiddenCount);
+        EXPECT_EQ(ONK::vProfilerManager::GetInstance()->GetStateValue(42), hiddenCount);
+        ASSERT_NE(frame.m_Context.m_OcclusionContext, nullptr);
+        EXPECT_EQ(frame.m_Context.m_OcclusionContext->m_QueryCount, hiddenCount + 1);
+        frame.m_Context.m_OcclusionContext->m_Results[node.m_Id] = 0;
+    }
 }
 
 TEST_F(vDirectCSPrepare, PickingPassesGetTheOccurrence) {
