@@ -11,6 +11,7 @@ class vDirectNullCS;
 class vMaterial;
 class vNEAppearance;
 class vNEViewpointRenderData;
+class vRenderable;
 
 // The three walks through the host's decals. All of them skip the same items, so that the n-th of the others
 // belongs to the n-th node.
@@ -23,7 +24,7 @@ public:
     void Visit(KelDecalTree::Node* iNode) override;
 
     // Whether the item has a node. Reports what is missing.
-    static bool HasNode(const KelDecalTree::Node* iNode, bool report);
+    static bool HasNode(const KelDecalTree::Node* iNode);
 
 private:
     vDirectNullCS& m_CS;
@@ -56,10 +57,14 @@ public:
           m_RenderData(renderData) {}
     void Visit(KelDecalTree::Node* iNode) override;
 
+    // Null when no material was set up.
     vMaterial* GetLastMaterial() const { return m_LastMaterial; }
     uint32_t GetHighestDecalIndex() const { return m_HighestDecalIndex; }
 
 private:
+    // Null when something is missing, which is reported.
+    vRenderable* _CreateRenderable(const KelDecalItem& item);
+
     vDirectNullCS& m_CS;
     std::atomic<uint32_t>& m_PrimitiveCounter;
     vDirectMaterialCache& m_Materials;

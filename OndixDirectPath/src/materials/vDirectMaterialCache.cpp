@@ -1,25 +1,237 @@
 #include "materials/vDirectMaterialCache.h"
 
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/RurMaterialApplication.h>
 #include <Kiln/vMaterial.h>
 
-vDirectMaterialCache::~vDirectMaterialCache() = default;
+#include "engine/vNEDefaultResources.h"
+#include "environment/vNEClippingVolumeCache.h"
+#include "materials/vDirectMaterialRules.h"
+#include "materials/vNEMaterialCache.h"
+#include "materials/vNEMaterialParameters.h"
+#include "materials/vNEMaterialPool.h"
+#include "views/vNEViewpointRenderData.h"
 
-vMaterial* vDirectMaterialCache::SetupMaterial(vDirectMaterialKey& /*key*/, uint32_t& /*flags*/,
-                                               const vNEAppearance& /*appearance*/,
-                                               vNEViewpointRenderData& /*renderData*/,
-                                               uint32_t /*viewMode*/) {
-    return nullptr;
+namespace {
+
+namespace Rules = vDirectMaterialRules;
+
+void SetWord(vMaterial& material, const char* name, uint32_t value) {
+    material.SetParameterInt(name, static_cast<int32_t>(value));
 }
 
-void vDirectMaterialCache::BeginRefresh(bool /*force*/) {}
+vMaterial* AcquireMaterial(const vDirectMaterialKey& key) {
+    using Effect = vNEDefaultResources::Effect;
+    Effect effect = Effect::BaseShaded;
+    if (key.m_PrimitiveType == Rules::kPoints) {
+        effect = Effect::BasePoint;
+    } else if ((key.m_Flags & vDirectMaterialKey::eReferencePlane) != 0) {
+        effect = Effect::ReferencePlane;
+    } else if ((key.m_Flags & vDirectMaterialKey::eCameraFacingArrow) != 0) {
+        effect = Effect::CameraFacingArrow;
+    } else if ((key.m_Flags & vDirectMaterialKey::eFixedSize) != 0) {
+        effect = Effect::FixedSize;
+    }
+    const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
+    return vNEMaterialPool::AcquireMaterial(resources != nullptr ? resources->GetEffect(effect) : nullptr);
+}
 
-void vDirectMaterialCache::Refresh(const vNEAppearance& /*appearance*/,
-                                   vNEViewpointRenderData& /*renderData*/) {}
+void SetColors(vMaterial& material, const vDirectMaterialKey& key, const KelRurColorf& color,
+               const vNEAppearance& appearance, bool isLit) {
+    const auto& [colorFactor, specularLevel, shininess] = appearance.m_DefaultMaterialValues;
+    if (key.m_PrimitiveType == Rules::kPoints) {
+        vNEMaterialParameters::SetMarker(color, key.m_PointSize, key.m_MarkerType, &material);
+        return;
+    }
+    const bool isText = (key.m_Flags & vDirectMaterialKey::eText) != 0;
+    const bool isPlane = (key.m_Flags & vDirectMaterialKey::eReferencePlane) != 0;
+    if (isPlane || !isText) {
+        const float factor = !isPlane && isLit && Rules::IsSurface(key) ? colorFactor : 1.0f;
+        const KelRurColorf scaled(color.m_Red * factor, color.m_Green * factor, color.m_Blue * factor,
+                                  color.m_Alpha);
+        vNEMaterialParameters::SetLegacyPhong(scaled, specularLevel, shininess, &material);
+    }
+    if (isText) {
+        vNEMaterialParameters::SetTextAtlas(color, &material);
+    } else if (!isPlane) {
+        vNEMaterialParameters::SetLightMap(key.m_LightMap, &material);
+    }
+}
+
+void SetGeometryValues(vMaterial& material, const vDirectMaterialKey& key) {
+    if (key.m_IBLLocalIndex >= 0) {
+        material.SetParameterInt(vNEMaterialParameters::GetIBLLocalIndexName(),
+                                 Rules::GetProbeIndex(key.m_IBLLocalIndex));
+    }
+    if (key.m_IBLCorrection != 0 && key.m_IBLCorrectionIndex >= 0) {
+        material.SetParameterInt(vNEMaterialParameters::GetIBLCorrectionIndexName(),
+                                 Rules::GetProbeIndex(key.m_IBLCorrectionIndex));
+    }
+    SetWord(material, "u_LightChannels", key.m_LightChannels);
+    SetWord(material, "u_DecalID", key.m_DecalId);
+    if (key.m_BoneTransformationBuffer != 0) {
+        material.SetParameterBuffer("BoneTransformationBuffer", key.m_BoneTransformationBuffer);
+    }
+    if (key.m_BonePositionBuffer != 0) {
+        material.SetParameterBuffer("BonePositionBuffer", key.m_BonePositionBuffer);
+    }
+    SetWord(material, "u_NumBones", key.m_BoneCount);
+}
+
+void SetClipping(vMaterial& material, const vDirectMaterialKey& key,
+                 const vNEViewpointRenderData& renderData) {
+    using namespace vNEMaterialParameters;
+    if (key.m_ClipPlanes[0] >= 0) {
+        SetClipPlaneIndices(key.m_ClipPlanes.data(), kMaxClipShapes, &material);
+    }
+    if (key.m_ClipSpheres[0] >= 0) {
+        SetClipSphereIndices(key.m_ClipSpheres.data(), kMaxClipShapes, &material);
+    }
+    if (key.m_ClipVolume != 0 && renderData.m_ClippingVolumeCache != nullptr &&
+        renderData.m_ClippingVolumeCache->BindBuffers(material, key.m_ClipVolume)) {
+        SetWord(material, GetClipVolumeMatrixIndexName(), key.m_ClipVolumeMatrixIndex);
+    }
+    if (key.m_CappingValue != 0) {
+        SetWord(material, "u_CCID", key.m_CappingValue);
+        material.SetParameterFloat4("u_CappingColor", key.m_CappingColor.data());
+    }
+    if (key.m_CurveClippingIds != 0) {
+        SetWord(material, "u_CurveClippingIDs", key.m_CurveClippingIds);
+    }
+    material.SetParameterFloat3("u_GPUSectionProfileColor", key.m_SectionProfileColor.data());
+}
+
+void SetLights(vMaterial& material, const vNEViewpointRenderData& renderData) {
+    material.SetOptions(
+        vShaderOptions::CombineOptions(renderData.m_LightShaderOptions, material.GetOptions()));
+    if (!renderData.m_ProfileLights.empty()) {
+        material.SetParameterTexture("lightProfileMap", renderData.m_ClipAndProbes.m_LightProfileMap.Get());
+    }
+}
+
+}  // namespace
+
+vDirectMaterialCache::~vDirectMaterialCache() {
+    _Purge();
+}
+
+vMaterial* vDirectMaterialCache::SetupMaterial(vDirectMaterialKey& key, uint32_t& flags,
+                                               const vNEAppearance& appearance,
+                                               vNEViewpointRenderData& renderData, uint32_t viewMode) {
+    key.m_ShaderOptions = _BuildShaderOptions(appearance, key, flags);
+    key.m_ViewpointOptions = renderData.m_LightShaderOptions;
+
+    vDirectMaterialEntry entry;
+    if ((flags & vDirectMaterialFlags::eUnlit) == 0) {
+        entry.m_Flags = vDirectMaterialEntry::eLit;
+    }
+    _SetupHostMaterial(entry, key, appearance, renderData, viewMode);
+    if (!entry.m_Material) {
+        const auto found = m_Entries.try_emplace(key, entry).first;
+        _ApplyParameters(found->second, key, appearance, renderData);
+        entry = found->second;
+    } else if ((entry.m_Flags & vDirectMaterialEntry::eLit) != 0) {
+        SetLights(*entry.m_Material, renderData);
+    }
+
+    if ((entry.m_Flags & vDirectMaterialEntry::eTransparent) != 0) {
+        flags |= vDirectMaterialFlags::eTransparent;
+    }
+    if ((entry.m_Flags & vDirectMaterialEntry::eSceneMaterial) != 0) {
+        flags |= vDirectMaterialFlags::eSceneMaterial;
+    }
+    KelGraphicMaterial* const graphicMaterial =
+        key.m_MaterialApplication != nullptr ? key.m_MaterialApplication->GetGraphicMaterial() : nullptr;
+    if (graphicMaterial != nullptr) {
+        if (graphicMaterial->IsAlphaTestEnabled()) {
+            flags |= vDirectMaterialFlags::eAlphaTest;
+        }
+        if (graphicMaterial->GetLetter()->m_SparseTexture != 0) {
+            flags |= vDirectMaterialFlags::eSparseTexture;
+        }
+    }
+    return entry.m_Material.Get();  // also held by its pool
+}
+
+void vDirectMaterialCache::BeginRefresh(bool force) {
+    if (m_AreMaterialsDirty || m_IsLightingDirty || force) {
+        m_IsClean = false;
+    }
+    if (!m_IsClean) {
+        for (auto& [key, entry] : m_Entries) {
+            entry.m_Flags &= static_cast<uint8_t>(~vDirectMaterialEntry::eApplied);
+        }
+    }
+}
+
+void vDirectMaterialCache::Refresh(const vNEAppearance& appearance, vNEViewpointRenderData& renderData) {
+    if (m_IsClean) {
+        return;
+    }
+    m_IsClean = true;
+    _Purge();
+    for (auto& [key, entry] : m_Entries) {
+        _ApplyParameters(entry, key, appearance, renderData);
+    }
+    m_AreMaterialsDirty = m_IsLightingDirty = false;
+}
 
 uint64_t vDirectMaterialCache::GetMaterialCount() const {
-    return 0;
+    return m_Entries.size() + (m_MaterialCache != nullptr ? m_MaterialCache->GetMaterialCount() : 0);
 }
 
 uint64_t vDirectMaterialCache::GetSizeInBytes() const {
-    return 0;
+    constexpr uint64_t kEntrySize = 240;
+    constexpr uint64_t kMapSize = 48;
+    uint64_t size = kEntrySize * m_Entries.size() + kMapSize;
+    for (const auto& [key, entry] : m_Entries) {
+        size += entry.m_Material ? entry.m_Material->GetSizeInBytes() : 0;
+    }
+    return size + (m_MaterialCache != nullptr ? m_MaterialCache->GetSizeInBytes() : 0);
+}
+
+void vDirectMaterialCache::_ApplyParameters(vDirectMaterialEntry& entry, const vDirectMaterialKey& key,
+                                            const vNEAppearance& appearance,
+                                            const vNEViewpointRenderData& renderData) {
+    if ((entry.m_Flags & vDirectMaterialEntry::eApplied) != 0 && m_IsClean && !m_AreMaterialsDirty) {
+        return;
+    }
+    KelRurColorf color = Rules::GetColor(key);
+    if ((appearance.m_ViewMode & Rules::kTranslucentMode) != 0) {
+        color.m_Alpha = Rules::IsBlack(color) ? 1.0f : Rules::kTranslucentModeAlpha;
+    }
+    const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;
+    if (!entry.m_Material) {
+        entry.m_Material = AcquireMaterial(key);
+    }
+    if (entry.m_Material) {
+        vMaterial& material = *entry.m_Material;
+        material.SetOptions(key.m_ShaderOptions);
+        SetColors(material, key, color, appearance, isLit);
+        Rules::SetLocalProbe(material, key, renderData);
+        SetGeometryValues(material, key);
+        SetClipping(material, key, renderData);
+        if (isLit) {
+            SetLights(material, renderData);
+        }
+    }
+    entry.m_Flags &= static_cast<uint8_t>(~vDirectMaterialEntry::eTransparent);
+    entry.m_Flags |= vDirectMaterialEntry::eApplied;
+    if (color.m_Alpha != 1.0f) {
+        entry.m_Flags |= vDirectMaterialEntry::eTransparent;
+    }
+}
+
+void vDirectMaterialCache::_Purge() {
+    constexpr int kHeldByEntryAndPool = 2;
+    for (auto i = m_Entries.begin(); i != m_Entries.end();) {
+        vMaterial* const material = i->second.m_Material.Get();
+        // Fewer: the pool has let go of everything.
+        if (material != nullptr && material->GetReferenceCount() <= kHeldByEntryAndPool) {
+            vNEMaterialPool::ReleaseMaterial(material);
+            i = m_Entries.erase(i);
+        } else {
+            ++i;
+        }
+    }
 }

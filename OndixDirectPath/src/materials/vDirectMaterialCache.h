@@ -78,11 +78,11 @@ private:
                                                        const vDirectMaterialKey& key, uint32_t flags);
 
     void _ApplyParameters(vDirectMaterialEntry& entry, const vDirectMaterialKey& key,
-                          const vNEAppearance& appearance, vNEViewpointRenderData& renderData);
+                          const vNEAppearance& appearance, const vNEViewpointRenderData& renderData);
     void _Purge();
     // vDirectHostMaterials.cpp. Leaves the entry without material when the draw takes none of the host's.
     void _SetupHostMaterial(vDirectMaterialEntry& entry, const vDirectMaterialKey& key,
-                            const vNEAppearance& appearance, vNEViewpointRenderData& renderData,
+                            const vNEAppearance& appearance, const vNEViewpointRenderData& renderData,
                             uint32_t viewMode);
 
     std::map<vDirectMaterialKey, vDirectMaterialEntry> m_Entries;

@@ -1,0 +1,236 @@
+// Materials of draws that are shown with one of the host's.
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelRurBaseEnv.h>
+#include <Arbor/KelRurRenderingStyleSet.h>
+#include <Arbor/RurMaterial.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurMaterialHolder.h>
+#include <Arbor/RurMaterialModel.h>
+#include <Kiln/vMaterial.h>
+#include <OndixBase/vZEFXEffect.h>
+
+#include <algorithm>
+
+#include "engine/vNEDefaultResources.h"
+#include "materials/vDirectMaterialCache.h"
+#include "materials/vDirectMaterialRules.h"
+#include "materials/vNEMaterialCache.h"
+#include "materials/vNEMaterialParameters.h"
+#include "materials/vNEMaterialPool.h"
+#include "materials/vNESceneMaterials.h"
+#include "vPhysicalMaterial.h"
+#include "views/vNEViewpointRenderData.h"
+
+namespace {
+
+namespace Rules = vDirectMaterialRules;
+using Effect = vNEDefaultResources::Effect;
+
+// Bits of the view mode
+constexpr uint32_t kMaterialMode = 1u << 3;
+constexpr uint32_t kLookMode = 1u << 11;  // surfaces without material show the appearance's look
+constexpr uint32_t kOwnMaterialMode = 1u << 30;
+
+vEffect* GetEffect(Effect effect) {
+    const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
+    return resources != nullptr ? resources->GetEffect(effect) : nullptr;
+}
+
+KelGraphicMaterial* GetGraphicMaterial(const RurMaterialApplication* application) {
+    return application != nullptr ? application->GetGraphicMaterial() : nullptr;
+}
+
+bool MayHaveHostMaterial(const vDirectMaterialKey& key, const vNEAppearance& appearance, uint32_t viewMode) {
+    return key.m_MaterialApplication != nullptr ||
+           (appearance.m_DefaultMaterialApplication &&
+            (key.m_Flags & vDirectMaterialKey::eReferencePlane) == 0) ||
+           ((viewMode & kMaterialMode) != 0 && (appearance.m_ViewMode & kLookMode) != 0 &&
+            appearance.m_GASLookMaterial) ||
+           appearance.m_CustomRenderingStyle;
+}
+
+// What a draw is shown with.
+struct HostMaterial {
+    KelGraphicMaterial* m_Graphic = nullptr;
+    RurMaterialApplication* m_Application = nullptr;  // null: the graphic material isn't of one
+    bool m_IsLook = false;                            // the appearance's own look
+};
+
+HostMaterial ChooseHostMaterial(const vDirectMaterialKey& key, const vNEAppearance& appearance,
+                                uint32_t viewMode, bool isLitSurface) {
+    HostMaterial host{GetGraphicMaterial(key.m_MaterialApplication), key.m_MaterialApplication};
+    if (host.m_Graphic == nullptr && isLitSurface) {
+        KelGraphicMaterial* const look = appearance.m_GASLookMaterial.Get();
+        if ((appearance.m_ViewMode & kLookMode) == 0 || (viewMode & kOwnMaterialMode) != 0) {
+            host.m_Application = appearance.m_DefaultMaterialApplication.Get();
+            host.m_Graphic = GetGraphicMaterial(host.m_Application);
+            host.m_IsLook = host.m_Graphic == look;
+        } else if ((viewMode & kMaterialMode) != 0) {
+            host = {look, nullptr, true};
+        }
+    }
+    if (appearance.m_CustomRenderingStyle && (key.m_PrimitiveType == 0 || key.m_PrimitiveType == 2)) {
+        const KelRurPLMRenderingStyleData* const style =
+            appearance.m_CustomRenderingStyle->GetRenderingStyle(key.m_RenderingStyle);
+        if (style != nullptr && style->GetMeshMaterial() != nullptr) {
+            host = {style->GetMeshMaterial(), nullptr, false};
+        }
+    }
+    return host;
+}
+
+vNEMaterialKey::Color GetHostColor(const vDirectMaterialKey& key, const vNEAppearance& appearance,
+                                   const KelRurColorf& color) {
+    float alpha = color.m_Alpha;
+    const KelGraphicMaterial* const own = GetGraphicMaterial(key.m_MaterialApplication);
+    if (own != nullptr && own->GetMaterialPropertiesActivation() != 0) {
+        alpha = 1.0f - own->GetCoefficient(KelGraphicMaterial::eTransparency);
+    }
+    if ((appearance.m_ViewMode & Rules::kTranslucentMode) != 0) {
+        const int32_t type = key.m_PrimitiveType;
+        const bool isLine = type == 5 || type == 6 || type == 11;
+        alpha = isLine || Rules::IsBlack(color) ? 1.0f : Rules::kTranslucentModeAlpha;
+    }
+    return {color.m_Red, color.m_Green, color.m_Blue, alpha};
+}
+
+// All that doesn't depend on the kind of the host's material.
+vNEMaterialKey MakeKey(const vDirectMaterialKey& key, const vNEMaterialKey::Color& color) {
+    vNEMaterialKey result;
+    result.colour = color;
+    result.options = key.m_ShaderOptions;
+    if (key.m_TextureMatrix != nullptr) {
+        result.textureMatrix = vNEMaterialPool::AcquireMatrix(ONK::vTMatrix44<double>(key.m_TextureMatrix));
+    }
+    result.pointSize = key.m_PointSize;
+    result.markerType = static_cast<int32_t>(key.m_MarkerType);
+    result.instanceBuffer = key.m_InstanceBuffer;
+    result.boneTransformationBuffer = key.m_BoneTransformationBuffer;
+    result.bonePositionBuffer = key.m_BonePositionBuffer;
+    result.boneCount = key.m_BoneCount;
+    result.lightChannels = key.m_LightChannels;
+    result.decalId = key.m_DecalId;
+    result.curveClippingIds = key.m_CurveClippingIds;
+    result.cappingColour = key.m_CappingColor;
+    result.ccid = static_cast<int32_t>(key.m_CappingValue);
+    result.sectionProfileColour = key.m_SectionProfileColor;
+    result.iblLocalIndex = Rules::GetProbeIndex(key.m_IBLLocalIndex);
+    result.iblCorrectionIndex = Rules::GetProbeIndex(key.m_IBLCorrectionIndex);
+    result.lightMap = key.m_PrimitiveType == Rules::kPoints ? nullptr : key.m_LightMap;
+    result.clipVolume = key.m_ClipVolume;
+    result.clipVolumeFlags = key.m_ClipVolumeUniqueId;
+    result.clipVolumeMatrixIndex = key.m_ClipVolumeMatrixIndex;
+    if (key.m_ClipPlanes[0] >= 0) {
+        std::copy_n(key.m_ClipPlanes.begin(), result.clipPlanes.size(), result.clipPlanes.begin());
+    }
+    if (key.m_ClipSpheres[0] >= 0) {
+        std::copy_n(key.m_ClipSpheres.begin(), result.clipSpheres.size(), result.clipSpheres.begin());
+    }
+    result.variant = key.m_NoPick;
+    return result;
+}
+
+// The next functions complete the key for one kind of the host's materials each.
+
+vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const HostMaterial& host, vNEMaterialKey& key,
+                            bool& isSceneMaterial) {
+    const RurMaterial* const material = vNESceneMaterials::Choose(
+        RurMaterialHolder::GetPerformanceMaterial(host.m_Graphic),
+        RurMaterialHolder::GetNonPerformanceMaterial(host.m_Graphic), key.preferAuthoringMaterial);
+    if (material == nullptr) {
+        return nullptr;
+    }
+    constexpr uint32_t kEffectType = 3;  // models with an effect of their own
+    if (RurMaterialModel* const model = material->GetMaterialModel()) {
+        isSceneMaterial = model->GetLetter()->GetTypeDesc().m_Type == kEffectType;
+        RurMaterialBuilder* const builder = model->GetMaterialBuilder();
+        key.effect = builder != nullptr ? builder->GetEffect(material) : nullptr;
+    }
+    if (key.effect == nullptr) {
+        key.effect = GetEffect(Effect::BaseShaded);
+    }
+    key.opacity = 1.0f;
+    key.colourSignificant = vNESceneMaterials::UsesSceneColor(*material);
+    return cache.GetMaterial(host.m_Application, key);
+}
+
+vMaterial* GetPhysicalMaterial(vNEMaterialCache& cache, const HostMaterial& host, vNEMaterialKey& key) {
+    const auto* const physical = vPhysicalMaterial::FromInterface(host.m_Graphic->GetPhysicalMaterial());
+    const vMaterial* const source = physical != nullptr ? physical->GetMaterial() : nullptr;
+    if (source == nullptr) {
+        return nullptr;
+    }
+    key.effect = source->GetEffect();
+    key.useColourFactor = false;
+    return cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
+}
+
+vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const HostMaterial& host, vNEMaterialKey& key,
+                              bool isPoint) {
+    constexpr int kPhysicallyBasedAmbiance = 3;
+    if (isPoint) {
+        key.effect = GetEffect(Effect::BasePoint);
+    } else {
+        key.effect = GetEffect(host.m_IsLook ? Effect::DefaultLook : Effect::BaseShaded);
+    }
+    key.colourSignificant = host.m_Graphic->GetMaterialPropertiesActivation() != 1;
+    key.opacity = 1.0f;
+    vMaterial* const material = cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
+    if (material != nullptr && host.m_IsLook && !isPoint &&
+        !KelRurBaseEnv::IsAmbianceActivated(kPhysicallyBasedAmbiance)) {
+        material->SetParameterTexture("NoiseVolumeTextureMap",
+                                      vNEDefaultResources::GetInstance()->GetVolumeNoise());
+    }
+    return material;
+}
+
+}  // namespace
+
+void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const vDirectMaterialKey& key,
+                                              const vNEAppearance& appearance,
+                                              const vNEViewpointRenderData& renderData, uint32_t viewMode) {
+    if (m_MaterialCache == nullptr || !MayHaveHostMaterial(key, appearance, viewMode)) {
+        return;
+    }
+    const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;
+    const HostMaterial host = ChooseHostMaterial(key, appearance, viewMode, isLit && Rules::IsSurface(key));
+    if (host.m_Graphic == nullptr) {
+        return;
+    }
+    const vNEMaterialKey::Color color = GetHostColor(key, appearance, Rules::GetColor(key));
+    vNEMaterialKey hostKey = MakeKey(key, color);
+    hostKey.useColourFactor = isLit;
+
+    bool isSceneMaterial = false;
+    const int kind = host.m_Graphic->GetMatType();
+    if (kind == KelGraphicMaterial::eSceneMaterialHolder && host.m_Application != nullptr) {
+        hostKey.preferAuthoringMaterial = appearance.m_QualityFlag != 0;
+        entry.m_Material = GetSceneMaterial(*m_MaterialCache, host, hostKey, isSceneMaterial);
+    } else if (const auto shader = vZEFXEffect::GetvMaterial(host.m_Graphic->IsShader())) {
+        isSceneMaterial = true;
+        hostKey.effect = shader->GetEffect();
+        hostKey.useColourFactor = false;
+        hostKey.colourSignificant = true;
+        entry.m_Material = m_MaterialCache->GetMaterialForGraphicMaterial(host.m_Graphic, hostKey);
+    } else if (kind == KelGraphicMaterial::ePhysical) {
+        entry.m_Material = GetPhysicalMaterial(*m_MaterialCache, host, hostKey);
+    } else {
+        entry.m_Material =
+            GetClassicMaterial(*m_MaterialCache, host, hostKey, key.m_PrimitiveType == Rules::kPoints);
+    }
+    if (isSceneMaterial) {
+        entry.m_Flags |= vDirectMaterialEntry::eSceneMaterial;
+    }
+    if (!entry.m_Material) {
+        return;
+    }
+
+    constexpr uint32_t kTransparentAttribute = 1u << 7;
+    const bool takesColor = host.m_IsLook || host.m_Graphic->GetMaterialPropertiesActivation() == 0;
+    if (host.m_Graphic->GetLetter()->IsTransparent() ||
+        (takesColor && color[3] != 1.0f && (key.m_Attributes & kTransparentAttribute) != 0)) {
+        entry.m_Flags |= vDirectMaterialEntry::eTransparent;
+    }
+    Rules::SetLocalProbe(*entry.m_Material, key, renderData);
+    vNEMaterialParameters::SetLightMap(key.m_LightMap, entry.m_Material.Get());
+}

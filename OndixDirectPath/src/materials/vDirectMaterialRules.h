@@ -1,0 +1,46 @@
+#pragma once
+#include <Arbor/KelRurColor.h>
+#include <Kiln/vMaterial.h>
+
+#include "materials/vDirectMaterialKey.h"
+#include "views/vNEViewpointRenderData.h"
+
+// What holds for the retained scene's own materials and for those of the host alike.
+namespace vDirectMaterialRules {
+
+constexpr int32_t kPoints = 7;                   // primitive type
+constexpr uint32_t kTranslucentMode = 1u << 14;  // of the view mode
+constexpr float kTranslucentModeAlpha = 0.4f;
+
+// Records of the retained scene have odd numbers; the volatile path has the even ones.
+inline int32_t GetProbeIndex(int32_t slot) {
+    return slot >= 0 ? 2 * slot + 1 : -1;
+}
+
+inline bool IsSurface(const vDirectMaterialKey& key) {
+    const int32_t type = key.m_PrimitiveType;
+    return type == 0 || type == 2 || type == 4 || type == 10;
+}
+
+inline KelRurColorf GetColor(const vDirectMaterialKey& key) {
+    const auto channel = [&key](uint32_t shift) {
+        return static_cast<float>(key.m_Color >> shift & 0xFF) / 255.0f;
+    };
+    return {channel(24), channel(16), channel(8), channel(0)};
+}
+
+inline bool IsBlack(const KelRurColorf& color) {
+    return color.m_Red == 0 && color.m_Green == 0 && color.m_Blue == 0;
+}
+
+inline void SetLocalProbe(vMaterial& material, const vDirectMaterialKey& key,
+                          const vNEViewpointRenderData& renderData) {
+    if (key.m_IBLLocalIndex >= 0 && renderData.m_AmbianceProbes != nullptr) {
+        const vNEIBLLocalRecord& probe =
+            renderData.m_AmbianceProbes->GetLocal(static_cast<uint32_t>(key.m_IBLLocalIndex));
+        material.SetParameterTexture("IBLLocalDiffuseTexture", probe.m_DiffuseTexture.Lock().Get());
+        material.SetParameterTexture("IBLLocalSpecularTexture", probe.m_SpecularTexture.Lock().Get());
+    }
+}
+
+}  // namespace vDirectMaterialRules

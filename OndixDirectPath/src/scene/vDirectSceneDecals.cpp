@@ -1,0 +1,72 @@
+// The nodes of the host's decals.
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <OndixBase/vNEFilter.h>
+#include <Trowel/KelChecks.h>
+
+#include "drawing/vDirectClearRenderable.h"
+#include "drawing/vDirectDecalVisitors.h"
+#include "drawing/vDirectNullCS.h"
+#include "scene/vDirectScene.h"
+#include "views/vNEAppearance.h"
+
+void vDirectScene::_RebuildDecalNodes() {
+    // Frames under way may still draw the old ones.
+    for (uint32_t i = 0; i < m_DecalCullingSystem->GetNumberOfNodes(); ++i) {
+        m_OldDecalNodes.emplace_back(m_DecalCullingSystem->GetNode(i));
+    }
+    m_DecalCullingSystem->Clear();
+
+    KelDecalTree& tree = *m_SGObs->GetDecalTree();
+    const auto* const matrices =
+        static_cast<RurSGFeaturesContainer*>(m_SGObs->GetFeatureHandler(RurSGMatrixFeature::s_Type));
+    vDirectDecalNodeBuilder builder(*m_DecalCullingSystem, tree, matrices);
+    tree.Visit(builder);
+    m_IsDecalPassNeeded = true;
+    if (m_DecalCullingSystem->GetNumberOfNodes() != 0) {
+        m_DecalCullingSystem->AddNode3D(vNode3D::CreateInstance());  // cleans up after the others
+    }
+}
+
+// Before the first pass there is nothing that could show an old material.
+void vDirectScene::_DirtifyDecalMaterials() {
+    if (m_DecalCullingSystem->m_HasRenderables && m_DecalCullingSystem->GetNumberOfNodes() != 0) {
+        m_DecalCullingSystem->SetAllDirty();
+        m_IsDecalPassNeeded = m_IsDirty = true;
+    }
+}
+
+void vDirectScene::_RefreshDecalPass(const vNEAppearance& appearance, vNEViewpointRenderData& renderData) {
+    constexpr uint32_t kMaterialMode = 1u << 3;  // decals are part of the materials
+    KelDecalTree* const tree = m_SGObs->GetDecalTree();
+    if (tree == nullptr || (appearance.m_ViewMode & kMaterialMode) == 0) {
+        return;
+    }
+    if (tree->m_HaveTransformsChanged != 0) {
+        vDirectDecalTransformVisitor visitor(*m_DecalCullingSystem);
+        tree->Visit(visitor);
+        tree->m_HaveTransformsChanged = 0;
+    }
+    if (!m_IsDecalPassNeeded) {
+        return;
+    }
+    vDirectDecalMaterialVisitor visitor(*m_DecalCullingSystem, m_PrimitiveCounter, m_Materials, *m_SGObs,
+                                        appearance, renderData);
+    tree->Visit(visitor);
+    m_IsDecalPassNeeded = false;
+    m_DecalCullingSystem->m_HasRenderables = true;
+
+    const uint32_t nodeCount = m_DecalCullingSystem->GetNumberOfNodes();
+    if (nodeCount < 2 || visitor.GetLastMaterial() == nullptr) {
+        return;
+    }
+    vDirectClearRenderable* const clearRenderable =
+        vDirectClearRenderable::Create(visitor.GetHighestDecalIndex() + 1, visitor.GetLastMaterial());
+    if (clearRenderable == nullptr) {
+        Check_Pointer_Failed__("clearRenderable");
+        return;
+    }
+    vNode3D& clearNode = *m_DecalCullingSystem->GetNode(nodeCount - 1);
+    clearNode.m_FilterMask = vNEFilter::GetFilter(vNEFilter::EType::Decal).to_ullong();
+    clearNode.m_BoundingSphere[3] = 1;
+    clearNode.SetRenderable(clearRenderable);
+}
