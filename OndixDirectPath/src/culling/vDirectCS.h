@@ -147,6 +147,7 @@ private:
     // False when a camera is missing.
     static bool _ReadCameras(const vPushContext& context, vDirectCullContext& cull);
     void _ResolveClipPlanes(const vNEViewpointRenderData& renderData);
+    void _RunCullJobs(vPushContext& context, vDirectCullContext& cull);
     void _RefreshVisibleNodes(const vDirectCullContext& cull, vNEViewpointRenderData& renderData);
     void _AllocateCullBuffers(vPushContext& context, vDirectCullContext& cull);
     void _PadColumns();

@@ -24,28 +24,23 @@ uint32_t ChooseGrain(uint32_t slotCount, uint32_t processorCount) {
     return grain;
 }
 
-// Nodes of other scenes leave gaps among the ids, which no kernel writes.
-vDirectCullRecord** AllocateRecordTable(vPushContext& context, uint32_t size) {
+void ClearRecordTable(vDirectCullRecord** table, uint32_t size) {
     constexpr uint32_t blockSize = 1 << 16;
-    auto** const table = static_cast<vDirectCullRecord**>(
-        context.GetFrameAllocator().Alloc(size_t{size} * sizeof(vDirectCullRecord*), 16));
     vDirectParallelBlocks(size, blockSize, [table](uint32_t begin, uint32_t end) {
         std::memset(table + begin, 0, (end - begin) * sizeof(vDirectCullRecord*));
     });
-    return table;
 }
 
 }  // namespace
 
 void vDirectCS::Cull(vPushContext& context) {
     static const vNameId s_Scope = ONK::Profiler::RegisterName("vDirectCS::Cull");
-    static const vNameId s_JobScope = ONK::Profiler::RegisterName("vDirectCS::_Cull");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
-    if (m_Owner == nullptr || !context.m_RenderData) {
+    vDirectCullContext cull;
+    if (m_Owner == nullptr || m_impl == nullptr || !context.m_RenderData || !_ReadCameras(context, cull)) {
         return;
     }
     vNEViewpointRenderData& renderData = *context.m_RenderData;
-    vDirectCullContext cull;
     cull.recordBase = static_cast<uint32_t>(context.m_RecordOffsets[1] - context.m_RecordOffsets[0]);
     _AllocateCullBuffers(context, cull);
     cull.screenSizeThreshold = renderData.m_CullingPixelSize;
@@ -59,25 +54,7 @@ void vDirectCS::Cull(vPushContext& context) {
         cull.slotPlanes = &m_NodeClipPlanes;
     }
     cull.visibilityStamp = m_Owner->GetVisibilityStamp();
-    if (m_impl == nullptr || !_ReadCameras(context, cull)) {
-        return;
-    }
-
-    ONK::vCPUInfos cpu;
-    ONK::GetCPUInfos(cpu);
-    cull.wideVectors = (cpu.m_Features & ONK::vCPUInfos::s_256BitVectors) != 0;
-    const uint32_t slotCount = m_Columns.m_X.PaddedSize();
-    cull.grain = ChooseGrain(slotCount, cpu.m_ProcessorCount);
-    const uint32_t jobCount = std::max((slotCount + cull.grain - 1) / cull.grain, 1u);
-    m_JobCounts.assign(jobCount, 0);
-    cull.jobCounts = m_JobCounts.data();
-    cull.jobRecords = context.ReserveJobRecords(jobCount);
-    {
-        const ONK::Profiler::vProfiler2 jobScope(s_JobScope);
-        vDirectParallelBlocks(slotCount, cull.grain,
-                              [&cull](uint32_t begin, uint32_t end) { _CullJob(cull, begin, end); });
-    }
-    context.m_JobRecordCount += cull.jobsRun;
+    _RunCullJobs(context, cull);
 
     if (cull.statistics && GetNodeCount() != 0) {
         auto& profiler = *ONK::vProfilerManager::GetInstance();
@@ -91,11 +68,15 @@ void vDirectCS::Cull(vPushContext& context) {
 void vDirectCS::_AllocateCullBuffers(vPushContext& context, vDirectCullContext& cull) {
     static const vNameId s_Scope = ONK::Profiler::RegisterName("Allocate Buffers");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
-    cull.cameraCount =
-        static_cast<uint32_t>(std::min<size_t>(context.m_Cameras.size(), vDirectCullContext::kMaxCameras));
-
+    const uint32_t tableSize = m_HighestNodeId + 1;
+    cull.recordOf = static_cast<vDirectCullRecord**>(
+        context.GetFrameAllocator().Alloc(size_t{tableSize} * sizeof(vDirectCullRecord*), 16));
+    // The kernels write the entries of all nodes, so only ids of other scenes' nodes need this. It would cost
+    // a third of the culling.
+    if (GetNodeCount() != tableSize) {
+        ClearRecordTable(cull.recordOf, tableSize);
+    }
     // A later cull for the same context leaves the first one's results there.
-    cull.recordOf = AllocateRecordTable(context, m_HighestNodeId + 1);
     context.m_CullingOutputs.emplace(this, reinterpret_cast<void**>(cull.recordOf));
     context.m_HighestNodeIds.emplace(this, m_HighestNodeId);
     cull.records = static_cast<uint8_t*>(context.GetFrameAllocator().Alloc(
@@ -115,7 +96,26 @@ void vDirectCS::_AllocateCullBuffers(vPushContext& context, vDirectCullContext& 
     cull.xEnd = cull.x + GetNodeCount();
 }
 
+void vDirectCS::_RunCullJobs(vPushContext& context, vDirectCullContext& cull) {
+    static const vNameId s_Scope = ONK::Profiler::RegisterName("vDirectCS::_Cull");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    ONK::vCPUInfos cpu;
+    ONK::GetCPUInfos(cpu);
+    cull.wideVectors = (cpu.m_Features & ONK::vCPUInfos::s_256BitVectors) != 0;
+    const uint32_t slotCount = m_Columns.m_X.PaddedSize();
+    cull.grain = ChooseGrain(slotCount, cpu.m_ProcessorCount);
+    const uint32_t jobCount = std::max((slotCount + cull.grain - 1) / cull.grain, 1u);
+    m_JobCounts.assign(jobCount, 0);
+    cull.jobCounts = m_JobCounts.data();
+    cull.jobRecords = context.ReserveJobRecords(jobCount);
+    vDirectParallelBlocks(slotCount, cull.grain,
+                          [&cull](uint32_t begin, uint32_t end) { _CullJob(cull, begin, end); });
+    context.m_JobRecordCount += cull.jobsRun;
+}
+
 bool vDirectCS::_ReadCameras(const vPushContext& context, vDirectCullContext& cull) {
+    cull.cameraCount =
+        static_cast<uint32_t>(std::min<size_t>(context.m_Cameras.size(), vDirectCullContext::kMaxCameras));
     for (uint32_t i = 0; i < cull.cameraCount; ++i) {
         const vCamera* camera = context.m_Cameras[i];
         if (camera == nullptr) {

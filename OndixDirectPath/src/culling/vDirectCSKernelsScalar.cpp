@@ -97,6 +97,7 @@ void vDirectCS::_CullKernelScalar(vDirectCullContext& context, uint32_t& visible
     for (uint32_t slot = 0; slot < slotCount; ++slot) {
         test.m_Radius = radius[slot];
         if (test.m_Radius < 0) {
+            output.WriteHidden(slot);
             continue;
         }
         test.m_X = x[slot];

@@ -118,14 +118,12 @@ public:
     void Run() {
         for (uint32_t slot = 0; slot < m_Block.m_SlotCount; ++slot) {
             const float r = m_Block.m_Radius[slot];
-            if (!m_IsWide && r < 0) {
-                continue;
-            }
+            const bool hasSize = m_IsWide ? r > 0 : !(r < 0);
             uint32_t cameras = 0;
             float depths[vDirectCullContext::kMaxCameras] = {};
-            if (!Has(vDirectCullMode::Clipping) || !IsClipped(slot)) {
+            if (hasSize && (!Has(vDirectCullMode::Clipping) || !IsClipped(slot))) {
                 for (uint32_t i = 0; i < m_Context.cameraCount; ++i) {
-                    if ((!m_IsWide || r > 0) && IsSeen(slot, i)) {
+                    if (IsSeen(slot, i)) {
                         cameras |= 1u << i;
                         depths[i] = static_cast<float>(GetDepth(slot, i));
                     }
