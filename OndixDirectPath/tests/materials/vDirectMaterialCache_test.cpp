@@ -1,0 +1,345 @@
+#include "materials/vDirectMaterialCache.h"
+
+#include <Arbor/KelRurBaseEnv.h>
+#include <Arbor/KelRurRenderingStyleSet.h>
+#include <Kiln/vResourceManager.h>
+#include <Kiln/vTextureResource.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "MaterialFixture.h"
+#include "Reports.h"
+#include "engine/vNEDefaultResources.h"
+#include "environment/vNEClippingVolumeCache.h"
+#include "materials/vNEMaterialCache.h"
+#include "materials/vNEMaterialPool.h"
+#include "views/vNEViewpointRenderData.h"
+
+namespace {
+
+using Effect = vNEDefaultResources::Effect;
+using Flags = vDirectMaterialFlags;
+using Key = vDirectMaterialKey;
+
+constexpr uint32_t kRed = 0xFF0000FF;
+constexpr uint32_t kTranslucentRed = 0xFF000080;
+
+class DirectMaterials : public testing::Test {
+protected:
+    DirectMaterials() {
+        vResourceManager::CreateInstance();
+        auto& resources = *vResourceManager::GetInstance();
+        for (const char* const name :
+             {"BaseShaded", "BasePoint", "GASLook0", "FixedSize", "CameraFacingArrow", "RefPlane"}) {
+            resources.Declare("PZEFX_1", name, vEffect::CreateInstance());
+        }
+        resources.Declare("Texture", "volumeNoise3D", m_Noise.Get());
+        vNEDefaultResources::CreateInstance();
+        m_Cache.SetMaterialCache(&m_HostCache);
+    }
+    ~DirectMaterials() override { vNEDefaultResources::DestroyInstance(); }
+
+    // As a build fills it for a node without anything special.
+    static Key MakeKey(uint32_t color = kRed) {
+        Key key;
+        key.m_Color = color;
+        key.m_IBLLocalIndex = key.m_IBLCorrectionIndex = -1;
+        key.m_CappingValue = 0;
+        return key;
+    }
+    vMaterial* SetUp(Key key) {
+        m_Flags = 0;
+        return m_Cache.SetupMaterial(key, m_Flags, m_Appearance, m_RenderData, m_Appearance.m_ViewMode);
+    }
+    bool IsTransparent() const { return (m_Flags & Flags::eTransparent) != 0; }
+    void Refresh(bool force = false) {
+        m_Cache.BeginRefresh(force);
+        m_Cache.Refresh(m_Appearance, m_RenderData);
+    }
+    static bool Has(const vMaterial* material, Effect effect) {
+        return material != nullptr &&
+               material->GetEffect() == vNEDefaultResources::GetInstance()->GetEffect(effect);
+    }
+    static int32_t GetInt(const vMaterial* material, const char* name) {
+        int32_t value = -99;
+        material->GetParameterInt(name, value);
+        return value;
+    }
+
+    const ONK::vSmartPtr<vTextureResource> m_Noise =
+        vTextureResource::CreateInstance(vTexture::ResourceDesc(), vTexture::TransferDesc());
+    vNEClippingVolumeCache m_ClippingVolumes;
+    vNEMaterialCache m_HostCache{m_ClippingVolumes};
+    vNEAppearance m_Appearance;
+    vNEViewpointRenderData m_RenderData;
+    vDirectMaterialCache m_Cache;
+    uint32_t m_Flags = 0;  // of the last set-up
+};
+
+TEST_F(DirectMaterials, HaveTheShaderOptionsOfTheirDraw) {
+    const struct {
+        std::function<void(Key&, vNEAppearance&)> m_Change;
+        uint32_t m_Flags;
+        uint32_t m_Option;
+        int32_t m_Value;
+    } cases[] = {
+        {[](Key& key, auto&) { key.m_ClipPlanes = {3, 5, -1, 9, 0, 0, -1}; }, 0, 8, 2},
+        {[](Key& key, auto&) { key.m_ClipPlanes = {0, 1, 2, 3, 4, 5, -1}; }, 0, 8, 6},
+        {[](Key& key, auto&) { key.m_ClipPlanes[0] = 3; }, 0, 18, 1},
+        {[](Key& key, auto&) { key.m_ClipPlanes[0] = 3; }, Flags::eUnlit, 18, -1},
+        // All bits: a node without curves.
+        {[](Key&, auto&) {}, 0, 46, -1},
+        {[](Key& key, auto&) { key.m_CurveClippingIds = 6; }, 0, 46, 6},
+        {[](Key& key, auto&) { key.m_ClipVolume = 7; }, 0, 13, -1},
+        {[](Key& key, auto&) { key.m_ClipVolume = key.m_ClipVolumeDistanceMode = 2; }, 0, 15, 0xFFFF},
+        {[](Key& key, auto&) { key.m_PrimitiveType = 8; }, 0, 52, 1},
+        {[](Key& key, auto&) { key.m_PrimitiveType = 9; }, 0, 52, -1},
+        {[](Key&, auto&) {}, 0, 25, 1},
+        {[](Key&, auto&) {}, Flags::eReceivesFlag1, 25, -1},
+        // Only what lies in the other space than the one shown.
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x11; }, 0, 51, -1},
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x31; }, 0, 51, 1},
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x31; }, Flags::eOtherSpace, 51,
+         -1},
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x11; }, Flags::eOtherSpace, 39, 1},
+        {[](Key& key, auto&) { key.m_ProjectorMode = 4; }, Flags::eDecalMaterial, 48, 4},
+        {[](Key& key, auto&) { key.m_ProjectorMode = 4; }, 0, 48, -1},
+    };
+    for (const auto& test : cases) {
+        Key key = MakeKey();
+        vNEAppearance appearance;
+        test.m_Change(key, appearance);
+        uint32_t flags = test.m_Flags;
+        m_Cache.SetupMaterial(key, flags, appearance, m_RenderData, 0);
+        EXPECT_EQ(vShaderOptions::GetValue(key.m_ShaderOptions, test.m_Option), test.m_Value)
+            << &test - &cases[0];
+    }
+    const char* const topologies[] = {"PointPrimitives",    "LinePrimitives",     "LinePrimitives",
+                                      "TrianglePrimitives", "TrianglePrimitives", "TrianglePrimitives",
+                                      "LinePrimitives",     "TrianglePrimitives"};
+    for (uint16_t i = 0; i < std::size(topologies); ++i) {
+        EXPECT_FALSE(WasReported("Unsupported Topology"));
+        Key key = MakeKey();
+        key.m_Topology = i;
+        m_Cache.SetupMaterial(key, m_Flags, m_Appearance, m_RenderData, 0);
+        EXPECT_EQ(vShaderOptions::GetValue(key.m_ShaderOptions, topologies[i]), 1) << i;
+    }
+    EXPECT_TRUE(WasReported("Unsupported Topology"));
+}
+
+TEST_F(DirectMaterials, SuitTheirVerticesAndColours) {
+    const struct {
+        int32_t m_PrimitiveType;
+        uint8_t m_KeyFlags;
+        Effect m_Effect;
+    } cases[] = {{0, 0, Effect::BaseShaded},
+                 {7, Key::eReferencePlane, Effect::BasePoint},
+                 {0, Key::eFixedSize | Key::eCameraFacingArrow, Effect::CameraFacingArrow},
+                 {0, Key::eFixedSize, Effect::FixedSize},
+                 {0, Key::eText | Key::eReferencePlane, Effect::ReferencePlane}};
+    for (uint32_t i = 0; i < std::size(cases); ++i) {
+        Key key = MakeKey(kRed + (i << 8));
+        key.m_PrimitiveType = cases[i].m_PrimitiveType;
+        key.m_Flags = cases[i].m_KeyFlags;
+        EXPECT_TRUE(Has(SetUp(key), cases[i].m_Effect)) << i;
+    }
+
+    m_Appearance.m_DefaultMaterialValues = {0.5f, 0, 0};
+    const vMaterial* const material = SetUp(MakeKey(0xFF660080));
+    EXPECT_TRUE(IsTransparent());
+    float color[4] = {};
+    material->GetParameterFloat4("u_DiffuseColor", color);
+    EXPECT_FLOAT_EQ(color[0], 0.5f);
+    EXPECT_FLOAT_EQ(color[1], 0.2f);
+    EXPECT_FLOAT_EQ(color[3], 128 / 255.0f);
+
+    m_Appearance.m_ViewMode = 1u << 14;
+    SetUp(MakeKey(0x0000FFFF));
+    EXPECT_TRUE(IsTransparent());
+    SetUp(MakeKey(0x00000080));
+    EXPECT_FALSE(IsTransparent());
+}
+
+TEST_F(DirectMaterials, AreSharedAndGivenBackWhenNobodyDrawsThem) {
+    const ONK::vSmartPtr<vMaterial> drawn = SetUp(MakeKey());
+    vMaterial* const unused = SetUp(MakeKey(kTranslucentRed));
+    EXPECT_EQ(SetUp(MakeKey()), drawn.Get());
+    EXPECT_NE(unused, drawn.Get());
+    Refresh();
+    EXPECT_EQ(m_Cache.GetMaterialCount(), 2u);
+    Refresh(true);
+    EXPECT_EQ(m_Cache.GetMaterialCount(), 1u);
+    EXPECT_EQ(vNEMaterialPool::AcquireMaterial(drawn->GetEffect()), unused);
+    EXPECT_EQ(SetUp(MakeKey()), drawn.Get());
+
+    vMaterial* last = nullptr;
+    {
+        vDirectMaterialCache other;
+        Key key = MakeKey();
+        last = other.SetupMaterial(key, m_Flags, m_Appearance, m_RenderData, 0);
+    }
+    EXPECT_EQ(vNEMaterialPool::AcquireMaterial(drawn->GetEffect()), last);
+}
+
+TEST_F(DirectMaterials, FollowTheLights) {
+    constexpr uint32_t lightCount = vShaderOptions::eProfileLightCount;
+    const ONK::vSmartPtr<vMaterial> material = SetUp(MakeKey());
+    for (const uint16_t count : {3, 2}) {
+        m_RenderData.m_LightShaderOptions = vShaderOptions::EnableOption({}, lightCount, count);
+        Refresh();
+        EXPECT_NE(vShaderOptions::GetValue(material->GetOptions(), lightCount), count);
+        m_Cache.DirtifyLighting();
+        Refresh();
+        EXPECT_EQ(vShaderOptions::GetValue(material->GetOptions(), lightCount), count);
+    }
+}
+
+// A missing effect must not be remembered for ever.
+TEST_F(DirectMaterials, AreMadeOnceTheirEffectIsThere) {
+    vNEDefaultResources::DestroyInstance();
+    EXPECT_EQ(SetUp(MakeKey(kTranslucentRed)), nullptr);
+    EXPECT_TRUE(IsTransparent());
+    vNEDefaultResources::CreateInstance();
+    Refresh(true);
+    EXPECT_NE(SetUp(MakeKey(kTranslucentRed)), nullptr);
+}
+
+// --- Those of the host ---
+
+class DirectHostMaterials : public DirectMaterials {
+protected:
+    static KelReference<RurMaterialApplication> MakeApplication(KelGraphicMaterial& material) {
+        const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+        application->SetGraphicMaterial(&material);
+        return application;
+    }
+
+    const KelReference<KelGraphicMaterial> m_Graphic =
+        KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    const KelReference<RurMaterialApplication> m_Application = MakeApplication(*m_Graphic);
+};
+
+TEST_F(DirectHostMaterials, GetWhatTheDrawNeeds) {
+    m_Graphic->m_AlphaTest = true;
+    m_Graphic->GetLetter()->m_SparseTexture = 1;
+    Key key = MakeKey();
+    key.m_MaterialApplication = m_Application.Get();
+    key.m_IBLLocalIndex = 3;
+    key.m_CappingValue = 5;
+    key.m_ClipPlanes = {4, -1};
+    const vMaterial* const material = SetUp(key);
+    ASSERT_TRUE(Has(material, Effect::BaseShaded));
+    EXPECT_EQ(m_Flags, Flags::eAlphaTest | Flags::eSparseTexture);
+    EXPECT_EQ(GetInt(material, "u_IBLLocalIndex"), 7);
+    EXPECT_EQ(GetInt(material, "u_CCID"), 5);
+    EXPECT_EQ(GetInt(material, "u_ClipPlaneIndex_0"), 4);
+    EXPECT_EQ(GetInt(material, "u_ClipPlaneIndex_1"), -1);
+    EXPECT_EQ(SetUp(key), material);
+
+    // Own materials tell the shaders the same.
+    key.m_MaterialApplication = nullptr;
+    const vMaterial* const own = SetUp(key);
+    EXPECT_NE(own, material);
+    for (const char* const name : {"u_IBLLocalIndex", "u_CCID", "u_ClipPlaneIndex_0", "u_ClipPlaneIndex_1"}) {
+        EXPECT_EQ(GetInt(own, name), GetInt(material, name)) << name;
+    }
+}
+
+TEST_F(DirectHostMaterials, AreTransparentByThemselvesOrByTheDraw) {
+    constexpr uint32_t attribute = 1u << 7;
+    const struct {
+        bool m_IsTransparent;
+        int m_Activation;
+        float m_Transparency;
+        uint32_t m_ViewMode;
+        int32_t m_PrimitiveType;
+        uint32_t m_Color;
+        uint32_t m_Attributes;
+        bool m_Expected;
+    } cases[] = {
+        {true, 1, 0, 0, 0, kRed, 0, true},
+        {false, 0, 0, 0, 0, kTranslucentRed, attribute, true},
+        {false, 0, 0, 0, 0, kTranslucentRed, 0, false},
+        {false, 1, 0.25f, 0, 0, kTranslucentRed, attribute, false},
+        {false, 0, 0, 1u << 14, 0, kRed, attribute, true},
+        {false, 0, 0, 1u << 14, 5, kRed, attribute, false},
+    };
+    for (const auto& test : cases) {
+        m_Graphic->GetLetter()->m_Transparent = test.m_IsTransparent;
+        m_Graphic->m_PropertiesActivation = test.m_Activation;
+        m_Graphic->m_Coefficients[KelGraphicMaterial::eTransparency] = test.m_Transparency;
+        m_Appearance.m_ViewMode = test.m_ViewMode;
+        Key key = MakeKey(test.m_Color);
+        key.m_MaterialApplication = m_Application.Get();
+        key.m_PrimitiveType = test.m_PrimitiveType;
+        key.m_Attributes = test.m_Attributes;
+        EXPECT_NE(SetUp(key), nullptr);
+        EXPECT_EQ(IsTransparent(), test.m_Expected) << &test - &cases[0];
+    }
+}
+
+TEST_F(DirectHostMaterials, AreImposedByTheAppearance) {
+    const auto getNoise = [](const vMaterial* material) {
+        vTextureResource* texture = nullptr;
+        material->GetParameterTexture("NoiseVolumeTextureMap", texture);
+        return texture;
+    };
+    Key surface = MakeKey();
+    Key line = MakeKey(kTranslucentRed);
+    line.m_PrimitiveType = 5;
+    m_Appearance.SetDefaultMaterialApplication(m_Application.Get());
+    const vMaterial* const plain = SetUp(surface);
+    EXPECT_TRUE(Has(plain, Effect::BaseShaded));
+    EXPECT_EQ(m_HostCache.GetMaterialCount(), 1u);
+    SetUp(line);
+    EXPECT_EQ(m_HostCache.GetMaterialCount(), 1u);
+
+    m_Appearance.SetGASLookMaterial(m_Graphic.Get());
+    const vMaterial* const look = SetUp(surface);
+    ASSERT_TRUE(Has(look, Effect::DefaultLook));
+    EXPECT_EQ(getNoise(look), m_Noise.Get());
+
+    // The look mode shows it without a default material, but only among materials.
+    m_Appearance.SetDefaultMaterialApplication(nullptr);
+    m_Appearance.m_ViewMode = 1u << 11 | 1u << 3;
+    EXPECT_EQ(SetUp(surface), look);
+    m_Appearance.m_ViewMode = 1u << 11;
+    EXPECT_TRUE(Has(SetUp(surface), Effect::BaseShaded));
+
+    // A style's material comes before that of the draw, whose application has no say in it.
+    HostMaterial scene({2, 0}, {});
+    const auto holder = MakeMaterialHolder(&scene);
+    const auto sceneApplication = MakeApplication(*holder);
+    const auto styles = KelReference<KelRurRenderingStyleSet>::Adopt(new KelRurRenderingStyleSet);
+    styles->m_Styles[4].m_MeshMaterial = m_Graphic.Get();
+    m_Appearance.m_CustomRenderingStyle = styles;
+    surface.m_MaterialApplication = sceneApplication.Get();
+    surface.m_RenderingStyle = 4;
+    EXPECT_EQ(SetUp(surface), plain);
+    surface.m_RenderingStyle = 5;
+    EXPECT_NE(SetUp(surface), plain);
+}
+
+TEST_F(DirectHostMaterials, MayBeSceneMaterials) {
+    HostMaterial performance({3, 0}, {HostParameter::Integers("UseGASColor", {1})});
+    HostMaterial authoring({4, 0}, {});
+    const auto holder = MakeMaterialHolder(&performance, &authoring);
+    const auto application = MakeApplication(*holder);
+    Key key = MakeKey();
+    key.m_MaterialApplication = application.Get();
+    const vMaterial* const material = SetUp(key);
+    EXPECT_TRUE(Has(material, Effect::BaseShaded));
+    EXPECT_EQ(m_Flags, Flags::eSceneMaterial);
+    m_Appearance.m_QualityFlag = 1;
+    SetUp(key);
+    EXPECT_EQ(m_Flags, 0u);
+
+    // Without a scene material the draw gets one of the cache's own.
+    holder->m_PerformanceMaterial = holder->m_NonPerformanceMaterial = nullptr;
+    const uint64_t count = m_Cache.GetMaterialCount();
+    EXPECT_TRUE(Has(SetUp(key), Effect::BaseShaded));
+    EXPECT_EQ(m_Cache.GetMaterialCount(), count + 1);
+}
+
+}  // namespace
