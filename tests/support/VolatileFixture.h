@@ -174,10 +174,10 @@ public:
         : m_Camera(vCamera::CreateInstance()), m_Runtime(MakeRuntime()) {
         m_List.m_Camera = m_Camera;
         m_List.m_CameraIndex = 0;
-        SetFilters(filters, required);
         m_Context.m_Cameras = m_Context.m_CullingCameras = {m_Camera.Get()};
         m_Context.m_RenderData = &m_RenderData;
         m_Context.m_Passes.emplace_back().m_DisplayList = &m_List;
+        SetFilters(filters, required);
         m_Context.SetCurrentPass(0);
     }
 

@@ -21,16 +21,16 @@ public:
             m_OnCull();
         }
         ++m_Culls;
-        displayList.m_Entries[eDLEdge].push_back({0, nullptr,
-                                                  [](KelDrawRender& render) {
-                                                      const float line[] = {0, 0, 0, 1, 0, 0};
-                                                      render.ImmediateDraw3DLine(line, 2, 0, {});
-                                                  },
-                                                  true});
+        displayList.m_Entries[eDLEdge].push_back(
+            {0, nullptr, [](KelDrawRender& render) { render.Draw3DIndexedLine(s_Line); }, true});
     }
 
     mutable std::atomic<int> m_Culls{0};
     std::function<void()> m_OnCull;
+
+private:
+    static inline Kel3DIndexedLineGP s_Line{
+        {0, 0, 0, 1, 0, 0}, std::vector<uint16_t>{0, 1}, true, Kel3DIndexedLineGP::eSegments};
 };
 
 class Listener : public vCullingSystem {
@@ -57,13 +57,16 @@ protected:
 
     void Create(bool isDirectOnly) {
         m_CS = vVolCS::Create(m_Support, *m_Viewpoint, m_MaterialCache, false, isDirectOnly);
+        m_CS->SetPassSystemRuntime(m_Pass.m_Runtime.Get());
     }
 
     // One request as the render manager and the viewpoint run it. Gives the number of the request whose
     // content it drew, 0 for none.
     uint32_t Request() {
+        m_Drawn.Reset();
         vRecyclePoolRef<vPushContext> context = m_Pool.Acquire();
         context->m_PassParameters = ++m_RequestCount;
+        m_Pass.m_List.Clear();
         m_Pass.m_List.m_Camera = m_Pass.m_Camera;
         context->m_Cameras = context->m_CullingCameras = {m_Pass.m_Camera.Get()};
         context->m_RenderData = &m_Pass.m_RenderData;
@@ -73,6 +76,7 @@ protected:
         const uint32_t drawn = context->m_NothingToDraw != 0 ? 0 : context->m_PassParameters;
         if (drawn != 0) {
             m_CS->Prepare(*context);
+            m_Drawn = context;
         }
         m_CS->FlushDeferredReleases();
         EXPECT_EQ(KelVisualizationScheduler::GetInstance()->GetMultithreadFlag(), 0);
@@ -82,6 +86,7 @@ protected:
 
     const KelReference<CulledRep> m_Rep = KelReference<CulledRep>::Adopt(new CulledRep);
     vRecyclePool<vPushContext> m_Pool;
+    vRecyclePoolRef<vPushContext> m_Drawn;  // its end would empty the display lists
     uint32_t m_RequestCount = 0;
     ONK::vSmartPtr<vVolCS> m_CS;
 };
@@ -117,6 +122,38 @@ TEST_F(vVolCSTest, DrawsFramesInTheOrderInWhichTheyWereCulled) {
     const int culls = m_Rep->m_Culls;
     EXPECT_EQ(Request(), 8u);
     EXPECT_EQ(m_Rep->m_Culls, culls);
+}
+
+TEST_F(vVolCSTest, DrawsWhatTheHostCulled) {
+    const auto getLines = [&](PushedPass& pass) {
+        std::vector<float> lines;
+        for (const PushedDraw& draw : pass.GetDraws()) {
+            const std::vector<float> positions = draw.GetFloats();
+            lines.insert(lines.end(), positions.begin(), positions.end());
+        }
+        return lines;
+    };
+    const std::vector<float> line = {0, 0, 0, 1, 0, 0};
+    Request();
+    EXPECT_EQ(getLines(m_Pass), std::vector<float>()) << "the pass shows no edges";
+    m_Pass.SetFilters({vNEFilter::EType::Edge});
+    for (int i = 0; i < 2; ++i) {
+        Request();
+        EXPECT_EQ(getLines(m_Pass), line);
+    }
+
+    // The second eye sees what was culled for the first.
+    PushedPass second({vNEFilter::EType::Edge});
+    m_Pass.m_Camera->m_Eye = 1;
+    second.m_Camera->m_Eye = 2;
+    m_Pass.m_Context.m_Passes.push_back(second.m_Context.m_Passes[0]);
+    m_Rep->m_Culls = 0;
+    Request();
+    EXPECT_EQ(m_Rep->m_Culls, 1);
+    EXPECT_EQ(getLines(m_Pass), line);
+    EXPECT_EQ(getLines(second), line);
+    m_Drawn.Reset();
+    m_Pass.m_Context.m_Passes.pop_back();
 }
 
 TEST_F(vVolCSTest, CullsWhileTheMainThreadGoesOn) {
