@@ -32,12 +32,14 @@ HRESULT vIDrawable::GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matri
     return S_OK;
 }
 
-int vIDrawable::GetObservation(KelRep* /*rep*/, bool /*observed*/, uint8_t& answer, uint8_t& flag,
-                               void*& spare) {
+int vIDrawable::GetObservation(KelRep* rep, bool /*observed*/, uint8_t& answer, uint8_t& flag, void*& spare) {
     answer = 1;
     flag = 0;
     spare = nullptr;
-    return 0;
+    // Bags have nothing to draw but their children, except for those of large data.
+    const KelMetaClass* const repClass = rep->GetMetaObject();
+    return repClass->IsAKindOf(Kel3DBagRep::MetaObject()) &&
+           !repClass->IsAKindOf(Kel3DLDHBagRep::MetaObject());
 }
 
 HRESULT vIDrawable::GetBoundingSphere(KelRep* rep, Kel3DBoundingSphere& sphere) {

@@ -1,8 +1,23 @@
 #include "scene/vDirectClippingVisitor.h"
 
-void vDirectClippingVisitor::VisitPlane(uint32_t /*id*/, const float* /*plane*/) {}
+#include "views/vNEViewpointRenderData.h"
 
-void vDirectClippingVisitor::VisitSphere(uint32_t /*id*/, const double* /*center*/, double /*radius*/) {}
+void vDirectClippingVisitor::VisitPlane(uint32_t id, const float plane[4]) {
+    m_RenderData.m_ClipAndProbes.FindOrAddPlane(id, plane);
+}
 
-void vDirectClippingVisitor::VisitCurves(const std::vector<std::array<float, 4>>& /*items*/,
-                                         const std::map<uint32_t, Kel4x4Matrix>& /*matrices*/) {}
+// The volatile path gives centres in single precision; equal spheres must be found equal.
+void vDirectClippingVisitor::VisitSphere(uint32_t id, const double center[3], double radius) {
+    const double rounded[3] = {static_cast<float>(center[0]), static_cast<float>(center[1]),
+                               static_cast<float>(center[2])};
+    m_RenderData.m_ClipAndProbes.FindOrAddSphere(id, rounded, radius);
+}
+
+void vDirectClippingVisitor::VisitCurves(const std::vector<std::array<float, 4>>& items,
+                                         const std::map<uint32_t, Kel4x4Matrix>& matrices) {
+    vClipAndProbeData& data = m_RenderData.m_ClipAndProbes;
+    data.m_ClipCurves.insert(data.m_ClipCurves.end(), items.begin(), items.end());
+    for (const auto& [id, matrix] : matrices) {
+        matrix.GetMatrix(data.m_ClipCurveData[id].Data());
+    }
+}

@@ -177,6 +177,10 @@ void vDirectScene::SetUniqueOccurrenceIDManager(RurSGUniqueOccurrenceIDHandler* 
     m_UniqueIDMgr = manager;
     if (manager != nullptr) {
         manager->RegisterObserverForCompiledRep(m_SGObs);
+        // Until PushUniqueOccurrenceIDs: numbers from elsewhere may be those of other occurrences.
+        for (vDirectNode* const node : m_Nodes) {
+            node->m_UniqueOccurrenceId = 0;
+        }
     }
 }
 

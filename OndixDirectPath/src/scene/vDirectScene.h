@@ -18,6 +18,9 @@
 #include "scene/vDirectBlockPool.h"
 #include "scene/vDirectWorldRecord.h"
 
+class Kel3DBoundingSphere;
+class Kel4x4Matrix;
+class KelBoxProvider;
 class KelRep;
 class KelSupport;
 class KelViewpoint;
@@ -39,6 +42,7 @@ class vNEViewpoint;
 class vNEViewpointRenderData;
 class vNode3D;
 class vVolCS;
+struct vDirectBuildContext;
 
 // The retained copy of the host's scene for one viewpoint, which owns it and drives it in every frame. It
 // observes the occurrences below the viewpoint's root rep, keeps a node for each and has them culled and
@@ -175,15 +179,38 @@ private:
         return m_IsDirty || (IsRefreshDeferred() && (m_State & (eBuildRequested | eBuildRequested1)) != 0);
     }
     bool _RefreshesOnlyModified() const { return !m_RefreshesAll && m_RefreshOnlyModified; }
+    bool _FollowSettings(const vNEAppearance& appearance);
+    void _RefreshTransforms(const vNEAppearance& appearance);
+    void _DirtifyMaterialUsers();
+    void _QueueNode(vDirectNode& node) {
+        if (_RefreshesOnlyModified()) {
+            m_RefreshList.push_back(&node);
+        }
+    }
+    // Builds the node's geometry or releases it, if anything has changed.
+    void _RefreshNode(vDirectNode& node, vDirectBuildContext& context, const vNEAppearance& appearance,
+                      vNEViewpointRenderData& renderData);
     void _RefreshNodeVisibility(vDirectNode& node, uint32_t settings, uint32_t mode);
     void RegisterNodeMaterialIds(vDirectNode* node);
     void UnregisterNodeMaterialIds(vDirectNode* node);
+    void _ForgetMaterialUser(vDirectNode* node, const tsl::robin_set<uint32_t>& ids);
     void _CompactNodes();
 
     // vDirectSceneObservation.cpp
     static vDirectSceneNotifier* _CreateNotifier(RurSGOccurrenceObserver* observer, vDirectScene& scene,
                                                  KelViewpoint& hostViewpoint, uint32_t index);
+    void _StopObservation();
     void _ResumeObservation();
+    vDirectNode& _CreateNode(int32_t instanceIndex, RurSGOccurrenceObserver& observer,
+                             RurSGOccurrenceNode& occurrence, const RurSGOccurrenceModifiedFlags& flags);
+    void _InsertNode(vDirectNode& node, const Kel4x4Matrix& matrix, const Kel3DBoundingSphere& sphere,
+                     bool useSphere);
+    void* _AddLargeData(uint32_t index, RurSGOccurrenceObserver& observer, RurSGOccurrenceNode& occurrence,
+                        const RurSGOccurrenceModifiedFlags& flags, KelBoxProvider* boxProvider);
+    void _ProvideCullingResults();
+    // For a bag of large data, whose parts the host loads by them.
+    void _InvalidateCullingResults(const vDirectNode& node);
+    void _OnSceneChanged();
 
     // vDirectSceneDecals.cpp
     void _RebuildDecalNodes();
@@ -226,7 +253,8 @@ private:
     uint32_t m_SuspensionReasons = 0;  // bit r: EReason r
     uint32_t m_Settings = 0;           // as of the appearance; both decide whether a node is shown
     uint32_t m_VisibilityMode = 0;
-    uint32_t m_ClippingCollection = 0;  // of the observer's planes
+    uint32_t m_ClippingCollection = 0;    // of the observer's planes
+    std::vector<float> m_ClippingPlanes;  // points, then normals
     vRstAction m_BarrierAction = 0;
     uint8_t m_DrawOrder;  // read by the observer's status handler, too
     bool m_RefreshesAll = true;

@@ -1,20 +1,301 @@
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Bedrock/KelFatalError.h>
+#include <Kiln/vCommandRecorders.h>
+#include <OndixKernel/vProfiler.h>
+
+#include <stdexcept>
+#include <utility>
+
 #include "culling/vDirectCS.h"
+#include "drawing/vDirectBuild.h"
+#include "scene/vDirectNode.h"
 #include "scene/vDirectScene.h"
+#include "scene/vDirectSceneNotifier.h"
+#include "views/vNEViewpointRenderData.h"
 
-void vDirectScene::RefreshCompilableReps(const vNEAppearance& /*appearance*/, int32_t /*index*/) {}
-
-void vDirectScene::DirtifyNodes(uint8_t /*flags*/) {}
-
-void vDirectScene::RefreshScene(const vNEAppearance& /*appearance*/, vNEViewpointRenderData& /*renderData*/) {
+void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_t index) {
+    static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene::RefreshCompilableReps");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    _StartStatsFrame();
+    if (index < 1) {
+        m_SGObs->UpdatePostProcess({2, 3, 4, 5, 6, 0});
+    }
+    uint8_t changes = _FollowSettings(appearance) ? eWorldScale : 0;
+    if (index < 1 && m_Notifier) {
+        m_SGObs->DispatchNotification(m_Notifier.get());
+    }
+    KelDecalTree* const decals = m_SGObs->GetDecalTree();
+    bool haveDecalsChanged = false;
+    if (decals != nullptr) {
+        if (decals->MaterialsDirty()) {
+            _DirtifyDecalMaterials();
+            decals->ClearDirtyMaterials();
+        }
+        if (decals->m_HaveTransformsChanged != 0) {
+            changes |= eWorldScale;
+        }
+        haveDecalsChanged = decals->RefreshTree();
+        if (haveDecalsChanged) {
+            changes |= eAppearance;
+        }
+    }
+    if (!m_UpdatedMaterials.empty()) {
+        changes |= eMaterials;
+    }
+    DirtifyNodes(changes);
+    if (haveDecalsChanged) {
+        _RebuildDecalNodes();
+    }
+    _UpdateStats();
+    if (m_IsDirty) {
+        _RefreshTransforms(appearance);
+    }
 }
 
-void vDirectScene::RefreshSceneVisibility(vNEViewpointRenderData& /*renderData*/, int32_t /*index*/) {}
+// Whether the settings have changed that decide which nodes are shown.
+bool vDirectScene::_FollowSettings(const vNEAppearance& appearance) {
+    const uint32_t settings = appearance.m_Background3DViewMode;
+    const uint32_t mode = appearance.m_ShowSpace;
+    if (settings == m_Settings && mode == m_VisibilityMode) {
+        return false;
+    }
+    m_Settings = settings;
+    m_VisibilityMode = mode;
+    for (vDirectNode* const node : m_Nodes) {
+        _RefreshNodeVisibility(*node, settings, mode);
+    }
+    return true;
+}
+
+void vDirectScene::_RefreshTransforms(const vNEAppearance& appearance) {
+    static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene : RefreshTransform");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    const RurMatrixPool& matrices = *m_SGObs->GetMatrixPool();
+    const auto refresh = [&](vDirectNode& node) {
+        node.RefreshTransform(matrices, m_WorldRecords, appearance, m_VisibilityStamp);
+    };
+    if (_RefreshesOnlyModified()) {
+        for (vDirectNode* const node : m_RefreshList) {
+            refresh(*node);
+        }
+        return;
+    }
+    for (uint32_t slot = 0; slot < m_CullingSystem->GetNodeCount(); ++slot) {
+        refresh(*m_CullingSystem->GetNode(slot));
+    }
+}
+
+void vDirectScene::DirtifyNodes(uint8_t flags) {
+    static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene::DirtifyNodes");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    if (flags == 0) {
+        return;
+    }
+    if ((flags & (eWorldScale | eAppearance | eFullWalk)) != 0) {
+        const uint32_t nodeFlags = ((flags & eWorldScale) != 0 ? vDirectNode::eTransformPending : 0u) |
+                                   ((flags & eAppearance) != 0 ? vDirectNode::eContentDirty : 0u);
+        for (vDirectNode* const node : m_Nodes) {
+            if (node->m_Renderable) {
+                node->SetFlag(nodeFlags, true);
+            }
+        }
+        m_RefreshesAll = true;
+    }
+    if ((flags & eMaterials) != 0) {
+        _DirtifyMaterialUsers();
+    }
+    m_IsDirty = true;
+    m_UpdatedMaterials.clear();
+}
+
+void vDirectScene::_DirtifyMaterialUsers() {
+    for (const uint32_t material : m_UpdatedMaterials) {
+        const auto users = m_MaterialUsers.find(material);
+        if (users == m_MaterialUsers.end()) {
+            continue;
+        }
+        for (vDirectNode* const node : users->second) {
+            if (node->DirtifyIfUsesMaterial(material)) {
+                _QueueNode(*node);
+            }
+        }
+    }
+}
+
+void vDirectScene::RefreshScene(const vNEAppearance& appearance, vNEViewpointRenderData& renderData) {
+    static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene::RefreshScene");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    m_Materials.BeginRefresh(m_IsDirty);
+    if (_IsRefreshNeeded()) {
+        RefreshSceneVisibility(renderData, -1);
+        _RefreshDecalPass(appearance, renderData);
+    }
+    m_Materials.Refresh(appearance, renderData);
+    _CompactNodes();
+    m_OldDecalNodes.clear();
+    m_WorldRecords.ReleasePending();
+    m_IsDirty = false;
+    _EndStatsFrame(renderData);
+}
+
+// The lists of nodes are empty by now: a removal makes the scene dirty.
+void vDirectScene::_CompactNodes() {
+    for (vDirectNode* const node : std::exchange(m_RemovedNodes, {})) {
+        vDirectNode* const swapNode = m_Nodes.back();
+        if (swapNode == nullptr) {
+            KelFatalError("AssertionFailed:swapNode");
+        }
+        m_Nodes[node->m_SceneIndex] = swapNode;
+        swapNode->m_SceneIndex = node->m_SceneIndex;
+        m_Nodes.pop_back();
+        _DestroyNode(node);
+    }
+}
+
+void vDirectScene::RefreshSceneVisibility(vNEViewpointRenderData& renderData, int32_t index) {
+    static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene::RefreshSceneVisibility");
+    const ONK::Profiler::vProfiler2 scope(s_Scope);
+    const bool isBuildRequested = index < 1 && (m_State & eBuildRequested) != 0;
+    if ((!m_IsDirty && !isBuildRequested) || m_Nodes.empty()) {
+        return;
+    }
+    if (m_BarrierAction == 0) {
+        constexpr uint32_t kBarrierFlags = 16;
+        vActionRecorder recorder;
+        recorder.MemBarrier(kBarrierFlags);
+        m_BarrierAction = vCmdGroupManager::CreateActionCommand(recorder);
+    }
+    vNEAppearance appearance = renderData.m_Appearance;
+    appearance.UpdateRenderMatrix();
+    vDirectBuildContext context;
+    context.m_MeshCache = &m_MeshCache;
+    context.m_Materials = &m_Materials;
+    context.m_MaterialSubscriber = m_SGObs->GetMaterialSubscriber();
+    context.m_BarrierAction = m_BarrierAction;
+
+    for (vDirectNode* const node : std::exchange(m_HiddenList, {})) {
+        if (node->m_CullingSystem != nullptr && !node->HasFlag(vDirectNode::eVisible)) {
+            node->m_CullingSystem->RemoveNode(node);
+        }
+    }
+    if (_RefreshesOnlyModified()) {
+        for (vDirectNode* const node : m_RefreshList) {
+            if (node->m_CullingSystem != nullptr && node->HasFlag(vDirectNode::eVisible)) {
+                _RefreshNode(*node, context, appearance, renderData);
+            }
+        }
+    } else {
+        for (uint32_t slot = 0; slot < m_CullingSystem->GetNodeCount(); ++slot) {
+            vDirectNode& node = *m_CullingSystem->GetNode(slot);
+            if (node.HasFlag(vDirectNode::eVisible) || !m_RefreshOnlyModified) {
+                _RefreshNode(node, context, appearance, renderData);
+            }
+        }
+        m_RefreshesAll = !m_RefreshOnlyModified;
+    }
+    m_RefreshList.clear();
+    m_State &= static_cast<uint16_t>(~eBuildRequested);
+}
+
+void vDirectScene::_RefreshNode(vDirectNode& node, vDirectBuildContext& context,
+                                const vNEAppearance& appearance, vNEViewpointRenderData& renderData) {
+    // The occurrence of a removed node is gone, so that nothing may be built from it.
+    if (!node.m_Renderable || node.HasFlag(vDirectNode::eRemoved)) {
+        return;
+    }
+    if (m_Stats) {
+        ++m_Stats->m_FrameEvents.m_NodesRefreshed;
+    }
+    node.UploadWorldMatrix();
+    if (node.HasFlag(vDirectNode::eDrawOrderChanged)) {
+        m_CullingSystem->SetNodeDrawOrder(&node, node.m_DrawOrder);
+        node.ApplyDrawOrder();
+    }
+    if (!node.HasFlag(vDirectNode::eContentDirty | vDirectNode::eRebuildRequest)) {
+        return;
+    }
+    // What the last cull didn't see waits until one does. Stamp 0 was never seen, also before the first one.
+    const uint16_t stamp = m_CullingSystem->GetVisibilityStamp(node);
+    const bool isSeen = stamp != 0 && stamp >= m_VisibilityStamp;
+    if (!isSeen || (!m_RefreshOnlyModified &&
+                    !node.ComputeVisibility(appearance.m_Background3DViewMode, appearance.m_ShowSpace))) {
+        node.ReleaseGeometry();
+        return;
+    }
+    if (m_Stats) {
+        ++m_Stats->m_FrameEvents.m_NodesBuilt;
+    }
+    context.m_Arena.Reset();
+    node.BuildGeometry(context, appearance, renderData);
+}
 
 void vDirectScene::NextVisibilityFrame() {
     constexpr uint16_t neverCurrent = 0xFFFF;
     if (++m_VisibilityStamp == neverCurrent) {
+        static const auto s_Scope = ONK::Profiler::RegisterName("Set not visible");
+        const ONK::Profiler::vProfiler2 scope(s_Scope);
         m_CullingSystem->ClearVisibilityStamps();
         m_WorldRecords.ResetStamps();
         m_VisibilityStamp = 1;
+    }
+}
+
+void vDirectScene::_RefreshNodeVisibility(vDirectNode& node, uint32_t settings, uint32_t mode) {
+    const bool isVisible = node.ComputeVisibility(settings, mode);
+    if (isVisible == node.HasFlag(vDirectNode::eVisible)) {
+        return;
+    }
+    node.SetFlag(vDirectNode::eVisible, isVisible);
+    if (!m_RefreshOnlyModified) {
+        return;  // the culling system has every node
+    }
+    if (!isVisible) {
+        m_HiddenList.push_back(&node);
+        return;
+    }
+    // Its registration starts with nothing but the instance matrix, which the node has kept.
+    node.SetFlag(vDirectNode::eTransformPending | vDirectNode::eContentDirty | vDirectNode::eFilterChanged,
+                 true);
+    node._RegisterInCullingSystem(*m_CullingSystem, node.m_InstanceMatrix,
+                                  node.GetRep()->GetBoundingSphere());
+    _QueueNode(node);
+}
+
+void vDirectScene::RegisterNodeMaterialIds(vDirectNode* node) {
+    if (node == nullptr) {
+        return;
+    }
+    auto& ids = m_NodeMaterials[node];
+    _ForgetMaterialUser(node, ids);
+    ids.clear();
+    const auto add = [&](uint32_t id) {
+        if (id != 0) {  // no material, which never changes
+            ids.insert(id);
+            m_MaterialUsers[id].insert(node);
+        }
+    };
+    add(node->m_AnnotationMaterialId != 0 ? node->m_AnnotationMaterialId : node->m_MaterialId);
+    if (const auto* const geometry = node->m_Properties.Get<vDirectGeometryIds>()) {
+        for (const uint32_t id : geometry->m_Ids) {
+            add(id);
+        }
+    }
+}
+
+void vDirectScene::UnregisterNodeMaterialIds(vDirectNode* node) {
+    if (node == nullptr) {
+        return;
+    }
+    const auto found = m_NodeMaterials.find(node);
+    if (found == m_NodeMaterials.end()) {
+        throw std::out_of_range("key not found");
+    }
+    _ForgetMaterialUser(node, found->second);
+    m_NodeMaterials.erase(found);
+}
+
+void vDirectScene::_ForgetMaterialUser(vDirectNode* node, const tsl::robin_set<uint32_t>& ids) {
+    for (const uint32_t id : ids) {
+        m_MaterialUsers[id].erase(node);
     }
 }
