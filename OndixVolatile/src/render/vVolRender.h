@@ -449,9 +449,17 @@ protected:
 
     // Later 2D draws of a layer lie before earlier ones. One depth a call.
     float _Next2DDepth();
+    // Around blended draws, whose order shows: a sequence of their own.
+    void _AdvanceLayeredDraws();
+    // Sets the markers' look up and makes room for them. False when there is nothing to write.
+    bool _OpenMarkers(int count, KelSymbolType symbol, float size, vVolVertexCursor& cursor);
     void _DrawMarkers2D(const float* xy, int count, KelSymbolType symbol, float size);
-    // The part of an endless line that shows, in world space: 2 or 3 points, none when nothing shows.
+    void _Draw3DLine(const float* xyz, uint32_t count, int kind, bool isInfinite);
+    // The part of an endless line that shows, in world space, as a strip; empty when nothing shows.
     std::vector<std::array<float, 3>> _ClipInfiniteLine(const float* xyz) const;
+    bool _ShowsBlankingPolygons() const;
+    // corners: numbers of the points, three a triangle. setupFlags: vVolSetupFlag
+    void _Draw2DTriangles(const float* xy, const std::vector<uint32_t>& corners, uint32_t setupFlags);
 
     // --- Text: vVolRender_Text.cpp ---
 
