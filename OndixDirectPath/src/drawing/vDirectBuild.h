@@ -16,6 +16,7 @@
 #include "materials/vDirectMaterialKey.h"
 
 class KelRep;
+class KelRurPLMRenderingStyleData;
 class RurSGMaterialUpdateSubscriber;
 class vDirectMaterialCache;
 class vMaterial;
@@ -25,6 +26,14 @@ class vNEViewpointRenderData;
 
 // The records with which nodes are built: by one vDirectNode::BuildGeometry after the other, on the main
 // thread.
+
+// The host's words of flags have no names of their own.
+constexpr bool HasBit(uint32_t word, uint32_t bit) {
+    return (word >> bit & 1) != 0;
+}
+constexpr void SetBit(uint32_t& word, uint32_t bit, bool on) {
+    word = on ? word | 1u << bit : word & ~(1u << bit);
+}
 
 // What all nodes that one refresh builds have in common.
 struct vDirectBuildContext {
@@ -46,7 +55,16 @@ struct vDirectPriority {
 struct vDirectDraw {
     explicit vDirectDraw(const vDrawDescription& description) : m_Description(description) {}
 
+    // 0 to 3
     uint32_t GetElementKind() const { return m_Attributes.m_Attributes >> 4 & 3; }
+    void SetFillMode(uint32_t mode) {
+        m_Rasterizer.m_FillMode = mode;
+        m_Rasterizer.m_Mask |= vRasterizerState::Override::eFill;
+    }
+    void SetCullMode(uint32_t mode) {
+        m_Rasterizer.m_CullMode = mode;
+        m_Rasterizer.m_Mask |= vRasterizerState::Override::eCull;
+    }
 
     const vDrawDescription& m_Description;
     vGfxAttrib m_Attributes{0xFD040400, 255};            // of the draw itself
@@ -54,6 +72,8 @@ struct vDirectDraw {
     const vGfxAttribPoint* m_PointAttribute = nullptr;   // also when it is an instance attribute
     const vGfxAttribSGInstance* m_InstanceAttribute = nullptr;
 
+    // The filter group, unless the material asks for another one. The key's type differs for points.
+    uint32_t m_Type = 0;
     vDirectMaterialKey m_Key;
     uint32_t m_MaterialFlags = 0;  // vDirectMaterialFlags
     vRasterizerState::Override m_Rasterizer;
@@ -117,6 +137,7 @@ struct vDirectNodeBuild {
 
     KelRep* m_Rep = nullptr;
     const vDrawInformation* m_DrawInformation = nullptr;
+    const KelRurPLMRenderingStyleData* m_Style = nullptr;  // may be null
     uint32_t m_ViewMode = 0;
     bool m_IsGhost = false;
     bool m_IsStopped = false;  // the node stays as it was

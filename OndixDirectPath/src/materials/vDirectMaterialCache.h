@@ -55,8 +55,9 @@ public:
 
     // The material that draws the key, without a reference; null when there is none. Completes the key, and
     // the flags (vDirectMaterialFlags). viewMode: that of the draw, which may differ from the appearance's.
-    vMaterial* SetupMaterial(vDirectMaterialKey& key, uint32_t& flags, const vNEAppearance& appearance,
-                             vNEViewpointRenderData& renderData, uint32_t viewMode);
+    virtual vMaterial* SetupMaterial(vDirectMaterialKey& key, uint32_t& flags,
+                                     const vNEAppearance& appearance, vNEViewpointRenderData& renderData,
+                                     uint32_t viewMode);
 
     // Around everything that sets up materials in a frame. force: something has changed.
     void BeginRefresh(bool force);

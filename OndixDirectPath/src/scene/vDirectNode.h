@@ -11,7 +11,6 @@
 
 class KelMaterialIBLParameters;
 class KelRurAnnotation;
-class RurGPGPUPrimitive;
 class RurMatrixPool;
 class RurSGOccurrenceModifiedFlags;
 class RurSGOccurrenceNode;
@@ -20,6 +19,7 @@ class vDirectCS;
 class vDirectWorldRecords;
 class vDrawInformation;
 class vGeometry;
+class vIDrawable;
 class vMaterial;
 class vNEAppearance;
 class vNEViewpointRenderData;
@@ -33,8 +33,10 @@ struct RurSGMatrixFeature;
 struct RurSGRenderPropBitfield;
 struct vDirectBuildContext;
 struct vDirectDraw;
+struct vDirectMaterialKey;
 struct vDirectNodeBuild;
 struct vDirectWorldRecord;
+struct vDrawDescription;
 
 // The retained copy of one observed occurrence, or of one instance of its rep: all that is needed to cull and
 // draw it without asking the host. A plain record from the pool of its scene, which owns it; what only few
@@ -221,7 +223,14 @@ private:
     void _AcquireWorldRecord(vDirectWorldRecords& records, uint64_t key);
     void _ReleaseWorldRecord(vDirectWorldRecords& records);
 
-    // Steps of BuildGeometry, in files of their own.
+    // Steps of BuildGeometry
+
+    // vDirectNodeGeometry.cpp: each may stop the build
+    void _SortDraws(vDirectNodeBuild& build);
+    void _AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, float lodKey);
+    // Tells the culling system, too. sphere: centre and radius
+    void _UpdateBounds(KelRep& rep, float sphere[4]);
+    void _CreateGeometry(vDirectNodeBuild& build, vIDrawable& drawable, const float sphere[4]);
 
     // vDirectNodeDraws.cpp: what one draw looks like
     void _SetNodeColor(vDirectNodeBuild& build) const;
@@ -230,17 +239,21 @@ private:
     bool _ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) const;
     // With what the material turned out to be. Gives the group that the draw belongs to.
     uint32_t _ChooseFilterGroup(vDirectNodeBuild& build, vDirectDraw& draw, const vMaterial* material) const;
+    void _ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const;
+    void _SetLineStyle(const vDirectNodeBuild& build, vDirectDraw& draw) const;
+    static void _SetLineWidth(const vDirectNodeBuild& build, vDirectDraw& draw, uint32_t thickness);
     static void _SetDashedLineOverride(const vDirectNodeBuild& build, vDirectDraw& draw);
     static float _GetLineWidth(const vDirectNodeBuild& build, uint32_t thickness, bool& isSmooth);
 
     // vDirectNodeKeys.cpp: what one draw needs of its material
     void _FillMaterialKey(vDirectNodeBuild& build, vDirectDraw& draw);
+    void _SetLightProbes(const vDirectNodeBuild& build, vDirectMaterialKey& key) const;
+    void _SetClipping(vDirectNodeBuild& build, vDirectDraw& draw);
     static uint16_t _GetCappingIndex(const vNEAppearance& appearance, const int32_t* planeIds,
                                      vDirectBuildContext& context, uint32_t color);
 
     // vDirectNodePrimitives.cpp
     void _BuildPrimitives(vDirectNodeBuild& build, vGeometry& geometry);
-    static void _SetGPGPUBuffers(RurGPGPUPrimitive& primitive);
 };
 static_assert(sizeof(vDirectNode) == 224, "Scenes have millions of nodes");
 

@@ -1,5 +1,381 @@
-#include "drawing/vDirectBuild.h"
-#include "scene/vDirectNode.h"
+#include <Anvil/vRenderStates.h>
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelRepDrawInfoServices.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelRurAlternateRepManager.h>
+#include <Arbor/KelRurRenderingStyleSet.h>
+#include <Arbor/KelRurTextureCoordinateSet.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Arbor/RurSGOccurrenceNode.h>
+#include <Arbor/vIDrawable.h>
+#include <OndixBase/vNEFilter.h>
+#include <OndixMath/vTConstants.h>
+#include <Trowel/KelChecks.h>
 
-void vDirectNode::BuildGeometry(vDirectBuildContext& /*context*/, const vNEAppearance& /*appearance*/,
-                                vNEViewpointRenderData& /*renderData*/) {}
+#include <algorithm>
+#include <cmath>
+
+#include "culling/vDirectCS.h"
+#include "drawing/vDirectBuild.h"
+#include "geometry/vNEHostDraws.h"
+#include "materials/vDirectMaterialCache.h"
+#include "scene/vDirectMath.h"
+#include "scene/vDirectNode.h"
+#include "scene/vDirectWorldRecord.h"
+#include "streams/vGPGPUGeometry.h"
+#include "views/vNEAppearance.h"
+#include "views/vNEDrawableExtension.h"
+
+namespace {
+
+// --- View mode ---
+
+// Bits of the view mode that an annotation decides, by the ids of its properties.
+struct AnnotatedBit {
+    uint32_t m_Bit;
+    uint32_t m_Value;
+    uint32_t m_Overload;  // when the annotation decides bit by bit
+};
+constexpr AnnotatedBit kAnnotatedBits[] = {
+    {0, 0x40, 0x4000}, {1, 0x80, 0x8000}, {17, 0x100, 0x10000}, {18, 0x200, 0x20000}, {19, 0x400, 0x40000}};
+
+void AnnotateViewMode(const KelRurAnnotationValue& annotation, uint32_t& viewMode) {
+    constexpr uint32_t kViewMode = 0x10;
+    constexpr uint32_t kBitByBit = 0x200000;
+    constexpr uint32_t kNoBit2 = 0x800;
+    constexpr uint32_t kNoBit2Overload = 0x80000;
+    const uint32_t type = annotation.GetOverrideViewModeType();
+    const bool decidesAll = annotation.IsPropertyOverloaded(kViewMode) && type == 0;
+    if (decidesAll ? annotation.GetInheritance(kViewMode) == 2 : type != kBitByBit) {
+        return;
+    }
+    for (const AnnotatedBit& bit : kAnnotatedBits) {
+        if (decidesAll || annotation.IsPropertyOverloaded(bit.m_Overload)) {
+            SetBit(viewMode, bit.m_Bit, annotation.GetPropertyValue(bit.m_Value) != 0);
+        }
+    }
+    if ((decidesAll || annotation.IsPropertyOverloaded(kNoBit2Overload)) &&
+        annotation.GetPropertyValue(kNoBit2) != 0) {
+        SetBit(viewMode, 2, false);
+    }
+    SetBit(viewMode, 3, false);
+    SetBit(viewMode, 28, false);
+}
+
+uint32_t ChooseBaseViewMode(const vDirectNode& node, uint32_t viewMode) {
+    const uint32_t own = node.m_RepViewMode;
+    const bool isOwn = own != 0 && (HasBit(viewMode, 11) || node.HasFlag(vDirectNode::eHasRepViewMode)) &&
+                       RurViewModeServices::IsRepViewModeAvailable(own, viewMode);
+    if (!isOwn) {
+        return viewMode;
+    }
+    return HasBit(own, 8) ? 0 : own | (viewMode & 1u << 21);
+}
+
+void SetViewMode(const vDirectNode& node, vDirectNodeBuild& build) {
+    const vNEAppearance& appearance = build.m_Appearance;
+    uint32_t& viewMode = build.m_ViewMode;
+    viewMode = ChooseBaseViewMode(node, appearance.m_ViewMode);
+    if ((viewMode & 3) == 2 && build.m_Rep->IsAKindOf(RurPrimitiveGroupRep::ClassName)) {
+        SetBit(viewMode, 7, true);
+    }
+
+    const uint32_t settings = appearance.m_Background3DViewMode;
+    build.m_IsGhost = HasBit(settings, 4) && HasBit(settings, 5) == HasBit(node.m_RenderFlags, 8);
+    if (build.m_IsGhost) {
+        constexpr uint32_t kOff = 1u << 1 | 1u << 2 | 1u << 6 | 1u << 12 | 1u << 14;
+        constexpr uint32_t kOn = 1u << 15 | 1u << 17 | 1u << 18 | 1u << 19;
+        viewMode = (viewMode & ~kOff) | kOn;
+    }
+
+    if (appearance.m_CustomRenderingStyle) {
+        build.m_Style = appearance.m_CustomRenderingStyle->GetRenderingStyle(node.m_RenderingStyle);
+    }
+    if (build.m_Style != nullptr) {
+        SetBit(viewMode, 1, build.m_Style->GetEdgeVisibility() != 0);
+    }
+    if (const auto* const annotation = node.m_Properties.Get<vDirectAnnotation>()) {
+        AnnotateViewMode(annotation->m_Value, viewMode);
+    }
+}
+
+// --- Material of the node ---
+
+KelDecalProjector* FindProjector(const RurMaterialApplication& application) {
+    const RurMappingOperatorInfo* const mapping = application.GetMapping(application.GetMappingOnUVSlot(1));
+    const KelTCProjector* const named = mapping != nullptr && mapping->m_Name != nullptr
+                                            ? application.GetTCProjector(mapping->m_Name)
+                                            : nullptr;
+    if (named != nullptr && named->m_Projector != nullptr) {
+        return named->m_Projector;
+    }
+    const KelGraphicMaterial* const material = application.GetGraphicMaterial();
+    return material != nullptr ? material->GetTextureProjector() : nullptr;
+}
+
+// Has the rep compute the texture coordinates that the material asks for, too.
+void SetNodeMaterial(const vDirectNode& node, vDirectNodeBuild& build) {
+    build.m_MaterialId = node.m_MaterialId;
+    build.m_MaterialLayer = node.m_MaterialLayer;
+    build.m_MaterialInheritance =
+        static_cast<int>(std::min(node.m_RenderFlags >> vDirectNode::eMaterialInheritShift & 3, 2u));
+    const auto* const annotation = node.m_Properties.Get<vDirectAnnotation>();
+    if (annotation != nullptr && annotation->m_MaterialId != 0) {
+        build.m_MaterialId = annotation->m_MaterialId;
+        build.m_MaterialLayer = 0;
+        build.m_MaterialInheritance = 1;
+    } else if (!node.HasFlag(vDirectNode::eGeometryFlag)) {
+        return;
+    }
+
+    KelDecalProjector* projector = nullptr;
+    const KelUnicodeString* setName = &KelRurTextureCoordinateSet::s_DefaultTCSet;
+    const RurMaterialApplication* const application =
+        build.m_MaterialInheritance != 0
+            ? build.m_Context.m_MaterialSubscriber->GetMaterialApplication(build.m_MaterialId)
+            : nullptr;
+    if (application != nullptr) {
+        projector = FindProjector(*application);
+        const auto binding = std::ranges::find(node.m_MaterialBindings, 1u, &RurMaterialBinding::m_Slot);
+        if (application->GetGraphicMaterial() != nullptr && binding != node.m_MaterialBindings.end()) {
+            setName = &binding->m_SetName;
+        }
+    }
+    build.m_Rep->SetTextureMapping(projector, build.m_MaterialLayer, build.m_MaterialInheritance, *setName);
+}
+
+// --- What there is to draw ---
+
+const vDrawInformation* FindDrawInformation(vDirectNode& node, const vDirectNodeBuild& build,
+                                            vIDrawable& drawable) {
+    KelRep* const rep = build.m_Rep;
+    const auto instance = static_cast<uint32_t>(std::max(node.m_InstanceIndex, 0));
+    if (drawable.UsesDrawInformation(build.m_ViewMode)) {
+        return vImplDrawableUtils::GetRepDrawInformation(rep, instance);
+    }
+    KelRep* const alternate = KelRurAlternateRepManager::GetAlternateRep(rep);
+    const bool isAlternate = alternate != nullptr && build.m_Appearance.m_AlternateRepVisu != 0;
+    node.SetFlag(vDirectNode::eAlternateRep, isAlternate);
+    if (alternate != nullptr) {
+        drawable.SelectAlternateRep(isAlternate ? rep : alternate);
+    }
+    vDrawInformation* drawInformation = nullptr;
+    drawable.ComputeDrawInformation(isAlternate ? alternate : rep, instance, drawInformation);
+    return drawInformation;
+}
+
+// Each coarser level is drawn with one material.
+bool HasSimpleLODs(const vDirectNodeBuild& build) {
+    return std::ranges::none_of(build.m_FilterGroups, [](const vDirectFilterGroup& group) {
+        return std::ranges::any_of(
+            group.lods, [](const auto& lod) { return lod.first > 0 && lod.second.m_Groups.size() > 1; });
+    });
+}
+
+// --- Bounds and filters ---
+
+void ComputeFlatSphere(const Kel2DBoundingBox& box, float sphere[4], bool& isFixedSize) {
+    float xMin = 0, xMax = 0, yMin = 0, yMax = 0;
+    box.GetParameter(xMin, xMax, yMin, yMax);
+    sphere[0] = (xMin + xMax) / 2;
+    sphere[1] = (yMin + yMax) / 2;
+    sphere[2] = 0;
+    if (box.IsInfinite() || box.IsContain()) {
+        sphere[3] = ONK::vTConstants<float>::kMax;
+    } else if (box.IsEmpty() || box.IsInvalid()) {
+        sphere[3] = 0;
+    } else if (box.GetSizeMM() != 0) {
+        sphere[3] = box.GetSizeMM() / 2;
+        isFixedSize = true;
+    } else {
+        sphere[3] = std::hypot(xMax - xMin, yMax - yMin) / 2;
+    }
+}
+
+void AddFilter(vDirectNodeBuild& build, vNEFilter::EType type) {
+    build.m_FilterMask |= vNEFilter::GetFilter(type).to_ullong();
+}
+
+void AddCustomFilters(const vDirectNode& node, vDirectNodeBuild& build) {
+    constexpr int32_t kRoom = 64 - static_cast<int32_t>(vNEFilter::EType::CustomPass0) + 1;
+    const auto* const custom = node.m_Properties.Get<vDirectCustomPassFilters>();
+    if (custom == nullptr) {
+        return;
+    }
+    for (const CustomPassFilter& filter : custom->m_Filters) {
+        const int32_t index = build.m_Appearance.GetCustomPassFilterIndex(filter);
+        if (index < 0 || index >= kRoom) {
+            Check_TRUE_Failed__("index < 32", "Too many custom pass filters");
+            continue;
+        }
+        AddFilter(build,
+                  static_cast<vNEFilter::EType>(static_cast<int32_t>(vNEFilter::EType::CustomPass0) + index));
+    }
+    build.m_HasCustomPasses = !custom->m_Filters.empty();
+}
+
+void AddFilters(const vDirectNode& node, vDirectNodeBuild& build) {
+    const auto* const overrides = node.m_Properties.Get<vDirectRenderOverrides>();
+    if (overrides == nullptr || overrides->m_Flags & vDirectRenderOverrides::eCastsShadow) {
+        AddFilter(build, vNEFilter::EType::ShadowsCaster);
+    }
+    if (overrides == nullptr || overrides->m_Flags & vDirectRenderOverrides::eCastsReflection) {
+        AddFilter(build, vNEFilter::EType::ReflectionsCaster);
+    }
+    if (HasBit(build.m_ViewMode, 21)) {
+        constexpr uint32_t kPlain = vDirectNode::eNoRenderProps | vDirectNode::eNoMaterial;
+        const bool isTraceable = node.m_Occurrence == nullptr || node.m_Occurrence->IsRaytraceable();
+        if (!isTraceable || (node.m_RenderFlags & kPlain) != kPlain) {
+            AddFilter(build, vNEFilter::EType::NoRayTracing);
+        }
+    }
+    if (HasBit(build.m_ViewMode, 28)) {
+        AddFilter(build, vNEFilter::EType::Triangles);
+    }
+    AddCustomFilters(node, build);
+}
+
+}  // namespace
+
+void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearance& appearance,
+                                vNEViewpointRenderData& renderData) {
+    SetFlag(eBuilt, false);
+    KelRep* const rep = GetRep();
+    if (HasFlag(eRemoved) || rep == nullptr || m_CullingSystem == nullptr) {
+        return;
+    }
+    {
+        vDirectNodeBuild build(context, appearance, renderData);
+        build.m_Rep = rep;
+        SetViewMode(*this, build);
+        if (HasBit(build.m_ViewMode, 3)) {
+            SetNodeMaterial(*this, build);
+        }
+        const KelReference<vIDrawable> drawable = RetrieveDrawableExtension(*rep);
+        build.m_DrawInformation = drawable ? FindDrawInformation(*this, build, *drawable) : nullptr;
+        if (build.m_DrawInformation != nullptr) {
+            _SetNodeColor(build);
+            _SortDraws(build);
+            if (!build.m_IsStopped) {
+                float sphere[4];
+                std::copy_n(m_BoundingSphere, 4, sphere);
+                _UpdateBounds(*rep, sphere);
+                if (HasSimpleLODs(build)) {
+                    _CreateGeometry(build, *drawable, sphere);
+                } else {
+                    Check_TRUE_Failed__("maxNumLodMat <= 1");
+                }
+            }
+        }
+    }
+    context.m_Arena.Reset();
+}
+
+void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
+    const vDrawInformation& info = *build.m_DrawInformation;
+    double scale = 1;
+    if (m_WorldRecord != nullptr && m_WorldRecord->m_Matrix != nullptr) {
+        ComputeMatrixScale(m_WorldRecord->m_Matrix, scale);
+    }
+    uint32_t cursor = 0;
+    while (const vDrawLODList* const list =
+               vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, build.m_ViewMode)) {
+        const uint32_t levelCount = std::max(list->GetLODCount(), 1u);
+        const bool hasValues = info.m_LODField != 1 && (levelCount > 1 || info.GetLODMode() == 1);
+        for (uint32_t level = 0; level < levelCount; ++level) {
+            float key = 0;
+            if (hasValues && (level > 0 || info.m_LODField != 0)) {
+                key = static_cast<float>(scale) * list->GetLODValue(level);
+                key = std::isnan(key) ? 0 : key;  // would break the map
+            }
+            for (const vDrawDescription& description : list->GetDraws(level)) {
+                _AddDraw(build, description, key);
+                if (build.m_IsStopped) {
+                    return;
+                }
+            }
+        }
+    }
+}
+
+void vDirectNode::_AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, float lodKey) {
+    vDirectDraw draw(description);
+    if (!_ClassifyDraw(build, draw)) {
+        return;
+    }
+    _FillMaterialKey(build, draw);
+    vMaterial* const material = build.m_Context.m_Materials->SetupMaterial(
+        draw.m_Key, draw.m_MaterialFlags, build.m_Appearance, build.m_RenderData, build.m_ViewMode);
+    const auto nextIndex = static_cast<uint32_t>(build.m_MaterialIndices.size());
+    const uint32_t materialIndex = build.m_MaterialIndices.try_emplace(material, nextIndex).first->second;
+    vDirectFilterGroup& filterGroup = build.m_FilterGroups[_ChooseFilterGroup(build, draw, material)];
+    const uint32_t states = vStatesOverride::Create(draw.m_Rasterizer, draw.m_DepthStencil, draw.m_Blend);
+    if (description.m_Count == 0 || !vNEToGeometryTopology(description.m_Topology) ||
+        build.m_DrawInformation->GetVertexAssembly(description.m_VertexAssembly) == nullptr) {
+        return;
+    }
+
+    vDirectLODEntry& lod = filterGroup.lods.try_emplace(lodKey).first->second;
+    const auto groupIndex = static_cast<uint32_t>(lod.m_Groups.size());
+    const auto [found, isNew] = lod.m_Groups.try_emplace({materialIndex, states});
+    vDirectMaterialGroup& group = found->second;
+    if (isNew) {
+        group = {material, states, groupIndex, 0, build.m_Priority, draw.m_MaterialFlags};
+        ++filterGroup.m_MaterialGroupCount;
+    }
+    ++group.m_DrawCount;
+    lod.m_Draws.push_back(
+        {group.m_Index, draw.m_InstanceCount, draw.m_DrawValue, draw.m_DrawValueBuffer, description});
+}
+
+void vDirectNode::_UpdateBounds(KelRep& rep, float sphere[4]) {
+    // A bag has no bounds of its own: those of its children place it.
+    if (KelSysDynamicCast<Kel3DBagRep>(&rep) != nullptr) {
+        return;
+    }
+    bool isFixedSize = false;
+    if (rep.Is3D()) {
+        _ComputeBoundingSphere(rep, sphere, isFixedSize);
+    } else if (const auto* const flat = KelSysDynamicCast<Kel2DRep>(&rep)) {
+        ComputeFlatSphere(*flat->GetBoundingElement(), sphere, isFixedSize);
+    }
+    SetFlag(eFixedSize, isFixedSize);
+    const double exact[4] = {sphere[0], sphere[1], sphere[2], sphere[3]};
+    const int mode = vDirectCS::eUseNodeMatrix | (isFixedSize ? vDirectCS::eRadiusInMillimetres : 0);
+    m_CullingSystem->UpdateNodeBounds(this, exact, true, static_cast<uint8_t>(mode));
+}
+
+void vDirectNode::_CreateGeometry(vDirectNodeBuild& build, vIDrawable& drawable, const float sphere[4]) {
+    std::vector<RurGPGPUPrimitive*> computed;
+    drawable.CollectGPGPUPrimitives(build.m_Rep, computed);
+    ONK::vRefPtr<vGeometry> geometry;
+    if (computed.empty()) {
+        geometry = vGeometry::CreateInstance();
+    } else {
+        build.m_GPGPUFilterMask = vNEFilter::GetFilter(vNEFilter::EType::GPGPU).to_ullong();
+        const ONK::vRefPtr<vGPGPUGeometry> computedGeometry = vGPGPUGeometry::CreateInstance();
+        for (RurGPGPUPrimitive* const primitive : computed) {
+            if (const auto held = KelReference<RurGPGPUPrimitive>::Adopt(primitive)) {
+                SetGPGPUBuffers(*held);
+                computedGeometry->AddPrimitive(held.Get());
+            }
+        }
+        geometry = computedGeometry;
+    }
+
+    AddFilters(*this, build);
+    if (!HasFlag(eHasZModeFilter)) {
+        SetFlag(eZModeZero, build.m_Appearance.m_AllZBufferElements != 0);
+    }
+    _BuildPrimitives(build, *geometry);
+
+    std::copy_n(sphere, 4, m_BoundingSphere);
+    const uint32_t isoPriority = m_RenderFlags >> eIsoPriorityShift & 3;
+    geometry->UpdateGeomIndex(isoPriority << 30 | (build.m_DecalValue & 0x3FFFFFFF), 9);
+    m_FilterMask = build.m_FilterMask | build.m_GPGPUFilterMask;
+    SetRenderable(geometry.Get());
+    m_CullingSystem->UpdateNodeState(this);
+    m_CullingSystem->AddNode(this, !computed.empty());
+    SetFlag(eTransformPending | eContentDirty, false);
+    SetFlag(eBuilt, true);
+}

@@ -1,0 +1,509 @@
+#include <Arbor/KelColorMap.h>
+#include <Arbor/KelDecalTree.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelRurRenderingStyleSet.h>
+#include <Arbor/KelVisuSettings.h>
+#include <Arbor/RurMaterial.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Kiln/vEffect.h>
+#include <Kiln/vMaterial.h>
+#include <OndixKernel/vSystem.h>
+
+#include <optional>
+
+#include "drawing/vDirectBuild.h"
+#include "materials/vDirectMaterialCache.h"
+#include "scene/vDirectNode.h"
+#include "vNESettings.h"
+#include "views/vNEAppearance.h"
+
+namespace {
+
+using Rasterizer = vRasterizerState::Override;
+
+// What a draw is, and so the filter group that it belongs to by itself.
+enum Type : uint32_t {
+    eFace = 0,
+    eSkin = 2,
+    eHRD = 3,
+    eAlphaTested = 4,
+    eEdge = 5,
+    eGrid = 6,
+    ePoint = 7,
+    eWire = 8,
+    eOther = 9,
+    eTransparentFace = 10,
+    eTransparentEdge = 11,
+    eSparseTextured = 1,
+};
+
+// --- Attribute words ---
+
+constexpr uint32_t kAlphaCounts = 1u << 7;
+constexpr uint32_t kColorIndex = 0xFF000000;  // all set: the colour word holds the colour
+
+constexpr uint32_t GetThickness(uint32_t attributes) {
+    return attributes >> 12 & 63;
+}
+constexpr uint32_t GetLineType(uint32_t attributes) {
+    return attributes >> 18 & 63;
+}
+constexpr bool HasOwnColor(uint32_t attributes) {
+    return (attributes & kColorIndex) == kColorIndex;
+}
+constexpr void SetField(uint32_t& word, uint32_t mask, uint32_t source) {
+    word = (word & ~mask) | (source & mask);
+}
+constexpr bool IsLine(uint32_t type) {
+    return type == eEdge || type == eGrid || type == eWire;
+}
+
+uint32_t GetMapColor(const vDirectNodeBuild& build, int index) {
+    static const KelColorMap s_Default;
+    const KelColorMap* const map = build.m_Appearance.m_ColorMap;
+    uint32_t red = 0, green = 0, blue = 0;
+    (map != nullptr ? *map : s_Default).GetColor(index, &red, &green, &blue);
+    return red << 24 | green << 16 | blue << 8 | 255;
+}
+
+void SetAlpha(vDirectMaterialKey& key, uint32_t alpha, bool counts) {
+    SetField(key.m_Color, 0xFF, alpha);
+    SetField(key.m_Attributes, kAlphaCounts, counts ? kAlphaCounts : 0);
+}
+
+void SetColor(const vDirectNodeBuild& build, const vGfxAttrib& source, vDirectMaterialKey& key) {
+    if (!HasOwnColor(source.m_Attributes)) {
+        key.m_Color = GetMapColor(build, static_cast<int>(source.m_Attributes >> 24));
+    } else if (source.m_Attributes & kAlphaCounts) {
+        key.m_Color = source.m_Color;
+        key.m_Attributes |= kAlphaCounts;
+    } else {
+        key.m_Color = source.m_Color | 255;
+    }
+}
+
+void ReadAttributes(const vDirectNodeBuild& build, vDirectDraw& draw) {
+    const vDrawInformation& info = *build.m_DrawInformation;
+    const uint32_t reference = draw.m_Description.m_Attribute;
+    const uint32_t index = reference >> 3 & 0xFFFF;
+    const vGfxAttrib* attributes = nullptr;
+    switch (reference & 7) {
+        case vDrawDescription::eNode:
+            attributes = &build.m_NodeAttributes;
+            break;
+        case vDrawDescription::eGAS:
+            attributes = info.GetGAS(index);
+            break;
+        case vDrawDescription::eMaterial:
+            attributes = draw.m_MaterialAttribute = info.GetMatAttrib(index);
+            break;
+        case vDrawDescription::ePoint:
+            attributes = draw.m_PointAttribute = info.GetPointAttrib(index);
+            break;
+        case vDrawDescription::eSGInstance:
+            attributes = draw.m_PointAttribute = draw.m_InstanceAttribute = info.GetSGInstanceAttrib(index);
+            break;
+        default:
+            break;
+    }
+    if (attributes != nullptr) {
+        draw.m_Attributes = *attributes;
+    }
+}
+
+// --- Type ---
+
+uint32_t ChooseFaceType(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw) {
+    const uint32_t flags = draw.m_Description.m_DrawFlags;
+    const bool isHRD = HasBit(build.m_ViewMode, 5);
+    if (draw.GetElementKind() == 3 && HasBit(flags, 2) && !(isHRD && KelGetOpaqueFaces() != 0)) {
+        SetField(draw.m_Attributes.m_Attributes, 3u << 4, 2u << 4);
+    }
+    if (HasBit(flags, 3)) {
+        draw.SetFillMode(0);
+    }
+    if (node.HasFlag(vDirectNode::eMirrored)) {
+        draw.m_Rasterizer.m_FrontFace = 0;
+        draw.m_Rasterizer.m_Mask |= Rasterizer::eFrontFace;
+    }
+    switch (draw.GetElementKind()) {
+        case 0:
+            return eOther;
+        case 1:
+            return eEdge;
+        case 2:
+            return isHRD ? eHRD : eSkin;
+        default:
+            return isHRD ? eHRD : eFace;
+    }
+}
+
+uint32_t ChooseTypeByKind(const vDirectDraw& draw, uint32_t typeOfKind0) {
+    const uint32_t kind = draw.GetElementKind();
+    return kind == 0 ? typeOfKind0 : kind == 1 ? eEdge : eSkin;
+}
+
+// None for what isn't drawn. isDashed: the draw allows dashes.
+std::optional<uint32_t> ChooseType(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw,
+                                   bool& isDashed) {
+    switch (draw.m_Description.m_DrawType) {
+        case 1:
+        case 4:
+            return ChooseFaceType(node, build, draw);
+        case 2:
+            if (KelSysDynamicCast<Kel3DCuboidRep>(build.m_Rep) != nullptr) {
+                SetField(draw.m_Attributes.m_Attributes, 3u << 4 | kAlphaCounts, 1u << 4);
+            }
+            // Without the look of a dashed line, on purpose.
+            return HasBit(draw.m_Description.m_DrawFlags, 0) ? eOther : ChooseTypeByKind(draw, eWire);
+        case 3:
+            return ChooseTypeByKind(draw, eWire);
+        case 5:
+        case 6:
+        case 7:
+            isDashed = true;
+            return eEdge;
+        case 8:
+            isDashed = HasBit(build.m_ViewMode, 6) && !HasBit(build.m_ViewMode, 12);
+            return eGrid;
+        case 9:
+            isDashed = true;
+            return draw.GetElementKind() != 0 ? eEdge : eWire;
+        case 10:
+        case 11:
+        case 12:
+        case 14:
+            return ChooseTypeByKind(draw, ePoint);
+        case 13:
+            return std::nullopt;
+        case 15:
+            isDashed = true;
+            return draw.GetElementKind() == 1 ? eEdge : eWire;
+        default:
+            return eOther;
+    }
+}
+
+bool NeedsViewMode(uint32_t drawType) {
+    return (drawType >= 9 && drawType <= 12) || drawType == 14;
+}
+
+// --- Colour ---
+
+// The node's own material, or that of the draw where it counts more.
+RurMaterialApplication* ChooseMaterial(const vDirectNodeBuild& build, const vGfxAttribMat* own) {
+    constexpr uint32_t kLastLayers = 0xFFFFFFFE;
+    const uint32_t layer = build.m_MaterialLayer;
+    const bool isOwn =
+        own != nullptr && (build.m_MaterialId == 0 || own->GetLayer() < layer ||
+                           (own->GetLayer() == layer && (layer < kLastLayers || own->GetInheritance() == 2)));
+    if (isOwn && own->GetMaterialApplication() != nullptr) {
+        return own->GetMaterialApplication();
+    }
+    return build.m_MaterialInheritance != 0
+               ? build.m_Context.m_MaterialSubscriber->GetMaterialApplication(build.m_MaterialId)
+               : nullptr;
+}
+
+void AdjustAlpha(const vDirectNodeBuild& build, bool isNodeAlpha, vDirectDraw& draw) {
+    static const bool s_KeepsEdgeAlpha = vNESettings::GetInt("RurRastDirectEdgeAlphaNewBehavior", 1) != 0;
+    const uint32_t viewMode = build.m_ViewMode;
+    const uint32_t type = draw.m_Type;
+    if ((type == eFace || type == eSkin) && HasBit(viewMode, 10) && !build.m_IsAlphaAnnotated) {
+        SetField(draw.m_Key.m_Color, 0xFF, 128);
+    }
+    if (HasBit(viewMode, 12) && type == eGrid) {
+        SetField(draw.m_Key.m_Color, 0xFF, 64);
+    } else if (HasBit(viewMode, 1) && (type == eEdge || type == eGrid)) {
+        if (s_KeepsEdgeAlpha && isNodeAlpha) {
+            SetAlpha(draw.m_Key, draw.m_Attributes.m_Color, draw.m_Attributes.m_Attributes & kAlphaCounts);
+        }
+    } else if (type == eWire && isNodeAlpha) {
+        SetAlpha(draw.m_Key, 255, false);
+    }
+}
+
+// --- The rest ---
+
+// The draw marks where it is, so that the decal is only seen there.
+void SetDecal(const KelDecalItem& decal, vDirectNodeBuild& build, vDirectDraw& draw) {
+    constexpr vDepthStencilState::Face kReplace = {2, 0, 2, 7, 255, 0, 0};
+    vDepthStencilState::Override& states = draw.m_DepthStencil;
+    states.m_Front = states.m_Back = kReplace;
+    states.m_StencilMask = 255;
+    states.m_StencilReference = static_cast<uint8_t>(decal.m_DecalId);
+    states.m_Mask = vDepthStencilState::Override::eStencil;
+    states.m_Stencil = 1;
+    build.m_DecalValue = 4 * decal.m_DecalIndex;
+    draw.m_Key.m_DecalId = decal.m_DecalId;
+    draw.m_Key.m_Flags |= vDirectMaterialKey::eDecal;
+}
+
+vDirectPriority ComputePriority(const vDirectNode& node, const vDirectDraw& draw) {
+    const int base = ONK::IsDrawOrderActivated() ? 0 : 1;
+    const auto* const own = node.m_Properties.Get<vDirectLayerPriority>();
+    if (own == nullptr || !own->m_Flag) {
+        return {0, static_cast<uint8_t>(61 + base)};
+    }
+    const int sub = static_cast<int>(draw.m_Attributes.m_Attributes >> 8 & 15);
+    return {own->m_Priority, static_cast<uint8_t>(27 + base + (sub > 8 ? 2 : 0) + 4 * sub)};
+}
+
+uint32_t ComputeMaterialFlags(const vDirectNode& node, const vDirectDraw& draw) {
+    using Flags = vDirectMaterialFlags;
+    using Overrides = vDirectRenderOverrides;
+    const uint32_t drawFlags = draw.m_Description.m_DrawFlags;
+    const auto* const overrides = node.m_Properties.Get<Overrides>();
+    uint32_t flags = 0;
+    if (!(node.m_RenderFlags & vDirectNode::eOtherSpace)) {
+        flags |= Flags::eOtherSpace;
+    }
+    if (HasBit(drawFlags, 4) || draw.m_Type == eOther || draw.GetElementKind() == 0) {
+        flags |= Flags::eUnlit;
+    }
+    if (HasBit(drawFlags, 2)) {
+        flags |= Flags::eDrawFlag2;
+    }
+    if (overrides == nullptr || overrides->m_Flags & Overrides::eFlag1) {
+        flags |= Flags::eReceivesFlag1;
+    }
+    if (overrides == nullptr || overrides->m_Flags & Overrides::eFlag3) {
+        flags |= Flags::eReceivesFlag3;
+    }
+    return flags;
+}
+
+void ForceBackFaces(vDirectDraw& draw) {
+    const RurMaterialApplication* const application = draw.m_Key.m_MaterialApplication;
+    const RurMaterial* const material =
+        application != nullptr ? application->GetPerformanceMaterial() : nullptr;
+    int32_t forced = 0;
+    if (material == nullptr ||
+        FAILED(material->GetParameterValue1i(material->GetParameterIndex("BackFaceCullingForced"), forced))) {
+        return;
+    }
+    if (forced == 1 || forced == 2) {
+        draw.SetCullMode(forced == 1 ? 2 : 0);
+    }
+}
+
+}  // namespace
+
+void vDirectNode::_SetNodeColor(vDirectNodeBuild& build) const {
+    constexpr uint32_t kColor = 4;  // these are properties of annotations
+    constexpr uint32_t kAlpha = 8;
+    constexpr uint32_t kSecondState = 0x100000;
+    uint32_t& attributes = build.m_NodeAttributes.m_Attributes = m_AttributesA;
+    uint32_t& color = build.m_NodeAttributes.m_Color = m_AttributesB;
+    if (const auto* const annotation = m_Properties.Get<vDirectAnnotation>()) {
+        const KelRurAnnotationValue& value = annotation->m_Value;
+        const auto decides = [&value](uint32_t id) {
+            return value.IsPropertyOverloaded(id) && value.GetInheritance(id) <= 1;
+        };
+        build.m_IsColorAnnotated = decides(kColor);
+        build.m_IsAlphaAnnotated = decides(kAlpha);
+        if (build.m_IsColorAnnotated || build.m_IsAlphaAnnotated) {
+            const uint32_t given = value.GetPropertyValue(KelRurAnnotationValue::s_ColorAlpha);
+            const uint32_t alpha = build.m_IsAlphaAnnotated && given < 256 ? given : 255;
+            if (build.m_IsColorAnnotated) {
+                color = value.GetPropertyValue(KelRurAnnotationValue::s_ColorRGB);
+            }
+            SetField(color, 0xFF, alpha);
+            SetField(attributes, kColorIndex | kAlphaCounts, kColorIndex | (alpha < 255 ? kAlphaCounts : 0));
+        }
+        if (build.m_IsColorAnnotated && value.GetInheritance(kColor) == 1) {
+            SetBit(attributes, 2, false);
+        } else if (value.IsPropertyOverloaded(kSecondState)) {
+            SetBit(attributes, 2, true);
+        }
+    }
+    if (HasFlag(eNotPickable)) {
+        SetBit(attributes, 0, true);
+    }
+}
+
+bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) const {
+    const uint32_t viewMode = build.m_ViewMode;
+    const vDrawDescription& description = draw.m_Description;
+    if (viewMode == 0 && NeedsViewMode(description.m_DrawType)) {
+        build.m_IsStopped = true;
+        return false;
+    }
+    ReadAttributes(build, draw);
+    bool isDashed = false;
+    const std::optional<uint32_t> type = ChooseType(*this, build, draw, isDashed);
+    if (!type) {
+        return false;
+    }
+    draw.m_Type = *type;
+    if (isDashed && HasBit(description.m_DrawFlags, 0)) {
+        draw.m_Type = eOther;
+        _SetDashedLineOverride(build, draw);
+    }
+    if (HasBit(description.m_DrawFlags, 5)) {
+        draw.SetFillMode(1);
+    }
+
+    _ChooseColor(build, draw);
+    if (IsLine(draw.m_Type)) {
+        _SetLineStyle(build, draw);
+    }
+    // All of a ghost has one colour.
+    if (!build.m_IsGhost) {
+        AdjustAlpha(build, HasBit(m_RenderFlags, 12) || build.m_IsAlphaAnnotated, draw);
+    }
+    draw.m_Key.m_Attributes |= kColorIndex;
+    if (HasBit(viewMode, 7) && draw.m_Type != eOther) {
+        if (!(draw.m_Rasterizer.m_Mask & Rasterizer::eFill)) {
+            draw.SetFillMode(0);
+        }
+        draw.SetCullMode(0);
+    }
+    const auto* const mapping = HasBit(viewMode, 3) ? m_Properties.Get<vDirectMapping>() : nullptr;
+    if (mapping != nullptr && mapping->m_Value != 0) {
+        SetDecal(*reinterpret_cast<const KelDecalItem*>(mapping->m_Value), build, draw);
+    }
+    const KelRurPLMRenderingStyleData* const style = build.m_IsGhost ? nullptr : build.m_Style;
+    if (style != nullptr && (style->GetEdgeVisibility() != 0 || style->GetMeshMaterial() != nullptr)) {
+        draw.m_Key.m_Attributes = style->GetEdgeAtt().m_Attributes;
+        draw.m_Key.m_Color = style->GetEdgeAtt().m_Color;
+        if (IsLine(draw.m_Type)) {
+            _SetLineWidth(build, draw, GetThickness(draw.m_Key.m_Attributes));
+        }
+    }
+
+    if (draw.GetElementKind() == 0 && draw.m_Type == eOther) {
+        build.m_Priority = ComputePriority(*this, draw);
+    }
+    draw.m_MaterialFlags = ComputeMaterialFlags(*this, draw);
+    return true;
+}
+
+void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const {
+    vDirectMaterialKey& key = draw.m_Key;
+    const vGfxAttrib& own = draw.m_Attributes;
+    const vGfxAttrib& node = build.m_NodeAttributes;
+    const uint32_t states = own.m_Attributes | node.m_Attributes;
+    const uint32_t viewMode = build.m_ViewMode;
+    const uint32_t type = draw.m_Type;
+    if (build.m_IsGhost) {
+        key.m_Color = 0xFFFFFF19;
+        key.m_Attributes |= kAlphaCounts;
+        return;
+    }
+    if (HasBit(states, 2)) {
+        key.m_Color = GetMapColor(build, KelColorMap::eSecondState);
+        return;
+    }
+    if (HasBit(states, 1) || HasBit(m_RenderFlags, 0)) {
+        key.m_Color = GetMapColor(build, KelColorMap::eFirstState);
+        return;
+    }
+
+    if (HasBit(viewMode, 3) && (type == eFace || type == eSkin)) {
+        key.m_MaterialApplication = ChooseMaterial(build, draw.m_MaterialAttribute);
+        if (build.m_Appearance.m_GPUSectionProfileActive == 0) {
+            bool isSmooth = false;
+            draw.m_Rasterizer.m_LineWidth = _GetLineWidth(build, 0, isSmooth);
+            draw.m_Rasterizer.m_Mask |= Rasterizer::eLineWidth;
+        }
+    }
+    const bool isNodeAlpha = HasBit(m_RenderFlags, 12) || build.m_IsAlphaAnnotated;
+    const bool isNodeColor =
+        HasBit(m_RenderFlags, 2) || HasBit(m_RenderFlags, 10) || build.m_IsColorAnnotated;
+    if (!isNodeColor) {
+        SetColor(build, own, key);
+        if (isNodeAlpha && HasOwnColor(node.m_Attributes)) {
+            const bool counts = (node.m_Attributes & kAlphaCounts) != 0;
+            SetAlpha(key, counts ? node.m_Color : 255, counts);
+        }
+        return;
+    }
+    const bool isOutline = HasBit(m_RenderFlags, 10) && type >= eEdge && type <= eOther &&
+                           HasBit(viewMode, 0) && HasBit(viewMode, 1) && !HasBit(viewMode, 5);
+    if (isOutline) {
+        key.m_Color = 255;
+    } else {
+        SetColor(build, node, key);
+    }
+    if (!isNodeAlpha && HasOwnColor(own.m_Attributes) && (own.m_Attributes & kAlphaCounts)) {
+        SetAlpha(key, own.m_Color, true);
+    }
+}
+
+void vDirectNode::_SetLineStyle(const vDirectNodeBuild& build, vDirectDraw& draw) const {
+    const uint32_t own = draw.m_Attributes.m_Attributes;
+    const uint32_t node = build.m_NodeAttributes.m_Attributes;
+    uint32_t& attributes = draw.m_Key.m_Attributes;
+    SetField(attributes, 3u << 4, own);
+    SetField(attributes, 63u << 12, HasBit(m_RenderFlags, 4) ? node : own);
+    SetField(attributes, 63u << 18, HasBit(m_RenderFlags, 6) ? node : own);
+    _SetLineWidth(build, draw, GetThickness(attributes));
+
+    const auto lineType = static_cast<int>(GetLineType(attributes));
+    uint16_t pattern = 0, factor = 0, enabled = 0;
+    KelGetLinetype(lineType, pattern, factor, enabled, build.m_Appearance.m_DisplayContext);
+    if (enabled == 1 && lineType > 1) {
+        draw.m_Rasterizer.m_Stipple1 = pattern;
+        draw.m_Rasterizer.m_Stipple2 = factor;
+        draw.m_Rasterizer.m_Mask |= Rasterizer::eStipple;
+    }
+}
+
+void vDirectNode::_SetDashedLineOverride(const vDirectNodeBuild& build, vDirectDraw& draw) {
+    constexpr int kDashed = 2;
+    uint16_t pattern = 0, factor = 0, enabled = 0;
+    KelGetLinetype(kDashed, pattern, factor, enabled, build.m_Appearance.m_DisplayContext);
+    draw.m_Rasterizer.m_Stipple1 = pattern;
+    draw.m_Rasterizer.m_Stipple2 = factor;
+    draw.m_Rasterizer.m_Mask |= Rasterizer::eStipple;
+    _SetLineWidth(build, draw, 1);
+}
+
+void vDirectNode::_SetLineWidth(const vDirectNodeBuild& build, vDirectDraw& draw, uint32_t thickness) {
+    bool isSmooth = false;
+    draw.m_Rasterizer.m_LineWidth = _GetLineWidth(build, thickness, isSmooth);
+    draw.m_Rasterizer.m_SmoothLines = isSmooth;
+    draw.m_Rasterizer.m_Mask |= Rasterizer::eLineWidth | Rasterizer::eSmoothLines;
+}
+
+float vDirectNode::_GetLineWidth(const vDirectNodeBuild& build, uint32_t thickness, bool& isSmooth) {
+    const vNEAppearance& appearance = build.m_Appearance;
+    const auto index = static_cast<int>(thickness);
+    float width = appearance.m_PointToPixelScale;
+    if (index != 0) {
+        width *= appearance.m_DisplayContext != nullptr
+                     ? appearance.m_DisplayContext->GetThicknessInPixel(index)
+                     : KelGetPixelThickness(index);
+    }
+    isSmooth = appearance.m_AntiAliasingMode != 0;
+    return isSmooth ? width + KelGetAntiAliasingOffset() : width;
+}
+
+uint32_t vDirectNode::_ChooseFilterGroup(vDirectNodeBuild& /*build*/, vDirectDraw& draw,
+                                         const vMaterial* material) const {
+    using Flags = vDirectMaterialFlags;
+    const uint32_t flags = draw.m_MaterialFlags;
+    const bool isTransparent = (flags & Flags::eTransparent) != 0;
+    const vEffect* const effect = material != nullptr ? material->GetEffect() : nullptr;
+    const bool isSpecial =
+        (flags & Flags::eSceneMaterial) || (draw.m_Key.m_Flags & vDirectMaterialKey::eReferencePlane);
+    if (isTransparent && isSpecial && effect != nullptr && !effect->GetDepthModes().empty()) {
+        draw.m_DepthStencil.m_DepthTest = effect->GetDepthModes().front().m_DepthTest;
+        draw.m_DepthStencil.m_Mask |= vDepthStencilState::Override::eDepthTest;
+    }
+    ForceBackFaces(draw);
+
+    const uint32_t type = draw.m_Type;
+    const bool isFace = type == eFace || type == eSkin;
+    if ((flags & Flags::eAlphaTest) && (isFace || type == eGrid)) {
+        return eAlphaTested;
+    }
+    if (isTransparent && isFace) {
+        return eTransparentFace;
+    }
+    if (isTransparent && (type == eEdge || type == eGrid)) {
+        return eTransparentEdge;
+    }
+    return flags & Flags::eSparseTexture ? static_cast<uint32_t>(eSparseTextured) : type;
+}

@@ -1,0 +1,166 @@
+#include <Arbor/vIDrawInfoStream.h>
+#include <Kiln/vGeometry.h>
+#include <Kiln/vPrimitiveTable.h>
+#include <OndixBase/vNEFilter.h>
+#include <OndixKernel/vSystem.h>
+
+#include <utility>
+#include <vector>
+
+#include "drawing/vDirectBuild.h"
+#include "geometry/vNEHostDraws.h"
+#include "geometry/vTexCoordBinding.h"
+#include "materials/vDirectMaterialCache.h"
+#include "scene/vDirectNode.h"
+
+namespace {
+
+uint64_t GetFilterBit(const vDirectNode& node, uint32_t filterGroup) {
+    using EType = vNEFilter::EType;
+    constexpr EType kTypes[vDirectNodeBuild::kFilterGroupCount] = {
+        EType::Opaque,    EType::SparseTexture, EType::Skin,        EType::HRD,
+        EType::AlphaTest, EType::Edge,          EType::Edge,        EType::Other,
+        EType::Other,     EType::Other,         EType::Transparent, EType::TransparentEdge};
+    const EType type = kTypes[filterGroup];
+    const bool isEdge = type == EType::Other && node.HasFlag(vDirectNode::eZModeZero);
+    return vNEFilter::GetFilter(isEdge ? EType::Edge : type).to_ullong();
+}
+
+vRstAction GetAction(const vDirectNodeBuild& build, const vDirectMaterialGroup& group) {
+    return group.m_MaterialFlags & vDirectMaterialFlags::eCapped ? build.m_Context.m_BarrierAction : 0;
+}
+
+// Finds or makes the shared primitives of one node's draws.
+class PrimitiveMaker {
+public:
+    PrimitiveMaker(const vDirectNode& node, const vDrawInformation& drawInformation)
+        : m_Node(node), m_DrawInformation(drawInformation) {}
+
+    vPrimitive* Make(const vDirectDrawRecord& draw) {
+        const vDrawDescription& description = draw.m_Description;
+        _SetAssembly(*m_DrawInformation.GetVertexAssembly(description.m_VertexAssembly));
+        const uint64_t instances = draw.m_DrawValue != 0
+                                       ? uint64_t{draw.m_DrawValue} << 32 | draw.m_DrawValueBuffer
+                                       : draw.m_InstanceCount;
+        const vPrimitiveTable::QueryResult result = vPrimitiveTable::GetInstance()->AddPrimitive(
+            {m_AssemblyKey, uint64_t{description.m_Count} << 32 | description.m_First,
+             uint64_t{m_BindingHash} << 32 | description.m_Topology, instances});
+        m_Assemblies.insert(result.m_Assembly);
+        if (result.m_Created) {
+            _Fill(*result.m_Primitive, draw);
+        }
+        return result.m_Primitive;
+    }
+    const vPrimitiveAssemblySet& GetAssemblies() const { return m_Assemblies; }
+
+private:
+    // Draws of one assembly follow each other and share its streams.
+    void _SetAssembly(vIVertexAssembly& assembly) {
+        if (m_Assembly == &assembly) {
+            return;
+        }
+        m_Assembly = &assembly;
+        m_AssemblyKey = vNEGetAssemblyKey(assembly);
+        vTexCoordStreams coordinates;
+        const uint32_t count = vTexCoordBinding_MatchStreams(assembly, m_Binding, coordinates);
+        vIDrawInfoStream* const vertices = assembly.GetVertexStream();
+        m_Vertices = vTexCoordBinding_BuildCompositeStream(
+            vertices != nullptr ? vertices->GetEngineVertexStream() : nullptr, coordinates, count);
+    }
+
+    void _Fill(vPrimitive& primitive, const vDirectDrawRecord& draw) {
+        m_Assembly->SetInUse(true);
+        vIDrawInfoStream* const source = m_Assembly->GetIndexStream();
+        vIndexStream* const indices = source != nullptr ? source->GetEngineIndexStream() : nullptr;
+        const vDrawDescription& description = draw.m_Description;
+        primitive.m_Type = *vNEToGeometryTopology(description.m_Topology);
+        primitive.m_Count = description.m_Count;
+        primitive.SetVertexStream(m_Vertices.Get());
+        primitive.SetIndexStream(indices);
+        primitive.m_FirstIndex = indices != nullptr ? description.m_First : 0;
+        primitive.m_FirstVertex = indices != nullptr ? 0 : description.m_First;
+        primitive.m_InstanceCount = draw.m_InstanceCount;
+        primitive.m_DrawCount = draw.m_DrawValue;
+        primitive.m_IndirectBuffer = draw.m_DrawValueBuffer;
+        if (!ONK::IsDrawOrderActivated()) {
+            ++*m_Node.m_GeometryIds;
+        }
+    }
+
+    const vDirectNode& m_Node;
+    const vDrawInformation& m_DrawInformation;
+    const vTexCoordBinding m_Binding = vTexCoordBinding_FromMaterial(m_Node.m_MaterialBindings);
+    const uint32_t m_BindingHash = vTexCoordBinding_Hash(m_Binding);
+    vPrimitiveAssemblySet m_Assemblies;
+    vIVertexAssembly* m_Assembly = nullptr;
+    uint64_t m_AssemblyKey = 0;
+    ONK::vRefPtr<vVertexStream> m_Vertices;
+};
+
+// The finest level: every draw, by material.
+void BuildBaseLevel(const vDirectNode& node, const vDirectNodeBuild& build, const vDirectLODEntry& level,
+                    uint32_t filter, vGeometry& geometry, PrimitiveMaker& maker) {
+    geometry.SetMaterialCount(filter, static_cast<uint32_t>(level.m_Groups.size()));
+    for (const auto& [key, group] : level.m_Groups) {
+        geometry.SetMaterial(filter, group.m_Index, group.m_Material);
+        geometry.SetStateOverride(filter, group.m_Index, group.m_StatesOverride);
+        geometry.SetPrimitiveCount(filter, group.m_Index, group.m_DrawCount);
+        geometry.SetPriority(filter, group.m_Index, group.m_Priority.m_Layer);
+        geometry.SetRasterizerAction(filter, group.m_Index, GetAction(build, group));
+        const uint32_t id = ONK::IsDrawOrderActivated() ? node.m_DrawOrder : (*node.m_GeometryIds)++;
+        geometry.SetGeometryID(filter, group.m_Index, (uint32_t{group.m_Priority.m_Priority} << 16) + id);
+    }
+    std::vector<uint32_t> placed(level.m_Groups.size());
+    for (const vDirectDrawRecord& draw : level.m_Draws) {
+        geometry.GetPrimitive(filter, draw.m_Group, placed[draw.m_Group]++) = maker.Make(draw);
+    }
+}
+
+// A coarser level: one draw.
+void BuildLevel(const vDirectNode& node, const vDirectNodeBuild& build, const vDirectLODEntry& level,
+                float sag, uint32_t filter, uint32_t index, vGeometry& geometry, PrimitiveMaker& maker) {
+    const vDirectMaterialGroup& group = level.m_Groups.begin()->second;
+    geometry.SetLODPrimitiveCount(filter, index, 1);
+    geometry.SetLODMaterial(filter, index, group.m_Material);
+    geometry.SetLODSag(filter, index, sag);
+    geometry.SetLODStateOverride(filter, index, group.m_StatesOverride);
+    geometry.SetLODPriority(filter, index, group.m_Priority.m_Layer);
+    geometry.SetLODRasterizerAction(filter, index, GetAction(build, group));
+    // The draw order stands alone here, without the priority.
+    geometry.SetLODGeometryID(filter, index,
+                              ONK::IsDrawOrderActivated()
+                                  ? node.m_DrawOrder
+                                  : (uint32_t{group.m_Priority.m_Priority} << 16) + (*node.m_GeometryIds)++);
+    geometry.GetLODPrimitive(filter, index, 0) = maker.Make(level.m_Draws.front());
+}
+
+}  // namespace
+
+void vDirectNode::_BuildPrimitives(vDirectNodeBuild& build, vGeometry& geometry) {
+    std::vector<uint32_t> used;
+    for (uint32_t type = 0; type < vDirectNodeBuild::kFilterGroupCount; ++type) {
+        if (build.m_FilterGroups[type].m_MaterialGroupCount != 0) {
+            used.push_back(type);
+        }
+    }
+    geometry.SetFilterCount(static_cast<uint32_t>(used.size()));
+    PrimitiveMaker maker(*this, *build.m_DrawInformation);
+    for (uint32_t filter = 0; filter < used.size(); ++filter) {
+        uint64_t mask = build.m_FilterMask;
+        if (!build.m_HasCustomPasses) {
+            const uint64_t own = GetFilterBit(*this, used[filter]);
+            build.m_GPGPUFilterMask |= own;
+            mask |= own;
+        }
+        geometry.SetFilterValue(filter, mask);
+
+        const auto& levels = build.m_FilterGroups[used[filter]].lods;
+        BuildBaseLevel(*this, build, levels.begin()->second, filter, geometry, maker);
+        geometry.SetLODCount(filter, static_cast<uint32_t>(levels.size()) - 1);
+        uint32_t index = 0;
+        for (auto level = std::next(levels.begin()); level != levels.end(); ++level, ++index) {
+            BuildLevel(*this, build, level->second, level->first, filter, index, geometry, maker);
+        }
+    }
+    geometry.AddPrimitiveAssemblyReferences(maker.GetAssemblies());
+}
