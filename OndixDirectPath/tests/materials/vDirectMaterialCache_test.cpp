@@ -4,6 +4,7 @@
 #include <Arbor/KelRurRenderingStyleSet.h>
 #include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
+#include <OndixBase/vZEFXEffect.h>
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -14,6 +15,7 @@
 #include "environment/vNEClippingVolumeCache.h"
 #include "materials/vNEMaterialCache.h"
 #include "materials/vNEMaterialPool.h"
+#include "vPhysicalMaterial.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -340,6 +342,37 @@ TEST_F(DirectHostMaterials, MayBeSceneMaterials) {
     const uint64_t count = m_Cache.GetMaterialCount();
     EXPECT_TRUE(Has(SetUp(key), Effect::BaseShaded));
     EXPECT_EQ(m_Cache.GetMaterialCount(), count + 1);
+}
+
+TEST_F(DirectHostMaterials, BringEffectsOfTheirOwn) {
+    auto& resources = *vResourceManager::GetInstance();
+    resources.RegisterLoader("PZEFX_0", nullptr);
+    resources.RegisterLoader("PZEFX_1", nullptr);
+    const ONK::vSmartPtr<vEffect> effect = vEffect::CreateInstance();
+    resources.Declare("PZEFX_1", "Lacquer", effect.Get());
+    resources.Declare("PZEFX_1", "PhysicalMaterial", vEffect::CreateInstance());
+    Key key = MakeKey();
+    key.m_MaterialApplication = m_Application.Get();
+
+    vZEFXEffect shader;
+    m_Graphic->m_Shader = &shader;
+    EXPECT_TRUE(Has(SetUp(key), Effect::BaseShaded)) << "not generated yet";
+    shader.setFileName("Lacquer");
+    const vMaterial* const lacquer = SetUp(key);
+    ASSERT_NE(lacquer, nullptr);
+    EXPECT_EQ(lacquer->GetEffect(), effect.Get());
+    EXPECT_EQ(m_Flags, Flags::eSceneMaterial);
+
+    m_Graphic->m_Shader = nullptr;
+    m_Graphic->m_MatType = KelGraphicMaterial::ePhysical;
+    EXPECT_TRUE(Has(SetUp(key), Effect::BaseShaded)) << "there is no physical material";
+    vPhysicalMaterial physical(nullptr);
+    m_Graphic->m_PhysicalMaterial = &physical;
+    ASSERT_NE(physical.GetMaterial(), nullptr);
+    const vMaterial* const material = SetUp(key);
+    ASSERT_NE(material, nullptr);
+    EXPECT_EQ(material->GetEffect(), physical.GetMaterial()->GetEffect());
+    EXPECT_EQ(m_Flags, 0u);
 }
 
 }  // namespace
