@@ -8,8 +8,12 @@ namespace {
 const std::thread::id sMainThreadId = std::this_thread::get_id();
 }
 
+bool vNEIsMainThread() {
+    return std::this_thread::get_id() == sMainThreadId;
+}
+
 void vNECheckMainThread(std::source_location place) {
-    if (std::this_thread::get_id() != sMainThreadId) {
+    if (!vNEIsMainThread()) {
         KelFatalError(
             "AssertionFailed:std::this_thread::get_id() == sMainThreadId && \"ERROR: we aren't in the main "
             "thread! This part of code isn't thread safe.\"",

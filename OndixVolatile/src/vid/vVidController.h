@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <source_location>
 #include <vector>
 
 #include "vid/vVidBuffer.h"
@@ -52,7 +53,7 @@ public:
     void SetLcdFiltering(bool on);
     void SetTexturing(bool on, bool alphaOn);
     // The results tell whether the texture is to be bound.
-    bool AddImageTexture(KelTexturePixelImage* image, bool isArray, uint32_t& id);
+    bool AddImageTexture(KelTexturePixelImage* image, bool mipmaps, uint32_t& id);
     bool AddVisuTexture(KelVisuTexture* texture, uint32_t& id);
 
     // Draws from the current buffer. drawOrder: the draw render's sequence. The indices may be null.
@@ -79,14 +80,27 @@ private:
         Materials m_Free;
         uint32_t m_StateStamp = 0;
         uint32_t m_Age = 0;  // frames without use
-        bool m_UsedThisFrame = false;
     };
+
+    class Entry;
 
     vVidController();
     ~vVidController();
 
-    vMaterial* _ChooseMaterial();
+    static void _CheckExclusivity(uint32_t line, std::source_location place);
+
+    vVidBuffer& _GetBuffer(uint32_t id);
+    uint32_t& _GetSlotTexture();
+    void _BeginFrame();
     void _RefreshFont();
+    void _Clean();
+    void _ReleaseMatrices();
+
+    vMaterial* _ChooseMaterial();
+    ONK::vSmartPtr<vMaterial> _TakeMaterial();
+    void _BindTextures(vMaterial& material) const;
+    uint32_t _GetMatrix();
+    ONK::vRefPtr<vStaticIndexStream> _MakeIndexStream(const uint32_t* indices, uint32_t count);
 
     static std::atomic<bool> s_ExclusivityFlag;  // an entry runs
 

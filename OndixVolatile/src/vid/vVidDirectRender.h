@@ -1,7 +1,9 @@
 #pragma once
+#include <Anvil/vRstMesh.h>
 #include <Arbor/l_KelVisuVIDDirectRenderer.h>
 
 #include <cstdint>
+#include <vector>
 
 class vPushContext;
 
@@ -73,9 +75,54 @@ public:
     void SetPushContext(vPushContext* context) { m_PushContext = context; }
     void SetDrawOrder(uint16_t order) { m_DrawOrder = order; }
 
+    void EnsureBuffer(uint32_t& id) override;
+    // Does nothing before the End of the last one.
+    void Begin(uint32_t bufferId, KelVIDState& state, KelVIDMatrices& matrices) override;
+    int SetMatrix(KelVIDMatrices& matrices, bool push) override;
+    uint32_t BindTextTexture(KelFreeTypeTextGP* text) override;
+    void FillBuffer(uint32_t id, uint32_t count, const float* positions, const float* colors,
+                    const float* uvs) override;
+    void DrawTriangleStrip(uint32_t count) override;
+    void DrawTriangleFan(uint32_t count) override;
+    void DrawLineStrip(uint32_t count) override;
+    void DrawTriangles(uint32_t count) override;
+    // 1 when it changed.
+    int SetStateFlag(uint8_t flag) override;
+    void BindTexture(uint32_t id) override;
+    void BindSecondTexture(uint32_t id) override;
+    void SetTexturing(int on, int alphaOn) override;
+    void SetSampler(int mode, int wrap) override;
+    void SetLineWidth(int width) override;
+    void SetBlendFunction(uint32_t srcColor, uint32_t dstColor, uint32_t srcAlpha,
+                          uint32_t dstAlpha) override;
+    bool AddImageTexture(KelTexturePixelImage* image, uint32_t filter, uint32_t& id) override;
+    bool AddVisuTexture(KelVisuTexture* texture, uint32_t& id) override;
+    void DrawAnnotationText(const float position[2], const KelUnicodeString& text, float size,
+                            KelAnchorPoint anchor, const float color[4]) override;
+    void DrawDynamicPrimitive(KelDynamicGP* primitive, KelViewpoint* viewpoint,
+                              const KelViewportRectangle& viewport) override;
+    // Mode 1 draws a clip shape, which pop takes away again; mode 0 draws what is clipped, or with pop
+    // without clipping.
+    void SetStencilClipping(int mode, bool pop) override;
+    void SetPolygonOffset(int units, float slope) override;
+    void SetVerticesOffset(uint32_t bufferId, uint32_t offset) override;
+    void End() override;
+    void Reset() override;
+    int InitializeShaderRecord(l_KelVisuVIDDirectRendererShader& record) override;
+    // With the value 0 only the first selection counts, until Reset or another value.
+    void SelectBuffer(uint32_t bufferId, int value) override;
+    void PrepareShaderRecord() override;
+    void SetLcdText(l_KelVisuVIDDirectRendererShader& record) override;
+    void FillShaderCapabilities(l_KelVisuVIDDirectRendererShader& record) override;
+
 private:
-    // Nested clip shapes; none was ever drawn at first.
-    uint32_t m_StencilDepth = 0xFFFFFFFF;
+    static constexpr uint32_t kNeverClipped = 0xFFFFFFFF;
+
+    void _Draw(vGeometryTopology::Type topology, uint32_t vertexCount,
+               const std::vector<uint32_t>& indices = {});
+    void _BindTexture(int32_t slot, uint32_t id);
+
+    uint32_t m_StencilDepth = kNeverClipped;  // nested clip shapes
     vPushContext* m_PushContext = nullptr;
     uint16_t m_DrawOrder = 0;
     bool m_MatrixIsPushed = false;

@@ -20,13 +20,16 @@ public:
     // The default texture for an id that names none.
     vTextureResource* Get(uint32_t id);
     // Both give the id 0 when the texture can't be made, and tell whether it is to be bound now.
-    bool AddImage(KelTexturePixelImage* image, bool isArray, uint32_t& id);
+    bool AddImage(KelTexturePixelImage* image, bool mipmaps, uint32_t& id);
     bool AddVisuTexture(KelVisuTexture* texture, uint32_t& id);
     // The place stays, without key and texture: others are known by their position.
     bool Remove(const void* key);
     void Flush();
 
 private:
+    // Gives the id.
+    uint32_t _Add(const void* key, vTextureResource* texture);
+
     std::vector<std::pair<const void*, ONK::vSmartPtr<vTextureResource>>> m_Textures;
     ONK::vSmartPtr<vTextureResource> m_Default;
 };
