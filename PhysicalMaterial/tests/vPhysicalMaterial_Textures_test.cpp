@@ -206,6 +206,20 @@ TEST_F(PhysicalMaterialTextures, SamplingsBecomeSamplers) {
     EXPECT_EQ(m_Changes, 0);
 }
 
+// Though what is set for roughness goes to glossiness too.
+TEST_F(PhysicalMaterialTextures, RepeatingChangesNothingElse) {
+    VPM::SamplingDesc sampling;
+    sampling.MinFilter = VPM::Filter::eNearest;
+    m_Material->SetFloatSampling(Float::glossiness, sampling);
+    EXPECT_EQ(m_Material->SetRepeatU(false), S_OK);
+    EXPECT_FALSE(m_Material->GetRepeatU());
+    EXPECT_TRUE(m_Material->GetRepeatV());
+    EXPECT_EQ(m_Material->GetFloatSampling(Float::glossiness, sampling), S_OK);
+    EXPECT_EQ(sampling.MinFilter, VPM::Filter::eNearest);
+    EXPECT_EQ(sampling.TexCoordUWrap, VPM::Wrapping::eClampToEdge);
+    EXPECT_EQ(sampling.TexCoordVWrap, VPM::Wrapping::eRepeat);
+}
+
 TEST(PhysicalMaterialSamplings, StartAsTheEffectDeclaresThem) {
     vNEEnsureStarted();
     vSampler::Desc declared, unknown;

@@ -1,21 +1,29 @@
 #include <Arbor/KelIPhysicalMaterial.h>
 #include <Arbor/KelPhysicalMaterialTools.h>
 
+#include <utility>
+#include <vector>
+
 namespace {
 
 using WrapMember = VPM::Wrapping::Mode VPM::SamplingDesc::*;
 
-// Changes the sampling of the parameters 0 to `last`, as far as the material has them.
+// Changes the sampling of the parameters 0 to `last`, as far as the material has them. Reads all of them
+// first: a material may copy the sampling of one parameter to the next.
 template <class Type>
 void SetWrap(KelIPhysicalMaterial& material, Type last, WrapMember axis, VPM::Wrapping::Mode mode,
              HRESULT (KelIPhysicalMaterial::*get)(Type, VPM::SamplingDesc&),
              HRESULT (KelIPhysicalMaterial::*set)(Type, const VPM::SamplingDesc&)) {
+    std::vector<std::pair<Type, VPM::SamplingDesc>> samplings;
     for (int i = 0; i <= last; ++i) {
         VPM::SamplingDesc sampling;
         if (SUCCEEDED((material.*get)(static_cast<Type>(i), sampling))) {
             sampling.*axis = mode;
-            (material.*set)(static_cast<Type>(i), sampling);
+            samplings.emplace_back(static_cast<Type>(i), sampling);
         }
+    }
+    for (const auto& [type, sampling] : samplings) {
+        (material.*set)(type, sampling);
     }
 }
 
