@@ -187,12 +187,13 @@ std::optional<RurMaterialTextureSampler> ExportSampler(int index, const char* na
                                                        const RurMaterial& material, vMaterial& target,
                                                        float bias) {
     RurMaterialTextureSampler sampler;
-    handletd<vSampler> handle;
-    if (FAILED(material.GetParameterSampler(index, sampler)) ||
-        FAILED(_ConvertSampler(sampler, bias, handle))) {
+    if (FAILED(material.GetParameterSampler(index, sampler))) {
         return {};
     }
-    target.SetParameterSampler(name, handle);
+    handletd<vSampler> handle;
+    if (SUCCEEDED(_ConvertSampler(sampler, bias, handle))) {
+        target.SetParameterSampler(name, handle);
+    }
     return sampler;
 }
 

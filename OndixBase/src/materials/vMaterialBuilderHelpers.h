@@ -48,8 +48,8 @@ IRurTexturePtr FindTexture(const RurMaterial& material, int index);
 // Unknown filters and wrappings are reported and become linear and clamping. E_FAIL without texture manager;
 // the handle then stays as it was.
 HRESULT _ConvertSampler(const RurMaterialTextureSampler& sampler, float bias, handletd<vSampler>& handle);
-// Sets the renderer's sampler for a parameter's texture. Gives the host's one back, for its transformation;
-// nothing when the parameter has none or it can't be converted.
+// Sets the renderer's sampler for a parameter's texture, if it can be converted. Gives the host's one back,
+// for its transformation; nothing when the parameter has none.
 std::optional<RurMaterialTextureSampler> ExportSampler(int index, const char* name,
                                                        const RurMaterial& material, vMaterial& target,
                                                        float bias);

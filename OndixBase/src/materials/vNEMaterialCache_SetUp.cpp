@@ -68,6 +68,8 @@ void vNEMaterialCache::_SetUp(vMaterial& material, KelGraphicMaterial& graphicMa
             vNEMaterialParameters::SetFromGraphicMaterial(&graphicMaterial, ToColor(key.colour), key.opacity,
                                                           _GetColorFactor(key), m_TextureLodBias, &material);
         } else {
+            // At a refresh these still hold the options of the lights, which would count as the host's own.
+            material.SetOptions({});
             vNEMaterialParameters::SetMarker(ToColor(key.colour), key.pointSize,
                                              static_cast<uint32_t>(key.markerType), &material);
         }

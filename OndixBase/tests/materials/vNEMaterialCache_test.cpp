@@ -273,6 +273,21 @@ TEST_F(MaterialCache, FollowsTheLightsAndTheAppearance) {
     EXPECT_EQ(vShaderOptions::GetValue(material->GetOptions(), "lamps"), 2);
 }
 
+TEST_F(MaterialCache, MarkersForgetLightsThatAreGone) {
+    const GraphicMaterial host = MakeClassic();
+    Key key = MakeKey();
+    key.markerType = 1;
+    const vMaterial* const material = Get(host, key);
+    m_RenderData.m_LightShaderOptions = vShaderOptions::EnableOption({}, "lamps", 2);
+    Update();
+    EXPECT_EQ(vShaderOptions::GetValue(material->GetOptions(), "lamps"), 2);
+
+    m_RenderData.m_LightShaderOptions = {};
+    m_Cache.m_AppearanceDirty = m_Cache.m_LightingDirty = true;
+    Update();
+    EXPECT_NE(vShaderOptions::GetValue(material->GetOptions(), "lamps"), 2);
+}
+
 TEST_F(MaterialCache, StartsAnewWhenCleared) {
     const GraphicMaterial host = MakeClassic();
     vMaterial* const material = Get(host, MakeKey());
