@@ -1,15 +1,21 @@
 #include "culling/vVolCS.h"
 
+#include <Anvil/vCapabilitiesManager.h>
 #include <Arbor/KelCullingRender.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Bedrock/KelFatalError.h>
+#include <Kiln/vFrameRecord.h>
+#include <Kiln/vPassResourceManager.h>
+#include <Kiln/vPasses.h>
+#include <Kiln/vRenderManager.h>
 
 #include <atomic>
 #include <future>
 #include <thread>
 
 #include "VolatileFixture.h"
+#include "views/vNEViewpoint.h"
 
 namespace {
 
@@ -154,6 +160,30 @@ TEST_F(vVolCSTest, DrawsWhatTheHostCulled) {
     EXPECT_EQ(getLines(second), line);
     m_Drawn.Reset();
     m_Pass.m_Context.m_Passes.pop_back();
+}
+
+// Through the viewpoint and the renderer, as in a window.
+TEST_F(vVolCSTest, FramesHoldWhatTheHostDraws) {
+    vCapabilitiesManager::CreateInstance();
+    vPass_RenderSceneGraph::Register();
+    vRenderManager::SetPacketRecording(true);
+    m_Viewpoint->SetAlgo(KelViewpoint::eAlgoPass,
+                         R"({"Default":[{"Action":"RenderSceneGraph","Name":"p","Filters":["Edge"]}]})");
+    m_Viewpoint->SetAlgo(KelViewpoint::eAlgoTextures, R"({"Resources":[],"PassSlots":[]})");
+    m_Viewpoint->SetAlgo(KelViewpoint::eAlgoCameras, R"({"Cameras":[{"Type":"Viewpoint"}]})");
+    uint32_t renderBuffer = 0;
+    vPassResourceManager::CreateRenderBuffer({.m_Width = 1000, .m_Height = 800}, renderBuffer);
+    const auto viewpoint = KelReference<vNEViewpoint>::Adopt(vNEViewpoint::Create(
+        m_Support, m_Viewpoint.Get(), {.m_Kind = vNEPassSystemFactory::EType::eMain, .m_IsMain3D = 1}));
+    for (uint32_t frame = 0; frame < 3; ++frame) {
+        viewpoint->Refresh(m_Support, renderBuffer, nullptr, frame);
+        viewpoint->Draw(m_Support, 0);
+        vRenderManager::ExecuteRequests(nullptr, nullptr);
+        viewpoint->EndRenderRequest(m_Support);
+        const vFrameRecord::Request& request = vRenderManager::GetFrameRecord().GetRequests().front();
+        ASSERT_EQ(request.m_Passes.size(), 1u);
+        EXPECT_EQ(request.m_Passes[0].m_Packets.size(), 1u);
+    }
 }
 
 TEST_F(vVolCSTest, CullsWhileTheMainThreadGoesOn) {
