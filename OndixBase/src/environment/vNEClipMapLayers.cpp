@@ -137,7 +137,7 @@ bool vNEClipMapLayers::BuildImages(uint32_t width, uint32_t height) {
 // The texture of an earlier frame serves again if it is of the size and has slices enough.
 void vNEClipMapLayers::_PrepareTexture(Layer& layer) {
     const auto sliceCount = static_cast<uint32_t>(layer.m_Entries.size());
-    if (layer.m_Texture) {
+    if (layer.m_Texture && layer.m_Image != 0) {
         const vTexture::ResourceDesc& desc = layer.m_Texture->GetDesc();
         if (desc.m_Width == layer.m_Width && desc.m_Height == layer.m_Height && desc.m_Depth >= sliceCount) {
             return;

@@ -31,26 +31,26 @@ vNEClippingVolumeCache::~vNEClippingVolumeCache() {
 
 void vNEClippingVolumeCache::UpdateDistanceField(const KelRurClipVolOctreeDataComputer& computer,
                                                  uint64_t volume, User user) {
-    const uint32_t identifier = computer.GetUniqueIdentifier();
     std::vector<KelRurClippingVolumeData> volumeData;
     std::vector<KelRurOctreeNodeData> nodes;
-    if (_MarkUsed(volume, identifier, user) || !computer.GenerateDistanceFieldBuffers(volumeData, nodes)) {
+    if (_MarkUsed(volume, computer.GetUniqueIdentifier(), user) ||
+        !computer.GenerateDistanceFieldBuffers(volumeData, nodes)) {
         return;
     }
     const Item items[] = {{"ClippingVolumeData", std::as_bytes(std::span(volumeData))},
                           {"OctreeData", std::as_bytes(std::span(nodes))}};
-    _Upload(items, volume, identifier, user);
+    // Asked again: the computer may only now have brought its data up to date.
+    _Upload(items, volume, computer.GetUniqueIdentifier(), user);
 }
 
 void vNEClippingVolumeCache::UpdateTriangleList(const KelRurClipVolOctreeDataComputer& computer,
                                                 uint64_t volume, User user) {
-    const uint32_t identifier = computer.GetUniqueIdentifier();
     std::vector<KelRurClippingVolumeData> volumeData;
     std::vector<KelRurOctreeNodeData> nodes;
     std::vector<uint32_t> references;
     std::vector<KelRurTriangleData> triangles;
     std::vector<KelRurVertexData> vertices;
-    if (_MarkUsed(volume, identifier, user) ||
+    if (_MarkUsed(volume, computer.GetUniqueIdentifier(), user) ||
         !computer.GenerateTriangleListBuffers(volumeData, nodes, references, triangles, vertices)) {
         return;
     }
@@ -59,7 +59,8 @@ void vNEClippingVolumeCache::UpdateTriangleList(const KelRurClipVolOctreeDataCom
                           {"VertexData", std::as_bytes(std::span(vertices))},
                           {"TriangleData", std::as_bytes(std::span(triangles))},
                           {"TriangleReferences", std::as_bytes(std::span(references))}};
-    _Upload(items, volume, identifier, user);
+    // Asked again: the computer may only now have brought its data up to date.
+    _Upload(items, volume, computer.GetUniqueIdentifier(), user);
 }
 
 bool vNEClippingVolumeCache::_MarkUsed(uint64_t volume, uint32_t uniqueIdentifier, User user) {

@@ -28,7 +28,7 @@ vPoint ToPoint(const Tuple& tuple) {
     return {tuple.x, tuple.y, tuple.z};
 }
 
-// Takes (x, y, z) to origin + scale * (x u + y v) + z normal.
+// Takes (x, y, z) to origin + scale * (x u + y v + z normal).
 ONK::vTMatrix44<double> MakeFrame(const vPoint& origin, const vPoint& u, const vPoint& v,
                                   const vPoint& normal, double scale) {
     const vPoint x = u * scale, y = v * scale, z = normal * scale;

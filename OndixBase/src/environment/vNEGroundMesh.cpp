@@ -93,7 +93,7 @@ vNEGroundGrid::vNEGroundGrid(float radius, float spacing, uint32_t lineCount, ui
     const bool hasSpacing = spacing > 0;
     // The spacing may be so small that the count only fits into a double.
     const uint32_t lines = hasSpacing ? static_cast<uint32_t>(std::min<double>(
-                                            std::trunc(double{radius} / spacing) * 2 + 3, s_MaxGridLines))
+                                            std::trunc(double{radius / spacing}) * 2 + 3, s_MaxGridLines))
                                       : std::clamp(lineCount, 2u, s_MaxGridLines);
     const double step = hasSpacing ? double{spacing} / radius : 2.0 / (lines - 1);
     const double start = hasSpacing ? -step * (lines - 1) / 2 : -1 - step;

@@ -266,9 +266,12 @@ bool vNESceneLightSystem::_BuildSunLight(vNELightRecord& record, const KelRurLig
     if (light.m_CascadeCount != cascadeCount || light.m_Shadow != shadow) {
         light.m_Changed = 1;
     }
+    // Only a dirty record is placed again, so the light must get here what the placing gives it.
+    Float3 unit = direction;
+    NormalizeVector3f(&unit.x);
     const KelRurColorf color = source.m_ColorOn ? KelRurColorf(source.m_Color) : KelRurColorf();
     const float rgb[3] = {color.m_Red, color.m_Green, color.m_Blue};
-    vLight::DirectionalLight(light, &direction.x, rgb,
+    vLight::DirectionalLight(light, &unit.x, rgb,
                              source.m_Intensity * source.m_IntensityFactor * Constants::kPI, cascadeCount,
                              shadow, source.m_Angle);
     const bool movesWithViewer = source.m_Type == 2;

@@ -32,9 +32,10 @@ auto GetMirror(const Plane& plane) {
                     plane.m_MirrorBlurAlpha);
 }
 
+// Its lines are as bright as the surface and end with it, also where no surface is drawn.
 auto GetGrid(const Plane& plane) {
     return std::tie(plane.m_GridLineCount, plane.m_GridSubdivisions, plane.m_GridSpacing, plane.m_GridColor,
-                    plane.m_GridSubLineColor);
+                    plane.m_GridSubLineColor, plane.m_Brightness, plane.m_ExtentFactor);
 }
 
 // The backdrop continues the ground to the horizon and takes its colours and direction.

@@ -243,9 +243,11 @@ void vNEViewpoint::RefreshLighting(const KelSupport& support) {
                           data.m_AreaLights.size(),  data.m_ProfileMapIndices.size()};
     };
     const auto counts = getCounts();
+    // Held, so that a new map can't take its address.
+    const ONK::vSmartPtr<vTextureResource> profileMap = m_RenderData->m_ClipAndProbes.m_LightProfileMap;
     m_LightSystem.Update(*m_RenderData, support, *m_HostViewpoint, m_Ambiance.get(),
                          *m_Cameras.GetMainCamera(), m_Shadows.get());
-    if (getCounts() == counts) {
+    if (getCounts() == counts && m_RenderData->m_ClipAndProbes.m_LightProfileMap == profileMap) {
         return;
     }
     m_RenderData->UpdateLightShaderOptions();

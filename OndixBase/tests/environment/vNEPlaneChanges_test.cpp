@@ -22,6 +22,8 @@ TEST(vNEPlaneChanges, RaiseOnlyWhatDependsOnTheChange) {
     hidden.m_Active = 0;
     Plane bare = drawn;
     bare.m_Material = bare.m_Grid = bare.m_Background = 0;
+    Plane lines = bare;
+    lines.m_Grid = 1;
 
     const struct {
         const char* m_What;
@@ -41,6 +43,7 @@ TEST(vNEPlaneChanges, RaiseOnlyWhatDependsOnTheChange) {
         {"effect", drawn, [](Plane& p) { p.m_ShaderData.m_EffectName = "Sand"; }, "G"},
         {"bounds", drawn, [](Plane& p) { p.m_ShaderData.m_InBounds = 1; }, "P"},
         {"grid spacing", drawn, [](Plane& p) { p.m_GridSpacing = 1; }, "G"},
+        {"brightness of a grid without surface", lines, [](Plane& p) { p.m_Brightness = 2; }, "G"},
         {"spacing without grid", bare, [](Plane& p) { p.m_GridSpacing = 1; }, ""},
         {"backdrop", drawn, [](Plane& p) { p.m_BackgroundEffectName = "Sky"; }, "B"},
     };

@@ -178,7 +178,7 @@ TEST_F(SceneLightSystem, FindsTheMainLight) {
 
 TEST_F(SceneLightSystem, TakesOverTheSun) {
     KelRurLightEnvExtendedData sun;
-    sun.m_Direction = {0, 1, 0};
+    sun.m_Direction = {0, 2, 0};
     sun.m_Color = {255, 0, 51};
     sun.m_Intensity = 2;
     sun.m_IntensityFactor = 3;
