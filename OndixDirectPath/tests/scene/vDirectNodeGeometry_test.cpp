@@ -1,0 +1,117 @@
+#include "NodeBuildTest.h"
+#include "Reports.h"
+
+namespace {
+
+using vDirectNodeGeometry = NodeBuildTest;
+
+TEST_F(vDirectNodeGeometry, NodesWithoutAnythingToDrawStayAsTheyAre) {
+    vDirectNode& node = AddNode(m_Host.Add());  // no draw information
+    EXPECT_TRUE(Build(node).empty());
+    EXPECT_FALSE(node.HasFlag(vDirectNode::eBuilt));
+
+    vDirectNode& removed = AddNode(AddDrawnRep());
+    removed.SetFlag(vDirectNode::eRemoved, true);
+    EXPECT_TRUE(Build(removed).empty());
+    EXPECT_TRUE(m_Materials.m_Keys.empty());
+}
+
+TEST_F(vDirectNodeGeometry, DrawsThatCannotBeDrawnTakeNoPlace) {
+    KelRep& rep = AddRep();
+    std::vector<vDrawDescription> draws(4, MakeDraw(rep));
+    draws[0].m_Count = 0;
+    draws[1].m_VertexAssembly = 99;
+    draws[2].m_Topology = 99;
+    m_Host.GetDrawInfo(rep).AddDraws(draws);
+    EXPECT_EQ(Build(AddNode(rep)).size(), 1u);
+}
+
+TEST_F(vDirectNodeGeometry, EqualLevelsOfDetailAreOne) {
+    KelRep& rep = AddRep();
+    const std::vector draws{MakeDraw(rep)};
+    m_Host.GetDrawInfo(rep).AddLODs(
+        std::vector<vDrawInformation::Level>{{1, draws}, {9, draws}, {5, draws}, {5, draws}});
+    EXPECT_EQ(BuildDraw(AddNode(rep)).m_Thresholds, (std::vector<float>{5, 9}));
+}
+
+TEST_F(vDirectNodeGeometry, CoarseLevelsHaveOneMaterial) {
+    KelRep& rep = AddRep();
+    const std::vector draws{MakeDraw(rep), MakeDraw(rep, 1, 3u << 4, 0xFF)};
+    vDrawInformation& info = m_Host.GetDrawInfo(rep);
+    info.AddLODs(std::vector<vDrawInformation::Level>{{1, draws}, {5, draws}});
+    vDirectNode& node = AddNode(rep);
+    EXPECT_TRUE(Build(node).empty());
+    EXPECT_TRUE(WasReported("maxNumLodMat <= 1"));
+
+    info.m_LODField = 1;  // all are drawn at once
+    EXPECT_EQ(Build(node).size(), 4u);
+}
+
+TEST_F(vDirectNodeGeometry, BoundsFollowTheRep) {
+    const auto build = [this](const KelRep& rep) -> const vDirectNode& {
+        vDirectNode& node = AddNode(rep);
+        node.m_BoundingSphere[3] = 42;
+        Build(node);
+        return node;
+    };
+    KelSurfacicRep& infinite = AddRep();
+    Kel3DBoundingSphere sphere({1, 2, 3}, 4);
+    sphere.SetState(Kel3DBoundingSphere::eInfinite);
+    infinite.SetBoundingSphere(sphere);
+    EXPECT_EQ(build(infinite).m_BoundingSphere[3], std::numeric_limits<float>::max());
+    EXPECT_EQ(build(AddRep<Kel3DBagRep>()).m_BoundingSphere[3], 42) << "a bag has none of its own";
+
+    Kel2DRep& flat = AddRep<Kel2DRep>();
+    Kel2DBoundingBox box(0, 6, 0, 8);
+    flat.SetBoundingElement(box);
+    EXPECT_EQ(build(flat).m_BoundingSphere[0], 3);
+    EXPECT_EQ(build(flat).m_BoundingSphere[3], 5);
+    box.SetSizeMM(4);
+    flat.SetBoundingElement(box);
+    const vDirectNode& fixedSize = build(flat);
+    EXPECT_EQ(fixedSize.m_BoundingSphere[3], 2);
+    EXPECT_TRUE(fixedSize.HasFlag(vDirectNode::eFixedSize));
+    EXPECT_EQ(m_System->GetColumns().m_Radius[fixedSize.m_CullingIndex], 2);
+}
+
+TEST_F(vDirectNodeGeometry, CustomPassesReplaceTheFilterOfTheGroup) {
+    vDirectNode& node = AddNode(AddDrawnRep());
+    node.m_Properties.GetOrCreate<vDirectRenderOverrides>();  // casts nothing
+    node.m_Properties.GetOrCreate<vDirectCustomPassFilters>().m_Filters = {{70}, {80}};
+    m_Appearance.m_CustomFilters = {{70, 2}, {80, 32}};  // there is no bit for the second one
+    EXPECT_EQ(BuildDraw(node).m_Mask, uint64_t{1} << (33 + 2 - 1));
+    EXPECT_TRUE(WasReported("Too many custom pass filters"));
+}
+
+TEST_F(vDirectNodeGeometry, ComputedPrimitivesRunBeforeTheDraws) {
+    auto& rep = AddRep<RurPrimitiveGroupRep>();
+    rep.m_GPGPUPrimitives.push_back(KelReference<RurGPGPUPrimitive>::Adopt(new RurGPGPUPrimitive));
+    vDirectNode& node = AddNode(rep);
+    Build(node);
+    ASSERT_TRUE(node.HasFlag(vDirectNode::eBuilt));
+    EXPECT_EQ(node.m_Renderable->m_ComputeTasks.size(), 1u);
+    EXPECT_TRUE(node.m_FilterMask & vNEFilter::GetFilter(vNEFilter::EType::GPGPU).to_ullong());
+    EXPECT_TRUE(rep.m_GPGPUPrimitives[0]->m_Flags & RurGPGPUPrimitive::eBuffersDone);
+}
+
+TEST_F(vDirectNodeGeometry, NodesShareThePrimitivesOfEqualDraws) {
+    KelRep& rep = AddDrawnRep();
+    vDirectNode& first = AddNode(rep);
+    vDirectNode& second = AddNode(rep);
+    const Draw draw = BuildDraw(first);
+    const vPrimitive* const primitive = draw.GetPrimitive();
+    ASSERT_NE(primitive, nullptr);
+    EXPECT_EQ(primitive->m_Type, vGeometryTopology::TriangleList);
+    EXPECT_EQ(primitive->m_Count, 3u);
+    EXPECT_NE(primitive->GetVertexStream(), nullptr);
+    EXPECT_NE(primitive->GetIndexStream(), nullptr);
+    EXPECT_TRUE(m_Host.GetDrawInfo(rep).GetVertexAssembly(0)->IsInUse());
+
+    const Draw other = BuildDraw(second);
+    EXPECT_EQ(other.GetPrimitive(), primitive);
+    EXPECT_LT(draw.m_Levels[0].m_OrderKey, other.m_Levels[0].m_OrderKey);
+    second.m_MaterialBindings = {{1, KelUnicodeString("Other")}};
+    EXPECT_NE(BuildDraw(second).GetPrimitive(), primitive) << "reads other texture coordinates";
+}
+
+}  // namespace

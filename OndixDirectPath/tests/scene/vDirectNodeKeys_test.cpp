@@ -1,0 +1,113 @@
+#include <cmath>
+
+#include "NodeBuildTest.h"
+
+namespace {
+
+class vDirectNodeKeys : public NodeBuildTest {
+protected:
+    vDirectNode& AddClippedNode(uint32_t planeId, uint16_t kinds = 1) {
+        vDirectNode& node = AddNode(AddDrawnRep());
+        auto& planes = node.m_Properties.GetOrCreate<vDirectClipPlanes>();
+        planes.m_Ids[0] = planeId;
+        planes.m_Kinds[0] = kinds;
+        planes.m_Any = 1;
+        return node;
+    }
+};
+
+using ClipIds = vDirectMaterialKey::ClipIds;
+
+TEST_F(vDirectNodeKeys, PlanesOfTheViewpointComeFirstAndSixAreEnough) {
+    vDirectNode& node = AddClippedNode(10);
+    m_Appearance.m_ClippingPlaneIds = {1, 2, -1, 3, -1, -1};
+    EXPECT_EQ(BuildKey(node).m_ClipPlanes, (ClipIds{1, 2, 10, -1, 0, 0, -1}));
+
+    auto& planes = *node.m_Properties.Get<vDirectClipPlanes>();
+    planes.m_Ids = {10, 11, 12, 13, 14, 15};
+    planes.m_Kinds = {1, 2, 1, 1, 1, 1};
+    EXPECT_EQ(BuildKey(node).m_ClipPlanes, (ClipIds{1, 2, 10, 12, 13, 14, -1}));
+
+    // An annotation spares the node from the planes that allow it.
+    planes.m_Flags[2] = 0;
+    auto& annotation = node.m_Properties.GetOrCreate<vDirectAnnotation>();
+    annotation.m_Value.m_Properties = {{0x1000, {true, 0, 1}}, {0x2000, {true, 1, 0}}};
+    m_Appearance.m_ClippingPlaneMode = 1u << 6;
+    EXPECT_EQ(BuildKey(node).m_ClipPlanes[0], 12);
+    EXPECT_EQ(BuildKey(node).m_ClipPlanes[1], -1);
+}
+
+TEST_F(vDirectNodeKeys, CapsAreNumberedByPlanesAndColor) {
+    vDirectNode& node = AddClippedNode(10);
+    EXPECT_EQ(BuildDraw(node).m_Levels[0].m_Action, m_Context.m_BarrierAction);
+    EXPECT_EQ(m_Materials.m_Keys.at(0).m_CappingValue, 3u);
+    EXPECT_EQ(m_Materials.m_Keys[0].m_CappingColor[0], 16.f / 255);
+    EXPECT_EQ(BuildKey(AddClippedNode(11)).m_CappingValue, 5u);
+    EXPECT_EQ(BuildKey(AddClippedNode(10)).m_CappingValue, 3u);
+    m_Appearance.m_MultiColorCapping = 1;
+    EXPECT_EQ(BuildKey(AddClippedNode(10)).m_CappingValue, 7u);
+
+    // Other shapes leave nothing to be capped.
+    auto& curves = node.m_Properties.GetOrCreate<vDirectClipCurves>();
+    curves.m_Ids = {1, 4, 8};
+    curves.m_Kinds = {1, 1, 2};
+    const vDirectMaterialKey key = BuildKey(node);
+    EXPECT_EQ(key.m_CurveClippingIds, 5u);
+    EXPECT_EQ(key.m_CappingValue, 0u);
+    EXPECT_TRUE(node.m_FilterMask & vNEFilter::GetFilter(vNEFilter::EType::CurveClipping).to_ullong());
+}
+
+TEST_F(vDirectNodeKeys, OnlyPointsHaveMarkers) {
+    KelRep& rep = AddRep();
+    vDrawInformation& info = m_Host.GetDrawInfo(rep);
+    std::vector<vDrawDescription> draws(2, MakeDraw(rep));
+    vGfxAttribPoint attribute;
+    attribute.m_MarkerType = 4;
+    attribute.m_PointSize = 8;
+    draws[0].m_Attribute = draws[1].m_Attribute = info.AddPointAttrib(attribute);
+    draws[0].m_Topology = vDrawDescription::ePoints;
+    info.AddDraws(draws);
+    Build(AddNode(rep));
+    ASSERT_EQ(m_Materials.m_Keys.size(), 2u);
+    EXPECT_EQ(m_Materials.m_Keys[0].m_PrimitiveType, 7);
+    EXPECT_EQ(m_Materials.m_Keys[0].m_PointSize, 8);
+    EXPECT_EQ(m_Materials.m_Keys[1].m_PointSize, 0);
+    EXPECT_EQ(m_Materials.m_Keys[1].m_MarkerType, 0u);
+}
+
+TEST_F(vDirectNodeKeys, ProbeWithoutTexturesCorrectsTheEnvironment) {
+    vNEIBLRecords records;
+    m_RenderData.m_AmbianceProbes = &records;
+    vDirectNode& node = AddNode(AddDrawnRep());
+    auto& probe = node.m_Properties.GetOrCreate<vDirectIBL>();
+    probe.m_CorrectionShapeType = 2;
+    probe.m_CorrectionSizes = {1, 2, 3};
+    const vDirectMaterialKey key = BuildKey(node);
+    EXPECT_EQ(key.m_IBLLocalIndex, -1);
+    EXPECT_EQ(key.m_IBLCorrectionIndex, static_cast<int32_t>(probe.m_Slot));
+    EXPECT_EQ(records.GetCorrection(probe.m_Slot).m_LocalIndex, -1);
+    EXPECT_EQ(records.GetCorrection(probe.m_Slot).m_Sizes, probe.m_CorrectionSizes);
+}
+
+TEST(vDirectMaterialKey, OrdersWhatMaterialsDependOn) {
+    const auto expectOrder = [](const auto& edit, bool isLess) {
+        const vDirectMaterialKey first;
+        vDirectMaterialKey second;
+        edit(second);
+        EXPECT_EQ(first < second, isLess);
+        EXPECT_FALSE(second < first);
+    };
+    using Key = vDirectMaterialKey;
+    expectOrder([](Key&) {}, false);
+    expectOrder([](Key& key) { key.m_BoneCount = key.m_InstanceBuffer = key.m_RenderingStyle = 9; }, false);
+    expectOrder([](Key& key) { key.m_ClipPlanes = {-1, 5, 6}; }, false);
+    expectOrder([](Key& key) { key.m_ClipPlanes = {1, -1}; }, true);
+    expectOrder([](Key& key) { key.m_PointSize = NAN; }, true);
+    expectOrder([](Key& key) { key.m_ClipVolumeValue = 0; }, true);
+
+    Key negative;
+    negative.m_Color = 0xFF0000FF;
+    EXPECT_TRUE(negative < Key()) << "colours compare as signed words";
+}
+
+}  // namespace
