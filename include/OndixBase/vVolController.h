@@ -8,6 +8,7 @@
 
 class KelCharacterFont;
 class KelGraphicWindow;
+class vVolCharacterFont;
 
 // Per-frame conductor of the host's immediate drawing. Main thread.
 class ONDIXBASE_API vVolController {
@@ -30,7 +31,8 @@ public:
     // and not while the last is empty. The caller holds it as long as it uses what it culls now.
     ONK::vSmartPtr<vVolCacheOfDestroyedElements> SetCacheOfDestroyedElements(bool);
 
-    // Null while the engine has no character font of its own.
+    // The one that all windows and supports share: a vVolCharacterFont, made when first asked for. Belongs to
+    // the controller.
     KelCharacterFont* GetCharacterFont();
     uint32_t GetFrameCount() const { return m_FrameCount; }
     // The key under which the culling renders keep their GPU data.
@@ -45,4 +47,5 @@ private:
     bool m_MayRenewCache = true;  // not yet done in this frame
     uint32_t m_FrameCount = 0;
     bool m_HasPendingUploads = false;
+    vVolCharacterFont* m_CharacterFont = nullptr;
 };

@@ -1,3 +1,4 @@
+#include <Arbor/KelSupport.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurRawBufferManager.h>
 #include <OndixBase/vNERenderEngine.h>
@@ -8,6 +9,7 @@
 #include "batching/vVolMaterialPool.h"
 #include "frame/vVolDeferredReleaseMap.h"
 #include "render/vVolStateTracker.h"
+#include "text/vVolCharacterFont.h"
 #include "vNESettings.h"
 #include "vTextureResourceManager.h"
 #include "vid/vVidController.h"
@@ -60,6 +62,13 @@ vVolController* vVolController::GetInstance() {
 
 vVolController::~vVolController() {
     KelVisualizationScheduler::SetCacheOfDestroyedElements(nullptr);
+    if (m_CharacterFont) {
+        // The supports that it was installed on may live on.
+        if (KelSupport::_kelfont == m_CharacterFont) {
+            KelSupport::_kelfont = nullptr;
+        }
+        m_CharacterFont->DestroyOGLCharacterFont();
+    }
 }
 
 int32_t vVolController::Clean() {
@@ -138,5 +147,8 @@ ONK::vSmartPtr<vVolCacheOfDestroyedElements> vVolController::SetCacheOfDestroyed
 }
 
 KelCharacterFont* vVolController::GetCharacterFont() {
-    return nullptr;
+    if (!m_CharacterFont) {
+        m_CharacterFont = new vVolCharacterFont;
+    }
+    return m_CharacterFont;
 }

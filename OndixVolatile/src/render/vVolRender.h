@@ -41,6 +41,7 @@ class vNEViewpointRenderData;
 class vPassSystemRuntime;
 class vTextureFont;
 class vVidDirectRenderer;
+class vVolCharacterFont;
 struct vDisplayList;
 struct vVolCameraViewpoints;
 
@@ -461,14 +462,53 @@ protected:
     // corners: numbers of the points, three a triangle. setupFlags: vVolSetupFlag
     void _Draw2DTriangles(const float* xy, const std::vector<uint32_t>& corners, uint32_t setupFlags);
 
-    // --- Text: vVolRender_Text.cpp ---
+    // --- Annotation texts: vVolRender_Text.cpp ---
 
+    // A text as the host's font measures it, in pixels. The descent is the part below the pen line.
+    struct MeasuredText {
+        vVolCharacterFont* m_Font;
+        int m_FontIndex;
+        int m_Width;
+        int m_Height;
+        int m_Descent;
+    };
+    // Where and how the glyphs of a text are drawn.
+    struct GlyphRun {
+        KelMathPoint m_Position;  // pen of the first character, in pixels of the picture with y up; depth
+        vVolColor m_Color;
+        std::array<float, 3> m_Anchor;  // in the world
+        bool m_IsAnchored;              // the vertices carry the anchor, for its depth
+    };
+
+    // Index of the font for a text of `size` in the model, which is `pixelSize` in the picture. Tiles are
+    // magnified and may need a larger one.
+    int _ChooseFont(vVolCharacterFont& font, float size, float pixelSize) const;
+    // What is drawn now, the viewport or a tile of it, in pixels of the picture with y up.
+    KelViewportRectangle _GetVisibleArea() const;
+    bool _IsCutByClipPlanes(const KelMathPoint& point) const;
+    void _DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeString& text,
+                           KelAnchorPoint anchorPoint, const MeasuredText& measured, float ratio, int style);
+    // A quad in the current colour, given by its corners in order.
+    void _DrawTextBox(const std::array<KelMathPoint, 4>& corners, const KelMathDirection& normal,
+                      uint32_t matrix, bool asLines = false);
+    // Two sides of a box, in the look of the attributes. Null draws nothing.
+    void _DrawBevel(const KelGraphicAttributeSet* attributes, const std::array<KelMathPoint, 3>& points);
+    // False when there is nothing to draw them with.
+    bool _DrawGlyphs(const MeasuredText& measured, const KelUnicodeString& text, const GlyphRun& run);
+    void _TruncateLongText3D(KelUnicodeString& text, const KelMathPointf& origin,
+                             const KelMathDirectionf& direction, float length) const;
+
+    // --- Glyphs and FreeType texts: vVolRender_FreeTypeText.cpp ---
+
+    // The font's atlas with all glyphs of the text; null on failure.
+    static vTextureResource* _CacheGlyphs(vTextureFont& font, const KelUnicodeString& text);
     // Two triangles a character, in pixels; pen points may be missing. Flipped for a y axis that points down.
     void _WriteGlyphQuads(vTextureFont& font, const KelUnicodeString& text, float x, float y, float z,
                           std::span<const KelFreeTypeTextGP::PenPoint> basePoints, bool flip,
                           vVolVertexCursor& cursor);
-    void _TruncateLongText3D(KelUnicodeString& text, const KelMathPointf& origin,
-                             const KelMathDirectionf& direction, float length) const;
+    // kind: a vVolTextureFontManager::Kind
+    vMaterial* _GetFreeTypeMaterial(uint32_t kind, const KelFreeTypeTextGP& text, const vVolColor& color,
+                                    vTextureResource* atlas) const;
 
     // Links. The services live as long as the engine runs; each may be missing.
     vNEMaterialCache* m_MaterialCache;

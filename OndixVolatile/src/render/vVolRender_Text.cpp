@@ -1,12 +1,491 @@
-#include "render/vVolRender.h"
+// Annotation texts: strings at a point of the model, always upright and in pixels of the picture.
+#include <Abacus/KelMathPlane.h>
+#include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/KelColorMap.h>
+#include <Arbor/KelProjection.h>
+#include <Kiln/vDisplayList.h>
+#include <Kiln/vPushContext.h>
 
-void vVolRender::ImmediateDraw3DAnnotationText(const float*, const KelUnicodeString&, KelAnchorPoint, float,
-                                               int) {}
-void vVolRender::ImmediateDraw2DAnnotationText(const float*, const KelUnicodeString&, KelAnchorPoint, float,
-                                               int, const KelGraphicAttributeSet*,
-                                               const KelGraphicAttributeSet*) {}
-void vVolRender::ImmediateDrawFreeTypeText(const KelFreeTypeTextGP*) {}
-void vVolRender::_WriteGlyphQuads(vTextureFont&, const KelUnicodeString&, float, float, float,
-                                  std::span<const KelFreeTypeTextGP::PenPoint>, bool, vVolVertexCursor&) {}
-void vVolRender::_TruncateLongText3D(KelUnicodeString&, const KelMathPointf&, const KelMathDirectionf&,
-                                     float) const {}
+#include <algorithm>
+#include <cmath>
+
+#include "render/vVolRender.h"
+#include "render/vVolRenderGuards.h"
+#include "text/vVolCharacterFont.h"
+#include "vNEMath.h"
+#include "views/vNEViewpointRenderData.h"
+
+namespace {
+
+// What is drawn around a text.
+enum TextStyle : int {
+    eFilled = 1,
+    eUnderlined = 2,
+    eFilledUnderlined = 3,
+    eFramed = 4,  // in 3D: in the colour of the attributes
+    eFramedUnderlined = 5,
+    eOpen = 6,
+    eOpenUnderlined = 7,
+    eLabel = 8,  // 3D only: in black or white, with a margin
+};
+
+bool HasBackground2D(int style) {
+    return style == eFilled || (style >= eFilledUnderlined && style <= eFramedUnderlined);
+}
+bool IsUnderlined2D(int style) {
+    return style == eUnderlined || style == eFilledUnderlined || style == eFramedUnderlined ||
+           style == eOpenUnderlined;
+}
+
+enum Column { eLeft = 0, eCenter = 1, eRight = 2 };
+enum Row { eBottom = 0, ePenLine = 1, eTop = 2 };
+
+// From the anchor up to the pen line.
+double GetPenHeight(KelAnchorPoint anchor, double height, double descent) {
+    switch (anchor / 3) {
+        case eBottom:
+            return descent;
+        case eTop:
+            return descent - height;
+        default:
+            return 0;
+    }
+}
+
+// From the anchor right to the first character. Whole pixels are centred between two of them.
+double GetPenStart(KelAnchorPoint anchor, double width, double halfPixel) {
+    switch (anchor % 3) {
+        case eCenter:
+            return -(width / 2 + halfPixel);
+        case eRight:
+            return -width;
+        default:
+            return 0;
+    }
+}
+
+KelMathPoint Transform(const vVolRender::vMatrix& matrix, const KelMathPoint& point) {
+    const auto placed = matrix.TransformPoint({point.x, point.y, point.z});
+    return {placed.x, placed.y, placed.z};
+}
+
+// Black or white, whichever stands out.
+vVolColor GetForeground(const KelColorMap& colors, vVolColor background) {
+    colors.GetForegroundColor(background[0], background[1], background[2]);
+    return {background[0], background[1], background[2], 1};
+}
+
+vVolColor GetOpaque(vVolColor color) {
+    color[3] = 1;
+    return color;
+}
+
+vVolColor GetAttributeColor(const KelColorMap& colors, const KelGraphicAttributeSet& attributes) {
+    vVolColor color = {0, 0, 0, 1};
+    if (attributes.m_ColorIndex != KelGraphicAttributeSet::kUseRGB) {
+        colors.GetColor(attributes.m_ColorIndex, &color[0], &color[1], &color[2]);
+    } else {
+        std::transform(attributes.m_RGB.begin(), attributes.m_RGB.end(), color.begin(),
+                       [](uint8_t value) { return static_cast<float>(value) / 255.0f; });
+    }
+    return color;
+}
+
+}  // namespace
+
+// --- Fonts and places ---
+
+int vVolRender::_ChooseFont(vVolCharacterFont& font, float size, float pixelSize) const {
+    if (m_State.m_TiledMode != 1) {
+        return font.GetFontIndex(size == 0 ? 0 : pixelSize);
+    }
+    constexpr float kTolerance = 10;
+    float scaled = pixelSize;
+    int dimension = 0;
+    GetDimensionAsPixel(dimension);
+    if (size == 0) {
+        scaled = static_cast<float>(font.GetFontHeight(font.GetFontIndex(0))) * m_State.m_TileScale;
+    } else if (dimension == 1) {
+        scaled *= m_State.m_TileScale;
+    }
+    const int index = font.GetFontIndex(scaled);
+    if (scaled > static_cast<float>(font.GetFontHeight(index)) + kTolerance) {
+        const int created = font.CreateFontIndex(scaled);
+        return created > 0 ? created : index;
+    }
+    return index;
+}
+
+KelViewportRectangle vVolRender::_GetVisibleArea() const {
+    const KelViewportRectangle& viewport = m_State.m_Viewport;
+    if (m_State.m_TiledMode != 1) {
+        return viewport;
+    }
+    // Tiles are counted from the top.
+    return {m_State.m_TileXOffset,
+            viewport.m_Y + viewport.m_Height - m_State.m_TileYOffset - m_State.m_TileHeight,
+            m_State.m_TileWidth, m_State.m_TileHeight};
+}
+
+// --- 2D ---
+
+void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicodeString& text,
+                                               KelAnchorPoint anchor, float size, int style,
+                                               const KelGraphicAttributeSet* light,
+                                               const KelGraphicAttributeSet* dark) {
+    if (!xy || !m_State.m_Viewpoint || !m_State.m_ColorMap) {
+        return;
+    }
+    if (m_State.m_3DViewpoint) {
+        const float xyz[3] = {xy[0], xy[1], 0};
+        ImmediateDraw3DAnnotationText(xyz, text, anchor, size, style);
+        return;
+    }
+    auto* const font = KelSysDynamicCast<vVolCharacterFont>(m_State.m_CharacterFont);
+    const vMatrix toWorld = m_ModelViewMatrixStack.back().m_Matrix;
+    vMatrix toModel;
+    if (!font || !m_Tracker || !m_State.m_2DViewpoint || text.IsEmpty() ||
+        !InvertAffineMatrix4d(toWorld.Data(), toModel.Data())) {
+        return;
+    }
+
+    const auto pixelSize =
+        static_cast<float>(size * std::cbrt(std::abs(toWorld.Determinant())) / GetPixelFromModelRatio());
+    if (!std::isfinite(pixelSize)) {
+        return;
+    }
+    MeasuredText measured{font, _ChooseFont(*font, size, pixelSize), 0, 0, 0};
+    // Too small to be read: a box shows where the text is.
+    const bool isPlaceholder = size != 0 && measured.m_FontIndex == 0;
+    if (isPlaceholder) {
+        const bool isDot = pixelSize < 1;
+        style = eFilled;
+        measured.m_Width = isDot ? 1 : text.GetLengthInChar();
+        measured.m_Height = isDot ? 1 : 3;
+    } else {
+        font->GetStringSize(text, measured.m_Width, measured.m_Height, measured.m_Descent,
+                            measured.m_FontIndex);
+        if (measured.m_Width == 0) {
+            return;
+        }
+        font->GenerateChar(text);
+    }
+
+    // The box in pixels; only what shows of it is drawn.
+    const KelMathPoint world = Transform(toWorld, {xy[0], xy[1], 0});
+    const KelMathPoint2D pixel =
+        m_State.m_2DViewpoint->ProjectToPixels({world.x, world.y}, m_State.m_Viewport);
+    const double penX = pixel.x + GetPenStart(anchor, measured.m_Width, 0.5) - 0.5;
+    const double penY = pixel.y + GetPenHeight(anchor, measured.m_Height, measured.m_Descent) - 0.5;
+    const KelViewportRectangle area = _GetVisibleArea();
+    const auto clampX = [&area](double x) {
+        return std::clamp<double>(x, area.m_X, area.m_X + std::max(area.m_Width, 0.0f));
+    };
+    const auto clampY = [&area](double y) {
+        return std::clamp<double>(y, area.m_Y, area.m_Y + std::max(area.m_Height, 0.0f));
+    };
+    const double left = clampX(penX);
+    const double right = clampX(penX + measured.m_Width);
+    const double bottom = clampY(penY - measured.m_Descent);
+    const double top = clampY(penY - measured.m_Descent + measured.m_Height);
+    if (!(left < right && bottom < top)) {
+        return;
+    }
+    const auto toCorner = [&](double x, double y) {
+        const KelMathPoint2D point = m_State.m_2DViewpoint->UnprojectFromPixels({x, y}, m_State.m_Viewport);
+        return Transform(toModel, {point.x, point.y, 0});
+    };
+    const std::array<KelMathPoint, 4> corners = {toCorner(left, bottom), toCorner(right, bottom),
+                                                 toCorner(right, top), toCorner(left, top)};
+
+    const KelGraphicAttributeSet attributes = m_State.m_Attributes;
+    vVolColor color = m_Color;
+    PushColor();
+    if (HasBackground2D(style)) {
+        if (isPlaceholder && attributes.m_ColorIndex == KelColorMap::eBlanking) {
+            // In the colour of the paper it couldn't be seen.
+            m_Color = GetForeground(*m_State.m_ColorMap, GetAttributeColor(*m_State.m_ColorMap, attributes));
+            MarkMaterialDirty();
+        }
+        std::array<KelMathPoint, 4> box = corners;
+        const double depth = _Next2DDepth();
+        std::for_each(box.begin(), box.end(), [depth](KelMathPoint& corner) { corner.z = depth; });
+        _DrawTextBox(box, {0, 0, 1}, m_ModelViewMatrix);
+        color = GetForeground(*m_State.m_ColorMap, GetAttributeColor(*m_State.m_ColorMap, attributes));
+    }
+    if (light || dark) {
+        _DrawBevel(light, {corners[0], corners[3], corners[2]});
+        _DrawBevel(dark, {corners[0], corners[1], corners[2]});
+        SetCurrentAttribute(attributes);
+    }
+    m_Color = color;
+    MarkMaterialDirty();
+    if (!isPlaceholder &&
+        _DrawGlyphs(measured, text, {{penX, penY, _Next2DDepth()}, GetOpaque(color), {}, false}) &&
+        IsUnderlined2D(style)) {
+        const float line[4] = {static_cast<float>(corners[0].x), static_cast<float>(corners[0].y),
+                               static_cast<float>(corners[1].x), static_cast<float>(corners[1].y)};
+        ImmediateDraw2DLine(line, 2, 0, eTessNone);
+    }
+    PopColor();
+}
+
+void vVolRender::_DrawBevel(const KelGraphicAttributeSet* attributes,
+                            const std::array<KelMathPoint, 3>& points) {
+    if (!attributes) {
+        return;
+    }
+    constexpr int kStrip = 1;
+    SetCurrentAttribute(*attributes);
+    const float depth = _Next2DDepth();
+    std::array<float, 9> xyz;
+    for (size_t i = 0; i < points.size(); ++i) {
+        xyz[3 * i] = static_cast<float>(points[i].x);
+        xyz[3 * i + 1] = static_cast<float>(points[i].y);
+        xyz[3 * i + 2] = depth;
+    }
+    ImmediateDraw3DLine(xyz.data(), 3, kStrip, eTessNone);
+}
+
+// --- 3D ---
+
+void vVolRender::ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicodeString& text,
+                                               KelAnchorPoint anchorPoint, float size, int style) {
+    auto* const font = KelSysDynamicCast<vVolCharacterFont>(m_State.m_CharacterFont);
+    if (!xyz || !m_Tracker || !m_State.m_3DViewpoint || !m_State.m_3DViewpoint->Is3D() ||
+        !m_State.m_ColorMap || !font || text.IsEmpty()) {
+        return;
+    }
+    const KelMathPoint anchor(xyz[0], xyz[1], xyz[2]);
+    // The whole text goes by its anchor.
+    const bool isClipped = (m_ShaderFlags & eVolClipPlanes) != 0;
+    if (isClipped && _IsCutByClipPlanes(Transform(m_ModelViewMatrixStack.back().m_Matrix, anchor))) {
+        return;
+    }
+
+    const float ratio = GetPixelFromModelRatio(xyz);
+    float pixelSize = size / ratio;
+    if (m_State.m_TiledMode == 1 && size != 0) {
+        // Rather the next smaller font than one more.
+        constexpr float kTolerance = 3;
+        const float untiled = pixelSize / m_State.m_TileScale;
+        const float excess = untiled - static_cast<float>(font->GetFontHeight(font->GetFontIndex(untiled)));
+        if (excess > 0 && excess < kTolerance) {
+            pixelSize -= excess * m_State.m_TileScale;
+        }
+    }
+    if (!std::isfinite(pixelSize)) {
+        return;
+    }
+    MeasuredText measured{font, _ChooseFont(*font, size, pixelSize), 0, 0, 0};
+    if (size != 0 && measured.m_FontIndex == 0) {
+        return;
+    }
+    font->GetStringSize(text, measured.m_Width, measured.m_Height, measured.m_Descent, measured.m_FontIndex);
+    if (measured.m_Width == 0) {
+        return;
+    }
+    font->GenerateChar(text);
+
+    const vVolGroupingGuard grouping(m_State.m_MayGroupDraws && m_IsNotAnQTS);
+    if (isClipped) {
+        _SetShaderFlag(eVolClipPlanes, false);
+        MarkMaterialDirty();
+    }
+    _DrawAnnotation3D(anchor, text, anchorPoint, measured, ratio, style);
+    if (isClipped) {
+        _SetShaderFlag(eVolClipPlanes, true);
+        MarkMaterialDirty();
+    }
+}
+
+bool vVolRender::_IsCutByClipPlanes(const KelMathPoint& point) const {
+    const vNEViewpointRenderData* const data = _GetRenderData();
+    if (!data) {
+        return true;
+    }
+    const uint32_t count = std::min(m_ClipPlaneCount, kMaxClipShapes);
+    return std::any_of(m_ClipPlanes.begin(), m_ClipPlanes.begin() + count, [&](int32_t id) {
+        const auto& plane = data->m_ClipAndProbes.GetPlane(static_cast<uint32_t>(id));
+        return plane.x * point.x + plane.y * point.y + plane.z * point.z < -plane.w;
+    });
+}
+
+void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeString& text,
+                                   KelAnchorPoint anchorPoint, const MeasuredText& measured, float ratio,
+                                   int style) {
+    const Kel3DViewpoint& viewpoint = *m_State.m_3DViewpoint;
+    const KelMathPoint world = Transform(m_ModelViewMatrixStack.back().m_Matrix, anchor);
+    // While a dynamic primitive is drawn, the viewpoint stands in the primitive's own space.
+    const bool isInOwnSpace = !m_KelDynGPMatrixStack.empty();
+    const KelMathPoint place = isInOwnSpace ? anchor : world;
+    constexpr uint32_t kPerspective = 1;
+    if (viewpoint.GetProjectionType() == kPerspective &&
+        !(viewpoint.GetSightDirection().Dot(KelMathDirection(place - viewpoint.GetOrigin())) > 0)) {
+        return;  // behind the eye
+    }
+
+    // Sizes in the model at the anchor
+    const double verticalRatio = ratio / viewpoint.GetRatioWH();
+    double width = ratio * measured.m_Width;
+    double height = verticalRatio * measured.m_Height;
+    const double descent = verticalRatio * measured.m_Descent;
+    double margin = 0;
+    if (style == eLabel) {
+        vVolTextureFont* const font =
+            measured.m_Font->TextureFont(static_cast<uint32_t>(measured.m_FontIndex));
+        // Only texts in the atlas have a height.
+        if (font && _CacheGlyphs(*font, text)) {
+            const double glyphHeight = verticalRatio * font->GetStringHeight(text);
+            margin = glyphHeight / 100 * 20;
+            width += 2 * margin;
+            height = glyphHeight > 0 ? glyphHeight + 2 * margin + descent : height;
+        }
+    }
+    const KelMathPoint right(viewpoint.GetRight());
+    const KelMathPoint up(viewpoint.GetUp());
+    KelMathPoint pen =
+        place + right * GetPenStart(anchorPoint, width, 0) + up * GetPenHeight(anchorPoint, height, descent);
+    KelUnicodeString shown = text;
+    _TruncateLongText3D(shown, KelMathPointf(pen), KelMathDirectionf(viewpoint.GetRight()),
+                        static_cast<float>(width));
+
+    const KelMathPoint lowerLeft = pen - up * descent;
+    const KelMathPoint upperRight = lowerLeft + right * width + up * height;
+    const KelMathPoint low = viewpoint.ProjectToPixels(lowerLeft, m_State.m_Viewport);
+    const KelMathPoint high = viewpoint.ProjectToPixels(upperRight, m_State.m_Viewport);
+    const KelViewportRectangle area = _GetVisibleArea();
+    const auto meets = [](double a, double b, double start, double length) {
+        return std::max(a, b) > start && std::min(a, b) < start + length;
+    };
+    if (!meets(low.x, high.x, area.m_X, area.m_Width) || !meets(low.y, high.y, area.m_Y, area.m_Height)) {
+        return;
+    }
+
+    vVolColor color = m_Color;
+    if (style == eFilled || style == eFilledUnderlined || style == eLabel) {
+        constexpr uint32_t kAnyHighlight = eVolDrawHighlight | eVolDrawHighlightViewpoint |
+                                           eVolDrawHighlightVariant | eVolDrawHighlightSecondVariant;
+        const bool isOutlined = style == eLabel && (m_DrawListMask & kAnyHighlight);
+        _DrawTextBox({lowerLeft, lowerLeft + right * width, upperRight, lowerLeft + up * height},
+                     viewpoint.GetNormal(), isInOwnSpace ? m_ModelViewMatrix : 0, isOutlined);
+        if (isOutlined) {
+            return;
+        }
+        if (style == eLabel) {
+            const bool isBlack = color[0] == 0 && color[1] == 0 && color[2] == 0;
+            color = isBlack ? vVolColor{1, 1, 1, 1} : vVolColor{0, 0, 0, 1};
+            pen = pen + (right + up) * margin;
+        } else {
+            color = GetForeground(*m_State.m_ColorMap, color);
+        }
+    } else if (style == eFramed) {
+        color = GetAttributeColor(*m_State.m_ColorMap, m_State.m_Attributes);
+    }
+
+    KelMathPoint position = viewpoint.ProjectToPixels(pen, m_State.m_Viewport);
+    position.z = 0;
+    const vDisplayList* const pass = _GetPass();
+    if (m_PushContext && m_PushContext->m_ProjectedDepths && pass && pass->m_Camera) {
+        position.z = KelProjection::Transform(Kel4x4Matrix(pass->m_Camera->m_ViewProjection.Data()), world).z;
+    }
+    const KelMathPointf worldAnchor(world);
+    _DrawGlyphs(measured, shown,
+                {position,
+                 color,
+                 {worldAnchor.x, worldAnchor.y, worldAnchor.z},
+                 (m_ShaderFlags & eVolZTestAnnotation) != 0});
+}
+
+void vVolRender::_TruncateLongText3D(KelUnicodeString& text, const KelMathPointf& origin,
+                                     const KelMathDirectionf& direction, float length) const {
+    constexpr int kLongText = 300;
+    constexpr int kReserve = 10;
+    const std::array<KelMathPointf, 8>& box = m_State.m_Box;
+    const int count = text.GetLengthInChar();
+    if (count <= kLongText || std::all_of(box.begin(), box.end(), [&](const KelMathPointf& corner) {
+            return corner == box.front();
+        })) {
+        return;
+    }
+    const auto toWorld = [&](const KelMathPointf& corner) {
+        return Transform(m_ModelViewMatrixStack.back().m_Matrix, KelMathPoint(corner));
+    };
+    const KelMathPlane plane(toWorld(box[2]), toWorld(box[3]), toWorld(box[6]));
+    if (plane.GetNormal().Length() == 0) {
+        return;
+    }
+    const double cosine = std::abs(plane.GetNormal().Dot(KelMathDirection(direction)));
+    const double distance = std::abs(plane.Distance(KelMathPoint(origin))) / (cosine != 0 ? cosine : 1);
+    if (length > distance) {
+        text.Resize(std::min(static_cast<int>(count * distance / length) + kReserve, count));
+    }
+}
+
+// --- Both ---
+
+void vVolRender::_DrawTextBox(const std::array<KelMathPoint, 4>& corners, const KelMathDirection& normal,
+                              uint32_t matrix, bool asLines) {
+    constexpr size_t kOrder[] = {0, 1, 2, 2, 3, 0};
+    SetupMaterial(vVolMaterialKind::Text, vVolMaterialSlot::Geometry, eVolSetupPlain);
+    vVolBatchKey key =
+        _MakeBatchKey(asLines ? vVolStateKind::Lines : vVolStateKind::Triangles,
+                      asLines ? vGeometryTopology::LineStrip : vGeometryTopology::TriangleList, 6);
+    key.m_Matrix = matrix;
+    key.m_BranchId = 0;
+    vVolVertexCursor cursor;
+    if (!key.m_Material || !cursor.OpenDraw(vVolVertexLayout::PositionNormalTexCoord, key)) {
+        return;
+    }
+    const KelMathDirectionf direction(normal);
+    for (const size_t i : kOrder) {
+        const KelMathPointf corner(corners[i]);
+        cursor.SetPosition(corner.x, corner.y, corner.z);
+        cursor.SetNormal(direction.x, direction.y, direction.z);
+        cursor.SetTexCoord(0, 0);
+        cursor.Next();
+    }
+}
+
+bool vVolRender::_DrawGlyphs(const MeasuredText& measured, const KelUnicodeString& text,
+                             const GlyphRun& run) {
+    // Choosing the size may have dropped the texture fonts of before.
+    vVolTextureFont* const font =
+        measured.m_Font->GetFontOffset(measured.m_FontIndex) != 0
+            ? measured.m_Font->TextureFont(static_cast<uint32_t>(measured.m_FontIndex))
+            : nullptr;
+    vTextureResource* const atlas = font ? _CacheGlyphs(*font, text) : nullptr;
+    if (!atlas) {
+        return false;
+    }
+    {
+        const Text3DData data{atlas, run.m_Color, run.m_Anchor};
+        const vVolValueGuard current(m_Text3DData, &data);
+        MarkMaterialDirty(eVolSlotText3D);
+        SetupMaterial(vVolMaterialKind::Triangles, vVolMaterialSlot::Text3D, eVolSetupPlain);
+    }
+    const auto vertexCount = 6 * static_cast<uint32_t>(text.GetLengthInChar());
+    vVolBatchKey key;
+    {
+        const vVolStateGuard state(*m_Tracker);
+        m_Tracker->ApplyBlendPreset(vVolStateTracker::eAlphaBlend);
+        key = _MakeBatchKey(vVolStateKind::Triangles, vGeometryTopology::TriangleList, vertexCount);
+    }
+    key.m_Matrix = _GetViewportProjection();
+    key.m_BranchId = 0;
+    const uint32_t layout = run.m_IsAnchored ? vVolVertexLayout::PositionNormalTexAnchor
+                                             : vVolVertexLayout::PositionNormalTexCoord;
+    vVolVertexCursor cursor;
+    if (!key.m_Material || vertexCount == 0 || !cursor.OpenDraw(layout, key)) {
+        return false;
+    }
+    if (run.m_IsAnchored) {
+        cursor.FillExtra(run.m_Anchor.data(), vertexCount);
+    }
+    // The projection of a tile begins at the tile.
+    const KelViewportRectangle area = m_State.m_TiledMode == 1 ? _GetVisibleArea() : KelViewportRectangle();
+    _WriteGlyphQuads(*font, text, static_cast<float>(run.m_Position.x - area.m_X),
+                     static_cast<float>(run.m_Position.y - area.m_Y), static_cast<float>(run.m_Position.z),
+                     {}, false, cursor);
+    return true;
+}

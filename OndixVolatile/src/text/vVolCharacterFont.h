@@ -1,10 +1,9 @@
 #pragma once
 #include <Arbor/KelCharacterFont.h>
 #include <Arbor/KelReference.h>
+#include <Bedrock/KelTrace.h>
 
-#include <array>
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 #include "text/vVolTextureFontManager.h"
@@ -18,6 +17,9 @@ public:
     vVolCharacterFont(const vVolCharacterFont& other);
     vVolCharacterFont& operator=(const vVolCharacterFont& other);
 
+    // Tells in development when such fonts come and go.
+    static KelTrace s_VisuContextTrace;
+
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
@@ -26,7 +28,6 @@ public:
     // A new size drops all texture fonts: fetch them afterwards.
     int CreateFontIndex(float height) override;
     void GenerateChar(const KelUnicodeString& text) override;
-    int GetFontHeightFast(const KelUnicodeString& text, int index) const override;
 
     vITextureFont* GetTextureFont(uint32_t index) override { return TextureFont(index); }
     // Null outside the grid. Belongs to this font.
@@ -36,8 +37,12 @@ public:
 private:
     ~vVolCharacterFont() override;
 
+    void _Trace(const char* event) const;
     void CreateTextureFonts();
     void DestroyTextureFonts();
+    // False when there is no memory for one more size; then nothing has changed.
+    bool _InsertSize(int place, const std::vector<FontEntry>& fonts,
+                     const std::vector<uint32_t>& lastCharacters);
 
     std::vector<KelReference<vVolTextureFont>> m_TextureFonts;  // as the grid, or empty
     KelReference<vVolTextureFontManager> m_TextureFontManager;

@@ -22,7 +22,7 @@ public:
     // How the glyphs of an atlas are drawn.
     enum Kind : uint32_t { eDefault = 0, eGamma = 1, eSubpixel = 2, eColor = 3, eOutline = 4 };
 
-    // Belongs to the manager; empty without a format.
+    // Belongs to the manager; empty without a format or its face.
     struct Resource {
         vVolTextureFont* m_Font = nullptr;
         vTextureAtlas* m_Atlas = nullptr;
@@ -56,6 +56,8 @@ private:
 
     void CreateMaterials();
     void DestroyMaterials();
+    // Index of the atlas for texts of that format.
+    uint32_t _ChooseAtlas(const KelFreeTypeTextFormat& format) const;
 
     std::vector<AtlasEntry> m_Atlases;
     std::vector<FontEntry> m_Fonts;

@@ -17,6 +17,7 @@
 #include "batching/vVolBatcher.h"
 #include "engine/vNEDefaultResources.h"
 #include "render/vVolStateTracker.h"
+#include "text/vVolLCDFilter.h"
 #include "vNEKeyOrder.h"
 #include "vid/vVidTextureCache.h"
 #include "views/vNEMainThread.h"
@@ -194,11 +195,7 @@ void vVidController::_RefreshFont() {
     Require(fonts, "fontMan");
     m_AllInZ = KelGetAllZBufferElementMode() != 0;
 
-    // How much each subpixel takes from its neighbours, unless the desktop has weights of its own.
-    float a[9] = {3 / 9.0f, 2 / 9.0f, 1 / 9.0f, 2 / 9.0f, 3 / 9.0f, 2 / 9.0f, 1 / 9.0f, 2 / 9.0f, 3 / 9.0f};
-    fonts->GetLCDFilter(a);
-    const std::array<float, 16> filter = {a[0], a[1], a[1], a[2], a[3], a[4], a[4], a[5],
-                                          a[6], a[7], a[7], a[8], 0,    0,    0,    0};
+    const std::array<float, 16> filter = vVolGetLCDFilter(*fonts);
     const float gamma = fonts->GetFontGamma();
     if (gamma != m_FontGamma || filter != m_LcdFilter) {
         m_FontGamma = gamma;

@@ -1,0 +1,260 @@
+#include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/KelClippingFilters.h>
+#include <Arbor/KelColorMap.h>
+#include <OndixBase/vVolController.h>
+
+#include <algorithm>
+
+#include "VolatileFixture.h"
+#include "text/vVolCharacterFont.h"
+
+namespace {
+
+using Effect = vNEDefaultResources::Effect;
+
+// Smallest and largest x and y of positions.
+struct Extent {
+    explicit Extent(const PushedDraw& draw) {
+        const std::vector<float> positions = draw.GetFloats();
+        for (size_t i = 0; i + 2 < positions.size(); i += 3) {
+            m_Left = std::min(m_Left, positions[i]);
+            m_Right = std::max(m_Right, positions[i]);
+            m_Bottom = std::min(m_Bottom, positions[i + 1]);
+            m_Top = std::max(m_Top, positions[i + 1]);
+        }
+    }
+    float m_Left = INFINITY;
+    float m_Right = -INFINITY;
+    float m_Bottom = INFINITY;
+    float m_Top = -INFINITY;
+};
+
+class vVolRenderTextTest : public VolatileFixture {
+protected:
+    static constexpr uint32_t k2DElements = 50;
+
+    vVolRenderTextTest() {
+        KelSupport::_kelfont = m_Font;
+        GetRender().m_State.m_ColorMap = &m_ColorMap;
+        // One unit of the model is one pixel.
+        m_Viewpoint2D->CreateViewport(1000, 800, 1, 1);
+        m_Viewpoint2D->UpdateMatrices(nullptr, 1, 1000, 800, 1);
+    }
+
+    std::vector<PushedDraw> Draw2D(const char* text, KelAnchorPoint anchor, float size, int style) {
+        return Draw(
+            [&](auto& render) {
+                const float xy[2] = {0, 0};
+                render.ImmediateDraw2DAnnotationText(xy, text, anchor, size, style, nullptr, nullptr);
+            },
+            k2DElements, m_Viewpoint2D.Get());
+    }
+    std::vector<PushedDraw> Draw3D(const KelUnicodeString& text, int style, float x = 0, float z = -1) {
+        // The picture is 2 * tan(15 degrees) wide.
+        GetRender().SetPixelFromModelRatio(0.5359f / 1000);
+        return Draw([&](auto& render) {
+            const float xyz[3] = {x, 0, z};
+            render.ImmediateDraw3DAnnotationText(xyz, text, eKelAnchorFirst, 0, style);
+        });
+    }
+    static vEffect* GetEffect(const PushedDraw& draw) { return draw.m_Packet.m_Material->GetEffect(); }
+    static vEffect* GetEffect(Effect effect) { return vNEDefaultResources::GetInstance()->GetEffect(effect); }
+
+    KelColorMap m_ColorMap;
+    vVolCharacterFont* m_Font =
+        static_cast<vVolCharacterFont*>(vVolController::GetInstance()->GetCharacterFont());
+    KelReference<Kel2DViewpoint> m_Viewpoint2D = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
+};
+
+TEST_F(vVolRenderTextTest, AnchorsPlaceTheTextByItsBox) {
+    int width, height, descent;
+    m_Font->GetStringSize("HH", width, height, descent, m_Font->GetFontIndex(0));
+    const auto* const glyph =
+        m_Font->TextureFont(static_cast<uint32_t>(m_Font->GetFontIndex(0)))->FindImage('H');
+    for (int anchor = 0; anchor < 9; ++anchor) {
+        const double dx[] = {0, -(width * 0.5 + 0.5), -1.0 * width};
+        const double dy[] = {1.0 * descent, 0, 1.0 * (descent - height)};
+        const auto draws = Draw2D("HH", KelAnchorPoint(anchor), 0, 0);
+        ASSERT_EQ(draws.size(), 1u);
+        ASSERT_EQ(draws[0].m_Indices.size(), 12u);
+        EXPECT_EQ(GetEffect(draws[0]), GetEffect(Effect::TextDefault));
+        const Extent extent(draws[0]);
+        EXPECT_EQ(extent.m_Left, std::floor(500 + dx[anchor % 3] - 0.5) + glyph->m_LeftBearing) << anchor;
+        EXPECT_EQ(extent.m_Top, std::floor(400 + dy[anchor / 3] - 0.5) + glyph->m_TopBearing) << anchor;
+    }
+}
+
+TEST_F(vVolRenderTextTest, TooSmallTextsBecomeBoxes) {
+    for (const auto& [size, width, height] : {std::array{5.0f, 4.0f, 3.0f}, {0.5f, 1.0f, 1.0f}}) {
+        const auto draws = Draw2D("Text", KelAnchorPoint(3), size, 0);
+        ASSERT_EQ(draws.size(), 1u);
+        EXPECT_EQ(draws[0].m_Indices.size(), 6u);
+        const Extent extent(draws[0]);
+        EXPECT_NEAR(extent.m_Right - extent.m_Left, width, 1e-3);
+        EXPECT_NEAR(extent.m_Top - extent.m_Bottom, height, 1e-3);
+    }
+    EXPECT_TRUE(Draw2D("", KelAnchorPoint(3), 5, 0).empty());
+    EXPECT_TRUE(Draw2D("Text", KelAnchorPoint(3), INFINITY, 0).empty());
+}
+
+TEST_F(vVolRenderTextTest, FollowsTheModelMatrix) {
+    const auto draws = Draw(
+        [&](auto& render) {
+            const double values[16] = {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 100, 50, 0, 1};
+            render.PushMatrix(Kel4x4Matrix(values));
+            const float xy[2] = {10, 0};
+            render.ImmediateDraw2DAnnotationText(xy, "H", KelAnchorPoint(3), 7, 1, nullptr, nullptr);
+            render.PopMatrix(nullptr);
+        },
+        k2DElements, m_Viewpoint2D.Get());
+    ASSERT_EQ(draws.size(), 2u);
+    // The box is in the model, the glyphs are in pixels. A size of 7 is 14 pixels there.
+    const Extent box(draws[0]);
+    EXPECT_NEAR(box.m_Left, 10 - 0.25, 1e-3);
+    EXPECT_EQ(std::floor(Extent(draws[1]).m_Left),
+              619 + m_Font->TextureFont(static_cast<uint32_t>(m_Font->GetFontIndex(14)))
+                        ->FindImage('H')
+                        ->m_LeftBearing);
+}
+
+TEST_F(vVolRenderTextTest, A3DViewpointMakesThe2DTextThe3DOne) {
+    const float xyz[3] = {0.01f, 0.02f, 0};
+    const auto flat = Draw([&](auto& render) {
+        render.ImmediateDraw2DAnnotationText(xyz, "Text", eKelAnchorCenter, 0, 0, nullptr, nullptr);
+    });
+    const auto spatial = Draw(
+        [&](auto& render) { render.ImmediateDraw3DAnnotationText(xyz, "Text", eKelAnchorCenter, 0, 0); });
+    ASSERT_EQ(flat.size(), 1u);
+    ASSERT_EQ(spatial.size(), 1u);
+    EXPECT_EQ(flat[0].GetFloats(), spatial[0].GetFloats());
+}
+
+TEST_F(vVolRenderTextTest, LeavesTheRenderAsItWas) {
+    KelGraphicAttributeSet light;
+    light.m_RGB = {1, 2, 3};
+    for (const bool is3D : {false, true}) {
+        for (int style = 0; style <= 8; ++style) {
+            Draw(
+                [&](auto& render) {
+                    KelGraphicAttributeSet attributes;
+                    attributes.m_RGB = {255, 0, 0};
+                    render.SetCurrentAttribute(attributes);
+                    render.SetAlphaFilterValue(0.5f);
+                    const auto color = render.m_Color;
+                    const uint32_t flags = render.m_ShaderFlags;
+                    const float position[3] = {0, 0, 0};
+                    render.ImmediateDraw2DAnnotationText(position, "Text", eKelAnchorCenter, 0, style, &light,
+                                                         &light);
+                    EXPECT_EQ(render.m_Color, color) << style;
+                    EXPECT_EQ(render.m_State.m_Attributes.m_RGB, attributes.m_RGB) << style;
+                    EXPECT_EQ(render.m_ShaderFlags, flags) << style;
+                    EXPECT_TRUE(render.m_ColorStack.empty()) << style;
+                    EXPECT_FALSE(vVolBatcher::GetInstance()->m_Sort.m_IsGrouping);
+                },
+                is3D ? eDLVolume : k2DElements,
+                is3D ? static_cast<KelViewpoint*>(m_Viewpoint.Get()) : m_Viewpoint2D.Get());
+        }
+    }
+}
+
+TEST_F(vVolRenderTextTest, LabelsStandOutFromTheirBox) {
+    const auto draws = Draw3D("Label", 8);
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_EQ(draws[0].m_Indices.size(), 6u);
+    EXPECT_EQ(draws[1].m_Indices.size(), 30u);
+    EXPECT_TRUE(Draw3D("Label", 0, 10).empty()) << "beside the picture";
+    m_Viewpoint->SetProjectionType(1);
+    EXPECT_EQ(Draw3D("Label", 0).size(), 1u);
+    EXPECT_TRUE(Draw3D("Label", 0, 0, 1).empty()) << "behind the eye";
+}
+
+TEST_F(vVolRenderTextTest, GoesByItsAnchorBetweenClipPlanes) {
+    KelClippingPlaneBlock block;
+    block.m_Count = 1;
+    block.m_Normals[0] = {1, 0, 0};
+    for (const float limit : {-0.01f, 0.01f}) {
+        block.m_Points[0] = {limit, 0, 0};
+        block.m_Keys[0] = limit < 0 ? 1 : 2;
+        const auto draws = Draw([&](auto& render) {
+            render.DrawClippingPlanes(&block);
+            const float xyz[3] = {0, 0, -1};
+            render.ImmediateDraw3DAnnotationText(xyz, "Text", eKelAnchorFirst, 0, 0);
+            EXPECT_TRUE(render.m_ShaderFlags & eVolClipPlanes);
+            render.EndDrawClippingPlanes(&block);
+        });
+        EXPECT_EQ(draws.size(), limit < 0 ? 1u : 0u);
+    }
+}
+
+TEST_F(vVolRenderTextTest, AnchoredGlyphsCarryTheirAnchor) {
+    GetRender().SetPixelFromModelRatio(0.5359f / 1000);
+    const auto draws = Draw([&](auto& render) {
+        render.SetZTestAnnotation(true);
+        const float xyz[3] = {0.01f, 0.02f, -1};
+        render.ImmediateDraw3DAnnotationText(xyz, "H", eKelAnchorFirst, 0, 0);
+    });
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(draws[0].GetFloats("_SBAnchorPosition"),
+              (std::vector<float>{0.01f, 0.02f, -1, 0.01f, 0.02f, -1, 0.01f, 0.02f, -1, 0.01f, 0.02f, -1,
+                                  0.01f, 0.02f, -1, 0.01f, 0.02f, -1}));
+}
+
+TEST_F(vVolRenderTextTest, VeryLongTextsEndBehindTheModel) {
+    // A wall at x = 0.1, where the text from 0 on would go through.
+    auto& box = GetRender().m_State.m_Box;
+    for (size_t i = 0; i < box.size(); ++i) {
+        box[i] = {i & 2 ? 0.1f : -0.1f, i & 1 ? 0.1f : -0.1f, i & 4 ? 0.1f : -0.1f};
+    }
+    const auto count = [&](int length) {
+        const auto draws = Draw3D(std::string(static_cast<size_t>(length), 'H'), 0);
+        return draws.size() == 1 ? draws[0].m_Indices.size() / 6 : 0;
+    };
+    int width, height, descent;
+    m_Font->GetStringSize(std::string(301, 'H'), width, height, descent, m_Font->GetFontIndex(0));
+    EXPECT_EQ(count(300), 300u);
+    EXPECT_NEAR(static_cast<double>(count(301)), 301 * 0.1 / (width * 0.5359 / 1000) + 10, 1);
+}
+
+TEST_F(vVolRenderTextTest, FreeTypeTextsHaveTheEffectOfTheirKind) {
+    struct Case {
+        uint32_t hint, renderMode;
+        Effect effect;
+    };
+    for (const Case& c :
+         {Case{0, 0, Effect::TextDefault}, Case{0, 2, Effect::Text2D}, Case{0, 32, Effect::Text2DSubpixel},
+          Case{1, 2, Effect::Text3D}, Case{2, 2, Effect::Text3DAntialiased}}) {
+        KelFreeTypeFace face("DejaVu Sans", 400, 0, c.renderMode, 20);
+        KelFreeTypeTextFormat format;
+        format.m_FormatHint = c.hint;
+        format.SetFace(&face);
+        KelFreeTypeTextGP text;
+        text.m_String = "HHH";
+        text.m_TextFormat = &format;
+        text.m_Position = {100, 50, 0};
+        text.m_BasePoints = {{0, 0}, {64 * 30, 0}};  // one too few
+        text.m_Shadow = 1;
+        text.m_ShadowColor = KelRurColorf{0.25f, 7, 0, 1};
+        text.m_ShadowOffset = {3, -2, 0};
+        text.m_Outline = 1;
+        text.m_OutlineRadius = 4;
+        const auto draws = Draw([&](auto& render) { render.ImmediateDrawFreeTypeText(&text); }, k2DElements,
+                                m_Viewpoint2D.Get());
+        ASSERT_EQ(draws.size(), 2u) << c.hint << ' ' << c.renderMode;
+        EXPECT_EQ(GetEffect(draws[1]), GetEffect(c.effect));
+        EXPECT_EQ(draws[0].GetFloat4(c.effect == Effect::TextDefault ? "u_DiffuseColor" : "u_Color"),
+                  (std::array<float, 4>{0.25f, 1, 0, 1}));
+        const std::vector<float> shadow = draws[0].GetFloats();
+        const std::vector<float> glyphs = draws[1].GetFloats();
+        ASSERT_EQ(glyphs.size(), 3u * 6 * 3);
+        EXPECT_EQ(shadow[0] - glyphs[0], 3);
+        EXPECT_EQ(shadow[1] - glyphs[1], -2);
+        // Pen points count subpixels where the face has them.
+        EXPECT_EQ(glyphs[18] - glyphs[0], 30 / face.GetHorizontalSubpixels());
+        EXPECT_TRUE(std::all_of(glyphs.begin() + 36, glyphs.end(), [](float value) { return value == 0; }));
+        if (c.effect == Effect::Text3DAntialiased) {
+            EXPECT_FLOAT_EQ(draws[1].GetFloat("u_OutlineThreshold"), 0.02f);
+        }
+    }
+}
+
+}  // namespace
