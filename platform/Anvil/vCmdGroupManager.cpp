@@ -12,6 +12,7 @@ namespace {
 struct FrameOnlyCommands {
     std::mutex m_Mutex;
     std::vector<uint32_t> m_Handles;
+    std::vector<uint32_t> m_Executed;  // of the last frame
 };
 
 FrameOnlyCommands& GetFrameOnlyCommands() {
@@ -65,7 +66,8 @@ void vCmdGroupManager::EndFrame() {
     {
         FrameOnlyCommands& frameOnly = GetFrameOnlyCommands();
         const std::lock_guard lock(frameOnly.m_Mutex);
-        ended.swap(frameOnly.m_Handles);
+        ended.swap(frameOnly.m_Executed);
+        frameOnly.m_Executed.swap(frameOnly.m_Handles);
     }
     for (const uint32_t handle : ended) {
         Delete(handle);

@@ -9,7 +9,7 @@ using vRstAction = uint32_t;
 // Turns recorded commands into handles and keeps them readable. From any thread.
 class vCmdGroupManager {
 public:
-    // The command lives until the end of the frame that uses it.
+    // The command lives as long as the record of the frame that uses it: until the end of the next one.
     static constexpr uint32_t kFrameOnly = 0x80000000;
 
     // Never 0.
@@ -20,6 +20,6 @@ public:
     // Null for an unknown handle; valid until the command's deletion.
     static const vCommandList* GetCommands(uint32_t handle);
     static uint64_t GetAllocationSize();
-    // Frees the commands of the executed frame.
+    // Frees the commands of the frame before the one that was executed now.
     static void EndFrame();
 };

@@ -14,6 +14,8 @@ TEST(vCmdGroupManager, KeepsCommandsUntilDeletionOrTheEndOfTheirFrame) {
     EXPECT_EQ(std::get<vDrawIndexedCommand>(draw.m_Values).m_BaseVertex, -3);
 
     vCmdGroupManager::EndFrame();
+    EXPECT_NE(vCmdGroupManager::GetCommands(frameOnly), nullptr) << "the frame can still be looked at";
+    vCmdGroupManager::EndFrame();
     EXPECT_EQ(vCmdGroupManager::GetCommands(frameOnly), nullptr);
     EXPECT_NE(vCmdGroupManager::GetCommands(lasting), nullptr);
     vCmdGroupManager::Delete(lasting);

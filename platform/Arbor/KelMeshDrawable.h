@@ -1,0 +1,27 @@
+#pragma once
+#include <Arbor/KelRep.h>
+#include <Arbor/vDrawInformation.h>
+#include <Arbor/vIDrawable.h>
+
+#include <unordered_map>
+
+// A drawable for hosts whose scene is made of meshes: draws each one when the renderer first asks for it, and
+// anew after its data was dropped, as an engine stop does. Registered for KelRep it serves all other reps
+// too.
+class KelMeshDrawable : public vIDrawable {
+public:
+    void DropDrawableData(KelRep* rep) override;
+    // What there is to draw of a mesh is only computed on demand.
+    bool UsesDrawInformation(uint32_t /*viewMode*/) override { return false; }
+    void ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) override;
+
+private:
+    struct Drawing {
+        vCycleBreakerWeakRefPointer m_Rep;
+        vDrawInformation m_DrawInfo;
+    };
+    void _ForgetDeadReps();
+
+    std::unordered_map<const KelRep*, Drawing> m_Drawings;
+    size_t m_NextCleaning = 64;
+};
