@@ -46,6 +46,12 @@ int32_t ToProbeIndex(int32_t index) {
     return index >= 0 ? 2 * index : -1;
 }
 
+// They hold until the next set-up.
+bool HasOwnDepthStates(const vMaterial* material) {
+    const vEffect* const effect = material ? material->GetEffect() : nullptr;
+    return effect && !(effect->GetDepthModes().empty() && effect->GetDepthBiases().empty());
+}
+
 void ApplyDepthTest(const vEffect& effect, vVolStateTracker& tracker) {
     if (!effect.GetDepthModes().empty()) {
         tracker.SetMaterialDepthTest(effect.GetDepthModes()[0].m_DepthTest != 0);
@@ -64,8 +70,10 @@ void vVolRender::SetupMaterial(vVolMaterialKind kind, vVolMaterialSlot slotId, u
     vVolShaderOptions& options = m_MaterialPool->m_Options;
     // What the caller enabled is for this draw alone.
     const vShaderOptions::Options drawOptions = options.Get();
+    const bool fitsStates = slot.m_Material == m_CurrentMaterial ||
+                            !(m_Tracker->HasPendingPolygonOffsets() || HasOwnDepthStates(slot.m_Material));
     if (!(m_MaterialDirty & slotBit) && slot.m_MayPushColor == mayPushColor &&
-        slot.m_DrawOptions == drawOptions) {
+        slot.m_DrawOptions == drawOptions && fitsStates) {
         options.Clear();
         _SetCurrentMaterial(slot);
         return;
@@ -91,12 +99,11 @@ void vVolRender::SetupMaterial(vVolMaterialKind kind, vVolMaterialSlot slotId, u
 
 void vVolRender::_SetCurrentMaterial(const SlotMaterial& slot) {
     m_ColorIsPushed = slot.m_PushesColor;
-    if (m_CurrentMaterial != slot.m_Material) {
-        m_CurrentMaterial = slot.m_Material;
-        // Also null: nothing is drawn then, rather than something with the material of another draw.
-        if (m_Generator) {
-            m_Generator->SetMaterial(m_CurrentMaterial);
-        }
+    m_CurrentMaterial = slot.m_Material;
+    // Also null: nothing is drawn then, rather than something with the material of another draw. And always,
+    // because all renders share the generator.
+    if (m_Generator) {
+        m_Generator->SetMaterial(m_CurrentMaterial);
     }
 }
 

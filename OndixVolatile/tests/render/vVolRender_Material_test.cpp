@@ -6,6 +6,7 @@
 #include <Kiln/vPrimitiveTable.h>
 #include <Kiln/vStaticStreams.h>
 #include <OndixBase/vVertexAssembly.h>
+#include <OndixBase/vZEFXEffect.h>
 
 #include "MaterialFixture.h"
 #include "Reports.h"
@@ -216,6 +217,43 @@ TEST_F(vVolRenderMaterialTest, TextsAndMarkersIgnoreTheSurfacesTexture) {
             EXPECT_TRUE(SetUp(render));
         },
         eDLEdge);
+}
+
+TEST_F(vVolRenderMaterialTest, EachSetUpLeavesNothingOfTheLastOne) {
+    auto& resources = *vResourceManager::GetInstance();
+    resources.RegisterLoader("PZEFX_0", nullptr);
+    resources.RegisterLoader("PZEFX_1", nullptr);
+    vEffect::Desc desc;
+    desc.m_DepthBiases = {{3, 1.5f}};
+    desc.m_DepthModes = {{0}};
+    resources.Declare("PZEFX_1", "Lacquer", vEffect::CreateInstance(desc));
+    vZEFXEffect shader;
+    shader.setFileName("Lacquer");
+    const auto lacquer = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    lacquer->m_Shader = &shader;
+
+    vVolPacketGenerator& generator = *vVolPacketGenerator::GetInstance();
+    const auto ofAnotherRender = MakeOpenMaterial();
+    generator.SetMaterial(ofAnotherRender.Get());
+    const vVolStateTracker& tracker = *vVolStateTracker::GetInstance();
+    Draw([&](OpenVolRender& render) {
+        EXPECT_EQ(SetUp(render, Kind::Triangles, Slot::Text3D), nullptr);
+        EXPECT_EQ(generator.GetCurrentMaterial(), nullptr);
+
+        render.SetCurrentMaterial(lacquer.Get());
+        for (int i = 0; i < 2; ++i) {
+            // The second time the material is still known.
+            const vMaterial* const material = SetUp(render);
+            ASSERT_TRUE(material);
+            EXPECT_EQ(generator.GetCurrentMaterial(), material);
+            EXPECT_EQ(tracker.GetDepthStencilDesc().m_DepthTest, 0);
+            EXPECT_EQ(tracker.GetRasterizerDesc().m_DepthBias, 3);
+
+            SetUp(render, Kind::Triangles, Slot::Text3D);
+            EXPECT_EQ(tracker.GetDepthStencilDesc().m_DepthTest, 1);
+            EXPECT_NE(tracker.GetRasterizerDesc().m_DepthBias, 3);
+        }
+    });
 }
 
 TEST_F(vVolRenderMaterialTest, ProbesOfAMaterialAreSharedByTheirValues) {
