@@ -248,7 +248,8 @@ private:
     std::set<uint32_t> m_UpdatedMaterials;
 
     std::atomic<uint32_t> m_PrimitiveCounter{0};
-    uint16_t m_VisibilityStamp = 0;  // 1 to 65534 in use; 0: never seen
+    uint16_t m_VisibilityStamp = 0;      // 1 to 65534 in use; 0: never seen
+    uint16_t m_TransformStamp = 0xFFFF;  // visibility stamp of the last refresh of the matrices
     uint16_t m_State = 0;
     uint32_t m_SuspensionReasons = 0;  // bit r: EReason r
     uint32_t m_Settings = 0;           // as of the appearance; both decide whether a node is shown

@@ -104,7 +104,7 @@ void* vDirectScene::_OnOccurrenceAdded(uint32_t index, RurSGOccurrenceObserver* 
         return _AddLargeData(index, *observer, *occurrence, flags, boxProvider);
     }
 
-    const bool isInstanced = matrices != nullptr && !(count == 1 && matrices[0].IsIdentity());
+    const bool isInstanced = count != 1 || (matrices != nullptr && !matrices[0].IsIdentity());
     const auto addInstance = [&](uint32_t i) {
         vDirectNode& node =
             _CreateNode(isInstanced ? static_cast<int32_t>(i) : -1, *observer, *occurrence, flags);

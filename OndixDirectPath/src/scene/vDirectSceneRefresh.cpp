@@ -70,6 +70,10 @@ bool vDirectScene::_FollowSettings(const vNEAppearance& appearance) {
 void vDirectScene::_RefreshTransforms(const vNEAppearance& appearance) {
     static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene : RefreshTransform");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
+    // Nothing was drawn since the last refresh, whose matrices would pass for this one's.
+    if (std::exchange(m_TransformStamp, m_VisibilityStamp) == m_VisibilityStamp) {
+        m_WorldRecords.ResetStamps();
+    }
     const RurMatrixPool& matrices = *m_SGObs->GetMatrixPool();
     const auto refresh = [&](vDirectNode& node) {
         node.RefreshTransform(matrices, m_WorldRecords, appearance, m_VisibilityStamp);

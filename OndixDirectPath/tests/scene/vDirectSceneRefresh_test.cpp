@@ -64,6 +64,18 @@ TEST_F(vDirectSceneRefreshTest, NodesFollowTheSpaceThatIsShown) {
     EXPECT_TRUE(node->HasFlag(vDirectNode::eContentDirty));
 }
 
+// A host may refresh several times before it draws.
+TEST_F(vDirectSceneRefreshTest, EveryRefreshMovesTheNodes) {
+    KelRep& rep = m_Host.Add(nullptr, KelMathPoint(1, 0, 0));
+    Refresh();
+    for (const double scale : {2.0, 3.0}) {
+        m_Appearance.m_WorldScale = ONK::vTVec3<double>(scale, scale, scale);
+        GetScene().DirtifyNodes(vDirectScene::eWorldScale);
+        GetScene().RefreshCompilableReps(m_Appearance, -1);
+        EXPECT_EQ(GetScene().GetCullingSystem()->GetColumns().m_X[GetNode(rep).m_CullingIndex], scale);
+    }
+}
+
 TEST_F(vDirectSceneRefreshTest, AChangedMaterialDirtiesItsUsers) {
     const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     auto& subscriber = *GetScene().GetObserver()->GetMaterialSubscriber();
