@@ -85,6 +85,10 @@ protected:
 
     const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
     const KelReference<KelSurfacicRep> m_Mesh = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    const KelReference<DrawnLine> m_Line = KelReference<DrawnLine>::Adopt(new DrawnLine);
+    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    const KelReference<KelGraphicMaterial> m_Blue =
+        KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
 
 private:
     void _FillScene() {
@@ -114,7 +118,7 @@ private:
         m_Viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
         m_Viewpoint->AddRootRep(m_Root.Get());
         m_Viewpoint->AddRep(m_Root.Get());
-        m_Viewpoint->AddRep(KelReference<DrawnLine>::Adopt(new DrawnLine).Get());
+        m_Viewpoint->AddRep(m_Line.Get());
         m_Window = KelReference<KelGraphicWindow>::Adopt(Driver_CreateGraphicWindow(200, 100, 0));
         m_Window->m_Settings.m_ViewMode = 0xB;  // shaded, with edges and materials
         m_Window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 200, 100})));
@@ -151,18 +155,16 @@ private:
 
     Installation m_Installation;
     KelVisualizationScheduler* m_Scheduler;
-    const KelReference<KelGraphicMaterial> m_Blue =
-        KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
     const KelReference<RurMaterialApplication> m_Application =
         KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     KelRurLightSourceManager m_Lights;
-    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     KelReference<KelGraphicWindow> m_Window;
 };
 
 constexpr const char* kLine = "RenderSG : Edge: 0 0 0 2 3 4 at 0 0 0 in 0 1 0 1 under 1";
 constexpr const char* kMarker = "RenderSG : Edge: 2 3 4 at 0 0 0 in 0 1 0 1 under 1";
 constexpr const char* kMesh = "RenderSG : Opaque: 0 0 0 1 0 0 0 1 0 at 0 0 0 in 0 0 0.5 1 under 1";
+constexpr const char* kBrightMesh = "RenderSG : Opaque: 0 0 0 1 0 0 0 1 0 at 0 0 0 in 0 0 1 1 under 1";
 constexpr const char* kMovedMesh = "RenderSG : Opaque: 0 0 0 1 0 0 0 1 0 at 0.25 0.5 0 in 0 0 0.5 1 under 1";
 
 TEST_F(HostSceneTest, ReachesTheFrameWithItsChanges) {
@@ -179,6 +181,34 @@ TEST_F(HostSceneTest, ReachesTheFrameWithItsChanges) {
 
     m_Root->RemoveChild(m_Mesh.Get());
     EXPECT_EQ(DrawFrames(), (Draws{kLine, kMarker}));
+}
+
+// The host keeps no rep alive for the engine's sake.
+TEST_F(HostSceneTest, DrawsNoDeletedReps) {
+    for (int i = 0; i < 3; ++i) {
+        auto rep = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+        rep->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
+        rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 0, 1, 0});
+        rep->m_Edges = std::vector<uint16_t>{0, 1};
+        m_Root->AddChild(rep.Get());
+        EXPECT_EQ(DrawFrames().size(), 4u);
+        m_Root->RemoveChild(rep.Get());
+        rep = {};
+        EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+    }
+}
+
+TEST_F(HostSceneTest, FollowsTheHostsLists) {
+    m_Viewpoint->RemoveRep(m_Line.Get());
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+    Edit<RurSGAttributesFeature>().m_State = RurSGAttributesFeature::eHidden;
+    EXPECT_EQ(DrawFrames(), Draws());
+    Edit<RurSGAttributesFeature>().m_State = 0;
+    m_Viewpoint->AddRep(m_Line.Get());
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+    m_Blue->m_Coefficients[KelGraphicMaterial::eDiffuse] = 1;
+    m_Blue->NotifyModified();
+    EXPECT_EQ(DrawFrames(), (Draws{kBrightMesh, kLine, kMarker}));
 }
 
 TEST_F(HostSceneTest, IsBackAfterAnEngineStop) {
