@@ -117,7 +117,6 @@ private:
         m_Viewpoint->SetMain3DViewpoint(1);
         m_Viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
         m_Viewpoint->AddRootRep(m_Root.Get());
-        m_Viewpoint->AddRep(m_Root.Get());
         m_Viewpoint->AddRep(m_Line.Get());
         m_Window = KelReference<KelGraphicWindow>::Adopt(Driver_CreateGraphicWindow(200, 100, 0));
         m_Window->m_Settings.m_ViewMode = 0xB;  // shaded, with edges and materials

@@ -210,6 +210,10 @@ void vNEViewpoint::ReleaseGPUResources() {
         for (KelRep* const rep : m_HostViewpoint->GetRepList()) {
             InvalidateRepDrawables(*rep);
         }
+        // The retained scene's reps needn't be in that list.
+        for (uint32_t i = 0; KelRep* const root = m_HostViewpoint->GetRootRep(i); ++i) {
+            InvalidateRepDrawables(*root);
+        }
     }
     _ReleaseDirectScene();
     m_DirectSceneCountdown = m_Desc.m_LazyDirectScene ? kLazyRefreshes : 0;
