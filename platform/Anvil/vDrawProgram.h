@@ -1,0 +1,61 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+// What stands in for a pair of shaders: one function for a vertex, one for a texel. A program has no state of
+// its own; what a draw gives it (parameters, textures, constant buffers) lies behind the draw's pointer to
+// constants. Worker threads call both functions at the same time.
+class vDrawProgram {
+public:
+    static constexpr uint32_t kMaxVaryings = 32;
+    static constexpr uint32_t kMaxClipDistances = 8;
+    static constexpr uint32_t kMaxTargets = 8;
+
+    using Float4 = std::array<float, 4>;
+
+    struct VertexInput {
+        // In the order of GetAttributes. What the mesh doesn't have is (0, 0, 0, 1).
+        const Float4* m_Attributes = nullptr;
+        const bool* m_HasAttribute = nullptr;
+        uint32_t m_Vertex = 0;
+        uint32_t m_Instance = 0;
+    };
+
+    struct VertexOutput {
+        Float4 m_Position = {0, 0, 0, 1};                           // in clip space
+        float m_PointSize = 1;                                      // in pixels
+        std::array<float, kMaxClipDistances> m_ClipDistances = {};  // what lies below 0 is cut off
+        std::array<float, kMaxVaryings> m_Varyings;                 // the first GetVaryingCount count
+    };
+
+    struct TexelInput {
+        float m_X = 0;  // centre of the texel, in pixels of the target, row 0 first
+        float m_Y = 0;
+        float m_Depth = 0;
+        float m_InverseW = 1;
+        bool m_IsFrontFace = true;
+        float m_PointX = 0;  // place within a point, 0 to 1
+        float m_PointY = 0;
+        const float* m_Varyings = nullptr;       // perspective-correct
+        const float* m_VaryingsRight = nullptr;  // the same one texel to the right, for derivatives
+        const float* m_VaryingsNext = nullptr;   // and one row further
+    };
+
+    struct TexelOutput {
+        std::array<Float4, kMaxTargets> m_Colors = {};
+        Float4 m_SecondColor = {};  // second source of blend factors
+    };
+
+    virtual ~vDrawProgram() = default;
+
+    // Names of the vertex attributes that it reads, as layouts name them.
+    virtual const std::vector<std::string_view>& GetAttributes() const = 0;
+    virtual uint32_t GetVaryingCount() const = 0;
+    virtual uint32_t GetClipDistanceCount(const void* constants) const = 0;
+
+    virtual void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const = 0;
+    // False: the texel isn't drawn, neither colour nor depth.
+    virtual bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const = 0;
+};

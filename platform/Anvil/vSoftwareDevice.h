@@ -1,0 +1,62 @@
+#pragma once
+#include <Anvil/vCommandList.h>
+#include <Anvil/vRenderStates.h>
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class vDrawProgram;
+
+// Draws meshes into textures of the graphics core, on all cores and with the same result on any number of
+// them. Bad handles, indices outside their buffer and numbers that aren't finite draw nothing and write
+// nowhere.
+class vSoftwareDevice {
+public:
+    // One layer of a level. Texture 0: there is none.
+    struct Target {
+        uint32_t m_Texture = 0;
+        uint32_t m_Level = 0;
+        uint32_t m_Layer = 0;
+    };
+
+    // Corners in pixels, row 0 first.
+    struct Rectangle {
+        int32_t m_Left = 0;
+        int32_t m_Top = 0;
+        int32_t m_Right = 0;
+        int32_t m_Bottom = 0;
+    };
+
+    struct Output {
+        std::vector<Target> m_Colors;
+        Target m_DepthStencil;
+        // Where clip space lies; empty: the whole of the targets.
+        Rectangle m_Viewport;
+        std::array<float, 2> m_DepthRange = {0, 1};
+    };
+
+    // The whole states: what passes and draws override is in them already.
+    struct Draw {
+        const vDrawProgram* m_Program = nullptr;
+        std::shared_ptr<const void> m_Constants;  // given to the program as it is
+        uint32_t m_Mesh = 0;
+        // Its draw commands run in order; null: none.
+        const vCommandList* m_Commands = nullptr;
+        uint32_t m_InstanceCount = 1;
+
+        vRasterizerState::Desc m_Rasterizer;
+        vDepthStencilState::Desc m_DepthStencil;
+        vBlendState::Desc m_Blend;
+        bool m_HasScissor = false;
+        Rectangle m_Scissor;
+    };
+
+    // Runs the draws as if one came after the other, and returns when all texels are written.
+    static void Run(const Output& output, const std::vector<Draw>& draws);
+
+    // Without drawing, measurements show the engine alone. On at start.
+    static void SetDrawing(bool isOn);
+    static bool IsDrawing();
+};
