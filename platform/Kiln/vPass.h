@@ -20,6 +20,8 @@ public:
     virtual Outcome Execute(vPushContext& context, const vPassDesc& desc) = 0;
     // Whether culling systems push elements for it.
     virtual bool TakesElements() const { return false; }
+    // Whether it takes all of them when its text names no filters, or none.
+    virtual bool TakesAllByDefault() const { return true; }
 
 protected:
     // Clears the pass's own targets as its keys ask, before anything is drawn. MissingResource when one isn't

@@ -113,8 +113,11 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
         if (!step.m_Pass->TakesElements()) {
             continue;
         }
-        step.m_FilterMask =
-            desc.Has(vPassKey::Filters) ? GetFilterMask(system, desc, vPassKey::Filters) : ~uint64_t{0};
+        if (desc.Has(vPassKey::Filters)) {
+            step.m_FilterMask = GetFilterMask(system, desc, vPassKey::Filters);
+        } else if (step.m_Pass->TakesAllByDefault()) {
+            step.m_FilterMask = ~uint64_t{0};
+        }
         step.m_RequiredMask = GetFilterMask(system, desc, vPassKey::RequiredFilters);
         step.m_PassDesc = GetPassDesc(desc);
         step.m_SortOrder = GetSortOrder(desc);

@@ -22,13 +22,14 @@ public:
 };
 
 // Draws the elements that the culling systems pushed for it.
-template <vActionName Action>
-class vElementPass final : public vRegisteredPass<vElementPass<Action>, Action> {
+template <vActionName Action, bool AllByDefault = true>
+class vElementPass final : public vRegisteredPass<vElementPass<Action, AllByDefault>, Action> {
 public:
     vPass::Outcome Execute(vPushContext& context, const vPassDesc& desc) override {
         return vPass::_PrepareTargets(context, desc);
     }
     bool TakesElements() const override { return true; }
+    bool TakesAllByDefault() const override { return AllByDefault; }
 };
 
 // Shaders, devices and markers: the pass is checked and kept in the frame record, its targets are cleared.
@@ -45,9 +46,11 @@ using vPass_RenderShadowMap = vElementPass<"RenderShadowMap">;
 using vPass_RenderGPUSectionProfile = vElementPass<"RenderGPUSectionProfile">;
 using vPass_RenderClipMapAndData = vElementPass<"RenderClipMapAndData">;
 using vPass_RenderCurveClippingData = vElementPass<"RenderCurveClippingData">;
-using vPass_Occlusion = vElementPass<"Occlusion">;
 using vPass_CreateBVH = vElementPass<"CreateBVH">;
-using vPass_TraceRays = vElementPass<"TraceRays">;
+// These work from what others hold: the boxes of the occlusion context, and the structure that CreateBVH
+// fills.
+using vPass_Occlusion = vElementPass<"Occlusion", false>;
+using vPass_TraceRays = vElementPass<"TraceRays", false>;
 
 using vPass_RenderDOFBokeh = vRecordedPass<"RenderDOFBokeh">;
 using vPass_RenderFullscreen = vRecordedPass<"RenderFullscreen">;

@@ -106,6 +106,24 @@ TEST_F(vRenderManagerTest, DrawsTheNodesThatAPassLetsThroughInKeyOrder) {
     EXPECT_EQ(getDrawn(), (std::vector<uint32_t>{4, 1}));
 }
 
+TEST_F(vRenderManagerTest, OnlyPassesThatDrawTakeElementsUnasked) {
+    vPass_Occlusion::Register();
+    vPass_TraceRays::Register();
+    Read(R"({"Action": "RenderSceneGraph", "Sort": "None"}, {"Action": "Occlusion"}, {"Action": "TraceRays"},
+            {"Action": "TraceRays", "Filters": ["Opaque"]})");
+    vNullCS* const system = vNullCS::CreateInstance();
+    m_Scene->AddCullingSystem(system);
+    const ONK::vRefPtr<vNode3D> node(vNode3D::CreateInstance());
+    node->m_FilterMask = 1;
+    node->SetRenderable(new PushingRenderable(m_Material.Get(), 0));
+    system->AddNode3D(node.Get());
+    std::vector<size_t> counts;
+    for (const vFrameRecord::Pass& pass : Run().m_Passes) {
+        counts.push_back(pass.m_Packets.size());
+    }
+    EXPECT_EQ(counts, (std::vector<size_t>{1, 0, 0, 1}));
+}
+
 // As a system does that culls one frame while it draws the one before.
 TEST_F(vRenderManagerTest, DrawsTheContextThatPreCullGives) {
     Read(kScenePass);
