@@ -197,6 +197,8 @@ private:
     void _PushPackets(vPushContext& context);
 
     // vDirectCSRayTracing.cpp
+    void _FollowSharedStructures();
+    void _CompleteStructures();
     void _AddRayTracingInstance(uint32_t chain, uint32_t entryIndex, uint32_t passId);
     void _UpdateAccelerationStructures(vPushContext& context);
 
@@ -223,5 +225,11 @@ private:
     std::unordered_set<vPrimitive*> m_QueuedPrimitives;
     std::unordered_set<vPrimitive*> m_QueuedRTPrimitives;
     std::map<uint32_t, std::vector<vDirectRTInstance>> m_RTInstances;  // by ray-tracing pass id
+    std::vector<uint32_t> m_RTPreparedRecords;                         // as m_PreparedRecords
     std::vector<uint32_t> m_NewStructures;                             // vBLAS
+
+    // Culling systems share primitives, and with them their bottom-level structures. Counts how often some of
+    // them were replaced or dropped; beside it, up to where this system knows of it.
+    inline static uint32_t s_StructureStamp = 0;
+    uint32_t m_StructureStamp = 0;
 };

@@ -37,6 +37,9 @@ struct vDirectPrimitiveRecord {
     uint8_t m_Priority = 0;
     uint8_t m_Preparation = eToPrepare;
     uint8_t m_RayTracing = eRTToPrepare;
+    // The primitive's bottom-level structure that the record is ready with, or that is out of date while it
+    // is to be prepared.
+    uint32_t m_Structure = 0;
     vPrimitive* m_Primitive = nullptr;  // kept alive by the node's geometry
 };
 static_assert(sizeof(vDirectPrimitiveRecord) <= 64, "One cache line");

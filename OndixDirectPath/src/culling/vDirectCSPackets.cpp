@@ -90,6 +90,7 @@ void vDirectCS::_PreparePrimitives() {
             m_NewStructures.push_back(record.m_Primitive->EndPrepareRT(record.m_Desc));
         }
     }
+    _CompleteStructures();
 }
 
 void vDirectCS::_CompleteRecordsMT(uint32_t begin, uint32_t end) {

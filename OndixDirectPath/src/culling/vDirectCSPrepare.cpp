@@ -68,6 +68,9 @@ void vDirectCS::Prepare(vPushContext& context) {
     for (const vPushContext::RayTracingScene& scene : context.m_RayTracingScenes) {
         m_IsRayTracingDirty |= scene.m_BVH != nullptr && scene.m_BVH->IsEmpty();
     }
+    if (!context.m_RayTracingScenes.empty()) {
+        _FollowSharedStructures();
+    }
     _FillDisplayLists(context, entries, outputs, occlusion);
     if (auto* const service =
             dynamic_cast<vDirectImplCullingServicesHandler*>(m_Owner->GetCullingResultsService())) {
@@ -293,6 +296,7 @@ void vDirectCS::_EndPrepare() {
     FreeMemory(m_PrepareRecords);
     FreeMemory(m_RTPrepareRecords);
     FreeMemory(m_PreparedRecords);
+    FreeMemory(m_RTPreparedRecords);
     FreeMemory(m_NewStructures);
     FreeMemory(m_QueuedPrimitives);
     FreeMemory(m_QueuedRTPrimitives);

@@ -1,7 +1,10 @@
+#include <Bedrock/KelFatalError.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vPrimitive.h>
 #include <Kiln/vPushContext.h>
 #include <OndixKernel/vProfiler.h>
+
+#include <utility>
 
 #include "culling/vDirectCS.h"
 #include "culling/vDirectCSImpl.h"
@@ -30,6 +33,44 @@ bool vDirectCSImpl::UpdatePassMaterialTables(const std::vector<vDirectDLEntry>& 
     return hasChanged;
 }
 
+void vDirectCS::InvalidateRayTracing() {
+    if (m_impl == nullptr) {
+        KelFatalError("AssertionFailed:m_impl != nullptr");
+    }
+    for (vDirectPrimitiveRecord& record : m_impl->m_Records) {
+        if (record.m_Primitive != nullptr) {  // null: free
+            record.m_RayTracing = vDirectPrimitiveRecord::eRTToPrepare;
+            record.m_Structure = 0;
+            record.m_Primitive->UnPrepareRT();
+        }
+    }
+    m_StructureStamp = ++s_StructureStamp;
+    m_IsRayTracingDirty = true;
+}
+
+// What others have replaced or dropped must not be named any more.
+void vDirectCS::_FollowSharedStructures() {
+    if (std::exchange(m_StructureStamp, s_StructureStamp) == s_StructureStamp) {
+        return;
+    }
+    for (vDirectPrimitiveRecord& record : m_impl->m_Records) {
+        if (record.m_Primitive != nullptr && record.m_RayTracing == vDirectPrimitiveRecord::eRTReady &&
+            record.m_Structure != record.m_Primitive->m_BLAS) {
+            record.m_RayTracing = vDirectPrimitiveRecord::eRTToPrepare;
+        }
+    }
+}
+
+void vDirectCS::_CompleteStructures() {
+    for (const uint32_t index : m_RTPreparedRecords) {
+        vDirectPrimitiveRecord& record = m_impl->m_Records[index];
+        record.m_Structure = record.m_Primitive->m_BLAS;
+    }
+    if (!m_RTPrepareRecords.empty()) {
+        m_StructureStamp = ++s_StructureStamp;
+    }
+}
+
 // Rays also hit what no camera sees, and always in the finest level.
 void vDirectCS::_AddRayTracingInstance(uint32_t chain, uint32_t entryIndex, uint32_t passId) {
     const uint32_t index = m_impl->m_Chains.GetRecords(chain).front();
@@ -45,7 +86,13 @@ void vDirectCS::_AddRayTracingInstance(uint32_t chain, uint32_t entryIndex, uint
             record.m_RayTracing = vDirectPrimitiveRecord::eNotRayTraceable;
         } else {
             record.m_RayTracing = vDirectPrimitiveRecord::eRTReady;
-            if (m_QueuedRTPrimitives.insert(record.m_Primitive).second) {
+            m_RTPreparedRecords.push_back(index);
+            const uint32_t structure = record.m_Primitive->m_BLAS;
+            if (!m_QueuedRTPrimitives.insert(record.m_Primitive).second) {
+                // A record before this one has seen to it.
+            } else if (structure != 0 && structure != record.m_Structure) {
+                m_NewStructures.push_back(structure);  // another culling system has just built it
+            } else {
                 m_RTPrepareRecords.emplace_back().m_Primitive = record.m_Primitive;
             }
         }

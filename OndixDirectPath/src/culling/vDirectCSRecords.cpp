@@ -37,6 +37,7 @@ public:
         record.m_GeometryIndexHigh = m_Geometry.GetGeomIndexHigh();
         record.m_Priority = entry.m_Priority;
         record.m_Primitive = primitive;
+        record.m_Structure = primitive->m_BLAS;
         m_Records[m_Levels] = m_Impl.AddRecord(std::move(record));
         m_Thresholds[m_Levels] = threshold;
         ++m_Levels;
@@ -178,6 +179,7 @@ void vDirectCS::PurgeDrawInfos(vDirectNode* node) {
     const auto purge = [](vDirectPrimitiveRecord& record) {
         record.m_Preparation = vDirectPrimitiveRecord::eToPrepare;
         record.m_RayTracing = vDirectPrimitiveRecord::eRTToPrepare;
+        record.m_Structure = record.m_Primitive != nullptr ? record.m_Primitive->m_BLAS : 0;
     };
     if (node == nullptr) {
         std::ranges::for_each(m_impl->m_Records, purge);
@@ -187,17 +189,4 @@ void vDirectCS::PurgeDrawInfos(vDirectNode* node) {
         record.m_Mesh = 0;
         purge(record);
     });
-}
-
-void vDirectCS::InvalidateRayTracing() {
-    if (m_impl == nullptr) {
-        KelFatalError("AssertionFailed:m_impl != nullptr");
-    }
-    for (vDirectPrimitiveRecord& record : m_impl->m_Records) {
-        if (record.m_Primitive != nullptr) {  // null: free
-            record.m_RayTracing = vDirectPrimitiveRecord::eRTToPrepare;
-            record.m_Primitive->UnPrepareRT();
-        }
-    }
-    m_IsRayTracingDirty = true;
 }

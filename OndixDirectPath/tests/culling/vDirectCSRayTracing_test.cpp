@@ -59,4 +59,49 @@ TEST_F(vDirectCSRayTracing, RaysMeetTrianglesThatNoCameraSees) {
     EXPECT_TRUE(m_Structure.IsEmpty());
 }
 
+// Two viewpoints that show the same parts.
+TEST_F(vDirectCSRayTracing, SystemsShareTheStructuresOfTheirPrimitives) {
+    const DirectGroup group;
+    const auto original = MakeDirectGeometry(*m_Material, {&group, 1});
+    const auto copy = MakeDirectGeometry(*m_Material, {&group, 1});
+    vPrimitive* const primitive = copy->GetPrimitive(0, 0, 0) = original->GetPrimitive(0, 0, 0);
+    vDirectNode& first = Add(original);
+    AddRayTracedPass(1, 0);
+
+    const ONK::vSmartPtr<vDirectCS> otherSystem = new vDirectCS(&GetScene(), 1);
+    vDirectNode second;
+    second.m_FilterMask = 1;
+    second.SetRenderable(copy.Get());
+    otherSystem->InsertNode(&second);
+    otherSystem->AddNode(&second, false);
+    vBVH otherStructure;
+    DirectFrame otherFrame(GetRenderData());
+    otherFrame.m_Context.m_RayTracingScenes.push_back({7, &otherStructure});
+    otherFrame.AddPass(1, 0, vRenderPassDesc::eRayTraced).m_RayTracingPassId = 7;
+
+    const auto expectCurrent = [&](const char* when) {
+        SCOPED_TRACE(when);
+        for (int i = 0; i < 2; ++i) {
+            m_System.Prepare(m_Frame.m_Context);
+            otherSystem->Prepare(otherFrame.m_Context);
+        }
+        ASSERT_NE(primitive->m_BLAS, 0u);
+        for (const vBVH* const structure : {&m_Structure, &otherStructure}) {
+            ASSERT_EQ(structure->GetInstances().size(), 1u);
+            EXPECT_EQ(structure->GetInstances()[0].m_BLAS, primitive->m_BLAS);
+            EXPECT_EQ(structure->GetStructures().back(), primitive->m_BLAS);
+        }
+    };
+    expectCurrent("at first");
+    m_System.PurgeDrawInfos(nullptr);
+    otherSystem->PurgeDrawInfos(nullptr);
+    const size_t count = m_Structure.GetStructures().size();
+    expectCurrent("after a defragmentation");
+    EXPECT_EQ(m_Structure.GetStructures().size(), count + 1) << "built once";
+    otherSystem->InvalidateRayTracing();
+    m_System.SetNodeMatrix(&first, 12);
+    expectCurrent("after the other one has dropped them");
+    otherSystem->RemoveNode(&second);
+}
+
 }  // namespace
