@@ -3,6 +3,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Kiln/vMaterial.h>
+#include <Kiln/vTextureResource.h>
 
 #include "engine/vNEDefaultResources.h"
 #include "environment/vNEClippingVolumeCache.h"
@@ -69,12 +70,15 @@ void SetGeometryValues(vMaterial& material, const vDirectMaterialKey& key) {
     }
     SetWord(material, "u_LightChannels", key.m_LightChannels);
     SetWord(material, "u_DecalID", key.m_DecalId);
-    if (key.m_BoneTransformationBuffer != 0) {
-        material.SetParameterBuffer("BoneTransformationBuffer", key.m_BoneTransformationBuffer);
-    }
-    if (key.m_BonePositionBuffer != 0) {
-        material.SetParameterBuffer("BonePositionBuffer", key.m_BonePositionBuffer);
-    }
+    const auto setBuffer = [&material](const char* name, uint32_t buffer) {
+        if (buffer != 0) {
+            material.SetParameterBuffer(name, buffer);
+        }
+    };
+    setBuffer("CustomInstanceBuffer", key.m_InstanceBuffer);
+    setBuffer("PZEFXInstanceBuffer", key.m_InstanceBuffer);
+    setBuffer("BoneTransformationBuffer", key.m_BoneTransformationBuffer);
+    setBuffer("BonePositionBuffer", key.m_BonePositionBuffer);
     SetWord(material, "u_NumBones", key.m_BoneCount);
 }
 
@@ -127,6 +131,7 @@ vMaterial* vDirectMaterialCache::SetupMaterial(vDirectMaterialKey& key, uint32_t
     }
     _SetupHostMaterial(entry, key, appearance, renderData, viewMode);
     if (!entry.m_Material) {
+        entry.m_LightMap = key.m_LightMap;
         const auto found = m_Entries.try_emplace(key, entry).first;
         _ApplyParameters(found->second, key, appearance, renderData);
         entry = found->second;

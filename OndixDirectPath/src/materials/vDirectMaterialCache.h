@@ -39,7 +39,8 @@ struct vDirectMaterialFlags {
 struct vDirectMaterialEntry {
     enum EFlag : uint8_t { eTransparent = 1, eLit = 2, eApplied = 4, eSceneMaterial = 16 };
 
-    ONK::vSmartPtr<vMaterial> m_Material;  // of the engine's pool, which also holds it
+    ONK::vSmartPtr<vMaterial> m_Material;         // of the engine's pool, which also holds it
+    ONK::vSmartPtr<vTextureResource> m_LightMap;  // that of the key, which a refresh applies again
     uint8_t m_Flags = 0;
 };
 

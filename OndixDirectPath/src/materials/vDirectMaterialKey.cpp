@@ -26,6 +26,9 @@ bool vDirectMaterialKey::operator<(const vDirectMaterialKey& other) const {
         words(m_IBLLocalTransformed, other.m_IBLLocalTransformed) ||
         words(m_IBLCorrection, other.m_IBLCorrection) ||
         words(m_IBLCorrectionIndex, other.m_IBLCorrectionIndex) ||
+        words(m_InstanceBuffer, other.m_InstanceBuffer) ||
+        words(m_BoneTransformationBuffer, other.m_BoneTransformationBuffer) ||
+        words(m_BonePositionBuffer, other.m_BonePositionBuffer) || words(m_BoneCount, other.m_BoneCount) ||
         words(m_ProjectorMode, other.m_ProjectorMode) || words(m_DecalId, other.m_DecalId) ||
         words(m_Topology, other.m_Topology) || words(m_ClipVolume, other.m_ClipVolume) ||
         words(m_ClipVolumeUniqueId, other.m_ClipVolumeUniqueId) ||

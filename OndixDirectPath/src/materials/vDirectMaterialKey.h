@@ -25,8 +25,7 @@ struct vDirectMaterialKey {
         eVertexFlag11 = 128,
     };
 
-    // The order of the map of materials. What only describes buffers or colours of the capping isn't
-    // compared.
+    // The order of the map of materials. What only describes colours of the capping isn't compared.
     bool operator<(const vDirectMaterialKey& other) const;
 
     RurMaterialApplication* m_MaterialApplication = nullptr;
@@ -49,7 +48,7 @@ struct vDirectMaterialKey {
 
     vTextureResource* m_LightMap = nullptr;
     uint32_t m_LightChannels = 0xFFFFFFFF;
-    uint32_t m_InstanceBuffer = 0;           // not compared
+    uint32_t m_InstanceBuffer = 0;
     const float* m_TextureMatrix = nullptr;  // 16 values; compared by address
 
     // Slots of the light-probe records.
@@ -62,10 +61,11 @@ struct vDirectMaterialKey {
     uint32_t m_DecalId = 0;
     uint8_t m_Flags = 0;
 
-    // Not compared, except for the capping value and the topology.
     uint32_t m_BoneTransformationBuffer = 0;
     uint32_t m_BonePositionBuffer = 0;
     uint32_t m_BoneCount = 0;
+
+    // Not compared, except for the capping value and the topology.
     std::array<float, 4> m_CappingColor = {0, 0, 0, 1};
     uint32_t m_CappingValue = 0xFFFFFFFF;  // 2 * index + 1, 0 without capping
     std::array<float, 3> m_SectionProfileColor = {1, 1, 1};

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <set>
 
 #include "MaterialFixture.h"
 #include "Reports.h"
@@ -63,14 +64,17 @@ protected:
         return material != nullptr &&
                material->GetEffect() == vNEDefaultResources::GetInstance()->GetEffect(effect);
     }
+    static vTextureResource* MakeTexture() {
+        return vTextureResource::CreateInstance(vTexture::ResourceDesc(
+            vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 1, 1, 1, 1, false));
+    }
     static int32_t GetInt(const vMaterial* material, const char* name) {
         int32_t value = -99;
         material->GetParameterInt(name, value);
         return value;
     }
 
-    const ONK::vSmartPtr<vTextureResource> m_Noise =
-        vTextureResource::CreateInstance(vTexture::ResourceDesc(), vTexture::TransferDesc());
+    const ONK::vSmartPtr<vTextureResource> m_Noise = MakeTexture();
     vNEClippingVolumeCache m_ClippingVolumes;
     vNEMaterialCache m_HostCache{m_ClippingVolumes};
     vNEAppearance m_Appearance;
@@ -182,6 +186,47 @@ TEST_F(DirectMaterials, AreSharedAndGivenBackWhenNobodyDrawsThem) {
         last = other.SetupMaterial(key, m_Flags, m_Appearance, m_RenderData, 0);
     }
     EXPECT_EQ(vNEMaterialPool::AcquireMaterial(drawn->GetEffect()), last);
+}
+
+TEST_F(DirectMaterials, HaveTheBuffersOfTheirDraw) {
+    const auto getBuffer = [](const vMaterial* material, const char* name) {
+        uint32_t buffer = 0;
+        material->GetParameterBuffer(name, buffer);
+        return buffer;
+    };
+    std::set<const vMaterial*> materials;
+    for (const uint32_t buffer : {21, 22}) {
+        Key key = MakeKey();
+        key.m_InstanceBuffer = buffer;
+        key.m_BoneTransformationBuffer = 31;
+        const vMaterial* const material = SetUp(key);
+        ASSERT_TRUE(materials.insert(material).second);
+        EXPECT_EQ(getBuffer(material, "CustomInstanceBuffer"), buffer);
+        EXPECT_EQ(getBuffer(material, "PZEFXInstanceBuffer"), buffer);
+        key.m_BoneTransformationBuffer = 32;
+        EXPECT_EQ(getBuffer(SetUp(key), "BoneTransformationBuffer"), 32u);
+        EXPECT_EQ(getBuffer(material, "BoneTransformationBuffer"), 31u);
+    }
+}
+
+// A refresh writes it again, and not every material holds it.
+TEST_F(DirectMaterials, KeepTheLightMapOfTheirDraw) {
+    ONK::vSmartPtr<vTextureResource> lightMap = MakeTexture();
+    const ONK::vWeakPtr<vTextureResource> observed(lightMap.Get());
+    Key key = MakeKey();
+    key.m_LightMap = lightMap.Get();
+    ONK::vSmartPtr<vMaterial> material = SetUp(key);
+    material->SetParameterTexture("lightMapTexture", nullptr);
+    lightMap = nullptr;
+    ASSERT_TRUE(observed.Lock());
+    Refresh(true);
+    vTextureResource* applied = nullptr;
+    material->GetParameterTexture("lightMapTexture", applied);
+    EXPECT_EQ(applied, observed.Lock().Get());
+    material->SetParameterTexture("lightMapTexture", nullptr);
+    material = nullptr;
+    Refresh(true);
+    EXPECT_FALSE(observed.Lock());
 }
 
 TEST_F(DirectMaterials, FollowTheLights) {
