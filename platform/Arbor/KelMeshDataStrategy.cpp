@@ -1,4 +1,5 @@
 #include <Arbor/KelMeshDataStrategy.h>
+#include <Trowel/KelChecks.h>
 
 #include <algorithm>
 #include <cstddef>
@@ -180,6 +181,10 @@ void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind 
             WriteAttribute<float>(values, count, order, layout, range);
         } else if (layout.DataType == Stream::eFloat64) {
             WriteAttribute<double>(values, count, order, layout, range);
+        } else {
+            // Above all compressed normals, which only a host with its own strategies can write.
+            Check_TRUE_Failed__("layout.DataType == eFloat32 || layout.DataType == eFloat64",
+                                "An attribute stays 0: meshes only hold numbers");
         }
     }
 }

@@ -2,8 +2,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <list>
+#include <memory>
 #include <memory_resource>
-#include <vector>
 
 // Memory for what lives while one node is built: nothing is given back singly, Reset ends everything at once
 // and keeps the pages. Serves the standard containers of namespace std::pmr. Not locked.
@@ -21,7 +21,15 @@ public:
     size_t GetPageCount() const { return m_Pages.size(); }
 
 private:
-    using Pages = std::list<std::vector<std::byte>>;
+    struct Page {
+        explicit Page(size_t capacity)
+            : m_Memory(std::make_unique_for_overwrite<std::byte[]>(capacity)), m_Capacity(capacity) {}
+
+        std::unique_ptr<std::byte[]> m_Memory;
+        size_t m_Capacity;
+        size_t m_Used = 0;
+    };
+    using Pages = std::list<Page>;
 
     void* do_allocate(size_t size, size_t /*alignment*/) override { return Allocate(size); }
     void do_deallocate(void*, size_t, size_t) override {}

@@ -6,6 +6,8 @@
 #include <OndixBase/vOptimizedVertexStream.h>
 #include <Trowel/KelChecks.h>
 
+#include <algorithm>
+
 #include "geometry/vSharedBuffers.h"
 #include "vNESettings.h"
 
@@ -18,6 +20,11 @@ int GetUnitVectorCompressionMode() {
             ? 0
             : 3;
     return mode;
+}
+
+bool HasCoordinates(const vIDrawInfoStream::VBDesc& desc) {
+    using Attribute = vIDrawInfoStream::VBDesc::Attribute;
+    return std::ranges::count(desc.m_attribs, vIDrawInfoStream::eTexCoord0, &Attribute::Role) != 0;
 }
 
 }  // namespace
@@ -68,17 +75,14 @@ vIDrawInfoStream* vMeshRepBufferFactory::CreateIndexBuffer(uint32_t size, uint32
                        type.m_Format);
 }
 
+void vMeshRepBufferFactory::_CheckVertices(const vIDrawInfoStream::VBDesc& desc) const {
+    if (desc.separatedTCBuffer && HasCoordinates(desc)) {
+        Check_TRUE_Failed__("iVBDesc.separatedTCBuffer == false");
+    }
+}
+
 bool vMeshRepBufferFactory::_DeclareVertices(Buffer& buffer) {
     const vIDrawInfoStream::VBDesc& desc = buffer.m_Desc;
-    bool hasCoordinates = false;
-    for (const vIDrawInfoStream::VBDesc::Attribute& attribute : desc.m_attribs) {
-        if (attribute.Role == vIDrawInfoStream::eTexCoord0) {
-            hasCoordinates = true;
-            if (desc.separatedTCBuffer) {
-                Check_TRUE_Failed__("iVBDesc.separatedTCBuffer == false");
-            }
-        }
-    }
     const ONK::vRefPtr<vVertexDeclaration> declaration = BuildStreamDeclaration(desc, m_Rules.m_Vertices);
     if (!declaration) {
         return false;
@@ -91,7 +95,7 @@ bool vMeshRepBufferFactory::_DeclareVertices(Buffer& buffer) {
     }
     if (m_Rep && m_Rules.m_SetsLazyLoadingData) {
         buffer.m_Stream->SetLazyLoadingData(*m_Rep, desc.primitiveKind, desc.flag != 0,
-                                            GetFactoryOption(eOption2), 0, hasCoordinates ? 1 : 0,
+                                            GetFactoryOption(eOption2), 0, HasCoordinates(desc) ? 1 : 0,
                                             desc.unitVectorSetup);
     }
     return engineStream->Create(desc.vertexCount, declaration.Get());

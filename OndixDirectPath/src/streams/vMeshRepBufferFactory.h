@@ -38,6 +38,7 @@ protected:
     // Switches the option on when the engine or the host wants compressed normals.
     void _SetNormalCompressionOption();
 
+    void _CheckVertices(const vIDrawInfoStream::VBDesc& desc) const override;
     bool _DeclareVertices(Buffer& buffer) override;
 
 private:

@@ -117,9 +117,10 @@ vIVertexAssembly* vTableBufferFactory::GetVertexAssembly(uint32_t index) {
     }
     Buffer& buffer = m_Buffers[entry.m_VertexBuffer];
     // Assemblies may share a buffer that is being drawn already: its layout stays.
-    if (buffer.m_Stream && !buffer.m_IsDeclared && !buffer.m_Desc.m_attribs.empty()) {
+    if (buffer.m_Stream && !buffer.m_Desc.m_attribs.empty()) {
         buffer.m_Desc.separatedTCBuffer |= _HasSeparateCoordinates(entry.m_VertexBuffer);
-        buffer.m_IsDeclared = _DeclareVertices(buffer);
+        _CheckVertices(buffer.m_Desc);
+        buffer.m_IsDeclared = buffer.m_IsDeclared || _DeclareVertices(buffer);
     }
     entry.m_Assembly->SetVertexStream(buffer.m_Stream);
     return entry.m_Assembly;

@@ -47,6 +47,8 @@ protected:
     explicit vTableBufferFactory(const char* indexBufferCheck) : m_IndexBufferCheck(indexBufferCheck) {}
 
     virtual vVertexAssembly* _NewVertexAssembly() { return new vVertexAssembly; }
+    // Reports what doesn't go with the assemblies that use the vertex buffer so far.
+    virtual void _CheckVertices(const vIDrawInfoStream::VBDesc& /*desc*/) const {}
     // Gives the stream of a vertex buffer its layout. False when that fails: the next assembly with the
     // buffer tries again.
     virtual bool _DeclareVertices(Buffer& buffer) = 0;

@@ -228,4 +228,25 @@ TEST_P(vBufferFactories, BringTheRepToTheGPU) {
 INSTANTIATE_TEST_SUITE_P(Reps, vBufferFactories, testing::ValuesIn(MakeCases()),
                          [](const auto& info) { return info.param.GetName(); });
 
+// Whether buffers are shared.
+class vPreservedGeometry : public testing::TestWithParam<bool> {};
+
+TEST_P(vPreservedGeometry, OutlivesItsRep) {
+    StartEngine(GetParam());
+    vBufferFactoryExtension extension;
+    const auto expected = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    FillMesh(*expected, kIndices[1]);
+    vDrawInformation info;
+    KelReference<KelRep> rep;
+    const Assembly assembly = DrawMeshRep<KelSurfacicRep>(extension, kIndices[1], info, rep);
+    assembly->PreserveGeometry();
+    rep = {};
+    const DrawReader draw(*assembly->GetVertexStream()->GetEngineVertexStream(),
+                          assembly->GetIndexStream()->GetEngineIndexStream());
+    EXPECT_EQ(draw.GetIndices(), GetFaceIndices(*expected));
+    EXPECT_EQ(draw.GetFloats("_SBPosition"), GetFaceValues(*expected, KelVizVertexBuffer::ePositions, 3));
+}
+
+INSTANTIATE_TEST_SUITE_P(Buffers, vPreservedGeometry, testing::Bool());
+
 }  // namespace

@@ -87,7 +87,8 @@ TEST_F(vMeshRepBufferFactoryTest, AddressesSmallBuffersByBaseVertex) {
     } cases[] = {
         {1023, false, true, {}},
         {1024, false, false, {}},
-        {1023, true, false, {"iVBDesc.separatedTCBuffer == false"}},
+        // Once for each assembly.
+        {1023, true, false, Checks(2, "iVBDesc.separatedTCBuffer == false")},
     };
     const auto before = OccupyBeginning(MakeDesc({kPosition, kCoordinates}));
     uint32_t id = 0;

@@ -2,6 +2,7 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/vDrawInformation.h>
 #include <Arbor/vStrategyManager.h>
+#include <Bedrock/KelReports.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -115,6 +116,11 @@ TEST(vStrategyManager, CopiesVerticesInTheLayoutOfTheStream) {
                                                                                     end, 0, 0, surface);
                             }),
               (std::vector<float>{0, 1, 2, 20, 21, 22, 3, 4, 5, 23, 24, 25, 6, 7, 8, 26, 27, 28}));
+
+    KelReports::Clear();
+    LayoutStream compressed({{Stream::eNormal, Stream::eUInt32, 1, 0, 0, 4}});
+    vStrategyManager::GetFaceStrategy(false).CopyVertex(*rep.Get(), info, nullptr, nullptr, 0, 0, compressed);
+    EXPECT_EQ(KelReports::GetAll().size(), 1u) << "only the host can write them";
 
     LayoutStream doubles({{Stream::ePosition, Stream::eFloat64, 3, 0, 0, 24}});
     EXPECT_EQ(Copied<double>(48,
