@@ -1,5 +1,7 @@
 #include <Arbor/KelReps.h>
 
+#include <cmath>
+
 const KelMetaClass* Kel3DBagRep::MetaObject() {
     static const KelMetaClass meta("Kel3DBagRep", KelRep::MetaObject());
     return &meta;
@@ -23,6 +25,24 @@ const KelMetaClass* Kel3DLDHGeomRep::MetaObject() {
 const KelMetaClass* Kel2DRep::MetaObject() {
     static const KelMetaClass meta("Kel2DRep", KelRep::MetaObject());
     return &meta;
+}
+
+Kel3DBoundingSphere Kel2DRep::GetBoundingSphere() const {
+    if (m_BoundingBox.IsEmpty()) {
+        return KelRep::GetBoundingSphere();
+    }
+    float xMin = 0, xMax = 0, yMin = 0, yMax = 0;
+    m_BoundingBox.GetParameter(xMin, xMax, yMin, yMax);
+    const bool isFixedSize = m_BoundingBox.GetSizeMM() != 0;
+    Kel3DBoundingSphere sphere({(xMin + xMax) / 2, (yMin + yMax) / 2, 0},
+                               isFixedSize ? 0 : std::hypot(xMax - xMin, yMax - yMin) / 2);
+    sphere.SetRadiusMM(m_BoundingBox.GetSizeMM() / 2);
+    if (m_BoundingBox.IsInfinite() || m_BoundingBox.IsContain()) {
+        sphere.SetState(Kel3DBoundingSphere::eInfinite);
+    } else if (m_BoundingBox.IsInvalid()) {
+        sphere.SetInvalid();
+    }
+    return sphere;
 }
 
 const KelMetaClass* Kel3DFinalRep::MetaObject() {

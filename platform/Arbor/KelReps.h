@@ -39,6 +39,8 @@ public:
 
     bool Is3D() const override { return false; }
     const Kel2DBoundingBox* GetBoundingElement() const override { return &m_BoundingBox; }
+    // The one around the box.
+    Kel3DBoundingSphere GetBoundingSphere() const override;
     void SetBoundingElement(const Kel2DBoundingBox& box) { m_BoundingBox = box; }
 
 private:

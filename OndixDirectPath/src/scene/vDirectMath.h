@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/KelBoundingElement.h>
+#include <OndixMath/vTConstants.h>
 
 #include <algorithm>
 #include <cmath>
@@ -35,7 +36,8 @@ inline void TransformSphere(double sphere[4], const double* m, bool isFixedSize)
     if (!isFixedSize) {
         double scale = 1;
         ComputeMatrixScale(m, scale);
-        sphere[3] *= scale;
+        // An unlimited sphere must stay a finite number.
+        sphere[3] = std::min(sphere[3] * scale, double{ONK::vTConstants<float>::kMax});
     }
 }
 
@@ -43,6 +45,10 @@ inline void TransformSphere(double sphere[4], const double* m, bool isFixedSize)
 inline float GetSphereRadius(const Kel3DBoundingSphere& sphere, bool& isFixedSize) {
     isFixedSize = !(sphere.GetRadius() > 0) && sphere.GetRadiusMM() > 0;
     return isFixedSize ? sphere.GetRadiusMM() : sphere.GetRadius();
+}
+
+inline Kel3DBoundingSphere GetSphereAround(const KelAABox& box) {
+    return {box.GetCenter(), static_cast<float>(box.GetHalfSize().Length())};
 }
 
 // Whether four pairs of values differ by the tolerance at most. A NaN differs from everything.

@@ -62,8 +62,8 @@ void vDirectNode::AddToCullingSystem(vDirectCS& system, int32_t /*instanceIndex*
     if (useSphere) {
         _RegisterInCullingSystem(system, matrix, sphere);
     } else if (const KelRep* const rep = GetRep()) {
-        const bool hasSphere = rep->GetBoundingElement() != nullptr;
-        _RegisterInCullingSystem(system, matrix, hasSphere ? rep->GetBoundingSphere() : sphere);
+        const Kel3DBoundingSphere own = rep->GetBoundingSphere();
+        _RegisterInCullingSystem(system, matrix, own.IsEmpty() ? sphere : own);
     }
 }
 

@@ -117,6 +117,9 @@ public:
     // settings, mode: the appearance's m_Background3DViewMode and m_ShowSpace.
     bool ComputeVisibility(uint32_t settings, uint32_t mode) const;
     int32_t GetOSBB(ONK::vBoxVolume& box) const;
+    // The sphere of the node's instance, or that of its rep, or the one around the box of large data; before
+    // any matrix. False for a rep that can't be drawn.
+    bool FindBoundingSphere(KelRep& rep, Kel3DBoundingSphere& sphere) const;
     KelRep* GetRep() const { return m_Rep.Get(); }
     KelRepWeakRef* GetRepWeakRef() const { return m_Rep.GetWeakRef(); }
     static constexpr uint64_t GetMemorySize();
@@ -195,7 +198,7 @@ private:
     void _UpdateAttributes(const RurSGAttributesFeature* feature);
     void _UpdateGeometryIds(const RurSGGeometryFeature* feature);
     // False, and nothing written, for a rep that can't be drawn.
-    static bool _ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize);
+    bool _ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize) const;
     // vDirectNodeMaterial.cpp
     void _UpdateMaterial(const RurSGMaterialFeature* feature, const RurSGOccurrenceNode& occurrence);
     void _UpdateRenderProps(const RurSGRenderPropBitfield* feature);
@@ -219,6 +222,8 @@ private:
                                                        const ONK::vTVec3<double>& worldScale,
                                                        const RurMatrixPool& pool);
     void _RefreshBounds(const double* matrix);
+    // Whether the levels of detail suit the size that the matrix gives the node.
+    bool _HasDetailScale(const double* matrix) const;
     // Exchanges the node's record for that of the key.
     void _AcquireWorldRecord(vDirectWorldRecords& records, uint64_t key);
     void _ReleaseWorldRecord(vDirectWorldRecords& records);

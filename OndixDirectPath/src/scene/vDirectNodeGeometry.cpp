@@ -172,25 +172,7 @@ bool HasSimpleLODs(const vDirectNodeBuild& build) {
     });
 }
 
-// --- Bounds and filters ---
-
-void ComputeFlatSphere(const Kel2DBoundingBox& box, float sphere[4], bool& isFixedSize) {
-    float xMin = 0, xMax = 0, yMin = 0, yMax = 0;
-    box.GetParameter(xMin, xMax, yMin, yMax);
-    sphere[0] = (xMin + xMax) / 2;
-    sphere[1] = (yMin + yMax) / 2;
-    sphere[2] = 0;
-    if (box.IsInfinite() || box.IsContain()) {
-        sphere[3] = ONK::vTConstants<float>::kMax;
-    } else if (box.IsEmpty() || box.IsInvalid()) {
-        sphere[3] = 0;
-    } else if (box.GetSizeMM() != 0) {
-        sphere[3] = box.GetSizeMM() / 2;
-        isFixedSize = true;
-    } else {
-        sphere[3] = std::hypot(xMax - xMin, yMax - yMin) / 2;
-    }
-}
+// --- Filters ---
 
 void AddFilter(vDirectNodeBuild& build, vNEFilter::EType type) {
     build.m_FilterMask |= vNEFilter::GetFilter(type).to_ullong();
@@ -277,6 +259,7 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
     if (m_WorldRecord != nullptr && m_WorldRecord->m_Matrix != nullptr) {
         ComputeMatrixScale(m_WorldRecord->m_Matrix, scale);
     }
+    m_Properties.Remove<vDirectDetailScale>();
     uint32_t cursor = 0;
     while (const vDrawLODList* const list =
                vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, build.m_ViewMode)) {
@@ -285,6 +268,7 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
         for (uint32_t level = 0; level < levelCount; ++level) {
             float key = 0;
             if (hasValues && (level > 0 || info.m_LODField != 0)) {
+                m_Properties.GetOrCreate<vDirectDetailScale>().m_Scale = scale;
                 key = static_cast<float>(scale) * list->GetLODValue(level);
                 key = std::isnan(key) ? 0 : key;  // would break the map
             }
@@ -333,12 +317,8 @@ void vDirectNode::_UpdateBounds(KelRep& rep, float sphere[4]) {
     if (KelSysDynamicCast<Kel3DBagRep>(&rep) != nullptr) {
         return;
     }
-    bool isFixedSize = false;
-    if (rep.Is3D()) {
-        _ComputeBoundingSphere(rep, sphere, isFixedSize);
-    } else if (const auto* const flat = KelSysDynamicCast<Kel2DRep>(&rep)) {
-        ComputeFlatSphere(*flat->GetBoundingElement(), sphere, isFixedSize);
-    }
+    bool isFixedSize = HasFlag(eFixedSize);
+    _ComputeBoundingSphere(rep, sphere, isFixedSize);
     SetFlag(eFixedSize, isFixedSize);
     const double exact[4] = {sphere[0], sphere[1], sphere[2], sphere[3]};
     const int mode = vDirectCS::eUseNodeMatrix | (isFixedSize ? vDirectCS::eRadiusInMillimetres : 0);

@@ -2,6 +2,7 @@
 #include <Kiln/vRenderMatrix.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "culling/vDirectCS.h"
 #include "scene/vDirectMath.h"
@@ -153,12 +154,28 @@ void vDirectNode::_RefreshBounds(const double* matrix) {
     const bool isFixedSize = HasFlag(eFixedSize);
     if (matrix != nullptr) {
         TransformSphere(sphere, matrix, isFixedSize);
-        // An unlimited sphere must stay a finite number.
-        sphere[3] = std::min(sphere[3], double{ONK::vTConstants<float>::kMax});
     }
-    SetFlag(eMirrored, matrix != nullptr && IsMirrored(matrix));
+    // Its draws tell which side of a face is the front, and how far away each level of detail is enough.
+    const bool isMirrored = matrix != nullptr && IsMirrored(matrix);
+    if (isMirrored != HasFlag(eMirrored) || !_HasDetailScale(matrix)) {
+        SetFlag(eMirrored, isMirrored);
+        SetFlag(eContentDirty, true);
+    }
     m_CullingSystem->UpdateNodeBounds(
         this, sphere, true, isFixedSize ? vDirectCS::eRadiusInMillimetres : vDirectCS::eInWorldSpace);
+}
+
+bool vDirectNode::_HasDetailScale(const double* matrix) const {
+    constexpr double kTolerance = 0.01;
+    const auto* const detail = m_Properties.Get<vDirectDetailScale>();
+    if (detail == nullptr) {
+        return true;
+    }
+    double scale = 1;
+    if (matrix != nullptr) {
+        ComputeMatrixScale(matrix, scale);
+    }
+    return std::abs(scale - detail->m_Scale) <= kTolerance * detail->m_Scale;
 }
 
 void vDirectNode::UploadWorldMatrix() {

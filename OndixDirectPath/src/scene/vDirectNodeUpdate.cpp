@@ -40,7 +40,7 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
         } else if (fetch().Has<RurSGMatrixFeature>()) {
             _UpdateMatrix(fetch().Get<RurSGMatrixFeature>());
         } else {
-            SetFlag(eMirrored | eHasMatrixFeature, false);
+            SetFlag(eHasMatrixFeature, false);  // eMirrored follows with the world matrix
         }
         SetFlag(eTransformPending, true);
     }
@@ -193,10 +193,35 @@ void vDirectNode::_UpdateGeometryIds(const RurSGGeometryFeature* feature) {
     SetFlag(eContentDirty | eBoundsPending, true);
 }
 
-bool vDirectNode::_ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize) {
+bool vDirectNode::FindBoundingSphere(KelRep& rep, Kel3DBoundingSphere& sphere) const {
     const KelReference<vIDrawable> drawable = RetrieveDrawableExtension(rep);
+    if (!drawable) {
+        return false;
+    }
+    uint32_t count = 0;
+    const Kel4x4Matrix* matrices = nullptr;
+    const Kel3DBoundingSphere* spheres = nullptr;
+    KelBoxProvider* boxProvider = nullptr;
+    const bool hasInstances = SUCCEEDED(drawable->GetInstances(&rep, count, matrices, spheres, boxProvider));
+    if (hasInstances && spheres != nullptr && m_InstanceIndex >= 0 &&
+        static_cast<uint32_t>(m_InstanceIndex) < count) {
+        sphere = spheres[m_InstanceIndex];
+        return true;
+    }
+    if (FAILED(drawable->GetBoundingSphere(&rep, sphere))) {
+        return false;
+    }
+    if (sphere.IsEmpty() && hasInstances && boxProvider != nullptr) {
+        KelAABox box;
+        boxProvider->GetBox(box);
+        sphere = GetSphereAround(box);
+    }
+    return true;
+}
+
+bool vDirectNode::_ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize) const {
     Kel3DBoundingSphere bounds;
-    if (!drawable || FAILED(drawable->GetBoundingSphere(&rep, bounds))) {
+    if (!FindBoundingSphere(rep, bounds)) {
         return false;
     }
     isFixedSize = false;

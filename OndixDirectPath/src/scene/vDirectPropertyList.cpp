@@ -82,5 +82,6 @@ void vDirectPropertyList::DestroyValue(const Entry& entry) {
               std::type_identity<vDirectLayerPriority>(), std::type_identity<vDirectRenderOverrides>(),
               std::type_identity<vDirectClipPlanes>(), std::type_identity<vDirectClipSpheres>(),
               std::type_identity<vDirectClipCurves>(), std::type_identity<vDirectClipVolume>(),
-              std::type_identity<vDirectCustomPassFilters>(), std::type_identity<vDirectAnnotation>());
+              std::type_identity<vDirectCustomPassFilters>(), std::type_identity<vDirectAnnotation>(),
+              std::type_identity<vDirectDetailScale>());
 }

@@ -145,6 +145,13 @@ struct vDirectAnnotation {
     uint32_t m_MaterialId = 0;
 };
 
+// Of a node with levels of detail: the scale of its world matrix when they were built.
+struct vDirectDetailScale {
+    static constexpr uint32_t kId = 15;
+
+    double m_Scale = 1;
+};
+
 // The properties that a node has: a mask of them and a chain of records. Main thread.
 class vDirectPropertyList {
 public:

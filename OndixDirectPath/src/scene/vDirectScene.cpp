@@ -75,10 +75,7 @@ void vDirectScene::_Init(KelViewpoint& hostViewpoint) {
 
 void vDirectScene::_Cleanup() {
     SetUniqueOccurrenceIDManager(nullptr);
-    if (m_Stats) {
-        m_Stats->DumpDataOnFile();
-        m_Stats.reset();
-    }
+    _DumpStats();
     if (RurSGClippingPlanes* const planes = m_SGObs->GetClippingPlanes()) {
         planes->RemoveCollection(m_ClippingCollection);
     }

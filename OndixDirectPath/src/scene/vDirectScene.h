@@ -219,8 +219,11 @@ private:
 
     // vDirectSceneStats.cpp
     void _StartStatsFrame();
+    // The nodes that a frame's cull builds come after its refresh, so that its events are complete only now.
+    void _PublishFrameEvents();
+    void _DumpStats();
     void _UpdateStats();
-    void _EndStatsFrame(const vNEViewpointRenderData& renderData);
+    void _FollowProfiler(const vNEViewpointRenderData& renderData);
 
     vNEViewpoint& m_Viewpoint;
     ONK::vSmartPtr<vDirectCS> m_CullingSystem;
@@ -263,6 +266,7 @@ private:
     bool m_IsOcclusionOn = false;
     bool m_IsPostProcessUpdated = false;
     bool m_IsDecalPassNeeded = false;
+    bool m_HaveDecalsMoved = false;  // since the last decal pass
     bool m_HaveClippingPlanesChanged = false;
     bool m_IsDirty = true;
 };

@@ -3,6 +3,8 @@
 #include <OndixBase/vNEFilter.h>
 #include <Trowel/KelChecks.h>
 
+#include <utility>
+
 #include "drawing/vDirectClearRenderable.h"
 #include "drawing/vDirectDecalVisitors.h"
 #include "drawing/vDirectNullCS.h"
@@ -41,10 +43,9 @@ void vDirectScene::_RefreshDecalPass(const vNEAppearance& appearance, vNEViewpoi
     if (tree == nullptr || (appearance.m_ViewMode & kMaterialMode) == 0) {
         return;
     }
-    if (tree->m_HaveTransformsChanged != 0) {
+    if (std::exchange(m_HaveDecalsMoved, false)) {
         vDirectDecalTransformVisitor visitor(*m_DecalCullingSystem);
         tree->Visit(visitor);
-        tree->m_HaveTransformsChanged = 0;
     }
     if (!m_IsDecalPassNeeded) {
         return;

@@ -14,6 +14,7 @@
 
 #include "culling/vDirectCS.h"
 #include "culling/vDirectImplCullingServicesHandler.h"
+#include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
 #include "scene/vDirectScene.h"
 #include "scene/vDirectSceneNotifier.h"
@@ -146,13 +147,12 @@ void* vDirectScene::_AddLargeData(uint32_t index, RurSGOccurrenceObserver& obser
     if (boxProvider != nullptr) {
         boxProvider->GetBox(box);
     }
-    const Kel3DBoundingSphere sphere(box.GetCenter(), static_cast<float>(box.GetHalfSize().Length()));
     vDirectNode& node = _CreateNode(-1, observer, occurrence, flags);
     if (occurrence.GetSGNode()->GetMetaObject()->IsAKindOf(Kel3DLDHBagRep::MetaObject())) {
         node.SetFlag(vDirectNode::eLargeDataBag, true);
         _InvalidateCullingResults(node);
     }
-    _InsertNode(node, Kel4x4Matrix(), sphere, false);
+    _InsertNode(node, Kel4x4Matrix(), GetSphereAround(box), false);
     return &node;
 }
 

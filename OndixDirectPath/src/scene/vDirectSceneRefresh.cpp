@@ -31,8 +31,9 @@ void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_
             _DirtifyDecalMaterials();
             decals->ClearDirtyMaterials();
         }
-        if (decals->m_HaveTransformsChanged != 0) {
+        if (std::exchange(decals->m_HaveTransformsChanged, 0) != 0) {
             changes |= eWorldScale;
+            m_HaveDecalsMoved = true;
         }
         haveDecalsChanged = decals->RefreshTree();
         if (haveDecalsChanged) {
@@ -139,7 +140,7 @@ void vDirectScene::RefreshScene(const vNEAppearance& appearance, vNEViewpointRen
     m_OldDecalNodes.clear();
     m_WorldRecords.ReleasePending();
     m_IsDirty = false;
-    _EndStatsFrame(renderData);
+    _FollowProfiler(renderData);
 }
 
 // The lists of nodes are empty by now: a removal makes the scene dirty.
@@ -260,8 +261,9 @@ void vDirectScene::_RefreshNodeVisibility(vDirectNode& node, uint32_t settings, 
     // Its registration starts with nothing but the instance matrix, which the node has kept.
     node.SetFlag(vDirectNode::eTransformPending | vDirectNode::eContentDirty | vDirectNode::eFilterChanged,
                  true);
-    node._RegisterInCullingSystem(*m_CullingSystem, node.m_InstanceMatrix,
-                                  node.GetRep()->GetBoundingSphere());
+    Kel3DBoundingSphere sphere;
+    node.FindBoundingSphere(*node.GetRep(), sphere);
+    node._RegisterInCullingSystem(*m_CullingSystem, node.m_InstanceMatrix, sphere);
     _QueueNode(node);
 }
 

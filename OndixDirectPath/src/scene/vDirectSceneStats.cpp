@@ -28,13 +28,29 @@ void vDirectScene::SetStatsActivation(int32_t debugObserverMode) {
             m_Stats = std::make_unique<vDirectMultiFrameStats>();
         }
     } else if (debugObserverMode == 0 && !m_Stats->m_OwnedByProfiler) {
+        _DumpStats();
+    }
+}
+
+void vDirectScene::_DumpStats() {
+    if (m_Stats) {
+        _PublishFrameEvents();
         m_Stats->DumpDataOnFile();
         m_Stats.reset();
     }
 }
 
+void vDirectScene::_PublishFrameEvents() {
+    const vFrameEventsStats& events = m_Stats->m_FrameEvents;
+    if (events.m_FrameNumber != 0) {
+        m_Stats->addFrameEventsStats(events);
+        Publish({{56, events.m_NodesBuilt}, {57, events.m_NodesRefreshed}});
+    }
+}
+
 void vDirectScene::_StartStatsFrame() {
     if (m_Stats) {
+        _PublishFrameEvents();
         ++m_Stats->m_FrameCounter;
         m_SGObs->ActivatePPCounters(true);
         m_SGObs->ResetPPCounters();
@@ -72,12 +88,7 @@ void vDirectScene::_UpdateStats() {
              {58, events.m_FeatureEvents}});
 }
 
-void vDirectScene::_EndStatsFrame(const vNEViewpointRenderData& renderData) {
-    if (m_Stats) {
-        const vFrameEventsStats& events = m_Stats->m_FrameEvents;
-        m_Stats->addFrameEventsStats(events);
-        Publish({{56, events.m_NodesBuilt}, {57, events.m_NodesRefreshed}});
-    }
+void vDirectScene::_FollowProfiler(const vNEViewpointRenderData& renderData) {
     if (renderData.m_RasterizerCounters == 0) {
         return;
     }

@@ -1,6 +1,8 @@
 #include <Kiln/vRenderMatrix.h>
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "culling/vDirectCS.h"
 #include "culling/vDirectCSImpl.h"
 #include "scene/vDirectNode.h"
@@ -67,6 +69,13 @@ TEST_F(vDirectCSNodes, MatricesScaleOnlyWorldSizes) {
         expect(2, 5, flags);
         m_System->UpdateNodeBounds(&node, sphere, false, mode | vDirectCS::eUseNodeMatrix);
         expect(14, isFixedSize ? 5 : 10, flags);
+        if (!isFixedSize) {
+            constexpr float kMax = std::numeric_limits<float>::max();
+            const double unlimited[4] = {2, 0, 0, kMax};
+            m_System->UpdateNodeBounds(&node, unlimited, false, mode | vDirectCS::eUseNodeMatrix);
+            expect(14, kMax, flags);
+            m_System->UpdateNodeBounds(&node, sphere, false, mode | vDirectCS::eUseNodeMatrix);
+        }
         node.SetFlag(vDirectNode::eRemoved, true);
         m_System->UpdateNodeState(&node);
         expect(14, isFixedSize ? 5 : 10, flags | vDirectCullFlags::NoBuildRequest);

@@ -17,8 +17,9 @@ protected:
     class Materials final : public vDirectMaterialCache {
     public:
         vMaterial* SetupMaterial(vDirectMaterialKey& key, uint32_t& flags, const vNEAppearance&,
-                                 vNEViewpointRenderData&, uint32_t) override {
+                                 vNEViewpointRenderData&, uint32_t viewMode) override {
             m_Keys.push_back(key);
+            m_ViewMode = viewMode;
             flags |= m_Answer;
             ONK::vSmartPtr<vMaterial>& material = m_Materials[key.m_Color];
             if (!material) {
@@ -28,6 +29,7 @@ protected:
         }
 
         std::vector<vDirectMaterialKey> m_Keys;
+        uint32_t m_ViewMode = 0;  // of the last draw
         uint32_t m_Answer = 0;
 
     private:

@@ -1,3 +1,4 @@
+#include <Arbor/KelDecalTree.h>
 #include <Arbor/KelVisuSettings.h>
 
 #include "NodeBuildTest.h"
@@ -118,6 +119,24 @@ TEST_F(vDirectNodeDraws, MaterialDecidesTheGroupOfFaces) {
                 .to_ullong();
         EXPECT_EQ(BuildDraw(AddNode(AddDrawnRep())).m_Mask, vNEFilter::GetFilter(type).to_ullong() | casters);
     }
+}
+
+// So that the decal is only seen on them.
+TEST_F(vDirectNodeDraws, DrawsUnderADecalMarkTheirPixels) {
+    KelDecalItem decal;
+    decal.m_DecalId = 0x105;
+    decal.m_DecalIndex = 3;
+    vDirectNode& node = AddNode(AddDrawnRep());
+    node.m_Properties.GetOrCreate<vDirectMapping>().m_Value = reinterpret_cast<uintptr_t>(&decal);
+    m_Appearance.m_ViewMode = 1u << 3;
+    const vDirectPrimitiveRecord record = BuildDraw(node).m_Levels.at(0);
+    EXPECT_EQ(record.m_GeometryIndex, 12u);
+    const auto* const states = vStatesOverride::Get(record.m_StatesOverride);
+    ASSERT_NE(states, nullptr);
+    EXPECT_EQ(states->m_DepthStencil.m_Stencil, 1);
+    EXPECT_EQ(states->m_DepthStencil.m_StencilReference, 5);
+    EXPECT_EQ(m_Materials.m_Keys.at(0).m_DecalId, 0x105u);
+    EXPECT_TRUE(m_Materials.m_Keys[0].m_Flags & vDirectMaterialKey::eDecal);
 }
 
 TEST_F(vDirectNodeDraws, MaterialsCanForceBackFaces) {

@@ -1,3 +1,8 @@
+#include <Arbor/KelDecalProjector.h>
+#include <Arbor/KelRurAlternateRepManager.h>
+
+#include <tuple>
+
 #include "NodeBuildTest.h"
 #include "Reports.h"
 
@@ -72,6 +77,118 @@ TEST_F(vDirectNodeGeometry, BoundsFollowTheRep) {
     EXPECT_EQ(fixedSize.m_BoundingSphere[3], 2);
     EXPECT_TRUE(fixedSize.HasFlag(vDirectNode::eFixedSize));
     EXPECT_EQ(m_System->GetColumns().m_Radius[fixedSize.m_CullingIndex], 2);
+}
+
+TEST_F(vDirectNodeGeometry, AnnotationsDecideTheViewMode) {
+    using Properties = std::map<uint32_t, KelRurAnnotationValue::Property>;
+    constexpr uint32_t kBitByBit = 0x200000;
+    constexpr uint32_t kBefore = 1u << 1 | 1u << 2 | 1u << 28;
+    const struct {
+        uint32_t m_Type;
+        Properties m_Properties;
+        uint32_t m_Expected;
+    } cases[] = {
+        {0, {{0x10, {true, 0, 0}}, {0x40, {false, 1}}, {0x100, {false, 1}}}, 1u | 1u << 2 | 1u << 17},
+        {0,
+         {{0x10, {true, 0, 0}}, {0x40, {false, 1}}, {0x400, {false, 1}}, {0x800, {false, 1}}},
+         1u | 1u << 19},
+        {0, {{0x10, {true, 0, 2}}, {0x40, {false, 1}}}, kBefore},
+        {kBitByBit, {{0x40, {false, 1}}, {0x4000, {true}}, {0x200, {false, 1}}}, 1u | 1u << 1 | 1u << 2},
+        {kBitByBit, {{0x800, {false, 1}}}, 1u << 1 | 1u << 2},
+        {kBitByBit, {{0x800, {false, 1}}, {0x80000, {true}}}, 1u << 1},
+        {1, {{0x10, {true, 0, 0}}, {0x40, {false, 1}}}, kBefore},
+    };
+    m_Appearance.m_ViewMode = kBefore;
+    vDirectNode& node = AddNode(AddDrawnRep());
+    auto& annotation = node.m_Properties.GetOrCreate<vDirectAnnotation>().m_Value;
+    for (const auto& c : cases) {
+        annotation.m_OverrideViewModeType = c.m_Type;
+        annotation.m_Properties = c.m_Properties;
+        Build(node);
+        EXPECT_EQ(m_Materials.m_ViewMode, c.m_Expected) << &c - cases;
+    }
+}
+
+TEST_F(vDirectNodeGeometry, MappedMaterialsAskForTheirCoordinates) {
+    struct Rep final : KelSurfacicRep {
+        void SetTextureMapping(KelDecalProjector* projector, uint32_t layer, int inheritance,
+                               const KelUnicodeString& setName) override {
+            m_Calls.emplace_back(projector, layer, inheritance, setName);
+        }
+        std::vector<std::tuple<KelDecalProjector*, uint32_t, int, KelUnicodeString>> m_Calls;
+    };
+    auto& rep = AddRep<Rep>();
+    KelDecalProjector ofMaterial;
+    KelDecalProjector named;
+    const auto material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    material->m_TextureProjector = &ofMaterial;
+    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    application->SetGraphicMaterial(material.Get());
+    vDirectNode& node = AddNode(rep);
+    node.m_MaterialId = m_Context.m_MaterialSubscriber->AddRefMat(nullptr, application.Get());
+    node.m_MaterialLayer = 5;
+    node.m_RenderFlags |= 1u << vDirectNode::eMaterialInheritShift;
+    node.m_MaterialBindings = {{1, KelUnicodeString("Own")}};
+    m_Appearance.m_ViewMode = 1u << 3;
+    Build(node);
+    EXPECT_TRUE(rep.m_Calls.empty());
+    node.SetFlag(vDirectNode::eGeometryFlag, true);
+    Build(node);
+    application->m_MappingOfSlot = {{1, 3}};
+    application->m_Mappings[3].m_Name = "Front";
+    application->m_TCProjectors["Front"] = {&named};
+    Build(node);
+    ASSERT_EQ(rep.m_Calls.size(), 2u);
+    EXPECT_EQ(rep.m_Calls[0], std::tuple(&ofMaterial, 5u, 1, KelUnicodeString("Own")));
+    EXPECT_EQ(std::get<0>(rep.m_Calls[1]), &named);
+    m_Context.m_MaterialSubscriber->ReleaseMat(nullptr, node.m_MaterialId);
+}
+
+TEST_F(vDirectNodeGeometry, AlternateRepsAreDrawnOnDemand) {
+    struct Drawable final : vIDrawable {
+        bool UsesDrawInformation(uint32_t) override { return false; }
+    };
+    KelVizStaticCodeExtensionDictionary::Register(KelMonoWireRep::MetaObject(), vIDrawable::MetaObject(),
+                                                  new Drawable);
+    const auto add = [this](uint32_t color) -> KelRep& {
+        KelRep& rep = AddRep<KelMonoWireRep>();
+        const vDrawDescription draw = MakeDraw(rep, 1, 3u << 4, color);
+        m_Host.GetDrawInfo(rep).AddDraws({&draw, 1});
+        return rep;
+    };
+    KelRep& rep = add(0x102030FF);
+    KelRep& alternate = add(0x405060FF);
+    KelRurAlternateRepManager::SetAlternateRep(&rep, &alternate);
+    vDirectNode& node = AddNode(rep);
+    EXPECT_EQ(BuildKey(node).m_Color, 0x102030FFu);
+    m_Appearance.m_AlternateRepVisu = 1;
+    EXPECT_EQ(BuildKey(node).m_Color, 0x405060FFu);
+    EXPECT_TRUE(node.HasFlag(vDirectNode::eAlternateRep));
+    KelRurAlternateRepManager::SetAlternateRep(&rep, nullptr);
+}
+
+TEST_F(vDirectNodeGeometry, ViewModesAddFilters) {
+    using EType = vNEFilter::EType;
+    constexpr uint32_t kPlain = vDirectNode::eNoRenderProps | vDirectNode::eNoMaterial;
+    const struct {
+        uint32_t m_ViewMode;
+        uint32_t m_RenderFlags;
+        uint64_t m_Filters;
+    } cases[] = {
+        {1, 0, 0},
+        {1u << 21, kPlain, 0},
+        {1u << 21, vDirectNode::eNoMaterial, vNEFilter::GetFilter(EType::NoRayTracing).to_ullong()},
+        {1u << 28, kPlain, vNEFilter::GetFilter(EType::Triangles).to_ullong()},
+    };
+    const uint64_t mask =
+        (vNEFilter::GetFilter(EType::NoRayTracing) | vNEFilter::GetFilter(EType::Triangles)).to_ullong();
+    for (const auto& c : cases) {
+        m_Appearance.m_ViewMode = c.m_ViewMode;
+        vDirectNode& node = AddNode(AddDrawnRep());
+        node.m_RenderFlags = c.m_RenderFlags;
+        Build(node);
+        EXPECT_EQ(node.m_FilterMask & mask, c.m_Filters) << &c - cases;
+    }
 }
 
 TEST_F(vDirectNodeGeometry, CustomPassesReplaceTheFilterOfTheGroup) {

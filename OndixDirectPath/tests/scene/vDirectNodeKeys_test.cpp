@@ -1,3 +1,6 @@
+#include <Arbor/KelRurClipVolOctreeDataComputer.h>
+#include <Arbor/RurRawBuffer.h>
+
 #include <cmath>
 
 #include "NodeBuildTest.h"
@@ -57,6 +60,72 @@ TEST_F(vDirectNodeKeys, CapsAreNumberedByPlanesAndColor) {
     EXPECT_TRUE(node.m_FilterMask & vNEFilter::GetFilter(vNEFilter::EType::CurveClipping).to_ullong());
 }
 
+TEST_F(vDirectNodeKeys, SpheresAndVolumesShowWhatLiesBehindTheFaces) {
+    using Override = vRasterizerState::Override;
+    vDirectNode& node = AddNode(AddDrawnRep());
+    auto& spheres = node.m_Properties.GetOrCreate<vDirectClipSpheres>();
+    spheres.m_Ids = {7, 8, 9, vDirectClipSpheres::kEnd};
+    spheres.m_Kinds = {1, 2, 1};
+    EXPECT_TRUE(BuildDraw(node).GetRasterizer().m_Mask & Override::eCull);
+    EXPECT_EQ(m_Materials.m_Keys.at(0).m_ClipSpheres, (ClipIds{7, 9, -1, 0, 0, 0, -1}));
+
+    KelRurClipVolOctreeDataComputer computer;
+    computer.m_UniqueIdentifier = 11;
+    vDirectNode& cut = AddNode(AddDrawnRep());
+    auto& volume = cut.m_Properties.GetOrCreate<vDirectClipVolume>();
+    volume.m_VolumeData = &computer;
+    volume.m_Computer = &computer;
+    volume.m_VolumeId = 12;
+    volume.m_Value = 13;
+    volume.m_Kinds = 1;
+    volume.m_DistanceMode = 1;
+    volume.m_Debug = true;
+    vNEClippingVolumeCache volumes;
+    m_RenderData.m_ClippingVolumeCache = &volumes;
+    EXPECT_TRUE(BuildDraw(cut).GetRasterizer().m_Mask & Override::eCull);
+    const vDirectMaterialKey& key = m_Materials.m_Keys.at(0);
+    EXPECT_EQ(key.m_ClipVolume, reinterpret_cast<uintptr_t>(&computer));
+    EXPECT_EQ(key.m_ClipVolumeUniqueId, 11u);
+    EXPECT_EQ(key.m_ClipVolumeMatrixIndex, 12u);
+    EXPECT_EQ(key.m_ClipVolumeValue, 13);
+    EXPECT_EQ(key.m_ClipVolumeDistanceMode, 1);
+    EXPECT_TRUE(key.m_Flags & vDirectMaterialKey::eClipVolumeDebug);
+    volume.m_Kinds = 2;
+    EXPECT_EQ(BuildKey(cut).m_ClipVolume, 0u);
+    m_RenderData.m_ClippingVolumeCache = nullptr;
+}
+
+TEST_F(vDirectNodeKeys, InstancesBringTheirBuffers) {
+    std::vector<KelReference<l_RurRawBuffer>> buffers;
+    for (uint32_t i = 0; i < 4; ++i) {
+        buffers.push_back(KelReference<l_RurRawBuffer>::Adopt(
+            new l_RurRawBuffer(RurRawBuffer::eIndexData, std::vector<uint32_t>{i})));
+        buffers.back()->SetStorageID(20 + i);
+    }
+    vGfxAttribSGInstance instances;
+    instances.m_Attributes = 0xFF000030;
+    instances.m_InstanceCount = 6;
+    instances.m_InstanceBuffer = buffers[0].Get();
+    instances.m_BoneTransformationBuffer = buffers[1].Get();
+    instances.m_BonePositionBuffer = buffers[2].Get();
+    instances.m_BoneCount = 4;
+    instances.m_DrawValue = 5;
+    instances.m_DrawValueBuffer = buffers[3].Get();
+    KelRep& rep = AddRep();
+    vDrawDescription draw = MakeDraw(rep);
+    draw.m_Attribute = m_Host.GetDrawInfo(rep).AddSGInstanceAttrib(instances);
+    m_Host.GetDrawInfo(rep).AddDraws({&draw, 1});
+    const vPrimitive* const primitive = BuildDraw(AddNode(rep)).GetPrimitive();
+    const vDirectMaterialKey& key = m_Materials.m_Keys.at(0);
+    EXPECT_EQ(key.m_InstanceBuffer, 20u);
+    EXPECT_EQ(key.m_BoneTransformationBuffer, 21u);
+    EXPECT_EQ(key.m_BonePositionBuffer, 22u);
+    EXPECT_EQ(key.m_BoneCount, 4u);
+    EXPECT_EQ(primitive->m_InstanceCount, 6u);
+    EXPECT_EQ(primitive->m_DrawCount, 5u);
+    EXPECT_EQ(primitive->m_IndirectBuffer, 23u);
+}
+
 TEST_F(vDirectNodeKeys, OnlyPointsHaveMarkers) {
     KelRep& rep = AddRep();
     vDrawInformation& info = m_Host.GetDrawInfo(rep);
@@ -99,7 +168,8 @@ TEST(vDirectMaterialKey, OrdersWhatMaterialsDependOn) {
     };
     using Key = vDirectMaterialKey;
     expectOrder([](Key&) {}, false);
-    expectOrder([](Key& key) { key.m_BoneCount = key.m_InstanceBuffer = key.m_RenderingStyle = 9; }, false);
+    expectOrder([](Key& key) { key.m_NoPick = key.m_RenderingStyle = 9; }, false);
+    expectOrder([](Key& key) { key.m_BoneCount = 9; }, true);
     expectOrder([](Key& key) { key.m_ClipPlanes = {-1, 5, 6}; }, false);
     expectOrder([](Key& key) { key.m_ClipPlanes = {1, -1}; }, true);
     expectOrder([](Key& key) { key.m_PointSize = NAN; }, true);

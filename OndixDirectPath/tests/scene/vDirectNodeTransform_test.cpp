@@ -111,9 +111,20 @@ TEST_F(vDirectNodeTransform, KnowsMirroredPlaces) {
     node.m_Properties.SetMatrixId(RurMatrixPool::GetInstance().Add(Kel4x4Matrix(mirror.Data())));
     Place(node);
     EXPECT_TRUE(node.HasFlag(vDirectNode::eMirrored));
-    node.m_Properties.SetMatrixId(0);
-    Place(node);
+
+    // Its draws know, too.
+    const auto isDirtyAt = [&](uint32_t matrixId) {
+        node.SetFlag(vDirectNode::eContentDirty, false);
+        node.m_Properties.SetMatrixId(matrixId);
+        Place(node);
+        return node.HasFlag(vDirectNode::eContentDirty);
+    };
+    EXPECT_TRUE(isDirtyAt(0));
     EXPECT_FALSE(node.HasFlag(vDirectNode::eMirrored));
+    EXPECT_FALSE(isDirtyAt(AddMatrix(5, 2)));
+    node.m_Properties.GetOrCreate<vDirectDetailScale>().m_Scale = 2;
+    EXPECT_FALSE(isDirtyAt(AddMatrix(6, 2)));
+    EXPECT_TRUE(isDirtyAt(AddMatrix(6, 3)));
 }
 
 }  // namespace

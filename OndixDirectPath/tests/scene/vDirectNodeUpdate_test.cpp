@@ -1,3 +1,6 @@
+#include <Arbor/KelMaterialIBLParameters.h>
+#include <Arbor/KelRurClipVolOctreeDataComputer.h>
+
 #include "DirectFixture.h"
 #include "scene/vDirectNode.h"
 
@@ -67,6 +70,48 @@ TEST_F(vDirectNodeUpdate, TakesOverMatrixMaterialAndGeometry) {
     EXPECT_FALSE(m_Node.HasFlag(vDirectNode::eTransformPending));
 }
 
+TEST_F(vDirectNodeUpdate, TakesOverRenderProperties) {
+    KelMaterialIBLParameters probe;
+    probe.m_SecondFactor = 3;
+    probe.m_CorrectionShapeType = 2;
+    probe.m_CorrectionShapeSizes[1] = 4;
+    probe.m_CorrectionShapeValue = 5;
+    auto& properties = Edit<RurSGRenderPropBitfield>();
+    properties.m_State = 1 << 5 | 1 << 9 | 1 << 11;
+    properties.m_Override = 6;
+    properties.m_IBLParameters = &probe;
+    properties.m_Textures = {{2, {}}};
+    properties.m_CustomPassFilters = {{70}};
+    Update();
+    const vDirectPropertyList& list = m_Node.m_Properties;
+    ASSERT_TRUE(list.Has(vDirectRenderOverrides::kId) && list.Has(vDirectIBL::kId) &&
+                list.Has(vDirectLightMap::kId) && list.Has(vDirectCustomPassFilters::kId));
+    EXPECT_EQ(list.Get<vDirectRenderOverrides>()->m_LightChannels, 6u);
+    EXPECT_EQ(list.Get<vDirectRenderOverrides>()->m_Flags,
+              uint32_t{vDirectRenderOverrides::eCastsShadow | vDirectRenderOverrides::eFlag4});
+    EXPECT_EQ(list.Get<vDirectIBL>()->m_Factors[1], 3);
+    EXPECT_EQ(list.Get<vDirectIBL>()->m_CorrectionShapeType, 2u);
+    EXPECT_EQ(list.Get<vDirectIBL>()->m_CorrectionSizes[1], 4);
+    EXPECT_EQ(list.Get<vDirectIBL>()->m_CorrectionShapeValue, 5);
+    EXPECT_TRUE(list.Get<vDirectLightMap>()->m_Flag);
+    EXPECT_EQ(list.Get<vDirectCustomPassFilters>()->m_Filters.size(), 1u);
+    EXPECT_FALSE(m_Node.m_RenderFlags & vDirectNode::eNoRenderProps);
+
+    // Without filters the list stays, empty.
+    Edit<RurSGRenderPropBitfield>() = {};
+    Edit<RurSGRenderPropBitfield>().m_IsDefault = true;
+    Update();
+    ASSERT_TRUE(list.Has(vDirectCustomPassFilters::kId));
+    EXPECT_TRUE(list.Get<vDirectCustomPassFilters>()->m_Filters.empty());
+    Remove<RurSGRenderPropBitfield>();
+    Update();
+    for (const uint32_t id : {vDirectRenderOverrides::kId, vDirectIBL::kId, vDirectLightMap::kId}) {
+        EXPECT_FALSE(list.Has(id)) << id;
+    }
+    EXPECT_TRUE(m_Node.m_RenderFlags & vDirectNode::eNoRenderProps);
+    EXPECT_TRUE(m_Node.HasFlag(vDirectNode::eContentDirty));
+}
+
 TEST_F(vDirectNodeUpdate, ListsAsManyClippingPlanesAsThereIsRoomFor) {
     RurSGClippingPlanes& planes = *m_Observer->GetClippingPlanes();
     const float vector[3] = {0, 0, 1};
@@ -81,7 +126,22 @@ TEST_F(vDirectNodeUpdate, ListsAsManyClippingPlanesAsThereIsRoomFor) {
     auto& filter = Edit<RurSGFilterFeature>();
     filter.m_Planes = {inner, 1 << 4};
     filter.m_Next = &above;
+    KelRurClipVolOctreeDataComputer computer;
+    computer.m_IsSignedDistances = true;
+    filter.m_Volumes = {m_Observer->GetClippingVolumes()->Add({this, &computer, 7}, Kel4x4Matrix()), 1 << 2};
+    RurSGClippingCurves& curves = *m_Observer->GetClippingCurves();
+    filter.m_Curves = {curves.CreateCollection(this), 0};
+    const uint32_t curve = curves.AddClippingCurve(filter.m_Curves.m_Id, {});
     Update();
+    const auto* const volume = m_Node.m_Properties.Get<vDirectClipVolume>();
+    ASSERT_NE(volume, nullptr);
+    EXPECT_EQ(volume->m_VolumeData, this);
+    EXPECT_EQ(volume->m_DistanceMode, 2);
+    EXPECT_EQ(volume->m_Kinds, 0x07F5);
+    const auto* const curveList = m_Node.m_Properties.Get<vDirectClipCurves>();
+    ASSERT_NE(curveList, nullptr);
+    EXPECT_EQ(curveList->m_Ids[0], curve);
+    EXPECT_EQ(curveList->m_Ids[1], vDirectClipCurves::kEnd);
     const auto* const list = m_Node.m_Properties.Get<vDirectClipPlanes>();
     ASSERT_NE(list, nullptr);
     EXPECT_EQ(list->m_Ids,

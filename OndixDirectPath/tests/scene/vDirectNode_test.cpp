@@ -64,10 +64,18 @@ TEST(vDirectNode, RegistersOnceWithTheSphereOfItsRep) {
     EXPECT_EQ(second.m_BoundingSphere[3], 5);
     EXPECT_TRUE(second.HasFlag(vDirectNode::eFixedSize));
 
+    auto& flat = host.Add<Kel2DRep>();
+    flat.SetBoundingElement(Kel2DBoundingBox(300, 306, 0, 8));
+    vDirectNode third;
+    third.m_Rep.Set(&flat);
+    third.AddToCullingSystem(*system, 0, nullptr, other, false);
+    EXPECT_EQ(third.m_BoundingSphere[0], 303);
+    EXPECT_EQ(third.m_BoundingSphere[3], 5);
+
     vDirectNode removed;
     removed.MarkRemoved();
     removed.AddToCullingSystem(*system, 0, nullptr, other, true);
-    EXPECT_EQ(system->GetNodeCount(), 2u);
+    EXPECT_EQ(system->GetNodeCount(), 3u);
 }
 
 TEST(vDirectNode, KeepsTheFirstMatrixOfAnInstance) {

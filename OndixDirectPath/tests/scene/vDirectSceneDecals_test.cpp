@@ -119,10 +119,24 @@ TEST_F(vDirectSceneDecals, WaitForAViewModeThatShowsThem) {
     m_Appearance.m_ViewMode &= ~(1u << 3);
     Refresh();
     EXPECT_TRUE(Prepare(vNEFilter::EType::Decal).empty());
+
+    // One that moves meanwhile is a reason to refresh once.
+    GetScene().SetStatsActivation(1);
+    GetTree().m_HaveTransformsChanged = 1;
+    Refresh();
+    EXPECT_NE(GetScene().GetMultiFrameStats()->m_FrameEvents.m_NodesRefreshed, 0u);
+    Refresh();
+    EXPECT_EQ(GetScene().GetMultiFrameStats()->m_FrameEvents.m_NodesRefreshed, 0u);
+
+    const double matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 20, 0, 0, 1};
+    GetTree().UpdateTransform(decal, Kel4x4Matrix(matrix));
+    GetTree().m_HaveTransformsChanged = 1;
+    Refresh();
     m_Appearance.m_ViewMode |= 1u << 3;
     GetScene().DirtifyNodes(vDirectScene::eAppearance);
     Refresh();
     EXPECT_EQ(Prepare(vNEFilter::EType::Decal).size(), 2u);
+    EXPECT_EQ(GetPlace(*GetSystem().GetNode(0)), (std::array<double, 2>{20, 5}));
     GetTree().Remove(decal);
     Refresh();
     EXPECT_EQ(GetSystem().GetNumberOfNodes(), 0u);

@@ -40,7 +40,7 @@ TEST_F(vDirectSceneObservationTest, ARepHasANodeForEachInstance) {
 TEST_F(vDirectSceneObservationTest, AnInstanceHiddenAtFirstAppearsAtItsPlace) {
     KelRep& rep = m_Host.Add();
     rep.m_Instances.m_Matrices = {At(30)};
-    rep.m_Instances.m_Spheres = {Kel3DBoundingSphere(KelMathPoint(), 1)};
+    rep.m_Instances.m_Spheres = {Kel3DBoundingSphere(KelMathPoint(), 2)};
     m_Appearance.m_ShowSpace = 0;
     Refresh();
     ASSERT_EQ(GetNodes(rep).size(), 1u);
@@ -50,6 +50,31 @@ TEST_F(vDirectSceneObservationTest, AnInstanceHiddenAtFirstAppearsAtItsPlace) {
     Refresh();
     ASSERT_NE(node.m_CullingSystem, nullptr);
     EXPECT_EQ(GetScene().GetCullingSystem()->GetColumns().m_X[node.m_CullingIndex], 30);
+    EXPECT_EQ(node.m_BoundingSphere[3], 2);
+}
+
+// The rep's own sphere encloses all instances where they lie, for the bounds of the viewpoint.
+TEST_F(vDirectSceneObservationTest, InstancesStayInSight) {
+    KelRep& rep = m_Host.AddMesh();
+    m_Host.GetDrawInfo(rep, 1);
+    rep.SetBoundingSphere(Kel3DBoundingSphere(KelMathPoint(70.5, 0, 0), 11));
+    rep.m_Instances.m_Matrices = {At(60), At(80)};
+    rep.m_Instances.m_Spheres.assign(2, Kel3DBoundingSphere(KelMathPoint(), 2));
+    for (int i = 0; i < 3; ++i) {
+        SCOPED_TRACE(i);
+        Refresh();
+        DirectFrame frame(GetRenderData());
+        frame.AddCamera();
+        frame.AddPass(1);
+        Draw(frame);
+        ASSERT_EQ(GetNodes(rep).size(), 2u);
+        for (const vDirectNode* const node : GetNodes(rep)) {
+            EXPECT_TRUE(node->HasFlag(vDirectNode::eBuilt));
+            EXPECT_NE(frame.GetRecord(*GetScene().GetCullingSystem(), *node), nullptr);
+            EXPECT_EQ(node->m_BoundingSphere[3], 2);
+        }
+        HostScene::Edit<RurSGGeometryFeature>(rep);
+    }
 }
 
 TEST_F(vDirectSceneObservationTest, ASuspendedSceneIsEmpty) {
@@ -102,6 +127,29 @@ TEST_F(vDirectSceneObservationTest, LargeDataTellsTheHostWhatIsSeen) {
     m_Host.Add<Kel3DLDHGeomRep>();
     Refresh();
     EXPECT_EQ(service->GetCullingSystem(), GetScene().GetCullingSystem());
+}
+
+TEST_F(vDirectSceneObservationTest, LargeDataWithoutASphereLiesInItsBox) {
+    struct Box final : KelBoxProvider {
+        void GetBox(KelAABox& box) override { box = {KelMathPoint(60, 0, 0), KelMathPoint(3, 4, 0)}; }
+    } box;
+    auto& rep = m_Host.Add<Kel3DLDHGeomRep>();
+    m_Host.GetDrawInfo(rep);
+    rep.SetBoundingSphere({});
+    rep.m_BoxProvider = &box;
+    for (const uint8_t shown : {1, 0, 1}) {
+        m_Appearance.m_ShowSpace = shown;
+        Refresh();
+        Refresh();
+        DirectFrame frame(GetRenderData());
+        frame.AddCamera();
+        frame.AddPass(1);
+        Draw(frame);
+        const vDirectNode& node = *GetNodes(rep).at(0);
+        EXPECT_EQ(node.m_CullingSystem != nullptr && node.HasFlag(vDirectNode::eBuilt), shown != 0);
+        EXPECT_EQ(node.m_BoundingSphere[0], 60);
+        EXPECT_EQ(node.m_BoundingSphere[3], 5);
+    }
 }
 
 TEST_F(vDirectSceneObservationTest, OccurrencesHaveUniqueIds) {

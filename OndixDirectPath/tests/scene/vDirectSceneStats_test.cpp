@@ -44,6 +44,16 @@ TEST_F(vDirectSceneStatsTest, LastWhileSomebodyWantsThem) {
     EXPECT_EQ(scene.GetMultiFrameStats()->m_FrameEvents.m_OccurrencesAdded, 1u);
     EXPECT_EQ(ONK::vProfilerManager::GetInstance()->GetStateValue(46), 1u);
     EXPECT_EQ(ONK::vProfilerManager::GetInstance()->GetStateValue(53), 1u);
+
+    // What a cull builds belongs to its frame, and is known at the next one.
+    DirectFrame frame(GetRenderData());
+    frame.AddCamera();
+    frame.AddPass(1);
+    scene.GetCullingSystem()->Cull(frame.m_Context);
+    Refresh();
+    EXPECT_EQ(ONK::vProfilerManager::GetInstance()->GetStateValue(56), 1u);
+    Refresh();
+    EXPECT_EQ(ONK::vProfilerManager::GetInstance()->GetStateValue(56), 0u);
     scene.SetStatsActivation(0);
     EXPECT_EQ(scene.GetMultiFrameStats(), nullptr);
 
