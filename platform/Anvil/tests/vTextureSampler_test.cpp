@@ -1,0 +1,93 @@
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vTextureSampler.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+namespace {
+
+using F = vTextureFormat;
+using Float4 = vTextureSampler::Float4;
+
+template <class T>
+uint32_t MakeTexture(const vTexture::ResourceDesc& desc, const std::vector<T>& texels) {
+    vTexture::TransferDesc transfer;
+    transfer.m_Data = vDataBlob(texels.data(), texels.size() * sizeof(T));
+    uint32_t handle = 0;
+    EXPECT_TRUE(vGraphicsCore::CreateTexture(nullptr, desc, transfer, handle));
+    return handle;
+}
+
+vSampler::Desc Describe(vFilter::Type filter, vWrapMode::Type wrap) {
+    vSampler::Desc desc;
+    desc.MinFilter = desc.MagFilter = filter;
+    desc.MipFilter = vFilter::Linear;
+    desc.WrapU = desc.WrapV = desc.WrapW = wrap;
+    desc.BorderColor = {-1, 0, 0, 0};
+    return desc;
+}
+
+}  // namespace
+
+TEST(vTextureSampler, FiltersAndWraps) {
+    const uint32_t row = MakeTexture<float>({vTexture::Type2D, F::R32F, 71, 4, 1, 1, 1, false}, {0, 1, 2, 3});
+    const struct {
+        vFilter::Type m_Filter;
+        vWrapMode::Type m_Wrap;
+        float m_U;
+        float m_Red;
+    } cases[] = {
+        {vFilter::Nearest, vWrapMode::ClampToEdge, 0.49f, 1},
+        {vFilter::Linear, vWrapMode::ClampToEdge, 0.5f, 1.5f},
+        {vFilter::Linear, vWrapMode::ClampToEdge, 2.0f, 3},
+        {vFilter::Linear, vWrapMode::Repeat, 1.0f, 1.5f},
+        {vFilter::Nearest, vWrapMode::Repeat, -0.1f, 3},
+        {vFilter::Nearest, vWrapMode::Mirror, 1.1f, 3},
+        {vFilter::Nearest, vWrapMode::Mirror, -0.3f, 1},
+        {vFilter::Nearest, vWrapMode::MirrorOnce, -0.3f, 1},
+        {vFilter::Nearest, vWrapMode::MirrorOnce, -3.0f, 3},
+        {vFilter::Linear, vWrapMode::ClampToBorder, 0.0f, -0.5f},
+        {vFilter::Linear, vWrapMode::Repeat, std::numeric_limits<float>::infinity(), 1.5f},
+        {vFilter::Nearest, vWrapMode::Repeat, std::nanf(""), 0},
+    };
+    for (const auto& c : cases) {
+        const vTextureSampler sampler(row, Describe(c.m_Filter, c.m_Wrap));
+        EXPECT_FLOAT_EQ(sampler.Sample({.m_U = c.m_U, .m_V = 0.5f})[0], c.m_Red) << c.m_U << ", " << c.m_Wrap;
+    }
+}
+
+TEST(vTextureSampler, TakesTheLevelThatFitsTheTexels) {
+    const uint32_t texture =
+        MakeTexture<float>({vTexture::Type2D, F::R32F, 71, 4, 1, 1, 3, false}, {0, 0, 0, 0, 1, 1, 2});
+    const vTextureSampler sampler(texture, Describe(vFilter::Linear, vWrapMode::Repeat));
+    const auto sample = [&](float step) { return sampler.Sample({}, {.m_U = step}, {.m_V = 0.01f})[0]; };
+    EXPECT_FLOAT_EQ(sample(0.1f), 0);
+    EXPECT_FLOAT_EQ(sample(0.5f), 1);
+    EXPECT_FLOAT_EQ(sample(std::sqrt(0.5f)), 1.5f);
+    EXPECT_FLOAT_EQ(sample(100.0f), 2);
+}
+
+TEST(vTextureSampler, FindsFacesSlicesAndLayers) {
+    const vSampler::Desc linear = Describe(vFilter::Linear, vWrapMode::ClampToEdge);
+    const vTextureSampler cube(
+        MakeTexture<uint8_t>({vTexture::TypeCube, F::R8UI, 71, 1, 1, 1, 1, false}, {0, 1, 2, 3, 4, 5}),
+        linear);
+    const float directions[6][3] = {{2, 1, 1}, {-2, 1, 1}, {1, 2, 1}, {1, -2, 1}, {1, 1, 2}, {1, 1, -2}};
+    for (uint32_t face = 0; face < 6; ++face) {
+        const auto& d = directions[face];
+        EXPECT_EQ(cube.Sample({d[0], d[1], d[2]})[0], float(face));
+    }
+    const vTextureSampler volume(
+        MakeTexture<float>({vTexture::Type3D, F::R32F, 71, 1, 1, 2, 1, false}, {2, 4}), linear);
+    EXPECT_FLOAT_EQ(volume.Sample({0, 0, 0.5f})[0], 3);
+    const vTextureSampler array(
+        MakeTexture<float>({vTexture::Type2D, F::R32F, 71, 1, 1, 2, 1, false}, {2, 4}), linear);
+    EXPECT_FLOAT_EQ(array.Sample({.m_Layer = 1})[0], 4);
+    EXPECT_FLOAT_EQ(array.Load(0, 0, 1)[0], 4);
+    EXPECT_FLOAT_EQ(array.Load(1, 0, 1)[0], 0);
+
+    const vTextureSampler missing(0, linear);
+    EXPECT_FALSE(missing.HasTexture());
+    EXPECT_EQ(missing.Sample({0.5f, 0.5f}), (Float4{0, 0, 0, 1}));
+}

@@ -1,0 +1,197 @@
+#include <Anvil/vTexelCodec.h>
+#include <Anvil/vTexelFloats.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+using Format = vTextureFormat;
+using Float4 = vTexelFloats::Float4;
+
+// Any format, through the exact codec.
+template <Format::Type format>
+Float4 DecodeAny(const uint8_t* bytes) {
+    vTexel texel;
+    vTexelCodec::Decode(format, bytes, 1, &texel);
+    return {static_cast<float>(texel[0]), static_cast<float>(texel[1]), static_cast<float>(texel[2]),
+            static_cast<float>(texel[3])};
+}
+
+template <Format::Type format>
+void EncodeAny(const Float4& color, uint8_t* bytes) {
+    const vTexel texel = {color[0], color[1], color[2], color[3]};
+    vTexelCodec::Encode(format, &texel, 1, bytes);
+}
+
+// The comparisons are written so that a NaN becomes 0.
+uint8_t ToByte(float value) {
+    return static_cast<uint8_t>((value > 0.0f ? std::min(value, 1.0f) : 0.0f) * 255.0f + 0.5f);
+}
+
+// red, blue: where they lie in the texel.
+template <int red, int blue>
+Float4 DecodeBytes(const uint8_t* bytes) {
+    constexpr float kScale = 1.0f / 255.0f;
+    return {bytes[red] * kScale, bytes[1] * kScale, bytes[blue] * kScale, bytes[3] * kScale};
+}
+
+template <int red, int blue>
+void EncodeBytes(const Float4& color, uint8_t* bytes) {
+    bytes[red] = ToByte(color[0]);
+    bytes[1] = ToByte(color[1]);
+    bytes[blue] = ToByte(color[2]);
+    bytes[3] = ToByte(color[3]);
+}
+
+// The codes of sRGB and where in linear light the next one begins.
+struct SRGBTable {
+    static constexpr uint32_t kGuesses = 4096;
+
+    SRGBTable() {
+        for (uint32_t i = 0; i < m_Linear.size(); ++i) {
+            m_Linear[i] = static_cast<float>(ToLinear(i / 255.0));
+            m_Next[i] = i < 255 ? static_cast<float>(ToLinear((i + 0.5) / 255.0)) : 2.0f;
+        }
+        uint32_t code = 0;
+        for (uint32_t i = 0; i < kGuesses; ++i) {
+            while (m_Next[code] <= static_cast<float>(i) / kGuesses) {
+                ++code;
+            }
+            m_Guesses[i] = static_cast<uint8_t>(code);
+        }
+    }
+
+    static double ToLinear(double value) {
+        return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
+    }
+
+    uint8_t Encode(float value) const {
+        const float limited = value > 0.0f ? std::min(value, 1.0f) : 0.0f;
+        uint32_t code = m_Guesses[std::min(static_cast<uint32_t>(limited * kGuesses), kGuesses - 1)];
+        while (m_Next[code] <= limited) {
+            ++code;
+        }
+        return static_cast<uint8_t>(code);
+    }
+
+    std::array<float, 256> m_Linear;
+    std::array<float, 256> m_Next;
+    std::array<uint8_t, kGuesses> m_Guesses;
+};
+
+const SRGBTable& GetSRGBTable() {
+    static const SRGBTable s_Table;
+    return s_Table;
+}
+
+Float4 DecodeSRGB(const uint8_t* bytes) {
+    const SRGBTable& table = GetSRGBTable();
+    return {table.m_Linear[bytes[0]], table.m_Linear[bytes[1]], table.m_Linear[bytes[2]], bytes[3] / 255.0f};
+}
+
+void EncodeSRGB(const Float4& color, uint8_t* bytes) {
+    const SRGBTable& table = GetSRGBTable();
+    for (int c = 0; c < 3; ++c) {
+        bytes[c] = table.Encode(color[c]);
+    }
+    bytes[3] = ToByte(color[3]);
+}
+
+// Half floats by their bits: exponents are moved by a multiplication, which also makes the smallest ones
+// right.
+float FromHalf(uint32_t half) {
+    const float magnitude = std::bit_cast<float>((half & 0x7FFF) << 13) * 0x1p112f;
+    const uint32_t special = (half & 0x7C00) == 0x7C00 ? 0x7F800000 : 0;
+    return std::bit_cast<float>(std::bit_cast<uint32_t>(magnitude) | special | (half & 0x8000) << 16);
+}
+
+uint16_t ToHalf(float value) {
+    constexpr uint32_t kInfinity = 0x7F800000;
+    const uint32_t bits = std::bit_cast<uint32_t>(value);
+    const uint32_t magnitude = bits & 0x7FFFFFFF;
+    uint32_t half;
+    if (magnitude > kInfinity) {
+        return 0x7E00;
+    }
+    if (magnitude >= std::bit_cast<uint32_t>(65536.0f)) {
+        half = 0x7C00;
+    } else if (magnitude < std::bit_cast<uint32_t>(0x1p-14f)) {
+        // The sum rounds to the last bit that a small half float has.
+        half =
+            std::bit_cast<uint32_t>(std::bit_cast<float>(magnitude) + 0.5f) - std::bit_cast<uint32_t>(0.5f);
+    } else {
+        constexpr uint32_t kExponents = (127u - 15u) << 23;
+        half = (magnitude - kExponents + 0xFFF + (magnitude >> 13 & 1)) >> 13;
+    }
+    return static_cast<uint16_t>(half | (bits >> 16 & 0x8000));
+}
+
+Float4 DecodeHalfs(const uint8_t* bytes) {
+    std::array<uint16_t, 4> halfs;
+    std::memcpy(halfs.data(), bytes, sizeof(halfs));
+    return {FromHalf(halfs[0]), FromHalf(halfs[1]), FromHalf(halfs[2]), FromHalf(halfs[3])};
+}
+
+void EncodeHalfs(const Float4& color, uint8_t* bytes) {
+    const std::array<uint16_t, 4> halfs = {ToHalf(color[0]), ToHalf(color[1]), ToHalf(color[2]),
+                                           ToHalf(color[3])};
+    std::memcpy(bytes, halfs.data(), sizeof(halfs));
+}
+
+Float4 DecodeFloats(const uint8_t* bytes) {
+    Float4 color;
+    std::memcpy(color.data(), bytes, sizeof(color));
+    return color;
+}
+
+void EncodeFloats(const Float4& color, uint8_t* bytes) {
+    std::memcpy(bytes, color.data(), sizeof(color));
+}
+
+struct Access {
+    vTexelFloats::Decode m_Decode;
+    vTexelFloats::Encode m_Encode;
+};
+
+template <Format::Type format>
+constexpr Access GetAccess() {
+    const Format::Info& info = Format::GetInfo(format);
+    if (info.m_Bytes == 0 || info.IsBlockCompressed()) {
+        return {};
+    }
+    switch (format) {
+        case Format::RGBA8:
+            return {DecodeBytes<0, 2>, EncodeBytes<0, 2>};
+        case Format::BGRA8:
+            return {DecodeBytes<2, 0>, EncodeBytes<2, 0>};
+        case Format::RGBA8_SRGB:
+            return {DecodeSRGB, EncodeSRGB};
+        case Format::RGBA16F:
+            return {DecodeHalfs, EncodeHalfs};
+        case Format::RGBA32F:
+            return {DecodeFloats, EncodeFloats};
+        default:
+            return {DecodeAny<format>, EncodeAny<format>};
+    }
+}
+
+template <size_t... codes>
+constexpr std::array<Access, sizeof...(codes)> MakeTable(std::index_sequence<codes...>) {
+    return {GetAccess<static_cast<Format::Type>(codes)>()...};
+}
+
+constexpr auto kAccess = MakeTable(std::make_index_sequence<kTextureFormats.size()>());
+
+}  // namespace
+
+vTexelFloats::Decode vTexelFloats::GetDecode(vTextureFormat::Type format) {
+    return kAccess[format < kAccess.size() ? format : Format::None].m_Decode;
+}
+
+vTexelFloats::Encode vTexelFloats::GetEncode(vTextureFormat::Type format) {
+    return kAccess[format < kAccess.size() ? format : Format::None].m_Encode;
+}

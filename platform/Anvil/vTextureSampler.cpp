@@ -1,0 +1,263 @@
+#include <Anvil/vGraphicsTexture.h>
+#include <Anvil/vHandleTable.h>
+#include <Anvil/vTexelFloats.h>
+#include <Anvil/vTextureSampler.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using Float4 = vTextureSampler::Float4;
+using Place = vTextureSampler::Place;
+
+constexpr uint32_t kFaces = 6;
+constexpr int64_t kOutside = -1;
+
+Float4 Mix(const Float4& a, const Float4& b, float weight) {
+    Float4 mixed;
+    for (size_t c = 0; c < mixed.size(); ++c) {
+        mixed[c] = a[c] + (b[c] - a[c]) * weight;
+    }
+    return mixed;
+}
+
+// Which texel of `count` stands at `index`; kOutside: the border.
+int64_t Wrap(int64_t index, int64_t count, vWrapMode::Type mode) {
+    if (index >= 0 && index < count) {
+        return index;
+    }
+    switch (mode) {
+        case vWrapMode::Repeat:
+            return (index % count + count) % count;
+        case vWrapMode::Mirror: {
+            const int64_t place = (index % (2 * count) + 2 * count) % (2 * count);
+            return place < count ? place : 2 * count - 1 - place;
+        }
+        case vWrapMode::MirrorOnce:
+            return std::min(index < 0 ? -1 - index : index, count - 1);
+        case vWrapMode::ClampToBorder:
+            return kOutside;
+        default:
+            return std::clamp<int64_t>(index, 0, count - 1);
+    }
+}
+
+// The two texels, or slices, that a coordinate falls between. The nearest one alone: both are the same.
+struct Taps {
+    Taps(float coordinate, uint32_t count, vWrapMode::Type mode, vFilter::Type filter) {
+        constexpr float kLimit = 1e9f;  // beyond it, and for a NaN, there are no places between texels
+        const float position = coordinate * static_cast<float>(count);
+        const float limited = std::fabs(position) < kLimit ? position : 0.0f;
+        const float start = filter == vFilter::Linear ? limited - 0.5f : limited;
+        const float first = std::floor(start);
+        m_First = Wrap(static_cast<int64_t>(first), count, mode);
+        m_Second = m_First;
+        if (filter == vFilter::Linear) {
+            m_Second = Wrap(static_cast<int64_t>(first) + 1, count, mode);
+            m_Weight = start - first;
+        }
+    }
+
+    int64_t m_First;
+    int64_t m_Second;
+    float m_Weight = 0;
+};
+
+// The face of a cube that a direction points at, and the place on it. Towards a given face, a neighbour's
+// direction gives the place on the same plane.
+struct FacePlace {
+    static uint32_t FindFace(const Place& direction) {
+        const float x = std::fabs(direction.m_U);
+        const float y = std::fabs(direction.m_V);
+        const float z = std::fabs(direction.m_W);
+        if (x >= y && x >= z) {
+            return direction.m_U < 0;
+        }
+        return y >= z ? 2 + (direction.m_V < 0) : 4 + (direction.m_W < 0);
+    }
+
+    FacePlace(const Place& d, uint32_t face) {
+        const float values[kFaces][3] = {{-d.m_W, -d.m_V, d.m_U}, {d.m_W, -d.m_V, -d.m_U},
+                                         {d.m_U, d.m_W, d.m_V},   {d.m_U, -d.m_W, -d.m_V},
+                                         {d.m_U, -d.m_V, d.m_W},  {-d.m_U, -d.m_V, -d.m_W}};
+        const auto& [u, v, depth] = values[face];
+        const float scale = depth > 0 ? 0.5f / depth : 0.0f;
+        m_U = u * scale + 0.5f;
+        m_V = v * scale + 0.5f;
+    }
+
+    float m_U;
+    float m_V;
+};
+
+}  // namespace
+
+struct vTextureSampler::Source {
+    struct Level {
+        const uint8_t* m_Texels = nullptr;
+        uint32_t m_Width = 0;
+        uint32_t m_Height = 0;
+        uint64_t m_Layers = 0;
+        uint64_t m_ImageSize = 0;
+    };
+
+    // A place on the images of a level. `m_Layer` counts images, but not in a volume.
+    struct ImagePlace {
+        float m_U;
+        float m_V;
+        float m_W;
+        uint64_t m_Layer;
+    };
+
+    ImagePlace GetImagePlace(const Place& place) const {
+        const uint64_t last = m_Levels[0].m_Layers - 1;
+        if (m_Type == vTexture::TypeCube) {
+            const uint32_t face = FacePlace::FindFace(place);
+            const FacePlace onFace(place, face);
+            return {onFace.m_U, onFace.m_V, 0, std::min(uint64_t{place.m_Layer} * kFaces + face, last)};
+        }
+        return {place.m_U, place.m_V, place.m_W, std::min<uint64_t>(place.m_Layer, last)};
+    }
+
+    // How many texels of the first level lie between two places, as a power of two.
+    float GetLevel(const Place& place, const Place& right, const Place& next) const {
+        const Level& level = m_Levels[0];
+        const auto width = static_cast<float>(level.m_Width);
+        const auto height = static_cast<float>(level.m_Height);
+        const auto depth = m_Type == vTexture::Type3D ? static_cast<float>(level.m_Layers) : 0.0f;
+        const uint32_t face = FacePlace::FindFace(place);
+        const auto getSquare = [&](const Place& to) {
+            float u = to.m_U - place.m_U;
+            float v = to.m_V - place.m_V;
+            if (m_Type == vTexture::TypeCube) {
+                const FacePlace start(place, face);
+                const FacePlace end(to, face);
+                u = end.m_U - start.m_U;
+                v = end.m_V - start.m_V;
+            }
+            const float w = (to.m_W - place.m_W) * depth;
+            return u * width * u * width + v * height * v * height + w * w;
+        };
+        const float square = std::max(getSquare(right), getSquare(next));
+        return square > 0 ? 0.5f * std::log2(square) : -1000.0f;
+    }
+
+    Float4 Load(const Level& level, int64_t x, int64_t y, uint64_t layer, const Float4& border) const {
+        if (x == kOutside || y == kOutside) {
+            return border;
+        }
+        const uint64_t texel = static_cast<uint64_t>(y) * level.m_Width + static_cast<uint64_t>(x);
+        const Float4 color = m_Decode(level.m_Texels + layer * level.m_ImageSize + texel * m_TexelSize);
+        if (!m_IsSwizzled) {
+            return color;
+        }
+        return {color[m_Swizzle[0] & 3], color[m_Swizzle[1] & 3], color[m_Swizzle[2] & 3],
+                color[m_Swizzle[3] & 3]};
+    }
+
+    Float4 SampleImage(const Level& level, const ImagePlace& place, uint64_t layer, vFilter::Type filter,
+                       const vSampler::Desc& sampler) const {
+        const bool isCube = m_Type == vTexture::TypeCube;
+        const Taps x(place.m_U, level.m_Width, isCube ? vWrapMode::ClampToEdge : sampler.WrapU, filter);
+        const Taps y(place.m_V, level.m_Height, isCube ? vWrapMode::ClampToEdge : sampler.WrapV, filter);
+        const auto sampleRow = [&](int64_t row) {
+            const Float4 first = Load(level, x.m_First, row, layer, sampler.BorderColor);
+            return x.m_Weight > 0
+                       ? Mix(first, Load(level, x.m_Second, row, layer, sampler.BorderColor), x.m_Weight)
+                       : first;
+        };
+        const Float4 first = sampleRow(y.m_First);
+        return y.m_Weight > 0 ? Mix(first, sampleRow(y.m_Second), y.m_Weight) : first;
+    }
+
+    Float4 SampleLevel(uint32_t index, const ImagePlace& place, vFilter::Type filter,
+                       const vSampler::Desc& sampler) const {
+        const Level& level = m_Levels[index];
+        if (m_Type != vTexture::Type3D) {
+            return SampleImage(level, place, place.m_Layer, filter, sampler);
+        }
+        const Taps z(place.m_W, static_cast<uint32_t>(level.m_Layers), sampler.WrapW, filter);
+        const auto sampleSlice = [&](int64_t slice) {
+            return slice == kOutside
+                       ? sampler.BorderColor
+                       : SampleImage(level, place, static_cast<uint64_t>(slice), filter, sampler);
+        };
+        const Float4 first = sampleSlice(z.m_First);
+        return z.m_Weight > 0 ? Mix(first, sampleSlice(z.m_Second), z.m_Weight) : first;
+    }
+
+    std::shared_ptr<const vGraphicsTexture> m_Texture;  // keeps the texels
+    vTexelFloats::Decode m_Decode = nullptr;
+    vTexture::Type m_Type = vTexture::Type2D;
+    vTexture::Swizzle m_Swizzle = vTexture::kIdentitySwizzle;
+    bool m_IsSwizzled = false;
+    uint32_t m_TexelSize = 0;
+    std::vector<Level> m_Levels;
+};
+
+vTextureSampler::vTextureSampler(uint32_t handle, const vSampler::Desc& sampler) : m_Sampler(sampler) {
+    const std::shared_ptr<const vGraphicsTexture> texture = GetHandleTable<vGraphicsTexture>().Find(handle);
+    if (texture == nullptr) {
+        return;
+    }
+    const vTexture::ResourceDesc& desc = texture->GetDesc();
+    const vTexelFloats::Decode decode = vTexelFloats::GetDecode(desc.m_Format);
+    if (decode == nullptr) {
+        return;
+    }
+    auto source = std::make_shared<Source>();
+    source->m_Texture = texture;
+    source->m_Decode = decode;
+    source->m_Type = desc.m_Type;
+    source->m_Swizzle = desc.m_Swizzle;
+    source->m_IsSwizzled = desc.m_Swizzle != vTexture::kIdentitySwizzle;
+    source->m_TexelSize = vTextureFormat::GetInfo(desc.m_Format).m_Bytes;
+    for (uint32_t i = 0; i < vTexture::GetLevelCount(desc); ++i) {
+        const vTexture::LevelExtent extent = vTexture::GetLevelExtent(desc, i);
+        source->m_Levels.push_back({texture->GetData(i, 0), extent.m_Width, extent.m_Height, extent.m_Layers,
+                                    vTexture::GetImageSize(desc, i)});
+    }
+    m_Source = std::move(source);
+}
+
+uint32_t vTextureSampler::GetWidth() const {
+    return m_Source ? m_Source->m_Levels[0].m_Width : 0;
+}
+
+uint32_t vTextureSampler::GetHeight() const {
+    return m_Source ? m_Source->m_Levels[0].m_Height : 0;
+}
+
+Float4 vTextureSampler::Sample(const Place& place, const Place& right, const Place& next) const {
+    return Sample(place, m_Source ? m_Source->GetLevel(place, right, next) : 0);
+}
+
+Float4 vTextureSampler::Sample(const Place& place, float level) const {
+    if (!m_Source) {
+        return {0, 0, 0, 1};
+    }
+    const auto last = static_cast<float>(m_Source->m_Levels.size() - 1);
+    level = std::min(std::max(level + m_Sampler.LODBias, m_Sampler.MinLOD), m_Sampler.MaxLOD);
+    const vFilter::Type filter = level > 0 ? m_Sampler.MinFilter : m_Sampler.MagFilter;
+    // A NaN becomes 0.
+    level = level > 0 && m_Sampler.MipFilter != vFilter::None ? std::min(level, last) : 0.0f;
+    if (m_Sampler.MipFilter == vFilter::Nearest) {
+        level = std::floor(level + 0.5f);
+    }
+    const Source::ImagePlace on = m_Source->GetImagePlace(place);
+    const auto first = static_cast<uint32_t>(level);
+    const float weight = level - static_cast<float>(first);
+    const Float4 color = m_Source->SampleLevel(first, on, filter, m_Sampler);
+    return weight > 0 ? Mix(color, m_Source->SampleLevel(first + 1, on, filter, m_Sampler), weight) : color;
+}
+
+Float4 vTextureSampler::Load(uint32_t x, uint32_t y, uint32_t layer, uint32_t level) const {
+    if (!m_Source || level >= m_Source->m_Levels.size()) {
+        return {};
+    }
+    const Source::Level& image = m_Source->m_Levels[level];
+    return x < image.m_Width && y < image.m_Height && layer < image.m_Layers
+               ? m_Source->Load(image, x, y, layer, {})
+               : Float4{};
+}

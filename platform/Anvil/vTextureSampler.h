@@ -1,0 +1,42 @@
+#pragma once
+#include <Anvil/vSampler.h>
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+// A texture as programs of the software device read it. Made once for a draw, as a part of its constants: the
+// texture stays alive with it, and any thread may sample. The colours are in linear space; those of a texture
+// that is missing or block-compressed are (0, 0, 0, 1).
+class vTextureSampler {
+public:
+    using Float4 = std::array<float, 4>;
+
+    // Where to sample. Row 0 lies at v = 0.
+    struct Place {
+        float m_U = 0;  // of a cube: the direction
+        float m_V = 0;
+        float m_W = 0;
+        uint32_t m_Layer = 0;  // of an array, or cube of an array of cubes
+    };
+
+    vTextureSampler() = default;
+    vTextureSampler(uint32_t texture, const vSampler::Desc& sampler);
+
+    bool HasTexture() const { return m_Source != nullptr; }
+    // Of the first level; 0 without texture.
+    uint32_t GetWidth() const;
+    uint32_t GetHeight() const;
+
+    // From the level that the distance to the places of the neighbouring texels asks for.
+    Float4 Sample(const Place& place, const Place& right, const Place& next) const;
+    Float4 Sample(const Place& place, float level = 0) const;
+    // The texel itself; outside of the texture all zero.
+    Float4 Load(uint32_t x, uint32_t y, uint32_t layer = 0, uint32_t level = 0) const;
+
+private:
+    struct Source;
+
+    std::shared_ptr<const Source> m_Source;
+    vSampler::Desc m_Sampler;
+};
