@@ -1,0 +1,572 @@
+#include <Anvil/vDrawProgram.h>
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vSoftwareDevice.h>
+#include <Anvil/vTextureOperations.h>
+#include <gtest/gtest.h>
+#include <oneapi/tbb/global_control.h>
+
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <random>
+
+namespace {
+
+using Device = vSoftwareDevice;
+using F = vTextureFormat;
+using T = vGeometryTopology;
+using Rasterizer = vRasterizerState;
+using Float4 = vDrawProgram::Float4;
+using Rows = std::vector<std::string>;
+
+constexpr uint32_t kSide = 8;
+constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
+
+// Vertices come in clip space, with a colour.
+struct Vertex {
+    Float4 m_Position;
+    Float4 m_Color = {1, 1, 1, 1};
+};
+
+class TestProgram : public vDrawProgram {
+public:
+    const std::vector<std::string_view>& GetAttributes() const override {
+        static const std::vector<std::string_view> s_Names = {"_SBPosition", "_SBColor"};
+        return s_Names;
+    }
+    uint32_t GetVaryingCount() const override { return 4; }
+    uint32_t GetClipDistanceCount(const void* constants) const override { return constants != nullptr; }
+    void RunVertex(const void*, const VertexInput& input, VertexOutput& output) const override {
+        output.m_Position = input.m_Attributes[0];
+        output.m_PointSize = input.m_Attributes[1][0];
+        output.m_ClipDistances[0] = input.m_Attributes[0][0];
+        std::copy_n(input.m_Attributes[1].begin(), 4, output.m_Varyings.begin());
+    }
+    bool RunTexel(const void*, const TexelInput& input, TexelOutput& output) const override {
+        for (size_t c = 0; c < 4; ++c) {
+            output.m_Colors[0][c] = input.m_Varyings[c];
+            output.m_Colors[1][c] = input.m_VaryingsRight[c] - input.m_Varyings[c];
+        }
+        output.m_SecondColor = {0.25f, 0.25f, 0.25f, 0.25f};
+        return input.m_Varyings[3] > 0;
+    }
+};
+
+const TestProgram s_Program;
+
+uint32_t MakeBuffer(const void* data, size_t size) {
+    vBuffer::Desc desc;
+    desc.m_Size = desc.m_DataSize = size;
+    desc.m_Data = data;
+    uint32_t handle = 0;
+    EXPECT_TRUE(vGraphicsCore::CreateBuffer(nullptr, desc, handle));
+    return handle;
+}
+
+vRstMesh::Desc DescribeMesh(T::Type topology, const std::vector<Vertex>& vertices) {
+    vRstMesh::Desc desc;
+    desc.m_Topology = topology;
+    desc.m_VertexBufferCount = 1;
+    desc.m_VertexBuffers[0] = {MakeBuffer(vertices.data(), vertices.size() * sizeof(Vertex)), 0,
+                               sizeof(Vertex), 0};
+    desc.m_Layout.m_Count = 2;
+    desc.m_Layout.m_Attributes[0] = {"_SBPosition", 3, 0, 0};
+    desc.m_Layout.m_Attributes[1] = {"_SBColor", 3, 0, sizeof(Float4)};
+    return desc;
+}
+
+uint32_t MakeTexture(F::Type format, uint32_t width, uint32_t height, uint32_t layers = 1) {
+    uint32_t handle = 0;
+    EXPECT_TRUE(vGraphicsCore::CreateTexture(
+        nullptr, {vTexture::Type2D, format, 71, width, height, layers, 1, false}, {}, handle));
+    return handle;
+}
+
+// A small target whose texels can be read as text.
+class vSoftwareDeviceTest : public testing::Test {
+protected:
+    vSoftwareDeviceTest() {
+        m_Output.m_Colors = {{MakeTexture(F::R32F, kSide, kSide)}};
+        m_Draw.m_Program = &s_Program;
+        m_Draw.m_Rasterizer.m_Flags = Rasterizer::eSolidFill | Rasterizer::eFrontFace;
+        m_Draw.m_Blend.m_Targets[0].m_WriteMask = 15;
+    }
+
+    void Draw(const vRstMesh::Desc& mesh, const vCommandList& commands) {
+        vGraphicsCore::CreateMesh(nullptr, mesh, m_Draw.m_Mesh);
+        m_Draw.m_Commands = &commands;
+        Device::Run(m_Output, {m_Draw});
+    }
+    void Draw(T::Type topology, const std::vector<Vertex>& vertices) {
+        vCommandList commands;
+        commands.Append({{}, vDrawCommand{static_cast<uint32_t>(vertices.size()), 0}});
+        Draw(DescribeMesh(topology, vertices), commands);
+    }
+    // The whole target, or less, at one depth.
+    void DrawSquare(float red, float depth = 0, float side = 1) {
+        const Float4 color = {red, 0, 0, 1};
+        Draw(T::TriangleStrip, {{{-side, -side, depth, 1}, color},
+                                {{side, -side, depth, 1}, color},
+                                {{-side, side, depth, 1}, color},
+                                {{side, side, depth, 1}, color}});
+    }
+
+    float GetRed(uint32_t x, uint32_t y) const {
+        const auto* texels = reinterpret_cast<const float*>(
+            vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0));
+        return texels[y * kSide + x];
+    }
+    // Row 0 first: a digit for each texel, '.' for 0. What was read is cleared.
+    Rows TakeRows() {
+        Rows rows(kSide);
+        for (uint32_t y = 0; y < kSide; ++y) {
+            for (uint32_t x = 0; x < kSide; ++x) {
+                const auto value = static_cast<char>(std::lround(GetRed(x, y)));
+                rows[y] += value == 0 ? '.' : static_cast<char>('0' + value);
+            }
+        }
+        vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {});
+        return rows;
+    }
+
+    void AddDepth(F::Type format) {
+        m_Output.m_DepthStencil.m_Texture = MakeTexture(format, kSide, kSide);
+        vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, uint8_t{0});
+        m_Draw.m_DepthStencil.m_DepthTest = m_Draw.m_DepthStencil.m_DepthWrite = 1;
+        m_Draw.m_DepthStencil.m_Comparison = 4;
+    }
+
+    void SetBlend(uint32_t source, uint32_t stored, uint32_t operation = 0) {
+        vBlendState::Target& target = m_Draw.m_Blend.m_Targets[0];
+        target.m_Blend = 1;
+        target.m_SrcColor = target.m_SrcAlpha = source;
+        target.m_DstColor = target.m_DstAlpha = stored;
+        target.m_ColorOp = target.m_AlphaOp = operation;
+    }
+
+    Device::Output m_Output;
+    Device::Draw m_Draw;
+};
+
+// In texels from the lower left corner of clip space, where row 0 begins.
+Float4 At(float x, float y, float depth = 0) {
+    return {x / kSide * 2 - 1, y / kSide * 2 - 1, depth, 1};
+}
+
+const Rows kFull(kSide, "11111111");
+const Rows kEmpty(kSide, "........");
+
+}  // namespace
+
+// Sides through the centres of texels, in all directions.
+TEST_F(vSoftwareDeviceTest, TrianglesShareTheirSidesWithoutGapsAndOverlaps) {
+    SetBlend(1, 1);
+    Draw(T::TriangleFan, {{At(3.5f, 4.5f)},
+                          {At(0, 0)},
+                          {At(3.5f, 0)},
+                          {At(8, 0)},
+                          {At(8, 4.5f)},
+                          {At(8, 8)},
+                          {At(3.5f, 8)},
+                          {At(0, 8)},
+                          {At(0, 4.5f)},
+                          {At(0, 0)}});
+    EXPECT_EQ(TakeRows(), kFull);
+}
+
+TEST_F(vSoftwareDeviceTest, EveryTopologyIsDrawn) {
+    m_Draw.m_Rasterizer.m_LineWidth = 1;
+    const std::vector<Vertex> corners = {{At(1, 1)}, {At(5, 1)}, {At(5, 5)}, {At(1, 5)}};
+    const std::vector<Vertex> strip = {{At(1, 1)}, {At(5, 1)}, {At(1, 5)}, {At(5, 5)}};
+    const Rows square = {"........", ".1111...", ".1111...", ".1111...",
+                         ".1111...", "........", "........", "........"};
+    const struct {
+        T::Type m_Topology;
+        std::vector<Vertex> m_Vertices;
+        Rows m_Rows;
+    } cases[] = {
+        {T::Points,
+         corners,
+         {"........", ".1...1..", "........", "........", "........", ".1...1..", "........", "........"}},
+        {T::LineList,
+         corners,
+         {"........", ".1111...", "........", "........", "........", "..1111..", "........", "........"}},
+        {T::LineStrip,
+         corners,
+         {"........", ".11111..", ".....1..", ".....1..", ".....1..", "..1111..", "........", "........"}},
+        {T::LineLoop,
+         corners,
+         {"........", ".11111..", ".1...1..", ".1...1..", ".1...1..", ".11111..", "........", "........"}},
+        {T::TriangleStrip, strip, square},
+        {T::TriangleFan, corners, square},
+        {T::TriangleList, {strip[0], strip[1], strip[2], strip[1], strip[3], strip[2]}, square},
+        {T::QuadPatches, corners, kEmpty},
+    };
+    for (const auto& c : cases) {
+        std::vector<Vertex> vertices = c.m_Vertices;
+        if (c.m_Topology < T::TriangleList) {
+            for (Vertex& vertex : vertices) {  // to the centres of texels
+                vertex.m_Position[0] += 1.0f / kSide;
+                vertex.m_Position[1] += 1.0f / kSide;
+            }
+        }
+        Draw(c.m_Topology, vertices);
+        EXPECT_EQ(TakeRows(), c.m_Rows) << c.m_Topology;
+    }
+}
+
+TEST_F(vSoftwareDeviceTest, LinesHaveWidthAndStipple) {
+    m_Draw.m_Rasterizer.m_LineWidth = 3;
+    Draw(T::LineList, {{At(1, 4.5f)}, {At(7, 4.5f)}});
+    EXPECT_EQ(TakeRows(), (Rows{"........", "........", "........", ".111111.", ".111111.", ".111111.",
+                                "........", "........"}));
+    m_Draw.m_Rasterizer.m_LineWidth = 1;
+    m_Draw.m_Rasterizer.m_StippleFactor = 2;
+    m_Draw.m_Rasterizer.m_Flags |= Rasterizer::eLineStipple | 0x5;
+    Draw(T::LineStrip, {{At(0, 0.5f)}, {At(3, 0.5f)}, {At(8, 0.5f)}});
+    EXPECT_EQ(TakeRows()[0], "11..11..");
+}
+
+TEST_F(vSoftwareDeviceTest, PointsAreSquaresOfTheirSize) {
+    Draw(T::Points, {{At(4, 4), {2, 0, 0, 1}}, {At(1.5f, 1.5f), {1, 0, 0, 1}}, {At(8, 8), {4, 0, 0, 1}}});
+    EXPECT_EQ(TakeRows(), (Rows{"........", ".1......", "........", "...22...", "...22...", "........",
+                                "......44", "......44"}));
+}
+
+TEST_F(vSoftwareDeviceTest, CullsByTheWindingInClipSpace) {
+    const std::vector<Vertex> counterClockwise = {{At(0, 0)}, {At(16, 0)}, {At(0, 16)}};
+    const std::vector<Vertex> clockwise = {{At(0, 0)}, {At(0, 16)}, {At(16, 0)}};
+    const uint32_t cullBack = 2u << 17;
+    const uint32_t cullFront = 1u << 17;
+    const struct {
+        uint32_t m_Flags;
+        bool m_ShowsCounterClockwise;
+        bool m_ShowsClockwise;
+    } cases[] = {{Rasterizer::eFrontFace, true, true},
+                 {Rasterizer::eFrontFace | cullBack, true, false},
+                 {cullBack, false, true},
+                 {Rasterizer::eFrontFace | cullFront, false, true},
+                 {cullBack | cullFront, false, false}};
+    for (const auto& c : cases) {
+        m_Draw.m_Rasterizer.m_Flags = c.m_Flags | Rasterizer::eSolidFill;
+        Draw(T::TriangleList, counterClockwise);
+        EXPECT_EQ(TakeRows() == kFull, c.m_ShowsCounterClockwise) << c.m_Flags;
+        Draw(T::TriangleList, clockwise);
+        EXPECT_EQ(TakeRows() == kFull, c.m_ShowsClockwise) << c.m_Flags;
+        m_Draw.m_Rasterizer.m_Flags = c.m_Flags;  // wireframe
+        Draw(T::TriangleList, {{At(0.5f, 0.5f)}, {At(0.5f, 6.5f)}, {At(6.5f, 0.5f)}});
+        const Rows rows = TakeRows();
+        EXPECT_EQ(rows != kEmpty, c.m_ShowsClockwise) << c.m_Flags;
+        EXPECT_EQ(rows[2][2], '.');
+    }
+}
+
+TEST_F(vSoftwareDeviceTest, NearerHidesFartherInAnyOrder) {
+    for (const F::Type format : {F::D32F_S8, F::D32F, F::D24_S8, F::D24, F::D16}) {
+        AddDepth(format);
+        DrawSquare(2, 0.5f);
+        DrawSquare(1, -0.5f, 0.5f);
+        DrawSquare(3, 0.0f, 0.25f);
+        DrawSquare(4, 1.5f);  // beyond the far plane
+        const Rows rows = TakeRows();
+        EXPECT_EQ(rows[1], "22222222") << format;
+        EXPECT_EQ(rows[4], "22111122") << format;
+    }
+}
+
+TEST_F(vSoftwareDeviceTest, ComparesDepths) {
+    // Of a texel that is nearer, the same, and farther than the one there.
+    const std::string passes[] = {"   ", " = ", "< >", "<  ", "<= ", "  >", " =>", "<=>"};
+    for (uint32_t comparison = 0; comparison < std::size(passes); ++comparison) {
+        const float depths[] = {0.1f, 0.3f, 0.6f};
+        for (size_t i = 0; i < std::size(depths); ++i) {
+            AddDepth(F::D24_S8);
+            DrawSquare(1, 0.3f);
+            m_Draw.m_DepthStencil.m_Comparison = comparison;
+            DrawSquare(2, depths[i]);
+            EXPECT_EQ(TakeRows()[0][0] == '2', passes[comparison][i] != ' ') << comparison << ", " << i;
+        }
+    }
+}
+
+TEST_F(vSoftwareDeviceTest, DepthBiasMovesSlopesMore) {
+    AddDepth(F::D32F);
+    const std::vector<Vertex> slope = {{{-1, -1, -0.5f, 1}}, {{3, -1, 0.5f, 1}}, {{-1, 3, -0.5f, 1}}};
+    Draw(T::TriangleList, slope);
+    const auto getDepth = [&] {
+        float depth;
+        std::memcpy(&depth, vGraphicsCore::GetTextureData(m_Output.m_DepthStencil.m_Texture, 0, 0), 4);
+        return depth;
+    };
+    const float depth = getDepth();
+    m_Draw.m_DepthStencil.m_Comparison = 7;
+    m_Draw.m_Rasterizer.m_SlopeBias = 2;
+    Draw(T::TriangleList, slope);
+    EXPECT_NEAR(getDepth() - depth, 2 * 0.5f / 16, 1e-6f);
+    m_Draw.m_Rasterizer.m_DepthBiasClamp = 0.01f;
+    Draw(T::TriangleList, slope);
+    EXPECT_NEAR(getDepth() - depth, 0.01f, 1e-6f);
+}
+
+TEST_F(vSoftwareDeviceTest, Blends) {
+    const struct {
+        uint32_t m_Source;
+        uint32_t m_Stored;
+        uint32_t m_Operation;
+        float m_Result;  // of 4 with alpha 0.5 on 2 with alpha 1
+    } cases[] = {{1, 0, 0, 4},      {4, 5, 0, 3},     {1, 1, 1, 2}, {1, 1, 2, -2}, {9, 8, 0, 2},
+                 {12, 13, 0, 2.5f}, {0, 15, 0, 1.5f}, {0, 0, 3, 2}, {0, 0, 4, 4}};
+    m_Output.m_Colors[0].m_Texture = MakeTexture(F::RGBA32F, kSide, kSide);
+    const auto* const texel =
+        reinterpret_cast<const float*>(vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0));
+    for (const auto& c : cases) {
+        vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {2, 2, 2, 1});
+        SetBlend(c.m_Source, c.m_Stored, c.m_Operation);
+        m_Draw.m_Blend.m_Targets[0].m_WriteMask = 13;
+        const Float4 color = {4, 4, 4, 0.5f};
+        Draw(T::TriangleList, {{At(0, 0), color}, {At(16, 0), color}, {At(0, 16), color}});
+        EXPECT_FLOAT_EQ(texel[0], c.m_Result) << c.m_Source << ", " << c.m_Stored;
+        EXPECT_FLOAT_EQ(texel[1], 2) << "green isn't written";
+    }
+}
+
+TEST_F(vSoftwareDeviceTest, CombinesBits) {
+    m_Output.m_Colors[0].m_Texture = MakeTexture(F::RGBA8, kSide, kSide);
+    vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.2f, 1, 0, 1});
+    m_Draw.m_Blend.m_Targets[0].m_Logic = 1;
+    m_Draw.m_Blend.m_Targets[0].m_LogicOp = 10;
+    Draw(T::TriangleList, {{At(0, 0)}, {At(16, 0)}, {At(0, 16)}});
+    const uint8_t* const texel = vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0);
+    EXPECT_EQ(std::vector<int>(texel, texel + 4), (std::vector<int>{204, 0, 255, 0}));
+}
+
+TEST_F(vSoftwareDeviceTest, DrawsWhereTheStencilIsMarked) {
+    AddDepth(F::D24_S8);
+    vDepthStencilState::Desc& state = m_Draw.m_DepthStencil;
+    state.m_Stencil = 1;
+    state.m_StencilMask = 255;
+    state.m_StencilReference = 3;
+    state.m_Front = state.m_Back = {2, 0, 2, 7, 255, 0, 0};
+    DrawSquare(0, 0, 0.5f);
+    state.m_Front = state.m_Back = {0, 0, 0, 1, 0, 0, 0};
+    state.m_Comparison = 7;
+    DrawSquare(1);
+    EXPECT_EQ(TakeRows(), (Rows{"........", "........", "..1111..", "..1111..", "..1111..", "..1111..",
+                                "........", "........"}));
+    // Counts clip shapes without ever passing, then draws inside of one.
+    state.m_Front = state.m_Back = {6, 0, 0, 0, 255, 0, 0};
+    DrawSquare(1, 0, 0.25f);
+    EXPECT_EQ(TakeRows(), kEmpty);
+    state.m_Front = state.m_Back = {0, 0, 0, 1, 0, 0, 0};
+    state.m_StencilReference = 4;
+    DrawSquare(1);
+    EXPECT_EQ(TakeRows(), (Rows{"........", "........", "........", "...11...", "...11...", "........",
+                                "........", "........"}));
+}
+
+TEST_F(vSoftwareDeviceTest, StaysInScissorAndViewport) {
+    m_Output.m_Viewport = {2, 1, 20, 5};
+    DrawSquare(1, 0, 3);
+    EXPECT_EQ(TakeRows(), (Rows{"........", "..111111", "..111111", "..111111", "..111111", "........",
+                                "........", "........"}));
+    m_Output.m_Viewport = {2, 2, 6, 6};
+    m_Draw.m_HasScissor = true;
+    m_Draw.m_Scissor = {3, -5, 100, 4};
+    DrawSquare(1);
+    EXPECT_EQ(TakeRows(), (Rows{"........", "........", "...111..", "...111..", "........", "........",
+                                "........", "........"}));
+}
+
+TEST_F(vSoftwareDeviceTest, WritesEachTargetAndLayer) {
+    const uint32_t layers = MakeTexture(F::RGBA32F, kSide, kSide, 3);
+    m_Output.m_Colors.push_back({layers, 0, 2});
+    Draw(T::TriangleList, {{At(0, 0), {0, 0, 0, 1}}, {At(16, 0), {4, 0, 0, 1}}, {At(0, 16), {0, 0, 0, 1}}});
+    const auto getRed = [&](uint32_t layer) {
+        return *reinterpret_cast<const float*>(vGraphicsCore::GetTextureData(layers, 0, layer));
+    };
+    EXPECT_EQ(getRed(1), 0);
+    EXPECT_FLOAT_EQ(getRed(2), 0.25f) << "from one texel to the next";
+}
+
+// A floor from below the eye to far away: half of its triangles lie behind the eye.
+TEST_F(vSoftwareDeviceTest, CutsAtTheEyeAndKeepsPerspective) {
+    const auto project = [](float x, float z, float depth) {  // eye at 0, looking along z; the floor 1 below
+        return Vertex{{x, -1, (z - 2) * 1.001f, z}, {depth, 0, 0, 1}};
+    };
+    Draw(T::TriangleStrip, {project(-1000, -100, -100), project(1000, -100, -100), project(-1000, 1000, 1000),
+                            project(1000, 1000, 1000)});
+    for (uint32_t y = 0; y < kSide; ++y) {
+        // The row's direction meets the floor at this distance.
+        const float slope = 1 - (static_cast<float>(y) + 0.5f) / kSide * 2;
+        const float distance = slope > 0.002f && 1 / slope >= 1 ? 1 / slope : 0;
+        for (const uint32_t x : {0u, 7u}) {
+            EXPECT_NEAR(GetRed(x, y), distance, 1e-3f * distance) << x << ", " << y;
+        }
+    }
+}
+
+TEST_F(vSoftwareDeviceTest, CutsWhereTheProgramSays) {
+    m_Draw.m_Constants = std::make_shared<int>();
+    DrawSquare(1);
+    EXPECT_EQ(TakeRows(), Rows(kSide, "....1111"));
+}
+
+TEST_F(vSoftwareDeviceTest, ReadsStoredIndices) {
+    const std::vector<Vertex> vertices = {{At(0, 0)}, {At(9, 9)}, {At(0, 0)}, {At(2, 0)}, {At(0, 2)},
+                                          {At(2, 2)}, {At(4, 4)}, {At(6, 4)}, {At(4, 6)}, {At(6, 6)}};
+    vRstMesh::Desc mesh = DescribeMesh(T::TriangleStrip, vertices);
+    const uint16_t narrow[] = {9, 9, 0, 1, 2, 3, 0xFFFF, 4, 5, 6, 7};
+    mesh.m_IndexBuffer = MakeBuffer(narrow, sizeof(narrow));
+    mesh.m_IndexSize = 4;
+    mesh.m_StoredIndices = {mesh.m_IndexBuffer, 0, 2, 1};
+    vCommandList commands;
+    commands.Append({{}, vDrawIndexedCommand{9, 2, 1}});
+    Draw(mesh, commands);
+    const Rows rows = {"11......", "11......", "........", "........",
+                       "....11..", "....11..", "........", "........"};
+    EXPECT_EQ(TakeRows(), rows);
+
+    const uint32_t wide[] = {1, 2, 3, 4, 0xFFFFFFFF, 5, 6, 7, 8};
+    mesh.m_IndexBuffer = MakeBuffer(wide, sizeof(wide));
+    mesh.m_StoredIndices = {};
+    commands.Clear();
+    commands.Append({{}, vDrawIndexedCommand{9, 0, 1}});
+    Draw(mesh, commands);
+    EXPECT_EQ(TakeRows(), rows);
+}
+
+TEST_F(vSoftwareDeviceTest, ReadsEveryAttributeFormat) {
+    // Twice the value 1, as the format has it; fractions: the largest.
+    const uint32_t one = 1;
+    const float number = 1;
+    const double longNumber = 1;
+    const uint16_t half = 0x3C00;
+    const uint8_t ones[] = {1, 1, 1, 1};
+    const uint8_t bytes[] = {0x7F, 0x7F, 0x7F, 0x7F};
+    const uint8_t unsignedBytes[] = {0xFF, 0xFF, 0xFF, 0xFF};
+    const uint16_t shortOne = 1;
+    const uint16_t largest = 0x7FFF;
+    const uint16_t unsignedLargest = 0xFFFF;
+    const struct {
+        uint32_t m_Format;
+        const void* m_Data;
+        size_t m_Size;
+    } cases[] = {{0, &number, 4},    {4, &half, 2},     {7, &longNumber, 8},       {11, ones, 4},
+                 {12, ones, 4},      {13, bytes, 4},    {14, unsignedBytes, 4},    {15, &shortOne, 2},
+                 {17, &shortOne, 2}, {19, &largest, 2}, {21, &unsignedLargest, 2}, {23, &one, 4},
+                 {27, &one, 4}};
+    for (const auto& c : cases) {
+        vRstMesh::Desc mesh = DescribeMesh(T::TriangleList, {{At(0, 0)}, {At(16, 0)}, {At(0, 16)}});
+        std::vector<uint8_t> data(16);
+        for (size_t i = 0; i + c.m_Size <= data.size(); i += c.m_Size) {
+            std::memcpy(data.data() + i, c.m_Data, c.m_Size);
+        }
+        mesh.m_VertexBuffers[1] = {MakeBuffer(data.data(), data.size()), 0, 0, 1};
+        mesh.m_VertexBufferCount = 2;
+        mesh.m_Layout.m_Attributes[1] = {"_SBColor", c.m_Format, 1, 0};
+        vCommandList commands;
+        commands.Append({{}, vDrawCommand{3, 0}});
+        Draw(mesh, commands);
+        EXPECT_EQ(TakeRows(), kFull) << c.m_Format;
+    }
+}
+
+TEST_F(vSoftwareDeviceTest, BadInputDrawsNothing) {
+    const std::vector<Vertex> whole = {{At(0, 0)}, {At(16, 0)}, {At(0, 16)}};
+    const vRstMesh::Desc good = DescribeMesh(T::TriangleList, whole);
+    vCommandList commands;
+    commands.Append({{}, vDrawCommand{3, 0}});
+
+    const std::function<void(vRstMesh::Desc&)> damages[] = {
+        [](auto& mesh) { mesh.m_VertexBuffers[0].m_Buffer = 0x7FFFFFFF; },
+        [](auto& mesh) { mesh.m_VertexBuffers[0].m_Offset = ~uint64_t{0}; },
+        [](auto& mesh) { mesh.m_VertexBuffers[0].m_Offset = 1; },
+        [](auto& mesh) { mesh.m_VertexBuffers[0].m_Slot = 3; },
+        [](auto& mesh) { mesh.m_Layout.m_Attributes[0].m_Format = 77; },
+        [](auto& mesh) { mesh.m_Layout.m_Attributes[1].m_Offset = 0xFFFFFFFF; },
+        [](auto& mesh) { mesh.m_Topology = static_cast<T::Type>(99); },
+    };
+    for (size_t i = 0; i < std::size(damages); ++i) {
+        vRstMesh::Desc mesh = good;
+        damages[i](mesh);
+        Draw(mesh, commands);
+        EXPECT_EQ(TakeRows(), kEmpty) << i;
+    }
+
+    commands.Clear();
+    commands.Append({{}, vDrawCommand{0xFFFFFFFF, 1}});
+    commands.Append({{}, vDrawCommand{3, 0xFFFFFFFF}});
+    commands.Append({{}, vDrawIndexedCommand{0xFFFFFFFF, 1, 0}});
+    vRstMesh::Desc mesh = good;
+    Draw(mesh, commands);
+    const uint32_t indices[] = {0, 0, 1, 3, 0xFFFFFFFF, 0x80000000, 1};
+    mesh.m_IndexBuffer = MakeBuffer(indices, sizeof(indices));
+    mesh.m_IndexSize = 4;
+    Draw(mesh, commands);
+    EXPECT_EQ(TakeRows(), kEmpty);
+
+    for (const float bad : {kNaN, std::numeric_limits<float>::infinity(), 3e38f}) {
+        for (size_t i = 0; i < 4; ++i) {
+            std::vector<Vertex> vertices = whole;
+            vertices[1].m_Position[i] = bad;
+            for (const T::Type topology : {T::Points, T::LineStrip, T::TriangleList}) {
+                Draw(topology, {vertices[1], vertices[1], vertices[1]});
+                EXPECT_EQ(TakeRows(), kEmpty) << bad << ", " << i;
+                Draw(topology, vertices);
+            }
+        }
+    }
+    TakeRows();
+
+    m_Draw.m_Mesh = 0x7FFFFFFF;
+    Device::Run(m_Output, {m_Draw, {}});
+    const uint32_t target = m_Output.m_Colors[0].m_Texture;
+    const Device::Target targets[] = {{0x7FFFFFFF, 0, 0}, {target, 1, 0}, {target, 0, 1}, {}};
+    for (const Device::Target& bad : targets) {
+        m_Output.m_Colors = {{target}, bad};
+        DrawSquare(1);
+        EXPECT_EQ(TakeRows(), bad.m_Texture != 0 ? kEmpty : kFull);
+    }
+}
+
+// Far beyond the target, its part of a triangle is still right.
+TEST_F(vSoftwareDeviceTest, HugeCoordinatesAreClipped) {
+    const float far = 1e9f;
+    Draw(T::TriangleList, {{At(4, -far)}, {At(far, 4)}, {At(4, far)}});
+    EXPECT_EQ(TakeRows(), Rows(kSide, "....1111"));
+    Draw(T::LineList, {{At(-far, 3.5f)}, {At(far, 3.5f)}});
+    EXPECT_EQ(TakeRows()[3], "11111111");
+}
+
+TEST_F(vSoftwareDeviceTest, ThreadsDontChangeThePicture) {
+    constexpr uint32_t width = 300;
+    constexpr uint32_t height = 200;
+    std::minstd_rand random;
+    std::uniform_real_distribution<float> place(-1.2f, 1.2f);
+    std::uniform_real_distribution<float> size(-0.1f, 0.1f);
+    std::vector<Vertex> vertices;
+    for (uint32_t i = 0; i < 3000; ++i) {
+        const Float4 center = {place(random), place(random), place(random), 1};
+        for (uint32_t corner = 0; corner < 3; ++corner) {
+            const float reach = i % 100 == 0 ? 20.0f : 1.0f;
+            vertices.push_back({{center[0] + size(random) * reach, center[1] + size(random) * reach,
+                                 center[2] + size(random), 1 + 5 * size(random)},
+                                {place(random), place(random), place(random), 0.5f}});
+        }
+    }
+    AddDepth(F::D32F);
+    SetBlend(4, 5);
+    const auto draw = [&](size_t threads) {
+        const tbb::global_control control(tbb::global_control::max_allowed_parallelism, threads);
+        m_Output.m_Colors = {{MakeTexture(F::RGBA8, width, height)}};
+        m_Output.m_DepthStencil = {MakeTexture(F::D32F, width, height)};
+        vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, {});
+        Draw(T::TriangleList, vertices);
+        const uint8_t* const texels = vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0);
+        return std::vector<uint8_t>(texels, texels + size_t{width} * height * 4);
+    };
+    const std::vector<uint8_t> alone = draw(1);
+    EXPECT_GT(std::count(alone.begin(), alone.end(), 0), 0);
+    EXPECT_LT(std::count(alone.begin(), alone.end(), 0), ptrdiff_t{width} * height);
+    EXPECT_TRUE(alone == draw(8));
+}

@@ -1,0 +1,445 @@
+#include <Anvil/vDrawChunk.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+using Float4 = vDrawProgram::Float4;
+using Rectangle = vSoftwareDevice::Rectangle;
+
+constexpr float kSmallestW = 1e-10f;
+
+// To the nearest integer of 32 bits, without a call.
+int32_t Round(double value) {
+    constexpr double kShift = 6755399441055744.0;  // the last bit of its sum with a small number is 1
+    return static_cast<int32_t>(std::bit_cast<uint64_t>(value + kShift));
+}
+
+bool IsFinite(const Float4& position) {
+    constexpr float kLargest = 1e30f;
+    return std::all_of(position.begin(), position.end(),
+                       [](float value) { return std::fabs(value) < kLargest; });
+}
+
+// The first texel whose centre isn't before a place in subpixels.
+int32_t GetFirstTexel(int32_t place) {
+    return (place + vDrawChunk::kTexel / 2 - 1) >> vDrawChunk::kSubpixelBits;
+}
+
+}  // namespace
+
+vScreenTiles::vScreenTiles(const Rectangle& bounds) {
+    constexpr uint64_t kMostTiles = 1024;
+    const auto count = [&](int32_t side) { return ((side - 1) >> m_Shift) + 1; };
+    do {
+        m_Columns = static_cast<uint32_t>(count(bounds.m_Right));
+        m_Rows = static_cast<uint32_t>(count(bounds.m_Bottom));
+    } while (uint64_t{m_Columns} * m_Rows > kMostTiles && ++m_Shift < 31);
+}
+
+Rectangle vScreenTiles::GetRectangle(uint32_t tile) const {
+    const auto left = static_cast<int32_t>(tile % m_Columns << m_Shift);
+    const auto top = static_cast<int32_t>(tile / m_Columns << m_Shift);
+    return {left, top, left + (1 << m_Shift), top + (1 << m_Shift)};
+}
+
+void vDrawChunk::Clear() {
+    m_Sections.clear();
+    m_SectionPrimitives = 0;
+    m_Vertices.clear();
+    m_Values.clear();
+    m_Primitives.clear();
+    ++m_Section;
+}
+
+void vDrawChunk::Run(const vScreenTiles& tiles) {
+    const Section* last = nullptr;
+    for (const Section& section : m_Sections) {
+        const bool sharesVertices =
+            last != nullptr && last->m_State == section.m_State && last->m_Instance == section.m_Instance;
+        m_Section += !sharesVertices;
+        last = &section;
+        _RunSection(section);
+    }
+    _SortIntoTiles(tiles);
+}
+
+void vDrawChunk::_RunSection(const Section& section) {
+    const vDrawState& state = *section.m_State;
+    const vGeometryTopology::Type topology = state.m_Source.GetTopology();
+    const auto get = [&](uint32_t place) { return _GetVertex(section, place); };
+    const auto addLine = [&](uint32_t first, uint32_t second) {
+        _AddLine(state, get(first), get(second), true);
+    };
+    const auto addTriangle = [&](uint32_t first, uint32_t second, uint32_t third) {
+        _AddTriangle(state, {get(first), get(second), get(third)});
+    };
+    // The pattern goes on along a strip, as far as one thread draws it.
+    m_StippleStart = 0;
+    for (uint32_t i = section.m_First; i < section.m_First + section.m_Count; ++i) {
+        switch (topology) {
+            case vGeometryTopology::Points:
+                _AddPoint(state, get(i));
+                break;
+            case vGeometryTopology::LineList:
+                m_StippleStart = 0;
+                addLine(2 * i, 2 * i + 1);
+                break;
+            case vGeometryTopology::LineStrip:
+            case vGeometryTopology::LineLoop:
+                addLine(i, i + 1 < section.m_Run->m_Count ? i + 1 : 0);
+                break;
+            case vGeometryTopology::TriangleList:
+                addTriangle(3 * i, 3 * i + 1, 3 * i + 2);
+                break;
+            case vGeometryTopology::TriangleStrip:
+                addTriangle(i + i % 2, i + 1 - i % 2, i + 2);
+                break;
+            case vGeometryTopology::TriangleFan:
+                addTriangle(0, i + 1, i + 2);
+                break;
+            default:
+                break;
+        }
+    }
+}
+
+uint32_t vDrawChunk::_GetVertex(const Section& section, uint32_t place) {
+    const uint32_t number = section.m_State->m_Source.GetVertex(*section.m_Run, place);
+    if (number == vDrawSource::kNoVertex) {
+        return kNone;
+    }
+    CachedVertex& cached = m_Cache[number % m_Cache.size()];
+    if (cached.m_Section != m_Section || cached.m_Number != number) {
+        cached = {m_Section, number, _RunVertex(section, number)};
+    }
+    return cached.m_Vertex;
+}
+
+uint32_t vDrawChunk::_RunVertex(const Section& section, uint32_t number) {
+    const vDrawState& state = *section.m_State;
+    std::array<Float4, vDrawSource::kMaxAttributes> attributes;
+    attributes.fill({0, 0, 0, 1});
+    state.m_Source.ReadAttributes(number, attributes.data());
+    vDrawProgram::VertexOutput output;
+    state.m_Draw->m_Program->RunVertex(
+        state.m_Draw->m_Constants.get(),
+        {attributes.data(), state.m_Source.GetHasAttribute(), number, section.m_Instance}, output);
+    if (!IsFinite(output.m_Position)) {
+        return kNone;
+    }
+    const uint32_t vertex = _AddVertex(state, output.m_Position, output.m_PointSize);
+    float* const values = m_Values.data() + m_Vertices[vertex].m_FirstValue;
+    std::copy_n(output.m_Varyings.data(), state.m_VaryingCount, values);
+    std::copy_n(output.m_ClipDistances.data(), state.m_ValueCount - state.m_VaryingCount,
+                values + state.m_VaryingCount);
+    return vertex;
+}
+
+uint32_t vDrawChunk::_AddVertex(const vDrawState& state, const Float4& position, float pointSize) {
+    Vertex& vertex = m_Vertices.emplace_back();
+    vertex.m_Position = position;
+    vertex.m_PointSize = pointSize;
+    vertex.m_FirstValue = static_cast<uint32_t>(m_Values.size());
+    m_Values.resize(m_Values.size() + state.m_ValueCount);
+    _Place(state, vertex);
+    return static_cast<uint32_t>(m_Vertices.size() - 1);
+}
+
+void vDrawChunk::_Place(const vDrawState& state, Vertex& vertex) const {
+    const auto& [x, y, z, w] = vertex.m_Position;
+    const vDrawViewport& viewport = state.m_Viewport;
+    const std::pair<bool, uint32_t> edges[] = {{x < -w, eLeft}, {x > w, eRight}, {y < -w, eBelow},
+                                               {y > w, eAbove}, {z < -w, eNear}, {z > w, eFar}};
+    vertex.m_Outside = 0;
+    for (const auto& [isOutside, bit] : edges) {
+        vertex.m_Outside |= isOutside ? bit : 0;
+    }
+    const bool isPlaced = (vertex.m_Outside & (eNear | eFar)) == 0 && w >= kSmallestW &&
+                          std::fabs(x) <= w * viewport.m_Guard[0] && std::fabs(y) <= w * viewport.m_Guard[1];
+    if (!isPlaced) {
+        vertex.m_Outside |= eUnplaced;
+        return;
+    }
+    vertex.m_InverseW = 1 / w;
+    vertex.m_X = Round((viewport.m_Center[0] + viewport.m_HalfSize[0] * (x * vertex.m_InverseW)) * kTexel);
+    vertex.m_Y = Round((viewport.m_Center[1] + viewport.m_HalfSize[1] * (y * vertex.m_InverseW)) * kTexel);
+    vertex.m_Depth = viewport.m_DepthCenter + viewport.m_DepthHalfSize * (z * vertex.m_InverseW);
+}
+
+bool vDrawChunk::_IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const {
+    isCut = false;
+    uint32_t outside = eAnywhere;
+    for (const uint32_t vertex : vertices) {
+        outside &= m_Vertices[vertex].m_Outside;
+    }
+    if (outside != 0) {
+        return true;
+    }
+    for (uint32_t value = state.m_VaryingCount; value < state.m_ValueCount; ++value) {
+        const auto cut = std::count_if(vertices.begin(), vertices.end(), [&](uint32_t vertex) {
+            return !(GetValues(m_Vertices[vertex])[value] >= 0);
+        });
+        if (cut == static_cast<ptrdiff_t>(vertices.size())) {
+            return true;
+        }
+        isCut |= cut != 0;
+    }
+    return false;
+}
+
+void vDrawChunk::_AddPoint(const vDrawState& state, uint32_t a) {
+    bool isCut = false;
+    if (a == kNone || _IsHidden(state, {&a, 1}, isCut) || (m_Vertices[a].m_Outside & eUnplaced) != 0) {
+        return;
+    }
+    constexpr float kLargest = 4096;
+    Vertex& vertex = m_Vertices[a];
+    vertex.m_PointSize = vertex.m_PointSize > 1 ? std::min(vertex.m_PointSize, kLargest) : 1;
+    const int32_t half = Round(double{vertex.m_PointSize} * (kTexel / 2));
+    _AddPrimitive({&state, {a, a, a}, {}, 0, 0, Kind::Point, true, false}, GetFirstTexel(vertex.m_X - half),
+                  GetFirstTexel(vertex.m_Y - half), GetFirstTexel(vertex.m_X + half),
+                  GetFirstTexel(vertex.m_Y + half));
+}
+
+void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace) {
+    bool isCut = false;
+    if (a == kNone || b == kNone || _IsHidden(state, std::array{a, b}, isCut)) {
+        return;
+    }
+    if (((m_Vertices[a].m_Outside | m_Vertices[b].m_Outside) & eUnplaced) != 0) {
+        m_Polygon.assign({a, b});
+        _Clip(state, m_Polygon);
+        if (m_Polygon.size() != 2) {
+            return;
+        }
+        a = m_Polygon[0];
+        b = m_Polygon[1];
+    }
+    const Vertex& from = m_Vertices[a];
+    const Vertex& to = m_Vertices[b];
+    const int32_t reach = (state.m_LineWidth + 1) * kTexel / 2;
+    const auto [left, right] = std::minmax(from.m_X, to.m_X);
+    const auto [top, bottom] = std::minmax(from.m_Y, to.m_Y);
+    _AddPrimitive({&state, {a, b, b}, {}, 0, m_StippleStart, Kind::Line, isFrontFace, isCut},
+                  GetFirstTexel(left - reach), GetFirstTexel(top - reach), GetFirstTexel(right + reach) + 1,
+                  GetFirstTexel(bottom + reach) + 1);
+    m_StippleStart += static_cast<float>(std::max(right - left, bottom - top)) / kTexel;
+}
+
+void vDrawChunk::_AddTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices) {
+    bool isCut = false;
+    if (std::count(vertices.begin(), vertices.end(), kNone) != 0 || _IsHidden(state, vertices, isCut)) {
+        return;
+    }
+    if (state.m_IsWireframe) {
+        _AddWireframe(state, vertices);
+        return;
+    }
+    const auto& [a, b, c] = vertices;
+    if (((m_Vertices[a].m_Outside | m_Vertices[b].m_Outside | m_Vertices[c].m_Outside) & eUnplaced) == 0) {
+        _AddPlacedTriangle(state, vertices, isCut);
+        return;
+    }
+    m_Polygon.assign(vertices.begin(), vertices.end());
+    _Clip(state, m_Polygon);
+    for (size_t i = 2; i < m_Polygon.size(); ++i) {
+        _AddPlacedTriangle(state, {m_Polygon[0], m_Polygon[i - 1], m_Polygon[i]}, isCut);
+    }
+}
+
+// The edges are clipped one by one, so that no edge shows where the triangle is
+// cut off.
+void vDrawChunk::_AddWireframe(const vDrawState& state, const std::array<uint32_t, 3>& vertices) {
+    const auto& [x0, y0, z0, w0] = m_Vertices[vertices[0]].m_Position;
+    const auto& [x1, y1, z1, w1] = m_Vertices[vertices[1]].m_Position;
+    const auto& [x2, y2, z2, w2] = m_Vertices[vertices[2]].m_Position;
+    const double area = x0 * (double{y1} * w2 - double{y2} * w1) - y0 * (double{x1} * w2 - double{x2} * w1) +
+                        w0 * (double{x1} * y2 - double{x2} * y1);
+    const bool isFrontFace = (area > 0) == state.m_IsFrontCounterClockwise;
+    if (isFrontFace ? state.m_IsFrontCulled : state.m_IsBackCulled) {
+        return;
+    }
+    for (size_t i = 0; i < vertices.size(); ++i) {
+        m_StippleStart = 0;
+        _AddLine(state, vertices[i], vertices[(i + 1) % vertices.size()], isFrontFace);
+    }
+}
+
+void vDrawChunk::_AddPlacedTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices, bool isCut) {
+    const Vertex& a = m_Vertices[vertices[0]];
+    const Vertex& b = m_Vertices[vertices[1]];
+    const Vertex& c = m_Vertices[vertices[2]];
+    const int64_t area = int64_t{b.m_X - a.m_X} * (c.m_Y - a.m_Y) - int64_t{c.m_X - a.m_X} * (b.m_Y - a.m_Y);
+    const bool isFrontFace = (area > 0) == state.m_IsFrontCounterClockwise;
+    if (area == 0 || (isFrontFace ? state.m_IsFrontCulled : state.m_IsBackCulled)) {
+        return;
+    }
+    if (area < 0) {
+        std::swap(vertices[1], vertices[2]);
+    }
+    _AddPrimitive({&state,
+                   vertices,
+                   {},
+                   state.m_HasDepthBias ? _GetDepthBias(state, vertices) : 0,
+                   0,
+                   Kind::Triangle,
+                   isFrontFace,
+                   isCut},
+                  GetFirstTexel(std::min({a.m_X, b.m_X, c.m_X})),
+                  GetFirstTexel(std::min({a.m_Y, b.m_Y, c.m_Y})),
+                  GetFirstTexel(std::max({a.m_X, b.m_X, c.m_X}) + 1),
+                  GetFirstTexel(std::max({a.m_Y, b.m_Y, c.m_Y}) + 1));
+}
+
+float vDrawChunk::_GetDepthBias(const vDrawState& state, const std::array<uint32_t, 3>& vertices) const {
+    const Vertex& a = m_Vertices[vertices[0]];
+    const Vertex& b = m_Vertices[vertices[1]];
+    const Vertex& c = m_Vertices[vertices[2]];
+    const double bx = double(b.m_X - a.m_X) / kTexel;
+    const double by = double(b.m_Y - a.m_Y) / kTexel;
+    const double cx = double(c.m_X - a.m_X) / kTexel;
+    const double cy = double(c.m_Y - a.m_Y) / kTexel;
+    const double bz = double{b.m_Depth} - a.m_Depth;
+    const double cz = double{c.m_Depth} - a.m_Depth;
+    const double area = bx * cy - cx * by;
+    const double slope =
+        std::max(std::fabs(bz * cy - cz * by), std::fabs(cz * bx - bz * cx)) / std::fabs(area);
+
+    const vRasterizerState::Desc& rasterizer = state.m_Draw->m_Rasterizer;
+    const float step = state.m_Output.GetDepthStep(std::max({a.m_Depth, b.m_Depth, c.m_Depth}));
+    const auto bias = static_cast<float>(slope * rasterizer.m_SlopeBias + step * rasterizer.m_DepthBias);
+    const float clamp = rasterizer.m_DepthBiasClamp;
+    const float limited = clamp > 0 ? std::min(bias, clamp) : clamp < 0 ? std::max(bias, clamp) : bias;
+    return std::isfinite(limited) ? limited : 0;
+}
+
+void vDrawChunk::_AddPrimitive(Primitive primitive, int32_t left, int32_t top, int32_t right,
+                               int32_t bottom) {
+    const Rectangle& bounds = primitive.m_State->m_Bounds;
+    primitive.m_Texels = {std::max(left, bounds.m_Left), std::max(top, bounds.m_Top),
+                          std::min(right, bounds.m_Right), std::min(bottom, bounds.m_Bottom)};
+    if (primitive.m_Texels.m_Left < primitive.m_Texels.m_Right &&
+        primitive.m_Texels.m_Top < primitive.m_Texels.m_Bottom) {
+        m_Primitives.push_back(primitive);
+    }
+}
+
+void vDrawChunk::_Clip(const vDrawState& state, std::vector<uint32_t>& polygon) {
+    const double guardX = state.m_Viewport.m_Guard[0];
+    const double guardY = state.m_Viewport.m_Guard[1];
+    // How far inside a position is, by its x, y, z, w and 1.
+    const double edges[][5] = {
+        {0, 0, 0, 1, -2 * kSmallestW}, {0, 0, 1, 1, 0},      {0, 0, -1, 1, 0},      {1, 0, 0, guardX, 0},
+        {-1, 0, 0, guardX, 0},         {0, 1, 0, guardY, 0}, {0, -1, 0, guardY, 0},
+    };
+    const bool isClosed = polygon.size() > 2;
+    for (const auto& edge : edges) {
+        const auto measure = [&](uint32_t vertex) {
+            const Float4& p = m_Vertices[vertex].m_Position;
+            return edge[0] * p[0] + edge[1] * p[1] + edge[2] * p[2] + edge[3] * p[3] + edge[4];
+        };
+        m_ClippedPolygon.clear();
+        for (size_t i = 0; i < polygon.size(); ++i) {
+            const uint32_t current = polygon[i];
+            const uint32_t next = polygon[(i + 1) % polygon.size()];
+            const double inside = measure(current);
+            const double nextInside = measure(next);
+            if (inside >= 0) {
+                m_ClippedPolygon.push_back(current);
+            }
+            const bool isLast = i + 1 == polygon.size();
+            if ((inside >= 0) != (nextInside >= 0) && (isClosed || !isLast)) {
+                // Always from the inner end, so that triangles on both sides of an edge
+                // get the same place.
+                m_ClippedPolygon.push_back(
+                    inside >= 0 ? _Mix(state, current, next, inside / (inside - nextInside))
+                                : _Mix(state, next, current, nextInside / (nextInside - inside)));
+            }
+        }
+        polygon.swap(m_ClippedPolygon);
+    }
+    // Rounding may leave a vertex just outside.
+    for (const uint32_t number : polygon) {
+        Vertex& vertex = m_Vertices[number];
+        if ((vertex.m_Outside & eUnplaced) != 0) {
+            auto& [x, y, z, w] = vertex.m_Position;
+            w = std::max(w, 2 * kSmallestW);
+            z = std::clamp(z, -w, w);
+            const float limitX = w * state.m_Viewport.m_Guard[0];
+            const float limitY = w * state.m_Viewport.m_Guard[1];
+            x = std::clamp(x, -limitX, limitX);
+            y = std::clamp(y, -limitY, limitY);
+            _Place(state, vertex);
+        }
+    }
+}
+
+uint32_t vDrawChunk::_Mix(const vDrawState& state, uint32_t from, uint32_t to, double weight) {
+    const auto mix = [weight](float a, float b) { return static_cast<float>(a + (double{b} - a) * weight); };
+    Float4 position;
+    for (size_t i = 0; i < position.size(); ++i) {
+        position[i] = mix(m_Vertices[from].m_Position[i], m_Vertices[to].m_Position[i]);
+    }
+    const uint32_t vertex = _AddVertex(state, position, 1);
+    float* const values = m_Values.data() + m_Vertices[vertex].m_FirstValue;
+    for (uint32_t i = 0; i < state.m_ValueCount; ++i) {
+        values[i] = mix(GetValues(m_Vertices[from])[i], GetValues(m_Vertices[to])[i]);
+    }
+    return vertex;
+}
+
+void vDrawChunk::_SortIntoTiles(const vScreenTiles& tiles) {
+    const auto getTiles = [&](const Rectangle& texels) {
+        return Rectangle{texels.m_Left >> tiles.m_Shift, texels.m_Top >> tiles.m_Shift,
+                         ((texels.m_Right - 1) >> tiles.m_Shift) + 1,
+                         ((texels.m_Bottom - 1) >> tiles.m_Shift) + 1};
+    };
+    if (m_Primitives.empty()) {
+        m_Tiles = {};
+        return;
+    }
+    Rectangle texels = m_Primitives.front().m_Texels;
+    for (const Primitive& primitive : m_Primitives) {
+        texels = {std::min(texels.m_Left, primitive.m_Texels.m_Left),
+                  std::min(texels.m_Top, primitive.m_Texels.m_Top),
+                  std::max(texels.m_Right, primitive.m_Texels.m_Right),
+                  std::max(texels.m_Bottom, primitive.m_Texels.m_Bottom)};
+    }
+    m_Tiles = getTiles(texels);
+    const int32_t columns = m_Tiles.m_Right - m_Tiles.m_Left;
+    const auto visit = [&](const auto& touch) {
+        for (uint32_t i = 0; i < m_Primitives.size(); ++i) {
+            const Rectangle touched = getTiles(m_Primitives[i].m_Texels);
+            for (int32_t row = touched.m_Top; row < touched.m_Bottom; ++row) {
+                for (int32_t column = touched.m_Left; column < touched.m_Right; ++column) {
+                    touch(static_cast<size_t>((row - m_Tiles.m_Top) * columns + column - m_Tiles.m_Left), i);
+                }
+            }
+        }
+    };
+    // Counted first; then each tile's start moves to its end while its part
+    // fills, which is where the next tile's part begins.
+    m_TileStarts.assign(static_cast<size_t>(columns * (m_Tiles.m_Bottom - m_Tiles.m_Top)) + 1, 0);
+    visit([&](size_t tile, uint32_t) { ++m_TileStarts[tile + 1]; });
+    for (size_t i = 1; i < m_TileStarts.size(); ++i) {
+        m_TileStarts[i] += m_TileStarts[i - 1];
+    }
+    m_TilePrimitives.resize(m_TileStarts.back());
+    visit([&](size_t tile, uint32_t i) { m_TilePrimitives[m_TileStarts[tile]++] = i; });
+}
+
+std::span<const uint32_t> vDrawChunk::GetPrimitives(uint32_t column, uint32_t row) const {
+    const int32_t x = static_cast<int32_t>(column) - m_Tiles.m_Left;
+    const int32_t y = static_cast<int32_t>(row) - m_Tiles.m_Top;
+    const int32_t columns = m_Tiles.m_Right - m_Tiles.m_Left;
+    if (x < 0 || y < 0 || x >= columns || y >= m_Tiles.m_Bottom - m_Tiles.m_Top) {
+        return {};
+    }
+    const auto tile = static_cast<size_t>(y * columns + x);
+    const uint32_t first = tile > 0 ? m_TileStarts[tile - 1] : 0;
+    return {m_TilePrimitives.data() + first, m_TileStarts[tile] - first};
+}

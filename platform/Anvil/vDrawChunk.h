@@ -1,0 +1,141 @@
+#pragma once
+#include <Anvil/vDrawProgram.h>
+#include <Anvil/vDrawSource.h>
+#include <Anvil/vDrawState.h>
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+// The screen as squares, so that threads can draw side by side.
+struct vScreenTiles {
+    explicit vScreenTiles(const vSoftwareDevice::Rectangle& bounds);
+
+    vSoftwareDevice::Rectangle GetRectangle(uint32_t tile) const;
+
+    uint32_t m_Shift = 6;  // of a tile's side
+    uint32_t m_Columns = 0;
+    uint32_t m_Rows = 0;
+};
+
+// Some hundred primitives of one or several draws, in order: one thread runs
+// their vertices, clips them, and notes which tiles they touch. The tiles then
+// draw them. Reused, because its memory is expensive to get.
+class vDrawChunk {
+public:
+    static constexpr uint32_t kPrimitives = 512;
+
+    struct Section {
+        const vDrawState* m_State = nullptr;
+        const vDrawSource::Run* m_Run = nullptr;
+        uint32_t m_Instance = 0;
+        uint32_t m_First = 0;  // primitive of the run
+        uint32_t m_Count = 0;
+    };
+
+    // Subpixels, and texels whose centres lie half a texel further.
+    static constexpr int32_t kSubpixelBits = 8;
+    static constexpr int32_t kTexel = 1 << kSubpixelBits;
+
+    struct Vertex {
+        vDrawProgram::Float4 m_Position;
+        float m_PointSize = 1;
+        uint32_t m_FirstValue = 0;
+        uint32_t m_Outside = 0;  // bits of Outside
+        // In the target; not set when the vertex must be clipped.
+        int32_t m_X = 0;
+        int32_t m_Y = 0;
+        float m_Depth = 0;
+        float m_InverseW = 1;
+    };
+
+    enum class Kind : uint8_t { Point, Line, Triangle };
+
+    struct Primitive {
+        const vDrawState* m_State;
+        std::array<uint32_t, 3> m_Vertices;
+        vSoftwareDevice::Rectangle m_Texels;  // not empty
+        float m_DepthBias;
+        float m_StippleStart;  // in texels
+        Kind m_Kind;
+        bool m_IsFrontFace;
+        bool m_IsCut;  // clip distances decide texel by texel
+    };
+
+    void Clear();
+    void Add(const Section& section) {
+        m_Sections.push_back(section);
+        m_SectionPrimitives += section.m_Count;
+    }
+    uint32_t GetRoom() const { return kPrimitives - m_SectionPrimitives; }
+
+    void Run(const vScreenTiles& tiles);
+
+    // Numbers of the primitives that may touch the tile, in order.
+    std::span<const uint32_t> GetPrimitives(uint32_t column, uint32_t row) const;
+    const Primitive& GetPrimitive(uint32_t number) const { return m_Primitives[number]; }
+    const Vertex& GetVertex(uint32_t number) const { return m_Vertices[number]; }
+    const float* GetValues(const Vertex& vertex) const { return m_Values.data() + vertex.m_FirstValue; }
+
+private:
+    // A vertex beyond an edge of clip space, or where it has no place in the
+    // target.
+    enum Outside : uint32_t {
+        eLeft = 1,
+        eRight = 2,
+        eBelow = 4,
+        eAbove = 8,
+        eNear = 16,
+        eFar = 32,
+        eAnywhere = eLeft | eRight | eBelow | eAbove | eNear | eFar,
+        eUnplaced = 64,
+    };
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+    void _RunSection(const Section& section);
+    uint32_t _GetVertex(const Section& section, uint32_t place);
+    uint32_t _RunVertex(const Section& section, uint32_t number);
+    uint32_t _AddVertex(const vDrawState& state, const vDrawProgram::Float4& position, float pointSize);
+    void _Place(const vDrawState& state, Vertex& vertex) const;
+    bool _IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const;
+
+    void _AddPoint(const vDrawState& state, uint32_t a);
+    void _AddTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices);
+    void _AddWireframe(const vDrawState& state, const std::array<uint32_t, 3>& vertices);
+    void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace);
+    void _AddPlacedTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices, bool isCut);
+    float _GetDepthBias(const vDrawState& state, const std::array<uint32_t, 3>& vertices) const;
+    void _AddPrimitive(Primitive primitive, int32_t left, int32_t top, int32_t right, int32_t bottom);
+
+    // Cuts a polygon, or a line, at the edges of what has a place in the target.
+    void _Clip(const vDrawState& state, std::vector<uint32_t>& polygon);
+    uint32_t _Mix(const vDrawState& state, uint32_t from, uint32_t to, double weight);
+
+    void _SortIntoTiles(const vScreenTiles& tiles);
+
+    std::vector<Section> m_Sections;
+    uint32_t m_SectionPrimitives = 0;
+
+    std::vector<Vertex> m_Vertices;
+    std::vector<float> m_Values;
+    std::vector<Primitive> m_Primitives;
+
+    // The last vertices by their number, as neighbouring triangles share them.
+    struct CachedVertex {
+        uint32_t m_Section = kNone;
+        uint32_t m_Number = 0;
+        uint32_t m_Vertex = 0;
+    };
+    std::array<CachedVertex, 1024> m_Cache;
+    uint32_t m_Section = 0;
+    float m_StippleStart = 0;
+    std::vector<uint32_t> m_Polygon;
+    std::vector<uint32_t> m_ClippedPolygon;
+
+    // The tiles that are touched at all, and for each where its part of the list
+    // begins.
+    vSoftwareDevice::Rectangle m_Tiles;
+    std::vector<uint32_t> m_TileStarts;
+    std::vector<uint32_t> m_TilePrimitives;
+};

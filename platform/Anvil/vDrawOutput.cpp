@@ -1,0 +1,356 @@
+#include <Anvil/vDrawOutput.h>
+#include <Anvil/vHandleTable.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+namespace {
+
+using Format = vTextureFormat;
+using Float4 = vTexelFloats::Float4;
+using Target = vBlendState::Target;
+
+constexpr uint32_t kAllChannels = 15;
+
+Float4 Limit(const Float4& color) {
+    Float4 limited;
+    for (size_t c = 0; c < limited.size(); ++c) {
+        limited[c] = color[c] > 0 ? std::min(color[c], 1.0f) : 0.0f;  // 0 for a NaN
+    }
+    return limited;
+}
+
+// What the codes 2, 3, 6, 7 and 14 stand for follows from the order of those
+// that the states name. Others count as one.
+struct BlendInputs {
+    float GetFactor(uint32_t code, size_t channel) const {
+        switch (code) {
+            case 0:
+                return 0;
+            case 2:
+                return m_Source[channel];
+            case 3:
+                return 1 - m_Source[channel];
+            case 4:
+                return m_Source[3];
+            case 5:
+                return 1 - m_Source[3];
+            case 6:
+                return m_Stored[channel];
+            case 7:
+                return 1 - m_Stored[channel];
+            case 8:
+                return m_Stored[3];
+            case 9:
+                return 1 - m_Stored[3];
+            case 12:
+                return m_Second[channel];
+            case 13:
+                return 1 - m_Second[channel];
+            case 14:
+                return m_Second[3];
+            case 15:
+                return 1 - m_Second[3];
+            default:
+                return 1;
+        }
+    }
+
+    float Blend(uint32_t sourceFactor, uint32_t storedFactor, uint32_t operation, size_t channel) const {
+        const float source = m_Source[channel] * GetFactor(sourceFactor, channel);
+        const float stored = m_Stored[channel] * GetFactor(storedFactor, channel);
+        switch (operation) {
+            case 1:
+                return source - stored;
+            case 2:
+                return stored - source;
+            case 3:
+                return std::min(m_Source[channel], m_Stored[channel]);
+            case 4:
+                return std::max(m_Source[channel], m_Stored[channel]);
+            default:
+                return source + stored;
+        }
+    }
+
+    Float4 Blend(const Target& state) const {
+        Float4 result;
+        for (size_t c = 0; c < 3; ++c) {
+            result[c] = Blend(state.m_SrcColor, state.m_DstColor, state.m_ColorOp, c);
+        }
+        result[3] = Blend(state.m_SrcAlpha, state.m_DstAlpha, state.m_AlphaOp, 3);
+        return result;
+    }
+
+    const Float4& m_Source;
+    const Float4& m_Stored;
+    const Float4& m_Second;
+};
+
+// By the bits of a texel. The order is one in which 2 copies, as the default
+// state says, and 10 makes the inverse of what is there under a white texel.
+uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
+    const uint32_t results[] = {0,
+                                0xFF,
+                                source,
+                                ~source,
+                                stored,
+                                ~stored,
+                                source & stored,
+                                ~(source & stored),
+                                source | stored,
+                                ~(source | stored),
+                                source ^ stored,
+                                ~(source ^ stored),
+                                source & ~stored,
+                                ~source & stored,
+                                source | ~stored,
+                                ~source | stored};
+    return static_cast<uint8_t>(results[operation % std::size(results)]);
+}
+
+uint8_t ChangeStencil(uint32_t operation, uint8_t stored, uint8_t reference) {
+    switch (operation) {
+        case 1:
+            return 0;
+        case 2:
+            return reference;
+        case 3:
+            return stored == 255 ? stored : stored + 1;
+        case 4:
+            return stored == 0 ? stored : stored - 1;
+        case 5:
+            return ~stored;
+        case 6:
+            return stored + 1;
+        case 7:
+            return stored - 1;
+        default:
+            return stored;
+    }
+}
+
+}  // namespace
+
+vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output) {
+    constexpr int32_t kLargest = std::numeric_limits<int32_t>::max();
+    m_Bounds = {0, 0, kLargest, kLargest};
+    const size_t count = std::min(output.m_Colors.size(), m_Colors.size());
+    for (size_t i = 0; i < count; ++i) {
+        m_Colors[i] = _Find(output.m_Colors[i], false);
+    }
+    m_DepthStencil = _Find(output.m_DepthStencil, true);
+    if (!m_IsComplete || m_Textures.empty()) {
+        m_Bounds = {};
+        return;
+    }
+    // One order for all threads, and each texture once.
+    std::sort(m_Textures.begin(), m_Textures.end());
+    m_Textures.erase(std::unique(m_Textures.begin(), m_Textures.end()), m_Textures.end());
+    for (const auto& texture : m_Textures) {
+        m_Locks.emplace_back(texture->m_Mutex);
+    }
+}
+
+vDrawTargets::Image vDrawTargets::_Find(const vSoftwareDevice::Target& target, bool isDepth) {
+    if (target.m_Texture == 0) {
+        return {};
+    }
+    const auto texture = GetHandleTable<vGraphicsTexture>().Find(target.m_Texture);
+    if (texture == nullptr || texture->GetData(target.m_Level, target.m_Layer) == nullptr ||
+        !vTexelCodec::IsSupported(texture->GetDesc().m_Format) ||
+        Format::GetInfo(texture->GetDesc().m_Format).IsDepth() != isDepth) {
+        m_IsComplete = false;
+        return {};
+    }
+    m_Textures.push_back(texture);
+    const vTexelImage image = texture->GetImage(target.m_Level, target.m_Layer);
+    m_Bounds.m_Right = static_cast<int32_t>(std::min<uint32_t>(m_Bounds.m_Right, image.m_Width));
+    m_Bounds.m_Bottom = static_cast<int32_t>(std::min<uint32_t>(m_Bounds.m_Bottom, image.m_Height));
+    return {image.m_Format, image.m_Texels, image.m_Width, Format::GetInfo(image.m_Format).m_Bytes};
+}
+
+vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
+                         const vBlendState::Desc& blend)
+    : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
+    if (m_Depth.m_Texels != nullptr) {
+        if (depthStencil.m_DepthTest != 0) {
+            m_DepthComparison = static_cast<Comparison>(std::min(depthStencil.m_Comparison, 7u));
+        }
+        m_WritesDepth = depthStencil.m_DepthWrite != 0;
+        if (depthStencil.m_Stencil != 0 && m_Depth.m_Format == Format::D32F_S8) {
+            m_Stencil = m_Depth.m_Texels + 4;
+        } else if (depthStencil.m_Stencil != 0 && m_Depth.m_Format == Format::D24_S8) {
+            m_Stencil = m_Depth.m_Texels + 3;
+        }
+    }
+    m_IsTestedFirst = m_DepthComparison != Comparison::Always && m_Stencil == nullptr;
+
+    for (uint32_t i = 0; i < targets.m_Colors.size(); ++i) {
+        const vDrawTargets::Image& image = targets.m_Colors[i];
+        const Target& state = blend.m_Targets[blend.m_IndependentBlend != 0 ? i : 0];
+        const uint32_t mask = state.m_WriteMask & kAllChannels;
+        if (image.m_Texels == nullptr || mask == 0) {
+            continue;
+        }
+        Color& color = m_Colors[m_ColorCount++];
+        color = {image, vTexelFloats::GetDecode(image.m_Format), vTexelFloats::GetEncode(image.m_Format), i,
+                 state};
+        const Format::Info& info = Format::GetInfo(image.m_Format);
+        color.m_IsFraction =
+            info.m_Encoding == Format::Encoding::UNorm || info.m_Encoding == Format::Encoding::SRGB;
+        // Integers aren't blended, and numbers with an exponent have no bits to
+        // combine.
+        color.m_State.m_WriteMask = mask;
+        color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
+        color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
+        color.m_IsPlain = mask == kAllChannels && !color.m_State.m_Blend && !color.m_State.m_Logic;
+    }
+}
+
+float vDrawOutput::GetDepthStep(float depth) const {
+    switch (m_Depth.m_Format) {
+        case Format::D16:
+            return 1.0f / 0xFFFF;
+        case Format::D24:
+        case Format::D24_S8:
+            return 1.0f / 0xFFFFFF;
+        default:
+            return depth > 0 ? std::ldexp(1.0f, std::ilogb(depth) - 23) : 0.0f;
+    }
+}
+
+bool vDrawOutput::_Compares(Comparison comparison, uint32_t value, uint32_t stored) {
+    switch (comparison) {
+        case Comparison::Never:
+            return false;
+        case Comparison::Equal:
+            return value == stored;
+        case Comparison::NotEqual:
+            return value != stored;
+        case Comparison::Less:
+            return value < stored;
+        case Comparison::LessEqual:
+            return value <= stored;
+        case Comparison::Greater:
+            return value > stored;
+        case Comparison::GreaterEqual:
+            return value >= stored;
+        default:
+            return true;
+    }
+}
+
+// Depths are compared as they are stored, so that equal ones stay equal. The
+// bits of floats that aren't negative have the order of their values.
+uint32_t vDrawOutput::_ToCode(float depth) const {
+    switch (m_Depth.m_Format) {
+        case Format::D16:
+            return static_cast<uint32_t>(depth * double{0xFFFF} + 0.5);
+        case Format::D24:
+        case Format::D24_S8:
+            return static_cast<uint32_t>(depth * double{0xFFFFFF} + 0.5);
+        default:
+            return std::bit_cast<uint32_t>(depth);
+    }
+}
+
+uint32_t vDrawOutput::_LoadDepth(int32_t x, int32_t y) const {
+    uint32_t code = 0;
+    const uint8_t* const texel = m_Depth.GetTexel(x, y);
+    switch (m_Depth.m_Format) {
+        case Format::D16:
+            std::memcpy(&code, texel, 2);
+            return code;
+        case Format::D24:
+        case Format::D24_S8:
+            std::memcpy(&code, texel, 3);
+            return code;
+        default:
+            std::memcpy(&code, texel, 4);
+            return code;
+    }
+}
+
+void vDrawOutput::_StoreDepth(int32_t x, int32_t y, uint32_t code) const {
+    uint8_t* const texel = m_Depth.GetTexel(x, y);
+    switch (m_Depth.m_Format) {
+        case Format::D16:
+            std::memcpy(texel, &code, 2);
+            break;
+        case Format::D24:
+        case Format::D24_S8:
+            std::memcpy(texel, &code, 3);
+            break;
+        default:
+            std::memcpy(texel, &code, 4);
+    }
+}
+
+bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const {
+    const vDepthStencilState::Face& face = isFrontFace ? m_DepthStencil.m_Front : m_DepthStencil.m_Back;
+    const uint8_t mask = m_DepthStencil.m_StencilMask;
+    const uint8_t reference = m_DepthStencil.m_StencilReference;
+    uint8_t& stored = m_Stencil[m_Depth.GetTexel(x, y) - m_Depth.m_Texels];
+    const bool passes =
+        _Compares(static_cast<Comparison>(std::min(face[3], 7u)), reference & mask, stored & mask);
+    const uint32_t operation = !passes ? face[0] : !isNear ? face[1] : face[2];
+    const uint8_t changed = ChangeStencil(operation, stored, reference);
+    stored = static_cast<uint8_t>((stored & ~mask) | (changed & mask));
+    return passes;
+}
+
+void vDrawOutput::Write(int32_t x, int32_t y, float depth, bool isFrontFace,
+                        const vDrawProgram::TexelOutput& texel) const {
+    if (m_Depth.m_Texels != nullptr) {
+        const uint32_t code = _ToCode(depth);
+        if (!m_IsTestedFirst) {
+            const bool isNear = m_DepthComparison == Comparison::Always ||
+                                _Compares(m_DepthComparison, code, _LoadDepth(x, y));
+            const bool isMarked = m_Stencil == nullptr || _TestStencil(x, y, isFrontFace, isNear);
+            if (!isNear || !isMarked) {
+                return;
+            }
+        }
+        if (m_WritesDepth) {
+            _StoreDepth(x, y, code);
+        }
+    }
+    for (uint32_t i = 0; i < m_ColorCount; ++i) {
+        const Color& color = m_Colors[i];
+        uint8_t* const bytes = color.m_Image.GetTexel(x, y);
+        if (color.m_IsPlain) {
+            color.m_Encode(texel.m_Colors[color.m_Index], bytes);
+        } else {
+            _WriteColor(color, bytes, texel);
+        }
+    }
+}
+
+void vDrawOutput::_WriteColor(const Color& color, uint8_t* texel,
+                              const vDrawProgram::TexelOutput& output) const {
+    const Target& state = color.m_State;
+    const Float4 stored = color.m_Decode(texel);
+    Float4 result = output.m_Colors[color.m_Index];
+    if (state.m_Logic != 0) {
+        std::array<uint8_t, 16> bytes;
+        color.m_Encode(result, bytes.data());
+        for (uint32_t i = 0; i < color.m_Image.m_TexelSize; ++i) {
+            bytes[i] = Combine(state.m_LogicOp, bytes[i], texel[i]);
+        }
+        result = color.m_Decode(bytes.data());
+    } else if (state.m_Blend != 0) {
+        const Float4 source = color.m_IsFraction ? Limit(result) : result;
+        const Float4 second = color.m_IsFraction ? Limit(output.m_SecondColor) : output.m_SecondColor;
+        result = BlendInputs{source, stored, second}.Blend(state);
+    }
+    for (size_t c = 0; c < result.size(); ++c) {
+        if ((state.m_WriteMask >> c & 1) == 0) {
+            result[c] = stored[c];
+        }
+    }
+    color.m_Encode(result, texel);
+}

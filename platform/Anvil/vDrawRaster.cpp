@@ -1,0 +1,239 @@
+#include <Anvil/vDrawRaster.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr int32_t kTexel = vDrawChunk::kTexel;
+
+// One side of a triangle: positive on its inner half, by twice the area up to
+// the side, in square subpixels.
+struct Side {
+    using Vertex = vDrawChunk::Vertex;
+
+    Side(const Vertex& from, const Vertex& to, int32_t x, int32_t y)
+        : m_StepX(-int64_t{to.m_Y - from.m_Y} * kTexel), m_StepY(int64_t{to.m_X - from.m_X} * kTexel) {
+        const int64_t centerX = int64_t{x} * kTexel + kTexel / 2;
+        const int64_t centerY = int64_t{y} * kTexel + kTexel / 2;
+        m_Value = int64_t{to.m_X - from.m_X} * (centerY - from.m_Y) -
+                  int64_t{to.m_Y - from.m_Y} * (centerX - from.m_X);
+        // A centre on the side belongs to one of the two triangles there: the one
+        // right of it or below it.
+        const bool isOwner = to.m_Y < from.m_Y || (to.m_Y == from.m_Y && to.m_X > from.m_X);
+        m_Smallest = isOwner ? 0 : 1;
+    }
+
+    // Takes off [first, end) of a row, which starts with m_Value, what lies
+    // outside.
+    void Narrow(int32_t& first, int32_t& end) const {
+        const int64_t value = m_Value - m_Smallest;
+        const int64_t last = value + m_StepX * (end - 1);
+        if (value >= 0 && last >= 0) {
+            return;
+        }
+        if (value < 0 && last < 0) {
+            end = 0;
+        } else if (value < 0) {
+            first = std::max(first, static_cast<int32_t>((m_StepX - 1 - value) / m_StepX));
+        } else {
+            end = static_cast<int32_t>(value / -m_StepX) + 1;
+        }
+    }
+
+    int64_t m_StepX;
+    int64_t m_StepY;
+    int64_t m_Value;
+    int64_t m_Smallest;
+};
+
+}  // namespace
+
+void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
+    m_Chunk = &chunk;
+    m_Primitive = &primitive;
+    m_State = primitive.m_State;
+    m_Texels = {std::max(primitive.m_Texels.m_Left, m_Tile.m_Left),
+                std::max(primitive.m_Texels.m_Top, m_Tile.m_Top),
+                std::min(primitive.m_Texels.m_Right, m_Tile.m_Right),
+                std::min(primitive.m_Texels.m_Bottom, m_Tile.m_Bottom)};
+    m_Input.m_IsFrontFace = primitive.m_IsFrontFace;
+    m_Input.m_PointX = m_Input.m_PointY = 0;
+    switch (primitive.m_Kind) {
+        case vDrawChunk::Kind::Point:
+            _DrawPoint();
+            break;
+        case vDrawChunk::Kind::Line:
+            _DrawLine();
+            break;
+        case vDrawChunk::Kind::Triangle:
+            _DrawTriangle();
+    }
+}
+
+void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c) {
+    m_CornerValues = {m_Chunk->GetValues(a), m_Chunk->GetValues(b), m_Chunk->GetValues(c)};
+    m_InverseW = {a.m_InverseW, b.m_InverseW, c.m_InverseW};
+    m_Depths = {a.m_Depth, double{b.m_Depth} - a.m_Depth, double{c.m_Depth} - a.m_Depth};
+    m_IsFlat = a.m_InverseW == b.m_InverseW && a.m_InverseW == c.m_InverseW;
+}
+
+void vDrawRaster::_DrawTriangle() {
+    const Vertex& a = m_Chunk->GetVertex(m_Primitive->m_Vertices[0]);
+    const Vertex& b = m_Chunk->GetVertex(m_Primitive->m_Vertices[1]);
+    const Vertex& c = m_Chunk->GetVertex(m_Primitive->m_Vertices[2]);
+    Side first(b, c, m_Texels.m_Left, m_Texels.m_Top);
+    Side second(c, a, m_Texels.m_Left, m_Texels.m_Top);
+    Side third(a, b, m_Texels.m_Left, m_Texels.m_Top);
+    bool isPrepared = false;
+    double scale = 0;
+    for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
+        int32_t begin = 0;
+        int32_t end = m_Texels.m_Right - m_Texels.m_Left;
+        for (const Side* side : {&first, &second, &third}) {
+            if (begin < end) {
+                side->Narrow(begin, end);
+            }
+        }
+        if (begin < end && !isPrepared) {
+            isPrepared = true;
+            const int64_t area =
+                int64_t{b.m_X - a.m_X} * (c.m_Y - a.m_Y) - int64_t{c.m_X - a.m_X} * (b.m_Y - a.m_Y);
+            scale = 1.0 / static_cast<double>(area);
+            _SetCorners(a, b, c);
+            m_StepRight = {static_cast<double>(second.m_StepX) * scale,
+                           static_cast<double>(third.m_StepX) * scale};
+            m_StepDown = {static_cast<double>(second.m_StepY) * scale,
+                          static_cast<double>(third.m_StepY) * scale};
+        }
+        for (int32_t x = begin; x < end; ++x) {
+            _DrawTexel(m_Texels.m_Left + x, y,
+                       {static_cast<double>(second.m_Value + second.m_StepX * x) * scale,
+                        static_cast<double>(third.m_Value + third.m_StepX * x) * scale});
+        }
+        first.m_Value += first.m_StepY;
+        second.m_Value += second.m_StepY;
+        third.m_Value += third.m_StepY;
+    }
+}
+
+// One texel, or as many as the line is wide, for each step along its longer
+// direction.
+void vDrawRaster::_DrawLine() {
+    const Vertex& a = m_Chunk->GetVertex(m_Primitive->m_Vertices[0]);
+    const Vertex& b = m_Chunk->GetVertex(m_Primitive->m_Vertices[1]);
+    const int32_t lengthX = b.m_X - a.m_X;
+    const int32_t lengthY = b.m_Y - a.m_Y;
+    const bool isSteep = std::abs(lengthY) > std::abs(lengthX);
+    const int32_t length = isSteep ? lengthY : lengthX;
+    if (length == 0) {
+        return;
+    }
+    _SetCorners(a, b, b);
+    const double start = isSteep ? a.m_Y : a.m_X;
+    const double side = isSteep ? a.m_X : a.m_Y;
+    const double sideLength = isSteep ? lengthX : lengthY;
+    const double step = double{kTexel} / length;
+    (isSteep ? m_StepDown : m_StepRight) = {step, 0};
+    (isSteep ? m_StepRight : m_StepDown) = {};
+
+    const int32_t firstStep = isSteep ? m_Texels.m_Top : m_Texels.m_Left;
+    const int32_t endStep = isSteep ? m_Texels.m_Bottom : m_Texels.m_Right;
+    const int32_t firstSide = isSteep ? m_Texels.m_Left : m_Texels.m_Top;
+    const int32_t endSide = isSteep ? m_Texels.m_Right : m_Texels.m_Bottom;
+    const int32_t width = m_State->m_LineWidth;
+    for (int32_t i = firstStep; i < endStep; ++i) {
+        // The last texel belongs to the line that goes on from here.
+        const double share = (static_cast<double>(i) * kTexel + kTexel / 2 - start) / length;
+        if (share < 0 || share >= 1) {
+            continue;
+        }
+        if (m_State->m_StippleFactor != 0) {
+            const auto place = static_cast<uint64_t>(m_Primitive->m_StippleStart +
+                                                     share * std::abs(static_cast<double>(length) / kTexel));
+            if ((m_State->m_StipplePattern >> (place / m_State->m_StippleFactor % 16) & 1) == 0) {
+                continue;
+            }
+        }
+        const double center = (side + share * sideLength) / kTexel;
+        const auto first = static_cast<int32_t>(std::floor(center - (width - 1) / 2.0));
+        for (int32_t j = std::max(first, firstSide); j < std::min(first + width, endSide); ++j) {
+            _DrawTexel(isSteep ? j : i, isSteep ? i : j, {share, 0});
+        }
+    }
+}
+
+void vDrawRaster::_DrawPoint() {
+    const Vertex& a = m_Chunk->GetVertex(m_Primitive->m_Vertices[0]);
+    _SetCorners(a, a, a);
+    m_StepRight = m_StepDown = {};
+    const float scale = 1 / (a.m_PointSize * kTexel);
+    const auto getPlace = [scale](int32_t texel, int32_t center) {
+        return static_cast<float>(texel * kTexel + kTexel / 2 - center) * scale + 0.5f;
+    };
+    for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
+        m_Input.m_PointY = getPlace(y, a.m_Y);
+        for (int32_t x = m_Texels.m_Left; x < m_Texels.m_Right; ++x) {
+            m_Input.m_PointX = getPlace(x, a.m_X);
+            _DrawTexel(x, y, {});
+        }
+    }
+}
+
+void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
+    const double place = m_Depths[0] + shares.m_Second * m_Depths[1] + shares.m_Third * m_Depths[2];
+    const auto biased = static_cast<float>(place + m_Primitive->m_DepthBias);
+    const float depth = biased > 0 ? std::min(biased, 1.0f) : 0.0f;
+    const vDrawOutput& output = m_State->m_Output;
+    if (output.IsHidden(x, y, depth) || !_GetValues(shares, m_Values, m_Input.m_InverseW)) {
+        return;
+    }
+    if (m_Primitive->m_IsCut) {
+        for (uint32_t i = m_State->m_VaryingCount; i < m_State->m_ValueCount; ++i) {
+            if (!(m_Values[i] >= 0)) {
+                return;
+            }
+        }
+    }
+    m_Input.m_X = static_cast<float>(x) + 0.5f;
+    m_Input.m_Y = static_cast<float>(y) + 0.5f;
+    m_Input.m_Depth = depth;
+    m_Input.m_Varyings = m_Values.data();
+    m_Input.m_VaryingsRight = m_Input.m_VaryingsNext = m_Values.data();
+    if (m_State->m_UsesNeighbours) {
+        float inverseW;
+        if (_GetValues({shares.m_Second + m_StepRight.m_Second, shares.m_Third + m_StepRight.m_Third},
+                       m_ValuesRight, inverseW)) {
+            m_Input.m_VaryingsRight = m_ValuesRight.data();
+        }
+        if (_GetValues({shares.m_Second + m_StepDown.m_Second, shares.m_Third + m_StepDown.m_Third},
+                       m_ValuesNext, inverseW)) {
+            m_Input.m_VaryingsNext = m_ValuesNext.data();
+        }
+    }
+    vDrawProgram::TexelOutput texel;
+    const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
+    if (draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
+        output.Write(x, y, depth, m_Primitive->m_IsFrontFace, texel);
+    }
+}
+
+bool vDrawRaster::_GetValues(const Shares& shares, Values& values, float& inverseW) const {
+    auto second = static_cast<float>(shares.m_Second);
+    auto third = static_cast<float>(shares.m_Third);
+    inverseW = m_InverseW[0];
+    if (!m_IsFlat) {
+        const auto [a, b, c] = m_InverseW;
+        inverseW = a + (b - a) * second + (c - a) * third;
+        if (!(inverseW > 0)) {
+            return false;
+        }
+        second *= b / inverseW;
+        third *= c / inverseW;
+    }
+    const auto& [a, b, c] = m_CornerValues;
+    for (uint32_t i = 0; i < m_State->m_ValueCount; ++i) {
+        values[i] = a[i] + (b[i] - a[i]) * second + (c[i] - a[i]) * third;
+    }
+    return true;
+}

@@ -1,0 +1,55 @@
+#pragma once
+#include <Anvil/vDrawChunk.h>
+
+#include <array>
+#include <cstdint>
+
+// Draws primitives into one tile of the screen: finds the texels whose centres
+// they cover, and runs the program for those that aren't hidden. What a texel
+// gets doesn't depend on the tiles.
+class vDrawRaster {
+public:
+    explicit vDrawRaster(const vSoftwareDevice::Rectangle& tile) : m_Tile(tile) {}
+
+    void Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive);
+
+private:
+    using Vertex = vDrawChunk::Vertex;
+    using Values = std::array<float, vDrawState::kMaxValues>;
+
+    // Where a texel lies between the corners, on the screen: shares of the second
+    // and third one.
+    struct Shares {
+        double m_Second = 0;
+        double m_Third = 0;
+    };
+
+    void _DrawTriangle();
+    void _DrawLine();
+    void _DrawPoint();
+
+    void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
+    void _DrawTexel(int32_t x, int32_t y, const Shares& shares);
+    // The perspective-correct values there; false where the plane of the
+    // primitive has no place.
+    bool _GetValues(const Shares& shares, Values& values, float& inverseW) const;
+
+    vSoftwareDevice::Rectangle m_Tile;
+
+    // Of the current primitive
+    const vDrawChunk* m_Chunk = nullptr;
+    const vDrawChunk::Primitive* m_Primitive = nullptr;
+    const vDrawState* m_State = nullptr;
+    vSoftwareDevice::Rectangle m_Texels;  // its part of the tile
+    std::array<const float*, 3> m_CornerValues = {};
+    std::array<float, 3> m_InverseW = {};
+    std::array<double, 3> m_Depths = {};
+    Shares m_StepRight;  // from one texel to the next
+    Shares m_StepDown;
+    bool m_IsFlat = false;  // seen without perspective
+
+    Values m_Values;
+    Values m_ValuesRight;
+    Values m_ValuesNext;
+    vDrawProgram::TexelInput m_Input;
+};

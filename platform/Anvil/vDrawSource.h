@@ -1,0 +1,76 @@
+#pragma once
+#include <Anvil/vDrawProgram.h>
+#include <Anvil/vGraphicsBuffer.h>
+#include <Anvil/vRstMesh.h>
+#include <Anvil/vSoftwareDevice.h>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+// What one draw reads from its mesh: the vertices that its commands name, and
+// their attributes in the order of the program. Every place is checked here, so
+// that nothing outside of the buffers is ever read.
+class vDrawSource {
+public:
+    // An unbroken sequence of vertices: a whole command, or one strip of it.
+    struct Run {
+        uint64_t m_First = 0;  // index or vertex
+        uint32_t m_Count = 0;
+        int64_t m_BaseVertex = 0;
+        bool m_IsIndexed = false;
+
+        uint32_t GetPrimitiveCount(vGeometryTopology::Type topology) const;
+    };
+
+    static constexpr uint32_t kNoVertex = 0xFFFFFFFF;
+    static constexpr uint32_t kMaxAttributes = 32;  // that a program may name
+
+    vDrawSource() = default;
+    // Without runs when there is nothing to draw.
+    explicit vDrawSource(const vSoftwareDevice::Draw& draw);
+
+    vGeometryTopology::Type GetTopology() const { return m_Topology; }
+    // Those of each command in turn: a command's end where the next one begins.
+    const std::vector<std::vector<Run>>& GetCommands() const { return m_Commands; }
+
+    // The vertex at a place of the run; kNoVertex for one that the buffers don't
+    // have.
+    uint32_t GetVertex(const Run& run, uint32_t place) const;
+    // For a vertex that GetVertex gave.
+    void ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const;
+    const bool* GetHasAttribute() const { return m_HasAttribute.data(); }
+
+private:
+    using Buffer = std::shared_ptr<const vGraphicsBuffer>;
+    using ReadValue = void (*)(const uint8_t* bytes, vDrawProgram::Float4& value);
+
+    struct Attribute {
+        uint32_t m_Index = 0;
+        ReadValue m_Read = nullptr;
+        const uint8_t* m_Data = nullptr;
+        uint64_t m_Stride = 0;
+    };
+
+    bool _FindAttributes(const vRstMesh::Desc& mesh, const vDrawProgram& program);
+    bool _FindIndices(const vRstMesh::Desc& mesh);
+    void _AddCommands(const vCommandList& commands);
+    void _AddStrips(const Run& run, std::vector<Run>& strips) const;
+    uint32_t _GetIndex(uint64_t place) const;
+
+    vGeometryTopology::Type m_Topology = vGeometryTopology::Points;
+    std::vector<std::vector<Run>> m_Commands;
+
+    std::vector<Attribute> m_Attributes;
+    std::array<bool, kMaxAttributes> m_HasAttribute = {};
+    uint64_t m_VertexCount = 0;
+
+    const uint8_t* m_Indices = nullptr;
+    uint64_t m_IndexCount = 0;
+    uint32_t m_IndexSize = 0;
+    uint32_t m_RestartIndex = 0;
+    bool m_IsCompressed = false;
+    uint32_t m_StartOffset = 0;
+
+    std::vector<Buffer> m_Buffers;  // keeps them
+};

@@ -1,0 +1,70 @@
+#include <Anvil/vDrawState.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using Rectangle = vSoftwareDevice::Rectangle;
+using Rasterizer = vRasterizerState;
+
+constexpr float kWidestLine = 1024;
+
+Rectangle Intersect(const Rectangle& a, const Rectangle& b) {
+    return {std::max(a.m_Left, b.m_Left), std::max(a.m_Top, b.m_Top), std::min(a.m_Right, b.m_Right),
+            std::min(a.m_Bottom, b.m_Bottom)};
+}
+
+}  // namespace
+
+vDrawViewport::vDrawViewport(const Rectangle& rectangle, const std::array<float, 2>& depthRange) {
+    // Far beyond any target, and within the fixed-point numbers of the
+    // rasterizer.
+    constexpr float kFarthest = 1 << 20;
+    const auto set = [&](size_t axis, double first, double last) {
+        const double center = (first + last) / 2;
+        const double halfSize = (last - first) / 2;
+        m_Center[axis] = static_cast<float>(center);
+        m_HalfSize[axis] = static_cast<float>(halfSize);
+        m_Guard[axis] = static_cast<float>((kFarthest - std::fabs(center)) / halfSize);
+    };
+    set(0, rectangle.m_Left, rectangle.m_Right);
+    set(1, rectangle.m_Top, rectangle.m_Bottom);
+    m_DepthCenter = (depthRange[0] + depthRange[1]) / 2;
+    m_DepthHalfSize = (depthRange[1] - depthRange[0]) / 2;
+}
+
+vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawTargets& targets,
+                       const vDrawViewport& viewport, const Rectangle& bounds)
+    : m_Draw(&draw),
+      m_Source(draw),
+      m_Output(targets, draw.m_DepthStencil, draw.m_Blend),
+      m_Viewport(viewport),
+      m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds) {
+    if (m_Source.GetCommands().empty()) {
+        return;
+    }
+    const vDrawProgram& program = *draw.m_Program;
+    const void* const constants = draw.m_Constants.get();
+    m_VaryingCount = std::min(program.GetVaryingCount(), vDrawProgram::kMaxVaryings);
+    m_ValueCount =
+        m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
+    m_UsesNeighbours = program.UsesNeighbours(constants);
+
+    const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
+    const uint32_t flags = rasterizer.m_Flags;
+    const uint32_t culled = (flags & Rasterizer::eCullMode) >> 17;
+    m_IsWireframe = (flags & Rasterizer::eSolidFill) == 0;
+    m_IsFrontCulled = (culled & 1) != 0;
+    m_IsBackCulled = (culled & 2) != 0;
+    m_IsFrontCounterClockwise = (flags & Rasterizer::eFrontFace) != 0;
+    m_HasDepthBias = rasterizer.m_DepthBias != 0 || rasterizer.m_SlopeBias != 0;
+    // A NaN, and widths below one texel, make one.
+    m_LineWidth = rasterizer.m_LineWidth > 1
+                      ? static_cast<int32_t>(std::min(rasterizer.m_LineWidth, kWidestLine) + 0.5f)
+                      : 1;
+    if ((flags & Rasterizer::eLineStipple) != 0) {
+        m_StippleFactor = std::clamp(rasterizer.m_StippleFactor, 1u, 256u);
+        m_StipplePattern = flags & Rasterizer::eStipplePattern;
+    }
+}

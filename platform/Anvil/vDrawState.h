@@ -1,0 +1,55 @@
+#pragma once
+#include <Anvil/vDrawOutput.h>
+#include <Anvil/vDrawSource.h>
+#include <Anvil/vSoftwareDevice.h>
+
+#include <array>
+#include <cstdint>
+
+// Where clip space lies in the targets. The engine's matrices give a clip space
+// with depths from -w to w; its lower edge, y = -w, is row 0, because images of
+// the host begin with their bottom row. Seen so, with y upwards, the front of a
+// triangle goes counter-clockwise when the state's bit for the front face is
+// set.
+struct vDrawViewport {
+    vDrawViewport() = default;
+    vDrawViewport(const vSoftwareDevice::Rectangle& rectangle, const std::array<float, 2>& depthRange);
+
+    std::array<float, 2> m_Center = {};
+    std::array<float, 2> m_HalfSize = {};
+    float m_DepthCenter = 0;
+    float m_DepthHalfSize = 0;
+    // How far beyond its edges, as multiples of w, places can still be told in
+    // fixed point.
+    std::array<float, 2> m_Guard = {};
+};
+
+// One draw, ready to run on any thread.
+struct vDrawState {
+    static constexpr uint32_t kMaxValues = vDrawProgram::kMaxVaryings + vDrawProgram::kMaxClipDistances;
+
+    vDrawState() = default;
+    vDrawState(const vSoftwareDevice::Draw& draw, const vDrawTargets& targets, const vDrawViewport& viewport,
+               const vSoftwareDevice::Rectangle& bounds);
+
+    const vSoftwareDevice::Draw* m_Draw = nullptr;
+    vDrawSource m_Source;
+    vDrawOutput m_Output;
+    vDrawViewport m_Viewport;
+    vSoftwareDevice::Rectangle m_Bounds;  // texels that may be drawn
+
+    // Values that belong to each vertex: the program's varyings, then its clip
+    // distances.
+    uint32_t m_VaryingCount = 0;
+    uint32_t m_ValueCount = 0;
+    bool m_UsesNeighbours = true;
+
+    bool m_IsWireframe = false;
+    bool m_IsFrontCulled = false;
+    bool m_IsBackCulled = false;
+    bool m_IsFrontCounterClockwise = false;
+    bool m_HasDepthBias = false;
+    int32_t m_LineWidth = 1;
+    uint32_t m_StippleFactor = 0;  // 0: lines are whole
+    uint32_t m_StipplePattern = 0;
+};

@@ -1,0 +1,150 @@
+#include <Anvil/vDrawChunk.h>
+#include <Anvil/vDrawOutput.h>
+#include <Anvil/vDrawRaster.h>
+#include <Anvil/vDrawState.h>
+#include <Anvil/vSoftwareDevice.h>
+#include <OndixKernel/vThreadPoolManager.h>
+#include <oneapi/tbb/parallel_for.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <utility>
+
+namespace {
+
+constinit std::atomic<bool> s_IsDrawing = true;
+
+// Primitives are collected until all threads have enough to do; then each chunk
+// runs its vertices, and after them each tile draws what touches it, in order.
+class Batch {
+public:
+    explicit Batch(const vSoftwareDevice::Rectangle& bounds) : m_Tiles(bounds), m_Chunks(TakeChunks()) {}
+    ~Batch() { GiveChunks(std::move(m_Chunks)); }
+    Batch(const Batch&) = delete;
+    Batch& operator=(const Batch&) = delete;
+
+    void Add(const vDrawState& state) {
+        const vGeometryTopology::Type topology = state.m_Source.GetTopology();
+        for (const auto& runs : state.m_Source.GetCommands()) {
+            for (uint32_t instance = 0; instance < state.m_Draw->m_InstanceCount; ++instance) {
+                for (const vDrawSource::Run& run : runs) {
+                    _Add({&state, &run, instance, 0, run.GetPrimitiveCount(topology)});
+                }
+            }
+        }
+    }
+
+    void Finish() {
+        if (m_Used == 0) {
+            return;
+        }
+        tbb::parallel_for(size_t{0}, m_Used, [this](size_t i) { m_Chunks[i]->Run(m_Tiles); });
+        tbb::parallel_for(0u, m_Tiles.m_Columns * m_Tiles.m_Rows, [this](uint32_t tile) { _Draw(tile); });
+        m_Used = 0;
+    }
+
+private:
+    using Chunks = std::vector<std::unique_ptr<vDrawChunk>>;
+    static constexpr size_t kMostChunks = 256;
+
+    // Chunks of earlier runs wait here, with their memory.
+    static std::pair<std::mutex, Chunks>& GetWaitingChunks() {
+        static auto& s_Chunks = *new std::pair<std::mutex, Chunks>;
+        return s_Chunks;
+    }
+
+    static Chunks TakeChunks() {
+        auto& [mutex, chunks] = GetWaitingChunks();
+        const std::lock_guard lock(mutex);
+        return std::exchange(chunks, {});
+    }
+
+    static void GiveChunks(Chunks given) {
+        auto& [mutex, chunks] = GetWaitingChunks();
+        const std::lock_guard lock(mutex);
+        if (given.size() > chunks.size()) {
+            chunks.swap(given);
+        }
+    }
+
+    void _Add(vDrawChunk::Section section) {
+        for (uint32_t left = section.m_Count; left > 0; left -= section.m_Count) {
+            if (m_Used == 0 || m_Chunks[m_Used - 1]->GetRoom() == 0) {
+                _AddChunk();
+            }
+            vDrawChunk& chunk = *m_Chunks[m_Used - 1];
+            section.m_Count = std::min(left, chunk.GetRoom());
+            chunk.Add(section);
+            section.m_First += section.m_Count;
+        }
+    }
+
+    void _AddChunk() {
+        if (m_Used == kMostChunks) {
+            Finish();
+        }
+        if (m_Used == m_Chunks.size()) {
+            m_Chunks.push_back(std::make_unique<vDrawChunk>());
+        }
+        m_Chunks[m_Used++]->Clear();
+    }
+
+    void _Draw(uint32_t tile) const {
+        vDrawRaster raster(m_Tiles.GetRectangle(tile));
+        for (size_t i = 0; i < m_Used; ++i) {
+            const vDrawChunk& chunk = *m_Chunks[i];
+            for (const uint32_t number :
+                 chunk.GetPrimitives(tile % m_Tiles.m_Columns, tile / m_Tiles.m_Columns)) {
+                raster.Draw(chunk, chunk.GetPrimitive(number));
+            }
+        }
+    }
+
+    const vScreenTiles m_Tiles;
+    Chunks m_Chunks;
+    size_t m_Used = 0;
+};
+
+void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftwareDevice::Draw>& draws) {
+    const vDrawTargets targets(output);
+    vSoftwareDevice::Rectangle bounds = targets.GetBounds();
+    if (bounds.m_Right <= 0 || bounds.m_Bottom <= 0) {
+        return;
+    }
+    Batch batch(bounds);
+    const vSoftwareDevice::Rectangle& place = output.m_Viewport;
+    const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
+    const vDrawViewport viewport(isWhole ? bounds : place, output.m_DepthRange);
+    if (!isWhole) {
+        bounds = {std::max(place.m_Left, 0), std::max(place.m_Top, 0),
+                  std::min(place.m_Right, bounds.m_Right), std::min(place.m_Bottom, bounds.m_Bottom)};
+    }
+    std::vector<vDrawState> states(draws.size());
+    tbb::parallel_for(size_t{0}, draws.size(),
+                      [&](size_t i) { states[i] = vDrawState(draws[i], targets, viewport, bounds); });
+    for (const vDrawState& state : states) {
+        batch.Add(state);
+    }
+    batch.Finish();
+}
+
+}  // namespace
+
+void vSoftwareDevice::Run(const Output& output, const std::vector<Draw>& draws) {
+    if (!IsDrawing() || draws.empty()) {
+        return;
+    }
+    // Isolated: a thread that waits for others must not start work that waits for
+    // these targets.
+    ONK::vThreadPoolManager::GetTBBThreadPool().execute(
+        [&] { tbb::this_task_arena::isolate([&] { RunDraws(output, draws); }); });
+}
+
+void vSoftwareDevice::SetDrawing(bool isOn) {
+    s_IsDrawing = isOn;
+}
+
+bool vSoftwareDevice::IsDrawing() {
+    return s_IsDrawing;
+}
