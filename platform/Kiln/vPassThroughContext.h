@@ -88,8 +88,8 @@ public:
 
     vPassThroughUnsafeContext* GetUnsafe() override { return this; }
 
-    // Keeps the push context until the next one comes. A template, because only the callers know push
-    // contexts.
+    // Keeps the push context until the next one comes. The caller holds this context meanwhile, because the
+    // push context lets go of it. A template, because only the callers know push contexts.
     template <class PushContext>
     void SetPushContext(vRecyclePoolRef<PushContext> context) {
         PushContext* const target = context.operator->();

@@ -207,8 +207,9 @@ void vVolCS::_DrawOldestFrame(const vPushContext& context) {
     vPassThroughUnsafeContext* const passThrough =
         context.m_PassThrough ? context.m_PassThrough->GetUnsafe() : nullptr;
     if (passThrough) {
+        // The viewpoint may have replaced it since the frame was made, and then only the frame holds it.
+        m_PassThroughFrames.push_back({frame, context.m_PassThrough});
         passThrough->SetPushContext(frame->m_PushContext);
-        m_PassThroughFrames.emplace_back(frame, 0);
     }
     m_DrawnFrames.push_back(frame);
 }
@@ -229,9 +230,9 @@ void vVolCS::ClearPendingLists() {
 
 void vVolCS::FlushDeferredReleases() {
     _WaitAllCullTasks();
-    std::erase_if(m_PassThroughFrames, [](const auto& held) { return held.second != 0; });
-    for (auto& [frame, age] : m_PassThroughFrames) {
-        ++age;
+    std::erase_if(m_PassThroughFrames, [](const PassThroughFrame& held) { return held.m_Age != 0; });
+    for (PassThroughFrame& held : m_PassThroughFrames) {
+        ++held.m_Age;
     }
 }
 

@@ -17,6 +17,7 @@ class KelSupport;
 class KelViewpoint;
 class vNEMaterialCache;
 class vPassSystemRuntime;
+class vPassThroughContext;
 class vVolCullingFrame;
 class vVolRenderable;
 struct KelRurHighlightRenderingData;
@@ -116,8 +117,12 @@ private:
     bool m_IsSynchronous = false;
     std::deque<ONK::vSmartPtr<vVolCullingFrame>> m_QueuedFrames;  // the oldest first
     std::vector<ONK::vSmartPtr<vVolCullingFrame>> m_DrawnFrames;  // in this request
-    // With their age in requests.
-    std::vector<std::pair<ONK::vSmartPtr<vVolCullingFrame>, uint32_t>> m_PassThroughFrames;
+    struct PassThroughFrame {
+        ONK::vSmartPtr<vVolCullingFrame> m_Frame;
+        std::shared_ptr<vPassThroughContext> m_PassThrough;
+        uint32_t m_Age = 0;  // in requests
+    };
+    std::vector<PassThroughFrame> m_PassThroughFrames;
 
     // Written while no task runs.
     std::set<uint64_t> m_CompiledRepObservers;
