@@ -42,7 +42,9 @@ void vNESceneObserver::Update(const vCamera& mainCamera, vNEViewpointRenderData&
     for (auto& [id, light] : m_Lights) {
         if (_Place(light)) {
             vNESceneLightSystem::_ConvertLight(light.m_Record, mainCamera, m_Profiles);
-            data.AddLight(light.m_Record.m_Light);
+            if (light.m_Record.m_Light->m_On != 0) {
+                data.AddLight(light.m_Record.m_Light);
+            }
         }
     }
 }

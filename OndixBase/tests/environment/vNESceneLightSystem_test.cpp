@@ -242,14 +242,16 @@ TEST_F(SceneLightSystem, FollowsTheVisualizationScene) {
     settings.m_State = 0;
     scene.GetLightFromID(1)->SetSettings(settings);
     Update();
+    EXPECT_TRUE(m_Data.m_PointLights.empty()) << "it is switched off";
     EXPECT_EQ(ToList(light->m_Position), Three({1, 8, 0}));
-    EXPECT_EQ(light->m_On, 0);
+    settings.m_State = 1;
+    scene.GetLightFromID(1)->SetSettings(settings);
 
     KelRurCamera& camera = scene.AddCamera(6);
     camera.m_Sight = {0, 1, 0};
     camera.m_Up = {0, 0, 1};
     camera.m_Position = {0, 0, 50};
-    scene.AddLight(2);
+    scene.AddLight(2, settings);
     scene.AttachLight(1, KelRurSceneImpl::eCamera, 6);
     scene.AttachLight(2, KelRurSceneImpl::eCamera, 7);
     Update();
@@ -271,7 +273,9 @@ TEST_F(SceneLightSystem, FollowsTheVisualizationScene) {
 
 TEST_F(SceneLightSystem, OutlivesTheVisualizationScene) {
     auto scene = std::make_unique<KelRurScene>();
-    scene->GetImpl()->AddLight(1);
+    KelRurLightSettings settings;
+    settings.m_State = 1;
+    scene->GetImpl()->AddLight(1, settings);
     m_Graph.m_Scene = scene.get();
     Update();
     scene.reset();
@@ -282,6 +286,7 @@ TEST_F(SceneLightSystem, OutlivesTheVisualizationScene) {
 
 TEST_F(SceneLightSystem, GivesProfileLightsTheirSliceInTheSameFrame) {
     KelRurLightSettings settings;
+    settings.m_State = 1;
     settings.m_Type = KelRurLightSettings::eProfile;
     settings.m_ProfileTexture = vNETexture_WrapResource(vTextureResource::CreateInstance(
         {vTexture::Type2D, vTextureFormat::R32F, vTexture::UsageDefault, 4, 4, 1, 1, false}));
