@@ -34,6 +34,7 @@ struct Manager {
     std::vector<RecordedRequest> m_Recorded;
     std::vector<RecordedRequest> m_Running;
     std::vector<vRenderRequest> m_Unused;
+    size_t m_MostRequests = 0;  // that ran together, and so were in use at once
     uint32_t m_LastId = 0;
     bool m_IsLocked = false;
     vRecyclePool<vPushContext> m_Contexts;
@@ -58,7 +59,9 @@ public:
         m_Manager.m_IsLocked = false;
         for (RecordedRequest& recorded : finished) {
             recorded.m_Request.Clear();
-            m_Manager.m_Unused.push_back(std::move(recorded.m_Request));
+            if (m_Manager.m_Unused.size() < m_Manager.m_MostRequests) {
+                m_Manager.m_Unused.push_back(std::move(recorded.m_Request));
+            }
         }
         finished.clear();
         if (m_Manager.m_Running.empty()) {
@@ -189,6 +192,7 @@ void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptur
     const Lock lock(manager);
     // Requests that come while these run wait for the next execution.
     manager.m_Running.swap(manager.m_Recorded);
+    manager.m_MostRequests = std::max(manager.m_MostRequests, manager.m_Running.size());
     manager.m_Recorder.BeginFrame(vGraphicsCore::GetCurrentFrameIndex());
     bool hasScene = false;
     for (const RecordedRequest& recorded : manager.m_Running) {

@@ -99,6 +99,7 @@ void vNEMemoryManager::StopMonitoring() {
 }
 
 void vNEMemoryManager::RegisterCullingSystem(vDirectCS* system) {
+    std::erase_if(m_CullingSystems, [](const auto& entry) { return !entry.Lock(); });
     m_CullingSystems.emplace_back(system);
 }
 
