@@ -4,9 +4,11 @@
 struct KelRurBaseEnvSettings {
     bool m_AmbianceMode1 = false;
     bool m_AmbianceMode3 = false;
-    int m_DeferredDrawVersion = 2;  // below 2 the deferred draw is off
-    bool m_QTS = false;             // a run of the host's test tool
-    bool m_PoolAllocator = true;    // must not change while scenes exist
+    // From 2 on the host draws further frames while a picture is refined step by step. A host that draws each
+    // picture once must set it lower: then all steps are done at once.
+    int m_DeferredDrawVersion = 2;
+    bool m_QTS = false;           // a run of the host's test tool
+    bool m_PoolAllocator = true;  // must not change while scenes exist
     bool m_PipeliningSequential = false;
     bool m_AreaLightClipQuad = false;
 };
