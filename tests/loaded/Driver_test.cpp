@@ -1,14 +1,20 @@
 #include <Anvil/vCapabilitiesManager.h>
+#include <Anvil/vGPUIDManager.h>
 #include <Anvil/vRasterizerManager.h>
+#include <Arbor/KelCharacterFont.h>
 #include <Arbor/KelIBufferFactory.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/RurGPUIDManager.h>
+#include <Plinth/IRurCPUBufferPool.h>
 #include <Satchel/KelRecord.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <memory>
 #include <thread>
+#include <unordered_set>
 #include <vector>
 
 #include "Library.h"
@@ -210,6 +216,50 @@ TEST(Driver, EightFirstCallsStartOneEngine) {
     }
     // A start tells it to two logs.
     EXPECT_EQ(CountReports("Bindless Textures status: "), 2);
+}
+
+TEST(Driver, MeasuresTexts) {
+    const Library library;
+    KelCharacterFont::_currentFont = 3;
+    const int32_t font = 0;
+    float size[4];
+    const auto measure = [&](const char* text) {
+        const KelUnicodeString string(text);
+        std::fill_n(size, 4, -1.0f);
+        using Measure =
+            void(const KelUnicodeString*, int32_t, float*, float*, float*, float*, const int32_t*);
+        library.Call<Measure>("Driver_GetTextPixelDimension", &string, 20, &size[0], &size[1], &size[2],
+                              &size[3], &font);
+        EXPECT_EQ(KelCharacterFont::_currentFont, 3);
+    };
+    measure("");
+    EXPECT_EQ(std::count(size, size + 4, 0.0f), 4);
+    measure("ii");
+    const float width = size[0];
+    EXPECT_GT(width, 0);
+    EXPECT_GT(size[3], 0);
+    measure("iiii");
+    EXPECT_GT(size[0], width);
+}
+
+TEST(Driver, ReadsBackWhatThePictureShows) {
+    const Library library;
+    const std::unique_ptr<RurGPUIDManager> manager(
+        library.Call<RurGPUIDManager*()>("Driver_CreateGPUIDManager"));
+    int context = 0;
+    std::unordered_set<uint32_t> ids;
+    vGPUIDManager::GetInstance()->SetReadbackOutput(&context, {7});
+    EXPECT_TRUE(manager->GetReadbackOutput(&context, ids, 0, 0, 1, 1));
+    EXPECT_TRUE(ids.contains(7));
+    manager->CleanUp(&context);
+    EXPECT_FALSE(manager->GetReadbackOutput(&context, ids, 0, 0, 1, 1));
+    vGPUIDManager::DestroyInstance();
+    EXPECT_FALSE(manager->GetReadbackOutput(&context, ids, 0, 0, 1, 1));
+    EXPECT_TRUE(WasReported("mgr"));
+
+    const std::unique_ptr<IRurCPUBufferPool> pool(
+        library.Call<IRurCPUBufferPool*()>("Driver_CreateCPUBufferPool"));
+    EXPECT_TRUE(pool->AllocateBuffer(10));
 }
 
 TEST(Driver, StopAndRestart) {
