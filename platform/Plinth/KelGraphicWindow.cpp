@@ -23,7 +23,7 @@ KelGraphicWindow::~KelGraphicWindow() {
 
 void KelGraphicWindow::_PerformDraw(int, int, int) {}
 
-KelGraphicWindow* KelGraphicWindow::GetSlaveWindow(int index) {
+KelGraphicWindow* KelGraphicWindow::GetSlaveWindow(int index) const {
     const auto i = static_cast<size_t>(index);
     return i < m_Slaves.size() ? m_Slaves[i] : nullptr;
 }
@@ -63,6 +63,12 @@ void KelGraphicWindow::AddSlaveWindow(KelGraphicWindow* slave) {
 void KelGraphicWindow::RemoveSlaveWindow(KelGraphicWindow* slave) {
     if (std::erase(m_Slaves, slave)) {
         slave->m_WindowSettings.m_VirtualWindow = nullptr;
+    }
+}
+
+void KelGraphicWindow::ComputeDrawForVirtualWindow(const KelGraphicWindow* window) {
+    if (KelGraphicWindow* const virtualWindow = window->GetVirtualWindow()) {
+        virtualWindow->Draw();
     }
 }
 

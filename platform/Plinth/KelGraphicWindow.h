@@ -50,7 +50,7 @@ public:
     virtual void _PerformDraw(int, int, int forceSprites);
     virtual void _ForceSynchro() {}
     // Null past the last slave.
-    virtual KelGraphicWindow* GetSlaveWindow(int index);
+    virtual KelGraphicWindow* GetSlaveWindow(int index) const;
     virtual void _GetObserverStats(KelViewpoint* viewpoint, vDirectStats& stats);
     virtual void Create(const KelSysWidgetEx& widget);
     virtual void _Reserved7() {}
@@ -86,7 +86,8 @@ public:
     const std::optional<KelSysWidgetEx>& GetWidget() const { return m_Widget; }
 
     void GenerateBeginDrawingEvent();
-    void ComputeDrawForVirtualWindow(KelGraphicWindow*) {}
+    // Asks the virtual window for the draw that the given one can't do itself, if it is a slave.
+    static void ComputeDrawForVirtualWindow(const KelGraphicWindow* window);
     void ApplyDistorsion() {}
 
 private:

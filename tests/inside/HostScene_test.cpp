@@ -4,6 +4,7 @@
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelVisuSettings.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMaterialApplication.h>
@@ -24,6 +25,7 @@
 #include "Installation.h"
 #include "VolatileFixture.h"
 #include "streams/vBufferFactoryExtension.h"
+#include "textures/vNETexture.h"
 
 namespace {
 
@@ -45,6 +47,8 @@ public:
 class HostSceneTest : public testing::Test {
 protected:
     using Draws = std::multiset<std::string>;
+    using Viewpoint = KelReference<Kel3DViewpoint>;
+    static constexpr uint32_t kShaded = 0xB;  // with edges and materials
 
     HostSceneTest() {
         for (const char* const effect : {"BaseShaded", "BasePoint"}) {
@@ -62,7 +66,23 @@ protected:
         KelVizStaticCodeExtensionDictionary::Register(KelRep::MetaObject(), vIDrawable::MetaObject(),
                                                       new KelMeshDrawable);
         _FillScene();
-        _OpenWindow();
+        OpenWindow(*m_Viewpoint);
+    }
+
+    void OpenWindow(Kel3DViewpoint& viewpoint) {
+        Show(viewpoint);
+        m_Window = KelReference<KelGraphicWindow>::Adopt(Driver_CreateGraphicWindow(200, 100, 0));
+        m_Window->m_Settings.m_ViewMode = kShaded;
+        m_Window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 200, 100})));
+        m_Window->AddViewpoint(&viewpoint);
+        m_Window->Expose();
+    }
+    // Has the viewpoint look at the scene.
+    void Show(Kel3DViewpoint& viewpoint) {
+        viewpoint.SetMain3DViewpoint(1);
+        viewpoint.Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
+        viewpoint.AddRootRep(m_Root.Get());
+        viewpoint.AddRep(m_Line.Get());
     }
 
     // What the window shows in the end when it is asked to draw once.
@@ -73,7 +93,18 @@ protected:
             const uint32_t lastFrame = vRenderManager::GetFrameRecord().GetFrameIndex();
             m_Scheduler->RunFrame();
             if (vRenderManager::GetFrameRecord().GetFrameIndex() != lastFrame) {
-                draws = _ReadFrame();
+                draws = ReadFrame();
+            }
+        }
+        return draws;
+    }
+    static Draws ReadFrame() {
+        Draws draws;
+        for (const vFrameRecord::Request& request : vRenderManager::GetFrameRecord().GetRequests()) {
+            for (const vFrameRecord::Pass& pass : request.m_Passes) {
+                for (const vFrameRecord::Packet& packet : pass.m_Packets) {
+                    draws.insert(std::string(pass.m_Name) + _Describe(packet));
+                }
             }
         }
         return draws;
@@ -86,9 +117,11 @@ protected:
     const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
     const KelReference<KelSurfacicRep> m_Mesh = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
     const KelReference<DrawnLine> m_Line = KelReference<DrawnLine>::Adopt(new DrawnLine);
-    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    const Viewpoint m_Viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
     const KelReference<KelGraphicMaterial> m_Blue =
         KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    KelVisualizationScheduler* m_Scheduler;
+    KelReference<KelGraphicWindow> m_Window;
 
 private:
     void _FillScene() {
@@ -113,28 +146,6 @@ private:
         lamp->m_Diffuse = {1, 1, 1};
         m_Lights.AddLight(lamp.Get());
     }
-    void _OpenWindow() {
-        m_Viewpoint->SetMain3DViewpoint(1);
-        m_Viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
-        m_Viewpoint->AddRootRep(m_Root.Get());
-        m_Viewpoint->AddRep(m_Line.Get());
-        m_Window = KelReference<KelGraphicWindow>::Adopt(Driver_CreateGraphicWindow(200, 100, 0));
-        m_Window->m_Settings.m_ViewMode = 0xB;  // shaded, with edges and materials
-        m_Window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 200, 100})));
-        m_Window->AddViewpoint(m_Viewpoint.Get());
-        m_Window->Expose();
-    }
-    static Draws _ReadFrame() {
-        Draws draws;
-        for (const vFrameRecord::Request& request : vRenderManager::GetFrameRecord().GetRequests()) {
-            for (const vFrameRecord::Pass& pass : request.m_Passes) {
-                for (const vFrameRecord::Packet& packet : pass.m_Packets) {
-                    draws.insert(std::string(pass.m_Name) + _Describe(packet));
-                }
-            }
-        }
-        return draws;
-    }
     // Vertices, place, colour and number of area lights
     static std::string _Describe(const vFrameRecord::Packet& packet) {
         const PushedDraw draw(packet.m_Key, packet.m_Packet);
@@ -153,11 +164,9 @@ private:
     }
 
     Installation m_Installation;
-    KelVisualizationScheduler* m_Scheduler;
     const KelReference<RurMaterialApplication> m_Application =
         KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     KelRurLightSourceManager m_Lights;
-    KelReference<KelGraphicWindow> m_Window;
 };
 
 constexpr const char* kLine = "RenderSG : Edge: 0 0 0 2 3 4 at 0 0 0 in 0 1 0 1 under 1";
@@ -210,6 +219,15 @@ TEST_F(HostSceneTest, FollowsTheHostsLists) {
     EXPECT_EQ(DrawFrames(), (Draws{kBrightMesh, kLine, kMarker}));
 }
 
+TEST_F(HostSceneTest, FollowsTheDefaultMaterial) {
+    Edit<RurSGMaterialFeature>().m_MaterialId = 0;
+    const Draws before = DrawFrames();
+    m_Window->m_Settings.m_DefaultMaterialProperties[0] /= 2;
+    const Draws after = DrawFrames();
+    EXPECT_EQ(after.size(), before.size());
+    EXPECT_NE(after, before);
+}
+
 TEST_F(HostSceneTest, IsBackAfterAnEngineStop) {
     DrawFrames();
     for (int i = 0; i < 2; ++i) {
@@ -217,6 +235,49 @@ TEST_F(HostSceneTest, IsBackAfterAnEngineStop) {
         Driver_RestartRenderEngine();
         EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
     }
+
+    // Also what no view has shown since before the stop.
+    m_Window = {};
+    Driver_StopRenderEngine();
+    Driver_RestartRenderEngine();
+    const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+    OpenWindow(*viewpoint);
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+}
+
+// What a window has culled but not drawn yet stays, whatever happens to the data that all views share.
+TEST_F(HostSceneTest, StaysUntilItIsDrawn) {
+    const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+    KelReference<KelGraphicWindow> other = m_Window;
+    OpenWindow(*viewpoint);
+    m_Scheduler->RunFrame();
+    other = {};
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+
+    const Viewpoint next = Viewpoint::Adopt(new Kel3DViewpoint);
+    m_Mesh->m_Edges = std::vector<uint16_t>{0, 1};
+    OpenWindow(*next);
+    m_Scheduler->RunFrame();
+    g_KelVisuSettings.m_BorderEdgesMode = 1;
+    EXPECT_EQ(DrawFrames().count(kMesh), 1u);
+    g_KelVisuSettings.m_BorderEdgesMode = 0;
+}
+
+TEST_F(HostSceneTest, IsCompleteInTheSingleDrawOfASupport) {
+    m_Window = {};
+    const IRurTexturePtr target = vNETexture_WrapResource(vTextureResource::CreateInstance(
+        {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 200, 100, 1, 1, false}));
+    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateGPUSupport(nullptr, target, 0, 0));
+    support->m_Settings.m_ViewMode = kShaded;
+    const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+    Show(*viewpoint);
+    support->AddViewpoint(viewpoint.Get());
+    support->Draw();
+    EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
+    m_Blue->m_Coefficients[KelGraphicMaterial::eDiffuse] = 1;
+    m_Blue->NotifyModified();
+    support->Draw();
+    EXPECT_EQ(ReadFrame(), (Draws{kBrightMesh, kLine, kMarker}));
 }
 
 }  // namespace

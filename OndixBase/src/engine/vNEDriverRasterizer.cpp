@@ -75,14 +75,25 @@ void Driver_RestartRenderEngine() {
 }
 
 void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows) {
-    if (windows == nullptr) {
+    const auto* registry = vNEDriverRegistry::GetInstance();
+    if (windows == nullptr || registry == nullptr) {
         return;
     }
-    for (uint32_t i = 0; i < windows->GetCount() && (*windows)[i] != nullptr; ++i) {
-        static_cast<vNEWindow*>((*windows)[i])->NotifyNewFrame();
+    // The notification reaches callbacks of the host, which may close any window of the frame.
+    const std::vector<KelGraphicWindow*> frame(windows->begin(), windows->end());
+    for (const KelGraphicWindow* window : frame) {
+        if (vNEWindow* open = FindRegistered(registry->GetGraphicWindows(), window)) {
+            open->NotifyNewFrame();
+        }
+    }
+    list<KelGraphicWindow> openWindows;
+    for (KelGraphicWindow* window : frame) {
+        if (FindRegistered(registry->GetGraphicWindows(), window) != nullptr) {
+            openWindows.Append(window);
+        }
     }
     if (auto* controller = vVolController::GetInstance()) {
-        controller->NotifyNewFrame(*windows);
+        controller->NotifyNewFrame(openWindows);
     }
 }
 

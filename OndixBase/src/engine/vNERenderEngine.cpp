@@ -26,6 +26,7 @@
 
 #include "engine/vNEDecalPrimitive.h"
 #include "engine/vNESemantics.h"
+#include "geometry/vSharedBuffers.h"
 #include "textures/vNEPassSystemTextures.h"
 #include "textures/vNEProceduralTexture.h"
 #include "textures/vNETexture.h"
@@ -209,6 +210,7 @@ void vNERenderEngine::_ReleaseGPUObjects() {
     GetGlobalMeshCache()->Reset();
     m_VertexAllocator.reset();
     m_IndexAllocator.reset();
+    ++vSharedBuffers::s_ResetCount;
     m_DecalPrimitives = {};
     ReleaseLookupTextures();
 }

@@ -23,7 +23,7 @@ uint32_t CreateBuffer(std::span<const std::byte> data) {
 
 }  // namespace
 
-vNEClippingVolumeCache::~vNEClippingVolumeCache() {
+void vNEClippingVolumeCache::Clear() {
     for (auto entry = m_Entries.begin(); entry != m_Entries.end();) {
         entry = _Erase(entry);
     }

@@ -19,7 +19,7 @@ public:
     };
 
     vNEClippingVolumeCache() = default;
-    ~vNEClippingVolumeCache();
+    ~vNEClippingVolumeCache() { Clear(); }
     vNEClippingVolumeCache(const vNEClippingVolumeCache&) = delete;
     vNEClippingVolumeCache& operator=(const vNEClippingVolumeCache&) = delete;
 
@@ -31,6 +31,8 @@ public:
     // Binds the volume's buffers under the names that the clipping shaders know. False for an unknown volume.
     bool BindBuffers(vMaterial& material, uint64_t volume) const;
 
+    // Both paths register their volumes again.
+    void Clear();
     void NextFrame() { ++m_Frame; }
     // Drops the volumes that the host has released, and those that nobody has used for three frames.
     void Purge(const std::set<uint64_t>& released);

@@ -12,6 +12,8 @@ Placement s_Placement = !vNESettings::IsPresent("RurEnableUniquePosBuffer") ||
                             ? Placement::Apart
                             : Placement::Together;
 
+std::atomic<uint32_t> s_ResetCount{0};
+
 vBufferAlloc_v2* GetVertexAllocator() {
     const vNERenderEngine* engine = vNERenderEngine::GetInstance();
     return engine ? engine->GetBufferAllocVBO() : nullptr;

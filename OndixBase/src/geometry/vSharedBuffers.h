@@ -1,6 +1,7 @@
 #pragma once
 #include <Kiln/vBufferAlloc_v2.h>
 
+#include <atomic>
 #include <cstdint>
 
 // The render engine's shared buffers as the streams use them.
@@ -11,6 +12,9 @@ vBufferAlloc_v2* GetVertexAllocator();
 vBufferAlloc_v2* GetIndexAllocator();
 // Whether optimized streams can be used at all.
 bool AreAvailable();
+
+// How often the shared buffers ended with all that was in them, as they do at a stop of the engine.
+extern std::atomic<uint32_t> s_ResetCount;
 
 // Replaces the chunk when its size or hint differ. False when there is no room: the chunk is gone then.
 bool Fit(vBufferAlloc_v2& allocator, vBufferChunk::handle& chunk, uint16_t hint, uint64_t size);

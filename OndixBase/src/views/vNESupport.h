@@ -25,7 +25,11 @@ public:
 
     // False, with all as it was, when the support can't draw to the target.
     bool RetargetGPUSupport(const ONK::vSmartPtr<vTextureResource>& target, int layer);
-    void ReleaseGPUResources() { m_Viewport.ReleaseGPUResources(); }
+    // At a stop of the engine.
+    void ReleaseGPUResources() {
+        m_Viewport.ReleaseGPUResources();
+        m_Viewport.DropDrawableData();
+    }
     void RestoreGPUResources();
 
 private:

@@ -39,6 +39,12 @@ const KelMetaClass* vNEViewpoint::MetaObject() {
     return &s_MetaClass;
 }
 
+std::set<vNEViewpoint*>& vNEViewpoint::_GetAll() {
+    // Never destroyed: the host may keep windows until the process exits.
+    static std::set<vNEViewpoint*>& s_Viewpoints = *new std::set<vNEViewpoint*>;
+    return s_Viewpoints;
+}
+
 bool vNEViewpoint::IsMain3D(KelViewpoint& viewpoint) {
     const auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint);
     return viewpoint3D != nullptr && viewpoint3D->IsMain3DViewpoint();
@@ -60,12 +66,14 @@ vNEViewpoint::vNEViewpoint(KelViewpoint& viewpoint, const vNEViewpointDesc& desc
       m_IsMain3D(IsMain3D(viewpoint)),
       m_RenderData(std::make_unique<vNEViewpointRenderData>()) {
     m_RenderStepPassIds.fill(-1);
+    _GetAll().insert(this);
 }
 
 vNEViewpoint::~vNEViewpoint() {
     if (m_cRef != 0) {
         KelFatalError("AssertionFailed:m_cRef == 0");
     }
+    _GetAll().erase(this);
     _Clean();
 }
 
@@ -206,19 +214,26 @@ void vNEViewpoint::ReleaseGPUResources() {
     m_RenderBuffer = 0;
     m_MaterialCache.Clear();
     m_LightSystem.ResetProfiles();
-    if (m_HostViewpoint) {
-        for (KelRep* const rep : m_HostViewpoint->GetRepList()) {
-            InvalidateRepDrawables(*rep);
-        }
-        // The retained scene's reps needn't be in that list.
-        for (uint32_t i = 0; KelRep* const root = m_HostViewpoint->GetRootRep(i); ++i) {
-            InvalidateRepDrawables(*root);
-        }
-    }
+    m_ClippingVolumeCache.Clear();
+    m_SectionProfiles.ReleaseGPUData();
+    m_ClippingVolumes.ReleaseGPUData();
     _ReleaseDirectScene();
     m_DirectSceneCountdown = m_Desc.m_LazyDirectScene ? kLazyRefreshes : 0;
     m_Ambiance.reset();
     m_NullCS->Clear();  // it still holds the grounds and backgrounds, which the next ambiance builds anew
+}
+
+void vNEViewpoint::DropDrawableData(bool (*accepts)(const KelRep&)) {
+    if (!m_HostViewpoint) {
+        return;
+    }
+    for (KelRep* const rep : m_HostViewpoint->GetRepList()) {
+        InvalidateRepDrawables(*rep, accepts);
+    }
+    // The retained scene's reps needn't be in that list.
+    for (uint32_t i = 0; KelRep* const root = m_HostViewpoint->GetRootRep(i); ++i) {
+        InvalidateRepDrawables(*root, accepts);
+    }
 }
 
 void vNEViewpoint::RestoreGPUResources() {

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -70,6 +71,9 @@ public:
 
     void ReleaseGPUResources();
     void RestoreGPUResources();
+    // Has the host's reps forget what there is to draw of them. Without a predicate all do. All scenes that
+    // show them must build them anew.
+    void DropDrawableData(bool (*accepts)(const KelRep&) = nullptr);
     // Lets go of the host's viewpoint and all that was made for it; from then on every call does nothing.
     // Runs by itself when the host destroys its viewpoint.
     void _Clean();
@@ -152,8 +156,9 @@ private:
     static bool _IsSupported(uint32_t algorithm);
     // Null for a 2D viewpoint.
     Kel3DViewpoint* _Get3DViewpoint() const;
-    // Makes the rep and those below it forget what there is to draw of them. Without a predicate all do.
-    static void InvalidateRepDrawables(KelRep& rep, bool (*accepts)(const KelRep&) = nullptr);
+    static std::set<vNEViewpoint*>& _GetAll();
+    // The rep and those below it.
+    static void InvalidateRepDrawables(KelRep& rep, bool (*accepts)(const KelRep&));
     static bool IsSurfacicRepWithEdges(const KelRep& rep);
 
     // vNEViewpointRefresh.cpp: the steps of a refresh
@@ -219,6 +224,7 @@ private:
     void _ReadSharedAppearance(vNEAppearance& out, const KelSupport& support) const;
     void _ReadClippingPlanes(vNEAppearance& out, const KelSupport& support);
     void _FollowSceneSettings(const vNEAppearance& previous, const vNEAppearance& current);
+    static void _FollowBorderEdges(const vNEAppearance& current);
     void _FollowMaterialSettings(const vNEAppearance& previous, const vNEAppearance& current);
     void _FollowFrameSettings(const vNEAppearance& previous, const vNEAppearance& current);
     ONK::vTVec3<double> _GetWorldScale() const;

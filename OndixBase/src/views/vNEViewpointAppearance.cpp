@@ -77,6 +77,7 @@ void vNEViewpoint::_ReadFirstAppearance(const KelSupport& support) {
     appearance.ReadBorderEdges();
     appearance.m_AllZBufferElements = AreAllElementsInZBuffer(letter);
     m_CurrentAppearance = appearance;
+    _FollowBorderEdges(appearance);
 }
 
 void vNEViewpoint::_RefreshAppearance(const KelSupport& support) {
@@ -208,12 +209,24 @@ void vNEViewpoint::_FollowSceneSettings(const vNEAppearance& previous, const vNE
         }
         m_DirectScene->DirtifyNodes(changes);
     }
-    const auto getBorderEdges = [](const vNEAppearance& x) {
-        return std::tie(x.m_BorderEdgesMode, x.m_BorderEdgesColor, x.m_BorderEdgesThickness);
-    };
-    if (getBorderEdges(current) != getBorderEdges(previous)) {
-        for (KelRep* const rep : m_HostViewpoint->GetRepList()) {
-            InvalidateRepDrawables(*rep, IsSurfacicRepWithEdges);
+    if (m_IsMain3D) {
+        _FollowBorderEdges(current);
+    }
+}
+
+// The setting and the drawing data that depend on it are the same for all viewpoints. So the first one that
+// notices a change drops the data for all: later, they could be those that another one has just asked for.
+void vNEViewpoint::_FollowBorderEdges(const vNEAppearance& current) {
+    static std::tuple<uint32_t, uint32_t, uint32_t> s_Current;
+    const std::tuple edges(current.m_BorderEdgesMode, current.m_BorderEdgesColor,
+                           current.m_BorderEdgesThickness);
+    if (std::exchange(s_Current, edges) == edges) {
+        return;
+    }
+    for (vNEViewpoint* const viewpoint : _GetAll()) {
+        viewpoint->DropDrawableData(IsSurfacicRepWithEdges);
+        if (viewpoint->m_DirectScene) {
+            viewpoint->m_DirectScene->DirtifyNodes(vDirectScene::eAppearance);
         }
     }
 }
@@ -223,6 +236,9 @@ void vNEViewpoint::_FollowMaterialSettings(const vNEAppearance& previous, const 
         current.m_DefaultMaterialValues != previous.m_DefaultMaterialValues) {
         m_MaterialCache.m_ColorFactor = current.m_DefaultMaterialValues[0];
         m_MaterialCache.m_AppearanceDirty = true;
+        if (m_DirectScene) {
+            m_DirectScene->DirtifyMaterials();
+        }
     }
     if (current.m_TextureLodBias != previous.m_TextureLodBias) {
         m_MaterialCache.m_TextureLodBias = current.m_TextureLodBias;

@@ -97,19 +97,16 @@ void vNEViewpoint::_RefreshHighlight(const KelSupport& support) {
 
 void vNEViewpoint::_SelectScenePasses() {
     using namespace vNEViewpointFilters;
-    // Only a retained scene can tell what is in it. Without one everything runs.
-    std::array<bool, 4> flags = {false, true, true, true};
-    bool isZMapRequired = true;
-    bool isCapped = true;
+    // Only a retained scene can tell what is in it, while it observes it. Otherwise everything runs.
+    std::array<bool, 4> flags;
+    flags.fill(!m_DirectScene || m_DirectScene->IsObservationSuspended());
     if (m_DirectScene) {
-        flags = {};
         m_DirectScene->GetRenderFlags(flags);
-        isZMapRequired = m_DirectScene->IsRequiringZMap();
-        const bool isClipped =
-            m_RenderData->m_ClippingPlaneInfo >= 1 && (m_CurrentAppearance.m_ClippingPlaneMode & 1) != 0;
-        isCapped = flags[0] || isClipped;
     }
-    _RunPasses(eZMap, isZMapRequired);
+    const bool isClipped =
+        m_RenderData->m_ClippingPlaneInfo >= 1 && (m_CurrentAppearance.m_ClippingPlaneMode & 1) != 0;
+    const bool isCapped = flags[0] || isClipped;
+    _RunPasses(eZMap, !m_DirectScene || m_DirectScene->IsRequiringZMap());
     _RunPasses(eCappedScene, isCapped);
     _RunPasses(ePlainScene, !isCapped);
     _RunPasses(eSectionProfiles, flags[1]);

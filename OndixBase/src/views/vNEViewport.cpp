@@ -302,6 +302,12 @@ void vNEViewport::ReleaseGPUResources() {
     m_UsesSecondBuffer = false;
 }
 
+void vNEViewport::DropDrawableData() {
+    for (const auto& viewpoint : m_Viewpoints) {
+        viewpoint->DropDrawableData();
+    }
+}
+
 void vNEViewport::RestoreGPUResources() {
     for (const auto& viewpoint : m_Viewpoints) {
         viewpoint->RestoreGPUResources();

@@ -76,6 +76,8 @@ public:
 
     void ReleaseGPUResources();
     void RestoreGPUResources();
+    // At a stop of the engine: what the host's reps have to draw is on the GPU that ends.
+    void DropDrawableData();
     void DropViewpoints();
 
     // Render buffers. Each creation replaces the buffer that was there.

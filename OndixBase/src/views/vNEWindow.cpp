@@ -77,8 +77,23 @@ void vNEWindow::_Register() {
     }
 }
 
-vNEWindow* vNEWindow::_GetSlave(int index) {
-    return KelSysDynamicCast<vNEWindow>(GetSlaveWindow(index));
+std::vector<KelReference<KelGraphicWindow>> vNEWindow::_GetSlaves() const {
+    std::vector<KelReference<KelGraphicWindow>> slaves;
+    for (int i = 0; KelGraphicWindow* const slave = GetSlaveWindow(i); ++i) {
+        slaves.emplace_back(slave);
+    }
+    return slaves;
+}
+
+template <class Question>
+bool vNEWindow::_IsAnywhere(Question question) const {
+    if (question(*this)) {
+        return true;
+    }
+    return IsVirtualWindow() && std::ranges::any_of(_GetSlaves(), [&](const auto& slave) {
+               const auto* const engineSlave = KelSysDynamicCast<vNEWindow>(slave.Get());
+               return engineSlave != nullptr && engineSlave->_IsAnywhere(question);
+           });
 }
 
 void vNEWindow::_GetObserverStats(KelViewpoint* viewpoint, vDirectStats& stats) {
@@ -123,16 +138,18 @@ bool vNEWindow::_MustDrawFully() const {
     return m_WindowSettings.m_PartialRedraw == 0 || m_FullFrames != 0;
 }
 
-bool vNEWindow::_IsFrameNeeded() {
-    if (_MustDrawFully() && (m_Viewport.IsRefreshRequested() || IsRecordActive())) {
-        return true;
-    }
-    for (int i = 0; IsVirtualWindow() && GetSlaveWindow(i) != nullptr; ++i) {
-        if (vNEWindow* const slave = _GetSlave(i); slave != nullptr && slave->_IsFrameNeeded()) {
-            return true;
-        }
-    }
-    return false;
+bool vNEWindow::_IsFrameNeeded() const {
+    return _IsAnywhere([](const vNEWindow& window) {
+        return window._MustDrawFully() && (window.m_Viewport.IsRefreshRequested() || IsRecordActive());
+    });
+}
+
+bool vNEWindow::HasVolatileWork() {
+    return _IsAnywhere([](const vNEWindow& window) { return window.m_Viewport.HasQueuedVolatileFrames(); });
+}
+
+bool vNEWindow::HasVolatileWorkPending() const {
+    return _IsAnywhere([](const vNEWindow& window) { return window.m_Viewport.NeedsVolatileCull(); });
 }
 
 void vNEWindow::Clear() {
@@ -142,9 +159,9 @@ void vNEWindow::Clear() {
 
 HRESULT vNEWindow::SynchronizeSlaveWindows() {
     std::vector<HWND> windows = {m_Window};
-    for (int i = 0; GetSlaveWindow(i) != nullptr; ++i) {
-        if (const vNEWindow* const slave = _GetSlave(i)) {
-            windows.push_back(slave->m_Window);
+    for (const auto& slave : _GetSlaves()) {
+        if (const auto* const engineSlave = KelSysDynamicCast<vNEWindow>(slave.Get())) {
+            windows.push_back(engineSlave->m_Window);
         }
     }
     if (auto* const rasterizer = vRasterizerManager::GetInstance()) {
@@ -161,6 +178,8 @@ void vNEWindow::_PerformDraw(int /*first*/, int /*second*/, int forceSprites) {
     if (m_Device == 0 && m_HasContext) {
         return;
     }
+    // Callbacks of the host may close the window: when it ends a frame, here and below.
+    const KelReference<vNEWindow> held(this);
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEWindow::_PerformDraw");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
     GetLetter()->RefreshFromScene();
@@ -201,6 +220,7 @@ void vNEWindow::_Draw() {
 }
 
 void vNEWindow::_DrawCapture(vCaptureDescription& capture) {
+    const KelReference<vNEWindow> held(this);
     if (_StartDraw()) {
         _FinishFrame();
         m_Viewport.Capture(m_Device, capture);
@@ -216,7 +236,8 @@ bool vNEWindow::_StartDraw() {
         _DrawWithoutContext();
         return false;
     }
-    if (m_Viewport.IsRefreshRequested() || m_IsSynchroForced) {
+    if (m_IsSynchroForced ||
+        _IsAnywhere([](const vNEWindow& window) { return window.m_Viewport.IsRefreshRequested(); })) {
         ++m_DrawnFrames;
     }
     if (m_IsSynchroForced) {
@@ -279,10 +300,11 @@ void vNEWindow::_PrepareRenderRequest() {
 
 void vNEWindow::_PrepareSlaves() {
     std::vector<HWND> windows = {m_Window};
-    for (int i = 0; GetSlaveWindow(i) != nullptr; ++i) {
-        if (vNEWindow* const slave = _GetSlave(i); slave != nullptr && slave->m_HasContext) {
-            _PrepareSlave(*slave);
-            windows.push_back(slave->m_Window);
+    for (const auto& slave : _GetSlaves()) {
+        auto* const engineSlave = KelSysDynamicCast<vNEWindow>(slave.Get());
+        if (engineSlave != nullptr && engineSlave->m_HasContext) {
+            _PrepareSlave(*engineSlave);
+            windows.push_back(engineSlave->m_Window);
         }
     }
     if (m_IsImmersiveCheckPending && IsImmersive()) {
@@ -305,6 +327,11 @@ void vNEWindow::_PrepareSlave(vNEWindow& slave) {
     if (data != nullptr && slaveData->AsksForFlag()) {
         data->m_Flag = 1;
     }
+    slave.m_DrawnFrames = m_DrawnFrames;
+    // All parts of the picture are finished in the same frame: the window isn't drawn again for one of them.
+    if (m_IsSynchroForced || (m_Viewport.IsUploadRequested() && !slave.m_Viewport.IsUploadRequested())) {
+        slave.m_Viewport.RequestUpload();
+    }
     slave._PrepareRenderRequest();
     m_WindowSettings.m_ViewValue = viewValue;
     m_WindowSettings.m_ViewFactor = viewFactor;
@@ -314,6 +341,7 @@ void vNEWindow::_PrepareSlave(vNEWindow& slave) {
 }
 
 void vNEWindow::ExecuteAndEnd() {
+    const KelReference<vNEWindow> held(this);
     _ExecuteRequests();
     if (std::exchange(m_IsEndPending, false)) {
         _EndRenderRequest(m_HadVolatileWork);
@@ -341,8 +369,8 @@ void vNEWindow::_EndRenderRequest(bool isEnding) {
 }
 
 void vNEWindow::_EndSlaves() {
-    for (int i = 0; KelGraphicWindow* const slave = GetSlaveWindow(i); ++i) {
-        if (auto* const engineSlave = KelSysDynamicCast<vNEWindow>(slave)) {
+    for (const auto& slave : _GetSlaves()) {
+        if (auto* const engineSlave = KelSysDynamicCast<vNEWindow>(slave.Get())) {
             engineSlave->_EndRenderRequest(true);
         }
         const RurMultipipeData* const data = slave->GetMultipipeData();
@@ -399,6 +427,7 @@ KelPixelImage* vNEWindow::CapturePixelImage(uint32_t x, uint32_t y, uint32_t wid
     if (!isOneEye || !m_Target || m_Target->GetDesc().m_Depth != 2) {
         return vNEDrawnSupport::CapturePixelImage(x, y, width, height, image, mode);
     }
+    const KelReference<vNEWindow> held(this);
     _FinishFrame();  // it belongs into the layer that is attached now
     const auto layer = static_cast<int>(m_TargetLayer);
     AttachRenderTarget(m_Target, mode - 2);
@@ -515,11 +544,16 @@ void vNEWindow::ReleaseDevice() {
 
 void vNEWindow::ReleaseAll() {
     m_IsDeviceSetUp = false;  // else it could never be shown again
-    ReleaseGPUResources();
+    _ReleaseGPUResources();
     _ReleaseDevice();
 }
 
 void vNEWindow::ReleaseGPUResources() {
+    _ReleaseGPUResources();
+    m_Viewport.DropDrawableData();
+}
+
+void vNEWindow::_ReleaseGPUResources() {
     vGraphicsCore::EnsureCommitEnd();
     _ForgetDevice();
     m_Device = 0;

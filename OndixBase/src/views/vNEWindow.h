@@ -1,5 +1,8 @@
 #pragma once
+#include <Arbor/KelReference.h>
+
 #include <optional>
+#include <vector>
 
 #include "views/vNEDrawnSupport.h"
 
@@ -32,9 +35,9 @@ public:
     // At the start of a frame, before anything is drawn.
     void NotifyNewFrame();
     // What the host draws itself was culled but not drawn: the window must be drawn again.
-    bool HasVolatileWork() override { return m_Viewport.HasQueuedVolatileFrames(); }
+    bool HasVolatileWork() override;
     // The culling thread still has to read the scene.
-    bool HasVolatileWorkPending() const { return m_Viewport.NeedsVolatileCull(); }
+    bool HasVolatileWorkPending() const;
     // Always fails, also when the slaves were synchronised.
     HRESULT SynchronizeSlaveWindows() override;
     KelPixelImage* CapturePixelImage(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
@@ -48,6 +51,7 @@ public:
     void ReleaseAll() override;
     // An empty target detaches. False, with all as it was, when the window can't draw to the target.
     bool AttachRenderTarget(const ONK::vSmartPtr<vTextureResource>& target, int layer);
+    // At a stop of the engine.
     void ReleaseGPUResources();
     void RestoreGPUResources();
     // Whether the window that was set up last shows a part of a wall.
@@ -68,10 +72,14 @@ private:
     };
 
     void _Register();
-    vNEWindow* _GetSlave(int index);
+    // The references let callbacks of the host close slaves meanwhile.
+    std::vector<KelReference<KelGraphicWindow>> _GetSlaves() const;
+    // Whether it holds for the window or one of its slaves.
+    template <class Question>
+    bool _IsAnywhere(Question question) const;
 
     bool _MustDrawFully() const;
-    bool _IsFrameNeeded();
+    bool _IsFrameNeeded() const;
     void _Draw();
     void _DrawCapture(vCaptureDescription& capture) override;
     // False when the window can't be drawn.
@@ -94,6 +102,8 @@ private:
     HWND _FindWindow() const;
     RECT _GetRectangle() const;
     void _CreateRenderBuffers(bool isLinkedGPU);
+    // The reps' drawing data stay: other windows may show them.
+    void _ReleaseGPUResources();
     void _ForgetDevice();
     void _ReleaseDevice();
 

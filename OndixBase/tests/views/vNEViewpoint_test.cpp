@@ -341,6 +341,13 @@ TEST_F(vNEViewpointTest, LeavesOutThePassesThatHaveNothingToDraw) {
     Refresh();
     EXPECT_FALSE(IsSkipped(10));
     EXPECT_TRUE(IsSkipped(11));
+    // But not while the host's culling draws it.
+    m_Support.m_Settings.m_ClippingPlanes.m_Count = 0;
+    m_Host->SetPLMViewMode(0);
+    Refresh();
+    for (const uint32_t filter : {10, 12, 13, 17}) {
+        EXPECT_FALSE(IsSkipped(filter)) << filter;
+    }
 }
 
 TEST_F(vNEViewpointTest, FollowsAnEmulatedSensorFromFrameToFrame) {
@@ -371,6 +378,18 @@ TEST_F(vNEViewpointTest, FollowsAnEmulatedSensorFromFrameToFrame) {
     m_Settings.m_SensorData = nullptr;
     DrawFrame();
     EXPECT_EQ(sensor.m_References, 1);
+}
+
+TEST_F(vNEViewpointTest, GivesShadersBothEyesOfASinglePass) {
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(vCapabilitiesManager::eSinglePassStereo, true);
+    m_Host->SetAlgo(KelViewpoint::eAlgoCameras,
+                    R"({"Cameras":[{"Type":"Viewpoint"},{"Type":"StereoLeft"},{"Type":"StereoRight"}]})");
+    Create();
+    DrawFrame();
+    EXPECT_TRUE(GetData().m_SinglePassStereoBuffers.empty());
+    m_Settings.m_SinglePassStereoRequest = 1;
+    DrawFrame();
+    EXPECT_EQ(GetData().m_SinglePassStereoBuffers.size(), 2u);
 }
 
 TEST_F(vNEViewpointTest, RebuildsThePathsOfHighlightedElements) {

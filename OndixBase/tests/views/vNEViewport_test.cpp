@@ -3,6 +3,7 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vRasterizerManager.h>
+#include <Arbor/RurRawBuffer.h>
 #include <Arbor/RurRawBufferManager.h>
 #include <Kiln/vPassResourceManager.h>
 #include <Kiln/vResourceManager.h>
@@ -110,7 +111,16 @@ TEST_F(vNEViewportTest, FollowsTheHostsList) {
 }
 
 TEST_F(vNEViewportTest, UploadsWhatTheHostChanged) {
-    Draw();
+    auto* const buffer = new l_RurRawBuffer(RurRawBuffer::eVertexData, std::vector<float>{1});
+    RurRawBufferManager::GetInstance()->Push(RurRawBufferManager::eCreations, buffer);
+    Draw();  // takes over what the host has queued
+    m_Viewport->RequestRefresh();
+    m_Viewport->PrepareRenderRequest(m_Support, 1, nullptr, 0);
+    EXPECT_EQ(buffer->GetStorageID(), 0u) << "the culling thread is about to read the scene";
+    vRenderManager::ExecuteRequests(nullptr, nullptr);
+    m_Viewport->EndRenderRequest(m_Support);
+    EXPECT_NE(buffer->GetStorageID(), 0u);
+    buffer->Release();
     EXPECT_FALSE(WasReported("rawBufferManager"));
     RurRawBufferManager::SetAvailable(false);
     Draw();

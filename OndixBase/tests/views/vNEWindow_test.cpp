@@ -2,21 +2,26 @@
 
 #include <Anvil/vRasterizerManager.h>
 #include <Arbor/KelCullingRender.h>
+#include <Arbor/KelRurSensorEmul.h>
 #include <Arbor/KelVisuTexture.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurSyncedCaptureDescription.h>
+#include <Arbor/l_KelSupport.h>
 #include <Bedrock/KelFatalError.h>
 #include <Easel/KelPixelImage.h>
+#include <Lintel/IVVPAlgos.h>
 #include <OndixBase/Driver.h>
 #include <Plinth/RurMultipipeData.h>
 #include <Satchel/KelRecord.h>
 #include <malloc.h>
 
+#include <map>
 #include <memory>
 #include <thread>
 
 #include "DrawnView.h"
 #include "StartedWith.h"
+#include "views/vNEViewpointRenderData.h"
 
 namespace {
 
@@ -307,6 +312,125 @@ TEST_F(vNEWindowTest, DrawsItsSlavesWithItself) {
               "wall:ENDTIMEWARP");
     EXPECT_EQ(wall->SynchronizeSlaveWindows(), E_FAIL);
     EXPECT_EQ(vRasterizerManager::GetInstance()->GetRecord().m_Slaves.size(), 4u);
+}
+
+// The window isn't drawn again for a single part, so all of them must be done together.
+TEST_F(vNEWindowTest, FinishesAllPartsOfAForcedWallTogether) {
+    class Slave : public vNEWindow {
+    public:
+        explicit Slave(KelGraphicWindow* wall) : vNEWindow(20, 10, wall, 0) {}
+        uint32_t GetFrameIndex(const KelViewpoint* view) const {
+            return m_Viewport.FindViewpoint(view)->GetRenderData()->m_FrameIndex;
+        }
+    };
+    const vShownWindow wall("wall");
+    auto* const slave = new Slave(wall);
+    const vShownWindow left("left", slave);
+    wall->AddSlaveWindow(left);
+    wall->Expose();
+    left->Expose();
+    wall->_ForceSynchro();
+    Record(wall);
+    const uint32_t frameIndex = slave->GetFrameIndex(left.m_View);
+    EXPECT_EQ(RunFrames({left}),
+              "wall:BEGINDRAWING, left:BEGINDRAWING, wall, left, left:ENDING_DRAW, wall:ENDING_DRAW");
+    EXPECT_FALSE(wall->HasVolatileWork());
+    EXPECT_EQ(slave->GetFrameIndex(left.m_View), frameIndex + 1);
+}
+
+// A frame that waits is drawn as the displays saw it, also when they are followed in another way by then.
+TEST_F(vNEWindowTest, FollowsTheDisplaysOfAWall) {
+    struct vAlgorithm : IVVPMatrixAlgo {
+        void Compute(Result&, const Sphere&) override { ++m_Calls; }
+        int m_Calls = 0;
+    };
+    struct vSensor : KelRurSensorEmul {
+        void Initialize(uint32_t, uint32_t) override { ++m_Calls; }
+        void GetBase(uint32_t, double*, double*) override {}
+        void Update() override {}
+        void GetLatest(uint32_t, double*, double*) override {}
+        int AddRef() override { return 1; }
+        int Release() override { return 1; }
+        int m_Calls = 0;
+    } sensor;
+    mallopt(M_PERTURB, 1);  // whoever uses what has ended, fails
+    const auto algorithm = std::make_shared<vAlgorithm>();
+    IVVPAlgoRepository::Instance().SetAlgo(0, algorithm);
+    const vShownWindow wall("wall");
+    const vShownWindow left("left", Driver_CreateSlaveGraphicWindow(20, 10, wall));
+    const vShownWindow right("right", Driver_CreateSlaveGraphicWindow(20, 10, wall));
+    RurMultipipeData data;
+    data.m_Active = true;
+    left->m_WindowSettings.m_MultipipeData = &data;
+    l_KelSupportSettings& rightSettings = right->GetLetter()->m_Settings;
+    rightSettings.m_SensorData = &sensor;
+    wall->Expose();
+    for (const vShownWindow* const slave : {&left, &right}) {
+        wall->AddSlaveWindow(*slave);
+        slave->m_View->SetMain3DViewpoint(1);
+        (*slave)->GetLetter()->m_Settings.m_SensorMode = 1;
+        (*slave)->Expose();
+    }
+    for (int frame = 1; frame <= 4; ++frame) {
+        for (const vShownWindow* const window : {&wall, &left, &right}) {
+            (*window)->DrawRequest();
+        }
+        rightSettings.m_SensorMode = static_cast<uint8_t>(1 + frame % 2);
+        Record(wall);
+        wall->ExecuteAndEnd();
+        EXPECT_EQ(algorithm->m_Calls, frame);
+        EXPECT_EQ(sensor.m_Calls, frame);
+    }
+}
+
+// Callbacks may close the window that calls them and all others.
+TEST_F(vNEWindowTest, MayBeClosedByItsCallbacks) {
+    mallopt(M_PERTURB, 1);  // whoever still uses a closed window, fails
+    using vWindows = std::map<std::string, std::unique_ptr<vShownWindow>>;
+    struct vCloser : KelEventSubscriber {
+        void OnEvent(KelCallbackEvent, void*, void*) { m_Windows->erase(m_Closed); }
+        vWindows* m_Windows;
+        std::string m_Closed;
+    };
+    const struct {
+        KelCallbackEvent m_Event;
+        const char* m_Caller;
+        const char* m_Closed;
+        bool m_IsForced;
+    } cases[] = {
+        {KelGraphicWindow::GRAPHICWINDOW_BEGINDRAWING, "a", "a", false},
+        {KelGraphicWindow::GRAPHICWINDOW_BEGINDRAWING, "a", "b", false},
+        {KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, "a", "a", false},
+        {KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, "a", "a", true},
+        {KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, "slave", "slave", false},
+        {KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, "slave", "wall", true},
+    };
+    for (const auto& c : cases) {
+        vWindows windows;
+        for (const char* const name : {"a", "b", "wall", "slave", "other"}) {
+            windows[name] = std::make_unique<vShownWindow>(name);
+            (*windows[name])->Expose();
+        }
+        for (const char* const slave : {"slave", "other"}) {
+            (*windows["wall"])->AddSlaveWindow(*windows[slave]);
+        }
+        vCloser closer;
+        closer.m_Windows = &windows;
+        closer.m_Closed = c.m_Closed;
+        vNEWindow* const caller = *windows[c.m_Caller];
+        closer.AddCallback<vCloser>(caller->GetCallbackManager(), c.m_Event, &vCloser::OnEvent);
+        if (c.m_IsForced) {
+            for (const auto& [name, window] : windows) {
+                (*window)->_ForceSynchro();
+            }
+        }
+        const std::string events = RunFrames({*windows["a"], *windows["b"], *windows["wall"]});
+        EXPECT_FALSE(windows.contains(c.m_Closed));
+        for (const auto& [name, window] : windows) {
+            EXPECT_TRUE(events.find(name + ":ENDING_DRAW") != std::string::npos)
+                << &c - cases << ": " << events;
+        }
+    }
 }
 
 TEST_F(vNEWindowTest, TellsStreamingThreadsOfEveryFrame) {

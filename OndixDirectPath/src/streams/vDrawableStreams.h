@@ -6,6 +6,7 @@
 #include <OndixBase/vStreamLayout.h>
 #include <Trowel/KelChecks.h>
 
+#include <atomic>
 #include <cstdint>
 #include <cstring>
 #include <limits>
@@ -64,6 +65,10 @@ protected:
 template <class Drawable>
 class vLazyStream : public Drawable {
 public:
+    static constexpr bool kHasSharedIndices = std::is_base_of_v<vOptimizedIndexStream, Drawable>;
+    static constexpr bool kIsShared =
+        kHasSharedIndices || std::is_base_of_v<vOptimizedVertexStream, Drawable>;
+
     bool FillData() override {
         return m_Preparation.Fill([this] { return this->_Fill(); });
     }
@@ -84,6 +89,9 @@ protected:
     virtual vIDrawInfoDataStrategy* _GetSource() { return this->m_Strategy.get(); }
 
     bool _Prepare() override {
+        if (kIsShared) {
+            _FollowSharedBuffers();
+        }
         if (m_Preparation.GetState() == vOncePreparation::Uploaded) {
             return true;
         }
@@ -96,6 +104,17 @@ protected:
     }
 
     vOncePreparation m_Preparation;
+
+private:
+    // What was uploaded before the engine was stopped is gone: then the stream is filled anew.
+    void _FollowSharedBuffers() {
+        const std::uint32_t resetCount = vSharedBuffers::s_ResetCount.load(std::memory_order_acquire);
+        if (m_ResetCount.load(std::memory_order_acquire) != resetCount) {
+            m_Preparation.Release([&] { return m_ResetCount.exchange(resetCount) != resetCount; });
+        }
+    }
+
+    std::atomic<std::uint32_t> m_ResetCount{vSharedBuffers::s_ResetCount.load()};
 };
 
 template <class Engine, class Face = vIDrawInfoStream>
@@ -166,13 +185,11 @@ protected:
 template <class Lazy>
 class vReleasableStream : public Lazy {
     using Engine = typename Lazy::EngineStream;
-    static constexpr bool kHasSharedIndices = std::is_base_of_v<vOptimizedIndexStream, Engine>;
-    static constexpr bool kIsShared = kHasSharedIndices || std::is_base_of_v<vOptimizedVertexStream, Engine>;
 
 public:
     // True for vertices.
     bool ReleaseData() override {
-        if (kHasSharedIndices && !vSharedBuffers::GetIndexAllocator()) {
+        if (Lazy::kHasSharedIndices && !vSharedBuffers::GetIndexAllocator()) {
             Check_Pointer_Failed__("iboAlloc");
             return false;
         }
@@ -184,7 +201,7 @@ public:
     }
 
     void UnloadFromGPU() override {
-        if constexpr (kIsShared) {
+        if constexpr (Lazy::kIsShared) {
             this->m_Preparation.Unload([this] { Engine::UnloadFromGPU(); });
         } else {
             Engine::UnloadFromGPU();
