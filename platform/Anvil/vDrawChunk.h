@@ -14,7 +14,7 @@ struct vScreenTiles {
 
     vSoftwareDevice::Rectangle GetRectangle(uint32_t tile) const;
 
-    uint32_t m_Shift = 6;  // of a tile's side
+    uint32_t m_Shift = 5;  // of a tile's side
     uint32_t m_Columns = 0;
     uint32_t m_Rows = 0;
 };

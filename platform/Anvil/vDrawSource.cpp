@@ -1,65 +1,15 @@
 #include <Anvil/vDrawSource.h>
 #include <Anvil/vHandleTable.h>
-#include <Anvil/vSmallFloat.h>
+#include <Anvil/vVertexFormat.h>
 
 #include <algorithm>
 #include <cstring>
 #include <limits>
-#include <type_traits>
 
 namespace {
 
-using Float4 = vDrawProgram::Float4;
-
 // Bounds draws that read no attribute, where no buffer does.
 constexpr uint64_t kMostBareVertices = uint64_t{1} << 24;
-
-struct Half {
-    uint16_t m_Bits;
-};
-
-template <class T, bool isFraction>
-float ToFloat(T value) {
-    if constexpr (std::is_same_v<T, Half>) {
-        return static_cast<float>(vSmallFloat::Decode(value.m_Bits, 10));
-    } else if constexpr (isFraction) {
-        return std::max(static_cast<float>(value) / std::numeric_limits<T>::max(), -1.0f);
-    } else {
-        return static_cast<float>(value);
-    }
-}
-
-template <class T, size_t components, bool isFraction>
-void Read(const uint8_t* bytes, Float4& value) {
-    T values[components];
-    std::memcpy(values, bytes, sizeof(values));
-    for (size_t i = 0; i < components; ++i) {
-        value[i] = ToFloat<T, isFraction>(values[i]);
-    }
-}
-
-struct AttributeFormat {
-    void (*m_Read)(const uint8_t* bytes, Float4& value);
-    uint32_t m_Size;
-};
-
-template <class T, size_t components, bool isFraction = false>
-constexpr AttributeFormat kFormat = {Read<T, components, isFraction>, sizeof(T) * components};
-
-// By the numbers that layouts have.
-constexpr AttributeFormat kFormats[] = {
-    kFormat<float, 1>,          kFormat<float, 2>,          kFormat<float, 3>,
-    kFormat<float, 4>,          kFormat<Half, 1>,           kFormat<Half, 2>,
-    kFormat<Half, 4>,           kFormat<double, 1>,         kFormat<double, 2>,
-    kFormat<double, 3>,         kFormat<double, 4>,         kFormat<int8_t, 4>,
-    kFormat<uint8_t, 4>,        kFormat<int8_t, 4, true>,   kFormat<uint8_t, 4, true>,
-    kFormat<int16_t, 2>,        kFormat<int16_t, 4>,        kFormat<uint16_t, 2>,
-    kFormat<uint16_t, 4>,       kFormat<int16_t, 2, true>,  kFormat<int16_t, 4, true>,
-    kFormat<uint16_t, 2, true>, kFormat<uint16_t, 4, true>, kFormat<int32_t, 1>,
-    kFormat<int32_t, 2>,        kFormat<int32_t, 3>,        kFormat<int32_t, 4>,
-    kFormat<uint32_t, 1>,       kFormat<uint32_t, 2>,       kFormat<uint32_t, 3>,
-    kFormat<uint32_t, 4>,
-};
 
 bool IsStrip(vGeometryTopology::Type topology) {
     return topology == vGeometryTopology::LineStrip || topology == vGeometryTopology::LineLoop ||
@@ -120,23 +70,23 @@ bool vDrawSource::_FindAttributes(const vRstMesh::Desc& mesh, const vDrawProgram
         });
         const Buffer buffer =
             place != buffersEnd ? GetHandleTable<vGraphicsBuffer>().Find(place->m_Buffer) : nullptr;
-        if (buffer == nullptr || attribute->m_Format >= std::size(kFormats)) {
+        const vVertexFormat* const format = vVertexFormat::Find(attribute->m_Format);
+        if (buffer == nullptr || format == nullptr) {
             return false;
         }
-        const AttributeFormat& format = kFormats[attribute->m_Format];
         uint64_t offset = 0;
         const uint64_t size = buffer->GetSize();
         if (__builtin_add_overflow(place->m_Offset, uint64_t{attribute->m_Offset}, &offset) ||
-            offset > size || size - offset < format.m_Size) {
+            offset > size || size - offset < format->m_Size) {
             return false;
         }
         if (place->m_Stride != 0) {
-            const uint64_t count = (size - offset - format.m_Size) / place->m_Stride + 1;
+            const uint64_t count = (size - offset - format->m_Size) / place->m_Stride + 1;
             m_VertexCount = isBare ? count : std::min(m_VertexCount, count);
             isBare = false;
         }
         m_HasAttribute[i] = true;
-        m_Attributes.push_back({i, format.m_Read, buffer->Map(offset, format.m_Size), place->m_Stride});
+        m_Attributes.push_back({i, format->m_Read, buffer->Map(offset, format->m_Size), place->m_Stride});
         m_Buffers.push_back(buffer);
     }
     m_VertexCount = std::min<uint64_t>(m_VertexCount, kNoVertex);
@@ -233,7 +183,7 @@ uint32_t vDrawSource::GetVertex(const Run& run, uint32_t place) const {
                                                                         : kNoVertex;
 }
 
-void vDrawSource::ReadAttributes(uint32_t vertex, Float4* attributes) const {
+void vDrawSource::ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const {
     for (const Attribute& attribute : m_Attributes) {
         attribute.m_Read(attribute.m_Data + vertex * attribute.m_Stride, attributes[attribute.m_Index]);
     }

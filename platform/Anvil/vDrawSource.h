@@ -3,6 +3,7 @@
 #include <Anvil/vGraphicsBuffer.h>
 #include <Anvil/vRstMesh.h>
 #include <Anvil/vSoftwareDevice.h>
+#include <Anvil/vVertexFormat.h>
 
 #include <cstdint>
 #include <memory>
@@ -43,11 +44,10 @@ public:
 
 private:
     using Buffer = std::shared_ptr<const vGraphicsBuffer>;
-    using ReadValue = void (*)(const uint8_t* bytes, vDrawProgram::Float4& value);
 
     struct Attribute {
         uint32_t m_Index = 0;
-        ReadValue m_Read = nullptr;
+        vVertexFormat::Read m_Read = nullptr;
         const uint8_t* m_Data = nullptr;
         uint64_t m_Stride = 0;
     };

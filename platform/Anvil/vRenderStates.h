@@ -94,7 +94,7 @@ struct vDepthStencilState {
         uint8_t m_DepthTest = 0;
         uint8_t m_DepthWrite = 0;
         uint8_t m_Padding0[2] = {};
-        uint32_t m_Comparison = 0;  // 7 always
+        uint32_t m_Comparison = 0;  // 0 never, 1 =, 2 !=, 3 <, 4 <=, 5 >, 6 >=, 7 always
         uint8_t m_Stencil = 0;
         uint8_t m_Padding1[3] = {};
         Face m_Front{};

@@ -15,6 +15,18 @@ namespace {
 
 constinit std::atomic<bool> s_IsDrawing = true;
 
+// Runs body(i) for all i below `count` and waits. The counter orders the results before what follows in a way
+// that the thread sanitizer sees too; it knows nothing of oneTBB's.
+template <class Body>
+void RunParallel(size_t count, const Body& body) {
+    std::atomic<size_t> finished = 0;
+    tbb::parallel_for(size_t{0}, count, [&](size_t i) {
+        body(i);
+        finished.fetch_add(1, std::memory_order_release);
+    });
+    finished.load(std::memory_order_acquire);
+}
+
 // Primitives are collected until all threads have enough to do; then each chunk
 // runs its vertices, and after them each tile draws what touches it, in order.
 class Batch {
@@ -39,8 +51,9 @@ public:
         if (m_Used == 0) {
             return;
         }
-        tbb::parallel_for(size_t{0}, m_Used, [this](size_t i) { m_Chunks[i]->Run(m_Tiles); });
-        tbb::parallel_for(0u, m_Tiles.m_Columns * m_Tiles.m_Rows, [this](uint32_t tile) { _Draw(tile); });
+        RunParallel(m_Used, [this](size_t i) { m_Chunks[i]->Run(m_Tiles); });
+        RunParallel(size_t{m_Tiles.m_Columns} * m_Tiles.m_Rows,
+                    [this](size_t tile) { _Draw(static_cast<uint32_t>(tile)); });
         m_Used = 0;
     }
 
@@ -121,8 +134,7 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
                   std::min(place.m_Right, bounds.m_Right), std::min(place.m_Bottom, bounds.m_Bottom)};
     }
     std::vector<vDrawState> states(draws.size());
-    tbb::parallel_for(size_t{0}, draws.size(),
-                      [&](size_t i) { states[i] = vDrawState(draws[i], targets, viewport, bounds); });
+    RunParallel(draws.size(), [&](size_t i) { states[i] = vDrawState(draws[i], targets, viewport, bounds); });
     for (const vDrawState& state : states) {
         batch.Add(state);
     }

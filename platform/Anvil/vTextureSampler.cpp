@@ -1,5 +1,6 @@
 #include <Anvil/vGraphicsTexture.h>
 #include <Anvil/vHandleTable.h>
+#include <Anvil/vTexelBlocks.h>
 #include <Anvil/vTexelFloats.h>
 #include <Anvil/vTextureSampler.h>
 
@@ -143,12 +144,21 @@ struct vTextureSampler::Source {
         return square > 0 ? 0.5f * std::log2(square) : -1000.0f;
     }
 
+    Float4 Decode(const Level& level, uint32_t x, uint32_t y, uint64_t layer) const {
+        const uint8_t* const image = level.m_Texels + layer * level.m_ImageSize;
+        if (m_Decode != nullptr) {
+            return m_Decode(image + (uint64_t{y} * level.m_Width + x) * m_TexelSize);
+        }
+        constexpr uint32_t side = vTexelBlocks::kSide;
+        const uint64_t columns = (uint64_t{level.m_Width} + side - 1) / side;
+        return m_DecodeBlock(image + (y / side * columns + x / side) * m_TexelSize, x % side, y % side);
+    }
+
     Float4 Load(const Level& level, int64_t x, int64_t y, uint64_t layer, const Float4& border) const {
         if (x == kOutside || y == kOutside) {
             return border;
         }
-        const uint64_t texel = static_cast<uint64_t>(y) * level.m_Width + static_cast<uint64_t>(x);
-        const Float4 color = m_Decode(level.m_Texels + layer * level.m_ImageSize + texel * m_TexelSize);
+        const Float4 color = Decode(level, static_cast<uint32_t>(x), static_cast<uint32_t>(y), layer);
         if (!m_IsSwizzled) {
             return color;
         }
@@ -188,11 +198,12 @@ struct vTextureSampler::Source {
     }
 
     std::shared_ptr<const vGraphicsTexture> m_Texture;  // keeps the texels
-    vTexelFloats::Decode m_Decode = nullptr;
+    vTexelFloats::Decode m_Decode = nullptr;            // or the other one
+    vTexelBlocks::Decode m_DecodeBlock = nullptr;
     vTexture::Type m_Type = vTexture::Type2D;
     vTexture::Swizzle m_Swizzle = vTexture::kIdentitySwizzle;
     bool m_IsSwizzled = false;
-    uint32_t m_TexelSize = 0;
+    uint32_t m_TexelSize = 0;  // or of a block
     std::vector<Level> m_Levels;
 };
 
@@ -202,13 +213,13 @@ vTextureSampler::vTextureSampler(uint32_t handle, const vSampler::Desc& sampler)
         return;
     }
     const vTexture::ResourceDesc& desc = texture->GetDesc();
-    const vTexelFloats::Decode decode = vTexelFloats::GetDecode(desc.m_Format);
-    if (decode == nullptr) {
-        return;
-    }
     auto source = std::make_shared<Source>();
     source->m_Texture = texture;
-    source->m_Decode = decode;
+    source->m_Decode = vTexelFloats::GetDecode(desc.m_Format);
+    source->m_DecodeBlock = vTexelBlocks::GetDecode(desc.m_Format);
+    if (source->m_Decode == nullptr && source->m_DecodeBlock == nullptr) {
+        return;
+    }
     source->m_Type = desc.m_Type;
     source->m_Swizzle = desc.m_Swizzle;
     source->m_IsSwizzled = desc.m_Swizzle != vTexture::kIdentitySwizzle;

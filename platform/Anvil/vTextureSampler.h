@@ -7,7 +7,7 @@
 
 // A texture as programs of the software device read it. Made once for a draw, as a part of its constants: the
 // texture stays alive with it, and any thread may sample. The colours are in linear space; those of a texture
-// that is missing or block-compressed are (0, 0, 0, 1).
+// that is missing, or compressed as BC6H or BC7, are (0, 0, 0, 1).
 class vTextureSampler {
 public:
     using Float4 = std::array<float, 4>;

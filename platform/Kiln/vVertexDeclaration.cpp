@@ -1,36 +1,17 @@
+#include <Anvil/vVertexFormat.h>
 #include <Kiln/vVertexDeclaration.h>
 
 #include <algorithm>
 #include <compare>
 
-namespace {
-
-struct FormatInfo {
-    uint8_t m_Components;
-    uint8_t m_Size;
-};
-
-constexpr FormatInfo s_Formats[] = {
-    {1, 4}, {2, 8},  {3, 12}, {4, 16},                                    // Float
-    {1, 2}, {2, 4},  {4, 8},                                              // Half
-    {1, 8}, {2, 16}, {3, 24}, {4, 32},                                    // Double
-    {4, 4}, {4, 4},  {4, 4},  {4, 4},                                     // bytes
-    {2, 4}, {4, 8},  {2, 4},  {4, 8},  {2, 4}, {4, 8}, {2, 4},  {4, 8},   // shorts
-    {1, 4}, {2, 8},  {3, 12}, {4, 16}, {1, 4}, {2, 8}, {3, 12}, {4, 16},  // Int, UInt
-};
-
-FormatInfo GetInfo(uint32_t format) {
-    return format < std::size(s_Formats) ? s_Formats[format] : FormatInfo{};
-}
-
-}  // namespace
-
 uint32_t vAttribFormat::GetSize(uint32_t format) {
-    return GetInfo(format).m_Size;
+    const vVertexFormat* const info = vVertexFormat::Find(format);
+    return info != nullptr ? info->m_Size : 0;
 }
 
 uint32_t vAttribFormat::GetComponents(uint32_t format) {
-    return GetInfo(format).m_Components;
+    const vVertexFormat* const info = vVertexFormat::Find(format);
+    return info != nullptr ? info->m_Components : 0;
 }
 
 // What lies behind the count doesn't matter.

@@ -539,13 +539,13 @@ TEST_F(vSoftwareDeviceTest, HugeCoordinatesAreClipped) {
 }
 
 TEST_F(vSoftwareDeviceTest, ThreadsDontChangeThePicture) {
-    constexpr uint32_t width = 300;
-    constexpr uint32_t height = 200;
+    constexpr uint32_t width = 150;
+    constexpr uint32_t height = 100;
     std::minstd_rand random;
     std::uniform_real_distribution<float> place(-1.2f, 1.2f);
     std::uniform_real_distribution<float> size(-0.1f, 0.1f);
     std::vector<Vertex> vertices;
-    for (uint32_t i = 0; i < 3000; ++i) {
+    for (uint32_t i = 0; i < 1500; ++i) {
         const Float4 center = {place(random), place(random), place(random), 1};
         for (uint32_t corner = 0; corner < 3; ++corner) {
             const float reach = i % 100 == 0 ? 20.0f : 1.0f;

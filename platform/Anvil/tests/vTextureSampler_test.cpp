@@ -91,3 +91,37 @@ TEST(vTextureSampler, FindsFacesSlicesAndLayers) {
     EXPECT_FALSE(missing.HasTexture());
     EXPECT_EQ(missing.Sample({0.5f, 0.5f}), (Float4{0, 0, 0, 1}));
 }
+
+TEST(vTextureSampler, ReadsCompressedBlocks) {
+    // Of each texel of the first row another step: the ends, and what lies between them.
+    const std::vector<uint8_t> color = {0xE0, 0x07, 0, 0, 0xE4, 0, 0, 0};   // green to black
+    const std::vector<uint8_t> hole = {0, 0, 0xE0, 0x07, 0xE4, 0, 0, 0};    // the last texel is empty
+    const std::vector<uint8_t> channel = {255, 0, 0x88, 0x0E, 0, 0, 0, 0};  // steps 0, 1, 2, 7
+    const auto append = [](std::vector<uint8_t> first, const std::vector<uint8_t>& second) {
+        first.insert(first.end(), second.begin(), second.end());
+        return first;
+    };
+    const struct {
+        F::Type m_Format;
+        std::vector<uint8_t> m_Block;
+        size_t m_Channel;
+        std::array<float, 4> m_Row;
+    } cases[] = {
+        {F::BC1, color, 1, {1, 0, 2 / 3.0f, 1 / 3.0f}},
+        {F::BC1_SRGB, color, 1, {1, 0, 0.40198f, 0.09084f}},
+        {F::BC1, hole, 3, {1, 1, 1, 0}},
+        {F::BC2, append({0xF0, 0x3C, 0, 0, 0, 0, 0, 0}, hole), 3, {0, 1, 0.8f, 0.2f}},
+        {F::BC3, append(channel, color), 3, {1, 0, 6 / 7.0f, 1 / 7.0f}},
+        {F::BC4, channel, 0, {1, 0, 6 / 7.0f, 1 / 7.0f}},
+        {F::BC4S, {0x81, 0x7F, 0x88, 0x0E, 0, 0, 0, 0}, 0, {-1, 1, -0.6f, 1}},
+        {F::BC5, append(color, channel), 1, {1, 0, 6 / 7.0f, 1 / 7.0f}},
+    };
+    for (const auto& c : cases) {
+        const vTextureSampler sampler(
+            MakeTexture({vTexture::Type2D, c.m_Format, 71, 4, 4, 1, 1, false}, c.m_Block), {});
+        for (uint32_t x = 0; x < 4; ++x) {
+            EXPECT_NEAR(sampler.Load(x, 0)[c.m_Channel], c.m_Row[x], 2e-3f)
+                << F::GetInfo(c.m_Format).m_Name << x;
+        }
+    }
+}

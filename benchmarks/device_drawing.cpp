@@ -1,0 +1,127 @@
+// Drawing a million small triangles at 1280 x 720, on one thread and on all eight.
+#include <Anvil/vDrawProgram.h>
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vSoftwareDevice.h>
+#include <Anvil/vTextureOperations.h>
+#include <benchmark/benchmark.h>
+#include <oneapi/tbb/global_control.h>
+
+#include <cmath>
+#include <vector>
+
+namespace {
+
+constexpr uint32_t kColumns = 1000;
+constexpr uint32_t kRows = 500;
+
+// A surface with a normal, lit by one light.
+class LitProgram : public vDrawProgram {
+public:
+    const std::vector<std::string_view>& GetAttributes() const override {
+        static const std::vector<std::string_view> s_Names = {"_SBPosition", "_SBNormal"};
+        return s_Names;
+    }
+    uint32_t GetVaryingCount() const override { return 3; }
+    uint32_t GetClipDistanceCount(const void*) const override { return 0; }
+    bool UsesNeighbours(const void*) const override { return false; }
+    void RunVertex(const void*, const VertexInput& input, VertexOutput& output) const override {
+        output.m_Position = input.m_Attributes[0];
+        std::copy_n(input.m_Attributes[1].begin(), 3, output.m_Varyings.begin());
+    }
+    bool RunTexel(const void*, const TexelInput& input, TexelOutput& output) const override {
+        const float* const normal = input.m_Varyings;
+        const float square = normal[0] * normal[0] + normal[1] * normal[1] + normal[2] * normal[2];
+        const float light = std::max(normal[2], 0.0f) / std::sqrt(square);
+        output.m_Colors[0] = {light, light * 0.8f, light * 0.6f, 1};
+        return true;
+    }
+};
+
+struct Vertex {
+    float m_Position[3];
+    float m_Normal[3];
+};
+
+uint32_t MakeBuffer(const void* data, size_t size) {
+    vBuffer::Desc desc;
+    desc.m_Size = desc.m_DataSize = size;
+    desc.m_Data = data;
+    uint32_t handle = 0;
+    vGraphicsCore::CreateBuffer(nullptr, desc, handle);
+    return handle;
+}
+
+uint32_t MakeTarget(vTextureFormat::Type format) {
+    uint32_t handle = 0;
+    vGraphicsCore::CreateTexture(nullptr, {vTexture::Type2D, format, 71, 1280, 720, 1, 1, false}, {}, handle);
+    return handle;
+}
+
+// Waves that fill the screen.
+uint32_t MakeMesh() {
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> indices;
+    for (uint32_t row = 0; row <= kRows; ++row) {
+        for (uint32_t column = 0; column <= kColumns; ++column) {
+            const float x = 2.0f * static_cast<float>(column) / kColumns - 1;
+            const float y = 2.0f * static_cast<float>(row) / kRows - 1;
+            vertices.push_back({{x, y, 0.1f * std::sin(20 * x) * std::cos(20 * y)},
+                                {std::cos(20 * x), std::sin(20 * y), 1}});
+            if (row < kRows && column < kColumns) {
+                const uint32_t first = row * (kColumns + 1) + column;
+                const uint32_t next = first + kColumns + 1;
+                indices.insert(indices.end(), {first, first + 1, next, first + 1, next + 1, next});
+            }
+        }
+    }
+    vRstMesh::Desc mesh;
+    mesh.m_Topology = vGeometryTopology::TriangleList;
+    mesh.m_VertexBufferCount = 1;
+    mesh.m_VertexBuffers[0] = {MakeBuffer(vertices.data(), vertices.size() * sizeof(Vertex)), 0,
+                               sizeof(Vertex), 0};
+    mesh.m_Layout.m_Count = 2;
+    mesh.m_Layout.m_Attributes[0] = {"_SBPosition", 2, 0, 0};
+    mesh.m_Layout.m_Attributes[1] = {"_SBNormal", 2, 0, 12};
+    mesh.m_IndexBuffer = MakeBuffer(indices.data(), indices.size() * sizeof(uint32_t));
+    mesh.m_IndexSize = 4;
+    uint32_t handle = 0;
+    vGraphicsCore::CreateMesh(nullptr, mesh, handle);
+    return handle;
+}
+
+// The first range: threads; the second: draws that the triangles are spread over.
+void DrawMillionTriangles(benchmark::State& state) {
+    static const uint32_t s_Mesh = MakeMesh();
+    static const LitProgram s_Program;
+    const tbb::global_control control(tbb::global_control::max_allowed_parallelism,
+                                      static_cast<size_t>(state.range(0)));
+    const auto drawCount = static_cast<uint32_t>(state.range(1));
+    const uint32_t indexCount = kColumns * kRows * 6 / drawCount;
+    vSoftwareDevice::Draw draw;
+    draw.m_Program = &s_Program;
+    draw.m_Mesh = s_Mesh;
+    draw.m_Rasterizer.m_Flags = vRasterizerState::eSolidFill | vRasterizerState::eFrontFace;
+    draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 1;
+    draw.m_DepthStencil.m_Comparison = 7;
+    draw.m_Blend.m_Targets[0].m_WriteMask = 15;
+    std::vector<vCommandList> commands(drawCount);
+    std::vector<vSoftwareDevice::Draw> draws(drawCount, draw);
+    for (uint32_t i = 0; i < drawCount; ++i) {
+        commands[i].Append({{}, vDrawIndexedCommand{indexCount, i * indexCount, 0}});
+        draws[i].m_Commands = &commands[i];
+    }
+    vSoftwareDevice::Output output;
+    output.m_Colors = {{MakeTarget(vTextureFormat::RGBA8)}};
+    output.m_DepthStencil = {MakeTarget(vTextureFormat::D32F)};
+    for (auto _ : state) {
+        vSoftwareDevice::Run(output, draws);
+    }
+    vGraphicsCore::DeleteTexture(nullptr, output.m_Colors[0].m_Texture);
+    vGraphicsCore::DeleteTexture(nullptr, output.m_DepthStencil.m_Texture);
+}
+BENCHMARK(DrawMillionTriangles)
+    ->ArgsProduct({{1, 8}, {1, 10000}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+}  // namespace
