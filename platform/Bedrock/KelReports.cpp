@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <deque>
 #include <mutex>
+#include <string>
+#include <unordered_set>
 #include <utility>
 
 namespace {
@@ -12,6 +14,7 @@ constexpr size_t kCapacity = 10'000;
 struct State {
     std::mutex mutex;
     std::deque<KelReport> reports;
+    std::unordered_set<std::string> said;  // by AddOnce
     bool echo = true;
 };
 
@@ -44,6 +47,17 @@ void KelReports::Add(KelReport report) {
     if (state.reports.size() == kCapacity)
         state.reports.pop_front();
     state.reports.push_back(std::move(report));
+}
+
+void KelReports::AddOnce(KelReport report) {
+    {
+        State& state = GetState();
+        const std::lock_guard lock(state.mutex);
+        // Names from outside stand in the texts, so there may be any number of them.
+        if (state.said.size() == kCapacity || !state.said.insert(report.text).second)
+            return;
+    }
+    Add(std::move(report));
 }
 
 std::vector<KelReport> KelReports::GetAll() {

@@ -20,6 +20,8 @@ struct KelReport {
 class KelReports {
 public:
     static void Add(KelReport report);
+    // For what every frame would say again: the same text comes once in a process.
+    static void AddOnce(KelReport report);
     // The last 10,000, oldest first.
     static std::vector<KelReport> GetAll();
     static void Clear();

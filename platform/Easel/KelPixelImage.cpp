@@ -1,10 +1,33 @@
+#include <Bedrock/KelFiles.h>
+#include <Bedrock/KelReports.h>
 #include <Easel/KelImageReaders.h>
 #include <Easel/KelPixelImage.h>
 #include <Spindle/KelUnicodeString.h>
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
+#include <string>
 #include <utility>
+
+namespace {
+
+KelPixelImage* ReadFile(const char* path) {
+    KelPixelImage* const image = KelReadImageFile(path);
+    if (!image) {
+        std::error_code error;
+        const bool exists = std::filesystem::exists(KelNativePath(path), error);
+        KelReport report;
+        report.channel = "LogDefault";
+        report.level = 4;
+        report.text = (exists ? "This file can't be read as a picture: " : "There is no picture file ") +
+                      std::string(path);
+        KelReports::AddOnce(std::move(report));
+    }
+    return image;
+}
+
+}  // namespace
 
 KelPixelImage::KelPixelImage(int width, int height, KelPixelImageFormat format) {
     const size_t size = _GetDataSize(width, height, format);
@@ -36,15 +59,15 @@ KelPixelImage& KelPixelImage::operator=(const KelPixelImage& other) {
 }
 
 KelPixelImage* KelPixelImage::CreateFromFile(const char*, const char* path, int, int) {
-    return path ? KelReadImageFile(path) : nullptr;
+    return path ? ReadFile(path) : nullptr;
 }
 
 KelPixelImage* KelPixelImage::CreateFromFile(const char* path, int, int) {
-    return path ? KelReadImageFile(path) : nullptr;
+    return path ? ReadFile(path) : nullptr;
 }
 
 KelPixelImage* KelPixelImage::CreateFromFileEx(const KelUnicodeString& path, int, int) {
-    return KelReadImageFile(path.ToUtf8().c_str());
+    return ReadFile(path.ToUtf8().c_str());
 }
 
 const KelMetaClass* KelPixelImage::MetaObject() {

@@ -2,6 +2,7 @@
 #include <Bedrock/KelFiles.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vResourceManager.h>
+#include <OndixKernel/vLog.h>
 #include <Windows/HResult.h>
 
 #include <algorithm>
@@ -63,6 +64,16 @@ std::string FindFile(const ResourceType& type, const char* name) {
         }
     }
     return {};
+}
+
+// Without it whatever needs the resource is left out of the picture.
+void LogMissing(const char* type, const char* name, const ResourceType& description) {
+    std::string folders;
+    for (const std::string& folder : description.m_Folders) {
+        folders += (folders.empty() ? "" : ", ") + folder;
+    }
+    ONK::LogOnce(4, "%s \"%s\" isn't found. Looked for in: %s", type ? type : "", name ? name : "",
+                 folders.empty() ? "no folder" : folders.c_str());
 }
 
 // The engine keeps plain pointers to effects over its stops and restarts, so they outlive every manager.
@@ -177,8 +188,12 @@ vResource* vResourceManager::Get(const char* type, const char* name, bool load) 
         return known;
     }
     const ResourceType description = m_Tables->GetType(type);
-    const std::string path = description.m_Loader ? FindFile(description, name) : std::string();
+    if (!description.m_Loader) {
+        return nullptr;
+    }
+    const std::string path = FindFile(description, name);
     if (path.empty()) {
+        LogMissing(type, name, description);
         return nullptr;
     }
     const ONK::vSmartPtr<vResource> loaded = description.m_Loader->Load(path.c_str());

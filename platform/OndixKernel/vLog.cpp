@@ -22,12 +22,16 @@ std::string _Format(const char* format, va_list arguments) {
     return text;
 }
 
-void _Log(const char* channel, int level, const char* format, va_list arguments) {
+KelReport _MakeReport(const char* channel, int level, const char* format, va_list arguments) {
     KelReport report;
     report.channel = channel;
     report.level = level;
     report.text = _Format(format, arguments);
-    KelReports::Add(std::move(report));
+    return report;
+}
+
+void _Log(const char* channel, int level, const char* format, va_list arguments) {
+    KelReports::Add(_MakeReport(channel, level, format, arguments));
 }
 
 }  // namespace
@@ -50,6 +54,13 @@ void LogZefx(int level, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
     _Log("LogZefx", level, format, arguments);
+    va_end(arguments);
+}
+
+void LogOnce(int level, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    KelReports::AddOnce(_MakeReport("LogDefault", level, format, arguments));
     va_end(arguments);
 }
 

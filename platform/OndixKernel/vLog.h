@@ -9,4 +9,8 @@ namespace ONK {
 [[gnu::format(printf, 2, 3)]] void LogAbendTrace(int level, const char* format, ...);
 [[gnu::format(printf, 2, 3)]] void LogZefx(int level, const char* format, ...);
 
+// LogDefault for what can't be drawn, which every frame would say again: the same text comes once in a
+// process.
+[[gnu::format(printf, 2, 3)]] void LogOnce(int level, const char* format, ...);
+
 }  // namespace ONK

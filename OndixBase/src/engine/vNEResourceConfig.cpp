@@ -2,6 +2,7 @@
 
 #include <Anvil/vDeviceManager.h>
 #include <Anvil/vRenderEngineConfig.h>
+#include <Bedrock/KelFiles.h>
 #include <Bedrock/KelSystem.h>
 #include <Kiln/vDebug.h>
 #include <Kiln/vResourceLoaders.h>
@@ -9,10 +10,13 @@
 #include <Kiln/vShaderBuilder.h>
 #include <OndixBase/vNETextureLoader.h>
 #include <OndixBase/vNETexturePOTLoader.h>
+#include <OndixKernel/vLog.h>
 #include <OndixKernel/vProfiler.h>
 #include <Windows/HResult.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <string>
 #include <string_view>
 
 #include "vNERecording.h"
@@ -86,6 +90,19 @@ void RegisterFolder(vResourceManager& resources, const vNEResourceConfig& table,
             const std::string path =
                 std::string(roots.substr(0, end)) + "\\" + table.m_GraphicRoot + folder + "\\";
             resources.RegisterPath(typeName, path.c_str());
+        }
+        roots.remove_prefix(std::min(end + 1, roots.size()));
+    }
+}
+
+void CheckFolders(const vNEResourceConfig& table, std::string_view roots) {
+    while (!roots.empty()) {
+        const size_t end = std::min(roots.find(';'), roots.size());
+        const std::string folder = std::string(roots.substr(0, end)) + "\\" + table.m_GraphicRoot;
+        std::error_code error;
+        if (end > 0 && !std::filesystem::is_directory(KelNativePath(folder), error)) {
+            ONK::LogOnce(4, "KelInstallPath names a folder without resources: there is no %s",
+                         folder.c_str());
         }
         roots.remove_prefix(std::min(end + 1, roots.size()));
     }
@@ -195,8 +212,10 @@ bool vNEResourceConfig_Configure() {
     vNEResourceConfig& table = *s_Table;
     const char* roots = KelGetEnv("KelInstallPath");
     if (roots == nullptr) {
+        ONK::LogOnce(4, "KelInstallPath isn't set: without effects nothing is drawn");
         return false;
     }
+    CheckFolders(table, roots);
     // The configuration is looked up as a resource itself, so its folders come first.
     vNEResourceConfig_RegisterLoaders(table, s_ConfigType, roots);
 

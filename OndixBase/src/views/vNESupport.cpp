@@ -10,6 +10,7 @@
 #include <Kiln/vRenderManager.h>
 #include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vVolController.h>
+#include <OndixKernel/vLog.h>
 
 #include <utility>
 
@@ -106,6 +107,9 @@ void vNESupport::_SetSize(const KelSupport* model, float width, float height) {
         height = height != 0 ? height : modelHeight;
         m_WidthRatio = width / modelWidth;
         m_HeightRatio = height / modelHeight;
+    }
+    if (!(width > 0 && height > 0)) {
+        ONK::LogOnce(4, "A support without size draws nothing: its model, image or texture has to have one");
     }
     SetWidthAndHeight(width, height);
 }
