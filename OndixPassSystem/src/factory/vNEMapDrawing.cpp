@@ -107,14 +107,21 @@ void vNEMapDrawing::_BlitColorAndDepthTo(const std::string& color, const std::st
 
 void vNEMapDrawing::_Blit(const std::string& color, const std::string& depth, const vRectangle& rectangle) {
     const auto [x0, y0, x1, y1] = rectangle;
-    const auto add = [&](const char* name, const std::string& source, const std::string& destination) {
+    const auto add = [&](const char* name, const std::string& source, const std::string& destination,
+                         uint32_t slice) {
+        if (m_Resources.m_Pool.FindIndex(source) < 0) {
+            return;
+        }
         vNEPassBlit pass(name, false, false);
         pass.m_Source = source;
         pass.m_Destination = destination;
+        pass.m_DestinationSlice = slice;
         pass.m_SourceZone = {0, 0, x1 - x0, y1 - y0};
         pass.m_DestinationZone = rectangle;
         m_Passes._AddPass(pass);
     };
-    add("Blit Color", color, m_FrameBuffers._GetColorBufferName(0));
-    add("Blit Depth", depth, m_FrameBuffers.GetCurrentFBO().GetDepthStencilTarget());
+    const vNEPassSystemFBO& fbo = m_FrameBuffers.GetCurrentFBO();
+    add("Blit Color", color, m_FrameBuffers._GetColorBufferName(0), m_FrameBuffers._GetColorBufferSlice(0));
+    add("Blit Depth", depth, fbo.GetDepthStencilTarget(),
+        static_cast<uint32_t>(fbo.GetDepthStencilSlice()));
 }

@@ -61,16 +61,16 @@ void vNEPassSystemTypes::_GenerateWindow(KelSupport& support) {
             vNEWindowFrame(m_Frame)._GenerateWindowTechnique(technique, support);
         }
     };
-    std::string& normalMap = m_Targets.m_Outputs[vNEFrameTargets::ELocation::eNormal];
-    std::string& depthMap = m_Targets.m_SceneDepth;
     generate(vTechnique::eStatic);
-    const std::string staticNormalMap = normalMap;
-    const std::string staticDepthMap = depthMap;
-    generate(vTechnique::eDynamic);
-    if (m_Settings.m_TechniqueEnabled[vTechnique::eSprite]) {
-        // Sprites lie over what the static passes drew.
-        normalMap = staticNormalMap;
-        depthMap = staticDepthMap;
+    {
+        // Sprites lie over what the static passes drew, whose samples the dynamic ones may not have.
+        const vNESavedValue normalMap(m_Targets.m_Outputs[vNEFrameTargets::ELocation::eNormal]);
+        const vNESavedValue depth(m_Targets.m_SceneDepth);
+        const vNESavedValue depthMSAA(m_Targets.m_SceneDepthMSAA);
+        const vNESavedValue depthWithTransparency(m_Targets.m_ZMapWithTransparency);
+        const vNESavedValue color(m_Targets.m_MainColor);
+        const vNESavedValue colorMSAA(m_Targets.m_MainColorMSAA);
+        generate(vTechnique::eDynamic);
     }
     generate(vTechnique::eSprite);
     if (!m_Settings.IsMobile()) {

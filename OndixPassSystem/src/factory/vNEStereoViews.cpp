@@ -3,6 +3,7 @@
 #include <list>
 
 #include "factory/vNEHMDComposition.h"
+#include "factory/vNEMapDrawing.h"
 #include "factory/vNETargetCopies.h"
 #include "model/vNEPassDevice.h"
 
@@ -44,11 +45,12 @@ void vNEStereoViews::_GenerateStereo(KelSupport& support, bool dynamic, bool dec
             vNEMainRendering(m_Frame)._GenerateMainRendering(support, dynamic);
         }
         if (m_Algo.StereoMode == vNEAlgoProperties::StereoOutputs) {
-            _CopyToEyeOutput(colors[eye], depths[eye]);
-            colors[eye] = m_FrameBuffers._GetColorBufferName(0);
+            _CopyToEyeOutput(eye, colors[eye], depths[eye]);
+            colors[eye] = m_Targets.m_EyeFBOs[eye].GetRenderTarget(0).m_Name;
         }
     }
     vNEHMDComposition(m_Frame)._GenerateOpenVRSubmit(support, colors[0], colors[1], depths[0]);
+    _LeaveViewportBuffers();
 }
 
 void vNEStereoViews::_GenerateStereoSinglePass(KelSupport& support, bool dynamic, bool declareViews) {
@@ -101,8 +103,11 @@ void vNEStereoViews::_GenerateStereoSinglePass(KelSupport& support, bool dynamic
         m_Resources.m_Pool.RestoreLastSuffix();
         _FinishEye(support, dynamic, eye, eyes[eye]);
     }
+    // No eye's own scene pass has named it.
+    m_Targets.m_OcclusionDepth[1] = eyes[1].m_Depth;
     vNEHMDComposition(m_Frame)._GenerateOpenVRSubmit(support, eyes[0].m_Color, eyes[1].m_Color,
                                                      eyes[0].m_Depth);
+    _LeaveViewportBuffers();
 }
 
 void vNEStereoViews::_DrawSceneOfBothEyes(KelSupport& support, bool dynamic) {
@@ -205,7 +210,7 @@ void vNEStereoViews::_FinishEye(KelSupport& support, bool dynamic, size_t eye, c
             support, dynamic, vNEMainRendering::ePost | vNEMainRendering::eGivenTargets, targets.m_Names);
     }
     if (m_Algo.StereoMode == vNEAlgoProperties::StereoOutputs) {
-        _CopyToEyeOutput(targets.m_Color, targets.m_Depth);
+        _CopyToEyeOutput(eye, targets.m_Color, targets.m_Depth);
     }
 }
 
@@ -279,14 +284,33 @@ std::string vNEStereoViews::_AcquireEyeTarget(const std::string& name, vTextureF
     return m_Resources._AcquireRenderTarget(name, desc);
 }
 
+bool vNEStereoViews::_ShowsPartOfOutputs() const {
+    return m_Algo.StereoMode == vNEAlgoProperties::StereoOutputs &&
+           m_State.m_ViewportMode == vNEFrameState::eViewportBuffers;
+}
+
+// Where the outputs show more than this viewport, the eyes are drawn at its size instead.
 vNEScope vNEStereoViews::_PushEyeOutput(size_t eye) {
-    return m_Algo.StereoMode == vNEAlgoProperties::StereoOutputs
+    return m_Algo.StereoMode == vNEAlgoProperties::StereoOutputs && !_ShowsPartOfOutputs()
                ? m_FrameBuffers._PushFBO(m_Targets.m_EyeFBOs[eye])
                : vNEScope();
 }
 
-void vNEStereoViews::_CopyToEyeOutput(const std::string& color, const std::string& depth) {
+void vNEStereoViews::_CopyToEyeOutput(size_t eye, const std::string& color, const std::string& depth) {
+    if (_ShowsPartOfOutputs()) {
+        const vNEScope output = m_FrameBuffers._PushFBO(m_Targets.m_EyeFBOs[eye]);
+        vNEMapDrawing(m_Frame)._BlitColorAndDepthTo(color, depth, {}, {}, m_Settings.m_Viewport);
+        return;
+    }
     vNETargetCopies copies(m_Frame);
     copies._BlitToCurrentFBO(color);
     copies._BlitToCurrentFBO(depth);
+}
+
+// Nobody drew into them: what still follows goes over the pictures in the outputs.
+void vNEStereoViews::_LeaveViewportBuffers() {
+    if (_ShowsPartOfOutputs()) {
+        m_FrameBuffers.m_Stack._PopFBO();
+        m_State.m_ViewportMode = vNEFrameState::eViewportRectangle;
+    }
 }

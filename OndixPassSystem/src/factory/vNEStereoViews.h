@@ -39,7 +39,9 @@ private:
     std::string _AcquireEyeTarget(const std::string& name, vTextureFormat::Type format, float widthScale = 1);
     // For the mode that shows each eye in an output of its own.
     vNEScope _PushEyeOutput(size_t eye);
-    void _CopyToEyeOutput(const std::string& color, const std::string& depth);
+    void _CopyToEyeOutput(size_t eye, const std::string& color, const std::string& depth);
+    bool _ShowsPartOfOutputs() const;
+    void _LeaveViewportBuffers();
 
     void _DrawSceneOfBothEyes(KelSupport& support, bool dynamic);
     std::array<vEye, 2> _SplitTargets(int firstFBO);

@@ -128,6 +128,8 @@ std::string vNEProceduralIBL::_CaptureBackground(const KelRurProceduralIBLData& 
     desc.m_SizeReference = m_FrameBuffers._GetColorBufferName(0);
     const std::string capture = m_Resources._AcquireRenderTarget("IBLInputMap", desc);
 
+    // The scene copies the picture that it begins with under the same name, but in its own colours.
+    const vNEScope suffix = m_Resources._PushSuffix("_IBL");
     const vNESavedValue forceZ(m_Algo.ForceZ, true);
     const auto [x, y, z] = data.m_CapturePosition;
     const vNECameraSet::vVector position(x, y, z);

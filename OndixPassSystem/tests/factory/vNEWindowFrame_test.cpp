@@ -123,8 +123,16 @@ TEST_F(vNEWindowFrameTest, DrawsSpritesOverTheSavedPicture) {
         return count;
     };
     EXPECT_EQ(countCopies(), 0);
-    m_Support.m_Host.m_StayReadyForSprite = 1;
+    l_KelSupportSettings& host = m_Support.m_Host;
+    host.m_StayReadyForSprite = 1;
     EXPECT_EQ(countCopies(), 2);
+
+    // With the depth of the static passes, whatever the dynamic ones left.
+    host.m_StaticQuality.m_MSAASampleCount = 4;
+    host.m_DynamicQuality.m_MSAASampleCount = 1;
+    host.m_HighlightRendering[1].m_Mode = 1;
+    const PassText frame = Generate();
+    EXPECT_EQ(frame["Sprite"]["Blit from ZMap_MSAAx4 to Tmp_ZTexture_1_MSAAx4"].m_Members["Action"], "Blit");
 }
 
 TEST_F(vNEWindowFrameTest, DrawsAPartOfTheWindow) {
@@ -135,6 +143,33 @@ TEST_F(vNEWindowFrameTest, DrawsAPartOfTheWindow) {
     const PassText::Pass& last = group.m_Passes.at(group.m_Passes.size() - 2);
     EXPECT_EQ(last.m_Members["Src"], "ViewportColorBuffer");
     EXPECT_EQ(last.m_Members["Dst"], "BackBuffer");
+
+    // Each eye in its own output.
+    m_Support.m_Settings.m_StereoMode = 1;
+    vCapabilitiesManager::CreateInstance();
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(8, true);
+    for (const bool singlePass : {false, true}) {
+        m_Support.m_Host.m_SinglePassStereoRequest = singlePass;
+        m_Support.m_Settings.m_BackgroundColor = {1, 0, singlePass ? 1.0f : 0.0f, 1};
+        Generate();
+        Update(m_Factory.GetPassBuffer(), m_Factory.GetTexturesBuffer());
+        Run(MakeRequest(32));
+        for (const char* const output : {"BackBufferLeft", "BackBufferRight"}) {
+            EXPECT_EQ(Get(output, 3), Texel()) << output;
+            EXPECT_EQ(Get(output, 4), (Texel{255, 0, static_cast<uint8_t>(singlePass ? 255 : 0), 255}))
+                << output;
+        }
+    }
+}
+
+// The sky's light comes from the background, which the scene draws too.
+TEST_F(vNEWindowFrameTest, KeepsABackgroundThatLightsTheScene) {
+    m_Factory.SetWindowType(vNEPassSystemFactory::vWindow::eDefault);
+    KelRurProceduralIBLData sky;
+    sky.m_SourceKind = 2;
+    m_Support.UseEnvironment().m_GlobalLighting.m_SkyLighting = sky;
+    const PassText frame = Generate();
+    EXPECT_EQ(TakeReports(), std::vector<std::string>());
 }
 
 TEST_F(vNEWindowFrameTest, RunsEveryKindOfFrame) {
