@@ -1,8 +1,9 @@
 #include "factory/vNE3DScene.h"
 
 #include "factory/vNEAuxiliaryMaps.h"
-#include "factory/vNEBackground.h"
+#include "factory/vNEBackgroundPasses.h"
 #include "factory/vNECappingPasses.h"
+#include "factory/vNEClippingPasses.h"
 #include "factory/vNECustomPasses.h"
 #include "factory/vNECustomPostEffects.h"
 #include "factory/vNEGBufferPasses.h"
@@ -13,7 +14,7 @@
 #include "factory/vNETransparency.h"
 #include "model/vNEPassDevice.h"
 #include "techniques/vNEAmbientOcclusion.h"
-#include "techniques/vNEGround.h"
+#include "techniques/vNEGroundPasses.h"
 #include "techniques/vNEHashGridAO.h"
 #include "techniques/vNEHashGridResources.h"
 #include "techniques/vNEMirrorMap.h"
@@ -21,7 +22,7 @@
 #include "techniques/vNERayTracedSSR.h"
 #include "techniques/vNEScreenSpaceReflections.h"
 #include "techniques/vNESkyEffects.h"
-#include "techniques/vNEVoxelAO.h"
+#include "techniques/vNEVoxelAOPasses.h"
 #include "views/vNEViewpointFilters.h"
 
 using vTechnique = vNEPassSystemFactory::vTechnique;
@@ -38,7 +39,7 @@ void vNE3DScene::_Generate3DScene(KelSupport& support, vTechnique::EType techniq
         vNERayTracedScene(m_Frame)._DrawRayTracingResultInScene(support, dynamic);
         return;
     }
-    vNEBackground(m_Frame)._GenerateSectionAndClipping();
+    vNEClippingPasses(m_Frame)._GenerateSectionAndClipping();
     vNEMirrorMap(m_Frame)._GenerateMirrorMap(support, technique);
     _GenerateBackground(support);
     _GenerateAuxiliaryMaps(support);
@@ -65,9 +66,9 @@ void vNE3DScene::_GenerateBackground(KelSupport& support) {
     }
     m_Passes._ClearDepth(1.0f);
     vNEAuxiliaryMaps(m_Frame)._GenerateMotionVectorMap(support);
-    m_Frame._ForEachView([&] { vNEBackground(m_Frame)._GenerateBackground(support); });
+    m_Frame._ForEachView([&] { vNEBackgroundPasses(m_Frame)._GenerateBackground(support); });
     if (m_Algo.GroundZPrepass == 1) {
-        vNEGround(m_Frame)._GenerateGroundZPrepass();
+        vNEGroundPasses(m_Frame)._GenerateGroundZPrepass();
     }
 }
 
@@ -95,7 +96,7 @@ void vNE3DScene::_GenerateRayTracedMaps(KelSupport& support, bool dynamic) {
 void vNE3DScene::_GenerateRayTracedElements(KelSupport& support, bool dynamic) {
     const bool isHybrid = m_Algo.RasterMode == eHybrid;
     if (isHybrid || m_Algo.HasViewMode(vNEViewMode::HiddenLines)) {
-        vNEGround(m_Frame)._GenerateGround(support);
+        vNEGroundPasses(m_Frame)._GenerateGround(support);
     }
     if (isHybrid) {
         vNERayTracedScene(m_Frame)._DrawRayTracingResultInScene(support, dynamic);
@@ -154,7 +155,7 @@ void vNE3DScene::_GenerateOpaqueElements(KelSupport& support) {
 }
 
 void vNE3DScene::_GenerateGroundAndOcclusion(KelSupport& support, bool dynamic) {
-    vNEGround ground(m_Frame);
+    vNEGroundPasses ground(m_Frame);
     if (m_Algo.RasterMode == eRasterOnly && !m_Algo.HasViewMode(vNEViewMode::HiddenLines)) {
         ground._GenerateGround(support);
     }
@@ -164,7 +165,7 @@ void vNE3DScene::_GenerateGroundAndOcclusion(KelSupport& support, bool dynamic) 
                                     vNEFilter::EType::Grid);
     }
     m_Frame._ForEachView([&] { vNEAmbientOcclusion(m_Frame)._GenerateSSAO(support, dynamic); });
-    m_Frame._ForEachView([&] { vNEVoxelAO(m_Frame)._GenerateVoxelAO(support, dynamic); });
+    m_Frame._ForEachView([&] { vNEVoxelAOPasses(m_Frame)._GenerateVoxelAO(support, dynamic); });
 }
 
 void vNE3DScene::_GenerateEdges(KelSupport& support) {
@@ -221,9 +222,9 @@ void vNE3DScene::_GenerateOverlays(KelSupport& support, vTechnique::EType techni
         reflections._GenerateSSRRTDraw(m_Targets.m_Reflections.m_TransparentOutput, true);
     }
     if (m_Algo.GroundZTestAfter) {
-        vNEGround(m_Frame)._GenerateGroundZPass(support,
-                                                static_cast<uint32_t>(vNEViewpointFilters::eGridOverlay),
-                                                vNEFilter::EType::GroundGridOverload);
+        vNEGroundPasses(m_Frame)._GenerateGroundZPass(
+            support, static_cast<uint32_t>(vNEViewpointFilters::eGridOverlay),
+            vNEFilter::EType::GroundGridOverload);
     }
     others._GenerateOtherPass(support);
     if (m_Algo.GPUPicking) {

@@ -7,7 +7,7 @@
 #include "factory/vNESceneDepthOptions.h"
 #include "factory/vNEScenePasses.h"
 #include "factory/vNETargetCopies.h"
-#include "techniques/vNEGround.h"
+#include "techniques/vNEGroundPasses.h"
 
 using ELocation = vNEFrameTargets::ELocation;
 
@@ -100,7 +100,7 @@ void vNEGBufferPasses::_GenerateRTGBuffer(KelSupport& support) {
         materials = m_Passes._PushGlobalShaderOption("OutputMaterialEval", 1);
     }
     _DrawSolids(support);
-    vNEGround(m_Frame)._GenerateGroundWriteZ();
+    vNEGroundPasses(m_Frame)._GenerateGroundWriteZ();
 }
 
 void vNEGBufferPasses::_GenerateRTGBufferTransparent(KelSupport&) {

@@ -8,7 +8,7 @@
 
 #include "factory/vNEAlgorithmDecisions.h"
 #include "factory/vNEAuxiliaryMaps.h"
-#include "factory/vNEBackground.h"
+#include "factory/vNEBackgroundPasses.h"
 #include "factory/vNECappingPasses.h"
 #include "factory/vNEColorProcessing.h"
 #include "factory/vNECustomPostEffects.h"
@@ -19,7 +19,7 @@
 #include "techniques/vNEBloom.h"
 #include "techniques/vNEDepthOfField.h"
 #include "techniques/vNEExposure.h"
-#include "techniques/vNEGround.h"
+#include "techniques/vNEGroundPasses.h"
 #include "techniques/vNELighting.h"
 #include "techniques/vNEMirrorMap.h"
 #include "techniques/vNEProceduralIBL.h"
@@ -165,7 +165,7 @@ void vNELargeAssembly::_GenerateLargeAsmTransparency(KelSupport& support, bool w
 
     vNEScope fbo = m_FrameBuffers._PushFBO(targets.m_OpaqueColor, targets.m_OpaqueDepth, samples);
     if (step == LargeAsmInit) {
-        vNEBackground(m_Frame)._GenerateBackground(support);
+        vNEBackgroundPasses(m_Frame)._GenerateBackground(support);
     }
     if (withShadows) {
         vNEMirrorMap(m_Frame)._GenerateMirrorMap(support, vTechnique::eStatic);
@@ -225,7 +225,7 @@ void vNELargeAssembly::_DrawTransparentElements(KelSupport& support) {
 }
 
 void vNELargeAssembly::_DrawGround(KelSupport& support) {
-    vNEGround ground(m_Frame);
+    vNEGroundPasses ground(m_Frame);
     ground._GenerateGround(support);
     if (m_Algo.GroundZTestBefore) {
         ground._GenerateGroundZPass(support, static_cast<uint32_t>(vNEViewpointFilters::eGrid),
@@ -329,7 +329,7 @@ void vNELargeAssembly::_GenerateLargeAsmComposition(KelSupport& support) {
     showLayer({middleX, 0, width, middleY}, [&] {
         vNELighting(m_Frame)._DeclareIBLTextures(support);
         vNEProceduralIBL(m_Frame)._GenerateProceduralIBL(support);
-        vNEBackground(m_Frame)._GenerateBackground(support);
+        vNEBackgroundPasses(m_Frame)._GenerateBackground(support);
         _DrawGround(support);
     });
     showLayer({0, middleY, middleX, height}, [&] {

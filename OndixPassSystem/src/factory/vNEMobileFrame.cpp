@@ -8,7 +8,7 @@
 #include <algorithm>
 
 #include "factory/vNEAlgorithmDecisions.h"
-#include "factory/vNEBackground.h"
+#include "factory/vNEBackgroundPasses.h"
 #include "factory/vNEScenePasses.h"
 #include "techniques/vNEDebugViews.h"
 #include "techniques/vNELighting.h"
@@ -193,7 +193,7 @@ void vNEMobileFrame::_GenerateMobileBackground(KelSupport& support) {
         _DrawMap(m_Resources._DeclareTextureFile("BackgroundTexture", picture->m_File, false),
                  vNEPassClear::Depth);
     } else {
-        vNEBackground(m_Frame)._GenerateBackground(support);
+        vNEBackgroundPasses(m_Frame)._GenerateBackground(support);
     }
 }
 

@@ -11,7 +11,7 @@
 
 #include "factory/vNEAlgorithmDecisions.h"
 #include "factory/vNEAuxiliaryMaps.h"
-#include "factory/vNEBackground.h"
+#include "factory/vNEClippingPasses.h"
 #include "factory/vNECustomPasses.h"
 #include "factory/vNEHMDComposition.h"
 #include "factory/vNEMainRendering.h"
@@ -28,7 +28,7 @@
 #include "techniques/vNELighting.h"
 #include "techniques/vNEProceduralIBL.h"
 #include "techniques/vNEShadowMaps.h"
-#include "techniques/vNEVoxelAO.h"
+#include "techniques/vNEVoxelAOPasses.h"
 
 using vTechnique = vNEPassSystemFactory::vTechnique;
 
@@ -108,7 +108,7 @@ void vNEWindowFrame::_DrawSavedPicture(KelSupport& support) {
     vNETargetCopies copies(m_Frame);
     copies._BlitToCurrentFBO(m_Targets.m_SpriteColor);
     copies._BlitToCurrentFBO(m_Targets.m_SpriteDepth);
-    vNEBackground(m_Frame)._GenerateSectionAndClipping();
+    vNEClippingPasses(m_Frame)._GenerateSectionAndClipping();
     vNEHighlight highlight(m_Frame);
     highlight._GenerateHighlight(support, vNEHighlight::eHighlight);
     highlight._GenerateHighlight(support, vNEHighlight::ePreHighlight);
@@ -123,7 +123,7 @@ void vNEWindowFrame::_DrawSavedPicture(KelSupport& support) {
 void vNEWindowFrame::_DrawScene(KelSupport& support, bool dynamic) {
     vNEProceduralIBL(m_Frame)._GenerateProceduralIBL(support);
     vNEShadowMaps(m_Frame)._GenerateShadowMaps(support, true, true, true);
-    vNEVoxelAO(m_Frame)._GenerateVoxelMap(support);
+    vNEVoxelAOPasses(m_Frame)._GenerateVoxelMap(support);
     vNECustomPasses(m_Frame)._InjectCustomPasses(support, vNECustomPasses::eBeforeViews);
     vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportBuffers);
     if (m_Frame.m_RTX.m_AmbientOcclusion) {

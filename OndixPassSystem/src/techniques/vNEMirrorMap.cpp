@@ -8,7 +8,7 @@
 
 #include "factory/vNE3DScene.h"
 #include "factory/vNEAlgorithmDecisions.h"
-#include "factory/vNEBackground.h"
+#include "factory/vNEBackgroundPasses.h"
 #include "factory/vNELargeAssembly.h"
 #include "factory/vNEPostEffects.h"
 #include "factory/vNETargetCopies.h"
@@ -135,7 +135,7 @@ void vNEMirrorMap::_DrawMirroredScene(KelSupport& support, EType technique, cons
     const vNEScope option = m_Passes._PushGlobalShaderOption("DRAW_MIRROR", 1);
     if (m_Algo.LargeAsmStep == LargeAsmNone &&
         std::ranges::all_of(plane.m_MirrorBackgroundOnly, [](uint32_t on) { return on != 0; })) {
-        m_Frame._ForEachView([&] { vNEBackground(m_Frame)._GenerateBackground(support); });
+        m_Frame._ForEachView([&] { vNEBackgroundPasses(m_Frame)._GenerateBackground(support); });
         return;
     }
     const vNEScope casters = m_Stacks._PushRequiredSceneGraphFilter(vNEFilter::EType::ReflectionsCaster);

@@ -4,7 +4,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
-#include "factory/vNEBackground.h"
+#include "factory/vNEBackgroundPasses.h"
 #include "model/vNEPassSystemEffectSets.h"
 #include "techniques/vNESkyEffects.h"
 #include "views/vNECameraSet.h"
@@ -142,7 +142,7 @@ std::string vNEProceduralIBL::_CaptureBackground(const KelRurProceduralIBLData& 
         const vNEScope camera = m_Stacks._PushManualCamera(ToArray(view), ToArray(projection));
         const vNEScope fbo = m_FrameBuffers._PushFBO(capture, {}, 1, face);
         const vNEScope option = m_Passes._PushGlobalShaderOption("GENERATE_IBL", 1);
-        vNEBackground(m_Frame)._GenerateBackground(support);
+        vNEBackgroundPasses(m_Frame)._GenerateBackground(support);
         vNESkyEffects(m_Frame)._GenerateSkyScattering(support);
     }
     return capture;

@@ -3,7 +3,8 @@
 #include <TestSupport.h>
 
 #include "FrameTestTools.h"
-#include "factory/vNEBackground.h"
+#include "factory/vNEBackgroundPasses.h"
+#include "factory/vNEClippingPasses.h"
 
 using vTechnique = vNEPassSystemFactory::vTechnique;
 
@@ -95,7 +96,7 @@ TEST_F(vNE3DSceneTest, KeepsTheDepthForOcclusionByEye) {
 }
 
 TEST_F(vNE3DSceneTest, ClearsTheBackgroundForWhatIsBehindIt) {
-    vNEBackground background(m_Frame);
+    vNEBackgroundPasses background(m_Frame);
     const auto generate = [&] {
         background._GenerateBackground(m_Support);
         return TakeGroup();
@@ -119,7 +120,7 @@ TEST_F(vNE3DSceneTest, DrawsOverThePictureBelowAViewport) {
     m_Settings.m_WindowType = vNEPassSystemFactory::vWindow::eDefault;
     m_Settings.m_NormalizedViewport = {0.5f, 0, 1, 1};
     m_Frame.m_Targets.m_BackBufferColor = "BackBufferColor";
-    vNEBackground(m_Frame)._GenerateBackground(m_Support);
+    vNEBackgroundPasses(m_Frame)._GenerateBackground(m_Support);
     const PassText::Group group = TakeGroup();
     EXPECT_NE(group.List().find("Blit from BackBuffer to Background\n"), std::string::npos);
     EXPECT_EQ(group["PostEffect_DrawMap_Replace"].m_Members["Coordinates"], "-1 0 1 1");
@@ -128,7 +129,7 @@ TEST_F(vNE3DSceneTest, DrawsOverThePictureBelowAViewport) {
 TEST_F(vNE3DSceneTest, MakesTheDataOfCurveClippingOnce) {
     m_Frame.m_Targets.m_CurveClippingData = "CurveClippingData";
     const auto generate = [&] {
-        vNEBackground(m_Frame)._GenerateSectionAndClipping();
+        vNEClippingPasses(m_Frame)._GenerateSectionAndClipping();
         return ListElements(TakeGroup(), "SkipFlag");
     };
     EXPECT_EQ(generate(), "SectionProfile:12 ClippingVolume:13 CurveClipping:17 ");

@@ -1,19 +1,19 @@
-#include "techniques/vNEGround.h"
+#include "techniques/vNEGroundPasses.h"
 
 #include "TechniqueTestTools.h"
 
 namespace {
 
-class vNEGroundTest : public vTechniqueTest {
+class vNEGroundPassesTest : public vTechniqueTest {
 protected:
-    vNEGroundTest() {
+    vNEGroundPassesTest() {
         m_Frame.m_Algo.GroundActivation = true;
         m_Frame.m_Algo.Lighting = false;
         m_Frame.m_Shadows = &m_Shadows;
     }
 
     PassText::Pass Generate() {
-        vNEGround(m_Frame)._GenerateGround(m_Support);
+        vNEGroundPasses(m_Frame)._GenerateGround(m_Support);
         const PassText::Group passes = TakeGroup();
         EXPECT_EQ(passes.m_Passes.size(), 1u);
         return passes.m_Passes.empty() ? PassText::Pass() : passes.m_Passes.back();
@@ -24,9 +24,9 @@ protected:
 
 }  // namespace
 
-TEST_F(vNEGroundTest, IsDrawnOnlyWhenActive) {
+TEST_F(vNEGroundPassesTest, IsDrawnOnlyWhenActive) {
     const auto generateAll = [&] {
-        vNEGround ground(m_Frame);
+        vNEGroundPasses ground(m_Frame);
         ground._GenerateGround(m_Support);
         ground._GenerateGroundZPrepass();
         ground._GenerateGroundWriteZ();
@@ -50,7 +50,7 @@ TEST_F(vNEGroundTest, IsDrawnOnlyWhenActive) {
     EXPECT_EQ(generateAll().List(), "");
 }
 
-TEST_F(vNEGroundTest, LeavesTheFrameBufferAsItWas) {
+TEST_F(vNEGroundPassesTest, LeavesTheFrameBufferAsItWas) {
     using ELocation = vNEFrameTargets::ELocation;
     auto& outputs = m_Frame.m_Targets.m_Outputs;
     vNEFrameBuffers& buffers = m_Frame.m_FrameBuffers;
@@ -69,7 +69,7 @@ TEST_F(vNEGroundTest, LeavesTheFrameBufferAsItWas) {
     EXPECT_TRUE(buffers.m_Stack.HasColorBuffer(ELocation::eGPUPicking));
 }
 
-TEST_F(vNEGroundTest, ShowsItsShadows) {
+TEST_F(vNEGroundPassesTest, ShowsItsShadows) {
     m_Frame.m_Algo.GroundShadowMode = 2;
     m_Frame.m_Targets.m_Shadows.m_Ground = "GroundShadow";
     m_Frame.m_Targets.m_Shadows.m_Buffer = "ShadowBuffer";
@@ -90,7 +90,7 @@ TEST_F(vNEGroundTest, ShowsItsShadows) {
     EXPECT_EQ(Generate().m_Members["ShaderOptions"], "StdLighting 1");
 }
 
-TEST_F(vNEGroundTest, ShowsHashGridResults) {
+TEST_F(vNEGroundPassesTest, ShowsHashGridResults) {
     m_Frame.m_RTX.m_HashGridAO = true;
     m_Frame.m_Targets.m_HashGrid.m_Output[0] = "Occlusion";
     m_Frame.m_Targets.m_HashGrid.m_SlotCount = 2;

@@ -3,13 +3,12 @@
 
 class KelSupport;
 
-// What lies behind the scene, and how sections and clipping cut it.
-class vNEBackground final : public vNEGenerator {
+// What lies behind the scene.
+class vNEBackgroundPasses final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
     void _GenerateBackground(KelSupport& support);
-    void _GenerateSectionAndClipping();
 
 private:
     using ECamera = vNEPassSystemCamera::EType;
@@ -19,5 +18,4 @@ private:
     // For supports that draw over the picture that they already have.
     void _DrawExistingPicture();
     void _DrawBackgroundElements();
-    void _GenerateCurveClippingData();
 };

@@ -4,7 +4,7 @@
 class KelSupport;
 
 // The ground plane.
-class vNEGround final : public vNEGenerator {
+class vNEGroundPasses final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 

@@ -1,4 +1,4 @@
-#include "factory/vNEBackground.h"
+#include "factory/vNEBackgroundPasses.h"
 
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelSupport.h>
@@ -9,7 +9,6 @@
 #include "factory/vNEMapDrawing.h"
 #include "factory/vNETargetCopies.h"
 #include "model/vNEPassDevice.h"
-#include "views/vNEViewpointFilters.h"
 
 namespace {
 
@@ -25,7 +24,7 @@ bool IsTransparentViewer(const l_KelSupport& letter) {
 
 }  // namespace
 
-void vNEBackground::_GenerateBackground(KelSupport& support) {
+void vNEBackgroundPasses::_GenerateBackground(KelSupport& support) {
     if (!m_Algo.Background) {
         return;
     }
@@ -49,13 +48,13 @@ void vNEBackground::_GenerateBackground(KelSupport& support) {
     _DrawBackgroundElements();
 }
 
-vNEBackground::ECamera vNEBackground::_GetCameraType() const {
+vNEBackgroundPasses::ECamera vNEBackgroundPasses::_GetCameraType() const {
     const auto& cameras = m_Stacks.GetCameras();
     const auto index = static_cast<size_t>(static_cast<uint32_t>(m_Stacks._GetCurrentCamera()));
     return index < cameras.size() ? cameras[index].m_Type : ECamera::Viewpoint;
 }
 
-void vNEBackground::_ClearForHMD(const KelRurColorf& color) {
+void vNEBackgroundPasses::_ClearForHMD(const KelRurColorf& color) {
     vNEPassClear clear;
     clear.m_Color = color;
     clear.m_Slice = static_cast<uint32_t>(std::max(m_State.m_View, 0));
@@ -66,7 +65,7 @@ void vNEBackground::_ClearForHMD(const KelRurColorf& color) {
     m_Passes._AddPass(stencil);
 }
 
-void vNEBackground::_DrawExistingPicture() {
+void vNEBackgroundPasses::_DrawExistingPicture() {
     m_Passes._ClearDepthStencil(1.0f, 0);
     const auto slice = static_cast<uint32_t>(std::max(m_State.m_View, 0));
     std::string picture;
@@ -93,7 +92,7 @@ void vNEBackground::_DrawExistingPicture() {
     vNEMapDrawing(m_Frame)._DrawMap(picture, vNEMapDrawing::eReplace, rectangle, slice);
 }
 
-void vNEBackground::_DrawBackgroundElements() {
+void vNEBackgroundPasses::_DrawBackgroundElements() {
     const vNEScope camera = m_Stacks._PushCamera(ECamera::Background);
     vNEPassRenderSceneGraph pass;
     pass.AddFilter(vNEFilter::EType::Background);
@@ -113,36 +112,5 @@ void vNEBackground::_DrawBackgroundElements() {
     const int32_t view = m_State.m_Eye == vNEFrameState::eMono ? std::max(m_State.m_View, 0)
                                                                : m_State.m_Eye == vNEFrameState::eRight;
     pass.SetShaderOption("VIEW_ID", static_cast<uint16_t>(view));
-    m_Passes._AddPass(pass);
-}
-
-void vNEBackground::_GenerateSectionAndClipping() {
-    const auto add = [&](const char* name, vNEFilter::EType elements, vNEPassFilter::EType filter) {
-        const vNEScope passFilter = m_Stacks._PushPassFilterType(filter);
-        vNEPassRenderClipMapAndData pass(name);
-        pass.AddFilter(elements);
-        m_Passes._AddPass(pass);
-    };
-    if (m_Algo.SectioningAllowed) {
-        add("SectionProfile", vNEFilter::EType::SectionProfile, vNEViewpointFilters::eSectionProfiles);
-    }
-    if (m_Algo.ClippingVolAllowed != 0) {
-        add("ClippingVolume", vNEFilter::EType::ClippingVolume, vNEViewpointFilters::eClippingVolumes);
-    }
-    if (m_Algo.CurveClippingAllowed && !m_State.m_CurveClippingGenerated &&
-        !m_Targets.m_CurveClippingData.empty()) {
-        _GenerateCurveClippingData();
-    }
-}
-
-void vNEBackground::_GenerateCurveClippingData() {
-    m_State.m_CurveClippingGenerated = true;
-    const vNEScope passFilter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eCurveClipping);
-    // The renderer knows this buffer's format by its code, the character 33, not by a name.
-    m_Targets.m_CurveClippingData = m_Resources._DeclareTextureBuffer(
-        m_Targets.m_CurveClippingData, {.m_Kind = 0, .m_Format = "!", .m_Size = 16});
-    vNEPassRenderCurveClippingData pass;
-    pass.m_CurveClippingData = m_Targets.m_CurveClippingData;
-    pass.AddFilter(vNEFilter::EType::CurveClipping);
     m_Passes._AddPass(pass);
 }

@@ -1,4 +1,4 @@
-#include "techniques/vNEVoxelAO.h"
+#include "techniques/vNEVoxelAOPasses.h"
 
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelSupport.h>
@@ -52,7 +52,7 @@ vNEPassComputeShader MakeComputePass(const char* material, uint32_t size) {
 
 }  // namespace
 
-void vNEVoxelAO::_GenerateVoxelMap(KelSupport& support) {
+void vNEVoxelAOPasses::_GenerateVoxelMap(KelSupport& support) {
     const KelRurVoxelAOData* const data = GetData(support);
     if (!m_Algo.RequiredMaps[vNERequiredMap::VoxelMap] || !data) {
         return;
@@ -78,14 +78,14 @@ void vNEVoxelAO::_GenerateVoxelMap(KelSupport& support) {
     _GenerateVoxelMips(*data, volume);
 }
 
-void vNEVoxelAO::_ClearVoxels(const KelRurVoxelAOData& data) {
+void vNEVoxelAOPasses::_ClearVoxels(const KelRurVoxelAOData& data) {
     vNEPassComputeShader pass = MakeComputePass("PostEffect_VoxelMapClear", GetSize(data));
     pass.AddInput(m_Targets.m_VoxelMap);
     SetPassOption(pass, "IMAGE_DEPTH", GetSize(data));
     m_Passes._AddPass(pass);
 }
 
-void vNEVoxelAO::_DrawVoxels(const KelRurVoxelAOData& data) {
+void vNEVoxelAOPasses::_DrawVoxels(const KelRurVoxelAOData& data) {
     enum EMethod : uint32_t { ePlain, eWithDerivatives, eConservative };
 
     // Nothing is written to it: it gives the rasteriser a viewport of the volume's size.
@@ -116,7 +116,8 @@ void vNEVoxelAO::_DrawVoxels(const KelRurVoxelAOData& data) {
     m_Passes._AddPass(vNEPassBarrier(vNEPassBarrier::ShaderImageAccess, "Voxel Image Barrier"));
 }
 
-void vNEVoxelAO::_GenerateVoxelMips(const KelRurVoxelAOData& data, const vNEPassSystemTextureDesc& volume) {
+void vNEVoxelAOPasses::_GenerateVoxelMips(const KelRurVoxelAOData& data,
+                                          const vNEPassSystemTextureDesc& volume) {
     const std::string& map = m_Targets.m_VoxelMap;
     if (data.m_MipmapMode == eByRenderer) {
         vNEPassGenerateMips pass("Generate Voxel Map Mips");
@@ -144,7 +145,7 @@ void vNEVoxelAO::_GenerateVoxelMips(const KelRurVoxelAOData& data, const vNEPass
     }
 }
 
-void vNEVoxelAO::_GenerateVoxelAO(KelSupport& support, bool dynamic) {
+void vNEVoxelAOPasses::_GenerateVoxelAO(KelSupport& support, bool dynamic) {
     const KelRurVoxelAOData* const data = GetData(support);
     if (!m_Algo.VoxelAO || !data) {
         return;
@@ -157,7 +158,7 @@ void vNEVoxelAO::_GenerateVoxelAO(KelSupport& support, bool dynamic) {
     }
 }
 
-void vNEVoxelAO::_TraceCones(const KelRurVoxelAOData& data, uint32_t technique) {
+void vNEVoxelAOPasses::_TraceCones(const KelRurVoxelAOData& data, uint32_t technique) {
     vNEPostEffectDesc effect;
     effect.m_MaterialName = "PostEffect_VoxelAO";
     effect.SetTexture("s_VoxelMap", m_Targets.m_VoxelMap);
@@ -196,7 +197,7 @@ void vNEVoxelAO::_TraceCones(const KelRurVoxelAOData& data, uint32_t technique) 
     m_Passes._AddPass(pass);
 }
 
-void vNEVoxelAO::_DrawDebugView(const KelRurVoxelAOData& data, uint32_t technique) {
+void vNEVoxelAOPasses::_DrawDebugView(const KelRurVoxelAOData& data, uint32_t technique) {
     vNEPostEffectDesc effect;
     effect.m_MaterialName = "PostEffect_VoxelMap_Debug";
     effect.SetTexture("s_SourceTex", m_Targets.m_VoxelMap);

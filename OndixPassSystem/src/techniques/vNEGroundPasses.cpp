@@ -1,4 +1,4 @@
-#include "techniques/vNEGround.h"
+#include "techniques/vNEGroundPasses.h"
 
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelSupport.h>
@@ -20,7 +20,7 @@ constexpr int s_AllWireframe = 1;
 
 }  // namespace
 
-void vNEGround::_GenerateGround(KelSupport& support) {
+void vNEGroundPasses::_GenerateGround(KelSupport& support) {
     if (!m_Algo.GroundActivation) {
         return;
     }
@@ -63,7 +63,7 @@ void vNEGround::_GenerateGround(KelSupport& support) {
     }
 }
 
-std::string vNEGround::_GetTechnique(std::string name, bool withoutPolygonOffset) const {
+std::string vNEGroundPasses::_GetTechnique(std::string name, bool withoutPolygonOffset) const {
     if (withoutPolygonOffset) {
         name += ".NoPolyOff";
     }
@@ -73,7 +73,7 @@ std::string vNEGround::_GetTechnique(std::string name, bool withoutPolygonOffset
     return name;
 }
 
-void vNEGround::_AddGroundPass(vNEPassRenderSceneGraph& pass, std::string technique) {
+void vNEGroundPasses::_AddGroundPass(vNEPassRenderSceneGraph& pass, std::string technique) {
     pass.SetEffect("NESceneEffectEx", std::move(technique), "Default");
     if (m_Algo.LogDepth) {
         pass.SetShaderOption("LogDepth", 1);
@@ -81,7 +81,7 @@ void vNEGround::_AddGroundPass(vNEPassRenderSceneGraph& pass, std::string techni
     m_Passes._AddPass(pass);
 }
 
-void vNEGround::_SetShadows(vNEPassRenderSceneGraph& pass) {
+void vNEGroundPasses::_SetShadows(vNEPassRenderSceneGraph& pass) {
     if (m_Algo.GroundShadowMode == 1) {
         vNEShadowMaps(m_Frame)._BindShadowMaps(pass);
     } else if (m_Algo.GroundShadowMode == 2 && m_Frame.m_Shadows) {
@@ -89,7 +89,7 @@ void vNEGround::_SetShadows(vNEPassRenderSceneGraph& pass) {
     }
 }
 
-void vNEGround::_SetGroundShadows(vNEPassRenderSceneGraph& pass) {
+void vNEGroundPasses::_SetGroundShadows(vNEPassRenderSceneGraph& pass) {
     const vNEShadows& shadows = *m_Frame.m_Shadows;
     const auto set = [&pass](const char* name, size_t value = 1) {
         pass.SetShaderOption(name, static_cast<uint16_t>(value));
@@ -121,7 +121,7 @@ void vNEGround::_SetGroundShadows(vNEPassRenderSceneGraph& pass) {
     set("GROUND_SHADOW");
 }
 
-void vNEGround::_SetHashGridResults(vNEPassRenderSceneGraph& pass) {
+void vNEGroundPasses::_SetHashGridResults(vNEPassRenderSceneGraph& pass) {
     const vNEPassSystemFactory::RTXAlgoProperties& rtx = m_Frame.m_RTX;
     const vNEHashGridState& hashGrid = m_Targets.m_HashGrid;
     if (!rtx.m_HashGridAO && !rtx.m_HashGridShadows && !rtx.m_HashGridAOWithIBL) {
@@ -154,7 +154,7 @@ void vNEGround::_SetHashGridResults(vNEPassRenderSceneGraph& pass) {
     m_Resources._Bind(pass, hashGrid.m_Output[0], EBinding::RenderTarget, "RTAOOutput");
 }
 
-void vNEGround::_GenerateGroundZPrepass() {
+void vNEGroundPasses::_GenerateGroundZPrepass() {
     if (!m_Algo.GroundActivation) {
         return;
     }
@@ -167,7 +167,7 @@ void vNEGround::_GenerateGroundZPrepass() {
     _AddGroundPass(pass, _GetTechnique("GroundWriteZ", m_Algo.VoxelAO));
 }
 
-void vNEGround::_GenerateGroundWriteZ() {
+void vNEGroundPasses::_GenerateGroundWriteZ() {
     if (!m_Algo.GroundActivation || !m_Algo.RayTracedEffects) {
         return;
     }
@@ -181,7 +181,8 @@ void vNEGround::_GenerateGroundWriteZ() {
     _AddGroundPass(pass, _GetTechnique("GroundWriteZ", isExact));
 }
 
-void vNEGround::_GenerateGroundZPass(KelSupport& support, uint32_t passFilterType, vNEFilter::EType filter) {
+void vNEGroundPasses::_GenerateGroundZPass(KelSupport& support, uint32_t passFilterType,
+                                           vNEFilter::EType filter) {
     using vData = KelRurInfiniteEnvironmentExtendedData;
     if (!m_Algo.GroundActivation) {
         return;

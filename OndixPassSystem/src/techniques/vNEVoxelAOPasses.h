@@ -5,7 +5,7 @@ class KelSupport;
 struct KelRurVoxelAOData;
 
 // Ambient occlusion from a coarse volume of the scene. The volume is made once for all views.
-class vNEVoxelAO final : public vNEGenerator {
+class vNEVoxelAOPasses final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 

@@ -1,17 +1,17 @@
-#include "techniques/vNEVoxelAO.h"
+#include "techniques/vNEVoxelAOPasses.h"
 
 #include "TechniqueTestTools.h"
 
 namespace {
 
-class vNEVoxelAOTest : public vTechniqueTest {
+class vNEVoxelAOPassesTest : public vTechniqueTest {
 protected:
-    vNEVoxelAOTest() {
+    vNEVoxelAOPassesTest() {
         m_Frame.m_Algo.VoxelAO = m_Frame.m_Algo.RequiredMaps[vNERequiredMap::VoxelMap] = true;
     }
 
     PassText::Group Generate() {
-        vNEVoxelAO voxels(m_Frame);
+        vNEVoxelAOPasses voxels(m_Frame);
         voxels._GenerateVoxelMap(m_Support);
         voxels._GenerateVoxelAO(m_Support, false);
         EXPECT_TRUE(TakeReports().empty());
@@ -23,7 +23,7 @@ protected:
 
 }  // namespace
 
-TEST_F(vNEVoxelAOTest, TracesConesThroughAVolume) {
+TEST_F(vNEVoxelAOPassesTest, TracesConesThroughAVolume) {
     m_Data.m_VoxelSize = 64;
     m_Data.m_VoxelMipLevels = 3;
     m_Data.m_MipmapMode = 3;
@@ -52,7 +52,7 @@ TEST_F(vNEVoxelAOTest, TracesConesThroughAVolume) {
     EXPECT_EQ(Generate().List(), "");
 }
 
-TEST_F(vNEVoxelAOTest, TracesOnceForAllSamplesOfAPixel) {
+TEST_F(vNEVoxelAOPassesTest, TracesOnceForAllSamplesOfAPixel) {
     m_Data.m_VoxelSize = 0;
     m_Data.m_VoxelMipLevels = UINT32_MAX;
     m_Data.m_SeparateMap = 1;
