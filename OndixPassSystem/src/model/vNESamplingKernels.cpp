@@ -34,6 +34,55 @@ Direction GetMean(std::span<const Direction> directions) {
     return {mean[0] * scale, mean[1] * scale, mean[2] * scale};
 }
 
+// Points in square cells that are as wide as the distance they keep, so that only the nearest cells can hold
+// one that is too near.
+class vPointGrid {
+public:
+    using vPoint = vNESamplingKernels::vPoint;
+
+    vPointGrid(float distance, std::span<const vPoint> points)
+        : m_SquaredDistance(distance * distance),
+          // A little wider, lest rounding puts two near points into cells that don't touch.
+          m_CellCount(std::max(static_cast<int>(0.999f / distance), 1)),
+          m_Cells(static_cast<size_t>(m_CellCount) * static_cast<size_t>(m_CellCount)) {
+        for (const vPoint& point : points) {
+            Add(point);
+        }
+    }
+
+    void Add(const vPoint& point) { _GetCell(_GetIndex(point[0]), _GetIndex(point[1])).push_back(point); }
+
+    bool IsFree(const vPoint& point) {
+        const int column = _GetIndex(point[0]);
+        const int row = _GetIndex(point[1]);
+        const auto isNear = [&](const vPoint& other) {
+            const float dx = point[0] - other[0];
+            const float dy = point[1] - other[1];
+            return dx * dx + dy * dy < m_SquaredDistance;
+        };
+        for (int y = std::max(row - 1, 0); y <= std::min(row + 1, m_CellCount - 1); ++y) {
+            for (int x = std::max(column - 1, 0); x <= std::min(column + 1, m_CellCount - 1); ++x) {
+                if (std::ranges::any_of(_GetCell(x, y), isNear)) {
+                    return false;
+                }
+            }
+        }
+        return true;
+    }
+
+private:
+    int _GetIndex(float coordinate) const {
+        return std::min(static_cast<int>(coordinate * static_cast<float>(m_CellCount)), m_CellCount - 1);
+    }
+    std::vector<vPoint>& _GetCell(int x, int y) {
+        return m_Cells[static_cast<size_t>(y) * static_cast<size_t>(m_CellCount) + static_cast<size_t>(x)];
+    }
+
+    float m_SquaredDistance;
+    int m_CellCount;  // along each side of the unit square
+    std::vector<std::vector<vPoint>> m_Cells;
+};
+
 }  // namespace
 
 float vNESamplingKernels::_Draw() {
@@ -48,19 +97,16 @@ std::vector<vNESamplingKernels::vPoint> vNESamplingKernels::PoissonDisk2D(uint32
     points.reserve(count);
     float distance = 0.5f;
     int rejections = 0;
+    vPointGrid grid(distance, points);
     while (points.size() < count) {
         const float x = _Draw();
         const float y = _Draw();
-        const bool isFree = std::none_of(points.begin(), points.end(), [&](const vPoint& point) {
-            const float dx = x - point[0];
-            const float dy = y - point[1];
-            return dx * dx + dy * dy < distance * distance;
-        });
-        if (isFree) {
-            points.push_back({x, y});
+        if (grid.IsFree({x, y})) {
+            grid.Add(points.emplace_back(vPoint{x, y}));
             rejections = 0;
         } else if (++rejections > maxRejections) {
             distance *= 0.95f;
+            grid = vPointGrid(distance, points);
             rejections = 0;
         }
     }

@@ -6,17 +6,22 @@
 
 TEST(vNESamplingKernels, PointsKeepTheirDistance) {
     vNESamplingKernels kernels;
-    kernels.Seed(16);
-    const auto points = kernels.PoissonDisk2D(36);
-    ASSERT_EQ(points.size(), 36u);
-    for (size_t i = 0; i < points.size(); ++i) {
-        EXPECT_TRUE(points[i][0] >= 0 && points[i][0] <= 1 && points[i][1] >= 0 && points[i][1] <= 1);
-        for (size_t j = 0; j < i; ++j) {
-            EXPECT_GT(std::hypot(points[i][0] - points[j][0], points[i][1] - points[j][1]), 0.1f);
+    for (const auto& [count, distance] : {std::pair{36u, 0.1f}, {1000u, 0.02f}}) {
+        kernels.Seed(16);
+        const auto points = kernels.PoissonDisk2D(count);
+        ASSERT_EQ(points.size(), count);
+        float nearest = 1;
+        for (size_t i = 0; i < points.size(); ++i) {
+            EXPECT_TRUE(points[i][0] >= 0 && points[i][0] <= 1 && points[i][1] >= 0 && points[i][1] <= 1);
+            for (size_t j = 0; j < i; ++j) {
+                nearest =
+                    std::min(nearest, std::hypot(points[i][0] - points[j][0], points[i][1] - points[j][1]));
+            }
         }
+        EXPECT_GT(nearest, distance);
+        kernels.Seed(16);
+        EXPECT_EQ(kernels.PoissonDisk2D(count), points);
     }
-    kernels.Seed(16);
-    EXPECT_EQ(kernels.PoissonDisk2D(36), points);
     EXPECT_TRUE(kernels.PoissonDisk2D(0).empty());
 }
 
