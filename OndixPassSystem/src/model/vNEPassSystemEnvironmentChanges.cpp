@@ -186,7 +186,9 @@ bool CompareSkyLighting(const vEnvironment& previous, const vEnvironment& curren
             return std::tuple(data.m_SourceKind, data.m_DiffuseMapSize, data.m_SpecularMapSize,
                               data.m_Filtered, data.m_DefaultCorrection, data.m_Orientation.IsIdentity());
         };
-        return structure(*before.GetProceduralIBLData()) != structure(*after.GetProceduralIBLData());
+        // The position stands in the cameras.
+        return structure(*before.GetProceduralIBLData()) != structure(*after.GetProceduralIBLData()) ||
+               vChanges::IsCapturedElsewhere(*before.GetProceduralIBLData(), *after.GetProceduralIBLData());
     }
     return false;
 }
@@ -369,6 +371,12 @@ bool CompareMobileBackground(const vEnvironment& previous, const vEnvironment& c
 }
 
 }  // namespace
+
+bool vNEPassSystemEnvironmentChanges::IsCapturedElsewhere(const KelRurProceduralIBLData& previous,
+                                                          const KelRurProceduralIBLData& current) {
+    constexpr uint32_t background = 2;
+    return current.m_SourceKind == background && previous.m_CapturePosition != current.m_CapturePosition;
+}
 
 vNEPassSystemEnvironmentChanges vNEPassSystemEnvironmentChanges::Compare(const vEnvironment* previous,
                                                                          const vEnvironment* current,

@@ -2,6 +2,7 @@
 #include <cstdint>
 
 class KelRurInfiniteEnvironmentExtendedData;
+struct KelRurProceduralIBLData;
 
 // What a change of the host's environment means for the passes of a frame: a difference in a value that they
 // read from a parameter set only needs that set refreshed, any other one needs new passes.
@@ -28,6 +29,9 @@ struct vNEPassSystemEnvironmentChanges {
     static vNEPassSystemEnvironmentChanges Compare(const KelRurInfiniteEnvironmentExtendedData* previous,
                                                    const KelRurInfiniteEnvironmentExtendedData* current,
                                                    bool isMobile);
+    // Whether the sky's light comes from the background as another place sees it.
+    static bool IsCapturedElsewhere(const KelRurProceduralIBLData& previous,
+                                    const KelRurProceduralIBLData& current);
 
     bool m_Regenerate = false;
     uint32_t m_Sets = 0;

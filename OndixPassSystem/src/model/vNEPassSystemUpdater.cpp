@@ -6,6 +6,7 @@
 #include <Arbor/RurQualityData.h>
 
 #include <tuple>
+#include <utility>
 
 namespace {
 
@@ -16,10 +17,11 @@ bool IsAnotherSky(const KelRurProceduralIBLData& previous, const KelRurProcedura
     const auto settings = [](const KelRurProceduralIBLData& data) {
         return std::tie(data.m_SourceKind, data.m_DiffuseMapSize, data.m_DiffuseSampleCount,
                         data.m_SpecularMapSize, data.m_SpecularSampleCount, data.m_ClampValue,
-                        data.m_ImageName);
+                        data.m_ImageName, data.m_Filtered);
     };
-    return settings(previous) != settings(current) || (previous.m_SourceTexture && current.m_SourceTexture &&
-                                                       previous.m_SourceTexture != current.m_SourceTexture);
+    return settings(previous) != settings(current) || vChanges::IsCapturedElsewhere(previous, current) ||
+           (previous.m_SourceTexture && current.m_SourceTexture &&
+            previous.m_SourceTexture != current.m_SourceTexture);
 }
 
 }  // namespace
@@ -59,7 +61,20 @@ void vNEPassSystemUpdater::_RestartProceduralIBL() {
     m_DiffuseStepCount = m_SpecularStepCount = 1;
 }
 
+void vNEPassSystemUpdater::_MarkNotRegenerated() {
+    _RestartProceduralIBL();
+    m_HasProceduralIBL = false;
+}
+
+void vNEPassSystemUpdater::DeclareProceduralIBL() {
+    if (!m_HasProceduralIBL && !m_HadProceduralIBL) {
+        _RestartProceduralIBL();
+    }
+    m_HasProceduralIBL = true;
+}
+
 void vNEPassSystemUpdater::SaveDataSources() {
+    m_HadProceduralIBL = std::exchange(m_HasProceduralIBL, false);
     m_SavedDataSources = m_DataSources;
     m_SavedTextures = m_Textures;
 }

@@ -47,7 +47,7 @@ public:
     void SetGenerated();
     void SetAmbianceChanged() { m_AmbianceChanged = m_SavedAmbianceChanged = true; }
     // The host supplied the texts itself.
-    void _MarkNotRegenerated() { _RestartProceduralIBL(); }
+    void _MarkNotRegenerated();
     // 0 default, 1 mobile
     void SetPlatform(uint32_t platform) { m_Platform = platform; }
 
@@ -61,6 +61,9 @@ public:
     vNEPassSystemDataSources& GetDataSources() { return m_DataSources; }
     // Keeps a texture that the texts refer to.
     void HoldTexture(const ONK::vSmartPtr<vTextureResource>& texture) { m_Textures.push_back(texture); }
+    // The texts have the maps of the sky's procedural lighting. The renderer keeps their content as long as
+    // all generations declare them; otherwise they are filtered anew.
+    void DeclareProceduralIBL();
     // The occlusion mode (KelRurSSAOData::m_Mode) that the passes of a technique were really built for; the
     // values must fit it.
     void SetSSAOMode(uint32_t technique, uint32_t mode);
@@ -121,6 +124,8 @@ private:
     uint32_t m_SpecularStepCount = 32;
     uint32_t m_ProceduralIBLFrame = UINT32_MAX;
     uint32_t m_SavedProceduralIBLFrame = UINT32_MAX;
+    bool m_HasProceduralIBL = false;  // in the present texts, or those being generated
+    bool m_HadProceduralIBL = false;  // in the texts before
 
     std::array<uint32_t, 2> m_SSAOModes = {s_NoMode, s_NoMode};  // static, dynamic
 

@@ -5,7 +5,7 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "factory/vNEBackgroundPasses.h"
-#include "model/vNEPassSystemEffectSets.h"
+#include "model/vNEPassSystemUpdater.h"
 #include "techniques/vNESkyEffects.h"
 #include "views/vNECameraSet.h"
 
@@ -79,6 +79,9 @@ void vNEProceduralIBL::_DeclareProceduralIBLTargets(const KelRurProceduralIBLDat
                                              static_cast<uint32_t>(s_ReflectionModels.size()),
                                              data.ComputeSpecularMipLevel(), persistent));
     targets.m_DiffuseIsBC6H = targets.m_SpecularIsBC6H = false;
+    if (m_Frame.m_Updater) {
+        m_Frame.m_Updater->DeclareProceduralIBL();
+    }
 }
 
 void vNEProceduralIBL::_GenerateProceduralIBL(KelSupport& support) {

@@ -65,6 +65,11 @@ TEST(vNEPassSystemEnvironmentChanges, TellValuesFromStructure) {
         {"SSR temporal", [](vEnvironment& e) { e.m_GlobalLighting.m_SSR->m_Temporal = true; }, s_Regenerate},
         {"sky samples",
          [](vEnvironment& e) { e.m_GlobalLighting.GetProceduralIBLData()->m_DiffuseSampleCount = 7; }, 0},
+        {"capture of a file",
+         [](vEnvironment& e) {
+             e.m_GlobalLighting.GetProceduralIBLData()->m_CapturePosition = {1, 0, 0};
+         },
+         0},
         {"sky kind", [](vEnvironment& e) { e.m_GlobalLighting.m_SkyLighting = KelRurIBLData(); },
          s_Regenerate},
         {"bloom intensity", [](vEnvironment& e) { e.m_Effects.m_Bloom->m_Intensity = 2; },
@@ -114,6 +119,12 @@ TEST(vNEPassSystemEnvironmentChanges, TellValuesFromStructure) {
         const vChanges changes = vChanges::Compare(&previous, &current, false);
         EXPECT_EQ(changes.m_Regenerate ? s_Regenerate : changes.m_Sets, expected) << what;
     }
+
+    vEnvironment here = MakeEnvironment();
+    here.m_GlobalLighting.GetProceduralIBLData()->m_SourceKind = 2;
+    vEnvironment there = here;
+    there.m_GlobalLighting.GetProceduralIBLData()->m_CapturePosition = {1, 0, 0};
+    EXPECT_TRUE(vChanges::Compare(&here, &there, false).m_Regenerate);
 
     EXPECT_TRUE(vChanges::Compare(&previous, nullptr, false).m_Regenerate);
     EXPECT_FALSE(vChanges::Compare(nullptr, nullptr, false).m_Regenerate);

@@ -214,6 +214,19 @@ TEST_F(vNEPassSystemUpdaterTest, SpreadsADeferredSkyOverFramesAndStartsAgainForA
     log.clear();
     draw();
     EXPECT_EQ(log, "xxx ");
+
+    // The renderer keeps what it filtered from texts to texts, but not over texts without the maps.
+    log.clear();
+    for (const bool isLit : {true, true, false, true}) {
+        m_Updater.SaveDataSources();
+        if (isLit) {
+            m_Updater.DeclareProceduralIBL();  // for the static passes
+            m_Updater.DeclareProceduralIBL();  // and the dynamic ones
+        }
+        m_Updater.CopyDataSourcesTo(m_Store);
+        draw();
+    }
+    EXPECT_EQ(log, "xxx -xx --x xxx ");
 }
 
 TEST_F(vNEPassSystemUpdaterTest, HandsOnTheRayTracersPictureOfEachEye) {
