@@ -35,6 +35,8 @@ enum ERasterMode : uint32_t { eRayTracedOnly, eHybrid, eRasterOnly };
 
 void vNE3DScene::_Generate3DScene(KelSupport& support, vTechnique::EType technique) {
     const bool dynamic = technique != vTechnique::eStatic;
+    // That of the group before.
+    _GetOcclusionDepth().clear();
     if (m_Algo.RasterMode == eRayTracedOnly) {
         vNERayTracedScene(m_Frame)._DrawRayTracingResultInScene(support, dynamic);
         return;
@@ -79,6 +81,7 @@ void vNE3DScene::_GenerateAuxiliaryMaps(KelSupport& support) {
     maps._GenerateF0RoughnessMap(support);
     maps._GenerateUVMap(support);
     maps._GenerateGPUPickingMap(support);
+    maps._DeclareGPUSectionProfileData();
 }
 
 void vNE3DScene::_GenerateRayTracedMaps(KelSupport& support, bool dynamic) {
@@ -107,7 +110,7 @@ void vNE3DScene::_GenerateRayTracedElements(KelSupport& support, bool dynamic) {
 void vNE3DScene::_GenerateSolids(KelSupport& support) {
     vNEAuxiliaryMaps maps(m_Frame);
     maps._GenerateCappingMaps();
-    maps._GenerateGPUSectionProfileData();
+    maps._ClearGPUSectionProfileData();
     vNECustomPasses customPasses(m_Frame);
     vNEScenePasses scene(m_Frame);
     if (m_Algo.SparseTextures) {
@@ -183,13 +186,19 @@ void vNE3DScene::_GenerateEdges(KelSupport& support) {
     }
 }
 
+bool vNE3DScene::_IsRightEye() const {
+    return m_State.m_Eye == vNEFrameState::eRight || m_State.m_Eye == vNEFrameState::eInnerRight;
+}
+
+std::string& vNE3DScene::_GetOcclusionDepth() {
+    return m_Targets.m_OcclusionDepth[_IsRightEye()];
+}
+
 void vNE3DScene::_CopyDepthForOcclusion() {
-    const bool isRight =
-        m_State.m_Eye == vNEFrameState::eRight || m_State.m_Eye == vNEFrameState::eInnerRight;
     vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(m_Settings.m_DepthFormat);
     desc.m_SampleCount = 1;
-    std::string& target = m_Targets.m_OcclusionDepth[isRight];
-    target = m_Resources._AcquireRenderTarget(isRight ? "OcclusionZMap_Right" : "OcclusionZMap", desc);
+    std::string& target = _GetOcclusionDepth();
+    target = m_Resources._AcquireRenderTarget(_IsRightEye() ? "OcclusionZMap_Right" : "OcclusionZMap", desc);
     const vNEScope fbo = m_FrameBuffers._PushFBO({}, target, 1);
     vNETargetCopies(m_Frame)._BlitToCurrentFBO(m_Algo.MSAASamples > 1 ? m_Targets.m_SceneDepthMSAA
                                                                       : m_Targets.m_SceneDepth);

@@ -26,6 +26,8 @@ private:
 
     void _GenerateSparseTexturePrepass(KelSupport& support);
     void _GenerateOpaqueElements(KelSupport& support);
+    bool _IsRightEye() const;
+    std::string& _GetOcclusionDepth();  // of the current eye
     void _CopyDepthForOcclusion();
     void _GenerateDebugBVH(KelSupport& support);
     void _DetachMap(vNERequiredMap::EType map);

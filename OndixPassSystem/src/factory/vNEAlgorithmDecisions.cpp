@@ -363,6 +363,11 @@ void vNEAlgorithmDecisions::_DecideClipping(const vInput& input) {
 void vNEAlgorithmDecisions::_DecideRayTracedEffects(const vInput& input) {
     vNEPassSystemFactory::RTXAlgoProperties& rtx = m_Frame.m_RTX;
     rtx = input.m_Dynamic ? m_Settings.m_RTXDynamic : m_Settings.m_RTXStatic;
+    if (m_Algo.SinglePassStereo && m_Algo.StereoMode != 0 &&
+        (m_Algo.XRMode & vNEAlgoProperties::XRSLI) == 0) {
+        // The grid belongs to one view, and here two are drawn at once.
+        rtx.m_HashGridAO = rtx.m_HashGridShadows = rtx.m_HashGridAOWithIBL = false;
+    }
     m_Algo.TransparentRTSSR = rtx.m_TransparentScreenSpaceReflections;
     m_Algo.RayTracingShaders =
         rtx.m_Reflections || rtx.m_ScreenSpaceReflections || rtx.m_TransparentScreenSpaceReflections;

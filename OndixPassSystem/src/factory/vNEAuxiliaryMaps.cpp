@@ -24,7 +24,8 @@ void vNEAuxiliaryMaps::_GenerateNormalMap(KelSupport&) {
     }
     auto desc =
         m_FrameBuffers._DescribeLikeCurrentFBO(isHDR ? vTextureFormat::RGBA16F : vTextureFormat::RGBA8);
-    if (m_Algo.PersistentNormalMap) {
+    // The steps of a large assembly are frames of their own.
+    if (m_Algo.PersistentNormalMap || m_Algo.LargeAsmStep != 0) {
         desc.m_Context = vNEPassSystemContext::PassSystemRuntimePersistent;
     }
     _GenerateMap(ELocation::eNormal, isHDR ? "NormalMap_HDR" : "NormalMap", desc, m_Algo.LargeAsmStep == 0);
@@ -130,13 +131,19 @@ void vNEAuxiliaryMaps::_GenerateCappingMaps() {
     }
 }
 
-void vNEAuxiliaryMaps::_GenerateGPUSectionProfileData() {
+void vNEAuxiliaryMaps::_DeclareGPUSectionProfileData() {
+    static constexpr uint32_t s_Size = 16 + 12 * 1'000'000;  // a header and the points
+    if (m_Algo.GPUSectionProfile == 2) {
+        m_Targets.m_GPUSectionProfileData =
+            m_Resources._DeclareUnorderedBuffer("GPUSectionProfileData", {s_Size});
+    }
+}
+
+void vNEAuxiliaryMaps::_ClearGPUSectionProfileData() {
     if (m_Algo.GPUSectionProfile != 2) {
         return;
     }
-    static constexpr uint32_t s_Size = 16 + 12 * 1'000'000;  // a header and the points
-    std::string& buffer = m_Targets.m_GPUSectionProfileData;
-    buffer = m_Resources._DeclareUnorderedBuffer("GPUSectionProfileData", {s_Size});
+    const std::string& buffer = m_Targets.m_GPUSectionProfileData;
     const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGPUSectionProfile);
     m_Passes._AddPass(vNEPassClearBuffer(buffer, int32_t{0}, UINT32_MAX));
     m_Passes._AddPass(vNEPassClearBuffer(buffer, int32_t{1}, 4));

@@ -17,7 +17,10 @@ public:
     // The map's name. Made once; its content is up to the caller.
     const std::string& _DeclareZMapCopy();
     void _GenerateCappingMaps();
-    void _GenerateGPUSectionProfileData();
+    // Every pass over solids writes into the data, also those before the clear: all of them must compute the
+    // same depth.
+    void _DeclareGPUSectionProfileData();
+    void _ClearGPUSectionProfileData();
     // For a viewport that is a part of its target.
     void _BeginViewportRendering(vNEFrameState::EViewportMode mode);
 

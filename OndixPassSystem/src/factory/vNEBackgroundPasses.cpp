@@ -50,7 +50,10 @@ void vNEBackgroundPasses::_GenerateBackground(KelSupport& support) {
 
 vNEBackgroundPasses::ECamera vNEBackgroundPasses::_GetCameraType() const {
     const auto& cameras = m_Stacks.GetCameras();
-    const auto index = static_cast<size_t>(static_cast<uint32_t>(m_Stacks._GetCurrentCamera()));
+    auto index = static_cast<uint32_t>(m_Stacks._GetCurrentCamera());
+    if (index < cameras.size() && cameras[index].m_Type == ECamera::GroundMirror) {
+        index = cameras[index].m_FatherIndex;
+    }
     return index < cameras.size() ? cameras[index].m_Type : ECamera::Viewpoint;
 }
 

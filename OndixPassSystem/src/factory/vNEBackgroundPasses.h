@@ -13,6 +13,7 @@ public:
 private:
     using ECamera = vNEPassSystemCamera::EType;
 
+    // In a mirror that of the camera which it mirrors.
     ECamera _GetCameraType() const;
     void _ClearForHMD(const KelRurColorf& color);
     // For supports that draw over the picture that they already have.

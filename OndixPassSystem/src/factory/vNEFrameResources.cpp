@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "factory/vNEFramePasses.h"
+#include "model/vNEEngineTextures.h"
 #include "model/vNEPassSystemNameRegistry.h"
 #include "model/vNEPassSystemUpdater.h"
-#include "textures/vNETexture.h"
 
 namespace {
 
@@ -49,15 +49,14 @@ const std::string& Declare(std::deque<TResource>& resources, const std::string& 
 
 }  // namespace
 
-const std::string& vNEFrameResources::_ImportTexture(const std::string& name, vNETexture* texture,
-                                                     bool writable) {
-    if (!texture) {
-        return s_NoName;
+const std::string& vNEFrameResources::_ImportTexture(const std::string& name, const IRurTexturePtr& texture) {
+    vNEEngineTextures* const textures = vNEEngineTextures::GetInstance();
+    if (m_Updater && textures && texture) {
+        if (const auto resource = textures->GetResource(texture)) {
+            m_Updater->HoldTexture(resource);
+        }
     }
-    if (m_Updater && texture->GetResource()) {
-        m_Updater->HoldTexture(texture->GetResource());
-    }
-    return m_Pool.DeclareTexture(name, texture->GetResource(), writable);
+    return m_Pool.ImportTexture(name, texture);
 }
 
 const std::string& vNEFrameResources::_DeclareTextureFile(const std::string& name, const KelString& file,

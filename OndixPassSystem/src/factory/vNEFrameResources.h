@@ -14,7 +14,6 @@
 class KelString;
 class vNEFramePasses;
 class vNEPassSystemUpdater;
-class vNETexture;
 
 // A render target without a name of its own, reserved until this ends.
 class vNETemporaryTarget {
@@ -46,7 +45,8 @@ public:
                                             bool external = false) {
         return m_Pool.Acquire(name, desc, external);
     }
-    const std::string& _ImportTexture(const std::string& name, vNETexture* texture, bool writable);
+    // The updater holds it as long as the texts that name it.
+    const std::string& _ImportTexture(const std::string& name, const IRurTexturePtr& texture);
     // An empty file stands for the engine's "TextureNotFound".
     const std::string& _DeclareTextureFile(const std::string& name, const KelString& file, bool generateMips);
     const std::string& _DeclareTextureBuffer(const std::string& name, const vNEPassSystemBufferDesc& desc);

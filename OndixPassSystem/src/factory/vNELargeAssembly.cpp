@@ -67,6 +67,7 @@ void vNELargeAssembly::_DecideAlgorithms(KelSupport& support, EStep step) {
     m_Algo.SectioningAllowed = false;
     m_Algo.ClippingVolAllowed &= ~vNEAlgoProperties::ClippingVolConic;
     m_Algo.SSR = false;
+    m_Frame.m_RTX = {};
     if (step == LargeAsmComposition) {
         m_Algo.RequiredMaps.reset();
         m_Algo.GroundShadowMode = 0;

@@ -87,7 +87,8 @@ void vNEMainRendering::_GenerateMainRendering(KelSupport& support, bool dynamic,
     _DrawPreviewBars(support);
     _SaveSpriteColorAndDepth(support);
     colorMode.End();
-    if (m_Algo.XRMode == 0 && m_Algo.OcclusionCulling && m_Algo.StereoMode == 0) {
+    if (m_Algo.XRMode == 0 && m_Algo.OcclusionCulling && m_Algo.StereoMode == 0 &&
+        !m_Targets.m_OcclusionDepth[0].empty()) {
         vNEOcclusion(m_Frame)._AddOcclusionPass(support, m_FrameBuffers._GetColorBufferName(0),
                                                 vNEOcclusion::eMono, m_Stacks._GetCurrentCamera());
     }

@@ -122,6 +122,5 @@ void vNEMapDrawing::_Blit(const std::string& color, const std::string& depth, co
     };
     const vNEPassSystemFBO& fbo = m_FrameBuffers.GetCurrentFBO();
     add("Blit Color", color, m_FrameBuffers._GetColorBufferName(0), m_FrameBuffers._GetColorBufferSlice(0));
-    add("Blit Depth", depth, fbo.GetDepthStencilTarget(),
-        static_cast<uint32_t>(fbo.GetDepthStencilSlice()));
+    add("Blit Depth", depth, fbo.GetDepthStencilTarget(), static_cast<uint32_t>(fbo.GetDepthStencilSlice()));
 }

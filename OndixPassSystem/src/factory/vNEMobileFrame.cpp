@@ -72,13 +72,13 @@ void vNEMobileFrame::_GeneratePicture(KelSupport& support, const std::string& sp
     const uint32_t samples = isMultisampled ? m_Algo.MSAASamples : 1;
     std::string color = spriteBuffer;
     vNEScope fbo;
-    if (isMultisampled) {
-        color = _AcquireTarget("ColorBuffer" + m_Targets.m_MSAASuffix, vTextureFormat::RGBA8, samples);
-    }
-    if (!color.empty()) {
-        fbo = m_FrameBuffers._PushFBO(
-            color, _AcquireTarget("DepthBuffer" + m_Targets.m_MSAASuffix, vTextureFormat::D24, samples),
-            samples);
+    if (isMultisampled || !color.empty()) {
+        const std::string depth =
+            _AcquireTarget("DepthBuffer" + m_Targets.m_MSAASuffix, vTextureFormat::D24, samples);
+        if (isMultisampled) {
+            color = _AcquireTarget("ColorBuffer" + m_Targets.m_MSAASuffix, vTextureFormat::RGBA8, samples);
+        }
+        fbo = m_FrameBuffers._PushFBO(color, depth, samples);
     }
     _GenerateMobileBackground(support);
     vNEShadowMaps(m_Frame)._GenerateShadowMaps(support, true, true, true);

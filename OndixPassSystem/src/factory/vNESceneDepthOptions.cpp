@@ -12,6 +12,9 @@ void vNESceneDepthOptions::_ApplyZOnlyOptions(vNEEffectPass& pass, std::string& 
         technique += ".DepthCompareNoWrite";
         if (m_Algo.LogDepth) {
             pass.SetShaderOption("LogDepth", 1);
+        }
+        // Custom passes outside of the scene have no copy.
+        if (m_Algo.LogDepth && !m_Targets.m_ZMapCopy.empty()) {
             pass.SetShaderOption("AntiZFightOption", 1);
             m_Resources._Bind(pass, m_Targets.m_ZMapCopy, vNEEffectPass::EBinding::RenderTarget, "pzefxZMap");
             pass.SetShaderOption("ZMapAccess", 1);

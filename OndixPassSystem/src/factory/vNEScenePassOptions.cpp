@@ -182,6 +182,7 @@ void vNEScenePassOptions::_SetCappingOptions(vNEPassRenderSceneGraph& pass) {
     const vNEPassSystemFBO& fbo = m_FrameBuffers.GetCurrentFBO();
     const std::string& depth = fbo.GetDepthStencilTarget();
     vNEPassSystemTextureDesc stencil = m_FrameBuffers._DescribeLikeCurrentFBO(m_Settings.m_DepthFormat);
+    stencil.m_Depth = 1;
     stencil.m_ViewOf = depth;
     stencil.m_ViewSliceCount = 1;
     stencil.m_ViewMipCount = 1;

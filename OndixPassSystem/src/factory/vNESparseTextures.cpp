@@ -26,6 +26,8 @@ void vNESparseTextures::_GenerateSparseTexturePrepassAlgo(KelSupport&, uint32_t 
     m_Targets.m_SparseColor[slot] = acquire("SparseColorRenderTarget_", vTextureFormat::RGBA32F);
     const std::string depth = acquire("SparseDepthRenderTarget_", m_Settings.m_DepthFormat);
 
+    // Both eyes need about the same levels.
+    const vNEMultiviewSinglePassGuard singleViews(m_Frame);
     const vNEScope fbo = m_FrameBuffers._PushFBO(m_Targets.m_SparseColor[slot], depth, 1);
     const vNEScope filter = m_Stacks._PushPassFilterType(passFilterType);
     m_Passes._ClearColor({0, 0.5f, 0, 0.5f});

@@ -169,7 +169,7 @@ void vNEHashGridResources::_FindEnvironmentMap(const KelRurInfiniteEnvironment& 
         if (texture) {
             std::string name = "hdrMapOrig_";
             vNEPassSystemJSONWriter::AppendPointer(name, texture.Get());
-            grid.m_EnvironmentMap = m_Resources.m_Pool.ImportTexture(name, texture);
+            grid.m_EnvironmentMap = m_Resources._ImportTexture(name, texture);
         } else if (!file.empty()) {
             grid.m_EnvironmentMap = m_Resources._DeclareTextureFile("hdrMapOrig", file, true);
         }

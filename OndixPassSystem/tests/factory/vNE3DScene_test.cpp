@@ -5,6 +5,7 @@
 #include "FrameTestTools.h"
 #include "factory/vNEBackgroundPasses.h"
 #include "factory/vNEClippingPasses.h"
+#include "factory/vNERayTracedScene.h"
 
 using vTechnique = vNEPassSystemFactory::vTechnique;
 
@@ -112,6 +113,12 @@ TEST_F(vNE3DSceneTest, ClearsTheBackgroundForWhatIsBehindIt) {
         const vNEScope camera = m_Frame.m_Stacks._PushCamera(vNEPassSystemCamera::EType::StereoRight);
         EXPECT_EQ(generate()["OpenVR Stencil"].m_Members["Eye"], "Right");
     }
+    {
+        // The right eye's view in a mirror is still the right one's.
+        const vNEScope eye = m_Frame.m_Stacks._PushCamera(vNEPassSystemCamera::EType::StereoRight);
+        const vNEScope mirror = m_Frame.m_Stacks._PushCamera(vNEPassSystemCamera::EType::GroundMirror);
+        EXPECT_EQ(generate()["OpenVR Stencil"].m_Members["Eye"], "Right");
+    }
     m_Frame.m_Algo.BackgroundTransparent = true;
     EXPECT_EQ(generate().List().find("RenderSceneGraph"), std::string::npos);
 }
@@ -134,4 +141,34 @@ TEST_F(vNE3DSceneTest, MakesTheDataOfCurveClippingOnce) {
     };
     EXPECT_EQ(generate(), "SectionProfile:12 ClippingVolume:13 CurveClipping:17 ");
     EXPECT_EQ(generate(), "SectionProfile:12 ClippingVolume:13 ");
+}
+
+TEST_F(vNE3DSceneTest, GivesSectionProfilesTheirBufferFromTheFirstPassOn) {
+    m_Frame.m_Algo.GPUSectionProfile = 2;
+    m_Frame.m_Algo.ZPrepass = true;
+    int count = 0;
+    for (const PassText::Pass& pass : Generate().m_Passes) {
+        if (pass.m_Options["GPUSectionProfile"] == "1") {
+            EXPECT_EQ(pass.m_Bindings["GPUSectionProfileData"], "GPUSectionProfileData") << pass.m_Name;
+            ++count;
+        }
+    }
+    EXPECT_GT(count, 3);
+}
+
+TEST_F(vNE3DSceneTest, BuildsTheGeometryThatRaysHit) {
+    for (const bool withMaterials : {false, true}) {
+        m_Frame.m_Algo.RayTracingShaders = withMaterials;
+        m_Frame.m_Algo.MultiColorCapping = m_Frame.m_Algo.Fog = true;
+        vNERayTracedScene(m_Frame)._GenerateRayTracingScenePass(m_Support, "AO_BVH");
+        EXPECT_TRUE(IsBalanced());
+        const PassText::Group group = TakeGroup();
+        ASSERT_EQ(group.m_Passes.size(), 1u);
+        const PassText::Pass& pass = group.m_Passes[0];
+        EXPECT_EQ(pass.m_Members["Action"] + " " + pass.m_Members["AS"], "CreateBVH AO_BVH");
+        EXPECT_EQ(pass.m_Members["Filters"], "Opaque Skin Ground");
+        EXPECT_EQ(pass.m_Members["RequireRTMaterial"], withMaterials ? "true" : "");
+        EXPECT_EQ(pass.m_Options["Fog"], withMaterials ? "1" : "");
+        EXPECT_EQ(pass.m_Options["CappingFromPassSystem"], "");
+    }
 }

@@ -157,7 +157,8 @@ TEST_F(vNEAuxiliaryMapsTest, DrawsSectionProfiles) {
     m_Support.m_Host.m_GPUSectionProfileAttributes.m_ThicknessIndex = 3;
     m_Support.m_Host.m_GPUSectionProfileAttributes.m_LineTypeIndex = 2;
     m_Frame.m_Algo.GPUSectionProfile = 2;
-    m_Maps._GenerateGPUSectionProfileData();
+    m_Maps._DeclareGPUSectionProfileData();
+    m_Maps._ClearGPUSectionProfileData();
     capping._GenerateGPUSectionProfile(m_Support);
     PassText::Group group = TakeGroup();
     ASSERT_EQ(group.m_Passes.size(), 4u);
@@ -167,7 +168,7 @@ TEST_F(vNEAuxiliaryMapsTest, DrawsSectionProfiles) {
 
     m_Support.m_Host.m_GPUSectionProfileAttributes.m_LineTypeIndex = 1;
     m_Frame.m_Algo.GPUSectionProfile = 1;
-    m_Maps._GenerateGPUSectionProfileData();
+    m_Maps._ClearGPUSectionProfileData();
     capping._GenerateGPUSectionProfile(m_Support);
     group = TakeGroup();
     ASSERT_EQ(group.m_Passes.size(), 1u);

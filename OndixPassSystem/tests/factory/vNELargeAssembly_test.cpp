@@ -90,3 +90,14 @@ TEST_F(vNELargeAssemblyTest, ShowsTheLayersSideBySide) {
     EXPECT_TRUE(IsBalanced());
     EXPECT_TRUE(TakeReports().empty());
 }
+
+TEST_F(vNELargeAssemblyTest, DoesWithoutRayTracedEffects) {
+    m_Settings.m_RTXStatic.m_Reflections = m_Settings.m_RTXStatic.m_HashGridAO = true;
+    vNELargeAssembly(m_Frame)._GenerateLargeAsmTechnique(vTechnique::eLargeAsmInit, m_Support);
+    vNELargeAssembly(m_Frame)._GenerateLargeAsmTechnique(vTechnique::eLargeAsmDraw, m_Support);
+    const PassText::Pass solids = TakeGroup()["RenderSG : Opaque"];
+    EXPECT_EQ(solids.m_Options["SO_HRTAO"] + solids.m_Options["SO_REFLECTIONS"], "");
+    // What one step draws a later one reads.
+    const vNEPassSystemRenderTargetPool& pool = m_Frame.m_Resources.m_Pool;
+    EXPECT_EQ(pool.GetContext("NormalMap"), vNEPassSystemContext::PassSystemRuntimePersistent);
+}

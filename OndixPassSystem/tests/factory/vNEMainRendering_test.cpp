@@ -235,3 +235,12 @@ TEST_F(vNEMainRenderingTest, KeepsThePictureForSprites) {
               "Blit from ColorBufferLDR to BackBuffer\n"
               "Blit from ZMap to BackBuffer\n");
 }
+
+TEST_F(vNEMainRenderingTest, TestsOcclusionWhereTheSceneHasADepth) {
+    m_Frame.m_Algo.OcclusionCulling = true;
+    for (const uint32_t rasterMode : {2u, 0u}) {
+        m_Frame.m_Algo.RasterMode = rasterMode;
+        Generate();
+        EXPECT_EQ(TakeGroup().List().find("Occlusion ") != std::string::npos, rasterMode == 2);
+    }
+}

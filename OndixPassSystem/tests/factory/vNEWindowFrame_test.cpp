@@ -2,6 +2,8 @@
 
 #include <Anvil/vBackendManager.h>
 #include <Anvil/vCapabilitiesManager.h>
+#include <Anvil/vRenderEngineConfig.h>
+#include <Arbor/CustomPassManager.h>
 #include <PassText.h>
 #include <TestSupport.h>
 
@@ -26,8 +28,13 @@ protected:
         vPass_DebugShadows::Register();
         vPass_TechViz::Register();
         vPass_RenderDOFBokeh::Register();
+        vPass_Occlusion::Register();
+        vPass_CreateBVH::Register();
+        vPass_TraceRays::Register();
+        vPass_SparseSyncData::Register();
         vPass_OpenVRStencil::Register();
         vPass_OpenVRSubmit::Register();
+        vPass_OpenVRSubmitSLI::Register();
         vPass_OpenVRWaitGetPoses::Register();
         m_Factory.SetViewport(0, 0, kWidth, kHeight, kWidth, kHeight);
         m_Factory.SetRenderResolution(kWidth, kHeight);
@@ -90,6 +97,7 @@ TEST_F(vNEWindowFrameTest, RunsInTheRenderer) {
     m_Support.UseEnvironment().m_Effects.m_ToneMapping = KelRurToneMappingReinhardData();
     run();
 
+    host.m_Algos[KelRurAlgo::ePhotoComposition] = 1;
     host.m_Algos[KelRurAlgo::eSRGB] = 1;
     host.m_StaticQuality.m_PostAntiAliasingMode = 2;
     host.m_StaticQuality.m_BloomAllowed = true;
@@ -162,6 +170,62 @@ TEST_F(vNEWindowFrameTest, DrawsAPartOfTheWindow) {
     }
 }
 
+TEST_F(vNEWindowFrameTest, TakesUpTheHostsPassesWhereTheyBelong) {
+    const auto manager = std::make_shared<CustomPassManager>();
+    std::array<CustomPassPostProcessDesc, CustomPassDesc::s_LocationCount> passes;
+    for (size_t i = 0; i < passes.size(); ++i) {
+        passes[i].m_ShaderName = "Custom" + std::to_string(i);
+        manager->m_Passes[i] = {&passes[i]};
+    }
+    m_Support.m_Host.m_CustomPassManager = manager;
+    m_Support.UseEnvironment().m_Effects.m_ToneMapping = KelRurToneMappingReinhardData();
+    const PassText frame = Generate();
+    std::string order;
+    for (const PassText::Pass& pass : frame["Static"].m_Passes) {
+        if (pass.m_Name.starts_with("Custom") || pass.m_Name == "PostEffect_ColorProcessing") {
+            order += pass.m_Name + " ";
+        } else if (const std::string filters = pass.m_Members["Filters"]; !filters.empty()) {
+            order += filters + " ";
+        }
+    }
+    EXPECT_EQ(order,
+              "GPGPU Custom0 SectionProfile ClippingVolume CurveClipping Background Custom1 Opaque Skin "
+              "Custom2 AlphaTest Ground Grid Custom3 Edge Outline Custom4 Transparent TransparentEdge "
+              "Custom5 GroundGridOverload Other Custom6 PostEffect_ColorProcessing Custom7 OnTop Furtive ");
+}
+
+// Both eyes see all of it, though some parts can only be drawn for one at a time.
+TEST_F(vNEWindowFrameTest, DrawsEverythingForBothEyesAtOnce) {
+    vCapabilitiesManager::CreateInstance();
+    for (const uint32_t algorithm : {3u, 4u, 5u, 6u, 8u, 9u}) {
+        vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(algorithm, true);
+    }
+    l_KelSupportSettings& host = m_Support.m_Host;
+    host.m_SinglePassStereoRequest = true;
+    host.m_Algos[KelRurAlgo::eSparseTextures] = 1;
+    host.m_StaticQuality.m_OcclusionCulling = host.m_StaticQuality.m_GroundReflectionLevel = 1;
+    KelRurPlaneEnvExtendedData& plane = m_Support.UseEnvironment().m_Planes[0];
+    plane.m_Active = plane.m_Reflection = 1;
+    plane.m_MirrorCoefficient = 0.5f;
+    const vNEPassSystemFactory::RTXAlgoProperties rtx{
+        .m_ScreenSpaceReflections = true, .m_AmbientOcclusion = true, .m_HashGridAO = true};
+    m_Factory.SetRTXAlgoProperties(rtx, rtx);
+    m_Factory.SetWindowType(vNEPassSystemFactory::vWindow::eDefault);
+    for (const int stereoMode : {1, 12}) {
+        SCOPED_TRACE(stereoMode);
+        KelReports::Clear();
+        m_Support.m_Settings.m_StereoMode = stereoMode;
+        const PassText frame = Generate();
+        EXPECT_EQ(TakeReports(), std::vector<std::string>());
+        EXPECT_EQ(frame["Static"]["Occlusion"].m_Members["DepthRight"], "Stereo_Depth_Right");
+        EXPECT_EQ(frame["Static"].List().find("HRTAO"), std::string::npos);  // belongs to a single view
+        Update(m_Factory.GetPassBuffer(), m_Factory.GetTexturesBuffer());
+        for (const vFrameRecord::Pass& pass : Run(MakeRequest(32)).m_Passes) {
+            EXPECT_EQ(pass.m_Outcome, Outcome::Run) << pass.m_Name;
+        }
+    }
+}
+
 // The sky's light comes from the background, which the scene draws too.
 TEST_F(vNEWindowFrameTest, KeepsABackgroundThatLightsTheScene) {
     m_Factory.SetWindowType(vNEPassSystemFactory::vWindow::eDefault);
@@ -179,6 +243,7 @@ TEST_F(vNEWindowFrameTest, RunsEveryKindOfFrame) {
         EType m_Type;
         int m_LargeAsmComposition;
         const char* m_Output;  // that shows the background; null when materials would have to draw
+        int m_SLIMode = 0;
     } static constexpr s_Cases[] = {
         {1, false, EType::eMain, 0, "BackBufferRight"},
         {3, false, EType::eMain, 0, nullptr},
@@ -190,7 +255,10 @@ TEST_F(vNEWindowFrameTest, RunsEveryKindOfFrame) {
         {12, true, EType::eMain, 0, nullptr},
         {0, false, EType::eLargeAssembly, 1, "BackBuffer"},
         {0, false, EType::eLargeAssembly, 2, nullptr},
+        {12, false, EType::eMain, 0, nullptr, 1},
+        {13, false, EType::eMain, 0, nullptr, 1},
     };
+    vRenderEngineConfigManager::CreateInstance();
     vCapabilitiesManager::CreateInstance();
     vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(8, true);
     m_Support.SetWidthAndHeight(kWidth, kHeight);
@@ -198,6 +266,7 @@ TEST_F(vNEWindowFrameTest, RunsEveryKindOfFrame) {
         m_Support.m_Settings.m_StereoMode = test.m_StereoMode;
         m_Support.m_Host.m_SinglePassStereoRequest = test.m_SinglePass;
         m_Support.m_Host.m_LargeAsmComposition = test.m_LargeAsmComposition;
+        vRenderEngineConfigManager::GetInstance()->GetConfig()->SetSLIMode(test.m_SLIMode);
         for (const uint32_t samples : {1u, 4u}) {
             m_Support.m_Host.m_StaticQuality.m_MSAASampleCount = samples;
             SCOPED_TRACE(std::to_string(&test - s_Cases) + " " + std::to_string(samples));

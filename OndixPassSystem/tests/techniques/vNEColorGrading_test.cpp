@@ -1,5 +1,6 @@
 #include "techniques/vNEColorGrading.h"
 
+#include <Arbor/KelRenderingQualityManager.h>
 #include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
 #include <PictureFiles.h>
@@ -7,6 +8,7 @@
 #include <filesystem>
 
 #include "TechniqueTestTools.h"
+#include "factory/vNEColorProcessing.h"
 #include "techniques/vNELookupTables.h"
 #include "textures/vNETexture.h"
 
@@ -113,6 +115,15 @@ TEST_F(vNEColorGradingTest, LooksColoursUpInAFile) {
     }
     data.m_TilesPerRow = 0;
     EXPECT_EQ(Generate(data).List(), "");
+
+    // The screen's own table.
+    KelRenderingQualityManager screen;
+    screen.m_ICCProfile = {"warm.dds", 2, -1, true};
+    KelRenderingQualityManager::SetInstance(&screen);
+    vNEColorProcessing(m_Frame)._CorrectColors(m_Support);
+    KelRenderingQualityManager::SetInstance(nullptr);
+    EXPECT_EQ(TakeSound()["PostEffect_Color_LookupTable"].m_Parameters["s_LookupTable"],
+              "warm_dds_3DTextureGenerated_FlipY");
 }
 
 TEST_F(vNEColorGradingTest, LooksColoursUpInATexture) {

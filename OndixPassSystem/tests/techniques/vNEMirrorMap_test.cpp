@@ -54,6 +54,10 @@ TEST_F(vNEMirrorMapTest, DrawsTheSceneReduced) {
     for (const PassText::Pass& pass : passes.m_Passes) {
         EXPECT_EQ(pass.m_Options["IS_MSAA"], "") << pass.m_Name;
     }
+    const PassText::Pass& solids = passes["RenderSG : Opaque"];
+    EXPECT_EQ(solids.m_Members["RenderTargets"], "MirrorMap");
+    EXPECT_EQ(solids.m_Members["RequiredFilters"], "ReflectionsCaster");
+    EXPECT_EQ(solids.m_Options["DRAW_MIRROR"], "1");
     EXPECT_EQ(GetDesc("MirrorMap").m_Width, 0.5f);
     EXPECT_EQ(m_Frame.m_Targets.m_MirrorMap, "MirrorMap");
     EXPECT_TRUE(IsBalanced());
