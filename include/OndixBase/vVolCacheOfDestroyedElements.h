@@ -17,7 +17,7 @@ public:
 
     bool IsEmpty() const;
     // Null ends the bond.
-    void SetKeepAliveCache(const ONK::vSmartPtr<vVolCacheOfDestroyedElements>& next);
+    void SetKeepAliveCache(const ONK::vSmartPtr<vVolCacheOfDestroyedElements>& next) { m_KeepAlive = next; }
     const ONK::vSmartPtr<vVolCacheOfDestroyedElements>& GetKeepAliveCache() const { return m_KeepAlive; }
     KelCacheOfDestroyedElements* GetCurrentCache() const { return m_Cache; }
 
@@ -35,7 +35,6 @@ protected:
 private:
     KelCacheOfDestroyedElements* m_Cache;
     ONK::vSmartPtr<vVolCacheOfDestroyedElements> m_KeepAlive;  // the next newer one
-    vVolCacheOfDestroyedElements* m_Holder = nullptr;          // the one that keeps this one alive
     const uint64_t m_CacheID;
 
     static std::atomic<uint64_t> m_CounterID;

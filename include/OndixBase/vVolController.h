@@ -13,7 +13,8 @@ class vVolCharacterFont;
 // Per-frame conductor of the host's immediate drawing. Main thread.
 class ONDIXBASE_API vVolController {
 public:
-    static void CreateInstance();
+    // 0 when the controller exists afterwards, else 1.
+    static int32_t CreateInstance();
     static void DestroyInstance();
     // Null before the volatile module started and after it ended.
     static vVolController* GetInstance();

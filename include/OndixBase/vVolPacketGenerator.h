@@ -89,6 +89,8 @@ public:
     // Whether the id names a slot that can be drawn as it is.
     bool IsPrimitiveIndexValid(uint32_t id) const;
     bool IsVertexBufferIndexValid(uint32_t id) const;
+    // Whether everything that draws may ask of the buffer is kept, so that the host's copy isn't needed.
+    bool KeepsAllOf(const KelVizVertexBuffer& buffer) const;
 
     // Draws the geometry into the current pass and keeps it under the id, which may change. False, with
     // nothing drawn, without vertices.

@@ -5,6 +5,11 @@
 
 #include <OndixKernel/vLog.h>
 
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <optional>
+
 namespace {
 
 using State = vRasterizerState;
@@ -33,6 +38,16 @@ vSortOrder::Type GetSortOrder(const vPassDesc& desc) {
                                    : vSortOrder::None;
 }
 
+// Gives the culling flags of a pass that culls in its own way.
+std::optional<uint32_t> GetCullFlags(std::string_view faces) {
+    constexpr std::array<std::string_view, 3> kModes = {"None", "Front", "Back"};
+    const auto mode = std::ranges::find(kModes, faces);
+    if (mode == kModes.end()) {
+        return std::nullopt;
+    }
+    return static_cast<uint32_t>(mode - kModes.begin()) << std::countr_zero(uint32_t{State::eCullMode});
+}
+
 // Claims the states that the pass's keys set.
 State::Desc GetRasterizer(const vPassDesc& desc) {
     State::Desc state;
@@ -55,6 +70,10 @@ State::Desc GetRasterizer(const vPassDesc& desc) {
     if (claim(vPassKey::LineStippleEnable, State::eFieldLineStipple) &&
         desc.GetBool(vPassKey::LineStippleEnable)) {
         state.m_Flags |= State::eLineStipple;
+    }
+    if (const auto cullFlags = GetCullFlags(desc.GetText(vPassKey::BackFaceCulling))) {
+        state.m_FieldMask |= State::eFieldCull;
+        state.m_Flags |= *cullFlags;
     }
     if (claim(vPassKey::DepthBias, State::eFieldDepthBias)) {
         state.m_DepthBias = desc.GetFloat(vPassKey::DepthBias);

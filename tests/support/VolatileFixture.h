@@ -132,12 +132,15 @@ private:
                 m_Indices.push_back(draw->m_FirstVertex + i);
             }
         } else if (const auto* const indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
+            // Shared meshes know better how their indices lie.
+            const vCommandData_IndexBuffer& stored = mesh.m_StoredIndices;
+            const uint32_t size = stored.m_Buffer ? stored.m_ElementSize : mesh.m_IndexSize;
             for (uint32_t i = 0; i < indexed->m_Count; ++i) {
                 uint32_t index = 0;
-                const uint64_t place =
-                    mesh.m_IndexOffset + (uint64_t{indexed->m_FirstIndex} + i) * mesh.m_IndexSize;
-                Read(mesh.m_IndexBuffer, place, &index, mesh.m_IndexSize);
-                m_Indices.push_back(index + static_cast<uint32_t>(indexed->m_BaseVertex));
+                const uint64_t place = mesh.m_IndexOffset + (uint64_t{indexed->m_FirstIndex} + i) * size;
+                Read(mesh.m_IndexBuffer, place, &index, size);
+                m_Indices.push_back(index + stored.m_StartOffset +
+                                    static_cast<uint32_t>(indexed->m_BaseVertex));
             }
         }
     }
@@ -316,6 +319,9 @@ protected:
         }
         return *m_Render;
     }
+
+    // The next one starts with what the support is now.
+    void ResetRender() { m_Render.reset(); }
 
     // What the calls draw, as if the host made them while this element type of the viewpoint is drawn.
     std::vector<PushedDraw> Draw(const std::function<void(OpenVolRender&)>& calls,

@@ -46,9 +46,9 @@ void SetIndexBuffers(RurGPGPUPrimitive& primitive, uint32_t count) {
 
 }  // namespace
 
-void SetGPGPUBuffers(RurGPGPUPrimitive& primitive) {
+bool SetGPGPUBuffers(RurGPGPUPrimitive& primitive) {
     if (primitive.m_Flags & RurGPGPUPrimitive::eBuffersDone) {
-        return;
+        return true;
     }
     RurVerticesDescription* description = nullptr;
     if (SUCCEEDED(primitive.GetVerticesDescription(description))) {
@@ -56,15 +56,18 @@ void SetGPGPUBuffers(RurGPGPUPrimitive& primitive) {
         uint32_t indexCount = 0;
         uint32_t vertexCount = 0;
         if (FAILED(primitive.GetNumberOfIndicesDescription(indexCount))) {
-            return Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot retrieve the number of Indices");
+            Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot retrieve the number of Indices");
+            return false;
         }
         if (FAILED(vertices->GetCount(vertexCount))) {
-            return Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot retrieve the number of Vertex");
+            Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot retrieve the number of Vertex");
+            return false;
         }
         SetVertexBuffers(primitive, *vertices, vertexCount);
         SetIndexBuffers(primitive, indexCount);
     }
     primitive.m_Flags |= RurGPGPUPrimitive::eBuffersDone;
+    return true;
 }
 
 void vGPGPUPrimitiveComputeTask::Execute(vExecutionContext* context, void* data,

@@ -6,8 +6,8 @@
 #include <vector>
 
 // Hands the primitive the GPU buffers of its vertices and indices. Only its first call does something, even
-// when it could not provide all of them.
-void SetGPGPUBuffers(RurGPGPUPrimitive& primitive);
+// when it could not provide all of them. False when the primitive doesn't tell how many it has.
+bool SetGPGPUBuffers(RurGPGPUPrimitive& primitive);
 
 // Lets the renderer's compute passes run a primitive of the host.
 class vGPGPUPrimitiveComputeTask : public vNEComputeTask {

@@ -62,7 +62,7 @@ struct vVolSortState {
     uint32_t m_Sequence = 0;
     uint32_t m_BranchId = 1;
     uint8_t m_Mode = 0;         // the pass's vSortOrder
-    uint16_t m_Priority = 0;    // not 0 in mode eAsCalled only
+    uint16_t m_Priority = 0;    // counts in mode eAsCalled only
     bool m_IsGrouping = false;  // draws of different state keep one sequence
     uint8_t m_Layer = 0;
     bool m_IsHighlight = false;
@@ -75,7 +75,9 @@ struct vVolSortState {
     }
     // Never into the half of the word that holds the priority.
     void Increment() { m_Sequence += m_Mode != eAsCalled || m_Sequence < 0xFFFF; }
-    uint32_t GetWord() const { return m_Sequence + (static_cast<uint32_t>(m_Priority) << 16); }
+    uint32_t GetWord() const {
+        return m_Mode == eAsCalled ? m_Sequence + (uint32_t{m_Priority} << 16) : m_Sequence;
+    }
 
     // Key of a draw that doesn't go through batches.
     ONK::vUInt128 MakeKey(uint16_t scissorKey, uint32_t decalKey, uint8_t sortOrder,

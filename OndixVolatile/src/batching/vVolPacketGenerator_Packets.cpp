@@ -105,7 +105,7 @@ void vVolPacketGenerator::_GeneratePointPackets(vPushContext& context, Primitive
     if (!m_List || m_IndexCount == 0) {
         return;
     }
-    const vVolIndexRule rule{m_Divides ? 3u : 1u};
+    const vVolIndexRule rule{m_Divides};
     const auto indices = _BuildIndices(m_IndexCount, false, [&]<class Source>(Source, auto* target) {
         return vVolCopyIndices(static_cast<const Source*>(m_List), m_IndexCount, rule, target);
     });
@@ -125,7 +125,7 @@ void vVolPacketGenerator::_GeneratePointPackets(vPushContext& context, Primitive
 void vVolPacketGenerator::_GenerateLinePackets(vPushContext& context, PrimitiveSlot& slot,
                                                vVertexStream* vertices) {
     const ONK::vUInt128 key = _MakeKey(context);
-    const vVolIndexRule rule{m_Divides ? 3u : 1u};
+    const vVolIndexRule rule{m_Divides};
     const auto add = [&](const void* source, bool isClosed, vGeometryTopology::Type topology) {
         if (!source || m_IndexCount == 0) {
             return;
@@ -149,7 +149,7 @@ void vVolPacketGenerator::_GenerateLinePackets(vPushContext& context, PrimitiveS
 void vVolPacketGenerator::_GenerateTrianglePackets(vPushContext& context, PrimitiveSlot& slot,
                                                    vVertexStream* vertices) {
     const ONK::vUInt128 key = _MakeKey(context);
-    const vVolIndexRule rule{m_Divides ? 3u : 1u};
+    const vVolIndexRule rule{m_Divides};
     const uint32_t listCount = m_List ? m_IndexCount : 0;
     const uint32_t stripCount = m_Strips && m_StripLengths ? m_StripCount : 0;
     const uint32_t fanCount = m_Fans && m_FanLengths ? m_FanCount : 0;

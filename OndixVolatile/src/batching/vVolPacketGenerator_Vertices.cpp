@@ -13,6 +13,7 @@ namespace {
 // Slots of the material whose sets become the streams of a binding, in their order.
 constexpr std::array<uint32_t, std::tuple_size_v<vTexCoordStreams>> kMaterialSlots = {1, 4, 2};
 constexpr uint32_t kLegacySlot = 4;
+constexpr char kLegacyAttribute[] = "_SBLegacyUV";
 
 // The values of one attribute in the host's memory.
 struct VertexSource {
@@ -71,10 +72,24 @@ KelRurTextureCoordinateSet* FindSet(KelVizVertexBuffer& buffer, uint32_t key) {
     return found == buffer.m_CoordinateSets.end() ? nullptr : &*found;
 }
 
+// They get into the stream when a material asks for them first.
+bool LacksLegacyCoordinates(const vVertexStream& stream, const KelVizVertexBuffer& buffer) {
+    return !buffer.m_LegacyCoordinates.empty() &&
+           !stream.GetVertexDeclaration()->FindAttribute(kLegacyAttribute);
+}
+
 }  // namespace
 
 vVertexStream* vVolPacketGenerator::_FindStream(uint32_t id) const {
     return IsVertexBufferIndexValid(id) ? m_VertexSlots[id].Get() : nullptr;
+}
+
+bool vVolPacketGenerator::KeepsAllOf(const KelVizVertexBuffer& buffer) const {
+    const vVertexStream* const kept = _FindStream(buffer.GetStorageID());
+    return kept && !LacksLegacyCoordinates(*kept, buffer) &&
+           std::ranges::all_of(buffer.m_CoordinateSets, [this](const auto& set) {
+               return _FindStream(set.GetStorageID()) != nullptr;
+           });
 }
 
 template <class HostObject>
@@ -103,7 +118,8 @@ ONK::vRefPtr<vVertexStream> vVolPacketGenerator::_GetMainStream(KelVizVertexBuff
                                                                 const float* constantNormal) {
     // Without the host's copy the kept vertices serve, though they have their own normals.
     vVertexStream* const kept = _FindStream(buffer.GetStorageID());
-    if (buffer.GetIsEmpty() || (kept && !constantNormal)) {
+    if (buffer.GetIsEmpty() ||
+        (kept && !constantNormal && !(hasLegacyCoordinates && LacksLegacyCoordinates(*kept, buffer)))) {
         return kept;
     }
     const auto getSource = [&](const char* attribute, KelVizVertexBuffer::Array array) {
@@ -116,7 +132,7 @@ ONK::vRefPtr<vVertexStream> vVolPacketGenerator::_GetMainStream(KelVizVertexBuff
                        : getSource("_SBNormal", KelVizVertexBuffer::eNormals),
         getSource("_SBTangent", KelVizVertexBuffer::eTangents),
         getSource("_SBBinormal", KelVizVertexBuffer::eBinormals),
-        {"_SBLegacyUV", vAttribFormat::Float2,
+        {kLegacyAttribute, vAttribFormat::Float2,
          hasLegacyCoordinates && !legacy.empty() ? legacy.data() : nullptr,
          static_cast<uint32_t>(legacy.size() / 2), 2},
     };

@@ -21,9 +21,7 @@ vVolCacheOfDestroyedElements::~vVolCacheOfDestroyedElements() {
     if (m_Cache) {
         KelVisualizationScheduler::ReleaseSafelyCacheOfDestroyedElements(m_Cache);
     }
-    if (m_KeepAlive) {
-        m_KeepAlive->m_Holder = nullptr;
-    } else {
+    if (!m_KeepAlive) {
         // The newest one: nothing is parked any more until there is a next.
         KelVisualizationScheduler::SetCacheOfDestroyedElements(nullptr);
     }
@@ -31,15 +29,4 @@ vVolCacheOfDestroyedElements::~vVolCacheOfDestroyedElements() {
 
 bool vVolCacheOfDestroyedElements::IsEmpty() const {
     return !m_Cache || m_Cache->IsEmpty();
-}
-
-void vVolCacheOfDestroyedElements::SetKeepAliveCache(
-    const ONK::vSmartPtr<vVolCacheOfDestroyedElements>& next) {
-    if (m_KeepAlive) {
-        m_KeepAlive->m_Holder = nullptr;
-    }
-    m_KeepAlive = next;
-    if (m_KeepAlive) {
-        m_KeepAlive->m_Holder = this;
-    }
 }

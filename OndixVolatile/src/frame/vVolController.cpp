@@ -1,10 +1,11 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurRawBufferManager.h>
-#include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vNETextureManager.h>
 #include <OndixBase/vVolController.h>
 #include <Trowel/KelChecks.h>
+
+#include <new>
 
 #include "batching/vVolMaterialPool.h"
 #include "frame/vVolDeferredReleaseMap.h"
@@ -45,10 +46,11 @@ RurRawBufferManager* GetRawBufferManager() {
 
 }  // namespace
 
-void vVolController::CreateInstance() {
+int32_t vVolController::CreateInstance() {
     if (s_Instance == nullptr) {
-        s_Instance = new vVolController;
+        s_Instance = new (std::nothrow) vVolController;
     }
+    return s_Instance ? 0 : 1;
 }
 
 void vVolController::DestroyInstance() {
@@ -92,10 +94,7 @@ void vVolController::NotifyNewFrame(const list<KelGraphicWindow>& windows) {
     if (auto* textures = vNETextureManager::GetInstance()) {
         textures->NotifyNewFrame();
     }
-    const auto* const engine = vNERenderEngine::GetInstance();
-    if (engine && engine->GetVIDBufferedDrawFlag() != 0) {
-        vVidController::NotifyNewFrame();
-    }
+    vVidController::NotifyNewFrame();
     if (m_FrameCount % kFramesPerCollection == 0) {
         vTextureResourceManager* const texResourceMgr = vTextureResourceManager::GetInstance();
         if (!texResourceMgr) {

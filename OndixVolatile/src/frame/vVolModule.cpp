@@ -1,7 +1,6 @@
 #include "frame/vVolModule.h"
 
 #include <Kiln/vVertexDeclaration.h>
-#include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vNETextureManager.h>
 #include <OndixBase/vVolController.h>
 #include <OndixBase/vVolPacketGenerator.h>
@@ -14,11 +13,11 @@
 #include "vid/vVidController.h"
 
 bool vVolModule::Initialize() {
-    vVolController::CreateInstance();
     // One that fails doesn't keep the others from starting.
-    const int32_t results[] = {vVolPacketGenerator::CreateInstance(), vVolBatcher::CreateInstance(),
-                               vVolMaterialPool::CreateInstance(), vVolStateTracker::CreateInstance()};
-    return vVolController::GetInstance() && std::ranges::all_of(results, [](int32_t r) { return r == 0; });
+    const int32_t results[] = {vVolController::CreateInstance(), vVolPacketGenerator::CreateInstance(),
+                               vVolBatcher::CreateInstance(), vVolMaterialPool::CreateInstance(),
+                               vVolStateTracker::CreateInstance()};
+    return std::ranges::all_of(results, [](int32_t result) { return result == 0; });
 }
 
 bool vVolModule::Terminate() {
@@ -41,8 +40,5 @@ void vVolModule::StopRenderEngine() {
     vVolBatcher::Clean();
     vVolController::Clean();
     vVertexDeclaration::DeleteDefaultDeclarations();
-    const auto* const engine = vNERenderEngine::GetInstance();
-    if (engine && engine->GetVIDBufferedDrawFlag() != 0) {
-        vVidController::Clean();
-    }
+    vVidController::Clean();
 }

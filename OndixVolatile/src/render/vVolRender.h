@@ -387,6 +387,8 @@ protected:
     static vVolClipIndices _GetClipIndices(const std::array<int32_t, kMaxClipShapes>& shapes, uint32_t count);
     int32_t _GetSectionMap() const;
     int32_t _GetClipVolumeMap() const;
+    // The volume that clips, the outermost one; null when there is none.
+    const Volume* _GetClipVolume() const { return m_VolumeStack.empty() ? nullptr : &m_VolumeStack.front(); }
     template <class Params>
     void _FillClipping(Params& params) const;
     template <class Params>
@@ -480,11 +482,22 @@ protected:
         bool m_IsAnchored;              // the vertices carry the anchor, for its depth
     };
 
-    // Index of the font for a text of `size` in the model, which is `pixelSize` in the picture. Tiles are
-    // magnified and may need a larger one.
+    // Index of the font for a text of `size` in the model, which is `pixelSize` in the picture. Tiles may
+    // need a font of their own.
     int _ChooseFont(vVolCharacterFont& font, float size, float pixelSize) const;
     // What is drawn now, the viewport or a tile of it, in pixels of the picture with y up.
     KelViewportRectangle _GetVisibleArea() const;
+    // A picture in tiles has more pixels than the support.
+    float _GetEnlargement() const { return m_State.m_TiledMode == 1 ? m_State.m_TileScale : 1; }
+    // Of the picture, from what GetPixelFromModelRatio answers.
+    float _GetPixelLength(float ratio) const;
+    // Places of the current viewpoint's world in pixels of the picture, and back.
+    KelMathPoint2D _ProjectToPicture(const KelMathPoint2D& point) const;
+    KelMathPoint _ProjectToPicture(const KelMathPoint& point) const;
+    KelMathPoint2D _UnprojectFromPicture(const KelMathPoint2D& pixels) const;
+    // Where the 3D viewpoint sees a point of the model: in the world, or, while a dynamic primitive is drawn,
+    // in the primitive's own space.
+    KelMathPoint _GetViewedPlace(const KelMathPoint& anchor) const;
     bool _IsCutByClipPlanes(const KelMathPoint& point) const;
     void _DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeString& text,
                            KelAnchorPoint anchorPoint, const MeasuredText& measured, float ratio, int style);

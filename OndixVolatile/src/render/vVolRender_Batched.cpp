@@ -18,7 +18,7 @@ using BatchIndex = std::conditional_t<sizeof(Source) == 4, uint32_t, uint16_t>;
 
 // One run of indices over the cursor's vertices. write(target, rule) fills in `count` of them.
 template <class Source, class Write>
-void EmitRun(vVolVertexCursor& cursor, vGeometryTopology::Type topology, size_t count, uint32_t divisor,
+void EmitRun(vVolVertexCursor& cursor, vGeometryTopology::Type topology, size_t count, bool countsFloats,
              Write write) {
     vVolBatcher* const batcher = vVolBatcher::GetInstance();
     if (!batcher || !cursor.GetBatch() || count == 0) {
@@ -34,7 +34,7 @@ void EmitRun(vVolVertexCursor& cursor, vGeometryTopology::Type topology, size_t 
         return;
     }
     if (auto* const target = static_cast<Target*>(batch->Lock(cursor.m_Key.m_Count))) {
-        write(target, vVolIndexRule{divisor, batch->GetIndexOffset()});
+        write(target, vVolIndexRule{countsFloats, batch->GetIndexOffset()});
     }
     batch->Unlock();
 }
@@ -42,12 +42,12 @@ void EmitRun(vVolVertexCursor& cursor, vGeometryTopology::Type topology, size_t 
 template <class Source>
 void EmitFace(vVolVertexCursor& cursor, const vVolFaceBlock& face) {
     using Index = vVolPackedIndex<Source>;
-    const uint32_t divisor = face.m_AreVertexNumbers ? 1 : 3;
+    const bool countsFloats = !face.m_AreVertexNumbers;
 
     const auto* const triangles = reinterpret_cast<const Index*>(face.m_Triangles);
     const size_t listCount = size_t{face.m_TriangleCount} * 3;
     EmitRun<Source>(
-        cursor, vGeometryTopology::TriangleList, listCount, divisor,
+        cursor, vGeometryTopology::TriangleList, listCount, countsFloats,
         [&](auto* target, vVolIndexRule rule) { vVolCopyIndices(triangles, listCount, rule, target); });
 
     const auto* strip = reinterpret_cast<const Index*>(face.m_Strips);
@@ -56,11 +56,11 @@ void EmitFace(vVolVertexCursor& cursor, const vVolFaceBlock& face) {
         // Faces with such indices are small and have few strips: these need no conversion.
         if constexpr (sizeof(Source) == 1) {
             EmitRun<Source>(
-                cursor, vGeometryTopology::TriangleStrip, count, divisor,
+                cursor, vGeometryTopology::TriangleStrip, count, countsFloats,
                 [&](auto* target, vVolIndexRule rule) { vVolCopyIndices(strip, count, rule, target); });
         } else {
             EmitRun<Source>(
-                cursor, vGeometryTopology::TriangleList, vVolGetTriangleIndexCount(count), divisor,
+                cursor, vGeometryTopology::TriangleList, vVolGetTriangleIndexCount(count), countsFloats,
                 [&](auto* target, vVolIndexRule rule) { vVolTriangulateStrip(strip, count, rule, target); });
         }
         strip += count;
@@ -70,7 +70,7 @@ void EmitFace(vVolVertexCursor& cursor, const vVolFaceBlock& face) {
     for (uint32_t i = 0; i < face.m_FanLengths.m_Count; ++i) {
         const uint32_t count = face.m_FanLengths[i];
         EmitRun<Source>(
-            cursor, vGeometryTopology::TriangleList, vVolGetTriangleIndexCount(count), divisor,
+            cursor, vGeometryTopology::TriangleList, vVolGetTriangleIndexCount(count), countsFloats,
             [&](auto* target, vVolIndexRule rule) { vVolTriangulateFan(fan, count, rule, target); });
         fan += count;
     }
@@ -86,7 +86,7 @@ void EmitLine(vVolVertexCursor& cursor, vGeometryTopology::Type topology, const 
     }
     const auto* const source = static_cast<const Source*>(indices);
     const size_t closing = end == LineEnd::Closed ? 1 : 0;
-    EmitRun<Source>(cursor, topology, count + closing, areVertexNumbers ? 1 : 3,
+    EmitRun<Source>(cursor, topology, count + closing, !areVertexNumbers,
                     [&](auto* target, vVolIndexRule rule) {
                         target = vVolCopyIndices(source, count, rule, target);
                         vVolCopyIndices(source, closing, rule, target);

@@ -69,11 +69,8 @@ bool MayFreeHostCopies() {
 }
 
 void FreeHostCopy(const vVolPacketGenerator& generator, KelVizVertexBuffer& buffer) {
-    const auto isKept = [&](const auto& source) {
-        return generator.IsVertexBufferIndexValid(source.GetStorageID());
-    };
     // Coordinates that no material has asked for yet are only there.
-    if (MayFreeHostCopies() && isKept(buffer) && std::ranges::all_of(buffer.m_CoordinateSets, isKept)) {
+    if (MayFreeHostCopies() && generator.KeepsAllOf(buffer)) {
         int flags = 0;
         buffer.FreeHostCopy(&flags);
     }
@@ -90,7 +87,7 @@ void vVolRender::_SetPerDrawValues() {
 }
 
 void vVolRender::_AdoptVertexBuffer(KelVizVertexBuffer* buffer) {
-    if (buffer && buffer != m_State.m_VertexBuffer && !buffer->GetIsEmpty()) {
+    if (buffer && buffer != m_State.m_VertexBuffer && buffer->GetVertexCount() != 0) {
         m_VertexBufferCursor.reset();
         m_State.m_VertexBuffer = buffer;
     }

@@ -462,7 +462,9 @@ void vVolRender::UploadGPGPUPrimitive(RurGPGPUPrimitive& primitive) {
             return Check_TRUE_Failed__("SUCCEEDED(err)", "Cannot create VBO");
         }
     }
-    SetGPGPUBuffers(primitive);
+    if (!SetGPGPUBuffers(primitive)) {
+        return;
+    }
     UnbindBufferObject();
     if ((primitive.m_Flags & RurGPGPUPrimitive::eCompute) && m_PushContext) {
         // The request may run when the host has dropped the primitive.

@@ -55,7 +55,7 @@ constexpr OutlinedSymbol kOutlinedSymbols[] = {
 // doesn't exist are left out.
 std::vector<uint32_t> Triangulate(int pointCount, int primitiveCount, const int* types, const int* lengths,
                                   const int* indices) {
-    constexpr vVolIndexRule kFromOne = {1, 0xFFFFFFFF};
+    constexpr vVolIndexRule kFromOne = {false, 0xFFFFFFFF};
     std::vector<uint32_t> corners;
     for (int i = 0; i < primitiveCount; ++i) {
         const int* const first = indices;

@@ -270,7 +270,8 @@ template <class Params>
 void vVolRender::_FillClipping(Params& params) const {
     params.m_SectionMap = _GetSectionMap();
     params.m_ClipVolumeMap = _GetClipVolumeMap();
-    params.m_ClipVolumeMatrix = m_VolumeStack.empty() ? -1 : m_VolumeStack.back().m_MatrixIndex;
+    const Volume* const volume = _GetClipVolume();
+    params.m_ClipVolumeMatrix = volume ? volume->m_MatrixIndex : -1;
     params.m_ClipPlanes = _GetClipPlanes();
     params.m_ClipSpheres = _GetClipSpheres();
 }
@@ -360,8 +361,9 @@ void vVolRender::_ApplyPassData(vMaterial& material) const {
     if (renderData->m_SectionProfileLayers && m_SectionId >= 0) {
         renderData->m_SectionProfileLayers->BindLayer(&material, static_cast<uint32_t>(m_SectionId));
     }
-    if (renderData->m_ClippingVolumeLayers && m_VolumeId >= 0 && !m_VolumeStack.empty() &&
-        m_VolumeStack.back().m_Method == eVolClipByMap) {
+    const Volume* const volume = _GetClipVolume();
+    if (renderData->m_ClippingVolumeLayers && m_VolumeId >= 0 && volume &&
+        volume->m_Method == eVolClipByMap) {
         renderData->m_ClippingVolumeLayers->BindLayer(&material, static_cast<uint32_t>(m_VolumeId));
     }
     if (!renderData->m_ProfileLights.empty()) {
@@ -371,13 +373,11 @@ void vVolRender::_ApplyPassData(vMaterial& material) const {
 
 void vVolRender::_BindClippingVolume(vMaterial& material) const {
     const vNEViewpointRenderData* const renderData = _GetRenderData();
-    if (m_VolumeStack.empty() || !renderData || !renderData->m_ClippingVolumeCache) {
-        return;
-    }
-    const Volume& volume = m_VolumeStack.back();
-    if (volume.m_Method != eVolClipByMap &&
-        renderData->m_ClippingVolumeCache->BindBuffers(material, volume.m_FilterId)) {
-        material.SetParameterInt(vNEMaterialParameters::GetClipVolumeMatrixIndexName(), volume.m_MatrixIndex);
+    const Volume* const volume = _GetClipVolume();
+    if (volume && volume->m_Method != eVolClipByMap && renderData && renderData->m_ClippingVolumeCache &&
+        renderData->m_ClippingVolumeCache->BindBuffers(material, volume->m_FilterId)) {
+        material.SetParameterInt(vNEMaterialParameters::GetClipVolumeMatrixIndexName(),
+                                 volume->m_MatrixIndex);
     }
 }
 
@@ -386,11 +386,10 @@ void vVolRender::_BindClippingVolume(vMaterial& material) const {
 void vVolRender::FillClipIdentifiers(vNEMaterialKey& key) const {
     key.sectionMap = _GetSectionMap();
     key.clipVolumeMap = _GetClipVolumeMap();
-    if (!m_VolumeStack.empty()) {
-        const Volume& volume = m_VolumeStack.back();
-        key.clipVolume = volume.m_FilterId;
-        key.clipVolumeFlags = volume.m_UniqueId;
-        key.clipVolumeMatrixIndex = static_cast<uint32_t>(volume.m_MatrixIndex);
+    if (const Volume* const volume = _GetClipVolume()) {
+        key.clipVolume = volume->m_FilterId;
+        key.clipVolumeFlags = volume->m_UniqueId;
+        key.clipVolumeMatrixIndex = static_cast<uint32_t>(volume->m_MatrixIndex);
     }
     key.clipPlanes = _GetClipPlanes();
     key.clipSpheres = _GetClipSpheres();

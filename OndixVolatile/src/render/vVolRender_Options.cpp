@@ -103,7 +103,7 @@ constexpr DrawInfoFlag s_DrawInfoFlags[] = {{eDrawFixedSize, eVolFixedSize},
 vVolOptionKey vVolRender::_MakeOptionKey(vVolMaterialKind kind, vVolMaterialSlot slot, uint32_t flags) const {
     const vNEViewpointRenderData* const renderData = _GetRenderData();
     const l_KelSupport* const support = m_Support ? m_Support->GetLetter() : nullptr;
-    const Volume* const volume = m_VolumeStack.empty() ? nullptr : &m_VolumeStack.back();
+    const Volume* const volume = _GetClipVolume();
     constexpr uint32_t kAnyOtherClipping = eVolClipSpheres | eVolSections | eVolVolumes | eVolCurveClipping;
 
     vVolOptionKey key;

@@ -2,12 +2,19 @@
 #include <cstddef>
 #include <cstdint>
 
-// How the indices of a primitive become those of a batch: each is divided, then moved.
+// How the indices of a primitive become those of a batch.
 struct vVolIndexRule {
-    uint32_t m_Divisor = 1;  // 3: the source counts floats
-    uint32_t m_Base = 0;
+    bool m_CountsFloats = false;  // the source has the place of a vertex among floats, three a vertex
+    uint32_t m_Base = 0;          // is added
 
-    uint32_t operator()(uint32_t index) const { return index / m_Divisor + m_Base; }
+    // Calls write with the conversion of one index. Its divisor is a constant, so that long runs are
+    // converted several indices at a time.
+    template <class Write>
+    auto Apply(Write write) const {
+        const uint32_t base = m_Base;
+        return m_CountsFloats ? write([base](uint32_t index) { return index / 3 + base; })
+                              : write([base](uint32_t index) { return index + base; });
+    }
 };
 
 // Each writes to `target` and gives the place behind what it wrote. Fewer than three indices give no
@@ -15,10 +22,12 @@ struct vVolIndexRule {
 
 template <class Target, class Source>
 Target* vVolCopyIndices(const Source* source, size_t count, vVolIndexRule rule, Target* target) {
-    for (size_t i = 0; i < count; ++i) {
-        *target++ = static_cast<Target>(rule(source[i]));
-    }
-    return target;
+    return rule.Apply([=](auto convert) {
+        for (size_t i = 0; i < count; ++i) {
+            target[i] = static_cast<Target>(convert(source[i]));
+        }
+        return target + count;
+    });
 }
 
 // Every other triangle is turned over, so that all of them face the same side. Triangles without area keep
@@ -26,29 +35,35 @@ Target* vVolCopyIndices(const Source* source, size_t count, vVolIndexRule rule, 
 template <class Target, class Source>
 Target* vVolTriangulateStrip(const Source* source, size_t count, vVolIndexRule rule, Target* target,
                              bool dropDegenerate = false) {
-    for (size_t i = 2; i < count; ++i) {
-        const uint32_t a = rule(source[i - 2]);
-        const uint32_t b = rule(source[i - 1]);
-        const uint32_t c = rule(source[i]);
-        if (dropDegenerate && (a == b || b == c || a == c)) {
-            continue;
+    return rule.Apply([=](auto convert) {
+        Target* end = target;
+        for (size_t i = 2; i < count; ++i) {
+            const uint32_t a = convert(source[i - 2]);
+            const uint32_t b = convert(source[i - 1]);
+            const uint32_t c = convert(source[i]);
+            if (dropDegenerate && (a == b || b == c || a == c)) {
+                continue;
+            }
+            const bool isTurned = i % 2 != 0;
+            *end++ = static_cast<Target>(a);
+            *end++ = static_cast<Target>(isTurned ? c : b);
+            *end++ = static_cast<Target>(isTurned ? b : c);
         }
-        const bool isTurned = i % 2 != 0;
-        *target++ = static_cast<Target>(a);
-        *target++ = static_cast<Target>(isTurned ? c : b);
-        *target++ = static_cast<Target>(isTurned ? b : c);
-    }
-    return target;
+        return end;
+    });
 }
 
 template <class Target, class Source>
 Target* vVolTriangulateFan(const Source* source, size_t count, vVolIndexRule rule, Target* target) {
-    for (size_t i = 2; i < count; ++i) {
-        *target++ = static_cast<Target>(rule(source[0]));
-        *target++ = static_cast<Target>(rule(source[i - 1]));
-        *target++ = static_cast<Target>(rule(source[i]));
-    }
-    return target;
+    return rule.Apply([=](auto convert) {
+        Target* end = target;
+        for (size_t i = 2; i < count; ++i) {
+            *end++ = static_cast<Target>(convert(source[0]));
+            *end++ = static_cast<Target>(convert(source[i - 1]));
+            *end++ = static_cast<Target>(convert(source[i]));
+        }
+        return end;
+    });
 }
 
 // Indices that a strip or fan of so many needs at most.

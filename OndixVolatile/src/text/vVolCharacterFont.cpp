@@ -28,7 +28,8 @@ uint32_t ReadLastCharacter(HFONT font) {
 
 }  // namespace
 
-constinit KelTrace vVolCharacterFont::s_VisuContextTrace("VisuContext", "Life of what draws", 0, "", 0);
+constinit KelTrace vVolCharacterFont::s_VisuContextTrace("VisuContext", "Visu context management", 0,
+                                                         "STDERR", 1024);
 
 const KelMetaClass* vVolCharacterFont::MetaObject() {
     static const KelMetaClass meta("vVolCharacterFont", KelCharacterFont::MetaObject());

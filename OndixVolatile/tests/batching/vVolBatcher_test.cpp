@@ -125,6 +125,16 @@ TEST_F(vVolBatcherTest, KeepsTheOrderOfCalls) {
     }
     EXPECT_EQ(Generate(), expected);
 
+    // A priority that an earlier pass left behind is nothing to one that sorts by depth.
+    m_Batcher.m_Sort.m_Mode = vSortOrder::BackToFront;
+    for (int i = 0; i < 4; ++i) {
+        m_Batcher.m_Sort.m_Priority = i < 2 ? 5 : 0;
+        m_Key.m_Matrix = static_cast<uint32_t>(i);
+        Add(m_Key, 1, static_cast<float>(i));
+    }
+    EXPECT_EQ(Generate(), (Draws{{0}, {1}, {2}, {3}}));
+    m_Batcher.m_Sort.m_Mode = vVolSortState::eAsCalled;
+
     // Grouped draws go by their state instead.
     m_Batcher.m_Sort.m_IsGrouping = true;
     for (int i = 0; i < 4; ++i) {

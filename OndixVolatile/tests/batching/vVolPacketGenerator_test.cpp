@@ -2,6 +2,10 @@
 #include <Arbor/KelVizVertexBuffer.h>
 #include <OndixBase/vVolPacketGenerator.h>
 
+#include <algorithm>
+#include <set>
+
+#include "SharedEngine.h"
 #include "VolatileFixture.h"
 #include "geometry/vTexCoordBinding.h"
 
@@ -233,6 +237,53 @@ TEST_F(vVolPacketGeneratorTest, DrawsAVertexBuffer) {
     m_Generator.SetVertexBuffer(&other, binding.data(), nullptr);
     EXPECT_EQ(buffer.GetStorageID(), id);
     EXPECT_NE(other.GetStorageID(), id);
+}
+
+TEST_F(vVolPacketGeneratorTest, AddsLegacyCoordinatesWhenTheyAreAskedFor) {
+    KelVizVertexBuffer buffer;
+    buffer.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    buffer.m_LegacyCoordinates = {1, 2, 3, 4, 5, 6};
+    const auto getCoordinates = [&](uint32_t set) {
+        vTexCoordBinding binding{};
+        binding[4] = set;
+        const uint16_t indices[] = {0, 1, 2};
+        uint32_t id = 0;
+        const auto draws = Generate(id, [&] {
+            m_Generator.SetVertexBuffer(&buffer, binding.data(), nullptr);
+            m_Generator.SetList(indices, 3);
+        });
+        return draws.size() == 1 ? draws[0].GetFloats("_SBLegacyUV") : Floats();
+    };
+    EXPECT_EQ(getCoordinates(0), Floats());
+    EXPECT_FALSE(m_Generator.KeepsAllOf(buffer));
+    EXPECT_EQ(getCoordinates(vTexCoordBinding_LegacySetKey()), buffer.m_LegacyCoordinates);
+    EXPECT_TRUE(m_Generator.KeepsAllOf(buffer));
+}
+
+using vVolPacketGeneratorSharedTest = SharedEngine;
+
+TEST_F(vVolPacketGeneratorSharedTest, StreamsOfTheSharedBuffersShareTheirMesh) {
+    vVolPacketGenerator::CreateInstance();
+    std::set<uint32_t> meshes;
+    for (const float x : {0.0f, 10.0f, 20.0f}) {
+        const ONK::vRefPtr<vVertexStream> vertices = vOptimizedVertexStream::CreateInstance(true);
+        vertices->Create(3,
+                         vVertexDeclaration::CreateInstance({1, {{"_SBPosition", vAttribFormat::Float1}}}));
+        std::ranges::copy(Floats{x, x + 1, x + 2}, static_cast<float*>(vertices->Lock(0, 3, 0)));
+        vertices->Unlock(0);
+        const ONK::vRefPtr<vIndexStream> indices = vOptimizedIndexStream::CreateInstance();
+        indices->Create(4, vIndexFormat::UInt32);
+        std::ranges::copy(Indices{0, 2, 1, 0}, static_cast<uint32_t*>(indices->Lock(0, 4)));
+        indices->Unlock();
+
+        vPacket packet;
+        vVolPacketGenerator::GetInstance()->CreateCommands(packet, vGeometryTopology::TriangleList,
+                                                           vertices.Get(), indices.Get(), 1, 3);
+        EXPECT_EQ(PushedDraw({}, packet).GetFloats(), (Floats{x + 2, x + 1, x}));
+        meshes.insert(packet.m_Mesh);
+    }
+    EXPECT_EQ(meshes.size(), 1u);
+    vVolPacketGenerator::DestroyInstance();
 }
 
 }  // namespace

@@ -77,6 +77,7 @@ protected:
         context->m_Cameras = context->m_CullingCameras = {m_Pass.m_Camera.Get()};
         context->m_RenderData = &m_Pass.m_RenderData;
         context->m_Passes = m_Pass.m_Context.m_Passes;
+        context->m_PassThrough = m_PassThrough;
         context = m_CS->PreCull(std::move(context));
         m_CS->Cull(*context);
         const uint32_t drawn = context->m_NothingToDraw != 0 ? 0 : context->m_PassParameters;
@@ -93,6 +94,7 @@ protected:
     const KelReference<CulledRep> m_Rep = KelReference<CulledRep>::Adopt(new CulledRep);
     vRecyclePool<vPushContext> m_Pool;
     vRecyclePoolRef<vPushContext> m_Drawn;  // its end would empty the display lists
+    std::shared_ptr<vPassThroughContext> m_PassThrough;
     uint32_t m_RequestCount = 0;
     ONK::vSmartPtr<vVolCS> m_CS;
 };
@@ -284,4 +286,54 @@ TEST_F(vVolCSTest, NobodyWaitsAfterAnAbort) {
     vVolCS::WaitAllCullTasks();
     EXPECT_EQ(KelVisualizationScheduler::GetInstance()->GetMultithreadFlag(), 1);
     go.set_value();
+}
+
+// Its displays go on reading the frame after the request has ended.
+TEST_F(vVolCSTest, APassThroughContextHasItsFrameForOneMoreRequest) {
+    struct PassThrough : vPassThroughUnsafeContext {
+        PassThrough() : vPassThroughUnsafeContext(1, 1) {}
+        uint8_t Update() override { return 0; }
+        uint32_t GetStereoLayout() override { return 0; }
+    };
+    m_PassThrough = std::make_shared<PassThrough>();
+    Request();  // flushes once
+    m_Drawn.Reset();
+    EXPECT_EQ(vVolCullingFrame::GetLiveCount(), 1u);
+    m_CS->FlushDeferredReleases();
+    EXPECT_EQ(vVolCullingFrame::GetLiveCount(), 0u);
+}
+
+// Else the host would draw anew what the retained scene draws already.
+TEST_F(vVolCSTest, LeavesCompiledRepsToTheRetainedScene) {
+    struct Render : KelCullingRender {
+        Render(KelSupport* support, std::vector<std::pair<size_t, int>>& seen)
+            : KelCullingRender(support), m_Seen(seen) {}
+        void Draw(const list<KelViewpoint>&, int, float) override {
+            m_Seen.emplace_back(GetCompiledRepObservers().size(), GetIgnoreCompiledRep());
+        }
+        std::vector<std::pair<size_t, int>>& m_Seen;
+    };
+    struct Support : TestSupport {
+        KelRender* CreateCullingRender() override { return new Render(this, m_Seen); }
+        std::vector<std::pair<size_t, int>> m_Seen;  // by the renders in order
+    } support;
+    vCapabilitiesManager::CreateInstance();
+    uint32_t renderBuffer = 0;
+    vPassResourceManager::CreateRenderBuffer({.m_Width = 1000, .m_Height = 800}, renderBuffer);
+    const auto viewpoint = KelReference<vNEViewpoint>::Adopt(
+        vNEViewpoint::Create(support, m_Viewpoint.Get(),
+                             {.m_DirectMode = vNEViewpointDesc::eDirectScene,
+                              .m_Kind = vNEPassSystemFactory::EType::eMain,
+                              .m_IsMain3D = 1}));
+    const auto getMain = [&] {
+        support.m_Seen.clear();
+        viewpoint->Refresh(support, renderBuffer, nullptr, 0);
+        viewpoint->Draw(support, 0);
+        vRenderManager::ExecuteRequests(nullptr, nullptr);
+        viewpoint->EndRenderRequest(support);
+        return support.m_Seen.at(0);
+    };
+    EXPECT_EQ(getMain(), (std::pair<size_t, int>(1, 1)));
+    m_Viewpoint->SetPLMViewMode(1);  // suspends the retained scene
+    EXPECT_EQ(getMain(), (std::pair<size_t, int>(0, 0)));
 }

@@ -1,13 +1,19 @@
+#include <Anvil/vGraphicsCore.h>
 #include <Arbor/KelVisualizationScheduler.h>
+#include <Arbor/RurRawBuffer.h>
+#include <Arbor/RurRawBufferManager.h>
 #include <Bedrock/KelBaseUnknown.h>
 #include <OndixBase/Driver.h>
 #include <OndixBase/vVolController.h>
+#include <Plinth/KelGraphicWindow.h>
 #include <gtest/gtest.h>
 
 #include <string>
 #include <vector>
 
+#include "DrawnView.h"
 #include "frame/vVolDeferredReleaseMap.h"
+#include "views/vNERawBufferUploads.h"
 
 namespace {
 
@@ -80,6 +86,45 @@ TEST_F(vVolControllerTest, ReleasesHeldObjectsAfterTheirFrames) {
     EXPECT_EQ(other->GetReferenceCount(), 2);
     StartFrame();
     EXPECT_EQ(other->GetReferenceCount(), 1);
+}
+
+TEST_F(vVolControllerTest, KeepsFormerDataForWindowsThatStillDrawThem) {
+    auto& scheduler = *KelVisualizationScheduler::CreateInstance();
+    KelVisualizationScheduler::SetNewFrameFunction([](list<KelGraphicWindow>& windows) {
+        Driver_NotifyNewFrame(&windows);
+        Driver_PrepareNewFrame(&windows);
+    });
+    const DrawnView view("view");
+    KelGraphicWindow* const window = Driver_CreateGraphicWindow(20, 10, 0);
+    window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 20, 10})));
+    window->AddViewpoint(view);
+    window->Expose();
+    scheduler.RunFrame();
+    window->Draw();
+    scheduler.RunFrame();  // culls what the next frame draws
+    list<KelGraphicWindow> windows;
+    windows.Append(window);
+
+    const auto buffer = KelReference<l_RurRawBuffer>::Adopt(
+        new l_RurRawBuffer(RurRawBuffer::eIndexData, std::vector<uint32_t>{0}));
+    CreateRawBufferStorage(*buffer);
+    const auto getUploaded = [&] {
+        return *reinterpret_cast<const uint32_t*>(vGraphicsCore::GetBufferData(buffer->GetStorageID()));
+    };
+    const auto update = [&](uint32_t value) {
+        *static_cast<uint32_t*>(buffer->GetDataBlob().get()) = value;
+        RurRawBufferManager::GetInstance()->Push(RurRawBufferManager::eUpdates, buffer.Get());
+        StartFrame();  // from now on it waits for the engine
+    };
+    update(1);
+    Driver_NotifyNewFrame(&windows);
+    EXPECT_EQ(getUploaded(), 0u);
+    Driver_PrepareNewFrame(&windows);
+    EXPECT_EQ(getUploaded(), 1u);
+    update(2);
+    StartFrame();
+    EXPECT_EQ(getUploaded(), 2u);
+    window->Release();
 }
 
 }  // namespace

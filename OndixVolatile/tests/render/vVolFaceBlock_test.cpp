@@ -43,7 +43,7 @@ TEST(vVolFaceBlock, FindsEveryPartInEveryIndexSize) {
                   .m_AreVertexNumbers = false,
                   .m_Normal = {{0, 0, 1}},
                   .m_VertexBuffer = nullptr};
-    const vVolIndexRule rule{3, 10};
+    const vVolIndexRule rule{true, 10};
     const std::vector<uint32_t> expected = {10, 11, 12, 11, 12, 13, 12, 14, 13, 12, 13, 14, 12, 14, 15};
     for (const uint32_t size : {0u, 1u, 2u, 4u}) {
         host.m_IndexSize = size;

@@ -146,6 +146,11 @@ TEST_F(vVolRenderClippingTest, TheOutermostVolumeClips) {
     const ONK::vSmartPtr<vMaterial> material = vMaterial::CreateInstance(vEffect::CreateInstance());
     EXPECT_TRUE(m_ClippingVolumes.BindBuffers(*material, 77));
     EXPECT_FALSE(m_ClippingVolumes.BindBuffers(*material, 78));
+    m_Render.vVolRender::SetupMaterial(vVolMaterialKind::Triangles, vVolMaterialSlot::Geometry,
+                                       eVolSetupPlain);
+    int32_t placement = -1;
+    m_Render.m_CurrentMaterial->GetParameterInt("u_ClipVolMatrixIndex", placement);
+    EXPECT_EQ(placement, static_cast<int32_t>(index));
     m_Render.EndDrawClippingVolumes(&inner);
     EXPECT_TRUE(m_Render.Has(eVolVolumes) && !IsCulling());
     m_Render.EndDrawClippingVolumes(&outer);

@@ -205,6 +205,9 @@ TEST_F(vVolRenderGeometryTest, FreesHostCopiesThatTheGPUCannotLose) {
     Fill(flat, {.m_Triangles = {7, 8, 9}, .m_Normal = {{0, 0, 1}}});
     EXPECT_EQ(GetVertices(DrawFace(first)), (std::vector{0, 1, 2}));
     EXPECT_TRUE(m_Buffer.GetIsEmpty());
+    Kel3DFaceGP without;
+    without.m_Data = Make<KelViz3DFace>(HostFace{.m_Triangles = {1, 2, 3}}.MakeBlock());
+    EXPECT_EQ(GetVertices(DrawFace(without)), (std::vector{1, 2, 3}));
     EXPECT_EQ(GetVertices(DrawFace(second)), (std::vector{4, 5, 6}));
     EXPECT_EQ(GetVertices(DrawFace(flat)), (std::vector{7, 8, 9}));
     EXPECT_TRUE(DrawFace(second, true).empty());  // nothing left to copy

@@ -13,6 +13,7 @@
 #include "VolatileFixture.h"
 #include "geometry/vNEHostDraws.h"
 #include "streams/vImplDrawable_RawStreams.h"
+#include "vPhysicalMaterial.h"
 
 namespace {
 
@@ -199,6 +200,47 @@ TEST_F(vVolRenderMaterialTest, SurfacesLookLikeTheHostsMaterial) {
             ASSERT_TRUE(found);
             EXPECT_EQ(GetColor(found)[0], 0.7f);
         }
+    });
+}
+
+// Builds materials of one effect and notes what they were applied to.
+struct SceneMaterialBuilder : RurMaterialBuilder {
+    void Build(const RurMaterial*, vMaterial*, const vMaterialBuilderParams*) override {}
+    void BuildMappings(const RurMaterialApplication* application, vMaterial*) override {
+        m_Application = application;
+    }
+    vEffect* GetEffect(const RurMaterial*) override { return m_Effect.Get(); }
+
+    ONK::vSmartPtr<vEffect> m_Effect = vEffect::CreateInstance();
+    const RurMaterialApplication* m_Application = nullptr;
+};
+
+TEST_F(vVolRenderMaterialTest, SurfacesTakePhysicalAndSceneMaterials) {
+    static SceneMaterialBuilder s_Builder;
+    RurMaterialModel::SetBuilderFactory(
+        [](const RurMaterialTypeDesc*) -> RurMaterialBuilder* { return &s_Builder; });
+    HostMaterial scene({4, 0}, {});
+    const auto holder = MakeMaterialHolder(&scene);
+    const auto application = MakeHostApplication(&scene);
+
+    const ONK::vSmartPtr<vEffect> physicalEffect = vEffect::CreateInstance();
+    vResourceManager::GetInstance()->RegisterLoader("PZEFX_1", nullptr);
+    vResourceManager::GetInstance()->Declare("PZEFX_1", "PhysicalMaterial", physicalEffect.Get());
+    vPhysicalMaterial physical(nullptr);
+    const auto lacquer = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    lacquer->m_MatType = KelGraphicMaterial::ePhysical;
+    lacquer->m_PhysicalMaterial = &physical;
+
+    Draw([&](OpenVolRender& render) {
+        render.SetCurrentMaterial(holder.Get());
+        EXPECT_EQ(SetUp(render)->GetEffect(), s_Builder.m_Effect.Get());
+        EXPECT_NE(s_Builder.m_Application, application.Get());
+        render.SetCurrentRurMaterialApplication(application.Get());
+        EXPECT_EQ(SetUp(render)->GetEffect(), s_Builder.m_Effect.Get());
+        EXPECT_EQ(s_Builder.m_Application, application.Get());
+        render.SetCurrentRurMaterialApplication(nullptr);
+        render.SetCurrentMaterial(lacquer.Get());
+        EXPECT_EQ(SetUp(render)->GetEffect(), physicalEffect.Get());
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include <Arbor/KelTexturePixelImage.h>
 #include <Bedrock/KelFatalError.h>
+#include <OndixBase/vVolController.h>
 
 #include <thread>
 
@@ -94,7 +95,7 @@ TEST_F(vVidControllerTest, DrawnVerticesStayUntilTheNextFrame) {
     Fill();
     const uint32_t second = GetVertexBuffer(DrawTriangle());
     EXPECT_NE(second, first);
-    vVidController::NotifyNewFrame();
+    vVolController::GetInstance()->NotifyNewFrame({});
     Fill();
     const PushedDraw third = DrawTriangle();
     const auto& buffers = vGraphicsCore::GetMeshDesc(third.m_Packet.m_Mesh)->m_VertexBuffers;
@@ -105,7 +106,7 @@ TEST_F(vVidControllerTest, DrawnVerticesStayUntilTheNextFrame) {
 
 TEST_F(vVidControllerTest, AStopForgetsAllVertices) {
     const uint32_t buffer = GetVertexBuffer(DrawTriangle());
-    EXPECT_TRUE(vVidController::Clean());
+    vVolModule::StopRenderEngine();
     EXPECT_EQ(vGraphicsCore::GetBufferSize(buffer), 0u);
     m_Pass.m_List.Clear();
     m_Controller->Draw(&m_Pass.m_Context, vGeometryTopology::TriangleList, 0, 3, nullptr, 0);

@@ -5,6 +5,8 @@
 #include <Kiln/vRenderMatrix.h>
 
 #include "VolatileFixture.h"
+#include "textures/vNETextureContextFactory.h"
+#include "textures/vNETextureIdWrapper.h"
 
 namespace {
 
@@ -157,6 +159,40 @@ TEST_F(vVidDirectRenderTest, TextUsesTheSecondTexture) {
     ASSERT_TRUE(sampler);
     EXPECT_EQ(sampler->MinFilter, vFilter::Nearest);
     EXPECT_EQ(sampler->MipFilter, vFilter::None);
+}
+
+TEST_F(vVidDirectRenderTest, DrawsWithLayersAndAPlaceOfTheHost) {
+    const auto texture = KelReference<vNETextureIdWrapper>::Adopt(static_cast<vNETextureIdWrapper*>(
+        vNETextureContextFactory().NewVisuTexture(4, 4, KelTextureFormat{}, 0)));
+    texture->SetLayerCount(2);
+    m_VIDState.m_Texturing = 1;
+    m_Matrices.m_Model = Kel4x4Matrix({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {7, 0, 0});
+    const auto draws = DrawVID([&](Renderer& renderer) {
+        const auto getPlace = [&] { return GetRender().m_ModelViewMatrixStack.back().m_Matrix[12]; };
+        uint32_t id = 0;
+        renderer.EnsureBuffer(id);
+        Fill(renderer, id, 3);
+        renderer.Begin(id, m_VIDState, m_Matrices);
+        uint32_t textureId = 0;
+        EXPECT_TRUE(renderer.AddVisuTexture(texture.Get(), textureId));
+        renderer.DrawTriangles(3);
+        renderer.SetMatrix(m_Matrices, true);
+        renderer.SetMatrix(m_Matrices, true);  // in place of the first one
+        EXPECT_EQ(getPlace(), 7);
+        const float position[2] = {1, 2};
+        const float color[4] = {0, 1, 0, 1};
+        renderer.DrawAnnotationText(position, "", 0, eKelAnchorFirst, color);
+        EXPECT_EQ(GetRender().m_Color, (vVolColor{0, 1, 0, 1}));
+        renderer.End();
+        renderer.Reset();
+        EXPECT_EQ(getPlace(), 0);
+    });
+    ASSERT_EQ(draws.size(), 1u);
+    const vMaterial& material = *draws[0].m_Packet.m_Material;
+    EXPECT_EQ(vShaderOptions::GetValue(material.GetOptions(), "VID_TEXTURE_ARRAY"), 1);
+    vTextureResource* bound = nullptr;
+    material.GetParameterTexture("vidTexture", bound);
+    EXPECT_EQ(bound, texture->GetResource().Get());
 }
 
 }  // namespace

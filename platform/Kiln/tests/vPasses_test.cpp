@@ -1,3 +1,4 @@
+#include <Kiln/vPassProgram.h>
 #include <Kiln/vRenderDataRef.h>
 #include <OndixKernel/vHash.h>
 
@@ -182,6 +183,21 @@ TEST_F(vPassesTest, OnlyAnUnchangedResourceKeepsItsMemory) {
     EXPECT_EQ(vGraphicsCore::GetTextureDesc(other), nullptr);
     m_Runtime = nullptr;
     EXPECT_EQ(vGraphicsCore::GetTextureDesc(kept), nullptr);
+}
+
+TEST_F(vPassesTest, ClaimsTheCullingThatItsTextNames) {
+    using State = vRasterizerState;
+    for (const auto& [text, field, flags] :
+         std::initializer_list<std::tuple<const char*, uint64_t, uint32_t>>{
+             {"", 0, 0},
+             {"None", State::eFieldCull, 0},
+             {"Front", State::eFieldCull, 1u << 17},
+             {"Back", State::eFieldCull, 2u << 17}}) {
+        Read(R"({"Action": "RenderSceneGraph", "BackFaceCulling": ")" + std::string(text) + "\"}");
+        const State::Desc& state = vPassProgram::Create(m_Desc, 0)->m_Steps[0].m_Rasterizer;
+        EXPECT_EQ(state.m_FieldMask, field) << text;
+        EXPECT_EQ(state.m_Flags, flags) << text;
+    }
 }
 
 }  // namespace
