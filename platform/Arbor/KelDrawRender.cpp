@@ -5,6 +5,8 @@
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
 
+#include <cmath>
+
 const KelMetaClass* KelDrawRender::MetaObject() {
     static const KelMetaClass meta("KelDrawRender", KelRender::MetaObject());
     return &meta;
@@ -12,6 +14,7 @@ const KelMetaClass* KelDrawRender::MetaObject() {
 
 KelDrawRender::KelDrawRender(KelSupport* support) : KelRender(support) {
     if (support) {
+        static_cast<KelDrawSettings&>(m_State) = support->m_Settings.m_Draw;
         support->GetWidthAndHeight(m_State.m_ViewportWidth, m_State.m_ViewportHeight);
         m_State.m_RatioWH = support->GetRatioWH();
         m_State.m_MMInSupportUnit = support->GetMMInSupportUnit();
@@ -66,6 +69,36 @@ bool KelDrawRender::ViewMode(int bit) const {
 void KelDrawRender::SetViewMode(int bit, int on) {
     KelRender::SetViewMode(bit, on);
     m_OwnViewModes |= static_cast<uint32_t>(bit);
+}
+
+float KelDrawRender::GetPixelFromModelRatio() const {
+    const Kel3DViewpoint* const viewpoint = m_State.m_3DViewpoint;
+    return _GetPixelLength(viewpoint ? viewpoint->GetOrigin() + KelMathPoint(viewpoint->GetSightDirection()) *
+                                                                    viewpoint->GetFocusDistance()
+                                     : KelMathPoint());
+}
+
+float KelDrawRender::GetPixelFromModelRatio(const float* point) const {
+    return _GetPixelLength({point[0], point[1], point[2]});
+}
+
+float KelDrawRender::_GetPixelLength(const KelMathPoint& point) const {
+    const KelViewportRectangle& viewport = m_State.m_Viewport;
+    double length = 0;
+    if (const Kel3DViewpoint* const viewpoint = m_State.m_3DViewpoint) {
+        const KelMathPoint pixel = viewpoint->ProjectToPixels(point, viewport);
+        const KelMathPoint next(pixel.x + 1, pixel.y, pixel.z);
+        length =
+            (viewpoint->UnprojectFromPixels(next, viewport) - viewpoint->UnprojectFromPixels(pixel, viewport))
+                .Length();
+    } else if (const Kel2DViewpoint* const drawing = m_State.m_2DViewpoint) {
+        length = drawing->UnprojectFromPixels({1, 0}, viewport).x -
+                 drawing->UnprojectFromPixels({0, 0}, viewport).x;
+    }
+    if (m_State.m_TiledMode == 1 && m_State.m_DimensionAsPixel != 1) {
+        length /= m_State.m_TileScale;
+    }
+    return length > 0 && std::isfinite(length) ? static_cast<float>(length) : 1.0f;
 }
 
 void KelDrawRender::SetCurrentAttribute(const KelGraphicAttributeSet& attributes) {

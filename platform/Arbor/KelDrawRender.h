@@ -2,6 +2,7 @@
 #include <Abacus/KelMatrices.h>
 #include <Arbor/IRurTexture.h>
 #include <Arbor/KelClippingFilters.h>
+#include <Arbor/KelDrawSettings.h>
 #include <Arbor/KelGraphicAttributeSet.h>
 #include <Arbor/KelGraphicPrimitives.h>
 #include <Arbor/KelRender.h>
@@ -44,7 +45,7 @@ struct KelDrawRange {
 };
 
 // What the host leaves in a draw render for the one that implements it. Nothing is owned.
-struct KelDrawRenderState {
+struct KelDrawRenderState : KelDrawSettings {
     // What is being drawn. Of the last two one is null.
     KelViewpoint* m_Viewpoint = nullptr;
     Kel2DViewpoint* m_2DViewpoint = nullptr;
@@ -60,24 +61,9 @@ struct KelDrawRenderState {
     uint32_t m_DrawState = 0;  // bit 0: the main 3D viewpoint is drawn
     std::array<uint32_t, 2> m_DrawWords = {};
 
-    // A picture that is too large is drawn in tiles.
-    int m_TiledMode = 0;  // 1: on
-    float m_TileWidth = 0;
-    float m_TileHeight = 0;
-    float m_TileXOffset = 0;
-    float m_TileYOffset = 0;
-    float m_TileScale = 1;
-
     int m_AllInZ = 0;
     int m_WireframeRequests = 0;
     int m_TwoSided = 0;
-    uint8_t m_LineWidthLocked = 0;
-    uint8_t m_LineTypeLocked = 0;
-    uint8_t m_FacesSuppressed = 0;
-    uint8_t m_MayGroupDraws = 0;
-    uint8_t m_OpaqueLines = 0;
-    int m_PolygonOffsetRequest = 0;  // of 2D polygons: 1 with, 2 without offset
-    uint8_t m_Unlit = 0;
 
     uint32_t m_AttributeBits = 0;  // 0x1, 0x8, 0x10: which attributes are inherited; bits 8 to 11: the layer
     int m_LayerBase = 0;
@@ -88,12 +74,8 @@ struct KelDrawRenderState {
     KelGraphicMaterial* m_Material = nullptr;
     KelGraphicMaterial* m_GraphicMaterial = nullptr;
     KelVizVertexBuffer* m_VertexBuffer = nullptr;
-    uint32_t m_BlankingColorSource = 0;  // 0: the colour map
     KelColorMap* m_ColorMap = nullptr;
     KelCharacterFont* m_CharacterFont = nullptr;
-    const void* m_Text3DData = nullptr;
-    std::array<KelMathPointf, 8> m_Box = {};
-    float m_ClippingShift = 1;  // moves the clipping planes of element types from 9 on
 };
 
 // Draws what culling renders have put into display lists: DrawDLL has the entries call the operations below,
@@ -117,6 +99,12 @@ public:
     // it.
     bool ViewMode(int bit) const override;
     void SetViewMode(int bit, int on = 1) override;
+
+    // Length in the model of one pixel: where the viewpoint looks, or at a point of the world. Never 0; 1
+    // while no viewpoint is drawn. In tiles these are pixels of the enlarged picture, unless dimensions are
+    // given in those of the support.
+    float GetPixelFromModelRatio() const;
+    float GetPixelFromModelRatio(const float* point) const;
 
     // Attributes
     virtual void InheritAttributes(const KelGraphicAttributeSet* /*attributes*/, uint32_t /*flags*/) {}
@@ -305,8 +293,7 @@ public:
     int GetFilterDialog() const { return m_DialogFilter; }
     float GetAlphaFilterValue() const { return m_AlphaFilterValue; }
     void SetAlphaFilterValue(float value) { m_AlphaFilterValue = value; }
-    void GetDimensionAsPixel(int& dimension) const { dimension = m_DimensionAsPixel; }
-    void SetDimensionAsPixel(int dimension) { m_DimensionAsPixel = dimension; }
+    void GetDimensionAsPixel(int& dimension) const { dimension = m_State.m_DimensionAsPixel; }
 
     // While one of the reasons holds, DrawDLL leaves out the draws, not what changes attributes and matrices.
     enum SkipReason : int { eSkipLighting = 0, eSkipRepViewMode = 1 };
@@ -316,6 +303,8 @@ protected:
     KelDrawRenderState m_State;
 
 private:
+    float _GetPixelLength(const KelMathPoint& point) const;
+
     uint32_t m_OwnViewModes = 0;   // set here and not answered by the support
     uint32_t m_KeptViewModes = 0;  // those of them that outlive the viewpoint, with their values
     uint32_t m_KeptValues = 0;
@@ -324,5 +313,4 @@ private:
     bool m_RayTracingFilter = false;
     int m_DialogFilter = 0;
     float m_AlphaFilterValue = 1.0f;
-    int m_DimensionAsPixel = 0;
 };

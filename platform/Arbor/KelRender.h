@@ -30,11 +30,6 @@ public:
     void SetSubSupportData(void* data) { m_SubSupportData = data; }
     void* GetSubSupportData() const { return m_SubSupportData; }
 
-    // Length in the model of one pixel: of the whole picture, or at a point. Never 0.
-    float GetPixelFromModelRatio() const { return m_PixelFromModelRatio; }
-    float GetPixelFromModelRatio(const float*) const { return m_PixelFromModelRatio; }
-    void SetPixelFromModelRatio(float ratio) { m_PixelFromModelRatio = ratio; }
-
 protected:
     KelSupport* m_Support;
     uint32_t m_ViewMode = 0;
@@ -44,5 +39,4 @@ protected:
 private:
     uint32_t m_SemanticLevel = 0;
     bool m_Sprites = false;
-    float m_PixelFromModelRatio = 1.0f;
 };

@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/IRurTexture.h>
+#include <Arbor/KelDrawSettings.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelRurColor.h>
 #include <Arbor/list.h>
@@ -66,6 +67,8 @@ struct KelSupportSettings {
     int m_ForcedSprites = 0;
     int m_UpdateSpritesMaps = 0;
     int m_UpdatePassAlgo = 0;
+
+    KelDrawSettings m_Draw;
 };
 
 // A drawing surface of the host with its viewpoints. The engine's windows and off-screen supports derive from

@@ -141,10 +141,9 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
 
     std::array<float, 2> anchor = {xy[0], xy[1]};
     std::array<float, 2> offset = {static_cast<float>(xOffset), static_cast<float>(yOffset)};
-    if (const Kel2DViewpoint* const viewpoint = m_State.m_2DViewpoint) {
-        const KelMathPoint2D pixels = viewpoint->ProjectToPixels({anchor[0], anchor[1]}, m_State.m_Viewport);
-        const KelMathPoint2D moved =
-            viewpoint->UnprojectFromPixels({pixels.x + xOffset, pixels.y - yOffset}, m_State.m_Viewport);
+    if (m_State.m_2DViewpoint) {
+        const KelMathPoint2D pixels = _ProjectToPicture(KelMathPoint2D(anchor[0], anchor[1]));
+        const KelMathPoint2D moved = _UnprojectFromPicture({pixels.x + xOffset, pixels.y - yOffset});
         anchor = {static_cast<float>(moved.x), static_cast<float>(moved.y)};
         offset = {0, 0};
     }

@@ -3,6 +3,7 @@
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelProjection.h>
+#include <Arbor/KelSupport.h>
 #include <Kiln/vDisplayList.h>
 #include <Kiln/vPushContext.h>
 
@@ -100,14 +101,9 @@ int vVolRender::_ChooseFont(vVolCharacterFont& font, float size, float pixelSize
         return font.GetFontIndex(size == 0 ? 0 : pixelSize);
     }
     constexpr float kTolerance = 10;
-    float scaled = pixelSize;
-    int dimension = 0;
-    GetDimensionAsPixel(dimension);
-    if (size == 0) {
-        scaled = static_cast<float>(font.GetFontHeight(font.GetFontIndex(0))) * m_State.m_TileScale;
-    } else if (dimension == 1) {
-        scaled *= m_State.m_TileScale;
-    }
+    const float scaled =
+        size == 0 ? static_cast<float>(font.GetFontHeight(font.GetFontIndex(0))) * m_State.m_TileScale
+                  : pixelSize;
     const int index = font.GetFontIndex(scaled);
     if (scaled > static_cast<float>(font.GetFontHeight(index)) + kTolerance) {
         const int created = font.CreateFontIndex(scaled);
@@ -117,14 +113,36 @@ int vVolRender::_ChooseFont(vVolCharacterFont& font, float size, float pixelSize
 }
 
 KelViewportRectangle vVolRender::_GetVisibleArea() const {
-    const KelViewportRectangle& viewport = m_State.m_Viewport;
     if (m_State.m_TiledMode != 1) {
-        return viewport;
+        return m_State.m_Viewport;
     }
+    float width, height;
+    m_Support->GetWidthAndHeight(width, height);
     // Tiles are counted from the top.
     return {m_State.m_TileXOffset,
-            viewport.m_Y + viewport.m_Height - m_State.m_TileYOffset - m_State.m_TileHeight,
-            m_State.m_TileWidth, m_State.m_TileHeight};
+            height * m_State.m_TileScale - m_State.m_TileYOffset - m_State.m_TileHeight, m_State.m_TileWidth,
+            m_State.m_TileHeight};
+}
+
+float vVolRender::_GetPixelLength(float ratio) const {
+    int dimension = 0;
+    GetDimensionAsPixel(dimension);
+    return dimension == 1 ? ratio / _GetEnlargement() : ratio;
+}
+
+KelMathPoint2D vVolRender::_ProjectToPicture(const KelMathPoint2D& point) const {
+    const KelMathPoint2D pixels = m_State.m_2DViewpoint->ProjectToPixels(point, m_State.m_Viewport);
+    return {pixels.x * _GetEnlargement(), pixels.y * _GetEnlargement()};
+}
+
+KelMathPoint2D vVolRender::_UnprojectFromPicture(const KelMathPoint2D& pixels) const {
+    return m_State.m_2DViewpoint->UnprojectFromPixels(
+        {pixels.x / _GetEnlargement(), pixels.y / _GetEnlargement()}, m_State.m_Viewport);
+}
+
+KelMathPoint vVolRender::_ProjectToPicture(const KelMathPoint& point) const {
+    const KelMathPoint pixels = m_State.m_3DViewpoint->ProjectToPixels(point, m_State.m_Viewport);
+    return {pixels.x * _GetEnlargement(), pixels.y * _GetEnlargement(), pixels.z};
 }
 
 // --- 2D ---
@@ -149,8 +167,8 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
         return;
     }
 
-    const auto pixelSize =
-        static_cast<float>(size * std::cbrt(std::abs(toWorld.Determinant())) / GetPixelFromModelRatio());
+    const auto pixelSize = static_cast<float>(size * std::cbrt(std::abs(toWorld.Determinant())) /
+                                              _GetPixelLength(GetPixelFromModelRatio()));
     if (!std::isfinite(pixelSize)) {
         return;
     }
@@ -173,8 +191,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
 
     // The box in pixels; only what shows of it is drawn.
     const KelMathPoint world = Transform(toWorld, {xy[0], xy[1], 0});
-    const KelMathPoint2D pixel =
-        m_State.m_2DViewpoint->ProjectToPixels({world.x, world.y}, m_State.m_Viewport);
+    const KelMathPoint2D pixel = _ProjectToPicture({world.x, world.y});
     const double penX = pixel.x + GetPenStart(anchor, measured.m_Width, 0.5) - 0.5;
     const double penY = pixel.y + GetPenHeight(anchor, measured.m_Height, measured.m_Descent) - 0.5;
     const KelViewportRectangle area = _GetVisibleArea();
@@ -192,7 +209,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
         return;
     }
     const auto toCorner = [&](double x, double y) {
-        const KelMathPoint2D point = m_State.m_2DViewpoint->UnprojectFromPixels({x, y}, m_State.m_Viewport);
+        const KelMathPoint2D point = _UnprojectFromPicture({x, y});
         return Transform(toModel, {point.x, point.y, 0});
     };
     const std::array<KelMathPoint, 4> corners = {toCorner(left, bottom), toCorner(right, bottom),
@@ -263,7 +280,9 @@ void vVolRender::ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicod
         return;
     }
 
-    const float ratio = GetPixelFromModelRatio(xyz);
+    const KelMathPointf place(_GetViewedPlace(anchor));
+    const float viewed[3] = {place.x, place.y, place.z};
+    const float ratio = _GetPixelLength(GetPixelFromModelRatio(viewed));
     float pixelSize = size / ratio;
     if (m_State.m_TiledMode == 1 && size != 0) {
         // Rather the next smaller font than one more.
@@ -311,14 +330,16 @@ bool vVolRender::_IsCutByClipPlanes(const KelMathPoint& point) const {
     });
 }
 
+KelMathPoint vVolRender::_GetViewedPlace(const KelMathPoint& anchor) const {
+    return m_KelDynGPMatrixStack.empty() ? Transform(m_ModelViewMatrixStack.back().m_Matrix, anchor) : anchor;
+}
+
 void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeString& text,
                                    KelAnchorPoint anchorPoint, const MeasuredText& measured, float ratio,
                                    int style) {
     const Kel3DViewpoint& viewpoint = *m_State.m_3DViewpoint;
     const KelMathPoint world = Transform(m_ModelViewMatrixStack.back().m_Matrix, anchor);
-    // While a dynamic primitive is drawn, the viewpoint stands in the primitive's own space.
-    const bool isInOwnSpace = !m_KelDynGPMatrixStack.empty();
-    const KelMathPoint place = isInOwnSpace ? anchor : world;
+    const KelMathPoint place = _GetViewedPlace(anchor);
     constexpr uint32_t kPerspective = 1;
     if (viewpoint.GetProjectionType() == kPerspective &&
         !(viewpoint.GetSightDirection().Dot(KelMathDirection(place - viewpoint.GetOrigin())) > 0)) {
@@ -352,8 +373,8 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
 
     const KelMathPoint lowerLeft = pen - up * descent;
     const KelMathPoint upperRight = lowerLeft + right * width + up * height;
-    const KelMathPoint low = viewpoint.ProjectToPixels(lowerLeft, m_State.m_Viewport);
-    const KelMathPoint high = viewpoint.ProjectToPixels(upperRight, m_State.m_Viewport);
+    const KelMathPoint low = _ProjectToPicture(lowerLeft);
+    const KelMathPoint high = _ProjectToPicture(upperRight);
     const KelViewportRectangle area = _GetVisibleArea();
     const auto meets = [](double a, double b, double start, double length) {
         return std::max(a, b) > start && std::min(a, b) < start + length;
@@ -368,7 +389,8 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
                                            eVolDrawHighlightVariant | eVolDrawHighlightSecondVariant;
         const bool isOutlined = style == eLabel && (m_DrawListMask & kAnyHighlight);
         _DrawTextBox({lowerLeft, lowerLeft + right * width, upperRight, lowerLeft + up * height},
-                     viewpoint.GetNormal(), isInOwnSpace ? m_ModelViewMatrix : 0, isOutlined);
+                     viewpoint.GetNormal(), m_KelDynGPMatrixStack.empty() ? 0 : m_ModelViewMatrix,
+                     isOutlined);
         if (isOutlined) {
             return;
         }
@@ -383,7 +405,7 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
         color = GetAttributeColor(*m_State.m_ColorMap, m_State.m_Attributes);
     }
 
-    KelMathPoint position = viewpoint.ProjectToPixels(pen, m_State.m_Viewport);
+    KelMathPoint position = _ProjectToPicture(pen);
     position.z = 0;
     const vDisplayList* const pass = _GetPass();
     if (m_PushContext && m_PushContext->m_ProjectedDepths && pass && pass->m_Camera) {

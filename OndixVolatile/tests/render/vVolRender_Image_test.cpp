@@ -39,19 +39,25 @@ TEST_F(vVolRenderImageTest, PlacesPicturesByTheViewpoint) {
     // In 2D the anchor itself moves.
     const auto viewpoint = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
     KelViewportRectangle viewport;
-    draws = Draw(
-        [&](OpenVolRender& render) {
-            viewport = render.m_State.m_Viewport;
-            draw(render);
-        },
-        eDL2DFirst, viewpoint.Get());
-    ASSERT_EQ(draws.size(), 1u);
-    EXPECT_EQ(GetFloat2(draws[0], "Image_Offset"), (std::array<float, 2>{0, 0}));
-    const auto positions = draws[0].GetFloats();
-    const KelMathPoint2D anchor = viewpoint->ProjectToPixels({10, 20}, viewport);
-    const KelMathPoint2D moved = viewpoint->ProjectToPixels({positions[0], positions[1]}, viewport);
-    EXPECT_NEAR(moved.x - anchor.x, 3, 1e-2);
-    EXPECT_NEAR(moved.y - anchor.y, 5, 1e-2);
+    for (const float scale : {1.0f, 2.0f}) {
+        // Pixels of a picture in tiles are smaller.
+        m_Support.m_Settings.m_Draw.m_TiledMode = scale > 1;
+        m_Support.m_Settings.m_Draw.m_TileScale = scale;
+        ResetRender();
+        draws = Draw(
+            [&](OpenVolRender& render) {
+                viewport = render.m_State.m_Viewport;
+                draw(render);
+            },
+            eDL2DFirst, viewpoint.Get());
+        ASSERT_EQ(draws.size(), 1u);
+        EXPECT_EQ(GetFloat2(draws[0], "Image_Offset"), (std::array<float, 2>{0, 0}));
+        const auto positions = draws[0].GetFloats();
+        const KelMathPoint2D anchor = viewpoint->ProjectToPixels({10, 20}, viewport);
+        const KelMathPoint2D moved = viewpoint->ProjectToPixels({positions[0], positions[1]}, viewport);
+        EXPECT_NEAR(moved.x - anchor.x, 3 / scale, 1e-2);
+        EXPECT_NEAR(moved.y - anchor.y, 5 / scale, 1e-2);
+    }
 }
 
 TEST_F(vVolRenderImageTest, TestsAndBlendsByMode) {
@@ -75,6 +81,7 @@ TEST_F(vVolRenderImageTest, TestsAndBlendsByMode) {
     }
 }
 
+// The limit is decided once a process: each of these two needs one of its own, as ctest gives it.
 TEST_F(vVolRenderImageTest, TakesTheAlphaLimitOfTheRecord) {
     KelRecord record(KelRecord::Mode::Replay);
     KelRecord::SetMain(&record);

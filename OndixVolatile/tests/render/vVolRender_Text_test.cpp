@@ -35,7 +35,7 @@ protected:
 
     vVolRenderTextTest() {
         KelSupport::_kelfont = m_Font;
-        GetRender().m_State.m_ColorMap = &m_ColorMap;
+        m_Support.m_Settings.m_ColorMap = &m_ColorMap;
         // One unit of the model is one pixel.
         m_Viewpoint2D->CreateViewport(1000, 800, 1, 1);
         m_Viewpoint2D->UpdateMatrices(nullptr, 1, 1000, 800, 1);
@@ -50,8 +50,6 @@ protected:
             k2DElements, m_Viewpoint2D.Get());
     }
     std::vector<PushedDraw> Draw3D(const KelUnicodeString& text, int style, float x = 0, float z = -1) {
-        // The picture is 2 * tan(15 degrees) wide.
-        GetRender().SetPixelFromModelRatio(0.5359f / 1000);
         return Draw([&](auto& render) {
             const float xyz[3] = {x, 0, z};
             render.ImmediateDraw3DAnnotationText(xyz, text, eKelAnchorFirst, 0, style);
@@ -168,6 +166,68 @@ TEST_F(vVolRenderTextTest, LabelsStandOutFromTheirBox) {
     EXPECT_TRUE(Draw3D("Label", 0, 0, 1).empty()) << "behind the eye";
 }
 
+TEST_F(vVolRenderTextTest, CentredTextsLieAroundTheirAnchor) {
+    for (const uint32_t projection : {0u, 1u}) {
+        m_Viewpoint->SetProjectionType(projection);
+        // At twice the distance perspective texts are half as large.
+        for (const float distance : {1.0f, 2.0f}) {
+            const float pixel = (projection ? distance : 1) * 0.5359f / 1000;
+            for (const float size : {0.0f, 20 * pixel}) {
+                const auto draws = Draw([&](auto& render) {
+                    const float xyz[3] = {100 * pixel, 0, -distance};
+                    render.ImmediateDraw3DAnnotationText(xyz, "HHHH", eKelAnchorCenter, size, 0);
+                });
+                ASSERT_EQ(draws.size(), 1u);
+                const Extent extent(draws[0]);
+                EXPECT_NEAR((extent.m_Left + extent.m_Right) / 2, 600, 2);
+                EXPECT_NEAR(extent.m_Bottom, 400, 2);
+            }
+        }
+    }
+}
+
+// Four tiles of the support's size make a picture of 2000 x 1600 pixels.
+TEST_F(vVolRenderTextTest, LiesInTheTileOfItsPlace) {
+    KelDrawSettings& settings = m_Support.m_Settings.m_Draw;
+    settings.m_TiledMode = 1;
+    settings.m_TileScale = 2;
+    settings.m_TileWidth = 1000;
+    settings.m_TileHeight = 800;
+    constexpr float kPixel = 0.5359f / 1000;
+    constexpr float kFlat[] = {250, 200};
+    constexpr float kSpatial[] = {250 * kPixel, 200 * kPixel, -1};
+    int width, height, descent;
+    m_Font->GetStringSize("HHHH", width, height, descent, m_Font->GetFontIndex(40));
+    for (const bool is3D : {false, true}) {
+        for (const bool isRight : {false, true}) {
+            for (const bool isUpper : {false, true}) {
+                settings.m_TileXOffset = isRight ? 1000 : 0;
+                settings.m_TileYOffset = isUpper ? 0 : 800;
+                ResetRender();
+                const auto draws = Draw(
+                    [&](auto& render) {
+                        if (is3D) {
+                            render.ImmediateDraw3DAnnotationText(kSpatial, "HHHH", eKelAnchorCenter,
+                                                                 20 * kPixel, 0);
+                        } else {
+                            render.ImmediateDraw2DAnnotationText(kFlat, "HHHH", eKelAnchorCenter, 20, 0,
+                                                                 nullptr, nullptr);
+                        }
+                    },
+                    is3D ? eDLVolume : k2DElements,
+                    is3D ? static_cast<KelViewpoint*>(m_Viewpoint.Get()) : m_Viewpoint2D.Get());
+                ASSERT_EQ(draws.size(), isRight && isUpper ? 1u : 0u) << is3D << isRight << isUpper;
+                if (!draws.empty()) {
+                    const Extent extent(draws[0]);
+                    EXPECT_NEAR((extent.m_Left + extent.m_Right) / 2, 500, 2);
+                    EXPECT_NEAR(extent.m_Bottom, 400, 2);
+                    EXPECT_NEAR(extent.m_Right - extent.m_Left, width, 10) << "enlarged, too";
+                }
+            }
+        }
+    }
+}
+
 TEST_F(vVolRenderTextTest, GoesByItsAnchorBetweenClipPlanes) {
     KelClippingPlaneBlock block;
     block.m_Count = 1;
@@ -187,7 +247,6 @@ TEST_F(vVolRenderTextTest, GoesByItsAnchorBetweenClipPlanes) {
 }
 
 TEST_F(vVolRenderTextTest, AnchoredGlyphsCarryTheirAnchor) {
-    GetRender().SetPixelFromModelRatio(0.5359f / 1000);
     const auto draws = Draw([&](auto& render) {
         render.SetZTestAnnotation(true);
         const float xyz[3] = {0.01f, 0.02f, -1};
