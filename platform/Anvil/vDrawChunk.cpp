@@ -251,8 +251,7 @@ void vDrawChunk::_AddTriangle(const vDrawState& state, std::array<uint32_t, 3> v
     }
 }
 
-// The edges are clipped one by one, so that no edge shows where the triangle is
-// cut off.
+// The edges are clipped one by one, so that no edge shows where the triangle is cut off.
 void vDrawChunk::_AddWireframe(const vDrawState& state, const std::array<uint32_t, 3>& vertices) {
     const auto& [x0, y0, z0, w0] = m_Vertices[vertices[0]].m_Position;
     const auto& [x1, y1, z1, w1] = m_Vertices[vertices[1]].m_Position;
@@ -353,8 +352,7 @@ void vDrawChunk::_Clip(const vDrawState& state, std::vector<uint32_t>& polygon) 
             }
             const bool isLast = i + 1 == polygon.size();
             if ((inside >= 0) != (nextInside >= 0) && (isClosed || !isLast)) {
-                // Always from the inner end, so that triangles on both sides of an edge
-                // get the same place.
+                // Always from the inner end, so that triangles on both sides of an edge get the same place.
                 m_ClippedPolygon.push_back(
                     inside >= 0 ? _Mix(state, current, next, inside / (inside - nextInside))
                                 : _Mix(state, next, current, nextInside / (nextInside - inside)));
@@ -421,8 +419,8 @@ void vDrawChunk::_SortIntoTiles(const vScreenTiles& tiles) {
             }
         }
     };
-    // Counted first; then each tile's start moves to its end while its part
-    // fills, which is where the next tile's part begins.
+    // Counted first; then each tile's start moves to its end while its part fills, which is where the next
+    // tile's part begins.
     m_TileStarts.assign(static_cast<size_t>(columns * (m_Tiles.m_Bottom - m_Tiles.m_Top)) + 1, 0);
     visit([&](size_t tile, uint32_t) { ++m_TileStarts[tile + 1]; });
     for (size_t i = 1; i < m_TileStarts.size(); ++i) {

@@ -19,9 +19,8 @@ struct vScreenTiles {
     uint32_t m_Rows = 0;
 };
 
-// Some hundred primitives of one or several draws, in order: one thread runs
-// their vertices, clips them, and notes which tiles they touch. The tiles then
-// draw them. Reused, because its memory is expensive to get.
+// Some hundred primitives of one or several draws, in order: one thread runs their vertices, clips them, and
+// notes which tiles they touch. The tiles then draw them. Reused, because its memory is expensive to get.
 class vDrawChunk {
 public:
     static constexpr uint32_t kPrimitives = 512;
@@ -79,8 +78,7 @@ public:
     const float* GetValues(const Vertex& vertex) const { return m_Values.data() + vertex.m_FirstValue; }
 
 private:
-    // A vertex beyond an edge of clip space, or where it has no place in the
-    // target.
+    // A vertex beyond an edge of clip space, or where it has no place in the target.
     enum Outside : uint32_t {
         eLeft = 1,
         eRight = 2,
@@ -133,8 +131,7 @@ private:
     std::vector<uint32_t> m_Polygon;
     std::vector<uint32_t> m_ClippedPolygon;
 
-    // The tiles that are touched at all, and for each where its part of the list
-    // begins.
+    // The tiles that are touched at all, and for each where its part of the list begins.
     vSoftwareDevice::Rectangle m_Tiles;
     std::vector<uint32_t> m_TileStarts;
     std::vector<uint32_t> m_TilePrimitives;

@@ -23,8 +23,8 @@ Float4 Limit(const Float4& color) {
     return limited;
 }
 
-// What the codes 2, 3, 6, 7 and 14 stand for follows from the order of those
-// that the states name. Others count as one.
+// What the codes 2, 3, 6, 7 and 14 stand for follows from the order of those that the states name. Others
+// count as one.
 struct BlendInputs {
     float GetFactor(uint32_t code, size_t channel) const {
         switch (code) {
@@ -90,8 +90,8 @@ struct BlendInputs {
     const Float4& m_Second;
 };
 
-// By the bits of a texel. The order is one in which 2 copies, as the default
-// state says, and 10 makes the inverse of what is there under a white texel.
+// By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
+// inverse of what is there under a white texel.
 uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
     const uint32_t results[] = {0,
                                 0xFF,
@@ -202,8 +202,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
         const Format::Info& info = Format::GetInfo(image.m_Format);
         color.m_IsFraction =
             info.m_Encoding == Format::Encoding::UNorm || info.m_Encoding == Format::Encoding::SRGB;
-        // Integers aren't blended, and numbers with an exponent have no bits to
-        // combine.
+        // Integers aren't blended, and numbers with an exponent have no bits to combine.
         color.m_State.m_WriteMask = mask;
         color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
         color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
@@ -244,8 +243,8 @@ bool vDrawOutput::_Compares(Comparison comparison, uint32_t value, uint32_t stor
     }
 }
 
-// Depths are compared as they are stored, so that equal ones stay equal. The
-// bits of floats that aren't negative have the order of their values.
+// Depths are compared as they are stored, so that equal ones stay equal. The bits of floats that aren't
+// negative have the order of their values.
 uint32_t vDrawOutput::_ToCode(float depth) const {
     switch (m_Depth.m_Format) {
         case Format::D16:

@@ -27,8 +27,7 @@ public:
 
     explicit vDrawTargets(const vSoftwareDevice::Output& output);
 
-    // The part that all images have; empty without images, and when one of them
-    // can't be drawn to.
+    // The part that all images have; empty without images, and when one of them can't be drawn to.
     const vSoftwareDevice::Rectangle& GetBounds() const { return m_Bounds; }
 
     std::array<Image, vDrawProgram::kMaxTargets> m_Colors;
@@ -43,8 +42,7 @@ private:
     std::vector<std::unique_lock<std::mutex>> m_Locks;
 };
 
-// What happens to the texels of one draw: depth and stencil tests, blending and
-// write masks.
+// What happens to the texels of one draw: depth and stencil tests, blending and write masks.
 class vDrawOutput {
 public:
     vDrawOutput() = default;
@@ -54,8 +52,7 @@ public:
     // Size of the smallest step between depths near `depth`.
     float GetDepthStep(float depth) const;
 
-    // Whether the texel can be hidden before its program runs. Without depth and
-    // stencil, and when a hidden texel marks the stencil, it can't.
+    // True: what the program gives for the texel doesn't matter.
     bool IsHidden(int32_t x, int32_t y, float depth) const {
         return m_IsTestedFirst && !_Compares(m_DepthComparison, _ToCode(depth), _LoadDepth(x, y));
     }

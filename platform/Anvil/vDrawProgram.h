@@ -4,10 +4,9 @@
 #include <string_view>
 #include <vector>
 
-// What stands in for a pair of shaders: one function for a vertex, one for a
-// texel. A program has no state of its own; what a draw gives it (parameters,
-// textures, constant buffers) lies behind the draw's pointer to constants.
-// Worker threads call both functions at the same time.
+// What stands in for a pair of shaders: one function for a vertex, one for a texel. A program has no state of
+// its own; what a draw gives it (parameters, textures, constant buffers) lies behind the draw's pointer to
+// constants. Worker threads call both functions at the same time.
 class vDrawProgram {
 public:
     static constexpr uint32_t kMaxVaryings = 32;
@@ -17,8 +16,7 @@ public:
     using Float4 = std::array<float, 4>;
 
     struct VertexInput {
-        // In the order of GetAttributes. What the mesh doesn't have is (0, 0, 0,
-        // 1).
+        // In the order of GetAttributes. What the mesh doesn't have is (0, 0, 0, 1).
         const Float4* m_Attributes = nullptr;
         const bool* m_HasAttribute = nullptr;
         uint32_t m_Vertex = 0;
@@ -41,8 +39,7 @@ public:
         float m_PointX = 0;  // place within a point, 0 to 1
         float m_PointY = 0;
         const float* m_Varyings = nullptr;  // perspective-correct
-        // Of a program that uses them: the same one texel to the right, for
-        // derivatives
+        // Of a program that uses them: the same one texel to the right, for derivatives
         const float* m_VaryingsRight = nullptr;
         const float* m_VaryingsNext = nullptr;  // and one row further
     };
@@ -58,8 +55,7 @@ public:
     virtual const std::vector<std::string_view>& GetAttributes() const = 0;
     virtual uint32_t GetVaryingCount() const = 0;
     virtual uint32_t GetClipDistanceCount(const void* constants) const = 0;
-    // Whether RunTexel reads the varyings of the neighbouring texels; false saves
-    // their interpolation.
+    // Whether RunTexel reads the varyings of the neighbouring texels; false saves their interpolation.
     virtual bool UsesNeighbours(const void* /*constants*/) const { return true; }
 
     virtual void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const = 0;

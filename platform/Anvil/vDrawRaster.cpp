@@ -7,8 +7,7 @@ namespace {
 
 constexpr int32_t kTexel = vDrawChunk::kTexel;
 
-// One side of a triangle: positive on its inner half, by twice the area up to
-// the side, in square subpixels.
+// One side of a triangle: positive on its inner half, by twice the area up to the side, in square subpixels.
 struct Side {
     using Vertex = vDrawChunk::Vertex;
 
@@ -18,14 +17,12 @@ struct Side {
         const int64_t centerY = int64_t{y} * kTexel + kTexel / 2;
         m_Value = int64_t{to.m_X - from.m_X} * (centerY - from.m_Y) -
                   int64_t{to.m_Y - from.m_Y} * (centerX - from.m_X);
-        // A centre on the side belongs to one of the two triangles there: the one
-        // right of it or below it.
+        // A centre on the side belongs to one of the two triangles there: the one right of it or below it.
         const bool isOwner = to.m_Y < from.m_Y || (to.m_Y == from.m_Y && to.m_X > from.m_X);
         m_Smallest = isOwner ? 0 : 1;
     }
 
-    // Takes off [first, end) of a row, which starts with m_Value, what lies
-    // outside.
+    // Takes off [first, end) of a row, which starts with m_Value, what lies outside.
     void Narrow(int32_t& first, int32_t& end) const {
         const int64_t value = m_Value - m_Smallest;
         const int64_t last = value + m_StepX * (end - 1);
@@ -117,8 +114,7 @@ void vDrawRaster::_DrawTriangle() {
     }
 }
 
-// One texel, or as many as the line is wide, for each step along its longer
-// direction.
+// One texel, or as many as the line is wide, for each step along its longer direction.
 void vDrawRaster::_DrawLine() {
     const Vertex& a = m_Chunk->GetVertex(m_Primitive->m_Vertices[0]);
     const Vertex& b = m_Chunk->GetVertex(m_Primitive->m_Vertices[1]);

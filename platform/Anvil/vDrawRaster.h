@@ -4,9 +4,8 @@
 #include <array>
 #include <cstdint>
 
-// Draws primitives into one tile of the screen: finds the texels whose centres
-// they cover, and runs the program for those that aren't hidden. What a texel
-// gets doesn't depend on the tiles.
+// Draws primitives into one tile of the screen: finds the texels whose centres they cover, and runs the
+// program for those that aren't hidden. What a texel gets doesn't depend on the tiles.
 class vDrawRaster {
 public:
     explicit vDrawRaster(const vSoftwareDevice::Rectangle& tile) : m_Tile(tile) {}
@@ -17,8 +16,7 @@ private:
     using Vertex = vDrawChunk::Vertex;
     using Values = std::array<float, vDrawState::kMaxValues>;
 
-    // Where a texel lies between the corners, on the screen: shares of the second
-    // and third one.
+    // Where a texel lies between the corners, on the screen: shares of the second and third one.
     struct Shares {
         double m_Second = 0;
         double m_Third = 0;
@@ -30,8 +28,7 @@ private:
 
     void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
     void _DrawTexel(int32_t x, int32_t y, const Shares& shares);
-    // The perspective-correct values there; false where the plane of the
-    // primitive has no place.
+    // The perspective-correct values there; false where the plane of the primitive has no place.
     bool _GetValues(const Shares& shares, Values& values, float& inverseW) const;
 
     vSoftwareDevice::Rectangle m_Tile;

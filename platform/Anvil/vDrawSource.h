@@ -9,9 +9,8 @@
 #include <memory>
 #include <vector>
 
-// What one draw reads from its mesh: the vertices that its commands name, and
-// their attributes in the order of the program. Every place is checked here, so
-// that nothing outside of the buffers is ever read.
+// What one draw reads from its mesh: the vertices that its commands name, and their attributes in the order
+// of the program. Every place is checked here, so that nothing outside of the buffers is ever read.
 class vDrawSource {
 public:
     // An unbroken sequence of vertices: a whole command, or one strip of it.
@@ -35,8 +34,7 @@ public:
     // Those of each command in turn: a command's end where the next one begins.
     const std::vector<std::vector<Run>>& GetCommands() const { return m_Commands; }
 
-    // The vertex at a place of the run; kNoVertex for one that the buffers don't
-    // have.
+    // The vertex at a place of the run; kNoVertex for one that the buffers don't have.
     uint32_t GetVertex(const Run& run, uint32_t place) const;
     // For a vertex that GetVertex gave.
     void ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const;

@@ -18,9 +18,7 @@ Rectangle Intersect(const Rectangle& a, const Rectangle& b) {
 }  // namespace
 
 vDrawViewport::vDrawViewport(const Rectangle& rectangle, const std::array<float, 2>& depthRange) {
-    // Far beyond any target, and within the fixed-point numbers of the
-    // rasterizer.
-    constexpr float kFarthest = 1 << 20;
+    constexpr float kFarthest = 1 << 20;  // within the fixed-point numbers of the rasterizer
     const auto set = [&](size_t axis, double first, double last) {
         const double center = (first + last) / 2;
         const double halfSize = (last - first) / 2;

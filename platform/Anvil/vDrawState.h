@@ -6,21 +6,21 @@
 #include <array>
 #include <cstdint>
 
-// Where clip space lies in the targets. The engine's matrices give a clip space
-// with depths from -w to w; its lower edge, y = -w, is row 0, because images of
-// the host begin with their bottom row. Seen so, with y upwards, the front of a
-// triangle goes counter-clockwise when the state's bit for the front face is
-// set.
+// Where clip space lies in the targets. The engine's matrices give a clip space with depths from -w to w; its
+// lower edge, y = -w, is row 0, because images of the host begin with their bottom row. Seen so, with y
+// upwards, the front of a triangle goes counter-clockwise when the state's bit for the front face is set.
 struct vDrawViewport {
     vDrawViewport() = default;
     vDrawViewport(const vSoftwareDevice::Rectangle& rectangle, const std::array<float, 2>& depthRange);
+
+    // False for a place so far off that no target reaches it.
+    bool IsUsable() const { return m_Guard[0] >= 1 && m_Guard[1] >= 1; }
 
     std::array<float, 2> m_Center = {};
     std::array<float, 2> m_HalfSize = {};
     float m_DepthCenter = 0;
     float m_DepthHalfSize = 0;
-    // How far beyond its edges, as multiples of w, places can still be told in
-    // fixed point.
+    // How far beyond its edges, as multiples of w, places can still be told in fixed point.
     std::array<float, 2> m_Guard = {};
 };
 
@@ -38,8 +38,7 @@ struct vDrawState {
     vDrawViewport m_Viewport;
     vSoftwareDevice::Rectangle m_Bounds;  // texels that may be drawn
 
-    // Values that belong to each vertex: the program's varyings, then its clip
-    // distances.
+    // Values that belong to each vertex: the program's varyings, then its clip distances.
     uint32_t m_VaryingCount = 0;
     uint32_t m_ValueCount = 0;
     bool m_UsesNeighbours = true;

@@ -27,8 +27,8 @@ void RunParallel(size_t count, const Body& body) {
     finished.load(std::memory_order_acquire);
 }
 
-// Primitives are collected until all threads have enough to do; then each chunk
-// runs its vertices, and after them each tile draws what touches it, in order.
+// Primitives are collected until all threads have enough to do; then each chunk runs its vertices, and after
+// them each tile draws what touches it, in order.
 class Batch {
 public:
     explicit Batch(const vSoftwareDevice::Rectangle& bounds) : m_Tiles(bounds), m_Chunks(TakeChunks()) {}
@@ -129,6 +129,9 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
     const vSoftwareDevice::Rectangle& place = output.m_Viewport;
     const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
     const vDrawViewport viewport(isWhole ? bounds : place, output.m_DepthRange);
+    if (!viewport.IsUsable()) {
+        return;
+    }
     if (!isWhole) {
         bounds = {std::max(place.m_Left, 0), std::max(place.m_Top, 0),
                   std::min(place.m_Right, bounds.m_Right), std::min(place.m_Bottom, bounds.m_Bottom)};
@@ -147,8 +150,7 @@ void vSoftwareDevice::Run(const Output& output, const std::vector<Draw>& draws) 
     if (!IsDrawing() || draws.empty()) {
         return;
     }
-    // Isolated: a thread that waits for others must not start work that waits for
-    // these targets.
+    // Isolated: a thread that waits for others must not start work that waits for these targets.
     ONK::vThreadPoolManager::GetTBBThreadPool().execute(
         [&] { tbb::this_task_arena::isolate([&] { RunDraws(output, draws); }); });
 }

@@ -33,8 +33,8 @@ Bytes Mix(const Bytes& a, const Bytes& b, uint32_t shareOfB, uint32_t whole) {
     return mixed;
 }
 
-// Two colours and for each texel one of four steps between them. Where a block may say so by the order of
-// its colours, the fourth is no colour at all.
+// Two colours and for each texel one of four steps between them. Where a block may say so by the order of its
+// colours, the fourth is no colour at all.
 Bytes DecodeColor(const uint8_t* block, uint32_t x, uint32_t y, bool mayBeEmpty) {
     uint16_t words[2];
     std::memcpy(words, block, sizeof(words));

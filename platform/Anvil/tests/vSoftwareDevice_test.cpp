@@ -518,6 +518,11 @@ TEST_F(vSoftwareDeviceTest, BadInputDrawsNothing) {
     }
     TakeRows();
 
+    m_Output.m_Viewport = {4, 0, std::numeric_limits<int32_t>::max(), 8};
+    DrawSquare(1);
+    EXPECT_EQ(TakeRows(), kEmpty);
+    m_Output.m_Viewport = {};
+
     m_Draw.m_Mesh = 0x7FFFFFFF;
     Device::Run(m_Output, {m_Draw, {}});
     const uint32_t target = m_Output.m_Colors[0].m_Texture;
