@@ -237,6 +237,8 @@ TEST_F(HostSceneTest, IsBackAfterAnEngineStop) {
     }
 
     // Also what no view has shown since before the stop.
+    m_Window->RemoveViewpoint(m_Viewpoint.Get());
+    EXPECT_EQ(DrawFrames(), Draws());
     m_Window = {};
     Driver_StopRenderEngine();
     Driver_RestartRenderEngine();

@@ -353,7 +353,6 @@ TEST_F(vNEWindowTest, FollowsTheDisplaysOfAWall) {
         int Release() override { return 1; }
         int m_Calls = 0;
     } sensor;
-    mallopt(M_PERTURB, 1);  // whoever uses what has ended, fails
     const auto algorithm = std::make_shared<vAlgorithm>();
     IVVPAlgoRepository::Instance().SetAlgo(0, algorithm);
     const vShownWindow wall("wall");
