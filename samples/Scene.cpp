@@ -31,6 +31,7 @@ Scene::Scene() {
     _AddPyramid();
     _AddLight();
     m_Viewpoint->SetMain3DViewpoint(1);
+    m_Viewpoint->SetFocusDistance(10);
     m_Viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
     m_Viewpoint->AddRootRep(m_Root.Get());
     m_Viewpoint->AddRep(KelReference<Line>::Adopt(new Line).Get());

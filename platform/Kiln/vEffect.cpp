@@ -29,7 +29,15 @@ void Declare(vParameterTable& table, const std::string& name, vEffectParameter::
 }  // namespace
 
 vConstantBufferDesc::vConstantBufferDesc(bool material, std::vector<Variable> variables)
-    : m_Material(material), m_Variables(std::move(variables)) {}
+    : m_Material(material), m_Variables(std::move(variables)) {
+    for (Variable& variable : m_Variables) {
+        if (variable.m_Size == 0) {
+            variable.m_Size = variable.m_Type == vEffectParameter::eMatrix ? 64 : 16;
+        }
+        variable.m_Offset = m_Size;
+        m_Size += (variable.m_Size + 15) / 16 * 16;
+    }
+}
 
 vConstantBufferDesc* vConstantBufferDesc::CreateInstance(bool material, std::vector<Variable> variables) {
     return new vConstantBufferDesc(material, std::move(variables));
@@ -66,20 +74,57 @@ uint32_t vEffect::GetTechniqueIndex(const vEffect* effect, const char* name) {
     return found != names.end() ? static_cast<uint32_t>(found - names.begin()) : 0;
 }
 
+vEffect::States vEffect::GetStates(std::string_view technique) const {
+    States states;
+    const auto add = [&](std::string_view word) {
+        for (const States& entry : m_Desc.m_States) {
+            if (entry.m_Technique == word) {
+                vRasterizerStructs_Override::ResolveInPlace(states.m_Rasterizer, entry.m_Rasterizer, 2, 2);
+                vRasterizerStructs_Override::ResolveInPlace(states.m_DepthStencil, entry.m_DepthStencil, 2,
+                                                            2);
+                vRasterizerStructs_Override::ResolveInPlace(states.m_Blend, entry.m_Blend, 2, 2);
+            }
+        }
+    };
+    add({});
+    while (!technique.empty()) {
+        const size_t length = std::min(technique.find('.'), technique.size());
+        if (length != 0) {
+            add(technique.substr(0, length));
+        }
+        technique.remove_prefix(std::min(length + 1, technique.size()));
+    }
+    return states;
+}
+
+std::vector<ONK::vSmartPtr<vConstantBufferDesc>> vEffect::GetConstantBuffers() const {
+    const std::lock_guard lock(m_Mutex);
+    if (m_ConstantBuffers.size() == m_Desc.m_ConstantBuffers.size()) {
+        return m_ConstantBuffers;
+    }
+    std::vector<ONK::vSmartPtr<vConstantBufferDesc>> buffers;
+    vResourceManager* const manager = vResourceManager::GetInstance();
+    for (const std::string& name : m_Desc.m_ConstantBuffers) {
+        const ONK::vSmartPtr<vResource> resource =
+            manager ? manager->Get("ConstantBuffer", name.c_str()) : nullptr;
+        if (auto* const buffer = dynamic_cast<vConstantBufferDesc*>(resource.Get())) {
+            buffers.emplace_back(buffer);
+        }
+    }
+    m_ConstantBuffers = buffers;
+    return buffers;
+}
+
 std::shared_ptr<const vParameterTable> vEffect::GetDeclaredParameters() const {
+    const std::vector<ONK::vSmartPtr<vConstantBufferDesc>> buffers = GetConstantBuffers();
     const std::lock_guard lock(m_Mutex);
     if (m_Declared) {
         return m_Declared;
     }
     auto table = std::make_shared<vParameterTable>();
-    bool complete = true;
-    for (const std::string& name : m_Desc.m_ConstantBuffers) {
-        vResourceManager* const manager = vResourceManager::GetInstance();
-        const ONK::vSmartPtr<vResource> resource =
-            manager ? manager->Get("ConstantBuffer", name.c_str()) : nullptr;
-        const auto* const buffer = dynamic_cast<const vConstantBufferDesc*>(resource.Get());
-        complete &= buffer != nullptr;
-        if (buffer && buffer->IsMaterialConstBuffer()) {
+    const bool complete = buffers.size() == m_Desc.m_ConstantBuffers.size();
+    for (const ONK::vSmartPtr<vConstantBufferDesc>& buffer : buffers) {
+        if (buffer->IsMaterialConstBuffer()) {
             for (const vConstantBufferDesc::Variable& variable : buffer->GetVariables()) {
                 Declare(*table, variable.m_Name, variable.m_Type, {});
             }

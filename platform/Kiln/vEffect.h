@@ -1,4 +1,5 @@
 #pragma once
+#include <Anvil/vRenderStates.h>
 #include <Anvil/vSampler.h>
 #include <Kiln/vParameterTable.h>
 #include <Kiln/vResource.h>
@@ -7,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // What kind of value an effect's parameter takes.
@@ -37,18 +39,23 @@ public:
         float m_Minimum = 0;
         float m_Maximum = 0;
         float m_Step = 0;
+        std::string m_Semantic{};  // what fills it; empty: nothing
+        uint32_t m_Size = 0;       // bytes; 0: as the type asks for
+        uint32_t m_Offset = 0;     // set when the buffer is made: a multiple of 16, in the order of the list
     };
 
     static vConstantBufferDesc* CreateInstance(bool material, std::vector<Variable> variables);
 
     bool IsMaterialConstBuffer() const { return m_Material; }  // filled from materials, not by semantics
     const std::vector<Variable>& GetVariables() const { return m_Variables; }
+    uint32_t GetSize() const { return m_Size; }  // bytes
 
 private:
     vConstantBufferDesc(bool material, std::vector<Variable> variables);
 
     bool m_Material;
     std::vector<Variable> m_Variables;
+    uint32_t m_Size = 0;
 };
 
 // What a material can be filled with: techniques and the names that the effect's shaders read. Never changes
@@ -66,6 +73,14 @@ public:
     struct DepthMode {
         uint8_t m_DepthTest = 1;
     };
+    enum class BlendMode { Replace, Alpha, Premultiplied, Count };
+    // Fixed-function states. They claim only what they set.
+    struct States {
+        std::string m_Technique;
+        vRasterizerState::Desc m_Rasterizer;
+        vDepthStencilState::Desc m_DepthStencil;
+        vBlendState::Desc m_Blend;
+    };
     struct Desc {
         std::vector<std::string> m_Techniques;
         std::vector<std::string> m_Options;
@@ -76,6 +91,8 @@ public:
         std::vector<Sampler> m_Samplers;
         std::vector<DepthBias> m_DepthBiases;
         std::vector<DepthMode> m_DepthModes;
+        std::vector<States> m_States;
+        std::string m_Program;
         bool m_Transparent = false;
         bool m_AlphaTest = false;
     };
@@ -101,6 +118,14 @@ public:
     const std::vector<DepthBias>& GetDepthBiases() const { return m_Desc.m_DepthBiases; }
     const std::vector<DepthMode>& GetDepthModes() const { return m_Desc.m_DepthModes; }
 
+    // The program of the software device that draws with this effect; empty when there is none.
+    const std::string& GetProgramName() const { return m_Desc.m_Program; }
+    // What a technique claims. Its name is words with dots between them, and each word brings the states that
+    // stand under it; those without a name come first and belong to all.
+    States GetStates(std::string_view technique) const;
+    // The constant buffers that were found, as long as one is missing asked for again.
+    std::vector<ONK::vSmartPtr<vConstantBufferDesc>> GetConstantBuffers() const;
+
     // Every name that materials may set, with its type and default: parameters, textures, samplers and the
     // variables of its material constant buffers. Empty when the effect declares nothing and so takes
     // everything.
@@ -117,4 +142,5 @@ private:
     std::vector<std::string> m_SamplerNames;
     mutable std::mutex m_Mutex;  // guards the next one, which is built for the first material
     mutable std::shared_ptr<const vParameterTable> m_Declared;
+    mutable std::vector<ONK::vSmartPtr<vConstantBufferDesc>> m_ConstantBuffers;
 };

@@ -3,62 +3,12 @@
 #include "Kiln/vDisplayList.h"
 #include "Kiln/vMaterial.h"
 #include "Kiln/vPassDesc.h"
-#include "Kiln/vPassSystemRuntime.h"
+#include "Kiln/vPassParameters.h"
 #include "Kiln/vPushContext.h"
 #include "Kiln/vRenderMatrix.h"
 #include "Kiln/vRenderRequest.h"
-#include "Kiln/vResourceManager.h"
-#include "Kiln/vTextureResource.h"
-
-#include <OndixKernel/vHash.h>
 
 #include <algorithm>
-#include <cstring>
-
-namespace {
-
-// False when the value isn't there or is of another type.
-bool ReadDataSource(const vRenderDataReader* renderData, const vPassParameter& parameter,
-                    std::array<uint32_t, 4>& words) {
-    struct Stored {
-        uint32_t m_Type;
-        size_t m_Size;
-    };
-    // In the order of vPassParameter::Type.
-    static constexpr Stored kStored[] = {{2, 4}, {3, 8}, {4, 12}, {5, 16}, {0, 4}, {1, 1}, {8, 0}};
-
-    const Stored& expected = kStored[static_cast<size_t>(parameter.m_Type)];
-    const std::string_view name = parameter.m_DataSource;
-    uint32_t type = 0;
-    const void* value = nullptr;
-    vTextureResource* texture = nullptr;
-    if (renderData == nullptr ||
-        !renderData->FindDataSource(ONK::MurmurHash3_x86_32(name.data(), name.size(), 0), type, value,
-                                    texture) ||
-        type != expected.m_Type) {
-        return false;
-    }
-    if (parameter.m_Type == vPassParameter::Type::Texture) {
-        words[0] = texture != nullptr ? texture->GetHandle() : 0;
-    } else if (value != nullptr) {
-        std::memcpy(words.data(), value, expected.m_Size);
-    }
-    return true;
-}
-
-// A target of the pass system, else what the resource manager knows by that name.
-uint32_t FindTexture(vPushContext& context, std::string_view name) {
-    if (const uint32_t target = context.GetRuntime()->GetTexture(name)) {
-        return target;
-    }
-    vResourceManager* const manager = vResourceManager::GetInstance();
-    auto* const texture = manager != nullptr
-                              ? dynamic_cast<vTextureResource*>(manager->Access("Texture", name.data()))
-                              : nullptr;
-    return texture != nullptr ? texture->GetHandle() : 0;
-}
-
-}  // namespace
 
 void vFrameRecorder::BeginFrame(uint32_t frameIndex) {
     m_Record.m_FrameIndex = frameIndex;
@@ -155,14 +105,7 @@ void vFrameRecorder::AddParameters(const vPassDesc& desc, vPushContext& context)
         const vPassParameter parameter = desc.GetParameter(i);
         vFrameRecord::Parameter& record = m_Record.m_Parameters.emplace_back();
         record.m_Name = parameter.m_Name;
-        if (!parameter.m_DataSource.empty()) {
-            record.m_HasValue = ReadDataSource(context.m_RenderData.GetReader(), parameter, record.m_Words);
-        } else if (parameter.m_HasValue) {
-            record.m_HasValue = true;
-            record.m_Words = parameter.m_Type == vPassParameter::Type::Texture
-                                 ? std::array<uint32_t, 4>{FindTexture(context, parameter.m_Texture)}
-                                 : parameter.m_Words;
-        }
+        record.m_HasValue = ReadPassParameter(context, parameter, record.m_Words);
     }
     m_Counts.back().m_Parameters = count;
 }

@@ -1,6 +1,7 @@
 #include "Kiln/vPass.h"
 
 #include "Kiln/vPassDesc.h"
+#include "Kiln/vPassDrawing.h"
 #include "Kiln/vPushContext.h"
 #include "Kiln/vTargetClear.h"
 
@@ -40,6 +41,14 @@ vPass::Outcome vPass::_PrepareTargets(vPushContext& context, const vPassDesc& de
                      isComplete;
     }
     return isComplete ? Outcome::Run : Outcome::MissingResource;
+}
+
+vPass::Outcome vPass::_DrawMaterial(vPushContext& context, const vPassDesc& desc) {
+    const Outcome outcome = _PrepareTargets(context, desc);
+    if (outcome == Outcome::Run) {
+        vPassDrawing::DrawMaterial(context);
+    }
+    return outcome;
 }
 
 void vPassRegistry::Register(std::string_view action, vPass* pass) {

@@ -74,6 +74,27 @@ vPassParameter vPassDesc::GetParameter(uint32_t i) const {
     return parameter;
 }
 
+vPassStates vPassDesc::GetStates() const {
+    const uint32_t entry = _Find(vPassKey::PassStates);
+    vPassStates states;
+    m_Text->Read(m_Text->Find(entry, "Effect"), states.m_Effect);
+    m_Text->Read(m_Text->Find(entry, "Technique"), states.m_Technique);
+    return states;
+}
+
+vShaderOptions::Options vPassDesc::GetShaderOptions() const {
+    const uint32_t list = _Find(vPassKey::ShaderOptions);
+    vShaderOptions::Options options;
+    for (uint32_t i = 0; i < m_Text->GetCount(list); ++i) {
+        const uint32_t entry = m_Text->GetChild(list, i);
+        std::string_view name;
+        m_Text->Read(m_Text->Find(entry, "Name"), name);
+        const uint32_t value = vJSONChecks::GetWord(*m_Text, m_Text->Find(entry, "Value")).value_or(0);
+        options = vShaderOptions::EnableOption(options, name.data(), static_cast<uint16_t>(value));
+    }
+    return options;
+}
+
 uint32_t vPassDesc::_Find(vPassKey key) const {
     const Value* const values = m_Values->data() + m_FirstValue;
     for (uint32_t i = 0; i < m_ValueCount; ++i) {

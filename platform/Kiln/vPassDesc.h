@@ -1,4 +1,5 @@
 #pragma once
+#include <Kiln/vShaderOptions.h>
 #include <OndixKernel/vJSON.h>
 
 #include <array>
@@ -143,6 +144,12 @@ struct vPassParameter {
     std::string_view m_Texture;            // empty: none
 };
 
+// What a pass takes its fixed-function states from.
+struct vPassStates {
+    std::string_view m_Effect;  // empty: nothing
+    std::string_view m_Technique;
+};
+
 // One pass as its text gives it. Everything was checked when the text was read, so a getter gives the value
 // or, without the key, the default; texts are zero-terminated and live as long as the pass's group.
 class vPassDesc {
@@ -166,6 +173,8 @@ public:
 
     // Of the list MaterialParameters.
     vPassParameter GetParameter(uint32_t i) const;
+    vPassStates GetStates() const;
+    vShaderOptions::Options GetShaderOptions() const;
 
 private:
     friend class vPassTextReader;

@@ -1,7 +1,9 @@
 #include "Kiln/vPassProgram.h"
 
+#include "Kiln/vEffect.h"
 #include "Kiln/vPass.h"
 #include "Kiln/vPassSystemDesc.h"
+#include "Kiln/vResourceManager.h"
 
 #include <OndixKernel/vLog.h>
 
@@ -48,6 +50,25 @@ std::optional<uint32_t> GetCullFlags(std::string_view faces) {
     return static_cast<uint32_t>(mode - kModes.begin()) << std::countr_zero(uint32_t{State::eCullMode});
 }
 
+// Null without the file.
+ONK::vSmartPtr<vMaterial> MakeMaterial(const vPassDesc& desc) {
+    vResourceManager* const manager = vResourceManager::GetInstance();
+    const std::string_view name = desc.GetText(vPassKey::MaterialName);
+    const ONK::vSmartPtr<vResource> resource =
+        manager != nullptr && !name.empty() ? manager->Get("Material", name.data()) : nullptr;
+    const auto* const source = dynamic_cast<const vMaterial*>(resource.Get());
+    if (source == nullptr) {
+        return nullptr;
+    }
+    // Other passes may have other values.
+    const ONK::vSmartPtr<vMaterial> material = vMaterial::CreateInstance(source->GetEffect());
+    material->CloneFrom(source);
+    if (const std::string_view technique = desc.GetText(vPassKey::InstanceTechnique); !technique.empty()) {
+        material->SetTechnique(technique.data());
+    }
+    return material;
+}
+
 // Claims the states that the pass's keys set.
 State::Desc GetRasterizer(const vPassDesc& desc) {
     State::Desc state;
@@ -82,6 +103,22 @@ State::Desc GetRasterizer(const vPassDesc& desc) {
         state.m_SlopeBias = desc.GetFloat(vPassKey::DepthSlopeFactor);
     }
     return state;
+}
+
+// The states of the pass's effect, then those of its own keys.
+void SetStates(const vPassDesc& desc, vPassProgram::Step& step) {
+    const vPassStates names = desc.GetStates();
+    vResourceManager* const manager = vResourceManager::GetInstance();
+    const ONK::vSmartPtr<vResource> resource = manager != nullptr && !names.m_Effect.empty()
+                                                   ? manager->Get("SceneEffect", names.m_Effect.data())
+                                                   : nullptr;
+    if (const auto* const effect = dynamic_cast<const vEffect*>(resource.Get())) {
+        const vEffect::States states = effect->GetStates(names.m_Technique);
+        step.m_Rasterizer = states.m_Rasterizer;
+        step.m_DepthStencil = states.m_DepthStencil;
+        step.m_Blend = states.m_Blend;
+    }
+    vRasterizerStructs_Override::ResolveInPlace(step.m_Rasterizer, GetRasterizer(desc), 2, 2);
 }
 
 uint64_t GetFilterMask(const vPassSystemDesc& system, const vPassDesc& desc, vPassKey key) {
@@ -129,6 +166,11 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
                             desc.GetAction().data(), desc.GetName().data());
             continue;
         }
+        step.m_Options = desc.GetShaderOptions();
+        SetStates(desc, step);
+        if (step.m_Pass->DrawsMaterial()) {
+            step.m_Material = MakeMaterial(desc);
+        }
         if (!step.m_Pass->TakesElements()) {
             continue;
         }
@@ -141,7 +183,6 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
         step.m_PassDesc = GetPassDesc(desc);
         step.m_SortOrder = GetSortOrder(desc);
         step.m_IsLinear = desc.GetText(vPassKey::ColorMode) == "Linear";
-        step.m_Rasterizer = GetRasterizer(desc);
         SetSize(desc, step);
         if (const vPassResourceDesc* const structure = system.GetResource(desc.GetText(vPassKey::AS))) {
             step.m_RayTracingPassId = static_cast<uint32_t>(structure - system.GetResources().data()) + 1;

@@ -1,6 +1,8 @@
 #pragma once
 #include <Anvil/vRenderStates.h>
 #include <Kiln/vDisplayList.h>
+#include <Kiln/vMaterial.h>
+#include <Kiln/vShaderOptions.h>
 #include <OndixKernel/vPointers.h>
 
 #include <cstdint>
@@ -31,6 +33,12 @@ struct vPassProgram {
         uint32_t m_Height = 0;
         uint32_t m_RayTracingPassId = 0;
         vRasterizerState::Desc m_Rasterizer;
+        vDepthStencilState::Desc m_DepthStencil;
+        vBlendState::Desc m_Blend;
+
+        vShaderOptions::Options m_Options;
+        // Of a pass that draws a material over its targets.
+        ONK::vSmartPtr<vMaterial> m_Material;
     };
 
     static std::shared_ptr<const vPassProgram> Create(const vPassSystemDesc& desc, uint32_t group);

@@ -22,6 +22,23 @@ public:
 };
 
 // Draws the elements that the culling systems pushed for it.
+class vPass_RenderSceneGraph final : public vRegisteredPass<vPass_RenderSceneGraph, "RenderSceneGraph"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+    bool TakesElements() const override { return true; }
+};
+
+// Draws a material over the targets, or over rectangles of them.
+template <vActionName Action>
+class vMaterialPass final : public vRegisteredPass<vMaterialPass<Action>, Action> {
+public:
+    vPass::Outcome Execute(vPushContext& context, const vPassDesc& desc) override {
+        return vPass::_DrawMaterial(context, desc);
+    }
+    bool DrawsMaterial() const override { return true; }
+};
+
+// Elements for closed shaders: they are kept in the frame record.
 template <vActionName Action, bool AllByDefault = true>
 class vElementPass final : public vRegisteredPass<vElementPass<Action, AllByDefault>, Action> {
 public:
@@ -41,7 +58,6 @@ public:
     }
 };
 
-using vPass_RenderSceneGraph = vElementPass<"RenderSceneGraph">;
 using vPass_RenderShadowMap = vElementPass<"RenderShadowMap">;
 using vPass_RenderGPUSectionProfile = vElementPass<"RenderGPUSectionProfile">;
 using vPass_RenderClipMapAndData = vElementPass<"RenderClipMapAndData">;
@@ -52,9 +68,10 @@ using vPass_CreateBVH = vElementPass<"CreateBVH">;
 using vPass_Occlusion = vElementPass<"Occlusion", false>;
 using vPass_TraceRays = vElementPass<"TraceRays", false>;
 
+using vPass_RenderFullscreen = vMaterialPass<"RenderFullscreen">;
+using vPass_Render2DQuad = vMaterialPass<"Render2DQuad">;
+
 using vPass_RenderDOFBokeh = vRecordedPass<"RenderDOFBokeh">;
-using vPass_RenderFullscreen = vRecordedPass<"RenderFullscreen">;
-using vPass_Render2DQuad = vRecordedPass<"Render2DQuad">;
 using vPass_ComputeShader = vRecordedPass<"ComputeShader">;
 using vPass_DebugShadows = vRecordedPass<"DebugShadows">;
 using vPass_DrawText = vRecordedPass<"DrawText">;

@@ -1,5 +1,6 @@
 #include "Kiln/vPushContext.h"
 
+#include "Kiln/vConstantBuffers.h"
 #include "Kiln/vPass.h"
 #include "Kiln/vPassDesc.h"
 #include "Kiln/vPassProgram.h"
@@ -7,6 +8,7 @@
 #include "Kiln/vRenderRequest.h"
 
 #include <Anvil/vCapabilitiesManager.h>
+#include <Anvil/vSoftwareDevice.h>
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
@@ -14,6 +16,7 @@
 vPushContext::vPushContext()
     : m_CullingOutputs(m_FrameAllocator),
       m_HighestNodeIds(m_FrameAllocator),
+      m_ConstantBuffers(std::make_unique<vConstantBuffers>()),
       m_ExecutionContext{this, nullptr, {}} {}
 
 vPushContext::~vPushContext() {
@@ -69,6 +72,7 @@ void vPushContext::Recycle() {
     m_PassParameters = 0;
     m_FrameFlags = 0;
     m_RenderBatch.Clear();
+    m_ConstantBuffers->Clear();
     m_ExecutionContext.m_Materials.Clear();
     m_ExecutionContext.m_Resources = nullptr;
     m_Request = nullptr;
@@ -93,10 +97,13 @@ void vPushContext::UnbindMaterial() {
 }
 
 void vPushContext::PushPacket(vPushContext& context, const ONK::vUInt128& key, const vPacket& packet,
-                              vSemanticContext&, vSemanticHelper::BatchArray*) {
+                              vSemanticContext& semantics, vSemanticHelper::BatchArray* batches) {
     vDisplayList* const list = context.GetCurrentList();
     if (list != nullptr && list->AddPacket(packet)) {
         list->AddSortKey({key, list->GetPacketCount() - 1, 1}, context.m_CurrentPass, context.m_RenderBatch);
+        if (batches != nullptr && vSoftwareDevice::IsDrawing()) {
+            context.m_ConstantBuffers->Add(context, *packet.m_Material, semantics, batches);
+        }
     }
 }
 
@@ -140,6 +147,8 @@ void vPushContext::_AddPass(size_t index) {
     list.m_SortOrder = step.m_SortOrder;
     list.m_GammaToLinear = step.m_IsLinear ? 1 : 0;
     list.m_RasterizerOverride = step.m_Rasterizer;
+    list.m_DepthStencilOverride = step.m_DepthStencil;
+    list.m_BlendOverride = step.m_Blend;
     list.m_PassDesc = step.m_PassDesc;
     list.m_RayTracingPassId = step.m_RayTracingPassId;
     m_Passes.push_back(

@@ -20,6 +20,7 @@
 #include <vector>
 
 class vBVH;
+class vConstantBuffers;
 class vCullingSystem;
 class vOcclusionContextImpl;
 class vPass;
@@ -95,8 +96,8 @@ public:
     void BindMaterial(const vRuntimeMaterial& material);
     void UnbindMaterial();
 
-    // Adds the draw and its rank to the current pass. Values that would have to be evaluated for it are
-    // appended to `batches`.
+    // Adds the draw and its rank to the current pass. Values that must be evaluated for it are appended to
+    // `batches`, and the caller does it; without batches this is done when the pass is drawn.
     static void PushPacket(vPushContext& context, const ONK::vUInt128& key, const vPacket& packet,
                            vSemanticContext& semantics, vSemanticHelper::BatchArray* batches = nullptr);
 
@@ -106,6 +107,7 @@ public:
     vPassSystemRuntime* GetRuntime() const { return m_Runtime.Get(); }
     const std::shared_ptr<const vPassProgram>& GetProgram() const { return m_Program; }
     vExecutionContext& GetExecutionContext() { return m_ExecutionContext; }
+    vConstantBuffers& GetConstantBuffers() { return *m_ConstantBuffers; }
     // Runs the tasks of the request and of the context, then the commands that they recorded.
     void RunComputeTasks();
     uint32_t GetExecutedTaskCount() const { return m_ExecutedTaskCount; }
@@ -152,6 +154,7 @@ private:
     std::vector<vCullJobRecord> m_JobRecords;
     ONK::vSmartPtr<vPassSystemRuntime> m_Runtime;
     std::shared_ptr<const vPassProgram> m_Program;
+    const std::unique_ptr<vConstantBuffers> m_ConstantBuffers;
     vExecutionContext m_ExecutionContext;
     const vRenderRequest* m_Request = nullptr;
     uint32_t m_ExecutedTaskCount = 0;  // since Begin

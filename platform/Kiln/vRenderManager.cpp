@@ -113,6 +113,7 @@ void RunPasses(vFrameRecorder& recorder, vPushContext& context) {
     const std::vector<vPassProgram::Step>& steps = context.GetProgram()->m_Steps;
     for (size_t i = 0; i < steps.size(); ++i) {
         const uint32_t tasksBefore = context.GetExecutedTaskCount();
+        context.SetCurrentPass(static_cast<uint32_t>(i));
         const Outcome outcome = RunPass(context, steps[i]);
         vFrameRecord::Pass& record = recorder.AddPass(*steps[i].m_Desc, outcome, steps[i].m_CameraIndex);
         record.m_ComputeTasks = context.GetExecutedTaskCount() - tasksBefore;

@@ -9,6 +9,7 @@
 #include <array>
 #include <bit>
 #include <iterator>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -28,6 +29,10 @@ public:
     void Read(const char* key, T& out) {
         const uint32_t entry = m_Json.Find(m_Object, key);
         m_Valid &= m_Json.GetType(entry) == ONK::vJSONParser::eNone || _ReadValue(entry, out);
+    }
+
+    bool Has(const char* key) const {
+        return m_Json.GetType(m_Json.Find(m_Object, key)) != ONK::vJSONParser::eNone;
     }
 
     void ReadName(const char* key, std::string& out) {
@@ -115,6 +120,7 @@ private:
     bool& m_Valid;
 };
 
+constexpr int kMaxVariableSize = 0x10000;
 constexpr int kParameterTypeCount = vEffectParameter::eHidden + 1;
 
 void ReadParameter(ObjectReader& object, vEffectParameter& parameter) {
@@ -141,6 +147,79 @@ void ReadSampler(ObjectReader& object, vEffect::Sampler& sampler) {
     object.Read("MaxLOD", desc.MaxLOD);
     object.Read("MaxAnisotropy", desc.MaxAnisotropy);
 }
+
+// Reads members that claim a field of a state when they are there.
+class StatesReader {
+public:
+    StatesReader(ObjectReader& object, vEffect::States& states) : m_Object(object), m_States(states) {}
+
+    void Read() {
+        using Rasterizer = vRasterizerState;
+        using DepthStencil = vDepthStencilState;
+        m_Object.Read("Technique", m_States.m_Technique);
+        _ReadRasterizer("Solid", Rasterizer::eFieldFill, Rasterizer::eSolidFill);
+        _ReadRasterizer("CullBackFaces", Rasterizer::eFieldCull, kCullBackFaces);
+        _ReadRasterizer("CounterClockwise", Rasterizer::eFieldFrontFace, Rasterizer::eFrontFace);
+        _ReadNumber("DepthBias", Rasterizer::eFieldDepthBias, m_States.m_Rasterizer.m_DepthBias);
+        _ReadNumber("SlopeBias", Rasterizer::eFieldSlopeBias, m_States.m_Rasterizer.m_SlopeBias);
+        _ReadDepthStencil("DepthTest", DepthStencil::eFieldDepthTest, &DepthStencil::Desc::m_DepthTest);
+        _ReadDepthStencil("DepthWrite", DepthStencil::eFieldDepthWrite, &DepthStencil::Desc::m_DepthWrite);
+        _ReadBlend();
+    }
+
+private:
+    static constexpr uint32_t kCullBackFaces = 2u << 17;
+
+    std::optional<bool> _ReadFlag(const char* key) {
+        const bool isThere = m_Object.Has(key);
+        bool value = false;
+        m_Object.Read(key, value);
+        return isThere ? std::optional(value) : std::nullopt;
+    }
+
+    void _ReadRasterizer(const char* key, vRasterizerState::Field field, uint32_t flags) {
+        if (const std::optional<bool> value = _ReadFlag(key)) {
+            m_States.m_Rasterizer.m_FieldMask |= field;
+            m_States.m_Rasterizer.m_Flags |= *value ? flags : 0;
+        }
+    }
+
+    void _ReadNumber(const char* key, vRasterizerState::Field field, float& out) {
+        if (m_Object.Has(key)) {
+            m_States.m_Rasterizer.m_FieldMask |= field;
+            m_Object.Read(key, out);
+        }
+    }
+
+    void _ReadDepthStencil(const char* key, vDepthStencilState::Field field,
+                           uint8_t vDepthStencilState::Desc::*member) {
+        if (const std::optional<bool> value = _ReadFlag(key)) {
+            m_States.m_DepthStencil.m_FieldMask |= field;
+            m_States.m_DepthStencil.*member = *value;
+        }
+    }
+
+    void _ReadBlend() {
+        if (!m_Object.Has("Blend")) {
+            return;
+        }
+        constexpr uint32_t kOne = 1;
+        constexpr uint32_t kSourceAlpha = 4;
+        constexpr uint32_t kInverseSourceAlpha = 5;
+        vEffect::BlendMode mode = vEffect::BlendMode::Replace;
+        m_Object.ReadNumber("Blend", mode, static_cast<int>(vEffect::BlendMode::Count));
+        vBlendState::Target& target = m_States.m_Blend.m_Targets[0];
+        target.m_WriteMask = 15;
+        target.m_Blend = mode != vEffect::BlendMode::Replace;
+        target.m_SrcColor = mode == vEffect::BlendMode::Alpha ? kSourceAlpha : kOne;
+        target.m_SrcAlpha = kOne;
+        target.m_DstColor = target.m_DstAlpha = kInverseSourceAlpha;
+        target.m_FieldMask = vBlendState::Target::eFieldAll & ~uint32_t{vBlendState::Target::eFieldWriteMask};
+    }
+
+    ObjectReader& m_Object;
+    vEffect::States& m_States;
+};
 
 }  // namespace
 
@@ -169,6 +248,10 @@ vResource* vEffectXMLLoader::Load(const char* path) const {
         valid &= json.Read(element, test);
         mode.m_DepthTest = test;
     });
+    root.ReadObjects("States", desc.m_States, [](ObjectReader& object, vEffect::States& states) {
+        StatesReader(object, states).Read();
+    });
+    root.Read("Program", desc.m_Program);
     root.Read("Transparent", desc.m_Transparent);
     root.Read("AlphaTest", desc.m_AlphaTest);
     return valid ? vEffect::CreateInstance(std::move(desc)) : nullptr;
@@ -188,6 +271,8 @@ vResource* vConstantBufferXMLLoader::Load(const char* path) const {
                          object.Read("Min", variable.m_Minimum);
                          object.Read("Max", variable.m_Maximum);
                          object.Read("Step", variable.m_Step);
+                         object.Read("Semantic", variable.m_Semantic);
+                         object.ReadNumber("Size", variable.m_Size, kMaxVariableSize);
                      });
     return valid ? vConstantBufferDesc::CreateInstance(material, std::move(variables)) : nullptr;
 }

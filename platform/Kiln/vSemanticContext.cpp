@@ -1,10 +1,14 @@
 #include <Kiln/vPushContext.h>
 #include <Kiln/vSemanticContext.h>
 
-ONK::vRefPtr<vSemanticContext> vSemanticContext::CreateFromPushContext(vPushContext* pushContext) {
+const vSemanticContext::Config* vSemanticContext::GetConfig(const vDisplayList& list) {
     static constexpr Config kGammaOutput{0};
     static constexpr Config kLinearOutput{1};
 
+    return list.m_GammaToLinear ? &kLinearOutput : &kGammaOutput;
+}
+
+ONK::vRefPtr<vSemanticContext> vSemanticContext::CreateFromPushContext(vPushContext* pushContext) {
     const ONK::vRefPtr<vSemanticContext> context = new vSemanticContext;
     if (!pushContext) {
         return context;
@@ -14,7 +18,7 @@ ONK::vRefPtr<vSemanticContext> vSemanticContext::CreateFromPushContext(vPushCont
     context->m_MainCameras = pushContext->m_Cameras;
     context->m_Camera = context->m_MainCameras.empty() ? nullptr : context->m_MainCameras[0];
     if (const vDisplayList* const list = pushContext->GetCurrentList()) {
-        context->m_Config = list->m_GammaToLinear ? &kLinearOutput : &kGammaOutput;
+        context->m_Config = GetConfig(*list);
         context->m_Gate = pushContext->m_Passes[pushContext->GetCurrentPass()].m_PassObject.Get();
         if (list->m_Camera) {
             context->m_Camera = list->m_Camera.Get();

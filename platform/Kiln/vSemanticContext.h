@@ -8,6 +8,7 @@
 #include <vector>
 
 class vCamera;
+class vDisplayList;
 class vMaterial;
 class vNEViewpointRenderData;
 class vPassThroughUnsafeContext;
@@ -33,6 +34,9 @@ public:
     };
 
     static ONK::vRefPtr<vSemanticContext> CreateFromPushContext(vPushContext* pushContext);
+
+    // What a pass's colours are written as; lives as long as the process.
+    static const Config* GetConfig(const vDisplayList& list);
 
     // Makes the values of one entry of the batch table current; an index outside changes nothing.
     void SelectBatch(uint32_t index);

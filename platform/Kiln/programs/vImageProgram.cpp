@@ -1,0 +1,72 @@
+#include "Kiln/programs/vImageProgram.h"
+
+#include <algorithm>
+
+using namespace vProgramMath;
+
+namespace {
+
+using Float2 = std::array<float, 2>;
+
+// Comparisons of a texel's alpha with the limit.
+enum AlphaFunction : int32_t { eGreater = 4, eGreaterOrEqual = 6, eAlways = 7 };
+
+// The images of 2D and 3D drawing name their values apart; offsets of the first ones point down.
+struct Constants {
+    explicit Constants(const vProgramInputs& inputs)
+        : m_Image(inputs.GetTexture("imageTexture", "sampler")),
+          m_Size(inputs.GetFloats<2>("Image_Size", inputs.GetFloats<2>("u_ImageSize"))),
+          m_Offset(inputs.GetFloats<2>("u_ImageOffset")),
+          m_Viewport(
+              inputs.GetFloats<2>("Image_Viewport", inputs.GetVariable<Float2>("ViewportSize", {1, 1}))),
+          m_AlphaFunction(
+              inputs.GetInt("Image_AlphaFunc", inputs.GetInt("u_ImageAlpha") != 0 ? eGreater : eAlways)),
+          m_AlphaLimit(inputs.GetFloat("Image_AlphaLimit")) {
+        const Float2 offset = inputs.GetFloats<2>("Image_Offset");
+        m_Offset = {m_Offset[0] + offset[0], m_Offset[1] - offset[1]};
+    }
+
+    bool Passes(float alpha) const {
+        return m_AlphaFunction == eGreater          ? alpha > m_AlphaLimit
+               : m_AlphaFunction == eGreaterOrEqual ? alpha >= m_AlphaLimit
+                                                    : true;
+    }
+
+    vTextureSampler m_Image;
+    Float2 m_Size;
+    Float2 m_Offset;
+    Float2 m_Viewport;
+    int32_t m_AlphaFunction;
+    float m_AlphaLimit;
+};
+
+}  // namespace
+
+const std::vector<std::string_view>& vImageProgram::GetAttributes() const {
+    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBTexCoord0"};
+    return s_Attributes;
+}
+
+std::shared_ptr<const void> vImageProgram::Bind(const vProgramInputs& inputs) const {
+    return std::make_shared<Constants>(inputs);
+}
+
+void vImageProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    const auto& material = draw.GetMaterial<Constants>();
+    Float4 anchor = input.m_Attributes[0];
+    anchor[3] = 1;
+    output.m_Position = Transform(draw.m_WorldViewProjection, anchor);
+    const Float4& uv = input.m_Attributes[1];
+    for (size_t i = 0; i < 2; ++i) {
+        const float pixels = material.m_Offset[i] + uv[i] * material.m_Size[i];
+        output.m_Position[i] += 2 * pixels / material.m_Viewport[i] * output.m_Position[3];
+        output.m_Varyings[i] = uv[i];
+    }
+}
+
+bool vImageProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    output.m_Colors[0] = material.m_Image.Sample({input.m_Varyings[0], input.m_Varyings[1], 0, 0});
+    return material.m_Image.HasTexture() && material.Passes(output.m_Colors[0][3]);
+}

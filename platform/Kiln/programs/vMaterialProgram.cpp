@@ -1,0 +1,115 @@
+#include "Kiln/programs/vMaterialProgram.h"
+
+#include "Kiln/programs/vImageProgram.h"
+#include "Kiln/programs/vMapProgram.h"
+#include "Kiln/programs/vPointProgram.h"
+#include "Kiln/programs/vSpriteProgram.h"
+#include "Kiln/programs/vSurfaceProgram.h"
+#include "Kiln/programs/vTextProgram.h"
+#include "Kiln/vConstantBuffers.h"
+#include "Kiln/vMaterial.h"
+#include "Kiln/vTextureResource.h"
+
+#include <Anvil/vGraphicsCore.h>
+
+#include <algorithm>
+#include <cmath>
+
+vProgramInputs::vProgramInputs(const vMaterial& material, vShaderOptions::Options passOptions,
+                               const vConstantBuffers& constantBuffers, uint32_t pass, uint32_t view)
+    : m_Material(material), m_Options(vShaderOptions::CombineOptions(passOptions, material.GetOptions())) {
+    for (const ONK::vSmartPtr<vConstantBufferDesc>& buffer : material.GetEffect()->GetConstantBuffers()) {
+        if (const uint8_t* const values = constantBuffers.Find(pass, material, *buffer, view)) {
+            m_Buffers.push_back({buffer, values});
+        }
+    }
+}
+
+std::string_view vProgramInputs::GetTechnique() const {
+    return m_Material.GetTechniqueName();
+}
+
+float vProgramInputs::GetFloat(const char* name, float missing) const {
+    m_Material.GetParameterFloat(name, missing);
+    return missing;
+}
+
+int32_t vProgramInputs::GetInt(const char* name, int32_t missing) const {
+    m_Material.GetParameterInt(name, missing);
+    return missing;
+}
+
+void vProgramInputs::_GetFloats(const char* name, std::array<float, 2>& values) const {
+    m_Material.GetParameterFloat2(name, values.data());
+}
+void vProgramInputs::_GetFloats(const char* name, std::array<float, 3>& values) const {
+    m_Material.GetParameterFloat3(name, values.data());
+}
+void vProgramInputs::_GetFloats(const char* name, std::array<float, 4>& values) const {
+    m_Material.GetParameterFloat4(name, values.data());
+}
+void vProgramInputs::_GetFloats(const char* name, std::array<float, 16>& values) const {
+    m_Material.GetParameterMatrix(name, values.data());
+}
+
+vTextureSampler vProgramInputs::GetTexture(const char* name, const char* sampler,
+                                           const vSampler::Desc& missing) const {
+    uint32_t handle = 0;
+    const auto ofPass = std::ranges::find(m_PassTextures, name, &Texture::m_Name);
+    if (ofPass != m_PassTextures.end()) {
+        handle = ofPass->m_Texture;
+    } else if (vTextureResource* texture = nullptr; m_Material.GetParameterTexture(name, texture) >= 0) {
+        handle = texture->GetHandle();
+    }
+    if (handle == 0) {
+        return {};
+    }
+    if (const vSampler::Desc* const desc =
+            vGraphicsCore::GetSamplerDesc(m_Material.GetParameterSampler(sampler))) {
+        return {handle, *desc};
+    }
+    const std::vector<vEffect::Sampler>& declared = m_Material.GetEffect()->GetSamplers();
+    const auto found = std::ranges::find(declared, sampler, &vEffect::Sampler::m_Name);
+    return {handle, found != declared.end() ? found->m_Desc : missing};
+}
+
+std::span<const uint8_t> vProgramInputs::FindVariable(std::string_view name) const {
+    for (const Buffer& buffer : m_Buffers) {
+        const std::vector<vConstantBufferDesc::Variable>& variables = buffer.m_Desc->GetVariables();
+        const auto found = std::ranges::find(variables, name, &vConstantBufferDesc::Variable::m_Name);
+        if (found != variables.end()) {
+            return {buffer.m_Values + found->m_Offset, found->m_Size};
+        }
+    }
+    return {};
+}
+
+const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
+    static const vSurfaceProgram s_Surface;
+    static const vPointProgram s_Point;
+    static const vImageProgram s_Image;
+    static const vSpriteProgram s_Sprite;
+    static const vTextProgram s_Text(vTextProgram::Kind::Coverage);
+    static const vTextProgram s_SubpixelText(vTextProgram::Kind::Subpixels);
+    static const vTextProgram s_FieldText(vTextProgram::Kind::DistanceField);
+    static const vMapProgram s_Map;
+    static const struct {
+        std::string_view m_Name;
+        const vMaterialProgram* m_Program;
+    } s_Programs[] = {{"Surface", &s_Surface},
+                      {"Point", &s_Point},
+                      {"Image", &s_Image},
+                      {"Text", &s_Text},
+                      {"SubpixelText", &s_SubpixelText},
+                      {"DistanceFieldText", &s_FieldText},
+                      {"Sprite", &s_Sprite},
+                      {"Map", &s_Map}};
+
+    const auto found = std::ranges::find(s_Programs, name, [](const auto& entry) { return entry.m_Name; });
+    return found != std::end(s_Programs) ? found->m_Program : nullptr;
+}
+
+vProgramMath::Float3 vProgramMath::Normalize(const Float3& v) {
+    const float length = std::sqrt(Dot(v, v));
+    return length > 0 ? Scale(v, 1 / length) : v;
+}

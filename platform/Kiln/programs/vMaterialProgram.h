@@ -1,0 +1,158 @@
+#pragma once
+#include <Anvil/vDrawProgram.h>
+#include <Anvil/vTextureSampler.h>
+#include <Kiln/vEffect.h>
+#include <Kiln/vShaderOptions.h>
+#include <OndixKernel/vPointers.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+class vConstantBuffers;
+class vMaterial;
+
+// What a program may read besides a draw's own values: the material, its options together with those of the
+// pass, the pass's textures, and the constant buffers that the effect declares.
+class vProgramInputs {
+public:
+    struct Texture {
+        std::string_view m_Name;
+        uint32_t m_Texture = 0;
+    };
+
+    vProgramInputs(const vMaterial& material, vShaderOptions::Options passOptions,
+                   const vConstantBuffers& constantBuffers, uint32_t pass, uint32_t view);
+
+    std::string_view GetTechnique() const;
+    // -1 for an option that isn't set.
+    template <class Option>
+    int32_t GetOption(Option option) const {
+        return vShaderOptions::GetValue(m_Options, option);
+    }
+    template <class Option>
+    bool HasOption(Option option) const {
+        return GetOption(option) > 0;
+    }
+
+    // Parameters of the material; without one, the given value.
+    float GetFloat(const char* name, float missing = 0) const;
+    int32_t GetInt(const char* name, int32_t missing = 0) const;
+    template <size_t Count>
+    std::array<float, Count> GetFloats(const char* name, std::array<float, Count> missing = {}) const {
+        _GetFloats(name, missing);
+        return missing;
+    }
+    // The pass's own textures come before the material's. Without a sampler of that name, the given one
+    // counts.
+    vTextureSampler GetTexture(const char* name, const char* sampler,
+                               const vSampler::Desc& missing = {}) const;
+
+    // The bytes of a declared variable; empty when no declared buffer has it.
+    std::span<const uint8_t> FindVariable(std::string_view name) const;
+    template <class Value>
+    Value GetVariable(std::string_view name, Value missing = {}) const {
+        if (const std::span<const uint8_t> bytes = FindVariable(name); bytes.size() >= sizeof(Value)) {
+            std::memcpy(&missing, bytes.data(), sizeof(Value));
+        }
+        return missing;
+    }
+    // As many records as the variable has room for.
+    template <class Record>
+    std::vector<Record> GetRecords(std::string_view name, uint32_t count) const {
+        const std::span<const uint8_t> bytes = FindVariable(name);
+        std::vector<Record> records(std::min<size_t>(count, bytes.size() / sizeof(Record)));
+        if (!records.empty()) {
+            std::memcpy(records.data(), bytes.data(), records.size() * sizeof(Record));
+        }
+        return records;
+    }
+
+    std::vector<Texture> m_PassTextures;
+
+private:
+    void _GetFloats(const char* name, std::array<float, 2>& values) const;
+    void _GetFloats(const char* name, std::array<float, 3>& values) const;
+    void _GetFloats(const char* name, std::array<float, 4>& values) const;
+    void _GetFloats(const char* name, std::array<float, 16>& values) const;
+
+    struct Buffer {
+        ONK::vSmartPtr<vConstantBufferDesc> m_Desc;
+        const uint8_t* m_Values;
+    };
+
+    const vMaterial& m_Material;
+    vShaderOptions::Options m_Options;
+    std::vector<Buffer> m_Buffers;  // those that are filled
+};
+
+// What changes from draw to draw. The constants of every program's draws are one of these.
+struct vDrawValues {
+    using Matrix = std::array<float, 16>;
+
+    static const vDrawValues& Of(const void* constants) {
+        return *static_cast<const vDrawValues*>(constants);
+    }
+    template <class Constants>
+    const Constants& GetMaterial() const {
+        return *static_cast<const Constants*>(m_Material);
+    }
+
+    const void* m_Material = nullptr;  // what Bind gave
+    Matrix m_ViewProjection = {};
+    Matrix m_World = {};
+    Matrix m_WorldView = {};
+    Matrix m_WorldViewProjection = {};
+    Matrix m_Normal = {};       // inverse, transposed m_WorldView
+    bool m_HasNormals = false;  // the mesh
+    std::array<uint32_t, 4> m_PushConstants = {};
+    uint32_t m_PushConstantCount = 0;
+};
+
+// A program that an effect's file can name.
+class vMaterialProgram : public vDrawProgram {
+public:
+    // Null for a name that no program has.
+    static const vMaterialProgram* Find(std::string_view name);
+
+    // Reads what all draws of a material in one pass have in common.
+    virtual std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const = 0;
+};
+
+namespace vProgramMath {
+
+using Float3 = std::array<float, 3>;
+using Float4 = vDrawProgram::Float4;
+
+inline Float4 Transform(const vDrawValues::Matrix& m, const Float4& v) {
+    Float4 result;
+    for (size_t row = 0; row < 4; ++row) {
+        result[row] = m[row] * v[0] + m[4 + row] * v[1] + m[8 + row] * v[2] + m[12 + row] * v[3];
+    }
+    return result;
+}
+
+inline float Dot(const Float3& a, const Float3& b) {
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+inline Float3 Scale(const Float3& v, float factor) {
+    return {v[0] * factor, v[1] * factor, v[2] * factor};
+}
+inline Float3 Add(const Float3& a, const Float3& b) {
+    return {a[0] + b[0], a[1] + b[1], a[2] + b[2]};
+}
+inline Float3 Subtract(const Float3& a, const Float3& b) {
+    return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
+}
+inline Float3 Cross(const Float3& a, const Float3& b) {
+    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+}
+// A vector without length stays as it is.
+Float3 Normalize(const Float3& v);
+
+}  // namespace vProgramMath

@@ -1,0 +1,61 @@
+#include "Kiln/programs/vSpriteProgram.h"
+
+#include <algorithm>
+
+using namespace vProgramMath;
+
+namespace {
+
+enum Attribute : size_t { ePosition, eColor, eTexCoord };
+enum Varying : size_t { eUV = 0, eVertexColor = 3 };
+
+struct Constants {
+    explicit Constants(const vProgramInputs& inputs)
+        : m_TakesAlpha(inputs.GetInt("u_TextureAlphaOnOff") != 0) {
+        if (inputs.GetInt("u_TexturingOnOff") != 0) {
+            m_Image = inputs.GetTexture("vidTexture", "vidTextureSampler");
+            m_Glyphs = inputs.GetTexture("vidFreeTypeTexture", "vidFreeTypeTextureSampler");
+        }
+    }
+
+    vTextureSampler m_Image;
+    vTextureSampler m_Glyphs;
+    bool m_TakesAlpha;
+};
+
+}  // namespace
+
+const std::vector<std::string_view>& vSpriteProgram::GetAttributes() const {
+    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBColor", "_SBTexCoord0"};
+    return s_Attributes;
+}
+
+std::shared_ptr<const void> vSpriteProgram::Bind(const vProgramInputs& inputs) const {
+    return std::make_shared<Constants>(inputs);
+}
+
+void vSpriteProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
+    Float4 position = input.m_Attributes[ePosition];
+    position[3] = 1;
+    output.m_Position = Transform(vDrawValues::Of(constants).m_WorldViewProjection, position);
+    std::copy_n(input.m_Attributes[eTexCoord].begin(), 3, output.m_Varyings.begin() + eUV);
+    std::copy_n(input.m_Attributes[eColor].begin(), 4, output.m_Varyings.begin() + eVertexColor);
+}
+
+bool vSpriteProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    Float4& color = output.m_Colors[0];
+    std::copy_n(input.m_Varyings + eVertexColor, 4, color.begin());
+    const float* const uv = input.m_Varyings + eUV;
+    const vTextureSampler::Place place = {uv[0], uv[1], 0, static_cast<uint32_t>(std::max(uv[2], 0.0f))};
+    if (material.m_Image.HasTexture()) {
+        const Float4 texel = material.m_Image.Sample(place);
+        for (size_t i = 0; i < (material.m_TakesAlpha ? 4 : 3); ++i) {
+            color[i] *= texel[i];
+        }
+    }
+    if (material.m_Glyphs.HasTexture()) {
+        color[3] *= material.m_Glyphs.Sample(place)[0];
+    }
+    return true;
+}

@@ -1,0 +1,224 @@
+#include "Kiln/programs/vSurfaceProgram.h"
+
+#include "Kiln/programs/vClippingPlanes.h"
+#include "Kiln/programs/vLighting.h"
+
+#include <algorithm>
+#include <bit>
+#include <optional>
+
+using namespace vProgramMath;
+
+namespace {
+
+enum Attribute : size_t { ePosition, eNormal, eTexCoord, eLegacyTexCoord, eColor };
+
+// Places of the varyings.
+enum Varying : size_t { eViewPosition = 0, eViewNormal = 3, eUV = 6, eVertexColor = 8, eVaryingCount = 12 };
+
+// How a texture changes the colour.
+enum class TextureFunction : int32_t { Modulate = 0, Blend = 1, Decal = 2, Replace = 3, Cover = 4 };
+
+// Where texture coordinates come from.
+enum class Projection : int32_t { None = 0, Planar = 1, ViewPlanar = 2, Special = 3 };
+
+struct Constants {
+    explicit Constants(const vProgramInputs& inputs);
+
+    Float4 m_Diffuse;
+    Float4 m_Ambient;
+    Float4 m_Specular;
+    float m_Shininess;
+    float m_Opacity;
+    std::optional<vLighting> m_Lighting;
+    bool m_IsTwoSided;
+    bool m_HasVertexColors;
+    bool m_TakesPushedColor;
+    bool m_IsAlphaTested;
+
+    vTextureSampler m_Texture;
+    TextureFunction m_TextureFunction = TextureFunction::Modulate;
+    Projection m_Projection = Projection::None;
+    std::array<Float4, 2> m_ProjectionPlanes = {};
+    std::optional<vDrawValues::Matrix> m_TextureMatrix;
+
+    vClippingPlanes m_Clipping;
+};
+
+Constants::Constants(const vProgramInputs& inputs)
+    : m_Diffuse(inputs.GetFloats<4>("u_DiffuseColor", {1, 1, 1, 1})),
+      m_Ambient(inputs.GetFloats<4>("u_AmbientColor", m_Diffuse)),
+      m_Specular(inputs.GetFloats<4>("u_SpecularColor")),
+      m_Shininess(inputs.GetFloat("u_Shininess")),
+      m_Opacity(inputs.GetFloat("u_Transparence", 1)),
+      m_IsTwoSided(inputs.HasOption("DoubleSidedLighting") || inputs.HasOption(vShaderOptions::eClipping)),
+      m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
+      m_TakesPushedColor(inputs.HasOption("GlobalGASColor")),
+      m_IsAlphaTested(inputs.HasOption("AlphaTest")),
+      m_Clipping(inputs) {
+    constexpr uint32_t kUnlit = 47;
+    if (inputs.HasOption("StdLighting") && !inputs.HasOption(kUnlit) && !inputs.HasOption("LinePrimitives")) {
+        m_Lighting.emplace(inputs);
+    }
+    if (inputs.HasOption("UseTexture")) {
+        m_Texture = inputs.GetTexture("diffuseTexture", "diffuseSampler");
+        m_TextureFunction = static_cast<TextureFunction>(inputs.GetInt("u_MaterialTextureFunction"));
+        m_Projection = static_cast<Projection>(inputs.GetInt("u_MaterialTextureProjection"));
+        m_ProjectionPlanes = {inputs.GetFloats<4>("u_MaterialTextureProjPlaneS"),
+                              inputs.GetFloats<4>("u_MaterialTextureProjPlaneT")};
+        if (inputs.HasOption(vShaderOptions::eTextureMatrix)) {
+            m_TextureMatrix = inputs.GetFloats<16>(
+                "u_TextureMatrix", vDrawValues::Matrix{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1});
+        }
+    }
+}
+
+Float3 Read3(const float* varyings, size_t first) {
+    return {varyings[first], varyings[first + 1], varyings[first + 2]};
+}
+
+Float4 GetTextureCoordinates(const Constants& constants, const vDrawProgram::VertexInput& input) {
+    Float4 uv = input.m_Attributes[input.m_HasAttribute[eTexCoord] ? eTexCoord : eLegacyTexCoord];
+    if (constants.m_Projection == Projection::Planar || constants.m_Projection == Projection::ViewPlanar) {
+        const Float4& position = input.m_Attributes[ePosition];
+        for (size_t i = 0; i < 2; ++i) {
+            const Float4& plane = constants.m_ProjectionPlanes[i];
+            uv[i] = plane[0] * position[0] + plane[1] * position[1] + plane[2] * position[2] + plane[3];
+        }
+    }
+    uv[2] = 0;
+    uv[3] = 1;
+    return constants.m_TextureMatrix ? Transform(*constants.m_TextureMatrix, uv) : uv;
+}
+
+vTextureSampler::Place GetPlace(const float* varyings) {
+    return {varyings[eUV], varyings[eUV + 1], 0, 0};
+}
+
+// The texture is a part of the surface and so is lit with it.
+void ApplyTexture(const Constants& constants, const vDrawProgram::TexelInput& input, Float4& color) {
+    const Float4 texel = constants.m_Texture.Sample(
+        GetPlace(input.m_Varyings), GetPlace(input.m_VaryingsRight), GetPlace(input.m_VaryingsNext));
+    for (size_t i = 0; i < 3; ++i) {
+        switch (constants.m_TextureFunction) {
+            case TextureFunction::Blend:
+                color[i] *= 1 - texel[i];
+                break;
+            case TextureFunction::Decal:
+                color[i] += (texel[i] - color[i]) * texel[3];
+                break;
+            case TextureFunction::Replace:
+            case TextureFunction::Cover:
+                color[i] = texel[i];
+                break;
+            default:
+                color[i] *= texel[i];
+        }
+    }
+    if (constants.m_TextureFunction == TextureFunction::Replace) {
+        color[3] = texel[3];
+    } else if (constants.m_TextureFunction != TextureFunction::Decal &&
+               constants.m_TextureFunction != TextureFunction::Cover) {
+        color[3] *= texel[3];
+    }
+}
+
+// Towards the eye's side for two-sided surfaces. A mesh without normals has flat faces.
+Float3 GetNormal(const Constants& constants, const vDrawProgram::TexelInput& input) {
+    const Float3 normal = Read3(input.m_Varyings, eViewNormal);
+    if (Dot(normal, normal) > 0) {
+        return Scale(Normalize(normal), constants.m_IsTwoSided && !input.m_IsFrontFace ? -1.0f : 1.0f);
+    }
+    const Float3 position = Read3(input.m_Varyings, eViewPosition);
+    return Normalize(Cross(Subtract(Read3(input.m_VaryingsRight, eViewPosition), position),
+                           Subtract(Read3(input.m_VaryingsNext, eViewPosition), position)));
+}
+
+}  // namespace
+
+const std::vector<std::string_view>& vSurfaceProgram::GetAttributes() const {
+    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBNormal", "_SBTexCoord0",
+                                                               "_SBLegacyUV", "_SBColor"};
+    return s_Attributes;
+}
+
+uint32_t vSurfaceProgram::GetVaryingCount() const {
+    return eVaryingCount;
+}
+
+uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
+    return vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();
+}
+
+bool vSurfaceProgram::UsesNeighbours(const void* constants) const {
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    const auto& material = draw.GetMaterial<Constants>();
+    return material.m_Texture.HasTexture() || (material.m_Lighting && !draw.m_HasNormals);
+}
+
+std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {
+    return std::make_shared<Constants>(inputs);
+}
+
+void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    const auto& material = draw.GetMaterial<Constants>();
+    Float4 position = input.m_Attributes[ePosition];
+    position[3] = 1;
+    output.m_Position = Transform(draw.m_WorldViewProjection, position);
+    const Float4 inView = Transform(draw.m_WorldView, position);
+    material.m_Clipping.Clip(inView, output);
+    float* const varyings = output.m_Varyings.data();
+    std::copy_n(inView.begin(), 3, varyings + eViewPosition);
+    Float4 normal = {};
+    if (input.m_HasAttribute[eNormal]) {
+        normal = input.m_Attributes[eNormal];
+        normal[3] = 0;
+        normal = Transform(draw.m_Normal, normal);
+    }
+    std::copy_n(normal.begin(), 3, varyings + eViewNormal);
+    const Float4 uv = material.m_Texture.HasTexture() ? GetTextureCoordinates(material, input) : Float4{};
+    std::copy_n(uv.begin(), 2, varyings + eUV);
+    const Float4 white = {1, 1, 1, 1};
+    std::copy_n(
+        (material.m_HasVertexColors && input.m_HasAttribute[eColor] ? input.m_Attributes[eColor] : white)
+            .begin(),
+        4, varyings + eVertexColor);
+}
+
+bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+    constexpr float kAlphaLimit = 0.5f;
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    const auto& material = draw.GetMaterial<Constants>();
+    Float4 color = material.m_Diffuse;
+    Float4 ambient = material.m_Ambient;
+    if (material.m_TakesPushedColor && draw.m_PushConstantCount == 4) {
+        color = ambient = std::bit_cast<Float4>(draw.m_PushConstants);
+    } else {
+        color[3] = std::min(color[3], material.m_Opacity);
+    }
+    if (material.m_HasVertexColors) {
+        for (size_t i = 0; i < 4; ++i) {
+            color[i] = ambient[i] = input.m_Varyings[eVertexColor + i];
+        }
+    }
+    if (material.m_Texture.HasTexture()) {
+        ApplyTexture(material, input, color);
+        ApplyTexture(material, input, ambient);
+    }
+    if (material.m_IsAlphaTested && color[3] < kAlphaLimit) {
+        return false;
+    }
+    if (material.m_Lighting) {
+        const Float3 lit = material.m_Lighting->Light(
+            {.m_Position = Read3(input.m_Varyings, eViewPosition),
+             .m_Normal = GetNormal(material, input),
+             .m_Ambient = {ambient[0], ambient[1], ambient[2]},
+             .m_Diffuse = {color[0], color[1], color[2]},
+             .m_Specular = {material.m_Specular[0], material.m_Specular[1], material.m_Specular[2]},
+             .m_Shininess = material.m_Shininess});
+        std::copy(lit.begin(), lit.end(), color.begin());
+    }
+    output.m_Colors[0] = color;
+    return true;
+}

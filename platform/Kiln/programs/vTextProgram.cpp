@@ -1,0 +1,137 @@
+#include "Kiln/programs/vTextProgram.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+using namespace vProgramMath;
+
+namespace {
+
+enum Attribute : size_t { ePosition, eTexCoord, eAnchor };
+
+struct Constants {
+    explicit Constants(const vProgramInputs& inputs)
+        : m_Atlas(inputs.GetTexture("atlasTexture", "atlasSampler")),
+          m_Color(inputs.GetFloats<4>("u_Color", {0, 0, 0, 1})),
+          m_OutlineColor(inputs.GetFloats<4>("u_OutlineColor")),
+          m_OutlineThreshold(inputs.GetFloat("u_OutlineThreshold")),
+          m_Gamma(std::max(inputs.GetFloat("u_Gamma", 1), 0.01f)),
+          m_Filter(inputs.GetFloats<16>("u_Filter")),
+          m_IsOnScreen(inputs.HasOption(kOnScreen)),
+          m_HasDepthOfAnchor(inputs.GetTechnique() == "ZTest") {}
+
+    // The draw's matrix leads to clip space by itself.
+    static constexpr uint32_t kOnScreen = 22;
+
+    vTextureSampler m_Atlas;
+    Float4 m_Color;
+    Float4 m_OutlineColor;
+    float m_OutlineThreshold;  // of the field, below its edge
+    float m_Gamma;
+    std::array<float, 16>
+        m_Filter;  // of a subpixel: its own weight, that of the next ones, and at 3 of those after
+    bool m_IsOnScreen;
+    bool m_HasDepthOfAnchor;
+};
+
+vTextureSampler::Place GetPlace(const float* varyings) {
+    return {varyings[0], varyings[1], 0, 0};
+}
+
+float ApplyGamma(const Constants& material, float coverage) {
+    return material.m_Gamma == 1 ? coverage : std::pow(coverage, 1 / material.m_Gamma);
+}
+
+// Each colour channel is blended by the coverage of its own subpixel.
+bool BlendSubpixels(const Constants& material, const float* uv, vDrawProgram::TexelOutput& output) {
+    const float weights[] = {material.m_Filter[3], material.m_Filter[1], material.m_Filter[0],
+                             material.m_Filter[1], material.m_Filter[3]};
+    const float step = 1 / static_cast<float>(material.m_Atlas.GetWidth());
+    std::array<float, 7> coverages;
+    for (size_t i = 0; i < coverages.size(); ++i) {
+        coverages[i] = material.m_Atlas.Sample({uv[0] + (static_cast<float>(i) - 3) * step, uv[1], 0, 0})[0];
+    }
+    output.m_Colors[0] = material.m_Color;
+    float most = 0;
+    for (size_t channel = 0; channel < 3; ++channel) {
+        const float coverage =
+            std::inner_product(std::begin(weights), std::end(weights),
+                               coverages.begin() + static_cast<std::ptrdiff_t>(channel), 0.0f);
+        output.m_SecondColor[channel] = ApplyGamma(material, coverage) * material.m_Color[3];
+        most = std::max(most, output.m_SecondColor[channel]);
+    }
+    output.m_Colors[0][3] = output.m_SecondColor[3] = most;
+    return most > 0;
+}
+
+// How much of a texel lies inside the line where the field has the value.
+float GetInside(float field, float edge, float softness) {
+    return std::clamp((field - edge) / softness + 0.5f, 0.0f, 1.0f);
+}
+
+// What the field changes by from one texel of the picture to the next.
+float GetSoftness(const Constants& material, const vDrawProgram::TexelInput& input) {
+    constexpr float kFieldStep = 16.0f / 255.0f;  // from one texel of the atlas to the next
+    const auto getWay = [&](const float* to) {
+        const float u = (to[0] - input.m_Varyings[0]) * static_cast<float>(material.m_Atlas.GetWidth());
+        const float v = (to[1] - input.m_Varyings[1]) * static_cast<float>(material.m_Atlas.GetHeight());
+        return std::hypot(u, v);
+    };
+    return std::max(kFieldStep * std::max(getWay(input.m_VaryingsRight), getWay(input.m_VaryingsNext)),
+                    1e-4f);
+}
+
+}  // namespace
+
+const std::vector<std::string_view>& vTextProgram::GetAttributes() const {
+    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBTexCoord0",
+                                                               "_SBAnchorPosition"};
+    return s_Attributes;
+}
+
+std::shared_ptr<const void> vTextProgram::Bind(const vProgramInputs& inputs) const {
+    return std::make_shared<Constants>(inputs);
+}
+
+void vTextProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    const auto& material = draw.GetMaterial<Constants>();
+    Float4 position = input.m_Attributes[ePosition];
+    position[3] = 1;
+    output.m_Position =
+        Transform(material.m_IsOnScreen ? draw.m_World : draw.m_WorldViewProjection, position);
+    if (material.m_HasDepthOfAnchor && input.m_HasAttribute[eAnchor]) {
+        Float4 anchor = input.m_Attributes[eAnchor];
+        anchor[3] = 1;
+        anchor = Transform(draw.m_ViewProjection, anchor);
+        output.m_Position[2] = anchor[2] / anchor[3] * output.m_Position[3];
+    }
+    std::copy_n(input.m_Attributes[eTexCoord].begin(), 2, output.m_Varyings.begin());
+}
+
+bool vTextProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    if (m_Kind == Kind::Subpixels) {
+        return BlendSubpixels(material, input.m_Varyings, output);
+    }
+    const float sample = material.m_Atlas.Sample(GetPlace(input.m_Varyings))[0];
+    Float4& color = output.m_Colors[0];
+    color = material.m_Color;
+    if (m_Kind == Kind::Coverage) {
+        color[3] *= ApplyGamma(material, sample);
+        return color[3] > 0;
+    }
+    constexpr float kEdge = 0.5f;
+    const float softness = GetSoftness(material, input);
+    const float inside = GetInside(sample, kEdge, softness);
+    if (material.m_OutlineThreshold > 0) {
+        for (size_t i = 0; i < 4; ++i) {
+            color[i] = std::lerp(material.m_OutlineColor[i], color[i], inside);
+        }
+        color[3] *= GetInside(sample, kEdge - material.m_OutlineThreshold, softness);
+    } else {
+        color[3] *= inside;
+    }
+    return color[3] > 0;
+}

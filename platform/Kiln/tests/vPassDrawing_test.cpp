@@ -1,0 +1,180 @@
+#include <Anvil/vCmdGroupManager.h>
+#include <Anvil/vSoftwareDevice.h>
+#include <Kiln/vCommandRecorders.h>
+#include <Kiln/vEffect.h>
+#include <Kiln/vMaterial.h>
+#include <Kiln/vPacket.h>
+#include <Kiln/vPushContext.h>
+#include <Kiln/vRenderMatrix.h>
+#include <Kiln/vResourceManager.h>
+#include <Kiln/vSemanticManager.h>
+#include <Kiln/vVertexDeclaration.h>
+
+#include "FrameTest.h"
+
+namespace {
+
+constexpr double kPlane[4] = {1, 0, 0, 0};  // keeps what lies right of the middle
+
+constexpr char kPass[] =
+    R"({"Action": "RenderSceneGraph", "Name": "s", "Sort": "None", "DepthStencilTarget": "BackBuffer",
+        "RenderTargets": ["BackBuffer"], "ClearColor": [0, 0, 0, 1], "ClearZ": 1})";
+
+// Draws packets of the test in the first pass, in their order.
+class PacketCS : public vCullingSystem {
+public:
+    vRecyclePoolRef<vPushContext> PreCull(vRecyclePoolRef<vPushContext> context) override { return context; }
+    void Cull(vPushContext&) override {}
+    void Prepare(vPushContext& context) override {
+        context.SetCurrentPass(0);
+        const ONK::vRefPtr<vSemanticContext> semantics = vSemanticContext::CreateFromPushContext(&context);
+        for (uint32_t i = 0; i < m_Packets.size(); ++i) {
+            vPushContext::PushPacket(context, {0, i}, m_Packets[i], *semantics);
+        }
+    }
+
+    std::vector<vPacket> m_Packets;
+};
+
+// Squares over the whole picture, seen along -z without perspective.
+class vPassDrawingTest : public FrameTest {
+protected:
+    using Matrix = std::array<double, 16>;
+
+    vPassDrawingTest() : m_CS(*new PacketCS) {
+        m_Scene->AddCullingSystem(&m_CS);
+        Read(kPass);
+        constexpr float corners[] = {-1, -1, 1, -1, -1, 1, 1, 1};
+        vBuffer::Desc buffer;
+        buffer.m_Size = buffer.m_DataSize = sizeof(corners);
+        buffer.m_Data = corners;
+        vRstMesh::Desc mesh;
+        vGraphicsCore::CreateBuffer(nullptr, buffer, mesh.m_VertexBuffers[0].m_Buffer);
+        mesh.m_VertexBuffers[0].m_Stride = 8;
+        mesh.m_VertexBufferCount = 1;
+        mesh.m_Layout.m_Attributes[0] = {"_SBPosition", vAttribFormat::Float2, 0, 0};
+        mesh.m_Layout.m_Count = 1;
+        mesh.m_Topology = vGeometryTopology::TriangleStrip;
+        vGraphicsCore::CreateMesh(nullptr, mesh, m_Mesh);
+        vDrawRecorder recorder;
+        recorder.Draw(4, 0);
+        m_Command = vCmdGroupManager::CreateDrawCommand(recorder);
+    }
+
+    static vEffect::Desc Describe() {
+        vEffect::Desc desc;
+        desc.m_Program = "Surface";
+        return desc;
+    }
+
+    vMaterial& MakeMaterial(std::array<float, 4> color, vEffect::Desc effect = Describe()) {
+        const auto& material =
+            m_Materials.emplace_back(vMaterial::CreateInstance(vEffect::CreateInstance(std::move(effect))));
+        material->SetParameterFloat4("u_DiffuseColor", color.data());
+        return *material;
+    }
+
+    vPacket& Add(vMaterial& material, const Matrix& matrix) {
+        vPacket& packet = m_CS.m_Packets.emplace_back();
+        packet.m_Material = &material;
+        packet.m_Matrix = vRenderMatrix::Create();
+        packet.m_Mesh = m_Mesh;
+        packet.m_DrawCommand = m_Command;
+        vRenderMatrix::Set(packet.m_Matrix, matrix.data());
+        return packet;
+    }
+
+    static constexpr Matrix At(double z, double scaleX = 1) {
+        return {scaleX, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, z, 1};
+    }
+
+    Texel Draw(uint32_t x = 0, uint32_t y = 0) {
+        Run();
+        return Get("BackBuffer", x, y);
+    }
+
+    PacketCS& m_CS;
+    uint32_t m_Mesh = 0;
+    uint32_t m_Command = 0;
+    std::vector<ONK::vSmartPtr<vMaterial>> m_Materials;
+};
+
+constexpr std::array<float, 4> kRed = {1, 0, 0, 1};
+constexpr std::array<float, 4> kGreen = {0, 1, 0, 1};
+
+}  // namespace
+
+TEST_F(vPassDrawingTest, ANearerPartHidesAFartherOne) {
+    for (const bool isNearFirst : {true, false}) {
+        m_CS.m_Packets.clear();
+        Add(MakeMaterial(isNearFirst ? kRed : kGreen), At(isNearFirst ? -0.5 : 0.5));
+        Add(MakeMaterial(isNearFirst ? kGreen : kRed), At(isNearFirst ? 0.5 : -0.5));
+        EXPECT_EQ(Draw(3, 3), (Texel{255, 0, 0, 255})) << isNearFirst;
+    }
+}
+
+TEST_F(vPassDrawingTest, AMirroredPartHasItsRightSideOut) {
+    vEffect::Desc effect = Describe();
+    effect.m_States.emplace_back().m_Rasterizer.m_FieldMask = vRasterizerState::eFieldCull;
+    effect.m_States[0].m_Rasterizer.m_Flags = 2u << 17;
+    vMaterial& material = MakeMaterial(kRed, effect);
+    vPacket& packet = Add(material, At(0, -1));
+    EXPECT_EQ(Draw(), (Texel{0, 0, 0, 255}));
+    vRasterizerState::Override mirrored;
+    mirrored.m_Mask = vRasterizerState::Override::eFrontFace;
+    packet.m_StatesOverride = vStatesOverride::Create(mirrored, {}, {});
+    EXPECT_EQ(Draw(), (Texel{255, 0, 0, 255}));
+    m_CS.m_Packets.clear();
+    Add(material, At(0));
+    EXPECT_EQ(Draw(), (Texel{255, 0, 0, 255}));
+}
+
+TEST_F(vPassDrawingTest, ATransparentPartLetsTheColorBehindThrough) {
+    vEffect::Desc effect = Describe();
+    vBlendState::Target& blend = effect.m_States.emplace_back().m_Blend.m_Targets[0];
+    blend = {
+        .m_WriteMask = 15, .m_Blend = 1, .m_SrcColor = 4, .m_DstColor = 5, .m_SrcAlpha = 1, .m_DstAlpha = 5};
+    blend.m_FieldMask = vBlendState::Target::eFieldAll;
+    Add(MakeMaterial(kRed), At(0.5));
+    Add(MakeMaterial({0, 1, 0, 0.2f}, effect), At(0));
+    EXPECT_EQ(Draw(), (Texel{204, 51, 0, 255}));
+}
+
+TEST_F(vPassDrawingTest, AClippingPlaneCuts) {
+    vSemanticManager::RegisterSemantic(
+        "TestPlanes",
+        [](const vSemanticContext& context, void* output) {
+            EXPECT_NE(context.m_Material, nullptr);
+            EXPECT_NE(context.m_Camera, nullptr);
+            std::copy_n(kPlane, 4, static_cast<float*>(output));
+        },
+        vSemanticManager::ePerMaterial);
+    vResourceManager::CreateInstance();
+    vConstantBufferDesc::Variable variable;
+    variable.m_Name = "ClippingPlanes";
+    variable.m_Semantic = "TestPlanes";
+    variable.m_Size = 96;
+    vResourceManager::GetInstance()->Declare("ConstantBuffer", "Planes",
+                                             vConstantBufferDesc::CreateInstance(false, {variable}));
+    vEffect::Desc effect = Describe();
+    effect.m_ConstantBuffers = {"Planes"};
+    vMaterial& material = MakeMaterial(kRed, effect);
+    Add(material, At(0));
+    EXPECT_EQ(Draw(0), (Texel{255, 0, 0, 255}));
+    for (const auto option : {vShaderOptions::eClippingPlanes, vShaderOptions::eClippingPlaneCount}) {
+        material.SetOptions(vShaderOptions::EnableOption(material.GetOptions(), option, 1));
+    }
+    EXPECT_EQ(Draw(kWidth / 2 - 1), (Texel{0, 0, 0, 255}));
+    EXPECT_EQ(Draw(kWidth / 2), (Texel{255, 0, 0, 255}));
+    vResourceManager::DestroyInstance();
+}
+
+TEST_F(vPassDrawingTest, DrawsNothingWithoutProgramOrWhenSwitchedOff) {
+    Add(MakeMaterial(kRed, {}), At(0));
+    EXPECT_EQ(Draw(), (Texel{0, 0, 0, 255}));
+    Add(MakeMaterial(kRed), At(0));
+    vSoftwareDevice::SetDrawing(false);
+    EXPECT_EQ(Draw(), (Texel{0, 0, 0, 255}));
+    vSoftwareDevice::SetDrawing(true);
+    EXPECT_EQ(Draw(), (Texel{255, 0, 0, 255}));
+}

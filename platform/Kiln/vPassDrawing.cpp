@@ -1,0 +1,447 @@
+#include "Kiln/vPassDrawing.h"
+
+#include "Kiln/programs/vMaterialProgram.h"
+#include "Kiln/vConstantBuffers.h"
+#include "Kiln/vPassDesc.h"
+#include "Kiln/vPassParameters.h"
+#include "Kiln/vPassSystemRuntime.h"
+#include "Kiln/vPushContext.h"
+#include "Kiln/vRenderMatrix.h"
+#include "Kiln/vVertexDeclaration.h"
+
+#include <Anvil/vCmdGroupManager.h>
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vStateGroup.h>
+#include <Anvil/vTextureOperations.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using Matrix = vCamera::Matrix;
+using Override = vRasterizerStructs_Override;
+
+constexpr uint32_t kLessOrEqual = 3;
+
+// Of draws that say nothing else.
+vSoftwareDevice::Draw MakeDraw() {
+    vSoftwareDevice::Draw draw;
+    draw.m_Rasterizer.m_Flags = vRasterizerState::eSolidFill | vRasterizerState::eFrontFace;
+    draw.m_Rasterizer.m_LineWidth = 1;
+    draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 1;
+    draw.m_DepthStencil.m_Comparison = kLessOrEqual;
+    draw.m_Blend.m_TargetCount = 1;
+    draw.m_Blend.m_Targets[0].m_WriteMask = 15;
+    return draw;
+}
+
+template <class Desc>
+void Claim(Desc& desc, const Desc& claims) {
+    Override::ResolveInPlace(desc, claims, 2, 0);
+}
+
+void SetFlags(uint32_t& flags, uint32_t bits, bool isOn) {
+    flags = isOn ? flags | bits : flags & ~bits;
+}
+
+void Apply(const vRasterizerState::Override& source, vRasterizerState::Desc& desc) {
+    using State = vRasterizerState;
+    constexpr uint32_t kCullShift = 17;
+    if (source.m_Mask & State::Override::eFill) {
+        SetFlags(desc.m_Flags, State::eSolidFill, source.m_FillMode != 0);
+    }
+    if (source.m_Mask & State::Override::eCull) {
+        SetFlags(desc.m_Flags, State::eCullMode, false);
+        desc.m_Flags |= (source.m_CullMode << kCullShift) & State::eCullMode;
+    }
+    if (source.m_Mask & State::Override::eFrontFace) {
+        SetFlags(desc.m_Flags, State::eFrontFace, source.m_FrontFace != 0);
+    }
+    if (source.m_Mask & State::Override::eSmoothLines) {
+        SetFlags(desc.m_Flags, State::eLineAntialiasing, source.m_SmoothLines != 0);
+    }
+    if (source.m_Mask & State::Override::eStipple) {
+        SetFlags(desc.m_Flags, State::eStipplePattern, false);
+        desc.m_Flags |= State::eLineStipple | source.m_Stipple1;
+        desc.m_StippleFactor = source.m_Stipple2;
+    }
+    if (source.m_Mask & State::Override::eLineWidth) {
+        desc.m_LineWidth = source.m_LineWidth;
+    }
+}
+
+void Apply(const vDepthStencilState::Override& source, vDepthStencilState::Desc& desc) {
+    if (source.m_Mask & vDepthStencilState::Override::eStencil) {
+        desc.m_Stencil = source.m_Stencil;
+        desc.m_Front = source.m_Front;
+        desc.m_Back = source.m_Back;
+        desc.m_StencilMask = source.m_StencilMask;
+        desc.m_StencilReference = source.m_StencilReference;
+    }
+    if (source.m_Mask & vDepthStencilState::Override::eDepthTest) {
+        desc.m_DepthTest = source.m_DepthTest;
+    }
+}
+
+void Apply(const vBlendState::Override& source, vBlendState::Desc& desc) {
+    for (size_t i = 0; i < desc.m_Targets.size(); ++i) {
+        if (source.m_Mask >> i & 1) {
+            desc.m_Targets[i] = source.m_Targets[i];
+        }
+    }
+}
+
+vDrawValues::Matrix ToFloats(const Matrix& matrix) {
+    vDrawValues::Matrix result;
+    std::transform(matrix.Data(), matrix.Data() + 16, result.begin(),
+                   [](double value) { return static_cast<float>(value); });
+    return result;
+}
+
+bool HasNormals(uint32_t handle) {
+    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(handle);
+    const auto isNormal = [](const vCommandData_Layout::Attribute& attribute) {
+        return attribute.m_Name == "_SBNormal";
+    };
+    return mesh != nullptr &&
+           std::any_of(mesh->m_Layout.m_Attributes.begin(),
+                       mesh->m_Layout.m_Attributes.begin() + mesh->m_Layout.m_Count, isNormal);
+}
+
+// A square from (0, 0) to (1, 1). It lives as long as the process.
+uint32_t GetSquareMesh() {
+    static const uint32_t s_Mesh = [] {
+        constexpr float corners[] = {0, 0, 1, 0, 0, 1, 1, 1};
+        vBuffer::Desc buffer;
+        buffer.m_Size = buffer.m_DataSize = sizeof(corners);
+        buffer.m_Data = corners;
+        vRstMesh::Desc mesh;
+        vGraphicsCore::CreateBuffer(nullptr, buffer, mesh.m_VertexBuffers[0].m_Buffer);
+        mesh.m_VertexBuffers[0].m_Stride = 2 * sizeof(float);
+        mesh.m_VertexBufferCount = 1;
+        mesh.m_Layout.m_Attributes[0] = {"_SBPosition", vAttribFormat::Float2, 0, 0};
+        mesh.m_Layout.m_Count = 1;
+        mesh.m_Topology = vGeometryTopology::TriangleStrip;
+        uint32_t handle = 0;
+        vGraphicsCore::CreateMesh(nullptr, mesh, handle);
+        return handle;
+    }();
+    return s_Mesh;
+}
+
+const vCommandList& GetSquareCommands() {
+    static const vCommandList& s_Commands = *[] {
+        auto* const commands = new vCommandList;
+        commands->Append({{}, vDrawCommand{4, 0}});
+        return commands;
+    }();
+    return s_Commands;
+}
+
+void SetParameters(vPushContext& context, const vPassDesc& desc, vMaterial& material,
+                   std::vector<vProgramInputs::Texture>& textures) {
+    for (uint32_t i = 0; i < desc.GetCount(vPassKey::MaterialParameters); ++i) {
+        const vPassParameter parameter = desc.GetParameter(i);
+        std::array<uint32_t, 4> words = {};
+        if (!ReadPassParameter(context, parameter, words)) {
+            continue;
+        }
+        const char* const name = parameter.m_Name.data();
+        const auto numbers = std::bit_cast<std::array<float, 4>>(words);
+        switch (parameter.m_Type) {
+            case vPassParameter::Type::Float:
+                material.SetParameterFloat(name, numbers[0]);
+                break;
+            case vPassParameter::Type::Float2:
+                material.SetParameterFloat2(name, numbers.data());
+                break;
+            case vPassParameter::Type::Float3:
+                material.SetParameterFloat3(name, numbers.data());
+                break;
+            case vPassParameter::Type::Float4:
+                material.SetParameterFloat4(name, numbers.data());
+                break;
+            case vPassParameter::Type::Texture:
+                textures.push_back({parameter.m_Name, words[0]});
+                break;
+            default:
+                material.SetParameterInt(name, static_cast<int32_t>(words[0]));
+        }
+    }
+    // The shaders know these by their position.
+    const std::vector<std::string>& names = material.GetSamplerNames();
+    for (uint32_t i = 0; i < std::min<size_t>(desc.GetCount(vPassKey::Inputs), names.size()); ++i) {
+        textures.push_back({names[i], FindPassTexture(context, desc.GetText(vPassKey::Inputs, i))});
+    }
+}
+
+}  // namespace
+
+void vPassDrawing::DrawElements(vPushContext& context) {
+    vDisplayList& list = *context.GetCurrentList();
+    if (!Device::IsDrawing() || list.GetPacketCount() == 0) {
+        return;
+    }
+    for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
+        vPassDrawing drawing(context, view, list.GetPacketCount());
+        for (const vSortKeyEntry& entry : list.GetSorted()) {
+            for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
+                drawing._AddPacket(list.GetPacket(entry.m_FirstPacket + i));
+            }
+        }
+        drawing._Flush();
+    }
+}
+
+void vPassDrawing::DrawMaterial(vPushContext& context) {
+    const vPassProgram::Step& step = context.GetProgram()->m_Steps[context.GetCurrentPass()];
+    if (!Device::IsDrawing() || !step.m_Material) {
+        return;
+    }
+    const vPassDesc& desc = *step.m_Desc;
+    std::vector<float> rectangles = {0, 0, 1, 1};
+    if (const uint32_t count = desc.GetCount(vPassKey::Coordinates); count != 0) {
+        rectangles.resize(count);
+        desc.GetFloats(vPassKey::Coordinates, rectangles);
+    }
+    vMaterial& source = *step.m_Material;
+    std::vector<vProgramInputs::Texture> textures;
+    SetParameters(context, desc, source, textures);
+    for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
+        vPassDrawing drawing(context, view, rectangles.size() / 4);
+        drawing.m_PassTextures = textures;
+        const Material& material = drawing._GetMaterial(source);
+        if (material.m_Program == nullptr) {
+            return;
+        }
+        for (size_t i = 0; i + 4 <= rectangles.size(); i += 4) {
+            const float* const r = &rectangles[i];
+            // From the square to clip space
+            const Matrix place(2.0 * (r[2] - r[0]), 0, 0, 0, 0, 2.0 * (r[3] - r[1]), 0, 0, 0, 0, 1, 0,
+                               2.0 * r[0] - 1, 2.0 * r[1] - 1, 0, 1);
+            Device::Draw draw = MakeDraw();
+            draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 0;
+            draw.m_Mesh = GetSquareMesh();
+            draw.m_Commands = &GetSquareCommands();
+            for (const vEffect::States* const states : {&material.m_States, &drawing.m_PassStates}) {
+                Claim(draw.m_Rasterizer, states->m_Rasterizer);
+                Claim(draw.m_DepthStencil, states->m_DepthStencil);
+                Claim(draw.m_Blend, states->m_Blend);
+            }
+            drawing._AddDraw(material, place.Data(), std::move(draw));
+        }
+        drawing._Flush();
+    }
+}
+
+vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view, size_t drawCount)
+    : m_Context(context),
+      m_Step(context.GetProgram()->m_Steps[context.GetCurrentPass()]),
+      m_View(view),
+      m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
+      m_PassStates{{}, m_Step.m_Rasterizer, m_Step.m_DepthStencil, m_Step.m_Blend},
+      m_Values(std::make_shared<std::vector<vDrawValues>>()) {
+    m_Values->reserve(drawCount);
+    m_Draws.reserve(drawCount);
+    _FindOutput();
+    if (const vCamera* const camera = _FindCamera()) {
+        m_ViewMatrix = camera->m_View;
+        m_Projection = camera->m_Projection;
+        m_ViewProjection = ToFloats(camera->m_ViewProjection);
+    }
+}
+
+uint32_t vPassDrawing::_GetViewCount(const vPushContext& context) {
+    const vPassDesc& desc = *context.GetProgram()->m_Steps[context.GetCurrentPass()].m_Desc;
+    return std::clamp(desc.GetWord(vPassKey::MultiviewSliceCount), 1u, vConstantBuffers::kViews);
+}
+
+void vPassDrawing::_FindOutput() {
+    using Use = vPassSystemRuntime::Use;
+
+    const vPassDesc& desc = *m_Step.m_Desc;
+    vPassSystemRuntime& runtime = *m_Context.GetRuntime();
+    const uint32_t level = desc.GetWord(vPassKey::RenderTargetMipSlice);
+    const auto add = [&](const vPassTarget& target, uint32_t targetLevel, uint32_t layer) -> Device::Target {
+        const vTexture::ResourceDesc* const texture = vGraphicsCore::GetTextureDesc(target.m_Texture);
+        if (texture == nullptr || targetLevel >= target.m_LevelCount || layer >= target.m_LayerCount) {
+            return {};
+        }
+        m_Height = vTexture::GetLevelExtent(*texture, target.m_FirstLevel + targetLevel).m_Height;
+        return {target.m_Texture, target.m_FirstLevel + targetLevel, target.m_FirstLayer + layer};
+    };
+    const auto getLayer = [&](uint32_t slice) {
+        constexpr uint32_t kAllLayers = 0xFFFFFFFF;
+        return (slice == kAllLayers ? 0 : slice) + m_View;
+    };
+    // The programs give one colour; the other targets are those of the closed effects.
+    if (desc.GetCount(vPassKey::RenderTargets) != 0) {
+        m_Output.m_Colors.push_back(
+            add(runtime.FindTarget(desc.GetText(vPassKey::RenderTargets, 0), Use::Color), level,
+                getLayer(desc.GetWord(vPassKey::RenderTargetSlices, 0, 0))));
+    }
+    if (const std::string_view name = desc.GetText(vPassKey::DepthStencilTarget); !name.empty()) {
+        m_Output.m_DepthStencil = add(runtime.FindTarget(name, Use::Depth), 0,
+                                      getLayer(desc.GetWord(vPassKey::DepthStencilTargetSlice)));
+    }
+    float viewport[6];
+    if (desc.GetFloats(vPassKey::Viewport, viewport)) {
+        const auto toPixels = [](float value) {
+            return static_cast<int32_t>(std::lround(std::clamp(value, -32768.0f, 32768.0f)));
+        };
+        m_Output.m_Viewport = {toPixels(viewport[0]), toPixels(viewport[1]),
+                               toPixels(viewport[0] + viewport[2]), toPixels(viewport[1] + viewport[3])};
+        m_Output.m_DepthRange = {viewport[4], viewport[5]};
+    }
+}
+
+const vCamera* vPassDrawing::_FindCamera() const {
+    const vCamera* camera = m_Step.m_CameraIndex < m_Context.m_Cameras.size()
+                                ? m_Context.m_Cameras[m_Step.m_CameraIndex]
+                                : nullptr;
+    if (camera != nullptr && _GetViewCount(m_Context) > 1) {
+        const int32_t index = m_View == 0 ? camera->m_LeftReplaceIndex : camera->m_RightReplaceIndex;
+        if (index >= 0 && static_cast<size_t>(index) < m_Context.m_Cameras.size()) {
+            camera = m_Context.m_Cameras[static_cast<size_t>(index)];
+        }
+    }
+    return camera;
+}
+
+void vPassDrawing::_AddPacket(const vPacket& packet) {
+    if (packet.m_Action != 0) {
+        _RunAction(packet.m_Action);
+    }
+    const vCommandList* const commands =
+        packet.m_Mesh != 0 ? vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand))
+                           : nullptr;
+    if (commands == nullptr) {
+        return;
+    }
+    const Material& material = _GetMaterial(*packet.m_Material);
+    if (material.m_Program == nullptr) {
+        return;
+    }
+    Device::Draw draw = MakeDraw();
+    draw.m_Mesh = packet.m_Mesh;
+    draw.m_Commands = commands;
+    _SetStates(packet, material, draw);
+    _AddDraw(material, vRenderMatrix::Get(packet.m_Matrix), std::move(draw), &packet);
+}
+
+void vPassDrawing::_RunAction(uint32_t action) {
+    constexpr uint32_t kDepth = 4;
+    constexpr uint32_t kStencil = 8;
+    const vCommandList* const commands = vCmdGroupManager::GetCommands(action);
+    if (commands == nullptr) {
+        return;
+    }
+    for (const vCommand& command : commands->GetCommands()) {
+        const auto* const clear = std::get_if<vClearCommand>(&command.m_Values);
+        if (clear == nullptr || (clear->m_Mask & (kDepth | kStencil)) == 0) {
+            continue;
+        }
+        _Flush();
+        const Device::Target& target = m_Output.m_DepthStencil;
+        vTextureOperations::Clear(
+            target.m_Texture, target.m_Level, target.m_Layer,
+            clear->m_Mask & kDepth ? std::optional(clear->m_Depth) : std::nullopt,
+            clear->m_Mask & kStencil ? std::optional(static_cast<uint8_t>(clear->m_Stencil)) : std::nullopt);
+    }
+}
+
+void vPassDrawing::_AddDraw(const Material& material, const double* world, Device::Draw draw,
+                            const vPacket* packet) {
+    const Matrix worldMatrix(world);
+    Matrix worldView;
+    Matrix::MultiplyAB(worldView, m_ViewMatrix, worldMatrix);
+    Matrix clip;
+    Matrix::MultiplyAB(clip, m_Projection, worldView);
+    Matrix normal;
+    Matrix::Invert(normal, worldView);
+    Matrix::Transpose(normal, normal);
+
+    vDrawValues& values = m_Values->emplace_back();
+    values.m_Material = material.m_Constants.get();
+    values.m_ViewProjection = m_ViewProjection;
+    values.m_World = ToFloats(worldMatrix);
+    values.m_WorldView = ToFloats(worldView);
+    values.m_WorldViewProjection = ToFloats(clip);
+    values.m_Normal = ToFloats(normal);
+    values.m_HasNormals = HasNormals(draw.m_Mesh);
+    if (packet != nullptr) {
+        values.m_PushConstants = packet->m_Constants;
+        values.m_PushConstantCount = packet->m_ConstantCount;
+    }
+    draw.m_Program = material.m_Program;
+    draw.m_Constants = std::shared_ptr<const void>(m_Values, &values);
+    m_Draws.push_back(std::move(draw));
+}
+
+void vPassDrawing::_Flush() {
+    if (!m_Draws.empty()) {
+        Device::Run(m_Output, m_Draws);
+        m_Draws.clear();
+    }
+}
+
+const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
+    const auto [place, isNew] = m_Materials.try_emplace(&source);
+    Material& material = place->second;
+    if (isNew) {
+        const vEffect& effect = *source.GetEffect();
+        material.m_Program = vMaterialProgram::Find(effect.GetProgramName());
+        if (material.m_Program != nullptr) {
+            source.ResolveTextures();
+            vConstantBuffers& buffers = m_Context.GetConstantBuffers();
+            buffers.Add(m_Context, source, *m_Semantics, nullptr);
+            vProgramInputs inputs(source, m_Step.m_Options, buffers, m_Context.GetCurrentPass(), m_View);
+            inputs.m_PassTextures = m_PassTextures;
+            material.m_Constants = material.m_Program->Bind(inputs);
+            material.m_States = effect.GetStates(source.GetTechniqueName());
+        }
+    }
+    return material;
+}
+
+void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, Device::Draw& draw) {
+    if (packet.m_StateGroup != 0) {
+        const auto [place, isNew] = m_StateGroups.try_emplace(packet.m_StateGroup);
+        if (isNew) {
+            place->second = vStateGroup::Find(packet.m_StateGroup);
+        }
+        // Complete: the pass's claims are in it.
+        if (const vStateGroup* const group = place->second) {
+            const vStateGroup::Desc& desc = group->GetDesc();
+            draw.m_Rasterizer = desc.m_Rasterizer->GetDesc();
+            draw.m_DepthStencil = desc.m_DepthStencil->GetDesc();
+            draw.m_Blend = desc.m_Blend->GetDesc();
+            if (desc.m_ScissorEnabled) {
+                _SetScissor(desc.m_Scissor, draw);
+            }
+        }
+    } else {
+        for (const vEffect::States* const states : {&material.m_States, &m_PassStates}) {
+            Claim(draw.m_Rasterizer, states->m_Rasterizer);
+            Claim(draw.m_DepthStencil, states->m_DepthStencil);
+            Claim(draw.m_Blend, states->m_Blend);
+        }
+    }
+    if (const vStatesOverride::Records* const records = vStatesOverride::Get(packet.m_StatesOverride)) {
+        Apply(records->m_Rasterizer, draw.m_Rasterizer);
+        Apply(records->m_DepthStencil, draw.m_DepthStencil);
+        Apply(records->m_Blend, draw.m_Blend);
+    }
+}
+
+void vPassDrawing::_SetScissor(const float (&corners)[4], Device::Draw& draw) const {
+    const auto toPixels = [](float value) {
+        return static_cast<int32_t>(std::lround(std::clamp(value, -32768.0f, 32768.0f)));
+    };
+    // Scissors count from the upper edge, the rows of the targets from the lower one.
+    const auto height = static_cast<int32_t>(m_Height);
+    draw.m_HasScissor = true;
+    draw.m_Scissor = {toPixels(corners[0]), height - toPixels(corners[3]), toPixels(corners[2]),
+                      height - toPixels(corners[1])};
+}

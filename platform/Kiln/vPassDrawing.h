@@ -1,0 +1,70 @@
+#pragma once
+#include <Anvil/vSoftwareDevice.h>
+#include <Kiln/programs/vMaterialProgram.h>
+#include <Kiln/vPassProgram.h>
+
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+class vPushContext;
+class vSemanticContext;
+class vStateGroup;
+struct vPacket;
+
+// Gives the draws of the current pass to the software device: each with its states, its matrices and the
+// constants of its material. What has no program is left out. Thread that draws only.
+class vPassDrawing {
+public:
+    // The elements of the pass's display list, in their order.
+    static void DrawElements(vPushContext& context);
+    // The pass's own material over its targets, or over the rectangles that its text gives.
+    static void DrawMaterial(vPushContext& context);
+
+private:
+    using Device = vSoftwareDevice;
+
+    // A material as all its draws in the pass need it.
+    struct Material {
+        const vMaterialProgram* m_Program = nullptr;  // null: it isn't drawn
+        std::shared_ptr<const void> m_Constants;
+        vEffect::States m_States;
+    };
+
+    // Passes that draw several views at once draw one after the other here.
+    vPassDrawing(vPushContext& context, uint32_t view, size_t drawCount);
+
+    static uint32_t _GetViewCount(const vPushContext& context);
+    void _FindOutput();
+    const vCamera* _FindCamera() const;
+
+    void _AddPacket(const vPacket& packet);
+    void _RunAction(uint32_t action);
+    void _AddDraw(const Material& material, const double* world, Device::Draw draw,
+                  const vPacket* packet = nullptr);
+    // Draws what was added up to here.
+    void _Flush();
+
+    const Material& _GetMaterial(vMaterial& material);
+    void _SetStates(const vPacket& packet, const Material& material, Device::Draw& draw);
+    void _SetScissor(const float (&corners)[4], Device::Draw& draw) const;
+
+    vPushContext& m_Context;
+    const vPassProgram::Step& m_Step;
+    const uint32_t m_View;
+    const ONK::vRefPtr<vSemanticContext> m_Semantics;
+    const vEffect::States m_PassStates;
+    std::vector<vProgramInputs::Texture> m_PassTextures;
+    Device::Output m_Output;
+    uint32_t m_Height = 0;  // of the targets
+    vCamera::Matrix m_ViewMatrix;
+    vCamera::Matrix m_Projection;
+    vDrawValues::Matrix m_ViewProjection = {};
+
+    std::vector<Device::Draw> m_Draws;
+    // The device keeps parts of it, so it never grows.
+    const std::shared_ptr<std::vector<vDrawValues>> m_Values;
+    std::unordered_map<const vMaterial*, Material> m_Materials;
+    std::unordered_map<uint32_t, const vStateGroup*> m_StateGroups;
+};

@@ -1,0 +1,68 @@
+#include "Kiln/vPassParameters.h"
+
+#include "Kiln/vPassDesc.h"
+#include "Kiln/vPassSystemRuntime.h"
+#include "Kiln/vPushContext.h"
+#include "Kiln/vResourceManager.h"
+#include "Kiln/vTextureResource.h"
+
+#include <OndixKernel/vHash.h>
+
+#include <cstring>
+
+namespace {
+
+// False when the value isn't there or is of another type.
+bool ReadDataSource(const vRenderDataReader* renderData, const vPassParameter& parameter,
+                    std::array<uint32_t, 4>& words) {
+    struct Stored {
+        uint32_t m_Type;
+        size_t m_Size;
+    };
+    // In the order of vPassParameter::Type.
+    static constexpr Stored kStored[] = {{2, 4}, {3, 8}, {4, 12}, {5, 16}, {0, 4}, {1, 1}, {8, 0}};
+
+    const Stored& expected = kStored[static_cast<size_t>(parameter.m_Type)];
+    const std::string_view name = parameter.m_DataSource;
+    uint32_t type = 0;
+    const void* value = nullptr;
+    vTextureResource* texture = nullptr;
+    if (renderData == nullptr ||
+        !renderData->FindDataSource(ONK::MurmurHash3_x86_32(name.data(), name.size(), 0), type, value,
+                                    texture) ||
+        type != expected.m_Type) {
+        return false;
+    }
+    if (parameter.m_Type == vPassParameter::Type::Texture) {
+        words[0] = texture != nullptr ? texture->GetHandle() : 0;
+    } else if (value != nullptr) {
+        std::memcpy(words.data(), value, expected.m_Size);
+    }
+    return true;
+}
+
+}  // namespace
+
+uint32_t FindPassTexture(vPushContext& context, std::string_view name) {
+    if (const uint32_t target = context.GetRuntime()->GetTexture(name)) {
+        return target;
+    }
+    vResourceManager* const manager = vResourceManager::GetInstance();
+    auto* const texture = manager != nullptr
+                              ? dynamic_cast<vTextureResource*>(manager->Access("Texture", name.data()))
+                              : nullptr;
+    return texture != nullptr ? texture->GetHandle() : 0;
+}
+
+bool ReadPassParameter(vPushContext& context, const vPassParameter& parameter,
+                       std::array<uint32_t, 4>& words) {
+    if (!parameter.m_DataSource.empty()) {
+        return ReadDataSource(context.m_RenderData.GetReader(), parameter, words);
+    }
+    if (parameter.m_HasValue) {
+        words = parameter.m_Type == vPassParameter::Type::Texture
+                    ? std::array<uint32_t, 4>{FindPassTexture(context, parameter.m_Texture)}
+                    : parameter.m_Words;
+    }
+    return parameter.m_HasValue;
+}

@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_DrawMap", "Technique": "ReplaceNearest", "Samplers": ["s_SourceTex"]}
