@@ -1,6 +1,7 @@
 // What a frame costs when nothing has changed since the last one, by the number of viewpoints. It must not
 // grow faster than their number, and it must allocate nothing: texts that are generated or parsed again would
 // show there.
+#include <Anvil/vSoftwareDevice.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReference.h>
 #include <OndixBase/Driver.h>
@@ -35,6 +36,7 @@ namespace {
 // The first viewpoint is the main one; each of them has its own pass system.
 void UnchangedFrame(benchmark::State& state) {
     Driver_InitializeRenderEngine();
+    vSoftwareDevice::SetDrawing(false);
     const auto window =
         KelReference<vNEWindow>::Adopt(static_cast<vNEWindow*>(Driver_CreateGraphicWindow(160, 90, 0)));
     window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 160, 90})));
