@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -32,9 +33,24 @@ void* Reallocate(void* block, size_t size) {
 
 namespace {
 
-// More pixels than this per byte of file can't be: the densest is a PNG of one bit per pixel, deflated 1032
-// to 1.
-constexpr double kMaxPixelsPerByte = 10000;
+// More pixels than this per byte of file can't be.
+double GetMostPixelsPerByte(std::FILE* file) {
+    constexpr double kLongestRun = 128;
+    uint8_t header[30] = {};
+    std::rewind(file);
+    const size_t size = std::fread(header, 1, sizeof(header), file);
+    const std::string_view start(reinterpret_cast<const char*>(header), size);
+    if (start.starts_with("\x89PNG"))
+        return 10000;  // one bit per pixel, deflated 1032 to 1
+    if (start.starts_with("#?"))
+        return kLongestRun / 8;  // each of the four channels has runs of two bytes
+    if (start.starts_with("BM"))
+        return 8.0 / std::max<int>(header[14] == 12 ? header[24] : header[28], 1);
+    // TGA has no signature.
+    const int pixelSize = std::max((header[16] + 7) / 8, 1);
+    const bool isPacked = (header[2] & 8) != 0;
+    return isPacked ? kLongestRun / (1 + pixelSize) : 1.0 / pixelSize;
+}
 
 // Feeds the decoder and notices when it asks for more than the file has: for most formats it would go on with
 // zeros and call the picture good.
@@ -92,13 +108,16 @@ KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR) {
     if (!stbi_info_from_callbacks(&Source::kCallbacks, &header, &width, &height, &channels) || width <= 0 ||
         height <= 0 || channels < 1 || channels > 4)
         return nullptr;
+    Source depth(file);
+    const bool has16Bits = stbi_is_16_bit_from_callbacks(&Source::kCallbacks, &depth);
     const double pixels = double(width) * height;
-    const double bytes = pixels * channels * (isHDR ? sizeof(float) : 1);
-    if (bytes > double(kKelMaxImageBytes) || pixels > kMaxPixelsPerByte * double(fileSize))
+    const double bytes = pixels * channels * (isHDR ? sizeof(float) : has16Bits ? 2 : 1);
+    if (bytes > double(kKelMaxImageBytes) || pixels > GetMostPixelsPerByte(file) * double(fileSize))
         return nullptr;
 
-    // Room for the picture in 16 bits and for the compressed data, which is gathered in doubling steps.
-    t_LargestBlock = std::max(size_t(bytes) * 4, fileSize * 2) + (1 << 20);
+    // Room for the picture, with a byte more for each row, and for the compressed data. Both are gathered in
+    // doubling steps.
+    t_LargestBlock = std::max(size_t(bytes) + height, fileSize) * 2 + (1 << 20);
     stbi_set_flip_vertically_on_load_thread(1);
     Source source(file);
     void* data = isHDR

@@ -16,6 +16,7 @@ namespace {
 // so that nothing is lost with the stack.
 struct Decoder {
     jpeg_error_mgr m_Errors = {};
+    jpeg_progress_mgr m_Progress = {};
     jpeg_decompress_struct m_Info = {};
     std::jmp_buf m_Failed = {};
     uint8_t* m_Pixels = nullptr;
@@ -33,6 +34,16 @@ void OnMessage(j_common_ptr info, int level) {
         Fail(info);
 }
 
+// A progressive picture comes in about ten scans, but a file may repeat them without end, and an empty scan
+// takes a few bytes and goes over the whole picture. So large pictures may have fewer.
+void CheckScans(j_common_ptr common) {
+    constexpr double kMostPixels = 2e9;  // of all scans
+    const auto* const info = reinterpret_cast<j_decompress_ptr>(common);
+    const double pixels = double(info->image_width) * info->image_height;
+    if (info->input_scan_number > std::clamp(kMostPixels / pixels, 20.0, 500.0))
+        Fail(common);
+}
+
 // Printers' colours as red, green and blue. Files with an Adobe marker hold them inverted.
 void ConvertFromCMYK(const uint8_t* from, uint8_t* to, size_t count, bool isInverted) {
     const int flip = isInverted ? 0 : 255;
@@ -46,6 +57,8 @@ bool Decode(Decoder& decoder, std::FILE* file) {
     if (setjmp(decoder.m_Failed))
         return false;
     jpeg_create_decompress(&info);
+    info.progress = &decoder.m_Progress;
+    info.mem->max_memory_to_use = kKelMaxImageBytes;  // progressive pictures are gathered there
     jpeg_stdio_src(&info, file);
     jpeg_read_header(&info, TRUE);
     const bool isCMYK = info.num_components == 4;
@@ -78,6 +91,7 @@ KelPixelImage* KelReadJpegImage(std::FILE* file) {
     decoder.m_Info.client_data = &decoder;
     decoder.m_Errors.error_exit = Fail;
     decoder.m_Errors.emit_message = OnMessage;
+    decoder.m_Progress.progress_monitor = CheckScans;
     const bool isRead = Decode(decoder, file);
     const int width = int(decoder.m_Info.output_width);
     const int height = int(decoder.m_Info.output_height);

@@ -139,12 +139,10 @@ Image LoadPixelImage(const char* path, const char* extension) {
     if (KelVizBaseCodeExtension::GetCodeExtensionUseMultiPro()) {
         lock.Lock();
     }
-    KelPixelImage* image =
-        KelPixelImage::CreateFromFile(PrepareExtensionForPixelImage(extension).c_str(), path, 1, 0);
-    if (image == nullptr) {
-        image = KelPixelImage::CreateFromFile(path, 1, 0);
-    }
-    return Image::Adopt(image);
+    // The host goes by the content too: to ask again without the extension would only decode a refused file
+    // once more.
+    return Image::Adopt(
+        KelPixelImage::CreateFromFile(PrepareExtensionForPixelImage(extension).c_str(), path, 1, 0));
 }
 
 }  // namespace

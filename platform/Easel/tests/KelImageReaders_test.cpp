@@ -5,12 +5,18 @@
 #include <tiffio.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <string>
 #include <vector>
+
+// Needs <cstdio> before it.
+#include <jpeglib.h>
 
 #define STB_IMAGE_WRITE_STATIC
 #define STB_IMAGE_WRITE_IMPLEMENTATION
@@ -135,6 +141,53 @@ TEST_F(ImageFile, ReadsJpegAndHDR) {
     ASSERT_NE(image, nullptr);
     EXPECT_EQ(image->GetFloatPixels()[23], 0.5f);
     CheckDamage("packed HDR");
+}
+
+// A black picture in two scans.
+Bytes MakeProgressiveJpeg(uint32_t size) {
+    constexpr jpeg_scan_info scans[] = {{1, {0}, 0, 0, 0, 0}, {1, {0}, 1, 63, 0, 0}};
+    jpeg_error_mgr errors;
+    jpeg_compress_struct info;
+    info.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&info);
+    uint8_t* file = nullptr;
+    unsigned long fileSize = 0;
+    jpeg_mem_dest(&info, &file, &fileSize);
+    info.image_width = info.image_height = size;
+    info.input_components = 1;
+    info.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&info);
+    info.scan_info = scans;
+    info.num_scans = int(std::size(scans));
+    jpeg_start_compress(&info, TRUE);
+    Bytes row(size);
+    for (uint32_t i = 0; i < size; ++i) {
+        uint8_t* rows = row.data();
+        jpeg_write_scanlines(&info, &rows, 1);
+    }
+    jpeg_finish_compress(&info);
+    jpeg_destroy_compress(&info);
+    Bytes bytes(file, file + fileSize);
+    std::free(file);
+    return bytes;
+}
+
+TEST_F(ImageFile, ProgressiveJpegsEnd) {
+    Bytes file = MakeProgressiveJpeg(64);
+    ASSERT_NE(Read(file), nullptr);
+    constexpr uint8_t startOfScan[] = {0xFF, 0xDA};
+    const auto last = std::find_end(file.begin(), file.end(), std::begin(startOfScan), std::end(startOfScan));
+    ASSERT_NE(last, file.end());
+    const Bytes scan(last, file.end() - 2);
+    const auto repeat = [&](int count) {
+        Bytes longer(file.begin(), last);
+        for (int i = 0; i < count; ++i)
+            longer.insert(longer.end(), scan.begin(), scan.end());
+        longer.insert(longer.end(), file.end() - 2, file.end());
+        return longer;
+    };
+    EXPECT_NE(Read(repeat(100)), nullptr);
+    EXPECT_EQ(Read(repeat(1000)), nullptr);
 }
 
 struct TiffCase {
