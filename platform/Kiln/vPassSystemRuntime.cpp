@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <string>
+#include <utility>
 
 using Desc = vPassResourceDesc;
 
@@ -38,6 +39,7 @@ struct vPassSystemRuntime::Resource {
     uint32_t m_Texture = 0;  // of a render target
     vPassSize m_Size;        // that the texture was made for
     uint32_t m_Buffer = 0;
+    uint64_t m_Memory = 0;  // of the texture or buffer
     vBVH m_BVH;
     vShaderBindingTable m_ShaderBindingTable;
 
@@ -48,9 +50,8 @@ private:
 
 namespace {
 
-// A texture may take as much; a larger one is a damaged text.
-constexpr uint64_t kMaxTextureSize = uint64_t{1} << 31;
-constexpr uint32_t kMaxBufferSize = uint32_t{1} << 31;
+// All textures and buffers of a runtime together may take as much; what goes beyond is a damaged text.
+constexpr uint64_t kMaxMemory = uint64_t{1} << 32;
 
 struct BackBufferName {
     std::string_view m_Name;
@@ -108,7 +109,7 @@ vPassTarget GetView(const vPassTarget& parent, const Desc& desc) {
             getCount(desc.m_ViewSliceCount, parent.m_LayerCount - desc.m_ViewFirstSlice)};
 }
 
-uint32_t CreateTexture(const Desc& desc, vPassSize size) {
+vTexture::ResourceDesc Describe(const Desc& desc, vPassSize size) {
     static constexpr std::array kTypes = {vTexture::Type1D, vTexture::Type2D, vTexture::Type3D,
                                           vTexture::TypeCube};
 
@@ -118,11 +119,7 @@ uint32_t CreateTexture(const Desc& desc, vPassSize size) {
                                    size.m_Width, size.m_Height, std::max(desc.m_Depth, 1u),
                                    std::max(desc.m_MipLevels, 1u), false);
     texture.m_SampleCount = std::max(desc.m_SampleCount, 1u);
-    uint32_t handle = 0;
-    if (vTexture::GetBufferSize(texture, 0) <= kMaxTextureSize) {
-        vGraphicsCore::CreateTexture(nullptr, texture, {}, handle);
-    }
-    return handle;
+    return texture;
 }
 
 }  // namespace
@@ -149,6 +146,10 @@ void vPassSystemRuntime::Update(const vPassSystemDesc& desc, uint32_t renderBuff
         }
     }
     m_Resources = std::move(resources);
+    m_Memory = 0;
+    for (const std::unique_ptr<Resource>& resource : m_Resources) {
+        m_Memory += resource->m_Memory;
+    }
     m_Desc = desc;
     m_RenderBuffer = renderBuffer;
     m_Programs.assign(m_Desc.GetGroupCount(), nullptr);
@@ -180,7 +181,7 @@ uint32_t vPassSystemRuntime::GetBuffer(std::string_view name) {
     const Desc& desc = resource.m_Desc;
     const bool isBuffer =
         desc.m_Type == Desc::Type::UnorderedBuffer || desc.m_Type == Desc::Type::TextureBuffer;
-    if (resource.m_Buffer == 0 && isBuffer && desc.m_Size <= kMaxBufferSize) {
+    if (resource.m_Buffer == 0 && isBuffer && _TakeMemory(resource, desc.m_Size)) {
         vBuffer::Desc buffer;
         buffer.m_Size = desc.m_Size;
         buffer.m_Kind = 5;
@@ -213,6 +214,17 @@ std::unique_ptr<vPassSystemRuntime::Resource>* vPassSystemRuntime::_FindPlace(st
     return desc != nullptr ? &m_Resources[static_cast<size_t>(desc - m_Desc.GetResources().data())] : nullptr;
 }
 
+// In place of what the resource had. False when there isn't enough left.
+bool vPassSystemRuntime::_TakeMemory(Resource& resource, uint64_t size) {
+    m_Memory -= std::exchange(resource.m_Memory, 0);
+    if (size > kMaxMemory - m_Memory) {
+        return false;
+    }
+    m_Memory += size;
+    resource.m_Memory = size;
+    return true;
+}
+
 // The chain of references was found to end when the texts were read.
 vPassTarget vPassSystemRuntime::_GetTarget(Resource& resource) {
     const Desc& desc = resource.m_Desc;
@@ -229,8 +241,13 @@ vPassTarget vPassSystemRuntime::_GetTarget(Resource& resource) {
     const vPassSize size = _GetSize(resource);
     if (resource.m_Texture == 0 || resource.m_Size != size) {
         vGraphicsCore::DeleteTexture(nullptr, resource.m_Texture);
-        resource.m_Texture = size.m_Width != 0 ? CreateTexture(desc, size) : 0;
+        resource.m_Texture = 0;
         resource.m_Size = size;
+        const vTexture::ResourceDesc texture = Describe(desc, size);
+        const bool isEmpty = size.m_Width == 0;
+        if (_TakeMemory(resource, isEmpty ? 0 : vTexture::GetBufferSize(texture, 0)) && !isEmpty) {
+            vGraphicsCore::CreateTexture(nullptr, texture, {}, resource.m_Texture);
+        }
     }
     return GetWholeTexture(resource.m_Texture);
 }

@@ -67,9 +67,11 @@ private:
     std::unique_ptr<Resource>* _FindPlace(std::string_view name);
     vPassTarget _GetTarget(Resource& resource);
     vPassSize _GetSize(Resource& resource);
+    bool _TakeMemory(Resource& resource, uint64_t size);
 
     vPassSystemDesc m_Desc;
     uint32_t m_RenderBuffer = 0;
     std::vector<std::unique_ptr<Resource>> m_Resources;  // in the order of the description
+    uint64_t m_Memory = 0;                               // that they take
     std::vector<std::shared_ptr<const vPassProgram>> m_Programs;
 };

@@ -3,7 +3,10 @@
 #include "Kiln/vJSONChecks.h"
 #include "Kiln/vNameTable.h"
 
+#include <OndixKernel/vHash.h>
+
 #include <algorithm>
+#include <array>
 #include <span>
 
 namespace {
@@ -198,10 +201,15 @@ char Normalized(char c) {
 
 }  // namespace
 
+// Many names of one hash would make a text slow to read, and are hard to find for this one.
 size_t vResourceNameHash::operator()(std::string_view name) const {
-    size_t hash = name.size();
-    for (const char c : name) {
-        hash = hash * 31 + static_cast<unsigned char>(Normalized(c));
+    std::array<char, 128> part;
+    uint32_t hash = 0;
+    while (!name.empty()) {
+        const std::string_view next = name.substr(0, part.size());
+        std::ranges::transform(next, part.begin(), Normalized);
+        hash = ONK::MurmurHash3_x86_32(part.data(), next.size(), hash);
+        name.remove_prefix(next.size());
     }
     return hash;
 }
