@@ -1,3 +1,4 @@
+#include <Anvil/vGraphicsCore.h>
 #include <Arbor/RurRawBuffer.h>
 
 #include <cstring>
@@ -6,6 +7,12 @@ l_RurRawBuffer::l_RurRawBuffer(uint32_t type, const void* data, size_t size)
     : m_Type(type), m_Bytes(std::make_shared<std::vector<std::byte>>(size)) {
     if (size != 0) {
         std::memcpy(m_Bytes->data(), data, size);
+    }
+}
+
+l_RurRawBuffer::~l_RurRawBuffer() {
+    if (m_StorageID != 0) {
+        vGraphicsCore::DeleteBuffer(nullptr, m_StorageID);
     }
 }
 

@@ -50,8 +50,8 @@ public:
     void Unmap() override {}
     HRESULT OnUpdateEnd() override { return S_OK; }
 
-    // Handle of the GPU buffer that holds the bytes, shared by every stream over this buffer; 0 before there
-    // is one.
+    // Handle of the GPU buffer that holds the bytes, shared by every stream over this buffer, whose
+    // references keep it; 0 before there is one.
     uint32_t GetStorageID() const { return m_StorageID; }
     void SetStorageID(uint32_t id) { m_StorageID = id; }
     // Keeps the bytes alive beyond the buffer.
@@ -62,7 +62,7 @@ public:
     uint32_t m_Usage = eOwnMemory;
 
 protected:
-    ~l_RurRawBuffer() override = default;
+    ~l_RurRawBuffer() override;
 
 private:
     std::atomic<int> m_References{1};

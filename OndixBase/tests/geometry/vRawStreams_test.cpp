@@ -39,7 +39,7 @@ uint32_t GetFirstValue(l_RurRawBuffer& buffer) {
 }
 
 TEST(vRawStreams, ShareOneGPUBufferForEachRawBuffer) {
-    const HostBufferRef buffer = MakeBuffer({1, 2, 3});
+    HostBufferRef buffer = MakeBuffer({1, 2, 3});
     std::vector<ONK::vRefPtr<vRawIndexStream>> streams;
     for (int i = 0; i < 8; ++i) {
         streams.emplace_back(vRawIndexStream::CreateInstance());
@@ -60,6 +60,13 @@ TEST(vRawStreams, ShareOneGPUBufferForEachRawBuffer) {
     threads.clear();
     EXPECT_EQ(buffer->m_Updates, 1);
     EXPECT_EQ(static_cast<const uint32_t*>(streams[0]->GetDataReader()->Read())[2], 3u);
+
+    // It ends with the last stream.
+    const uint32_t storage = buffer->GetStorageID();
+    buffer = {};
+    EXPECT_EQ(vGraphicsCore::GetBufferSize(storage), 12u);
+    streams.clear();
+    EXPECT_EQ(vGraphicsCore::GetBufferSize(storage), 0u);
 }
 
 TEST(vRawStreams, UnreadableDataComeWithALaterUpdate) {
