@@ -4,6 +4,7 @@
 #include <Arbor/RurMaterialApplication.h>
 #include <Bedrock/KelFatalError.h>
 #include <Kiln/vMaterial.h>
+#include <Kiln/vTextureResource.h>
 
 #include <utility>
 
@@ -72,7 +73,7 @@ vMaterial* vNEMaterialCache::_GetMaterial(Owners<Owner>& owners, Owner& owner, c
     if (material != nullptr) {
         _SetUp(*material, owner, filledKey);
     }
-    material = _Store(entries, filledKey, {material, filledKey.materialOptions});
+    material = _Store(entries, filledKey, {material, filledKey.materialOptions, filledKey.lightMap});
     if (entries.size() > kCrowd) {
         owners.m_Crowded.insert(&owner);
     }

@@ -1,6 +1,7 @@
 #pragma once
 #include <Arbor/RurMaterialNotifDispatcher.h>
 #include <Kiln/vShaderOptions.h>
+#include <OndixKernel/vPointers.h>
 
 #include <cstdint>
 #include <map>
@@ -10,6 +11,7 @@
 #include "materials/vNEMaterialKey.h"
 
 class vMaterial;
+class vTextureResource;
 class vNEClippingVolumeCache;
 class vNEViewpointRenderData;
 
@@ -50,8 +52,9 @@ public:
 
 private:
     struct Entry {
-        vMaterial* m_Material = nullptr;            // held by the pool; null when there was none
-        vShaderOptions::Options m_MaterialOptions;  // those of the host's material
+        vMaterial* m_Material = nullptr;              // held by the pool; null when there was none
+        vShaderOptions::Options m_MaterialOptions;    // those of the host's material
+        ONK::vSmartPtr<vTextureResource> m_LightMap;  // the key's, which is written again at each refresh
     };
     using Entries = std::map<vNEMaterialKey, Entry>;
 

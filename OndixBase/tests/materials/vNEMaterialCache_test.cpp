@@ -97,7 +97,8 @@ int32_t GetInt(const vMaterial* material, const char* name) {
 }
 
 ONK::vSmartPtr<vTextureResource> MakeTexture() {
-    return vTextureResource::CreateInstance(vTexture::ResourceDesc(), vTexture::TransferDesc());
+    return vTextureResource::CreateInstance(
+        {vTexture::Type2D, vTextureFormat::R8, vTexture::UsageDefault, 1, 1, 1, 1, false});
 }
 
 float GetRed(const vMaterial* material) {
@@ -352,8 +353,11 @@ TEST_F(MaterialCache, CopiesPhysicalMaterials) {
     vPhysicalMaterial physical(nullptr);
     const GraphicMaterial host = MakeClassic();
     host->m_MatType = KelGraphicMaterial::ePhysical;
+    ONK::vSmartPtr<vTextureResource> lightMap = MakeTexture();
+    const ONK::vWeakPtr<vTextureResource> heldLightMap(lightMap.Get());
     Key key = MakeKey();
     key.colourSignificant = false;
+    key.lightMap = lightMap.Get();
     vMaterial* const material = Get(host, key);
     EXPECT_NE(material, nullptr) << "stays empty without physical material";
 
@@ -371,7 +375,9 @@ TEST_F(MaterialCache, CopiesPhysicalMaterials) {
 
     physical.SetCoating(false);
     host->NotifyModified();
+    lightMap.Reset();
     Update();
+    EXPECT_TRUE(heldLightMap.Lock()) << "the key names it at every update";
     EXPECT_NE(material->GetOptions(), coated);
 
     // As between a stop and the restart of the engine.
