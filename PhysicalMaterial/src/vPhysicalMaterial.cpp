@@ -52,8 +52,12 @@ vPhysicalMaterial::~vPhysicalMaterial() {
 }
 
 vPhysicalMaterial* vPhysicalMaterial::FromInterface(KelIPhysicalMaterial* material) {
-    return material && material->GetImplementationType() == 0 ? static_cast<vPhysicalMaterial*>(material)
-                                                              : nullptr;
+    if (!material || material->GetImplementationType() != 0) {
+        return nullptr;
+    }
+    auto* const own = static_cast<vPhysicalMaterial*>(material);
+    own->_RenewSamplers();
+    return own;
 }
 
 HRESULT vPhysicalMaterial::_CreateMaterial() {

@@ -34,7 +34,7 @@ public:
     ~vPhysicalMaterial() override;
     vPhysicalMaterial& operator=(const vPhysicalMaterial&) = delete;
 
-    // Null for null and for other implementations.
+    // Null for null and for other implementations. Whoever draws with the material comes by here.
     static vPhysicalMaterial* FromInterface(KelIPhysicalMaterial* material);
 
     vMaterial* GetMaterial() const { return m_Material.Get(); }  // null while the engine is stopped
@@ -216,9 +216,13 @@ private:
 
     // Starts the sampling records from the samplers that the effect declares.
     void _TakeDeclaredSamplings();
+    HRESULT _BindSampler(const char* parameter, const vSampler::Desc& desc);
     // Gives a new renderer material the held images, names and flakes, and new samplers for those bound
     // before: the old ones ended with the engine. Without telling the owner.
     void _RestoreTextures();
+    void _RestoreSamplers();
+    // The renderer material of a clone outlives an engine stop, its samplers don't.
+    void _RenewSamplers();
 
     ONK::vSmartPtr<vMaterial> m_Material;
     vPhysicalMaterialValues m_Values;  // of the material released at the last stop
@@ -226,7 +230,8 @@ private:
     Textures<VPM::ParameterFloat::Type> m_FloatTextures;
     Textures<VPM::ParameterFloat3::Type> m_Float3Textures;
     Textures<VPM::ParameterMap::Type> m_MapTextures;
-    Sampling m_MapsSampling;  // of all maps
+    Sampling m_MapsSampling;           // of all maps
+    handletd<vSampler> m_LastSampler;  // bound last
     std::string m_FlakesTexture;
     VPM::MappingOperator::Type m_MappingOperator = VPM::MappingOperator::None;
     VPM::AlphaMode::Type m_AlphaMode = VPM::AlphaMode::ePhysicalMaterial;

@@ -1,4 +1,5 @@
 #include <Anvil/vCapabilitiesManager.h>
+#include <Anvil/vGraphicsCore.h>
 #include <Bedrock/KelUuid.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vTextureResource.h>
@@ -95,11 +96,6 @@ VPM::SamplingDesc Convert(const vSampler::Desc& from) {
             static_cast<VPM::Wrapping::Mode>(from.WrapU),
             static_cast<VPM::Wrapping::Mode>(from.WrapV),
             {from.BorderColor[0], from.BorderColor[1], from.BorderColor[2], from.BorderColor[3]}};
-}
-
-HRESULT BindSampler(vMaterial& material, const char* parameter, const vSampler::Desc& desc) {
-    auto* const textures = vNETextureManager::GetInstance();
-    return textures ? material.SetParameterSampler(parameter, textures->GetSampler(desc)) : E_FAIL;
 }
 
 }  // namespace
@@ -297,7 +293,16 @@ HRESULT vPhysicalMaterial::_StoreSampling(Sampling& record, const VPM::SamplingD
         return E_INVALIDARG;
     }
     record = {sampling, desc, true};
-    return BindSampler(*m_Material, parameter, desc);
+    return _BindSampler(parameter, desc);
+}
+
+HRESULT vPhysicalMaterial::_BindSampler(const char* parameter, const vSampler::Desc& desc) {
+    auto* const textures = vNETextureManager::GetInstance();
+    if (!textures) {
+        return E_FAIL;
+    }
+    m_LastSampler = textures->GetSampler(desc);
+    return m_Material->SetParameterSampler(parameter, m_LastSampler);
 }
 
 template <class Type>
@@ -416,11 +421,6 @@ void vPhysicalMaterial::_TakeDeclaredSamplings() {
 }
 
 void vPhysicalMaterial::_RestoreTextures() {
-    const auto restoreSampler = [this](const Sampling& record, const std::string& name) {
-        if (record.m_IsFromHost) {
-            BindSampler(*m_Material, name.c_str(), record.m_Desc);
-        }
-    };
     const auto restoreName = [this](const char* parameter, const std::string& name) {
         if (!name.empty()) {
             m_Material->SetParameterTextureFromResourceName(parameter, name.c_str());
@@ -433,8 +433,24 @@ void vPhysicalMaterial::_RestoreTextures() {
         } else if (const TexturePtr resource = FindTexture(*texture.m_Image, false)) {
             BindTexture(*m_Material, Names::GetName(type), *resource);
         }
-        restoreSampler(texture.m_Sampling, GetSamplerName(type));
     });
-    restoreSampler(m_MapsSampling, s_MapsSampler);
     restoreName(s_FlakesMap, m_FlakesTexture);
+    _RestoreSamplers();
+}
+
+void vPhysicalMaterial::_RestoreSamplers() {
+    const auto restore = [this](const Sampling& record, const std::string& name) {
+        if (record.m_IsFromHost) {
+            _BindSampler(name.c_str(), record.m_Desc);
+        }
+    };
+    ForEachParameter([&](auto type) { restore(_GetTexture(type)->m_Sampling, GetSamplerName(type)); });
+    restore(m_MapsSampling, s_MapsSampler);
+}
+
+void vPhysicalMaterial::_RenewSamplers() {
+    // All samplers end together.
+    if (m_Material && m_LastSampler && vGraphicsCore::GetSamplerDesc(m_LastSampler) == nullptr) {
+        _RestoreSamplers();
+    }
 }

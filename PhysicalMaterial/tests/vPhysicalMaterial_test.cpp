@@ -1,6 +1,7 @@
 #include "vPhysicalMaterial.h"
 
 #include <Abacus/KelMatrices.h>
+#include <Anvil/vGraphicsCore.h>
 #include <Bedrock/KelReports.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
@@ -121,7 +122,16 @@ TEST_F(PhysicalMaterial, KeepsItsLookOverAnEngineStop) {
     m_Material->SetFloat3MADCoefficients(Float3::flakesColor, 2, 2, 2, 1, 1, 1);
     m_Material->SetUvTransformation(uv);
     m_Material->SetDiffuseAlphaMultiplier(0.5f);
+    VPM::SamplingDesc sampling;
+    sampling.TexCoordUWrap = VPM::Wrapping::eMirror;
+    m_Material->SetFloat3Sampling(Float3::diffuse, sampling);
     const Material clone(m_Material->Clone(nullptr));
+    const auto isMirrored = [](const Material& material) {
+        const vMaterial* const drawn = vPhysicalMaterial::FromInterface(material.get())->GetMaterial();
+        const auto* const sampler =
+            vGraphicsCore::GetSamplerDesc(drawn->GetParameterSampler("diffuseSampler"));
+        return sampler != nullptr && sampler->WrapU == vWrapMode::Mirror;
+    };
     const auto hasLook = [&](const Material& material) {
         float color[3] = {}, mad[6] = {};
         Kel3x3Matrix matrix;
@@ -150,6 +160,8 @@ TEST_F(PhysicalMaterial, KeepsItsLookOverAnEngineStop) {
     Driver_RestartRenderEngine();
     EXPECT_TRUE(hasLook(m_Material));
     EXPECT_EQ(GetBinormalScale(m_Material), -1);
+    EXPECT_TRUE(isMirrored(m_Material));
+    EXPECT_TRUE(isMirrored(clone));
 
     clone->SetFloatParameter(Float::glossiness, 1);
     clone->SetCoating(true);
