@@ -60,7 +60,7 @@ public:
     virtual int BuildShaderAbstraction(KelShaderAbstraction&) { return 0; }
     virtual void Destroy() { delete this; }
     virtual ~KelIShader() = default;
-    virtual int GetInheritedEffectName(KelString&) { return 0; }
+    virtual int GetInheritedEffectName(KelString&) { return 1; }  // 0: the name is there
     virtual int GetNumberOfTechniques() { return 0; }
     virtual int GetTechniqueName(int, KelUnicodeString&) { return 0; }
     virtual int GetTechniqueIndex(const KelUnicodeString&) { return -1; }

@@ -94,7 +94,8 @@ int vZEFXEffect::setFileName(const char* name) {
         m_PathName = {};
         return 1;
     }
-    const std::string folder = GetFolder(name);
+    // Whoever tries again may hand over our own name, which is gone by now.
+    const std::string folder = GetFolder(m_FileName.c_str());
     if (!folder.empty()) {
         m_PathName = folder;
         if (auto* resources = vResourceManager::GetInstance()) {

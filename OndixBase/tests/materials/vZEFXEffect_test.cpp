@@ -170,7 +170,8 @@ TEST_F(EffectObject, AMissingFileIsReportedOnceAndMayComeLater) {
     EXPECT_EQ(m_Effect.setParameterFloat(0, 1), 0);
     EXPECT_EQ(m_Effect.getParameterFloat(1, value), 0);
     m_Installation.Write("other.v1/Late.xml", "{}");
-    EXPECT_TRUE(m_Effect.Generate());
+    EXPECT_EQ(m_Effect.setFileName(m_Effect.GetFileName()), 1);
+    EXPECT_EQ(m_Effect.GetPathName(), file.substr(0, file.rfind('/') + 1));
 }
 
 }  // namespace
