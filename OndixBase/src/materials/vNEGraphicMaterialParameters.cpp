@@ -139,10 +139,14 @@ bool IsRow(const KelTexturePixelImage* image) {
 // False when the material has no texture that can be drawn.
 bool SetTexture(KelGraphicMaterial& graphicMaterial, float textureLodBias, vMaterial& material) {
     KelTexturePixelImage* const image = graphicMaterial.GetTextureImage();
-    const auto* const visuTexture =
-        dynamic_cast<const vNETextureIdWrapper*>(graphicMaterial.GetLetter()->GetVisuTexture());
+    auto* const visuTexture =
+        dynamic_cast<vNETextureIdWrapper*>(graphicMaterial.GetLetter()->GetVisuTexture());
     vNETextureManager* const textures = vNETextureManager::GetInstance();
     const Sampling sampling = GetSampling(graphicMaterial, textureLodBias);
+    if (visuTexture) {
+        // This may be its first use, or the first one after a stop.
+        visuTexture->CreateGPUTexture(0);
+    }
     vTextureResource* texture = nullptr;
     if (image) {
         texture = textures ? textures->GetTexture(image, sampling.m_Mipmaps,

@@ -59,10 +59,27 @@ void vNETextureIdWrapper::ReleaseGPUTexture() {
 }
 
 void vNETextureIdWrapper::ReleaseGPUResources() {
+    if (m_Resource) {
+        m_StoppedResource = m_Resource;
+    }
     ReleaseGPUTexture();
     // The stop ends all objects of the rasterizer, this one too.
     m_Sampler = {};
     m_SamplerUpToDate = false;
+}
+
+void vNETextureIdWrapper::Renew(ONK::vSmartPtr<vTextureResource>& resource) {
+    const auto* registry = vNEDriverRegistry::GetInstance();
+    if (!resource || registry == nullptr) {
+        return;
+    }
+    for (vNETextureIdWrapper* texture : registry->GetVisuTextures()) {
+        if (texture->m_StoppedResource.Lock() == resource) {
+            texture->CreateGPUTexture(0);
+            resource = texture->GetResource();
+            return;
+        }
+    }
 }
 
 void vNETextureIdWrapper::UpdateSampler() {

@@ -28,6 +28,9 @@ public:
 
     // For the stop of the render engine.
     void ReleaseGPUResources();
+    // For those who held a visu texture's resource over the stop: makes the new one and takes it instead. Any
+    // other resource stays.
+    static void Renew(ONK::vSmartPtr<vTextureResource>& resource);
 
 private:
     enum class Kind : uint32_t { PowerOfTwo, ExactSize, Cube };
@@ -35,6 +38,7 @@ private:
     void _SetKind(Kind kind);
 
     ONK::vSmartPtr<vTextureResource> m_Resource;
+    ONK::vWeakPtr<vTextureResource> m_StoppedResource;  // the one that the last stop took
     vSampler::Desc m_SamplerDesc;
     handletd<vSampler> m_Sampler;
     Kind m_Kind = Kind::PowerOfTwo;

@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "engine/vNEDriverRegistry.h"
+#include "textures/vNETextureIdWrapper.h"
 #include "vNERecording.h"
 #include "vNESettings.h"
 #include "views/vNEMainThread.h"
@@ -562,6 +563,7 @@ void vNEWindow::_ReleaseGPUResources() {
 }
 
 void vNEWindow::RestoreGPUResources() {
+    vNETextureIdWrapper::Renew(m_Target);
     if (std::exchange(m_IsDeviceSetUp, false)) {
         Expose();
         m_Viewport.RestoreGPUResources();

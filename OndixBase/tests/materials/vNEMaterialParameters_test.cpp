@@ -203,16 +203,17 @@ TEST_F(vNEMaterialParametersTest, VisuTexturesBringTheirSampler) {
     KelVisuTextureParameters parameters;
     texture->SetParameters(&parameters);
     m_Host->GetLetter()->m_VisuTexture = texture.Get();
-    SetFromHost();
-    EXPECT_EQ(GetOption("UseTexture"), -1);  // nothing on the card yet
-
-    texture->CreateGPUTexture(0);
-    texture->UpdateSampler();
-    SetFromHost();
-    EXPECT_EQ(GetTexture("diffuseTexture"), texture->GetResource().Get());
-    EXPECT_EQ(GetOption("UseTexture"), 1);
-    ASSERT_TRUE(texture->GetSampler());
-    EXPECT_EQ(m_Material->GetParameterSampler("diffuseSampler"), texture->GetSampler());
+    for (const bool isStopped : {false, true}) {
+        if (isStopped) {
+            texture->ReleaseGPUResources();
+        }
+        SetFromHost();
+        ASSERT_TRUE(texture->GetResource());
+        EXPECT_EQ(GetTexture("diffuseTexture"), texture->GetResource().Get());
+        EXPECT_EQ(GetOption("UseTexture"), 1);
+        ASSERT_TRUE(texture->GetSampler());
+        EXPECT_EQ(m_Material->GetParameterSampler("diffuseSampler"), texture->GetSampler());
+    }
 }
 
 TEST_F(vNEMaterialParametersTest, TexturesHaveAFunctionAndAProjection) {

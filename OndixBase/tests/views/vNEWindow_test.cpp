@@ -1,5 +1,6 @@
 #include "views/vNEWindow.h"
 
+#include <Anvil/vGraphicsCore.h>
 #include <Anvil/vRasterizerManager.h>
 #include <Arbor/KelCullingRender.h>
 #include <Arbor/KelRurSensorEmul.h>
@@ -21,6 +22,7 @@
 
 #include "DrawnView.h"
 #include "StartedWith.h"
+#include "textures/vNETextureIdWrapper.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -277,6 +279,17 @@ TEST_F(vNEWindowTest, DrawsToAnAttachedTexture) {
     EXPECT_EQ(getRed(3), 255) << "the right eye";
     EXPECT_EQ(getRed(2), 0) << "the left eye";
     EXPECT_EQ(getRed(0), 255);
+
+    // The texture comes back with the window that draws into it.
+    Driver_StopRenderEngine();
+    Driver_RestartRenderEngine();
+    Record(a);
+    a->ExecuteAndEnd();
+    const auto& drawn = static_cast<vNETextureIdWrapper&>(*texture).GetResource();
+    ASSERT_TRUE(drawn);
+    const uint8_t* const texels = vGraphicsCore::GetTextureData(drawn->GetHandle(), 0, 1);
+    ASSERT_NE(texels, nullptr);
+    EXPECT_EQ(texels[0], 255);
 
     Driver_StopRenderEngine();
     EXPECT_TRUE(Driver_AttachVisuTextureToGW(a, nullptr, 0));
