@@ -31,7 +31,8 @@ uint32_t vTexture::GetGivenLevelCount(const ResourceDesc& desc) {
 }
 
 uint32_t vTexture::GetLevelCount(const ResourceDesc& desc) {
-    const bool makesChain = desc.m_GenerateMips && desc.m_MipCount == 1 &&
+    constexpr uint32_t kMipsBit = UsageGenerateMips & ~UsageDefault;
+    const bool makesChain = (desc.m_GenerateMips || (desc.m_Usage & kMipsBit)) && desc.m_MipCount == 1 &&
                             !vTextureFormat::GetInfo(desc.m_Format).IsBlockCompressed();
     return makesChain ? GetFullChain(desc) : GetGivenLevelCount(desc);
 }

@@ -100,6 +100,14 @@ std::optional<RurTexture::Level> RurTexture::_GetLevel(uint32_t level) const {
     return result;
 }
 
+std::optional<RurTexture::Level> RurTexture::_GetCopiedLevel(uint32_t level) const {
+    return level < m_CopiedLevels ? _GetLevel(level) : std::nullopt;
+}
+
+void RurTexture::_ForgetLevels(uint64_t first) {
+    m_CopiedLevels = static_cast<uint32_t>(std::min<uint64_t>(m_CopiedLevels, first));
+}
+
 uint32_t RurTexture::GetSize(uint32_t size[3]) const {
     size[0] = size[1] = size[2] = 0;
     if (!m_CPUData) {
@@ -115,12 +123,12 @@ uint32_t RurTexture::GetSize(uint32_t size[3]) const {
 }
 
 uint64_t RurTexture::GetSizeInBytes(uint32_t level) const {
-    const auto place = _GetLevel(level);
+    const auto place = _GetCopiedLevel(level);
     return place ? place->m_ImageSize * place->m_ImageCount : 0;
 }
 
 void* RurTexture::GetData(uint32_t level, bool) const {
-    const auto place = _GetLevel(level);
+    const auto place = _GetCopiedLevel(level);
     // Not GetSizeInBytes: the engine's textures have a size without a copy too.
     const uint64_t size = place ? place->m_ImageSize * place->m_ImageCount : 0;
     void* data = size ? std::malloc(size) : nullptr;
@@ -132,7 +140,7 @@ void* RurTexture::GetData(uint32_t level, bool) const {
 
 IRurTextureData RurTexture::GetMipData(uint32_t level) const {
     IRurTextureData data;
-    if (const auto place = _GetLevel(level)) {
+    if (const auto place = _GetCopiedLevel(level)) {
         data.m_data = std::shared_ptr<void>(m_CPUData, m_CPUData->m_Bytes.get() + place->m_Offset);
         data.m_DataSize = place->m_ImageSize * place->m_ImageCount;
         const uint32_t rows =
@@ -193,6 +201,7 @@ bool RurTexture::IsTransparent() const {
 void RurTexture::_Allocate(const IRurTextureHeader& header) {
     m_Header = header;
     m_CPUData.reset();
+    m_CopiedLevels = ~0u;
     // More than any process can hold; below it all sizes fit in 64 bits.
     constexpr double kMostTexels = 0x1p44;
     if (double(header.m_Width) * header.m_Height * CountImages(header, 0) <= kMostTexels) {
@@ -226,6 +235,7 @@ void RurTexture::Update(const char* path, ONK::EUsageFormat usage, bool) {
     if (auto loaded = _LoadImages(&image, 1, IRurTextureType::e2D)) {
         m_Header = loaded->m_Header;
         m_CPUData = std::move(loaded->m_CPUData);
+        m_CopiedLevels = ~0u;
     }
     image->Release();
 }
@@ -245,6 +255,9 @@ void RurTexture::Update(const IRurTextureUpdateData& data) {
         if (header != m_Header) {
             _Allocate(header);
         }
+    }
+    if (data.m_GenerateMipMaps) {
+        _ForgetLevels(uint64_t{data.m_FirstMipMap} + data.m_MipMapsToUpload);
     }
     const auto* texels = static_cast<const uint8_t*>(data.m_data.get());
     uint64_t left = data.m_DataSize;
@@ -272,7 +285,8 @@ void RurTexture::Update(const IRurTextureUpdateData& data) {
 }
 
 void RurTexture::_UpdateImage(const void* texels, IRurTextureFormat::Type format, uint32_t width,
-                              uint32_t height, uint32_t layer, uint32_t level, bool keep) {
+                              uint32_t height, uint32_t layer, uint32_t level, bool generateMipMaps,
+                              bool keep) {
     if (!texels || (!m_CPUData && !keep)) {
         return;
     }
@@ -296,19 +310,22 @@ void RurTexture::_UpdateImage(const void* texels, IRurTextureFormat::Type format
     if (place) {
         _Write(*place, layer ? layer - 1 : 0, texels);
     }
+    if (generateMipMaps) {
+        _ForgetLevels(uint64_t{level} + 1);
+    }
 }
 
 void RurTexture::Update(void* pixels, IRurTextureFormat::Type format, uint32_t width, uint32_t height,
-                        uint32_t layer, uint32_t level, bool, bool keep) {
-    _UpdateImage(pixels, format, width, height, layer, level, keep);
+                        uint32_t layer, uint32_t level, bool generateMipMaps, bool keep) {
+    _UpdateImage(pixels, format, width, height, layer, level, generateMipMaps, keep);
 }
 
-void RurTexture::Update(const KelPixelImage* image, uint32_t layer, bool, bool keep) {
+void RurTexture::Update(const KelPixelImage* image, uint32_t layer, bool generateMipMaps, bool keep) {
     if (image) {
         int width, height;
         image->GetSize(width, height);
         _UpdateImage(GetTexels(*image), _ConvertFormat(*image), static_cast<uint32_t>(width),
-                     static_cast<uint32_t>(height), layer, 0, keep);
+                     static_cast<uint32_t>(height), layer, 0, generateMipMaps, keep);
     }
 }
 

@@ -93,6 +93,9 @@ protected:
     std::shared_ptr<RurTextureCPUData> m_CPUData;
     bool m_GPUOnly;
 
+    // Whether the copy has every level: not those that the GPU made from the one before.
+    bool _HasAllLevels() const { return m_CPUData && m_CopiedLevels >= m_Header.m_MipMapCount; }
+
 private:
     // Where the images of a level lie in the copy.
     struct Level {
@@ -103,14 +106,19 @@ private:
         uint64_t m_Offset;
     };
 
-    // Empty without such a level in the copy.
+    // The level's place in the copy; empty without one.
     std::optional<Level> _GetLevel(uint32_t level) const;
+    // Empty also for a level whose texels only the GPU has.
+    std::optional<Level> _GetCopiedLevel(uint32_t level) const;
+    // From this level on, the GPU makes the texels anew.
+    void _ForgetLevels(uint64_t first);
     static Level _ComputeLevel(const IRurTextureHeader& header, uint32_t level);
     // Takes the header over. Without room for its texels there is no copy any more.
     void _Allocate(const IRurTextureHeader& header);
     void _Write(const Level& level, uint32_t image, const void* texels);
     void _UpdateImage(const void* texels, IRurTextureFormat::Type format, uint32_t width, uint32_t height,
-                      uint32_t layer, uint32_t level, bool keep);
+                      uint32_t layer, uint32_t level, bool generateMipMaps, bool keep);
 
     ONK::EUsageFormat m_Usage = ONK::EUsageFormat::eDefault;
+    uint32_t m_CopiedLevels = ~0u;  // the levels before it have their texels in the copy
 };

@@ -305,12 +305,14 @@ bool vDDSImage::load(const char* path, bool flip, bool headerOnly) {
 
 void vDDSImage::flip(void* address, uint32_t width, uint32_t height, size_t size, Format::Type format,
                      bool compressed) {
-    if (!address || format < 0 || size_t(format) >= std::size(kFormats))
+    uint8_t* const bytes = static_cast<uint8_t*>(address);
+    if (bytes && format == Format::NONE && !compressed && height != 0 && size % height == 0)
+        SwapRows(bytes, size / height, height);
+    if (!bytes || format < 0 || size_t(format) >= std::size(kFormats))
         return;
     const FormatInfo& info = kFormats[format];
     if (compressed != info.m_IsBlock || size == 0 || size != GetSliceSize(info, width, height))
         return;
-    uint8_t* const bytes = static_cast<uint8_t*>(address);
     if (!info.m_IsBlock) {
         SwapRows(bytes, size / height, height);
         return;

@@ -56,9 +56,10 @@ public:
     // Null when only the header was read.
     std::shared_ptr<uint8_t[]> get_buffer() const { return m_Buffer; }
 
-    // Turns one slice upside down in place. Slices whose size doesn't fit the format, and formats whose
-    // blocks can't be turned (BC6H, BC7), stay as they are. So that small mip levels come out right, `height`
-    // is the true one, not rounded up to whole blocks.
+    // Turns one slice upside down in place. Uncompressed texels need no known format: with NONE the size
+    // tells how long a row is. Slices whose size doesn't fit the format, and formats whose blocks can't be
+    // turned (BC6H, BC7), stay as they are. So that small mip levels come out right, `height` is the true
+    // one, not rounded up to whole blocks.
     static void flip(void* address, uint32_t width, uint32_t height, size_t size,
                      ONK::SUPPORTED_FORMAT::Type format, bool compressed);
 

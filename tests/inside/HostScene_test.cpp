@@ -23,6 +23,7 @@
 #include <sstream>
 
 #include "Installation.h"
+#include "MaterialFixture.h"
 #include "VolatileFixture.h"
 #include "streams/vBufferFactoryExtension.h"
 #include "textures/vNETexture.h"
@@ -226,6 +227,17 @@ TEST_F(HostSceneTest, FollowsTheDefaultMaterial) {
     const Draws after = DrawFrames();
     EXPECT_EQ(after.size(), before.size());
     EXPECT_NE(after, before);
+}
+
+TEST_F(HostSceneTest, ShowsSceneMaterials) {
+    using Parameter = HostParameter;
+    RurMaterialModel::SetBuilderFactory(Driver_GetMaterialBuilder);
+    HostMaterial scene({1, 0},
+                       {Parameter::Integers("UseGASColor", {0}), Parameter::Floats("DiffuseColor", {0, 0, 1}),
+                        Parameter::Floats("DiffuseCoeff", {1})});
+    m_Blue->m_MatType = KelGraphicMaterial::eSceneMaterialHolder;
+    m_Blue->m_PerformanceMaterial = &scene;
+    EXPECT_EQ(DrawFrames(), (Draws{kBrightMesh, kLine, kMarker}));
 }
 
 TEST_F(HostSceneTest, IsBackAfterAnEngineStop) {

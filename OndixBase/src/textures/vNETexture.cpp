@@ -541,7 +541,7 @@ void* vNETexture::GetData(uint32_t level, bool flag) const {
 }
 
 IRurTextureData vNETexture::GetMipData(uint32_t level) const {
-    if (level == vTexture::kAll && m_CPUData) {
+    if (level == vTexture::kAll && _HasAllLevels()) {
         IRurTextureData data = RurTexture::GetMipData(0);
         data.m_DataSize = m_CPUData->m_Size;
         return data;

@@ -105,7 +105,7 @@ constexpr Value Find(const std::pair<Key, Value> (&table)[count], Key key, Value
 }
 }  // namespace detail
 
-// The format under which vDDSImage::flip turns texels of a host format; NONE when it can't.
+// The format under which vDDSImage::flip turns texels of a host format; NONE when it has no name for it.
 constexpr ONK::SUPPORTED_FORMAT::Type GetFlipFormat(IRurTextureFormat::Type format) {
     using Host = IRurTextureFormat;
     using Flip = ONK::SUPPORTED_FORMAT;

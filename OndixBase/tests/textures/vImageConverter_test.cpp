@@ -318,6 +318,43 @@ TEST(vImageConverter, LayersOfFilesTakeTheFirstLevel) {
     EXPECT_FALSE(wrapper->GetDesc().m_GenerateMips);
 }
 
+TEST(vImageConverter, DDSFilesMayBeCubesAndVolumes) {
+    constexpr size_t kDepthWord = 6, kCapsWord = 28;
+    constexpr uint32_t kCube = 0xFE00, kVolume = 0x200000;
+    const struct {
+        const char* m_File;
+        uint32_t m_Caps, m_FileDepth, m_Mips, m_LayerSize, m_LayerCount;
+        vTexture::Type m_Type;
+        uint32_t m_Depth;
+    } cases[] = {
+        {"cube.dds", kCube, 0, 2, 12 + 3, 6, vTexture::TypeCube, 1},
+        {"volume.dds", kVolume, 3, 1, 12, 3, vTexture::Type3D, 3},
+    };
+    const PictureFiles files;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.m_File);
+        // All black but the last layer.
+        Bytes pixels(c.m_LayerSize * (c.m_LayerCount - 1));
+        pixels.resize(pixels.size() + c.m_LayerSize, 9);
+        Bytes file = PictureFiles::MakeDDS(2, 2, c.m_Mips, pixels);
+        std::memcpy(&file[kDepthWord * 4], &c.m_FileDepth, 4);
+        std::memcpy(&file[kCapsWord * 4], &c.m_Caps, 4);
+        const Wrapper wrapper = vTextureWrapper::Create();
+        ASSERT_EQ(
+            vImageConverter::CreateTextureDescFromFile(wrapper, files.Write(c.m_File, file).c_str(), false),
+            S_OK);
+        const Texture texture = MakeTexture(wrapper);
+        ASSERT_TRUE(texture);
+        EXPECT_EQ(texture->GetDesc().m_Type, c.m_Type);
+        EXPECT_EQ(texture->GetDesc().m_Depth, c.m_Depth);
+        const auto getTexel = [&](uint32_t level, uint32_t layer) {
+            return int{*vGraphicsCore::GetTextureData(texture->GetHandle(), level, layer)};
+        };
+        EXPECT_EQ(getTexel(c.m_Mips - 1, c.m_LayerCount - 1), 9);
+        EXPECT_EQ(getTexel(c.m_Mips - 1, c.m_LayerCount - 2), 0);
+    }
+}
+
 TEST(vNETextureTables, AdjustedFormatsKeepTheHostFormat) {
     using Host = IRurTextureFormat;
     for (const Host::Type format :

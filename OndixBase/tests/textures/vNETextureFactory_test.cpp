@@ -6,6 +6,8 @@
 #include <Easel/KelPixelImage.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "PictureFiles.h"
 #include "Reports.h"
 #include "StartedWith.h"
@@ -157,6 +159,23 @@ TEST_F(vNETextureFactoryTest, CopiesInMemoryAndOnTheGPUAgree) {
     }
 }
 
+TEST_F(vNETextureFactoryTest, BuffersOfEveryFormatAreTurned) {
+    const struct {
+        IRurTextureFormat::Type m_Format;
+        uint8_t m_TexelSize;
+    } cases[] = {{IRurTextureFormat::eRG8, 2},
+                 {IRurTextureFormat::eBGR8, 3},
+                 {IRurTextureFormat::eRGBA8, 4},
+                 {IRurTextureFormat::eRGBA8_SRGB, 4},
+                 {IRurTextureFormat::eR16F, 2}};
+    for (const auto& [format, texelSize] : cases) {
+        const IRurTexturePtr texture = m_Factory.CreateTextureGPUOnly(format, 1, 2, 1);
+        Bytes texels = {0, 1, 2, 3, 4, 5, 6, 7};
+        texture->Update(texels.data(), format, 1, 2, 0, 0, false, false);
+        EXPECT_EQ(GetTexel(texture), texelSize) << format;
+    }
+}
+
 TEST_F(vNETextureFactoryTest, OtherChannelOrderIsAnotherFormat) {
     const IRurTexturePtr texture = m_Factory.CreateTextureGPUOnly(IRurTextureFormat::eRGBA8, 1, 1, 1);
     Bytes texels(4, 1);
@@ -172,6 +191,43 @@ TEST_F(vNETextureFactoryTest, LevelsMayComeInAnyOrder) {
     texture->Update(texels.data(), IRurTextureFormat::eR8, 2, 2, 0, 0, false, false);
     EXPECT_EQ(GetTexel(texture), 7);
     EXPECT_EQ(*vGraphicsCore::GetTextureData(GetHandle(texture), 1, 0), 7);
+}
+
+TEST_F(vNETextureFactoryTest, UpdatesMakeTheMipsTheyAreAskedFor) {
+    constexpr auto format = IRurTextureFormat::eR8;
+    Bytes texels(16, 7);
+    const auto image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(4, 4, R_8BIT, texels.data(), 0));
+    IRurTextureUpdateData data;
+    data.m_data = std::shared_ptr<void>(std::shared_ptr<void>(), texels.data());
+    data.m_DataSize = texels.size();
+    data.m_DescriptionGiven = data.m_GenerateMipMaps = true;
+    data.m_Width = data.m_Height = 4;
+    data.m_Format = format;
+    const auto expectChain = [](IRurTexture& texture) {
+        const IRurTextureData last = texture.GetMipData(2);
+        ASSERT_EQ(last.m_DataSize, 1u);
+        EXPECT_EQ(*static_cast<const uint8_t*>(last.m_data.get()), 7);
+    };
+    const std::function<void(IRurTexture&)> updates[] = {
+        [&](IRurTexture& texture) { texture.Update(texels.data(), format, 4, 4, 0, 0, true, false); },
+        [&](IRurTexture& texture) { texture.Update(image.Get(), 0, true, false); },
+        [&](IRurTexture& texture) { texture.Update(data); },
+    };
+    for (const auto& update : updates) {
+        SCOPED_TRACE(&update - updates);
+        const IRurTexturePtr empty = new vNETexture(nullptr);
+        const IRurTexturePtr chain = m_Factory.CreateTextureGPUOnly(format, 4, 4, 3);
+        for (const IRurTexturePtr& texture : {empty, chain}) {
+            update(*texture);
+            expectChain(*texture);
+        }
+    }
+
+    // A copy in memory has no texels for the levels that the GPU makes.
+    const IRurTexturePtr copied = m_Factory.CreateTexture(image.Get(), false, true);
+    data.m_MipMapCount = 3;
+    copied->Update(data);
+    expectChain(*copied);
 }
 
 TEST_F(vNETextureFactoryTest, OneLayerIsNoCopyOfTheTexture) {

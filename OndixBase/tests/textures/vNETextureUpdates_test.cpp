@@ -14,6 +14,7 @@
 #include "StartedWith.h"
 #include "textures/vNETexture.h"
 #include "textures/vNETextureFactory.h"
+#include "views/vNEWindow.h"
 
 namespace {
 
@@ -224,7 +225,12 @@ TEST(vNETextureUpdates, SurviveAStopOfTheEngine) {
     ASSERT_EQ(vRasterizerManager::GetInstance(), nullptr);
     Driver_RestartRenderEngine();
     EXPECT_EQ(GetTexels(texture), (Bytes{7, 7, 7, 7, 0, 0, 0, 0}));
-    vNETextureManager::EndPipelinedUpdates();
+
+    // The next frame brings what waits.
+    const auto window = KelReference<KelGraphicWindow>::Adopt(Driver_CreateGraphicWindow(20, 10, 0));
+    window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 20, 10})));
+    window->Expose();
+    static_cast<vNEWindow&>(*window)._PerformDraw(0, 0, 0);
     EXPECT_EQ(GetTexels(texture), Bytes(2 * kTexel, 7));
 }
 

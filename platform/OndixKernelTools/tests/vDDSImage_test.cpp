@@ -221,13 +221,16 @@ TEST(vDDSImage, FlipsBlocksAndTheirRows) {
 TEST(vDDSImage, FlipLeavesWhatDoesNotFit) {
     const Bytes pixels = {1, 2, 3, 4, 5, 6};
     Bytes copy = pixels;
-    vDDSImage::flip(copy.data(), 1, 2, 6, Format::NONE, false);
+    vDDSImage::flip(copy.data(), 1, 2, 6, Format::NONE, true);
+    vDDSImage::flip(copy.data(), 1, 4, 6, Format::NONE, false);
     vDDSImage::flip(copy.data(), 1, 3, 6, Format::RGB8, false);
     vDDSImage::flip(copy.data(), 0, 0, 6, Format::RGB8, false);
     vDDSImage::flip(copy.data(), 1, 2, 6, Format::RGB8, true);
     EXPECT_EQ(copy, pixels);
     vDDSImage::flip(copy.data(), 1, 2, 6, Format::RGB8, false);
     EXPECT_EQ(copy, (Bytes{4, 5, 6, 1, 2, 3}));
+    vDDSImage::flip(copy.data(), 1, 2, 6, Format::NONE, false);
+    EXPECT_EQ(copy, pixels);
 }
 
 TEST(vTextureUtils, SizesOfMipLevels) {
