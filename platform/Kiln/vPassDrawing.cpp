@@ -374,6 +374,10 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;
     }
+    if (material.m_Program->GetClipDistanceCount(&values) != 0) {
+        // What is cut open shows its inside.
+        draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
+    }
     draw.m_Program = material.m_Program;
     draw.m_Constants = std::shared_ptr<const void>(m_Values, &values);
     m_Draws.push_back(std::move(draw));

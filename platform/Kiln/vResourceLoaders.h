@@ -20,7 +20,7 @@ public:
 };
 
 // "Material": whether materials fill it; "Variables": objects of "Name", "Type" (vEffectParameter), "Min",
-// "Max", "Step".
+// "Max", "Step", "Semantic", "Size" (bytes; else the type's).
 class vConstantBufferXMLLoader : public vKilnResourceLoader {
 public:
     vResource* Load(const char* path) const override;
@@ -28,8 +28,10 @@ public:
 
 // Lists of names: "Techniques", "Options", "Textures", "ConstantBuffers", "Inherits". Lists of objects:
 // "Parameters" of "Name", "Type", "Value"; "Samplers" of "Name" and the members of vSampler::Desc;
-// "DepthBias" of "Units", "Slope". "DepthTest": list of booleans. "Transparent", "AlphaTest": booleans. The
-// effect formats differ in their folder only.
+// "DepthBias" of "Units", "Slope". "DepthTest": list of booleans. "Transparent", "AlphaTest": booleans.
+// "Program": the program of the software device that draws with the effect; without one it draws nothing.
+// "States": objects of "Technique" and the states that it claims (vEffect::States), for the techniques whose
+// name has that word. The effect formats differ in their folder only.
 class vEffectXMLLoader : public vKilnResourceLoader {
 public:
     vResource* Load(const char* path) const override;

@@ -1,3 +1,4 @@
+#include <Anvil/vRenderEngineConfig.h>
 #include <Kiln/vPushContext.h>
 #include <Kiln/vSemanticContext.h>
 
@@ -5,7 +6,11 @@ const vSemanticContext::Config* vSemanticContext::GetConfig(const vDisplayList& 
     static constexpr Config kGammaOutput{0};
     static constexpr Config kLinearOutput{1};
 
-    return list.m_GammaToLinear ? &kLinearOutput : &kGammaOutput;
+    // Colours stay as the host gave them unless somebody encodes the finished picture.
+    const auto* const manager = vRenderEngineConfigManager::GetInstance();
+    const vRenderEngineConfig* const config = manager != nullptr ? manager->GetConfig() : nullptr;
+    const bool isCorrected = config != nullptr && config->IsGammaCorrectionAvailable();
+    return list.m_GammaToLinear && isCorrected ? &kLinearOutput : &kGammaOutput;
 }
 
 ONK::vRefPtr<vSemanticContext> vSemanticContext::CreateFromPushContext(vPushContext* pushContext) {

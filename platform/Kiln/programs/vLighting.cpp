@@ -40,8 +40,7 @@ vLighting::Float3 vLighting::Light(const Surface& surface) const {
         result = Add(result, Scale(Multiply(surface.m_Diffuse, color), received));
         const float highlight = Dot(surface.m_Normal, Normalize(Add(toLight, toEye)));
         if (highlight > 0 && surface.m_Shininess > 0) {
-            const float strength =
-                power * std::numbers::inv_pi_v<float> * std::pow(highlight, surface.m_Shininess);
+            const float strength = received * std::pow(highlight, surface.m_Shininess);
             result = Add(result, Scale(Multiply(surface.m_Specular, color), strength));
         }
     };

@@ -43,6 +43,7 @@ struct Constants {
     std::optional<vDrawValues::Matrix> m_TextureMatrix;
 
     vClippingPlanes m_Clipping;
+    std::optional<Float4> m_CapColor;  // of solids that are cut: their inside looks filled
 };
 
 Constants::Constants(const vProgramInputs& inputs)
@@ -56,6 +57,9 @@ Constants::Constants(const vProgramInputs& inputs)
       m_TakesPushedColor(inputs.HasOption("GlobalGASColor")),
       m_IsAlphaTested(inputs.HasOption("AlphaTest")),
       m_Clipping(inputs) {
+    if (m_Clipping.GetCount() != 0 && inputs.HasOption(vShaderOptions::eCapping)) {
+        m_CapColor = inputs.GetFloats<4>("u_CappingColor", m_Diffuse);
+    }
     constexpr uint32_t kUnlit = 47;
     if (inputs.HasOption("StdLighting") && !inputs.HasOption(kUnlit) && !inputs.HasOption("LinePrimitives")) {
         m_Lighting.emplace(inputs);
@@ -190,6 +194,10 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     constexpr float kAlphaLimit = 0.5f;
     const vDrawValues& draw = vDrawValues::Of(constants);
     const auto& material = draw.GetMaterial<Constants>();
+    if (material.m_CapColor && !input.m_IsFrontFace) {
+        output.m_Colors[0] = *material.m_CapColor;
+        return true;
+    }
     Float4 color = material.m_Diffuse;
     Float4 ambient = material.m_Ambient;
     if (material.m_TakesPushedColor && draw.m_PushConstantCount == 4) {
