@@ -22,7 +22,7 @@ namespace {
 using Matrix = vCamera::Matrix;
 using Override = vRasterizerStructs_Override;
 
-constexpr uint32_t kLessOrEqual = 3;
+constexpr uint32_t kLessOrEqual = 4;
 
 // Of draws that say nothing else.
 vSoftwareDevice::Draw MakeDraw() {
