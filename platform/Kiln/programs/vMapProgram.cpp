@@ -40,10 +40,15 @@ std::shared_ptr<const void> vMapProgram::Bind(const vProgramInputs& inputs) cons
 
 void vMapProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
+    PlaceCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
+}
+
+void vMapProgram::PlaceCorner(const vDrawValues& draw, bool isUpsideDown, const VertexInput& input,
+                              VertexOutput& output) {
     const Float4& corner = input.m_Attributes[0];
     output.m_Position = Transform(draw.m_World, {corner[0], corner[1], 0, 1});
     output.m_Varyings[0] = corner[0];
-    output.m_Varyings[1] = draw.GetMaterial<Constants>().m_IsUpsideDown ? 1 - corner[1] : corner[1];
+    output.m_Varyings[1] = isUpsideDown ? 1 - corner[1] : corner[1];
 }
 
 bool vMapProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {

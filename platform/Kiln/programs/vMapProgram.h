@@ -11,4 +11,8 @@ public:
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+
+    // A corner of the rectangle; its place in the map is the first two varyings.
+    static void PlaceCorner(const vDrawValues& draw, bool isUpsideDown, const VertexInput& input,
+                            VertexOutput& output);
 };

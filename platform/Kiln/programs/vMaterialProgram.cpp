@@ -1,5 +1,6 @@
 #include "Kiln/programs/vMaterialProgram.h"
 
+#include "Kiln/programs/vHighlightProgram.h"
 #include "Kiln/programs/vImageProgram.h"
 #include "Kiln/programs/vMapProgram.h"
 #include "Kiln/programs/vPointProgram.h"
@@ -93,6 +94,7 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
     static const vTextProgram s_SubpixelText(vTextProgram::Kind::Subpixels);
     static const vTextProgram s_FieldText(vTextProgram::Kind::DistanceField);
     static const vMapProgram s_Map;
+    static const vHighlightProgram s_Highlight;
     static const struct {
         std::string_view m_Name;
         const vMaterialProgram* m_Program;
@@ -103,7 +105,8 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
                       {"SubpixelText", &s_SubpixelText},
                       {"DistanceFieldText", &s_FieldText},
                       {"Sprite", &s_Sprite},
-                      {"Map", &s_Map}};
+                      {"Map", &s_Map},
+                      {"Highlight", &s_Highlight}};
 
     const auto found = std::ranges::find(s_Programs, name, [](const auto& entry) { return entry.m_Name; });
     return found != std::end(s_Programs) ? found->m_Program : nullptr;

@@ -35,6 +35,7 @@ struct Constants {
     bool m_HasVertexColors;
     bool m_TakesPushedColor;
     bool m_IsAlphaTested;
+    bool m_IsHighlightMap;  // which tells only where elements are
 
     vTextureSampler m_Texture;
     TextureFunction m_TextureFunction = TextureFunction::Modulate;
@@ -56,6 +57,7 @@ Constants::Constants(const vProgramInputs& inputs)
       m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
       m_TakesPushedColor(inputs.HasOption("GlobalGASColor")),
       m_IsAlphaTested(inputs.HasOption("AlphaTest")),
+      m_IsHighlightMap(inputs.GetOption("HighlightAdvanced") == 1),
       m_Clipping(inputs) {
     if (m_Clipping.GetCount() != 0 && inputs.HasOption(vShaderOptions::eCapping)) {
         m_CapColor = inputs.GetFloats<4>("u_CappingColor", m_Diffuse);
@@ -194,6 +196,10 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     constexpr float kAlphaLimit = 0.5f;
     const vDrawValues& draw = vDrawValues::Of(constants);
     const auto& material = draw.GetMaterial<Constants>();
+    if (material.m_IsHighlightMap) {
+        output.m_Colors[0] = {0, 1, 0, 1};
+        return true;
+    }
     if (material.m_CapColor && !input.m_IsFrontFace) {
         output.m_Colors[0] = *material.m_CapColor;
         return true;
