@@ -198,32 +198,31 @@ TEST_F(vVolRenderTextTest, LiesInTheTileOfItsPlace) {
     constexpr float kSpatial[] = {250 * kPixel, 200 * kPixel, -1};
     int width, height, descent;
     m_Font->GetStringSize("HHHH", width, height, descent, m_Font->GetFontIndex(40));
-    for (const bool is3D : {false, true}) {
-        for (const bool isRight : {false, true}) {
-            for (const bool isUpper : {false, true}) {
-                settings.m_TileXOffset = isRight ? 1000 : 0;
-                settings.m_TileYOffset = isUpper ? 0 : 800;
-                ResetRender();
-                const auto draws = Draw(
-                    [&](auto& render) {
-                        if (is3D) {
-                            render.ImmediateDraw3DAnnotationText(kSpatial, "HHHH", eKelAnchorCenter,
-                                                                 20 * kPixel, 0);
-                        } else {
-                            render.ImmediateDraw2DAnnotationText(kFlat, "HHHH", eKelAnchorCenter, 20, 0,
-                                                                 nullptr, nullptr);
-                        }
-                    },
-                    is3D ? eDLVolume : k2DElements,
-                    is3D ? static_cast<KelViewpoint*>(m_Viewpoint.Get()) : m_Viewpoint2D.Get());
-                ASSERT_EQ(draws.size(), isRight && isUpper ? 1u : 0u) << is3D << isRight << isUpper;
-                if (!draws.empty()) {
-                    const Extent extent(draws[0]);
-                    EXPECT_NEAR((extent.m_Left + extent.m_Right) / 2, 500, 2);
-                    EXPECT_NEAR(extent.m_Bottom, 400, 2);
-                    EXPECT_NEAR(extent.m_Right - extent.m_Left, width, 10) << "enlarged, too";
+    for (int i = 0; i < 16; ++i) {
+        const bool is3D = i & 1;
+        const bool isRight = i & 2;
+        const bool isUpper = i & 4;
+        settings.m_TileXOffset = isRight ? 1000 : 0;
+        settings.m_TileYOffset = isUpper ? 0 : 800;
+        settings.m_DimensionAsPixel = i / 8;  // is nothing to sizes in the model
+        ResetRender();
+        const auto draws = Draw(
+            [&](auto& render) {
+                if (is3D) {
+                    render.ImmediateDraw3DAnnotationText(kSpatial, "HHHH", eKelAnchorCenter, 20 * kPixel, 0);
+                } else {
+                    render.ImmediateDraw2DAnnotationText(kFlat, "HHHH", eKelAnchorCenter, 20, 0, nullptr,
+                                                         nullptr);
                 }
-            }
+            },
+            is3D ? eDLVolume : k2DElements,
+            is3D ? static_cast<KelViewpoint*>(m_Viewpoint.Get()) : m_Viewpoint2D.Get());
+        ASSERT_EQ(draws.size(), isRight && isUpper ? 1u : 0u) << i;
+        if (!draws.empty()) {
+            const Extent extent(draws[0]);
+            EXPECT_NEAR((extent.m_Left + extent.m_Right) / 2, 500, 2) << i;
+            EXPECT_NEAR(extent.m_Bottom, 400, 2) << i;
+            EXPECT_NEAR(extent.m_Right - extent.m_Left, width, 10) << "enlarged, too " << i;
         }
     }
 }
