@@ -178,3 +178,27 @@ TEST_F(vPassDrawingTest, DrawsNothingWithoutProgramOrWhenSwitchedOff) {
     vSoftwareDevice::SetDrawing(true);
     EXPECT_EQ(Draw(), (Texel{255, 0, 0, 255}));
 }
+
+TEST_F(vPassDrawingTest, AHighlightedPartIsScannedAndOutlined) {
+    constexpr char scene[] =
+        R"({"Action": "RenderSceneGraph", "Sort": "None", "RenderTargets": ["Map"], "ClearColor": [1, 0, 0, 1]},)";
+    constexpr char highlight[] =
+        R"({"Action": "RenderFullscreen", "MaterialName": "Highlight", "RenderTargets": ["BackBuffer"],
+            "MaterialParameters": [{"Name": "s_EyeMap", "Type": "Texture", "Value": "Map"},
+                {"Name": "u_OutlineColor", "Type": "Float4", "Value": [1, 1, 0, 1]},
+                {"Name": "u_ScanEffectColor", "Type": "Float4", "Value": [0, 0, 1, 0]},
+                {"Name": "u_ScanEffectIntensity", "Type": "Float", "Value": 0.2}]})";
+    vResourceManager::CreateInstance();
+    vEffect::Desc effect;
+    effect.m_Program = "Highlight";
+    vResourceManager::GetInstance()->Declare("Material", "Highlight",
+                                             vMaterial::CreateInstance(vEffect::CreateInstance(effect)));
+    Read(
+        std::string(scene) + highlight,
+        R"({"Name": "Map", "Type": "RenderTarget", "Format": "RGBA8", "SizeMode": "FixedSize", "Width": 8, "Height": 4})");
+    Add(MakeMaterial(kGreen), At(0, 0.25));
+    EXPECT_EQ(Draw(0), (Texel{0, 0, 0, 0}));
+    EXPECT_EQ(Draw(1), (Texel{255, 255, 0, 255}));
+    EXPECT_EQ(Draw(kWidth / 2), (Texel{0, 0, 255, 51}));
+    vResourceManager::DestroyInstance();
+}

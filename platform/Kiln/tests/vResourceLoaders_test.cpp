@@ -27,7 +27,8 @@ TEST_F(vResourceLoadersTest, ReadsEffectsAndTheirMaterials) {
         "Techniques": ["Main", "Depth"], "Inherits": ["PZEFX1Inherit_TaviPBR"], "Textures": ["map"],
         "Parameters": [{"Name": "tint", "Type": 5, "Value": [1, 0.5, 0, 1]}, {"Name": "count", "Type": 7, "Value": 4}],
         "Samplers": [{"Name": "mapSampler", "WrapU": 3, "MaxAnisotropy": 8}],
-        "DepthBias": [{"Units": -2, "Slope": 1.5}], "DepthTest": [false], "Transparent": true})");
+        "DepthBias": [{"Units": -2, "Slope": 1.5}], "DepthTest": [false], "Transparent": true,
+        "Program": "Surface", "States": [{"Technique": "Depth", "CullBackFaces": true, "Blend": 2}]})");
     Write("materials/Window.js", R"({"Effect": "Glass", "Technique": "Depth", "Samplers": ["b", "a"]})");
     Write("materials/Lost.js", R"({"Effect": "Nowhere"})");
     Write("materials/Wrong.js", R"({"Effect": "Glass", "Technique": "None"})");
@@ -50,6 +51,10 @@ TEST_F(vResourceLoadersTest, ReadsEffectsAndTheirMaterials) {
     EXPECT_EQ(effect.GetSamplers()[0].m_Desc.WrapU, vWrapMode::Mirror);
     EXPECT_EQ(effect.GetDepthBiases()[0].m_Units, -2);
     EXPECT_EQ(effect.GetDepthModes()[0].m_DepthTest, 0);
+    EXPECT_EQ(effect.GetProgramName(), "Surface");
+    EXPECT_EQ(effect.GetStates("Main").m_Rasterizer.m_FieldMask, 0u);
+    EXPECT_EQ(effect.GetStates("Depth").m_Rasterizer.m_FieldMask, uint32_t{vRasterizerState::eFieldCull});
+    EXPECT_EQ(effect.GetStates("Depth").m_Blend.m_Targets[0].m_SrcColor, 1);
 
     EXPECT_EQ(Manager().Get("Material", "Lost"), nullptr);
     EXPECT_EQ(Manager().Get("Material", "Wrong"), nullptr);
@@ -74,6 +79,9 @@ TEST_F(vResourceLoadersTest, MalformedFilesLoadAsNull) {
              R"({"Samplers": [3]})",
              R"({"DepthTest": ["yes"]})",
              R"({"Transparent": 1})",
+             R"({"Program": 1})",
+             R"({"States": [{"Technique": "a", "Blend": 3}]})",
+             R"({"States": [{"Technique": "a", "Solid": 1}]})",
          }) {
         EXPECT_FALSE(Load<vEffectXMLLoader>(text)) << text;
     }
