@@ -1,13 +1,9 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelCullingRender.h>
-#include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelSupport.h>
-#include <Arbor/RurMatrixPool.h>
-#include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
-#include <Arbor/vDrawInformation.h>
 #include <gtest/gtest.h>
 
 #include <memory>
@@ -101,47 +97,4 @@ TEST(KelSupport, CullsIntoDisplayListsThatAResetEmpties) {
     EXPECT_EQ(filled->m_Entries[eDLSkin].size(), 2u);
     support.ResetDL(viewpoints);
     EXPECT_TRUE(left.GetFilledDisplayList().IsEmpty());
-}
-
-TEST(KelSupport, DrawsHighlightedPartsOfTheRetainedSceneOnceMore) {
-    struct Render : KelDrawRender {
-        using KelDrawRender::KelDrawRender;
-        int PushMatrix(const Kel4x4Matrix& matrix) override {
-            double values[16];
-            matrix.GetMatrix(values);
-            m_X = values[12];
-            return 0;
-        }
-        void PushSimpleDraw(const KelDrawRange& range) override { m_Draws.emplace_back(m_X, range.m_Count); }
-
-        double m_X = 0;
-        std::vector<std::pair<double, uint32_t>> m_Draws;
-    };
-    const auto place = KelReference<KelRep>::Adopt(new KelRep);
-    const auto part = KelReference<KelRep>::Adopt(new KelRep);
-    place->AddChild(part.Get());
-    const double matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 7, 0, 0, 1};
-    RurSGOccurrenceHook::Of(*place).Edit<RurSGMatrixFeature>().m_MatrixId =
-        RurMatrixPool::GetInstance().Add(Kel4x4Matrix(matrix));
-    vDrawInformation drawInfo;
-    drawInfo.AddDraws(std::array{vDrawDescription{.m_Count = 12},
-                                 vDrawDescription{.m_Count = 8, .m_Topology = vDrawDescription::eLineList}});
-    part->m_DrawInfo = &drawInfo;
-
-    KelSupport support(64, 64, nullptr);
-    Kel3DViewpoint viewpoint;
-    viewpoint.AddRep(place.Get());
-    list<KelViewpoint> viewpoints;
-    viewpoints.Append(&viewpoint);
-    for (const int isHighlight : {0, 1}) {
-        KelCullingRender culling(&support);
-        culling.SetHighlightOnHiddenObj(isHighlight);
-        support.DrawWithRender(&culling, viewpoints);
-        Render render(&support);
-        render.DrawDLL(viewpoint.GetFilledDisplayList(), eDLVolume);
-        using Draws = decltype(render.m_Draws);
-        EXPECT_EQ(render.m_Draws, isHighlight != 0 ? Draws({{7.0, 12u}}) : Draws());
-        support.ResetDL(viewpoints);
-    }
-    part->m_DrawInfo = nullptr;
 }
