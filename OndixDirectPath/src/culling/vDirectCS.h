@@ -140,10 +140,10 @@ private:
     // Gives the node's box to the occlusion system, too.
     void _UpdateBox(const vDirectNode& node);
 
-    // vDirectCSNodes.cpp
+    // vDirectCS_Nodes.cpp
     static uint8_t _ComputeCullFlags(const vDirectNode& node);
 
-    // vDirectCSCull.cpp
+    // vDirectCS_Cull.cpp
     // False when a camera is missing.
     static bool _ReadCameras(const vPushContext& context, vDirectCullContext& cull);
     void _ResolveClipPlanes(const vNEViewpointRenderData& renderData);
@@ -153,10 +153,10 @@ private:
     void _PadColumns();
     template <class T>
     static void _PadColumn(ONK::vSIMDArray<T>& column);
-    // vDirectCSCullJob.cpp: one block of slots
+    // vDirectCS_CullJob.cpp: one block of slots
     static void _CullJob(vDirectCullContext& shared, uint32_t begin, uint32_t end);
 
-    // vDirectCSKernelsScalar.cpp and vDirectCSKernelsWide.cpp
+    // vDirectCS_KernelsScalar.cpp and vDirectCS_KernelsWide.cpp
     struct vScalarTest;
     struct vWideTest;
     template <uint32_t Mode>
@@ -169,10 +169,10 @@ private:
     template <uint32_t Mode>
     [[gnu::target("avx")]] static void _TestGroupWide(const vDirectCullContext& context, vWideTest& test);
 
-    // vDirectCSRecords.cpp
+    // vDirectCS_Records.cpp
     void _BuildNodeRecords(vDirectNode& node, vGeometry& geometry);
 
-    // vDirectCSPrepare.cpp
+    // vDirectCS_Prepare.cpp
     using vDLEntries = std::vector<vDirectDLEntry>;
     static void _TouchDisplayLists(const vPushContext& context, vDLEntries& entries);
     // By node id, empty without occlusion culling.
@@ -190,13 +190,13 @@ private:
                            const vDirectCullOutputs& outputs) const;
     void _EndPrepare();
 
-    // vDirectCSPackets.cpp
+    // vDirectCS_Packets.cpp
     void _PreparePrimitives();
     void _CompleteRecordsMT(uint32_t begin, uint32_t end);
     void _GenerateSortKeysMT(uint32_t begin, uint32_t end);
     void _PushPackets(vPushContext& context);
 
-    // vDirectCSRayTracing.cpp
+    // vDirectCS_RayTracing.cpp
     void _FollowSharedStructures();
     void _CompleteStructures();
     void _AddRayTracingInstance(uint32_t chain, uint32_t entryIndex, uint32_t passId);

@@ -11,9 +11,9 @@
 #include <utility>
 #include <vector>
 
+#include "drawing/vDirectMaterialKey.h"
 #include "drawing/vDirectPageArena.h"
 #include "drawing/vNEOptionKey.h"
-#include "materials/vDirectMaterialKey.h"
 
 class KelRep;
 class KelRurPLMRenderingStyleData;

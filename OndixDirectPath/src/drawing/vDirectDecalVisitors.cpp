@@ -14,8 +14,8 @@
 #include <utility>
 
 #include "drawing/vDirectDecalRenderable.h"
+#include "drawing/vDirectMaterialCache.h"
 #include "drawing/vDirectNullCS.h"
-#include "materials/vDirectMaterialCache.h"
 #include "views/vNEAppearance.h"
 
 namespace {

@@ -191,7 +191,7 @@ private:
 
     // Steps of Update. A null feature changes nothing.
 
-    // vDirectNodeUpdate.cpp
+    // vDirectNode_Update.cpp
     void _UpdateMatrix(const RurSGMatrixFeature* feature);
     void _UpdateAnnotationValue(const RurSGAnnotationValueFeature* feature);
     void _UpdateLayerPriority(const RurSGLayerPriorityFeature* feature);
@@ -199,13 +199,13 @@ private:
     void _UpdateGeometryIds(const RurSGGeometryFeature* feature);
     // False, and nothing written, for a rep that can't be drawn.
     bool _ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize) const;
-    // vDirectNodeMaterial.cpp
+    // vDirectNode_Material.cpp
     void _UpdateMaterial(const RurSGMaterialFeature* feature, const RurSGOccurrenceNode& occurrence);
     void _UpdateRenderProps(const RurSGRenderPropBitfield* feature);
     void _UpdateIBL(const KelMaterialIBLParameters& parameters);
-    // vDirectNodeClipping.cpp
+    // vDirectNode_Clipping.cpp
     void _UpdateClipping(const RurSGFilterFeature* feature, const RurSGOccurrenceObserver& observer);
-    // vDirectNodeAnnotations.cpp
+    // vDirectNode_Annotations.cpp
     void _UpdateAnnotationFlags(const RurSGOccurrenceNode* occurrence);
     // False when the level can't be classified.
     bool _ClassifyAnnotations(const RurSGOccurrenceNode* level, vAnnotationState& state) const;
@@ -214,7 +214,7 @@ private:
                                 bool& isShown, bool& isShownByParents);
     static void _CheckAnnotationFilter(const RurSGOccurrenceNode& level, vAnnotationState& state);
 
-    // vDirectNodeTransform.cpp
+    // vDirectNode_Transform.cpp
     void _RefreshWorldMatrix(const RurMatrixPool& pool, vDirectWorldRecords& records,
                              const vNEAppearance& appearance, uint16_t stamp);
     // Without the instance matrix. isPair: the occurrence is linked to another one.
@@ -230,14 +230,14 @@ private:
 
     // Steps of BuildGeometry
 
-    // vDirectNodeGeometry.cpp: each may stop the build
+    // vDirectNode_Geometry.cpp: each may stop the build
     void _SortDraws(vDirectNodeBuild& build);
     void _AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, float lodKey);
     // Tells the culling system, too. sphere: centre and radius
     void _UpdateBounds(KelRep& rep, float sphere[4]);
     void _CreateGeometry(vDirectNodeBuild& build, vIDrawable& drawable, const float sphere[4]);
 
-    // vDirectNodeDraws.cpp: what one draw looks like
+    // vDirectNode_Draws.cpp: what one draw looks like
     void _SetNodeColor(vDirectNodeBuild& build) const;
     // Decides type, colour and states of the draw. False when it isn't drawn; build.m_IsStopped when the
     // whole build ends.
@@ -250,14 +250,14 @@ private:
     static void _SetDashedLineOverride(const vDirectNodeBuild& build, vDirectDraw& draw);
     static float _GetLineWidth(const vDirectNodeBuild& build, uint32_t thickness, bool& isSmooth);
 
-    // vDirectNodeKeys.cpp: what one draw needs of its material
+    // vDirectNode_Keys.cpp: what one draw needs of its material
     void _FillMaterialKey(vDirectNodeBuild& build, vDirectDraw& draw);
     void _SetLightProbes(const vDirectNodeBuild& build, vDirectMaterialKey& key) const;
     void _SetClipping(vDirectNodeBuild& build, vDirectDraw& draw);
     static uint16_t _GetCappingIndex(const vNEAppearance& appearance, const int32_t* planeIds,
                                      vDirectBuildContext& context, uint32_t color);
 
-    // vDirectNodePrimitives.cpp
+    // vDirectNode_Primitives.cpp
     void _BuildPrimitives(vDirectNodeBuild& build, vGeometry& geometry);
 };
 static_assert(sizeof(vDirectNode) == 224, "Scenes have millions of nodes");

@@ -14,7 +14,7 @@
 #include <span>
 #include <vector>
 
-#include "materials/vDirectMaterialCache.h"
+#include "drawing/vDirectMaterialCache.h"
 #include "scene/vDirectBlockPool.h"
 #include "scene/vDirectWorldRecord.h"
 
@@ -174,7 +174,7 @@ private:
     vDirectNode* _AllocateNode(int32_t instanceIndex);
     void _DestroyNode(vDirectNode* node);
 
-    // vDirectSceneRefresh.cpp
+    // vDirectScene_Refresh.cpp
     bool _IsRefreshNeeded() const {
         return m_IsDirty || (IsRefreshDeferred() && (m_State & (eBuildRequested | eBuildRequested1)) != 0);
     }
@@ -196,7 +196,7 @@ private:
     void _ForgetMaterialUser(vDirectNode* node, const tsl::robin_set<uint32_t>& ids);
     void _CompactNodes();
 
-    // vDirectSceneObservation.cpp
+    // vDirectScene_Observation.cpp
     static vDirectSceneNotifier* _CreateNotifier(RurSGOccurrenceObserver* observer, vDirectScene& scene,
                                                  KelViewpoint& hostViewpoint, uint32_t index);
     void _StopObservation();
@@ -212,12 +212,12 @@ private:
     void _InvalidateCullingResults(const vDirectNode& node);
     void _OnSceneChanged();
 
-    // vDirectSceneDecals.cpp
+    // vDirectScene_Decals.cpp
     void _RebuildDecalNodes();
     void _DirtifyDecalMaterials();
     void _RefreshDecalPass(const vNEAppearance& appearance, vNEViewpointRenderData& renderData);
 
-    // vDirectSceneStats.cpp
+    // vDirectScene_Stats.cpp
     void _StartStatsFrame();
     // The nodes that a frame's cull builds come after its refresh, so that its events are complete only now.
     void _PublishFrameEvents();

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "materials/vDirectMaterialCache.h"
+#include "drawing/vDirectMaterialCache.h"
 #include "views/vNEAppearance.h"
 
 namespace {

@@ -10,9 +10,9 @@
 
 #include "culling/vDirectCS.h"
 #include "drawing/vDirectBuild.h"
+#include "drawing/vDirectMaterialCache.h"
 #include "environment/vNEClippingVolumeCache.h"
 #include "environment/vNEIBLRecords.h"
-#include "materials/vDirectMaterialCache.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
 #include "views/vNEViewpointRenderData.h"

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <map>
 
-#include "materials/vDirectMaterialKey.h"
+#include "drawing/vDirectMaterialKey.h"
 
 class vMaterial;
 class vNEAppearance;

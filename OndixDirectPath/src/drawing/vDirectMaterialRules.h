@@ -2,7 +2,7 @@
 #include <Arbor/KelRurColor.h>
 #include <Kiln/vMaterial.h>
 
-#include "materials/vDirectMaterialKey.h"
+#include "drawing/vDirectMaterialKey.h"
 #include "views/vNEViewpointRenderData.h"
 
 // What holds for the retained scene's own materials and for those of the host alike.

@@ -11,9 +11,9 @@
 
 #include <algorithm>
 
+#include "drawing/vDirectMaterialCache.h"
+#include "drawing/vDirectMaterialRules.h"
 #include "engine/vNEDefaultResources.h"
-#include "materials/vDirectMaterialCache.h"
-#include "materials/vDirectMaterialRules.h"
 #include "materials/vNEMaterialCache.h"
 #include "materials/vNEMaterialParameters.h"
 #include "materials/vNEMaterialPool.h"

@@ -17,8 +17,8 @@
 
 #include "culling/vDirectCS.h"
 #include "drawing/vDirectBuild.h"
+#include "drawing/vDirectMaterialCache.h"
 #include "geometry/vNEHostDraws.h"
-#include "materials/vDirectMaterialCache.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
 #include "scene/vDirectWorldRecord.h"

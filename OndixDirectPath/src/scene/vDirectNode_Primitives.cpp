@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "drawing/vDirectBuild.h"
+#include "drawing/vDirectMaterialCache.h"
 #include "geometry/vNEHostDraws.h"
 #include "geometry/vTexCoordBinding.h"
-#include "materials/vDirectMaterialCache.h"
 #include "scene/vDirectNode.h"
 
 namespace {

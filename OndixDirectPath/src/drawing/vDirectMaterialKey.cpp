@@ -1,4 +1,4 @@
-#include "materials/vDirectMaterialKey.h"
+#include "drawing/vDirectMaterialKey.h"
 
 #include "vNEKeyOrder.h"
 

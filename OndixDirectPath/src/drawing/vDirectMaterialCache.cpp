@@ -1,13 +1,13 @@
-#include "materials/vDirectMaterialCache.h"
+#include "drawing/vDirectMaterialCache.h"
 
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vTextureResource.h>
 
+#include "drawing/vDirectMaterialRules.h"
 #include "engine/vNEDefaultResources.h"
 #include "environment/vNEClippingVolumeCache.h"
-#include "materials/vDirectMaterialRules.h"
 #include "materials/vNEMaterialCache.h"
 #include "materials/vNEMaterialParameters.h"
 #include "materials/vNEMaterialPool.h"

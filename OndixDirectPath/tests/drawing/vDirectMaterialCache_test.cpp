@@ -1,4 +1,4 @@
-#include "materials/vDirectMaterialCache.h"
+#include "drawing/vDirectMaterialCache.h"
 
 #include <Arbor/KelRurBaseEnv.h>
 #include <Arbor/KelRurRenderingStyleSet.h>

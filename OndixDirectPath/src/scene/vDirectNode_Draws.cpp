@@ -12,7 +12,7 @@
 #include <optional>
 
 #include "drawing/vDirectBuild.h"
-#include "materials/vDirectMaterialCache.h"
+#include "drawing/vDirectMaterialCache.h"
 #include "scene/vDirectNode.h"
 #include "vNESettings.h"
 #include "views/vNEAppearance.h"
