@@ -22,15 +22,15 @@
 #include <vector>
 
 #include "TestSupport.h"
-#include "culling/vVolCullingFrame.h"
 #include "engine/vNEDefaultResources.h"
 #include "environment/vNEClippingVolumeCache.h"
+#include "frame/vVolCullingFrame.h"
 #include "frame/vVolModule.h"
 #include "materials/vNEMaterialCache.h"
 #include "materials/vNEMaterialPool.h"
 #include "render/vVolRender.h"
 #include "vTextureResourceManager.h"
-#include "vid/vVidDirectRender.h"
+#include "vid/vVidDirectRenderer.h"
 #include "views/vNEViewpointRenderData.h"
 
 // What the host would have culled: calls that DrawDLL makes on the draw render, by element type.

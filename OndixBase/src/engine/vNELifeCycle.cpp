@@ -19,9 +19,9 @@
 #include <memory>
 #include <vector>
 
-#include "culling/vVolCS.h"
 #include "engine/vNEDriverRegistry.h"
 #include "engine/vNELifeCycleModules.h"
+#include "frame/vVolCS.h"
 #include "vNERecording.h"
 #include "vNESettings.h"
 

@@ -20,8 +20,8 @@
 #include <cstdlib>
 #include <utility>
 
-#include "culling/vVolCS.h"
 #include "environment/vNEAmbiance.h"
+#include "frame/vVolCS.h"
 #include "views/vNEDrawableExtension.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpointFilters.h"

@@ -9,8 +9,8 @@
 
 #include <utility>
 
-#include "culling/vVolCS.h"
 #include "environment/vNEAmbiance.h"
+#include "frame/vVolCS.h"
 #include "views/vNEGPGPUComputeTask.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"

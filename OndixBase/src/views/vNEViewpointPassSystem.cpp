@@ -12,7 +12,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "culling/vVolCS.h"
+#include "frame/vVolCS.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"

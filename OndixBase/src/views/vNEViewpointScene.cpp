@@ -7,7 +7,7 @@
 
 #include <utility>
 
-#include "culling/vVolCS.h"
+#include "frame/vVolCS.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"

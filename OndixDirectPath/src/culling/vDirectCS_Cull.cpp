@@ -6,7 +6,7 @@
 
 #include "culling/vDirectCS.h"
 #include "culling/vDirectParallel.h"
-#include "culling/vVolCS.h"
+#include "frame/vVolCS.h"
 #include "scene/vDirectScene.h"
 #include "views/vNEViewpointRenderData.h"
 

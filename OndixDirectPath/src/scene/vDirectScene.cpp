@@ -13,8 +13,8 @@
 
 #include "culling/vDirectCS.h"
 #include "culling/vDirectImplCullingServicesHandler.h"
-#include "culling/vVolCS.h"
 #include "drawing/vDirectNullCS.h"
+#include "frame/vVolCS.h"
 #include "scene/vDirectNode.h"
 #include "scene/vDirectObserverRepStatusHandler.h"
 #include "scene/vDirectSceneNotifier.h"

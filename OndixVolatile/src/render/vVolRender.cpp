@@ -12,7 +12,7 @@
 
 #include "engine/vNEDefaultResources.h"
 #include "render/vVolRenderGuards.h"
-#include "vid/vVidDirectRender.h"
+#include "vid/vVidDirectRenderer.h"
 #include "views/vNECameraSet.h"
 #include "views/vNEViewpointRenderData.h"
 

@@ -12,7 +12,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "culling/vVolCullingFrame.h"
+#include "frame/vVolCullingFrame.h"
 #include "render/vVolRender.h"
 
 using ONK::Profiler::RegisterName;

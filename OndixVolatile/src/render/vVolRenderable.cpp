@@ -6,7 +6,7 @@
 
 #include <new>
 
-#include "culling/vVolCullingFrame.h"
+#include "frame/vVolCullingFrame.h"
 #include "render/vVolRender.h"
 #include "render/vVolSectioningRender.h"
 

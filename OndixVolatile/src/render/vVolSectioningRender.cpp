@@ -10,8 +10,8 @@
 #include <string_view>
 
 #include "batching/vVolVertexCursor.h"
-#include "culling/vVolCullingFrame.h"
 #include "environment/vNEClipMapLayers.h"
+#include "frame/vVolCullingFrame.h"
 #include "render/vVolClipMapKey.h"
 #include "vNEMath.h"
 #include "views/vNEViewpointRenderData.h"

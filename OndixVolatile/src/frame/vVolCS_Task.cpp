@@ -16,8 +16,8 @@
 #include <algorithm>
 #include <atomic>
 
-#include "culling/vVolCS.h"
-#include "culling/vVolCullingFrame.h"
+#include "frame/vVolCS.h"
+#include "frame/vVolCullingFrame.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "culling/vVolCS.h"
+#include "frame/vVolCS.h"
 
 #include <Anvil/vCapabilitiesManager.h>
 #include <Arbor/KelCullingRender.h>

@@ -1,4 +1,4 @@
-#include "vid/vVidDirectRender.h"
+#include "vid/vVidDirectRenderer.h"
 
 #include <Anvil/vSampler.h>
 #include <Arbor/KelDrawRender.h>

@@ -1,4 +1,4 @@
-#include "vid/vVidDirectRender.h"
+#include "vid/vVidDirectRenderer.h"
 
 #include <Arbor/KelFreeTypeFontManager.h>
 #include <Arbor/KelFreeTypeTextGP.h>

@@ -1,4 +1,4 @@
-#include "culling/vVolCS.h"
+#include "frame/vVolCS.h"
 
 #include <Arbor/KelCullingRender.h>
 #include <Arbor/KelGraphicMaterial.h>
@@ -18,7 +18,7 @@
 #include <new>
 #include <utility>
 
-#include "culling/vVolCullingFrame.h"
+#include "frame/vVolCullingFrame.h"
 #include "render/vVolRenderable.h"
 #include "views/vNEViewpointRenderData.h"
 

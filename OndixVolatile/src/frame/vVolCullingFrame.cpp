@@ -1,4 +1,4 @@
-#include "culling/vVolCullingFrame.h"
+#include "frame/vVolCullingFrame.h"
 
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/Kel3DViewpoint.h>
