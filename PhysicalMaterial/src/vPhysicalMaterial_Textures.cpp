@@ -292,6 +292,7 @@ HRESULT vPhysicalMaterial::_StoreSampling(Sampling& record, const VPM::SamplingD
     if (!Convert(sampling, desc)) {
         return E_INVALIDARG;
     }
+    _RenewSamplers();  // the new one would hide that the others have ended
     record = {sampling, desc, true};
     return _BindSampler(parameter, desc);
 }

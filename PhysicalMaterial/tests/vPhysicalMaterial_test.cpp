@@ -161,7 +161,8 @@ TEST_F(PhysicalMaterial, KeepsItsLookOverAnEngineStop) {
     EXPECT_TRUE(hasLook(m_Material));
     EXPECT_EQ(GetBinormalScale(m_Material), -1);
     EXPECT_TRUE(isMirrored(m_Material));
-    EXPECT_TRUE(isMirrored(clone));
+    clone->SetMapsSampling({});
+    EXPECT_TRUE(isMirrored(clone)) << "also when another sampler is new";
 
     clone->SetFloatParameter(Float::glossiness, 1);
     clone->SetCoating(true);

@@ -261,8 +261,8 @@ void vDirectScene::_RefreshNodeVisibility(vDirectNode& node, uint32_t settings, 
     // Its registration starts with nothing but the instance matrix, which the node has kept.
     node.SetFlag(vDirectNode::eTransformPending | vDirectNode::eContentDirty | vDirectNode::eFilterChanged,
                  true);
-    Kel3DBoundingSphere sphere;
-    node.FindBoundingSphere(*node.GetRep(), sphere);
+    Kel3DBoundingSphere sphere = node.GetRep()->GetBoundingSphere();
+    node.FindBoundingSphere(*node.GetRep(), sphere);  // or stays so, if the rep can't be drawn now
     node._RegisterInCullingSystem(*m_CullingSystem, node.m_InstanceMatrix, sphere);
     _QueueNode(node);
 }
