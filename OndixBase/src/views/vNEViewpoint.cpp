@@ -326,7 +326,7 @@ void vNEViewpoint::InvalidateVolatile() {
 }
 
 void vNEViewpoint::SetVolatileQueuedFramesOnly() {
-    m_VolatileCS->SetQueuedFramesOnly();
+    m_VolatileCS->DrawInSameFrame();
 }
 
 bool vNEViewpoint::NeedsVolatileCull() const {

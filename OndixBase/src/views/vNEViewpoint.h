@@ -87,7 +87,8 @@ public:
     void SetSpritesUpToDate();
     // Has the host's scene culled anew.
     void InvalidateVolatile();
-    // From now on only culled frames that wait to be drawn count as work to do.
+    // The next request draws the host's scene in any case, culled at once when no culled frame waits. Until
+    // then only waiting frames count as work to do.
     void SetVolatileQueuedFramesOnly();
 
     bool IsForViewpoint(const KelViewpoint* viewpoint) const { return m_HostViewpoint == viewpoint; }

@@ -52,7 +52,9 @@ public:
 
     // The next request culls a new frame; the next one draws a frame that waits.
     void Invalidate() { m_NewFrameRequested = true; }
-    void SetQueuedFramesOnly() { m_DrawFrame = true; }
+    // The next request draws in any case: when no frame waits, it culls one and draws that at once. Until
+    // then a requested frame isn't taken as a reason for a request of its own.
+    void DrawInSameFrame() { m_DrawFrame = true; }
     bool NeedsCull() const { return HasQueuedFrames() || (m_NewFrameRequested && !m_DrawFrame); }
     bool HasQueuedFrames() const { return !m_QueuedFrames.empty(); }
     void ClearPendingLists();

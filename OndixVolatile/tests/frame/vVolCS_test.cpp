@@ -116,7 +116,7 @@ TEST_F(vVolCSTest, DrawsFramesInTheOrderInWhichTheyWereCulled) {
 
     // Who can't wait gets the new one at once.
     m_CS->Invalidate();
-    m_CS->SetQueuedFramesOnly();
+    m_CS->DrawInSameFrame();
     EXPECT_FALSE(m_CS->NeedsCull());
     EXPECT_EQ(Request(), 5u);
 
