@@ -24,6 +24,7 @@
 #include <string>
 #include <vector>
 
+#include "cameras/vNECameraViewsUpdaters.h"
 #include "engine/vNEDecalPrimitive.h"
 #include "engine/vNESemantics.h"
 #include "geometry/vSharedBuffers.h"
@@ -31,7 +32,6 @@
 #include "textures/vNEProceduralTexture.h"
 #include "textures/vNETexture.h"
 #include "vNESettings.h"
-#include "views/vNECameraViewsUpdaters.h"
 
 namespace {
 

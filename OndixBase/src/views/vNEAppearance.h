@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <map>
 
-#include "views/vNESharedRenderMatrix.h"
+#include "cameras/vNESharedRenderMatrix.h"
 
 class KelColorMap;
 class KelGraphicMaterial;

@@ -12,6 +12,7 @@
 #include <string>
 #include <string_view>
 
+#include "cameras/vNECameraSet.h"
 #include "environment/vNEClipMapLayers.h"
 #include "environment/vNEClippingVolumeCache.h"
 #include "environment/vNEIBLRecords.h"
@@ -20,7 +21,6 @@
 #include "model/vNEPassSystemUpdater.h"
 #include "scene/vDirectScene.h"
 #include "views/vNEAppearance.h"
-#include "views/vNECameraSet.h"
 #include "views/vNEViewpointDesc.h"
 
 class Kel3DViewpoint;
@@ -162,7 +162,7 @@ private:
     static void InvalidateRepDrawables(KelRep& rep, bool (*accepts)(const KelRep&));
     static bool IsSurfacicRepWithEdges(const KelRep& rep);
 
-    // vNEViewpointRefresh.cpp: the steps of a refresh
+    // vNEViewpoint_Refresh.cpp: the steps of a refresh
     void _StartFrame(const KelSupport& support, uint32_t frameIndex);
     void _RestartAccumulation(const KelSupport& support);
     void _RefreshSceneBoundingElements(const KelSupport& support);
@@ -177,7 +177,7 @@ private:
     void _RefreshShadowCameras(const KelSupport& support);
     void _RefreshClippingShapes();
 
-    // vNEViewpointSize.cpp
+    // vNEViewpoint_Size.cpp
     void _RefreshSize(const KelSupport& support);
     vPlace _ReadPlace(const KelSupport& support) const;
     // Tells the shaders, and clips the viewport to the sub-support.
@@ -185,12 +185,12 @@ private:
     void _Refresh2DClipping(const KelSupport& support);
     void _RefreshResolution(const KelSupport& support);
 
-    // vNEViewpointRayTracing.cpp
+    // vNEViewpoint_RayTracing.cpp
     void _RefreshRayTracing(const KelSupport& support);
     void _RefreshRayTracingSettings(const KelSupport& support);
     RTXAlgoProperties _ComputeRTXAlgoProperties(const KelSupport& support, bool isStatic) const;
 
-    // vNEViewpointPassSystem.cpp. The effective support is the window that really shows the picture.
+    // vNEViewpoint_PassSystem.cpp. The effective support is the window that really shows the picture.
     void _RefreshPassSytem(KelSupport& effectiveSupport, const KelSupport& support, uint32_t renderBuffer,
                            vTextureResource* target);
     void _CheckPassSystemRequests(const KelSupport& support);
@@ -200,7 +200,7 @@ private:
     void _UpdateRuntime(uint32_t renderBuffer);
     void _FollowNewPassSystem();
 
-    // vNEViewpointCameras.cpp
+    // vNEViewpoint_Cameras.cpp
     void _UpdateCameras(const KelSupport& support);
     void _RefreshInteraction(const KelSupport& support);
     void _RefreshScales(const KelSupport& support);
@@ -217,7 +217,7 @@ private:
     std::shared_ptr<vPassThroughContext> _CreateWallContext(const KelSupport& support, bool isSinglePass,
                                                             uint32_t views, uint8_t modeFlag) const;
 
-    // vNEViewpointAppearance.cpp
+    // vNEViewpoint_Appearance.cpp
     void _RefreshAppearance(const KelSupport& support);
     void _ReadFirstAppearance(const KelSupport& support);
     void _ReadMainAppearance(vNEAppearance& out, const KelSupport& support) const;
@@ -233,7 +233,7 @@ private:
     // drawing.
     static bool _IsRenderingStyleObserved();
 
-    // vNEViewpointScene.cpp
+    // vNEViewpoint_Scene.cpp
     void _RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged);
     void _SuspendObservation(const KelSupport& support);
     void _RefreshScene();
@@ -241,7 +241,7 @@ private:
     void _SelectScenePasses();
     void _RunPasses(vNEPassFilter::EType filter, bool run);
 
-    // vNEViewpointDraw.cpp
+    // vNEViewpoint_Draw.cpp
     // Number of a group of passes; one that doesn't exist draws nothing.
     uint32_t _ChoosePass(const KelSupport& support) const;
     bool _IsDrawingDeferred(const KelSupport& support) const;

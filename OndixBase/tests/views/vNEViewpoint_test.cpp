@@ -22,7 +22,7 @@
 
 #include <functional>
 
-#include "views/vNEHaltonJitter.h"
+#include "cameras/vNEHaltonJitter.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {

@@ -4,10 +4,10 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
+#include "cameras/vNECameraSet.h"
 #include "factory/vNEBackgroundPasses.h"
 #include "model/vNEPassSystemUpdater.h"
 #include "techniques/vNESkyEffects.h"
-#include "views/vNECameraSet.h"
 
 namespace {
 

@@ -10,10 +10,10 @@
 
 #include <limits>
 
+#include "cameras/vNECameraSet.h"
 #include "engine/vNEDefaultResources.h"
 #include "render/vVolRenderGuards.h"
 #include "vid/vVidDirectRenderer.h"
-#include "views/vNECameraSet.h"
 #include "views/vNEViewpointRenderData.h"
 
 const KelMetaClass* vVolRender::MetaObject() {

@@ -1,9 +1,9 @@
-#include "views/vNECameraFrustum.h"
+#include "cameras/vNECameraFrustum.h"
 
 #include <Kiln/vCamera.h>
 
+#include "cameras/vNECameraSet.h"
 #include "vNEMath.h"
-#include "views/vNECameraSet.h"
 
 using vMatrix = ONK::vTMatrix44<double>;
 

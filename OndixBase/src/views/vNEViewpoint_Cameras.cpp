@@ -16,12 +16,12 @@
 #include <cmath>
 #include <utility>
 
+#include "cameras/vNECameraViewsUpdaters.h"
+#include "cameras/vNEHaltonJitter.h"
+#include "cameras/vNEIdentityContext.h"
+#include "cameras/vNESensorEmulationContext.h"
+#include "cameras/vNEVPAlgoContext.h"
 #include "vNEMath.h"
-#include "views/vNECameraViewsUpdaters.h"
-#include "views/vNEHaltonJitter.h"
-#include "views/vNEIdentityContext.h"
-#include "views/vNESensorEmulationContext.h"
-#include "views/vNEVPAlgoContext.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEViewpointRenderData.h"
 

@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "views/vNECameraViewInfo.h"
+#include "cameras/vNECameraViewInfo.h"
 
 // Asks the host's virtual-reality algorithms, one per root view, for the latest place of the viewer's eyes.
 // The viewpoint makes one for each request while its support is driven by such algorithms.

@@ -1,4 +1,4 @@
-#include "views/vNEIdentityContext.h"
+#include "cameras/vNEIdentityContext.h"
 
 #include <OndixKernel/vProfiler.h>
 

@@ -1,4 +1,4 @@
-#include "views/vNECameraViewInfo.h"
+#include "cameras/vNECameraViewInfo.h"
 
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>

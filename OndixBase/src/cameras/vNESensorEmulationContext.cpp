@@ -1,8 +1,8 @@
-#include "views/vNESensorEmulationContext.h"
+#include "cameras/vNESensorEmulationContext.h"
 
 #include <OndixKernel/vProfiler.h>
 
-#include "views/vNEMatrixSet.h"
+#include "cameras/vNEMatrixSet.h"
 
 void vNESensorEmulationContext::_Initialize() {
     m_Sensor->Initialize(GetRootViewsCount(), GetViewsPerPass());

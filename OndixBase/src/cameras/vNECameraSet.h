@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "views/vNECameraEntry.h"
-#include "views/vNECameraViewInfo.h"
+#include "cameras/vNECameraEntry.h"
+#include "cameras/vNECameraViewInfo.h"
 
 class KelSupport;
 class KelViewpoint;

@@ -1,4 +1,4 @@
-#include "views/vNECameraSet.h"
+#include "cameras/vNECameraSet.h"
 
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/KelRep.h>
@@ -8,8 +8,8 @@
 
 #include <algorithm>
 
-#include "views/vNECameraComputer.h"
-#include "views/vNECameraFrustum.h"
+#include "cameras/vNECameraComputer.h"
+#include "cameras/vNECameraFrustum.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "views/vNECameraSet.h"
+#include "cameras/vNECameraSet.h"
 
 namespace {
 

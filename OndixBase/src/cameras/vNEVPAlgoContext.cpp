@@ -1,4 +1,4 @@
-#include "views/vNEVPAlgoContext.h"
+#include "cameras/vNEVPAlgoContext.h"
 
 #include <Kiln/vCamera.h>
 #include <Kiln/vPassThroughFactory.h>
@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "views/vNECameraFrustum.h"
+#include "cameras/vNECameraFrustum.h"
 
 namespace {
 

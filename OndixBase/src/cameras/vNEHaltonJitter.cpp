@@ -1,4 +1,4 @@
-#include "views/vNEHaltonJitter.h"
+#include "cameras/vNEHaltonJitter.h"
 
 #include <algorithm>
 #include <cmath>

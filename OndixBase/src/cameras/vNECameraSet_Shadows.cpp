@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "views/vNECameraSet.h"
+#include "cameras/vNECameraSet.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpointRenderData.h"
 

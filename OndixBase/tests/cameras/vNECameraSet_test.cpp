@@ -1,4 +1,4 @@
-#include "views/vNECameraSet.h"
+#include "cameras/vNECameraSet.h"
 
 #include <Arbor/CustomPassManager.h>
 #include <Arbor/Kel2DViewpoint.h>

@@ -1,13 +1,13 @@
-#include "views/vNECameraViewsUpdaters.h"
+#include "cameras/vNECameraViewsUpdaters.h"
 
 #include <Arbor/CustomPassManager.h>
 #include <Kiln/vPassThroughFactory.h>
 #include <gtest/gtest.h>
 
-#include "views/vNECameraEntry.h"
-#include "views/vNEIdentityContext.h"
-#include "views/vNESensorEmulationContext.h"
-#include "views/vNEVPAlgoContext.h"
+#include "cameras/vNECameraEntry.h"
+#include "cameras/vNEIdentityContext.h"
+#include "cameras/vNESensorEmulationContext.h"
+#include "cameras/vNEVPAlgoContext.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "views/vNECameraViewsUpdaters.h"
+#include "cameras/vNECameraViewsUpdaters.h"
 
 #include <Arbor/CustomPassManager.h>
 #include <Kiln/vCamera.h>
@@ -9,9 +9,9 @@
 #include <utility>
 #include <vector>
 
-#include "views/vNECameraEntry.h"
-#include "views/vNECameraFrustum.h"
-#include "views/vNEMatrixSet.h"
+#include "cameras/vNECameraEntry.h"
+#include "cameras/vNECameraFrustum.h"
+#include "cameras/vNEMatrixSet.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "views/vNECameraComputer.h"
+#include "cameras/vNECameraComputer.h"
 
 #include <Arbor/CustomPassManager.h>
 #include <Arbor/Kel2DViewpoint.h>
@@ -10,9 +10,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "views/vNECameraEntry.h"
-#include "views/vNECameraFrustum.h"
-#include "views/vNECameraSet.h"
+#include "cameras/vNECameraEntry.h"
+#include "cameras/vNECameraFrustum.h"
+#include "cameras/vNECameraSet.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "views/vNECameraEntry.h"
+#include "cameras/vNECameraEntry.h"
 
 vNECameraEntry::~vNECameraEntry() {
     if (m_Camera && m_Camera->m_BuildData == &m_BuildData) {
