@@ -55,7 +55,9 @@ struct RurQualityData {
 
 // How a support draws at a lower resolution and scales the picture up.
 struct RurDownsamplingInfo {
-    uint32_t m_Mode = 0;  // 0 none, 1 Lanczos, 2 plain draw, 3 blit, 4 DLSS
+    enum EMode : uint32_t { eNone, eLanczos, ePlainDraw, eBlit, eDLSS };
+
+    uint32_t m_Mode = eNone;
     float m_ScaleFactor = 1.0f;
     uint32_t m_DLSSValue = 0;
     bool m_Sharpness = false;

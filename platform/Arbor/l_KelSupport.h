@@ -83,7 +83,7 @@ struct l_KelSupportSettings {
     int m_StayReadyForSprite = 0;
     bool m_GPGPUOnlyDraw = false;
     int m_LargeAsmComposition = 0;  // 0 none, 1, 2 composition
-    int m_LargeAsmStep = 0;         // 0, 2, 3, 4
+    int m_LargeAsmStep = 0;         // l_KelSupport::ELargeAsmStep
 
     // kind and switches
     int m_CIDSupportType = 0;  // 0 ordinary, 1, others
@@ -190,6 +190,7 @@ public:
     void ClearDebugTexture() {}
     // Which consumers have seen the latest change of the support; the host side lowers all flags with each
     // change.
+    enum EConsumer : unsigned { eFrame = 0, eLights = 3, eViewpoints = 7, eScene = 9, eSprites = 10 };
     bool GetUpToDateFlag(unsigned flag) const { return flag < m_UpToDate.size() && m_UpToDate[flag]; }
     void SetUpToDateFlag(unsigned flag);
     void ClearUpToDateFlags() { m_UpToDate.reset(); }
@@ -209,6 +210,8 @@ public:
     int GetStayReadyForSpriteFlag() const { return m_Settings.m_StayReadyForSprite; }
     bool IsGPGPUOnlyDrawActivated() const { return m_Settings.m_GPGPUOnlyDraw; }
     int GetLargeAsmRenderComposition() const { return m_Settings.m_LargeAsmComposition; }
+    // The pictures that a large assembly is drawn in, one after the other.
+    enum ELargeAsmStep { eNoLargeAsm = 0, eLargeAsmInit = 2, eLargeAsmDraw = 3, eLargeAsmFinal = 4 };
     int GetLargeAsmRenderStep() const { return m_Settings.m_LargeAsmStep; }
 
     // kind and switches

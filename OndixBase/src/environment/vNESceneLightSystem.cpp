@@ -165,7 +165,7 @@ void vNESceneLightSystem::_UpdateShadowLights(const std::vector<vNELightRecord*>
 void vNESceneLightSystem::_SelectShadowPasses(vNEViewpointRenderData& data, const KelSupport& support,
                                               KelViewpoint& viewpoint, const vNEShadows& shadows) {
     const l_KelSupport& letter = *support.GetLetter();
-    if (!letter.GetUpToDateFlag(3)) {
+    if (!letter.GetUpToDateFlag(l_KelSupport::eLights)) {
         DirtifyLightsAndSprites();
     }
     const RurQualityData& quality = letter.GetCurrentQuality(!letter.IsDynamicMode());

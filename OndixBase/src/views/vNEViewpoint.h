@@ -111,8 +111,7 @@ private:
     using vSize = vNECameraViewInfo::vSize;
 
     static constexpr uint32_t s_NoRequest = UINT32_MAX;
-    static constexpr uint32_t s_DLSSDownsampling = 4;  // mode of the support's downsampling
-    static constexpr uint32_t s_DLSSFeature = 0;       // of the back end
+    static constexpr uint32_t s_DLSSFeature = 0;  // of the back end
 
     // Where the viewpoint draws, in pixels with y up.
     struct vPlace {

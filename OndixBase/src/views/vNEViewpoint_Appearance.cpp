@@ -137,7 +137,7 @@ void vNEViewpoint::_ReadMainAppearance(vNEAppearance& out, const KelSupport& sup
     }
     out.m_AlternateRepVisu = letter.IsAlternateRepVisuActivated();
     out.m_TextureLodBias =
-        letter.GetDownsamplingInfo().m_Mode == s_DLSSDownsampling
+        letter.GetDownsamplingInfo().m_Mode == RurDownsamplingInfo::eDLSS
             ? GetTextureLodBias(m_RenderData->m_RenderSize[0], m_RenderData->m_ViewportSize[0])
             : 0.0f;
 }

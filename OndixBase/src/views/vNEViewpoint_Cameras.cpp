@@ -157,7 +157,7 @@ void vNEViewpoint::_RefreshJitter(const KelSupport& support) {
         return;
     }
     uint32_t period = 0;
-    if (letter.GetDownsamplingInfo().m_Mode == s_DLSSDownsampling) {
+    if (letter.GetDownsamplingInfo().m_Mode == RurDownsamplingInfo::eDLSS) {
         period = GetDLSSJitterPeriod(
             std::max(width / static_cast<float>(renderWidth), height / static_cast<float>(renderHeight)));
     } else if (letter.GetCurrentQuality(!letter.IsDynamicMode()).m_PostAntiAliasingMode == 2) {

@@ -113,11 +113,11 @@ uint32_t vNEViewpoint::_ChoosePass(const KelSupport& support) const {
         switch (composition == 1 ? letter.GetLargeAsmRenderStep() : -1) {
             case -1:
                 return getId(vTechnique::eStatic);
-            case 2:
+            case l_KelSupport::eLargeAsmInit:
                 return getId(vTechnique::eLargeAsmInit);
-            case 3:
+            case l_KelSupport::eLargeAsmDraw:
                 return getId(vTechnique::eLargeAsmDraw);
-            case 4:
+            case l_KelSupport::eLargeAsmFinal:
                 return getId(vTechnique::eLargeAsmFinal);
             default:
                 return 0;

@@ -91,7 +91,7 @@ void vNEViewpoint::_RestartAccumulation(const KelSupport& support) {
     motion =
         m_RenderData->m_DeferredFrameIndex == 0 ? 1.0f : std::max(motion - occlusion.m_MotionDecay, 0.0f);
 
-    if (m_IsMain3D && !support.GetLetter()->GetUpToDateFlag(9)) {
+    if (m_IsMain3D && !support.GetLetter()->GetUpToDateFlag(l_KelSupport::eScene)) {
         InvalidateScene();
     }
     if (std::exchange(m_FullRefresh, false) || (occlusion.m_Flags & RurRTAOInfo::eRestartEveryFrame)) {
@@ -172,7 +172,8 @@ void vNEViewpoint::_RefreshSupportSettings(const KelSupport& support) {
         std::ranges::copy(settings.m_RenderBlocks[i], shadow.m_ShadowSettings.m_Blocks[i].begin());
     }
     shadow.m_ShadowFlagA = settings.m_RenderFlags[0];
-    shadow.m_ShadowFlagB = letter.GetLargeAsmRenderStep() == 0 ? settings.m_RenderFlags[1] : 0;
+    shadow.m_ShadowFlagB =
+        letter.GetLargeAsmRenderStep() == l_KelSupport::eNoLargeAsm ? settings.m_RenderFlags[1] : 0;
 
     if (const KelRurInfiniteEnvironment* const environment = letter.GetResultInfEnv()) {
         static const KelString s_CloudSpeed("GLOBE_CloudSpeed");
@@ -259,7 +260,7 @@ void vNEViewpoint::RefreshLighting(const KelSupport& support) {
 
 void vNEViewpoint::_RefreshShadowCameras(const KelSupport& support) {
     const int step = support.GetLetter()->GetLargeAsmRenderStep();
-    if (m_Shadows && step != 3 && step != 4) {
+    if (m_Shadows && step != l_KelSupport::eLargeAsmDraw && step != l_KelSupport::eLargeAsmFinal) {
         m_Cameras.UpdateShadowCameras(support, *m_RenderData, *m_Shadows);
     }
 }

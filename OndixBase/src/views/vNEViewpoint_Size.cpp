@@ -128,7 +128,7 @@ void vNEViewpoint::_RefreshResolution(const KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
     const RurDownsamplingInfo info = letter.GetDownsamplingInfo();
     const bool isDLSSActive =
-        info.m_Mode == s_DLSSDownsampling && _IsSupported(vCapabilitiesManager::eDLSSAlgorithm);
+        info.m_Mode == RurDownsamplingInfo::eDLSS && _IsSupported(vCapabilitiesManager::eDLSSAlgorithm);
     if (isDLSSActive != std::exchange(m_DLSSActive, isDLSSActive)) {
         isDLSSActive ? vBackendManager::RequestFeature(s_DLSSFeature)
                      : vBackendManager::UnrequestFeature(s_DLSSFeature);

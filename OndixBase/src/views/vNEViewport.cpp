@@ -106,7 +106,8 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
         }
         letter.SetGlobalClippingPlanesChanged(0);
     }
-    letter.CheckSprites(!letter.GetUpToDateFlag(10) && letter.GetHighlightRendering(0).m_Mode == 1);
+    letter.CheckSprites(!letter.GetUpToDateFlag(l_KelSupport::eSprites) &&
+                        letter.GetHighlightRendering(0).m_Mode == 1);
     if (KelRurSupportRayTracer* const rayTracer = letter.GiveSupportRayTracer()) {
         rayTracer->UpdateVpList(&support);
         if (letter.IsDynamicMode() && std::exchange(m_IsRayTracerResetPending, false)) {
@@ -125,7 +126,7 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
     if (!m_AreUploadsDeferred) {
         _Upload();
     }
-    for (const unsigned consumer : {9, 3, 7}) {
+    for (const unsigned consumer : {l_KelSupport::eScene, l_KelSupport::eLights, l_KelSupport::eViewpoints}) {
         letter.SetUpToDateFlag(consumer);
     }
     for (const auto& viewpoint : m_Viewpoints) {
@@ -195,8 +196,8 @@ void vNEViewport::EndRenderRequest(KelSupport& support) {
     for (const auto& viewpoint : m_Viewpoints) {
         viewpoint->SetSpritesUpToDate();
     }
-    support.GetLetter()->SetUpToDateFlag(0);
-    support.GetLetter()->SetUpToDateFlag(10);
+    support.GetLetter()->SetUpToDateFlag(l_KelSupport::eFrame);
+    support.GetLetter()->SetUpToDateFlag(l_KelSupport::eSprites);
     support.SetUpdateSpritesMapsFlag(0);
     if (m_AreUploadsDeferred) {
         _Upload();

@@ -42,7 +42,7 @@ protected:
         l_KelSupportSettings& settings = m_Support.GetLetter()->m_Settings;
         settings.m_StaticQuality.m_ShadowMapsAllowed = 1;
         settings.m_StaticQuality.m_GroundShadowsAllowed = 1;
-        m_Support.GetLetter()->SetUpToDateFlag(3);
+        m_Support.GetLetter()->SetUpToDateFlag(l_KelSupport::eLights);
     }
 
     RepRef AddRep(uint32_t type = Kel3DLightSourceRep::eDirectional) {

@@ -159,7 +159,7 @@ struct vNEAlgoProperties {
     enum EXRMode : uint32_t { XROther = 1, XROpenXR = 2, XRSLI = 4 };
     uint32_t XRMode = 0;             // bits
     bool ResolutionDiffers = false;  // the scene is drawn at another resolution than the output
-    uint32_t DownsamplingMode = 0;   // 4 is DLSS
+    uint32_t DownsamplingMode = 0;   // RurDownsamplingInfo::EMode
     uint32_t PostAAMode = 0;         // 0 none, 1 FXAA, 2 TAA
     uint32_t FXAAQuality = 1;        // 0 fast to 3 extreme
 

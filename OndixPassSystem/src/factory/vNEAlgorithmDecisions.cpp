@@ -190,7 +190,7 @@ void vNEAlgorithmDecisions::_DecideSamples(const vInput& input) {
     m_Algo.DownsamplingMode = input.m_Letter.GetDownsamplingInfo().m_Mode;
     m_Algo.FXAAQuality = quality.m_FXAAQuality;
     // DLSS smooths by itself.
-    if (m_Algo.DownsamplingMode != 4) {
+    if (m_Algo.DownsamplingMode != RurDownsamplingInfo::eDLSS) {
         m_Algo.PostAAMode = quality.m_PostAntiAliasingMode;
         m_Algo.PerSampleAO = quality.m_PerSampleAO != 0;
         if (!input.IsActivated(KelRurAlgo::eOneSample)) {
@@ -222,8 +222,8 @@ void vNEAlgorithmDecisions::_DecideMotionBlur(const vInput& input) {
 
 void vNEAlgorithmDecisions::_DecideResolution() {
     const auto& [width, height] = m_Settings.m_RenderResolution;
-    m_Algo.ResolutionDiffers =
-        m_Settings.m_ViewportSize != m_Settings.m_RenderResolution || m_Algo.DownsamplingMode == 4;
+    m_Algo.ResolutionDiffers = m_Settings.m_ViewportSize != m_Settings.m_RenderResolution ||
+                               m_Algo.DownsamplingMode == RurDownsamplingInfo::eDLSS;
     m_Targets.m_ResolutionSuffix.clear();
     if (m_Algo.ResolutionDiffers) {
         char suffix[64];
@@ -463,7 +463,9 @@ void vNEAlgorithmDecisions::_ComputeRequiredMaps() {
     require(m_Algo.LogDepth && m_Algo.ZFightRemoval, {ZMapCopy});
     require(m_Algo.Decals, {NormalMapHDR, UVMap});
     require(m_Algo.GPUPicking, {GPUPickingMap});
-    require(m_Algo.PostAAMode == 2 || m_Algo.DownsamplingMode == 4 || m_Algo.MotionBlur, {MotionVectorMap});
+    require(
+        m_Algo.PostAAMode == 2 || m_Algo.DownsamplingMode == RurDownsamplingInfo::eDLSS || m_Algo.MotionBlur,
+        {MotionVectorMap});
     require(m_Algo.SSAO || m_Algo.VoxelAO || m_Algo.FragmentDepthOffset, {NormalMap});
     require(m_Algo.VoxelAO, {VoxelMap});
     require(m_Algo.RayTracedEffects, {WorldPosMap, NormalMap});

@@ -109,7 +109,7 @@ void vNEBackgroundPasses::_DrawBackgroundElements() {
     if (m_Stacks._IsConicProjection()) {
         pass.SetShaderOption("PROJECTION_CONIC", 1);
     }
-    if (m_Algo.DownsamplingMode == 4) {
+    if (m_Algo.DownsamplingMode == RurDownsamplingInfo::eDLSS) {
         pass.SetShaderOption("MOTION_VECTOR_INFINITE", 1);
     }
     const int32_t view = m_State.m_Eye == vNEFrameState::eMono ? std::max(m_State.m_View, 0)

@@ -26,8 +26,7 @@ using EFilter = vNEFilter::EType;
 
 constexpr uint32_t s_Inverted = 1;  // mode
 constexpr uint32_t s_MaxLevel = 256;
-constexpr uint32_t s_DLSS = 4;  // downsampling mode
-constexpr uint32_t s_TAA = 2;   // smoothing of the finished picture
+constexpr uint32_t s_TAA = 2;  // smoothing of the finished picture
 constexpr const char* s_MultiColor = "MultiColorHighlight";
 
 constexpr KelRurColorf s_NoElement{1, 0, 0, 1};
@@ -200,7 +199,7 @@ void vNEHighlight::_DrawPolite(const vKind& kind) {
 }
 
 float vNEHighlight::_GetViewportRatio() const {
-    if (!m_Algo.ResolutionDiffers && m_Algo.DownsamplingMode != s_DLSS) {
+    if (!m_Algo.ResolutionDiffers && m_Algo.DownsamplingMode != RurDownsamplingInfo::eDLSS) {
         return 1.0f;
     }
     const auto getRatio = [&](size_t axis) {
@@ -289,7 +288,7 @@ std::array<vNEScope, 2> vNEHighlight::_PushNeighborhoodOptions(float viewportRat
     enum ENeighborhood : uint16_t { eNone, eOfMap, eOfPicture };
     ENeighborhood mode = eNone;
     float distance = 0;
-    const bool isDLSS = m_Algo.DownsamplingMode == s_DLSS;
+    const bool isDLSS = m_Algo.DownsamplingMode == RurDownsamplingInfo::eDLSS;
     if (viewportRatio > 1) {
         mode = eOfMap;
         distance = (isDLSS ? viewportRatio : viewportRatio * 0.5f) + 1;
