@@ -1,9 +1,7 @@
 #include "Scene.h"
 
 #include <Arbor/KelDrawRender.h>
-#include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelPooledDisplayList.h>
-#include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
@@ -26,8 +24,6 @@ public:
 }  // namespace
 
 Scene::Scene() {
-    KelVizStaticCodeExtensionDictionary::Register(KelRep::MetaObject(), vIDrawable::MetaObject(),
-                                                  new KelMeshDrawable);
     _AddPyramid();
     _AddLight();
     m_Viewpoint->SetMain3DViewpoint(1);

@@ -277,10 +277,19 @@ Kel3DBoundingSphere Kel3DViewpoint::GetBoundingSphere() const {
     if (m_Bag) {
         sphere = m_Bag->GetBoundingSphere();
     }
-    for (const KelRep* rep : GetRepList()) {
-        if (rep->Is3D() && rep->IsValid()) {
-            sphere += rep->GetBoundingSphere();
+    const auto add = [&sphere](const KelRep& rep) {
+        if (rep.Is3D() && rep.IsValid()) {
+            sphere += rep.GetPlacedBoundingSphere();
         }
+    };
+    for (const RepList which : {eReps, eOnTop}) {
+        for (const KelRep* rep : GetRepList(which)) {
+            add(*rep);
+        }
+    }
+    // The scene below the first one is the engine's to count.
+    for (uint32_t i = 1; const KelRep* const root = GetRootRep(i); ++i) {
+        add(*root);
     }
     return sphere;
 }

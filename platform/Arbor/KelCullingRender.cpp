@@ -1,7 +1,22 @@
+#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelCullingRender.h>
+#include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
-#include <Arbor/KelRep.h>
 #include <Arbor/KelViewpoint.h>
+#include <Arbor/KelVizBasePathElementRep.h>
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+using Entry = KelPooledDisplayList::Entry;
+
+Entry MakeStateEntry(std::function<void(KelDrawRender&)> call) {
+    return {.m_Call = std::move(call), .m_IsDraw = false};
+}
+
+}  // namespace
 
 const KelMetaClass* KelRepRender::MetaObject() {
     static const KelMetaClass meta("KelRepRender", KelRender::MetaObject());
@@ -18,15 +33,63 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
         KelDisplayListPool* pool = viewpoint->GetDisplayListPool();
         auto displayList = pool ? pool->Take() : std::make_unique<KelPooledDisplayList>();
         for (const KelRep* rep : viewpoint->GetRepList()) {
-            _Cull(*rep, *displayList);
+            _CullListed(*rep, *displayList);
+        }
+        // The first one is retained.
+        for (uint32_t i = 1; const KelRep* const root = viewpoint->GetRootRep(i); ++i) {
+            _CullListed(*root, *displayList);
         }
         viewpoint->AddFilledDisplayList(displayList.release());
     }
 }
 
-void KelCullingRender::_Cull(const KelRep& rep, KelPooledDisplayList& displayList) const {
-    rep.FillDisplayList(displayList);
-    for (const KelRep* child : rep.GetChildren()) {
-        _Cull(*child, displayList);
+void KelCullingRender::_CullListed(const KelRep& rep, KelPooledDisplayList& displayList) const {
+    if (const auto* const element = KelSysDynamicCast<KelVizBasePathElementRep>(&rep)) {
+        const KelRep* last = nullptr;
+        Place above;
+        for (const KelRep* const next : element->GetPath().m_Reps) {
+            if (last != nullptr) {
+                above = std::make_shared<KelCulledPlace>(*last, above, m_HighlightOnHidden != 0);
+            }
+            last = next;
+        }
+        if (last != nullptr && !element->IsInvalidDraw()) {
+            _Cull(*last, above, displayList);
+        }
+        return;
     }
+    _ForEachPlaceAbove(rep, [&](const Place& above) { _Cull(rep, above, displayList); });
+}
+
+void KelCullingRender::_ForEachPlaceAbove(const KelRep& rep,
+                                          const std::function<void(const Place&)>& function) const {
+    bool isHeld = false;
+    rep.ForEachParent([&](const KelRep& parent) {
+        isHeld = true;
+        _ForEachPlaceAbove(parent, [&](const Place& above) {
+            function(std::make_shared<KelCulledPlace>(parent, above, m_HighlightOnHidden != 0));
+        });
+    });
+    if (!isHeld) {
+        function(nullptr);
+    }
+}
+
+void KelCullingRender::_Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const {
+    const Place place = std::make_shared<KelCulledPlace>(rep, above, m_HighlightOnHidden != 0);
+    std::array<size_t, eDLElementTypeCount> counts;
+    std::ranges::transform(displayList.m_Entries, counts.begin(), &std::vector<Entry>::size);
+    displayList.m_Place = place;
+    rep.FillDisplayList(displayList);
+    displayList.m_Place = nullptr;
+    for (size_t type = 0; type < counts.size(); ++type) {
+        std::vector<Entry>& entries = displayList.m_Entries[type];
+        if (entries.size() != counts[type]) {
+            entries.insert(
+                entries.begin() + static_cast<ptrdiff_t>(counts[type]),
+                MakeStateEntry([place](KelDrawRender& render) { render.PushMatrix(place->GetMatrix()); }));
+            entries.push_back(MakeStateEntry([](KelDrawRender& render) { render.PopMatrix(&render); }));
+        }
+    }
+    rep.ForEachChild([&](const KelRep& child) { _Cull(child, place, displayList); });
 }

@@ -1,11 +1,15 @@
 #pragma once
 #include <Arbor/KelRepRender.h>
 
+#include <functional>
+#include <memory>
+
+class KelCulledPlace;
 class KelRep;
 struct KelPooledDisplayList;
 
-// Fills the display lists of viewpoints with what their reps draw anew each frame. Runs on the culling
-// thread.
+// Fills the display lists of viewpoints with what their reps draw anew each frame. A rep that stands
+// somewhere in the scene graph is drawn there. Runs on the culling thread.
 class KelCullingRender : public KelRepRender {
 public:
     using KelRepRender::KelRepRender;
@@ -23,7 +27,11 @@ public:
     uint32_t m_PreHighlightFlag = 0;
 
 private:
-    void _Cull(const KelRep& rep, KelPooledDisplayList& displayList) const;
+    using Place = std::shared_ptr<const KelCulledPlace>;  // null: nothing holds the rep
+
+    void _CullListed(const KelRep& rep, KelPooledDisplayList& displayList) const;
+    void _Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const;
+    void _ForEachPlaceAbove(const KelRep& rep, const std::function<void(const Place&)>& function) const;
 
     int m_EnableVDrawInfo = 0;
 };

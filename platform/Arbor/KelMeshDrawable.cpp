@@ -3,6 +3,7 @@
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/KelReference.h>
 
+#include <algorithm>
 #include <memory>
 
 namespace {
@@ -16,6 +17,14 @@ std::unique_ptr<vExtIDrawable::VisuBufferFactory> CreateFactory(KelRep& rep) {
 }
 
 }  // namespace
+
+KelMeshDrawable::~KelMeshDrawable() {
+    for (const auto& [key, drawing] : m_Drawings) {
+        if (KelRep* const rep = drawing.m_Rep.Get()) {
+            vIDrawable::DropDrawableData(rep);
+        }
+    }
+}
 
 void KelMeshDrawable::DropDrawableData(KelRep* rep) {
     vIDrawable::DropDrawableData(rep);
@@ -32,6 +41,9 @@ void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDr
         Drawing& drawing = m_Drawings[rep];
         drawing.m_Rep.Set(rep);
         KelDrawMesh(*mesh, *factory, drawing.m_DrawInfo);
+        drawing.m_Ring.GetHolder(-1)->Borrow(10)->m_DrawInfos.assign(
+            std::max<size_t>(rep->m_Instances.m_Matrices.size(), 1), &drawing.m_DrawInfo);
+        rep->m_CompositeRing = &drawing.m_Ring;
     }
     vIDrawable::ComputeDrawInformation(rep, instance, drawInfo);
 }

@@ -1,15 +1,18 @@
 #pragma once
 #include <Arbor/KelRep.h>
+#include <Arbor/KelRepDrawInfoServices.h>
 #include <Arbor/vDrawInformation.h>
 #include <Arbor/vIDrawable.h>
 
 #include <unordered_map>
 
 // A drawable for hosts whose scene is made of meshes: draws each one when the renderer first asks for it, and
-// anew after its data was dropped, as an engine stop does. Registered for KelRep it serves all other reps
-// too.
+// anew after its data was dropped, as an engine stop does. It serves all other reps too: the engine registers
+// one for KelRep when it starts, unless the host has its own.
 class KelMeshDrawable : public vIDrawable {
 public:
+    ~KelMeshDrawable() override;
+
     void DropDrawableData(KelRep* rep) override;
     // What there is to draw of a mesh is only computed on demand.
     bool UsesDrawInformation(uint32_t /*viewMode*/) override { return false; }
@@ -19,6 +22,7 @@ private:
     struct Drawing {
         vCycleBreakerWeakRefPointer m_Rep;
         vDrawInformation m_DrawInfo;
+        KelCompositeRing m_Ring;  // the engine's road to what it may unload
     };
     void _ForgetDeadReps();
 

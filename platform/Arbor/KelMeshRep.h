@@ -53,6 +53,17 @@ public:
     // each strip and each fan.
     std::vector<const KelMeshIndices*> GetIndices(vIDrawInfoStream::PrimitiveKind kind) const;
 
+    // Without a sphere set by the host, that of the positions.
+    const Kel3DBoundingSphere& GetOwnBoundingSphere() const override;
+    // Draws the mesh as the retained scene does, with the colour and the material of its features.
+    void FillDisplayList(KelPooledDisplayList& displayList) const override;
+
 protected:
     KelMeshRep() = default;
+    bool _HasGeometry() const override { return true; }
+
+private:
+    // As long as they are the same, the sphere is known.
+    mutable const float* m_SpherePositions = nullptr;
+    mutable Kel3DBoundingSphere m_PositionSphere;
 };

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+class KelCulledPlace;
 class KelDrawRender;
 
 // What kind of elements a part of a display list holds. The numbers order the drawing and are fixed.
@@ -43,6 +44,8 @@ struct KelPooledDisplayList {
     };
 
     std::array<std::vector<Entry>, eDLElementTypeCount> m_Entries;
+    // That of the rep whose entries are being added. Its matrix holds for them without their doing.
+    std::shared_ptr<const KelCulledPlace> m_Place;
 
     void Clear() {
         for (auto& entries : m_Entries) {

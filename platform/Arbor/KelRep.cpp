@@ -1,14 +1,29 @@
+#include <Arbor/KelProjection.h>
 #include <Arbor/KelRep.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <OndixKernel/vLog.h>
+
+#include <algorithm>
+#include <set>
+#include <utility>
 
 namespace {
 
-std::atomic<uint64_t> s_GraphVersion{1};
+constexpr uint32_t kBoundsBlock = 256;
+
+Kel3DBoundingSphere Transform(const Kel4x4Matrix& matrix, const Kel3DBoundingSphere& sphere) {
+    if (!sphere.IsFinite()) {
+        return sphere;
+    }
+    const double scale =
+        std::max({matrix.GetScaleAlongAxis(0), matrix.GetScaleAlongAxis(1), matrix.GetScaleAlongAxis(2)});
+    Kel3DBoundingSphere moved(KelProjection::Transform(matrix, sphere.GetCenter()),
+                              static_cast<float>(sphere.GetRadius() * scale));
+    moved.SetRadiusMM(sphere.GetRadiusMM());
+    return moved;
+}
 
 }  // namespace
-
-uint64_t KelRep::GetGraphVersion() {
-    return s_GraphVersion;
-}
 
 int KelRepWeakRef::AddRef() {
     return ++m_cRef;
@@ -32,8 +47,14 @@ KelRep::~KelRep() {
         weak->m_Rep = nullptr;
         weak->Release();
     }
-    for (KelRep* child : m_Children) {
-        child->Release();
+    if (m_ObserverHook) {
+        m_ObserverHook->m_Rep = nullptr;
+    }
+    for (uint32_t i = 0; i < m_ChildEntries.size(); ++i) {
+        if (KelRep* const child = m_ChildEntries[i].m_Rep) {
+            _Unlink(i);
+            child->Release();
+        }
     }
 }
 
@@ -51,27 +72,176 @@ KelRepWeakRef* KelRep::GetWeakRef() const {
     return weak;
 }
 
-Kel3DBoundingSphere KelRep::GetBoundingSphere() const {
-    Kel3DBoundingSphere sphere = m_BoundingSphere;
-    if (sphere.IsEmpty()) {
-        for (const KelRep* child : m_Children) {
-            sphere += child->GetBoundingSphere();
-        }
+// --- Children ---
+
+const list<KelRep>& KelRep::GetChildren() const {
+    if (!std::exchange(m_IsChildListKnown, true)) {
+        m_Children.Clear();
+        ForEachChild([this](KelRep& child) { m_Children.Append(&child); });
     }
-    return sphere;
+    return m_Children;
 }
 
-void KelRep::AddChild(KelRep* child) {
-    if (child) {
-        child->AddRef();
-        m_Children.Append(child);
-        ++s_GraphVersion;
+bool KelRep::_IsAtOrAbove(const KelRep& rep) const {
+    if (&rep == this) {
+        return true;
     }
+    if (m_ChildEntries.empty()) {
+        return false;
+    }
+    // Shared reps are met once for each way that leads up from the rep.
+    std::set<const KelRep*> seen;
+    std::vector<const KelRep*> waiting{&rep};
+    while (!waiting.empty()) {
+        const KelRep* const next = waiting.back();
+        waiting.pop_back();
+        if (next == this) {
+            return true;
+        }
+        next->ForEachParent([&](const KelRep& parent) {
+            if (seen.insert(&parent).second) {
+                waiting.push_back(&parent);
+            }
+        });
+    }
+    return false;
+}
+
+bool KelRep::AddChild(KelRep* child) {
+    if (!child) {
+        return false;
+    }
+    if (child->_IsAtOrAbove(*this)) {
+        ONK::LogDefault(4, "A %s isn't added below itself.", child->IsA());
+        return false;
+    }
+    child->AddRef();
+    const auto index = static_cast<uint32_t>(m_ChildEntries.size());
+    m_ChildEntries.push_back({child, static_cast<uint32_t>(child->m_ParentEntries.size())});
+    child->m_ParentEntries.push_back({this, index});
+    if (m_IsChildListKnown) {
+        m_Children.Append(child);
+    }
+    _ForgetChildBounds(index);
+    if (m_ObserverHook) {
+        m_ObserverHook->_OnChildAdded(*child);
+    }
+    return true;
 }
 
 void KelRep::RemoveChild(KelRep* child) {
-    if (child && m_Children.Remove(child)) {
-        ++s_GraphVersion;
-        child->Release();
+    if (!child) {
+        return;
+    }
+    // The first of its places here, searched for on the side where there are fewer to look at.
+    auto index = static_cast<uint32_t>(m_ChildEntries.size());
+    if (child->m_ParentEntries.size() <= m_ChildEntries.size()) {
+        for (const ParentEntry& entry : child->m_ParentEntries) {
+            index = entry.m_Rep == this ? std::min(index, entry.m_Link) : index;
+        }
+    } else {
+        const auto found = std::ranges::find(m_ChildEntries, child, &ChildEntry::m_Rep);
+        index = static_cast<uint32_t>(found - m_ChildEntries.begin());
+    }
+    if (index == m_ChildEntries.size()) {
+        return;
+    }
+    _Unlink(index);
+    m_IsChildListKnown = false;
+    _ForgetChildBounds(index);
+    _CloseGaps();
+    if (m_ObserverHook) {
+        m_ObserverHook->_OnChildRemoved(*child);
+    }
+    child->Release();
+}
+
+void KelRep::_Unlink(uint32_t index) {
+    ChildEntry& entry = m_ChildEntries[index];
+    std::vector<ParentEntry>& parents = entry.m_Rep->m_ParentEntries;
+    // The last parent takes the free place.
+    parents[entry.m_Link] = parents.back();
+    parents[entry.m_Link].m_Rep->m_ChildEntries[parents[entry.m_Link].m_Link].m_Link = entry.m_Link;
+    parents.pop_back();
+    entry.m_Rep = nullptr;
+    ++m_GapCount;
+}
+
+// Once most entries are gaps, so that a removal costs no more than itself.
+void KelRep::_CloseGaps() {
+    if (m_GapCount * 2 <= m_ChildEntries.size()) {
+        return;
+    }
+    std::erase_if(m_ChildEntries, [](const ChildEntry& entry) { return entry.m_Rep == nullptr; });
+    for (uint32_t i = 0; i < m_ChildEntries.size(); ++i) {
+        m_ChildEntries[i].m_Rep->m_ParentEntries[m_ChildEntries[i].m_Link].m_Link = i;
+    }
+    m_GapCount = 0;
+    m_ChildBounds.m_Blocks.clear();
+}
+
+// --- Bounds ---
+
+void KelRep::SetBoundingSphere(const Kel3DBoundingSphere& sphere) {
+    m_BoundingSphere = sphere;
+    _ReportBounds();
+}
+
+Kel3DBoundingSphere KelRep::GetBoundingSphere() const {
+    const Kel3DBoundingSphere& own = GetOwnBoundingSphere();
+    return own.IsEmpty() ? _GetChildrenSphere() : own;
+}
+
+Kel3DBoundingSphere KelRep::GetPlacedBoundingSphere() const {
+    const Kel3DBoundingSphere& own = GetOwnBoundingSphere();
+    Kel3DBoundingSphere sphere;
+    for (size_t i = 0; i < m_Instances.m_Matrices.size(); ++i) {
+        sphere += Transform(m_Instances.m_Matrices[i],
+                            i < m_Instances.m_Spheres.size() ? m_Instances.m_Spheres[i] : own);
+    }
+    if (m_Instances.m_Matrices.empty()) {
+        sphere = own;
+    }
+    if (own.IsEmpty() || _HasGeometry()) {
+        sphere += _GetChildrenSphere();
+    }
+    return m_ObserverHook ? Transform(m_ObserverHook->GetMatrix(), sphere) : sphere;
+}
+
+const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
+    if (std::exchange(m_AreChildBoundsKnown, true)) {
+        return m_ChildBounds.m_Sphere;
+    }
+    const size_t count = m_ChildEntries.size();
+    m_ChildBounds.m_Sphere = {};
+    m_ChildBounds.m_Blocks.resize((count + kBoundsBlock - 1) / kBoundsBlock);
+    for (size_t i = 0; i < m_ChildBounds.m_Blocks.size(); ++i) {
+        ChildBounds::Block& block = m_ChildBounds.m_Blocks[i];
+        if (!std::exchange(block.m_IsKnown, true)) {
+            block.m_Sphere = {};
+            for (size_t k = i * kBoundsBlock; k < std::min(count, (i + 1) * kBoundsBlock); ++k) {
+                if (const KelRep* const child = m_ChildEntries[k].m_Rep) {
+                    block.m_Sphere += child->GetPlacedBoundingSphere();
+                }
+            }
+        }
+        m_ChildBounds.m_Sphere += block.m_Sphere;
+    }
+    return m_ChildBounds.m_Sphere;
+}
+
+void KelRep::_ForgetChildBounds(uint32_t child) const {
+    if (child / kBoundsBlock < m_ChildBounds.m_Blocks.size()) {
+        m_ChildBounds.m_Blocks[child / kBoundsBlock].m_IsKnown = false;
+    }
+    // Who doesn't know them has told those above already.
+    if (std::exchange(m_AreChildBoundsKnown, false)) {
+        _ReportBounds();
+    }
+}
+
+void KelRep::_ReportBounds() const {
+    for (const ParentEntry& entry : m_ParentEntries) {
+        entry.m_Rep->_ForgetChildBounds(entry.m_Link);
     }
 }

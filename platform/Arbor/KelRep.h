@@ -60,31 +60,47 @@ public:
     virtual bool Is3D() const { return true; }
     // Whether the rep counts in the bounds of a camera.
     virtual bool IsValid() const { return m_Valid; }
-    virtual list<KelRep>& GetChildren() { return m_Children; }
-    const list<KelRep>& GetChildren() const { return const_cast<KelRep*>(this)->GetChildren(); }
+    // In the order in which they were added.
+    const list<KelRep>& GetChildren() const;
+    // The same ones. Also good on the culling thread.
+    template <class Function>
+    void ForEachChild(const Function& function) const {
+        for (const ChildEntry& entry : m_ChildEntries) {
+            if (entry.m_Rep != nullptr) {
+                function(*entry.m_Rep);
+            }
+        }
+    }
+    // Calls the function for every rep above, once for each place in which this one stands there.
+    template <class Function>
+    void ForEachParent(const Function& function) const {
+        for (const ParentEntry& entry : m_ParentEntries) {
+            function(*entry.m_Rep);
+        }
+    }
     // Adds what the rep itself draws anew each frame, without its children. Called on the culling thread.
     virtual void FillDisplayList(KelPooledDisplayList&) const {}
     // Null without bounds.
     virtual const KelBoundingElement* GetBoundingElement() const { return &m_BoundingSphere; }
-    // The rep's own sphere, or the one around its children when it has none.
+    // In the rep's own space: its own sphere, or the one around its children when it has none.
     virtual Kel3DBoundingSphere GetBoundingSphere() const;
     // Empty when only the children have one.
-    const Kel3DBoundingSphere& GetOwnBoundingSphere() const { return m_BoundingSphere; }
+    virtual const Kel3DBoundingSphere& GetOwnBoundingSphere() const { return m_BoundingSphere; }
+    // The rep with all below it, where its matrix and its instances put them in the space of what holds it.
+    Kel3DBoundingSphere GetPlacedBoundingSphere() const;
     virtual bool IsAnnotationParent() const { return m_AnnotationParent; }
     virtual void SetTextureMapping(KelDecalProjector*, uint32_t, int, const KelUnicodeString&) {}
 
-    // Keeps a reference on the child.
-    void AddChild(KelRep* child);
+    // Keeps a reference on the child. Refused, with a line in the log, for a rep that holds this one.
+    bool AddChild(KelRep* child);
     void RemoveChild(KelRep* child);
-    void SetBoundingSphere(const Kel3DBoundingSphere& sphere) { m_BoundingSphere = sphere; }
+    // A rep that groups others needs none; a mesh without one has that of its positions.
+    void SetBoundingSphere(const Kel3DBoundingSphere& sphere);
 
     vDrawInformation* GetDrawInfo() const { return m_DrawInfo; }
     int IsObservable() const { return m_Observable; }
     KelCompositeRing* GetCompositeRing() const { return m_CompositeRing; }
     RurSGOccurrenceHook* GetObserverHook() const { return m_ObserverHook.get(); }
-
-    // Changes with every child that any rep gains or loses. Never 0.
-    static uint64_t GetGraphVersion();
 
     // Set by the host side. Nothing here is owned.
     bool m_Valid = true;
@@ -93,7 +109,8 @@ public:
     vDrawInformation* m_DrawInfo = nullptr;
     KelCompositeRing* m_CompositeRing = nullptr;
     KelBoxProvider* m_BoxProvider = nullptr;
-    // The places in which the rep is drawn, each with its sphere. Empty for an ordinary rep.
+    // The places in which the rep is drawn; empty for an ordinary rep. Set before the rep is added. Without
+    // spheres each place has that of the rep.
     struct Instances {
         std::vector<Kel4x4Matrix> m_Matrices;
         std::vector<Kel3DBoundingSphere> m_Spheres;
@@ -103,10 +120,49 @@ public:
     std::shared_ptr<RurSGOccurrenceHook> m_ObserverHook;
 
 protected:
+    // Whether the own sphere is that of something drawn, which says nothing about the children.
+    virtual bool _HasGeometry() const { return false; }
+
     Kel3DBoundingSphere m_BoundingSphere;
 
 private:
-    list<KelRep> m_Children;
+    friend class RurSGOccurrenceHook;
+
+    // Each names the other, so that neither a crowd of children nor one of parents is ever searched for a
+    // link.
+    struct ChildEntry {
+        KelRep* m_Rep = nullptr;  // null: removed
+        uint32_t m_Link = 0;      // in the child's parent entries
+    };
+    struct ParentEntry {
+        KelRep* m_Rep = nullptr;
+        uint32_t m_Link = 0;  // in the parent's child entries
+    };
+    // What is known of the sphere around the children, in blocks: one that moves concerns its block only.
+    struct ChildBounds {
+        struct Block {
+            Kel3DBoundingSphere m_Sphere;
+            bool m_IsKnown = false;
+        };
+        std::vector<Block> m_Blocks;
+        Kel3DBoundingSphere m_Sphere;
+    };
+
+    bool _IsAtOrAbove(const KelRep& rep) const;
+    void _Unlink(uint32_t child);
+    void _CloseGaps();
+    const Kel3DBoundingSphere& _GetChildrenSphere() const;
+    void _ForgetChildBounds(uint32_t child) const;
+    // Tells the reps above that this one takes other room now.
+    void _ReportBounds() const;
+
+    std::vector<ChildEntry> m_ChildEntries;
+    std::vector<ParentEntry> m_ParentEntries;
+    uint32_t m_GapCount = 0;
+    mutable bool m_IsChildListKnown = true;
+    mutable bool m_AreChildBoundsKnown = false;
+    mutable list<KelRep> m_Children;  // as entries, when it is known
+    mutable ChildBounds m_ChildBounds;
     mutable std::atomic<KelRepWeakRef*> m_WeakRef{nullptr};
 };
 

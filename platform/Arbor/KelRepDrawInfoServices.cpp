@@ -9,7 +9,7 @@ vDrawInformation* vImplDrawableUtils::GetRepDrawInformation(KelRep* rep, uint32_
     if (const auto* const all = KelRepDrawInfoServices::GetCompDrawInformationsBorrow(rep)) {
         return all->GetDrawInformation(instance);
     }
-    return rep && instance == 0 ? rep->GetDrawInfo() : nullptr;
+    return rep ? rep->GetDrawInfo() : nullptr;
 }
 
 vDrawInformation* GetRepDrawInfo(KelRepWeakRef* rep, uint32_t instance) {

@@ -50,7 +50,7 @@ public:
 
 class vImplDrawableUtils {
 public:
-    // From the composite ring; a rep without one has a single instance. Null when there is none.
+    // From the composite ring; without one all instances draw the same. Null when there is none.
     static vDrawInformation* GetRepDrawInformation(KelRep* rep, uint32_t instance);
 };
 

@@ -30,7 +30,6 @@ KelViewpoint& KelViewpoint::operator=(const KelViewpoint& other) {
     m_GLViewport = other.m_GLViewport;
     m_Viewport = other.m_Viewport;
     m_PixelRatio = other.m_PixelRatio;
-    m_RootReps = other.m_RootReps;
     m_SceneGraph = other.m_SceneGraph;
     m_DisplayListPool = other.m_DisplayListPool;
     ShareReps(other);
@@ -76,6 +75,13 @@ void KelViewpoint::CreateViewportFrom(float x, float y, float halfWidth, float h
     m_Viewport = {x - halfWidth, y - halfHeight, 2 * halfWidth, 2 * halfHeight};
 }
 
+void KelViewpoint::AddRootRep(KelRep* rep) {
+    if (rep) {
+        m_RootReps.Append(rep);
+        m_HeldReps.emplace_back(rep);
+    }
+}
+
 void KelViewpoint::AddRep(KelRep* rep) {
     if (rep) {
         m_RepLists[eReps].Append(rep);
@@ -95,7 +101,11 @@ void KelViewpoint::RemoveRep(KelRep* rep) {
 
 void KelViewpoint::ShareReps(const KelViewpoint& other) {
     m_RepLists = other.m_RepLists;
+    m_RootReps = other.m_RootReps;
     std::vector<KelReference<KelRep>> held;
+    for (KelRep* root : m_RootReps) {
+        held.emplace_back(root);
+    }
     for (const list<KelRep>& reps : m_RepLists) {
         for (KelRep* rep : reps) {
             held.emplace_back(rep);
@@ -106,6 +116,7 @@ void KelViewpoint::ShareReps(const KelViewpoint& other) {
 
 void KelViewpoint::RemoveAllReps() {
     m_RepLists = {};
+    m_RootReps.Clear();
     m_HeldReps.clear();
 }
 

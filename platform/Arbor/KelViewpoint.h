@@ -96,8 +96,10 @@ public:
 
     // The root of the scene and, for 3D viewpoints, further roots. Null past the end.
     KelRep* GetRootRep(uint32_t index = 0) const { return m_RootReps[index]; }
-    // Not owned.
-    void AddRootRep(KelRep* rep) { m_RootReps.Append(rep); }
+    // The way in for a scene: the engine retains what lies below the first root and looks at its changes
+    // only. It is there before the viewpoint is first drawn, and what comes later goes below it. Further
+    // roots are drawn as the reps of AddRep. Keeps a reference.
+    void AddRootRep(KelRep* rep);
     KelSceneGraph* GetSceneGraph() const { return m_SceneGraph; }
     void SetSceneGraph(KelSceneGraph* graph) { m_SceneGraph = graph; }
 
@@ -108,7 +110,8 @@ public:
     list<KelRep>& GetFurtiveRepList() { return m_RepLists[eFurtive]; }
     list<KelRep>& GetDialogRepList() { return m_RepLists[eDialog]; }
     const list<KelRep>& GetRepList() const { return m_RepLists[eReps]; }
-    // Adds to the ordinary list and keeps a reference.
+    // Adds to the ordinary list and keeps a reference. The way in for what is drawn anew in each frame, as
+    // help lines are: all reps of the lists draw themselves, meshes too.
     void AddRep(KelRep* rep);
     void RemoveRep(KelRep* rep);
 
@@ -140,6 +143,7 @@ protected:
     };
 
     list<KelRep>& GetRepList(RepList which) { return m_RepLists[which]; }
+    const list<KelRep>& GetRepList(RepList which) const { return m_RepLists[which]; }
     // Shares the other viewpoint's reps in place of the own ones.
     void ShareReps(const KelViewpoint& other);
     void RemoveAllReps();

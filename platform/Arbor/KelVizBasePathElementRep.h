@@ -7,7 +7,7 @@ class KelRepPath {
 public:
     bool IsValid() const { return m_Valid; }
 
-    list<KelRep> m_Reps;  // from the root down
+    list<KelRep> m_Reps;  // from the root down to the element
     bool m_Valid = true;
 };
 
@@ -15,6 +15,7 @@ public:
 class KelPathElement {
 public:
     KelRepPath& GetPath() { return m_Path; }
+    const KelRepPath& GetPath() const { return m_Path; }
     bool IsValid() const { return m_Path.IsValid(); }
     // E_FAIL: the element can't be drawn.
     HRESULT RebuildPath() { return m_RebuildResult; }

@@ -35,3 +35,7 @@ RurMaterialBuilder* RurMaterialModel::GetMaterialBuilder() {
 void RurMaterialModel::SetBuilderFactory(BuilderFactory factory) {
     s_BuilderFactory = factory;
 }
+
+bool RurMaterialModel::HasBuilderFactory() {
+    return s_BuilderFactory != nullptr;
+}

@@ -56,6 +56,7 @@ public:
     RurMaterialBuilder* GetMaterialBuilder();
     // Set by the host once the engine is loaded.
     static void SetBuilderFactory(BuilderFactory factory);
+    static bool HasBuilderFactory();
 
     KelIShader* GetShader() const { return m_Shader; }
     const RurMaterialTypeDesc& GetTypeDesc() const { return m_TypeDesc; }

@@ -1,7 +1,8 @@
 #include <Arbor/RurMatrixPool.h>
 
 RurMatrixPool& RurMatrixPool::GetInstance() {
-    static RurMatrixPool s_Instance;
+    // Never destroyed: reps may end during exit.
+    static auto& s_Instance = *new RurMatrixPool;
     return s_Instance;
 }
 
@@ -10,12 +11,28 @@ const Kel4x4Matrix& RurMatrixPool::GetMatrix(uint32_t id) const {
 }
 
 uint32_t RurMatrixPool::Add(const Kel4x4Matrix& matrix) {
-    m_Matrices.push_back(matrix);
-    return static_cast<uint32_t>(m_Matrices.size() - 1);
+    if (m_Free.empty()) {
+        m_Matrices.push_back(matrix);
+        m_IsUsed.push_back(true);
+        return static_cast<uint32_t>(m_Matrices.size() - 1);
+    }
+    const uint32_t id = m_Free.back();
+    m_Free.pop_back();
+    m_Matrices[id] = matrix;
+    m_IsUsed[id] = true;
+    return id;
 }
 
 void RurMatrixPool::Set(uint32_t id, const Kel4x4Matrix& matrix) {
-    if (id != 0 && id < m_Matrices.size()) {
+    if (id != 0 && id < m_Matrices.size() && m_IsUsed[id]) {
         m_Matrices[id] = matrix;
+    }
+}
+
+void RurMatrixPool::Remove(uint32_t id) {
+    if (id != 0 && id < m_Matrices.size() && m_IsUsed[id]) {
+        m_Matrices[id] = {};
+        m_IsUsed[id] = false;
+        m_Free.push_back(id);
     }
 }

@@ -13,10 +13,15 @@ public:
     // The identity for an unknown id.
     const Kel4x4Matrix& GetMatrix(uint32_t id) const;
 
-    // The host's side. Whoever changes a matrix edits the matrix features that name it, too.
+    // The host's side. A part that moves keeps its entry: whoever changes a matrix edits the matrix features
+    // that name it, too.
     uint32_t Add(const Kel4x4Matrix& matrix);
     void Set(uint32_t id, const Kel4x4Matrix& matrix);
+    // Once no feature names the entry any more. Its id goes to a later one.
+    void Remove(uint32_t id);
 
 private:
     std::vector<Kel4x4Matrix> m_Matrices{1};
+    std::vector<bool> m_IsUsed{true};
+    std::vector<uint32_t> m_Free;
 };

@@ -76,3 +76,13 @@ void RurSGClippingVolumes::Remove(uint32_t id) {
         m_Entries.erase(found);
     }
 }
+
+void RurSGClippingVolumes::CopyHostVolumes(const RurSGClippingVolumes& host) {
+    for (const auto& [id, entry] : m_Entries) {
+        const Collection* const other = host.GetCollection(id);
+        if (other == nullptr || other->m_VolumeData != entry.m_Volume.m_VolumeData) {
+            m_Released.insert(reinterpret_cast<uintptr_t>(entry.m_Volume.m_VolumeData));
+        }
+    }
+    m_Entries = host.m_Entries;
+}

@@ -11,8 +11,9 @@
 
 class KelRurClipVolOctreeDataComputer;
 
-// What an observer's scene is clipped with. The observer owns one of each kind; the host, and who draws the
-// scene, fill collections of them, which filter features name. Main thread.
+// What a scene is clipped with, in collections that filter features name. The host fills those of
+// RurSGSceneFeatures. Each observer has one of each kind of its own, with a copy of the host's collections
+// and with those of who draws the scene. Main thread.
 
 class RurSGClippingVisitor {
 public:
@@ -29,9 +30,14 @@ protected:
 template <class Shape>
 class RurSGClippingCollections {
 public:
+    // Where the ids of an observer's own collections begin.
+    static constexpr uint32_t s_FirstOwnId = 0x4000;
+
+    explicit RurSGClippingCollections(uint32_t firstId = 1) : m_FirstId(firstId) {}
+
     // Never 0, below 65536.
     uint32_t CreateCollection(void* owner) {
-        uint32_t id = 1;
+        uint32_t id = m_FirstId;
         while (m_Collections.contains(id)) {
             ++id;
         }
@@ -43,6 +49,11 @@ public:
     const std::vector<uint32_t>* GetCollectionIdentifiers(uint32_t id) const {
         const auto found = m_Collections.find(id);
         return found != m_Collections.end() ? &found->second.m_Identifiers : nullptr;
+    }
+    // In place of those that were copied before. The own ones stay.
+    void CopyHostCollections(const RurSGClippingCollections& host) {
+        m_Collections.erase(m_Collections.begin(), m_Collections.lower_bound(s_FirstOwnId));
+        m_Collections.insert(host.m_Collections.begin(), host.m_Collections.end());
     }
 
 protected:
@@ -68,11 +79,16 @@ protected:
     }
 
     std::map<uint32_t, Collection> m_Collections;
+
+private:
+    uint32_t m_FirstId;
 };
 
 // Keep what lies on the side that their normals point to.
 class RurSGClippingPlanes final : public RurSGClippingCollections<std::array<float, 4>> {
 public:
+    using RurSGClippingCollections::RurSGClippingCollections;
+
     void ClearClippingPlanes(uint32_t collection) { _Clear(collection); }
     void AddClippingPlane(uint32_t collection, const float point[3], const float normal[3]);
     void VisitPlanes(RurSGClippingVisitor& visitor) const;
@@ -85,6 +101,8 @@ struct RurSGClippingSphere {
 
 class RurSGClippingSpheres final : public RurSGClippingCollections<RurSGClippingSphere> {
 public:
+    using RurSGClippingCollections::RurSGClippingCollections;
+
     void AddClippingSphere(uint32_t collection, const RurSGClippingSphere& sphere) {
         _Add(collection, sphere);
     }
@@ -99,6 +117,8 @@ struct RurSGClippingCurve {
 // A curve's identifier is a single bit, so that a draw can name several of them in one word.
 class RurSGClippingCurves final : public RurSGClippingCollections<RurSGClippingCurve> {
 public:
+    using RurSGClippingCollections::RurSGClippingCollections;
+
     // Gives the identifier; 0 when all bits are in use.
     uint32_t AddClippingCurve(uint32_t collection, const RurSGClippingCurve& curve);
     void VisitCurves(RurSGClippingVisitor& visitor) const;
@@ -124,6 +144,8 @@ public:
     // The host's side.
     uint32_t Add(const Collection& volume, const Kel4x4Matrix& matrix);
     void Remove(uint32_t id);
+    // In place of those that are here. Those that are gone count as released.
+    void CopyHostVolumes(const RurSGClippingVolumes& host);
 
 private:
     struct Entry {

@@ -22,9 +22,14 @@ protected:
     ~RurSGFeature() = default;
 };
 
+// Places the rep, and all below it, in the space of what holds it.
 struct RurSGMatrixFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 0;
+    // Linked: stands behind the matrix of m_Linked, whatever holds the rep.
     enum State : uint8_t { eLinked = 1 << 5 };
+
+    bool IsLinked() const { return (m_State & eLinked) != 0; }
+    Kel4x4Matrix GetMatrix() const;
 
     uint8_t m_State = 0;
     uint32_t m_MatrixId = 0;  // in RurMatrixPool
@@ -114,7 +119,8 @@ struct RurSGTextureMatrixFeature final : RurSGFeature {
     std::optional<Kel4x4Matrix> m_Matrix;
 };
 
-// What clips the occurrence: collections of the observer's clipping shapes.
+// What clips the occurrence: collections of the clipping shapes in RurSGSceneFeatures. A volume is a
+// collection by itself.
 struct RurSGFilterFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 8;
     struct Collection {
@@ -126,7 +132,7 @@ struct RurSGFilterFeature final : RurSGFeature {
     Collection m_Spheres;
     Collection m_Volumes;
     Collection m_Curves;
-    uint8_t m_Any = 0;
+    uint8_t m_Any = 0;  // not 0: what the planes cut open is capped
     const RurSGFilterFeature* m_Next = nullptr;
 };
 
@@ -153,30 +159,42 @@ public:
     const RurSGFeature* GetFeatureRecurseParents(uint32_t type, const RurSGOccurrenceNode* occurrence) const;
 };
 
-// Of type 8. Answers what the host set.
+// Of type 8. Answers what is observed or was set.
 class RurSGFilterHandler final : public RurSGFeatureHandler {
 public:
     void GetFilterFlags(uint8_t& filtered, uint8_t& filterFlag) const {
-        filtered = m_Filtered;
-        filterFlag = m_FilterFlag;
+        filtered = m_Filtered | m_Observed.m_Filtered;
+        filterFlag = m_FilterFlag | m_Observed.m_Capped;
     }
 
     uint8_t m_Filtered = 0;
     uint8_t m_FilterFlag = 0;
+    // The observer's
+    struct {
+        uint8_t m_Filtered = 0;
+        uint8_t m_Capped = 0;
+    } m_Observed;
 };
 
-// Of type 6. Answers what the host set.
+// Of type 6. Answers what is observed or was set.
 class RurSGRenderPropHandler final : public RurSGFeatureHandler {
 public:
+    // Of the passes for section profiles, clipping volumes and clipping curves.
     void GetFlags(uint8_t& first, uint8_t& second, uint8_t& third) const {
-        first = m_Flags[0];
-        second = m_Flags[1];
-        third = m_Flags[2];
+        first = m_Flags[0] | m_Observed.m_Flags[0];
+        second = m_Flags[1] | m_Observed.m_Flags[1];
+        third = m_Flags[2] | m_Observed.m_Flags[2];
     }
-    bool AreThereDecals() const { return m_AreThereDecals; }
-    bool IsRequiringZMap() const { return m_IsRequiringZMap; }
+    bool AreThereDecals() const { return m_AreThereDecals || m_Observed.m_HasDecals; }
+    // Decals are projected on what the depth map holds.
+    bool IsRequiringZMap() const { return m_IsRequiringZMap || m_Observed.m_HasDecals; }
 
     std::array<uint8_t, 3> m_Flags = {};
     bool m_AreThereDecals = false;
     bool m_IsRequiringZMap = false;
+    // The observer's
+    struct {
+        std::array<uint8_t, 3> m_Flags = {};
+        bool m_HasDecals = false;
+    } m_Observed;
 };

@@ -2,6 +2,7 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <atomic>
+#include <utility>
 
 namespace {
 
@@ -18,6 +19,12 @@ uint32_t TakeIdentifier() {
 
 }  // namespace
 
+Kel4x4Matrix RurSGMatrixFeature::GetMatrix() const {
+    const RurMatrixPool& pool = RurMatrixPool::GetInstance();
+    const Kel4x4Matrix& own = pool.GetMatrix(m_MatrixId);
+    return IsLinked() && m_Linked != nullptr ? pool.GetMatrix(m_Linked->m_MatrixId) * own : own;
+}
+
 RurSGOccurrenceNode::RurSGOccurrenceNode(RurSGOccurrenceObserver& observer, KelRep& rep,
                                          RurSGOccurrenceNode* parent, Kind kind)
     : m_State(kind),
@@ -26,11 +33,16 @@ RurSGOccurrenceNode::RurSGOccurrenceNode(RurSGOccurrenceObserver& observer, KelR
       m_Hook((RurSGOccurrenceHook::Of(rep), rep.m_ObserverHook)),
       m_Parent(parent),
       m_Identifier(TakeIdentifier()) {
+    m_HookIndex = static_cast<uint32_t>(m_Hook->m_Occurrences.size());
     m_Hook->m_Occurrences.push_back(this);
 }
 
 RurSGOccurrenceNode::~RurSGOccurrenceNode() {
-    std::erase(m_Hook->m_Occurrences, this);
+    // The last one takes the free place: a shared rep may have any number of them.
+    std::vector<RurSGOccurrenceNode*>& occurrences = m_Hook->m_Occurrences;
+    occurrences[m_HookIndex] = occurrences.back();
+    occurrences[m_HookIndex]->m_HookIndex = m_HookIndex;
+    occurrences.pop_back();
 }
 
 const RurSGFeature* RurSGOccurrenceNode::GetFeature(uint32_t type) const {
@@ -41,13 +53,33 @@ RurSGOccurrenceLeaf* RurSGOccurrenceNode::NodeAsLeaf() {
     return IsLeaf() ? static_cast<RurSGOccurrenceLeaf*>(this) : nullptr;
 }
 
-const RurSGMatrixFeature* LeafFeaturesCache::GetMatrixFeature() const {
-    return static_cast<const RurSGMatrixFeature*>(
-        RurSGFeaturesContainer().GetFeatureRecurseParents(RurSGMatrixFeature::s_Type, &m_Node));
+const RurSGMatrixFeature* RurSGOccurrenceNode::GetMatrixFeature() const {
+    const RurSGMatrixFeature* const above = m_Parent != nullptr ? m_Parent->GetMatrixFeature() : nullptr;
+    const auto* const own = GetFeature<RurSGMatrixFeature>();
+    if (own == nullptr) {
+        return above;
+    }
+    if (above == nullptr || own->IsLinked()) {
+        return own;
+    }
+    if (!m_Placement) {
+        m_Placement = std::make_unique<Placement>();
+    }
+    if (!std::exchange(m_Placement->m_IsKnown, true)) {
+        RurMatrixPool& pool = RurMatrixPool::GetInstance();
+        const uint32_t id = m_Placement->m_Feature.m_MatrixId;
+        pool.Set(id, pool.GetMatrix(above->m_MatrixId) * pool.GetMatrix(own->m_MatrixId));
+        m_Placement->m_Feature = *above;  // with what that one is linked to
+        m_Placement->m_Feature.m_MatrixId = id;
+    }
+    return &m_Placement->m_Feature;
 }
 
 const RurSGFeature* RurSGFeaturesContainer::GetFeatureRecurseParents(
     uint32_t type, const RurSGOccurrenceNode* occurrence) const {
+    if (type == RurSGMatrixFeature::s_Type) {
+        return occurrence != nullptr ? occurrence->GetMatrixFeature() : nullptr;
+    }
     for (; occurrence != nullptr; occurrence = occurrence->GetParent()) {
         if (const RurSGFeature* const feature = occurrence->GetFeature(type)) {
             return feature;

@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/KelRep.h>
+#include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGFeatures.h>
 
 #include <array>
@@ -83,6 +84,9 @@ public:
         return static_cast<const Feature*>(GetFeature(Feature::s_Type));
     }
     RurSGOccurrenceNode* GetParent() const { return m_Parent; }
+    // Where the occurrence stands: the matrices of all reps on the way down to it. A linked one stands by
+    // itself. Null when none has a matrix.
+    const RurSGMatrixFeature* GetMatrixFeature() const;
     bool IsRaytraceable() const { return m_IsRaytraceable; }
     bool IsLeaf() const { return (m_State & eKindBits) == eLeaf; }
     uint32_t GetType() const { return m_State >> s_TypeShift & 7; }
@@ -98,14 +102,28 @@ private:
     friend class RurSGOccurrenceHook;
     friend class RurSGOccurrenceObserver;
 
+    // The matrix of a rep below others that have one, too.
+    struct Placement {
+        Placement() { m_Feature.m_MatrixId = RurMatrixPool::GetInstance().Add({}); }
+        ~Placement() { RurMatrixPool::GetInstance().Remove(m_Feature.m_MatrixId); }
+
+        RurSGMatrixFeature m_Feature;
+        bool m_IsKnown = false;
+    };
+
     RurSGOccurrenceObserver& m_Observer;
     const vCycleBreakerWeakRefPointer m_Rep;
     const std::shared_ptr<RurSGOccurrenceHook> m_Hook;  // outlives the rep with the node
     RurSGOccurrenceNode* const m_Parent;
     const uint32_t m_Identifier;
 
+    mutable std::unique_ptr<Placement> m_Placement;
+
     // The observer's
-    std::vector<std::unique_ptr<RurSGOccurrenceNode>> m_Children;
+    std::vector<std::unique_ptr<RurSGOccurrenceNode>> m_Children;  // null: removed
+    uint32_t m_GapCount = 0;                                       // among them
+    uint32_t m_ParentIndex = 0;                                    // among the parent's children
+    uint32_t m_HookIndex = 0;                                      // among the occurrences of the hook
     void* m_UserData = nullptr;
     uint32_t m_DrawOrder = 0;
     uint16_t m_ModifiedTypes = 0;
@@ -118,7 +136,7 @@ class LeafFeaturesCache {
 public:
     explicit LeafFeaturesCache(const RurSGOccurrenceNode& node) : m_Node(node) {}
     // Null when the occurrence has no matrix.
-    const RurSGMatrixFeature* GetMatrixFeature() const;
+    const RurSGMatrixFeature* GetMatrixFeature() const { return m_Node.GetMatrixFeature(); }
 
 private:
     const RurSGOccurrenceNode& m_Node;

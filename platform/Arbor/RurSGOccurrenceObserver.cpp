@@ -2,7 +2,23 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <algorithm>
-#include <unordered_map>
+#include <unordered_set>
+
+namespace {
+
+// The hooks with a filter feature, so that nobody searches a whole scene for them.
+struct ClippedHooks {
+    std::unordered_set<const RurSGOccurrenceHook*> m_Hooks;
+    uint32_t m_Version = 1;  // changes with every filter feature that is edited
+};
+
+// Never destroyed: reps may end during exit.
+ClippedHooks& GetClippedHooks() {
+    static auto& s_Hooks = *new ClippedHooks;
+    return s_Hooks;
+}
+
+}  // namespace
 
 uint32_t RurSGObserverDefaultRepStatusHandler::IsObservable(KelRep* rep, uint8_t& flag) const {
     flag = 0;
@@ -16,9 +32,16 @@ bool RurSGObserverDefaultRepStatusHandler::IsBagObservable(KelRep* rep) const {
     return rep->GetMetaObject()->IsAKindOf(Kel3DBagRep::MetaObject()) != 0;
 }
 
+RurSGOccurrenceHook::~RurSGOccurrenceHook() {
+    if (Has(RurSGFilterFeature::s_Type)) {
+        GetClippedHooks().m_Hooks.erase(this);
+    }
+}
+
 RurSGOccurrenceHook& RurSGOccurrenceHook::Of(KelRep& rep) {
     if (!rep.m_ObserverHook) {
         rep.m_ObserverHook = std::make_shared<RurSGOccurrenceHook>();
+        rep.m_ObserverHook->m_Rep = &rep;
     }
     return *rep.m_ObserverHook;
 }
@@ -39,7 +62,44 @@ std::shared_ptr<RurSGFeature> RurSGOccurrenceHook::_Find(uint32_t type) const {
     return found != m_Features.end() ? found->second : nullptr;
 }
 
+Kel4x4Matrix RurSGOccurrenceHook::GetMatrix() const {
+    const auto* const feature = Get<RurSGMatrixFeature>();
+    return feature != nullptr ? feature->GetMatrix() : Kel4x4Matrix();
+}
+
+RurSGSceneFeatures& RurSGOccurrenceHook::EditScene() {
+    if (!m_Scene) {
+        m_Scene = std::make_unique<RurSGSceneFeatures>();
+    }
+    ++m_SceneVersion;
+    return *m_Scene;
+}
+
+void RurSGOccurrenceHook::_OnChildAdded(KelRep& child) const {
+    for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
+        occurrence->m_Observer._OnChildAdded(*occurrence, child);
+    }
+}
+
+void RurSGOccurrenceHook::_OnChildRemoved(KelRep& child) const {
+    for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
+        occurrence->m_Observer._OnChildRemoved(*occurrence, child);
+    }
+}
+
 void RurSGOccurrenceHook::_ReportModified(uint32_t type) const {
+    if (type == RurSGMatrixFeature::s_Type && m_Rep != nullptr) {
+        m_Rep->_ReportBounds();
+    }
+    if (type == RurSGFilterFeature::s_Type) {
+        ClippedHooks& clipped = GetClippedHooks();
+        ++clipped.m_Version;
+        if (Has(type)) {
+            clipped.m_Hooks.insert(this);
+        } else {
+            clipped.m_Hooks.erase(this);
+        }
+    }
     for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
         occurrence->m_Observer._MarkModified(*occurrence, type);
     }
@@ -79,6 +139,8 @@ RurSGOccurrenceObserver::~RurSGOccurrenceObserver() {
 }
 
 void RurSGOccurrenceObserver::EndNotificationCycle() {
+    m_NewChildren.clear();
+    m_GoneChildren.clear();
     m_Added.clear();
     m_Modified.clear();
     m_Reordered.clear();
@@ -87,11 +149,17 @@ void RurSGOccurrenceObserver::EndNotificationCycle() {
 }
 
 void RurSGOccurrenceObserver::_OnObservedRepChanged() {
+    m_SceneHook = nullptr;
     _Remove(std::move(m_Root));
-    m_GraphVersion = 0;
 }
 
 void RurSGOccurrenceObserver::_MarkModified(RurSGOccurrenceNode& node, uint32_t type) {
+    if (type == RurSGMatrixFeature::s_Type) {
+        m_ArePlacesSame = false;
+        if (node.m_Placement) {
+            node.m_Placement->m_IsKnown = false;
+        }
+    }
     if (node.IsLeaf() && node.m_IsReported) {
         if (node.m_ModifiedTypes == 0) {
             m_Modified.push_back(&node);
@@ -99,78 +167,254 @@ void RurSGOccurrenceObserver::_MarkModified(RurSGOccurrenceNode& node, uint32_t 
         node.m_ModifiedTypes |= static_cast<uint16_t>(1 << type);
     }
     for (const NodePtr& child : node.m_Children) {
-        _MarkModified(*child, type);
+        if (child) {
+            _MarkModified(*child, type);
+        }
     }
 }
 
+// Only what has changed is looked at.
 void RurSGOccurrenceObserver::_UpdateGraph() {
     KelRep* const rep = GetObservedRep();
-    const uint64_t version = KelRep::GetGraphVersion();
     if (rep == nullptr) {
         _Remove(std::move(m_Root));
-        return;
+    } else if (!m_Root) {
+        m_Root = _CreateNode(*rep, nullptr);
     }
-    if (version == m_GraphVersion) {
-        return;
+    for (const auto& [node, child] : std::exchange(m_NewChildren, {})) {
+        const auto gone = m_GoneChildren.find({node, child});
+        if (gone != m_GoneChildren.end() && gone->second != 0) {
+            --gone->second;
+        } else if (!node->m_IsRemoved) {
+            _AddNode(*child, *node);
+        }
     }
-    m_GraphVersion = version;
-    if (!m_Root) {
-        uint8_t flag = 0;
-        m_Root = _CreateNode(*rep, nullptr, m_StatusHandler->IsObservable(rep, flag));
+    m_GoneChildren.clear();
+    if (m_Root && m_IsDrawOrderActivated && !std::exchange(m_IsOrderKnown, true)) {
+        uint32_t order = 0;
+        _UpdateOrder(*m_Root, order);
     }
-    uint32_t order = 0;
-    _UpdateNode(*m_Root, order);
+    _UpdateScene();
 }
 
 RurSGOccurrenceObserver::NodePtr RurSGOccurrenceObserver::_CreateNode(KelRep& rep,
-                                                                      RurSGOccurrenceNode* parent,
-                                                                      uint32_t status) {
-    if (status != RurSGObserverRepStatusHandler::eOccurrence) {
-        return std::make_unique<RurSGOccurrenceNode>(*this, rep, parent, RurSGOccurrenceNode::eBag);
+                                                                      RurSGOccurrenceNode* parent) {
+    uint8_t flag = 0;
+    const uint32_t status = m_StatusHandler->IsObservable(&rep, flag);
+    NodePtr node;
+    if (status == RurSGObserverRepStatusHandler::eOccurrence) {
+        node = std::make_unique<RurSGOccurrenceLeaf>(*this, rep, parent);
+        m_Added.push_back(node.get());
+    } else if (status == RurSGObserverRepStatusHandler::eOnlyChildren || parent == nullptr) {
+        node = std::make_unique<RurSGOccurrenceNode>(*this, rep, parent, RurSGOccurrenceNode::eBag);
+    } else {
+        return nullptr;
     }
-    auto leaf = std::make_unique<RurSGOccurrenceLeaf>(*this, rep, parent);
-    m_Added.push_back(leaf.get());
-    return leaf;
+    m_IsOrderKnown = m_AreOccurrencesSame = false;
+    rep.ForEachChild([&](KelRep& child) { _AddNode(child, *node); });
+    return node;
 }
 
-void RurSGOccurrenceObserver::_UpdateNode(RurSGOccurrenceNode& node, uint32_t& order) {
-    if (node.m_DrawOrder != order && node.m_IsReported && m_IsDrawOrderActivated) {
+void RurSGOccurrenceObserver::_AddNode(KelRep& rep, RurSGOccurrenceNode& parent) {
+    if (NodePtr node = _CreateNode(rep, &parent)) {
+        node->m_ParentIndex = static_cast<uint32_t>(parent.m_Children.size());
+        parent.m_Children.push_back(std::move(node));
+    }
+}
+
+void RurSGOccurrenceObserver::_OnChildRemoved(RurSGOccurrenceNode& node, const KelRep& child) {
+    if (node.m_IsRemoved) {
+        return;
+    }
+    if (RurSGOccurrenceNode* const gone = _FindChild(node, child)) {
+        _Remove(std::move(node.m_Children[gone->m_ParentIndex]));
+        ++node.m_GapCount;
+        _CloseGaps(node);
+    } else {
+        ++m_GoneChildren[{&node, &child}];
+    }
+}
+
+// Searched for on the side where there are fewer to look at.
+RurSGOccurrenceNode* RurSGOccurrenceObserver::_FindChild(const RurSGOccurrenceNode& node,
+                                                         const KelRep& child) {
+    if (!child.m_ObserverHook) {
+        return nullptr;
+    }
+    const std::vector<RurSGOccurrenceNode*>& occurrences = child.m_ObserverHook->m_Occurrences;
+    if (occurrences.size() <= node.m_Children.size()) {
+        const auto found = std::ranges::find_if(occurrences, [&](const RurSGOccurrenceNode* occurrence) {
+            return occurrence->m_Parent == &node && !occurrence->m_IsRemoved;
+        });
+        return found != occurrences.end() ? *found : nullptr;
+    }
+    const auto found = std::ranges::find_if(node.m_Children, [&](const NodePtr& candidate) {
+        return candidate && candidate->m_Hook == child.m_ObserverHook;
+    });
+    return found != node.m_Children.end() ? found->get() : nullptr;
+}
+
+// Once most entries are gaps, so that a removal costs no more than itself.
+void RurSGOccurrenceObserver::_CloseGaps(RurSGOccurrenceNode& node) {
+    if (node.m_GapCount * 2 <= node.m_Children.size()) {
+        return;
+    }
+    std::erase(node.m_Children, nullptr);
+    for (uint32_t i = 0; i < node.m_Children.size(); ++i) {
+        node.m_Children[i]->m_ParentIndex = i;
+    }
+    node.m_GapCount = 0;
+}
+
+void RurSGOccurrenceObserver::_UpdateOrder(RurSGOccurrenceNode& node, uint32_t& order) {
+    if (node.m_DrawOrder != order && node.m_IsReported) {
         m_Reordered.push_back(&node);
     }
     node.m_DrawOrder = order++;
-    _UpdateChildren(node, order);
+    for (const NodePtr& child : node.m_Children) {
+        if (child) {
+            _UpdateOrder(*child, order);
+        }
+    }
 }
 
-// Children that are still there keep their nodes, also at another place.
-void RurSGOccurrenceObserver::_UpdateChildren(RurSGOccurrenceNode& node, uint32_t& order) {
-    std::unordered_multimap<KelRep*, NodePtr> known;
-    for (NodePtr& child : node.m_Children) {
-        known.emplace(child->GetSGNode(), std::move(child));
+// --- What the host says about the whole scene ---
+
+void RurSGOccurrenceObserver::_UpdateScene() {
+    const RurSGOccurrenceHook* const hook = m_Root ? m_Root->m_Hook.get() : nullptr;
+    const RurSGSceneFeatures* const scene = hook != nullptr ? hook->m_Scene.get() : nullptr;
+    const bool isNew = scene != nullptr && (hook != m_SceneHook || hook->m_SceneVersion != m_SceneVersion);
+    if (isNew) {
+        m_SceneHook = hook;
+        m_SceneVersion = hook->m_SceneVersion;
+        _CopyScene(*scene);
     }
-    node.m_Children.clear();
-    for (KelRep* const rep : node.GetSGNode()->GetChildren()) {
-        uint8_t flag = 0;
-        const uint32_t status = m_StatusHandler->IsObservable(rep, flag);
-        if (status == RurSGObserverRepStatusHandler::eNotObserved) {
+    const uint32_t filterVersion = GetClippedHooks().m_Version;
+    if (isNew || !m_AreOccurrencesSame || filterVersion != m_FilterVersion) {
+        m_FilterVersion = filterVersion;
+        _UpdateFlags(scene);
+    }
+    if (isNew || !m_AreOccurrencesSame || !m_ArePlacesSame) {
+        _UpdateDecals(scene, isNew);
+    }
+    m_AreOccurrencesSame = m_ArePlacesSame = true;
+}
+
+void RurSGOccurrenceObserver::_CopyScene(const RurSGSceneFeatures& scene) {
+    if (m_ClippingPlanes) {
+        m_ClippingPlanes->CopyHostCollections(scene.m_ClippingPlanes);
+    }
+    if (m_ClippingSpheres) {
+        m_ClippingSpheres->CopyHostCollections(scene.m_ClippingSpheres);
+    }
+    if (m_ClippingVolumes) {
+        m_ClippingVolumes->CopyHostVolumes(scene.m_ClippingVolumes);
+    }
+    if (m_ClippingCurves) {
+        m_ClippingCurves->CopyHostCollections(scene.m_ClippingCurves);
+        m_ClippingCurves->m_HasChanged = 1;
+    }
+    // The collections that they name may hold other shapes now.
+    for (const RurSGOccurrenceHook* const hook : GetClippedHooks().m_Hooks) {
+        for (RurSGOccurrenceNode* const node : hook->m_Occurrences) {
+            if (&node->m_Observer == this) {
+                _MarkModified(*node, RurSGFilterFeature::s_Type);
+            }
+        }
+    }
+}
+
+void RurSGOccurrenceObserver::_UpdateFlags(const RurSGSceneFeatures* scene) {
+    bool isFiltered = false;
+    bool isCapped = false;
+    bool hasVolumes = scene != nullptr && scene->m_HasDrawnVolumes;
+    bool hasCurves = scene != nullptr && scene->m_HasDrawnCurves;
+    const auto holds = [](const auto& shapes, const RurSGFilterFeature::Collection& collection) {
+        const auto* const ids = shapes ? shapes->GetCollectionIdentifiers(collection.m_Id) : nullptr;
+        return ids != nullptr && !ids->empty();
+    };
+    for (const RurSGOccurrenceHook* const hook : GetClippedHooks().m_Hooks) {
+        if (isFiltered && isCapped && hasVolumes && hasCurves) {
+            break;
+        }
+        if (std::ranges::none_of(hook->m_Occurrences, [this](const RurSGOccurrenceNode* node) {
+                return &node->m_Observer == this && !node->m_IsRemoved;
+            })) {
             continue;
         }
-        const auto found = known.find(rep);
-        const bool isLeaf = status == RurSGObserverRepStatusHandler::eOccurrence;
-        if (found != known.end() && found->second->IsLeaf() == isLeaf) {
-            node.m_Children.push_back(std::move(found->second));
-            known.erase(found);
-        } else {
-            node.m_Children.push_back(_CreateNode(*rep, &node, status));
+        for (const auto* filter = hook->Get<RurSGFilterFeature>(); filter != nullptr;
+             filter = filter->m_Next) {
+            isFiltered = true;
+            isCapped = isCapped || (filter->m_Any != 0 && holds(m_ClippingPlanes, filter->m_Planes));
+            hasVolumes = hasVolumes || (m_ClippingVolumes &&
+                                        m_ClippingVolumes->GetCollection(filter->m_Volumes.m_Id) != nullptr);
+            hasCurves = hasCurves || holds(m_ClippingCurves, filter->m_Curves);
         }
-        _UpdateNode(*node.m_Children.back(), order);
     }
-    for (auto& [rep, child] : known) {
-        _Remove(std::move(child));
+    if (auto* const filters =
+            static_cast<RurSGFilterHandler*>(GetFeatureHandler(RurSGFilterFeature::s_Type))) {
+        filters->m_Observed = {isFiltered, isCapped};
+    }
+    if (auto* const properties =
+            static_cast<RurSGRenderPropHandler*>(GetFeatureHandler(RurSGRenderPropBitfield::s_Type))) {
+        const bool hasSections = scene != nullptr && scene->m_HasDrawnSections;
+        properties->m_Observed.m_Flags = {hasSections, hasVolumes, hasCurves};
+    }
+}
+
+// Each decal is there once for each place of its rep.
+void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures* scene, bool isNew) {
+    std::vector<std::pair<const KelDecalItem*, RurSGOccurrenceNode*>> places;
+    for (const auto& decal : scene != nullptr ? scene->m_Decals : std::list<RurSGSceneFeatures::Decal>()) {
+        const KelRep* const rep = decal.m_Rep.Get();
+        if (rep == nullptr || !rep->m_ObserverHook) {
+            continue;
+        }
+        for (RurSGOccurrenceNode* const node : rep->m_ObserverHook->m_Occurrences) {
+            if (&node->m_Observer == this && !node->m_IsRemoved) {
+                places.emplace_back(&decal.m_Item, node);
+            }
+        }
+    }
+    const bool isSame =
+        !isNew && std::ranges::equal(places, m_Decals, [](const auto& place, const auto& decal) {
+            return place.first == decal->m_Item && place.second == decal->m_Feature.m_Occurrence;
+        });
+    if (!isSame) {
+        _RemoveDecals();
+    }
+    for (size_t i = 0; m_DecalTree && i < places.size(); ++i) {
+        const auto& [item, occurrence] = places[i];
+        if (!isSame) {
+            Decal& decal = *m_Decals.emplace_back(new Decal{item, {occurrence}});
+            decal.m_Node = m_DecalTree->Add(*item);
+            decal.m_Node->GetItem().m_MaterialFeature = &decal.m_Feature;
+            decal.m_Node->GetItem().material = item->material != nullptr ? item->material : item->rurMaterial;
+        }
+        const RurSGMatrixFeature* const feature = occurrence->GetMatrixFeature();
+        const Kel4x4Matrix matrix = feature != nullptr ? feature->GetMatrix() : Kel4x4Matrix();
+        if (m_Decals[i]->m_Node->GetItem().m_Matrix != matrix) {
+            m_DecalTree->UpdateTransform(m_Decals[i]->m_Node, matrix);
+            m_DecalTree->m_HaveTransformsChanged |= isSame;
+        }
+    }
+    if (auto* const properties =
+            static_cast<RurSGRenderPropHandler*>(GetFeatureHandler(RurSGRenderPropBitfield::s_Type))) {
+        properties->m_Observed.m_HasDecals = !m_Decals.empty();
+    }
+}
+
+void RurSGOccurrenceObserver::_RemoveDecals() {
+    for (const auto& decal : std::exchange(m_Decals, {})) {
+        if (m_DecalTree) {
+            m_DecalTree->Remove(decal->m_Node);
+        }
     }
 }
 
 void RurSGOccurrenceObserver::_Remove(NodePtr node) {
     if (node) {
+        m_IsOrderKnown = m_AreOccurrencesSame = false;
         _MarkRemoved(*node);
         m_Removed.push_back(std::move(node));
     }
@@ -179,7 +423,9 @@ void RurSGOccurrenceObserver::_Remove(NodePtr node) {
 void RurSGOccurrenceObserver::_MarkRemoved(RurSGOccurrenceNode& node) {
     node.m_IsRemoved = true;
     for (const NodePtr& child : node.m_Children) {
-        _MarkRemoved(*child);
+        if (child) {
+            _MarkRemoved(*child);
+        }
     }
 }
 
@@ -199,7 +445,9 @@ void RurSGOccurrenceObserver::_ReportRemoved(const RurSGOccurrenceNode& node,
         notifier.OnOccurrenceRemoved(nullptr, node.m_UserData);
     }
     for (const NodePtr& child : node.m_Children) {
-        _ReportRemoved(*child, notifier);
+        if (child) {
+            _ReportRemoved(*child, notifier);
+        }
     }
 }
 
@@ -233,15 +481,31 @@ void RurSGOccurrenceObserver::_ReportChanges(IRurSGOccurrenceNotifier& notifier)
 }
 
 void RurSGOccurrenceObserver::GetOccurrenceFeatures(const RurSGOccurrenceNode* occurrence,
-                                                    const RurSGOccurrenceModifiedFlags& /*flags*/,
+                                                    const RurSGOccurrenceModifiedFlags& flags,
                                                     RurSGLeafFeatures& out) const {
+    static const RurSGMatrixFeature s_NoMatrix;
+    static const RurSGAttributesFeature s_DefaultAttributes;
     out = {};
-    for (; occurrence != nullptr; occurrence = occurrence->GetParent()) {
-        for (const auto& [type, feature] : occurrence->m_Hook->m_Features) {
+    const auto set = [&out](uint32_t type, const RurSGFeature* feature) {
+        out.presence |= static_cast<uint16_t>(1 << type);
+        out.features[type] = feature;
+    };
+    for (const auto* node = occurrence; node != nullptr; node = node->GetParent()) {
+        for (const auto& [type, feature] : node->m_Hook->m_Features) {
             if ((out.presence >> type & 1) == 0) {
-                out.presence |= static_cast<uint16_t>(1 << type);
-                out.features[type] = feature.get();
+                set(type, feature.get());
             }
         }
+    }
+    if (const RurSGMatrixFeature* const matrix = occurrence->GetMatrixFeature()) {
+        set(RurSGMatrixFeature::s_Type, matrix);
+    }
+    // Who draws the occurrence leaves these as they are when it isn't told: the end of the feature is the
+    // neutral value.
+    if (flags.HasMatrixUpdate() && !out.Has<RurSGMatrixFeature>()) {
+        set(RurSGMatrixFeature::s_Type, &s_NoMatrix);
+    }
+    if (flags.HasAttributesUpdate() && !out.Has<RurSGAttributesFeature>()) {
+        set(RurSGAttributesFeature::s_Type, &s_DefaultAttributes);
     }
 }

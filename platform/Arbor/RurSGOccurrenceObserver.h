@@ -7,6 +7,7 @@
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGObserverRepStatusHandler.h>
 #include <Arbor/RurSGOccurrenceNode.h>
+#include <Arbor/RurSGSceneFeatures.h>
 #include <OndixKernel/vDirectStats.h>
 
 #include <array>
@@ -32,11 +33,20 @@ public:
         uint32_t m_Count;
     };
 
+    RurSGOccurrenceHook() = default;
+    ~RurSGOccurrenceHook();
+    RurSGOccurrenceHook(const RurSGOccurrenceHook&) = delete;
+    RurSGOccurrenceHook& operator=(const RurSGOccurrenceHook&) = delete;
+
     // Made when it is first asked for.
     static RurSGOccurrenceHook& Of(KelRep& rep);
 
+    // What is said about the whole scene below the rep, when that is a root: made when it is first asked for.
+    // Observers take over the changes that are made before their next dispatch.
+    RurSGSceneFeatures& EditScene();
+
     // The feature, made when it is first asked for. The observers report it as changed. It also counts for
-    // the reps below that have none of their own.
+    // the reps below that have none of their own; matrices add up on the way down.
     template <class Feature>
     Feature& Edit() {
         auto feature = std::static_pointer_cast<Feature>(_Find(Feature::s_Type));
@@ -51,15 +61,27 @@ public:
     void Remove(uint32_t type);
     bool Has(uint32_t type) const { return m_Features.contains(type); }
     const RurSGFeature* Get(uint32_t type) const { return _Find(type).get(); }
+    template <class Feature>
+    const Feature* Get() const {
+        return static_cast<const Feature*>(Get(Feature::s_Type));
+    }
+    // Where the matrix feature puts the rep; the identity without one.
+    Kel4x4Matrix GetMatrix() const;
 
     NodeSet GetOccurrencesNodesForObserver(const RurSGOccurrenceObserver* observer) const;
 
 private:
+    friend class KelRep;
     friend class RurSGOccurrenceNode;
     friend class RurSGOccurrenceObserver;
     std::shared_ptr<RurSGFeature> _Find(uint32_t type) const;
     void _ReportModified(uint32_t type) const;
+    void _OnChildAdded(KelRep& child) const;
+    void _OnChildRemoved(KelRep& child) const;
 
+    const KelRep* m_Rep = nullptr;  // null once it is gone
+    std::unique_ptr<RurSGSceneFeatures> m_Scene;
+    uint32_t m_SceneVersion = 0;
     std::map<uint32_t, std::shared_ptr<RurSGFeature>> m_Features;
     std::vector<RurSGOccurrenceNode*> m_Occurrences;
 };
@@ -107,12 +129,15 @@ public:
     // Delivers, on the calling thread: ends, new occurrences, changes, changes of the draw order, events.
     void DispatchNotification(IRurSGOccurrenceNotifier* notifier);
 
-    // Position in the walk through the scene graph.
+    // Position in the walk through the scene graph, which is only kept while the draw order is activated.
     uint32_t getDrawOrder(const RurSGOccurrenceNode* occurrence, bool) const {
         return occurrence->m_DrawOrder;
     }
     bool IsDrawOrderActivated() const { return m_IsDrawOrderActivated; }
-    void ActivateDrawOrder(bool on) { m_IsDrawOrderActivated = on; }
+    void ActivateDrawOrder(bool on) {
+        m_IsDrawOrderActivated = on;
+        m_IsOrderKnown = false;
+    }
 
     // A rep without a feature has that of the nearest rep above it.
     void GetOccurrenceFeatures(const RurSGOccurrenceNode* occurrence,
@@ -145,10 +170,13 @@ public:
     }
 
     // Set by the host, which may also take things away.
-    std::unique_ptr<RurSGClippingPlanes> m_ClippingPlanes = std::make_unique<RurSGClippingPlanes>();
-    std::unique_ptr<RurSGClippingSpheres> m_ClippingSpheres = std::make_unique<RurSGClippingSpheres>();
+    std::unique_ptr<RurSGClippingPlanes> m_ClippingPlanes =
+        std::make_unique<RurSGClippingPlanes>(RurSGClippingPlanes::s_FirstOwnId);
+    std::unique_ptr<RurSGClippingSpheres> m_ClippingSpheres =
+        std::make_unique<RurSGClippingSpheres>(RurSGClippingSpheres::s_FirstOwnId);
     std::unique_ptr<RurSGClippingVolumes> m_ClippingVolumes = std::make_unique<RurSGClippingVolumes>();
-    std::unique_ptr<RurSGClippingCurves> m_ClippingCurves = std::make_unique<RurSGClippingCurves>();
+    std::unique_ptr<RurSGClippingCurves> m_ClippingCurves =
+        std::make_unique<RurSGClippingCurves>(RurSGClippingCurves::s_FirstOwnId);
     std::unique_ptr<KelDecalTree> m_DecalTree = std::make_unique<KelDecalTree>();
     std::array<std::unique_ptr<RurSGFeatureHandler>, RurSGFeature::s_TypeCount> m_FeatureHandlers;
     vObserverStats m_Stats;
@@ -169,19 +197,49 @@ private:
     void _MarkModified(RurSGOccurrenceNode& node, uint32_t type);
 
     void _UpdateGraph();
-    NodePtr _CreateNode(KelRep& rep, RurSGOccurrenceNode* parent, uint32_t status);
-    void _UpdateChildren(RurSGOccurrenceNode& node, uint32_t& order);
-    void _UpdateNode(RurSGOccurrenceNode& node, uint32_t& order);
+    // With all below it. Null for what isn't observed.
+    NodePtr _CreateNode(KelRep& rep, RurSGOccurrenceNode* parent);
+    void _AddNode(KelRep& rep, RurSGOccurrenceNode& parent);
+    void _OnChildAdded(RurSGOccurrenceNode& node, KelRep& child) {
+        m_NewChildren.emplace_back(&node, &child);
+    }
+    void _OnChildRemoved(RurSGOccurrenceNode& node, const KelRep& child);
+    static RurSGOccurrenceNode* _FindChild(const RurSGOccurrenceNode& node, const KelRep& child);
+    static void _CloseGaps(RurSGOccurrenceNode& node);
+    void _UpdateOrder(RurSGOccurrenceNode& node, uint32_t& order);
     void _Remove(NodePtr node);
     static void _MarkRemoved(RurSGOccurrenceNode& node);
+    // What the host says about the whole scene
+    void _UpdateScene();
+    void _CopyScene(const RurSGSceneFeatures& scene);
+    void _UpdateFlags(const RurSGSceneFeatures* scene);
+    void _UpdateDecals(const RurSGSceneFeatures* scene, bool isNew);
+    void _RemoveDecals();
     static void _ReportRemoved(const RurSGOccurrenceNode& node, IRurSGOccurrenceNotifier& notifier);
     void _ReportAdded(IRurSGOccurrenceNotifier& notifier);
     void _ReportChanges(IRurSGOccurrenceNotifier& notifier);
 
     const std::unique_ptr<RurSGObserverRepStatusHandler> m_StatusHandler;
     bool m_IsDrawOrderActivated;
-    uint64_t m_GraphVersion = 0;  // of KelRep; 0: never walked
+    bool m_IsOrderKnown = false;
+    const RurSGOccurrenceHook* m_SceneHook = nullptr;  // whose scene features were copied last
+    uint32_t m_SceneVersion = 0;
+    uint32_t m_FilterVersion = 0;
+    // Since the last dispatch
+    bool m_AreOccurrencesSame = false;
+    bool m_ArePlacesSame = false;
+    // The observed place of one of the host's decals, as the decal tree names it.
+    struct Decal {
+        const KelDecalItem* m_Item;  // the host's
+        KelDecalMaterialFeature m_Feature;
+        KelDecalTree::Node* m_Node = nullptr;
+    };
+    std::vector<std::unique_ptr<Decal>> m_Decals;
     NodePtr m_Root;
+    // Children that came since the last dispatch, and those of them that have gone again.
+    using NewChild = std::pair<RurSGOccurrenceNode*, KelRep*>;
+    std::vector<NewChild> m_NewChildren;
+    std::map<std::pair<const RurSGOccurrenceNode*, const KelRep*>, uint32_t> m_GoneChildren;
     // What waits to be reported. Removed nodes stay until then, so that the other lists may name them.
     std::vector<NodePtr> m_Removed;
     std::vector<RurSGOccurrenceNode*> m_Added;

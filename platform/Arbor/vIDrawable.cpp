@@ -15,7 +15,7 @@ void vIDrawable::DropDrawableData(KelRep* rep) {
 HRESULT vIDrawable::GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matrix*& matrices,
                                  const Kel3DBoundingSphere*& spheres, KelBoxProvider*& provider) {
     static const Kel4x4Matrix identity;
-    const KelRep::Instances& instances = rep->m_Instances;
+    KelRep::Instances& instances = rep->m_Instances;
     provider = rep->m_BoxProvider;
     if (instances.m_Matrices.empty()) {
         count = 1;
@@ -23,9 +23,7 @@ HRESULT vIDrawable::GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matri
         spheres = &rep->GetOwnBoundingSphere();
         return S_OK;
     }
-    if (instances.m_Spheres.size() != instances.m_Matrices.size()) {
-        return E_FAIL;
-    }
+    instances.m_Spheres.resize(instances.m_Matrices.size(), rep->GetOwnBoundingSphere());
     count = static_cast<uint32_t>(instances.m_Matrices.size());
     matrices = instances.m_Matrices.data();
     spheres = instances.m_Spheres.data();

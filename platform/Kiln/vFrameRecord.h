@@ -12,7 +12,7 @@
 
 class vPassGroup;
 
-// What the last execution did, for those who want to look at a frame. It stays until the next one. Materials
+// What the last frame did, for those who want to look at one. It stays until the next one. Materials
 // are only held weakly, because their caches go by the reference count.
 class vFrameRecord {
 public:

@@ -9,12 +9,16 @@
 #include "Kiln/vRenderRequest.h"
 
 #include <algorithm>
+#include <numeric>
 
-void vFrameRecorder::BeginFrame(uint32_t frameIndex) {
+void vFrameRecorder::BeginFrame(uint32_t frameIndex, bool continues) {
     m_Record.m_FrameIndex = frameIndex;
+    if (continues) {
+        return;
+    }
     m_Record.m_Requests.clear();
     m_Record.m_Passes.clear();
-    m_Record.m_Packets.clear();
+    m_PacketCount = 0;
     m_Record.m_Parameters.clear();
     m_Record.m_Targets.clear();
     m_Record.m_Groups.clear();
@@ -24,6 +28,8 @@ void vFrameRecorder::BeginFrame(uint32_t frameIndex) {
 
 // Only now does nothing move any more.
 void vFrameRecorder::EndFrame() {
+    m_Record.m_Packets.resize(m_PacketCount);
+    m_Sources.resize(m_PacketCount);
     const std::string_view* targets = m_Record.m_Targets.data();
     const vFrameRecord::Packet* packets = m_Record.m_Packets.data();
     const vFrameRecord::Parameter* parameters = m_Record.m_Parameters.data();
@@ -86,17 +92,34 @@ void vFrameRecorder::AddPackets(vDisplayList& list) {
     if (!m_RecordsPackets) {
         return;
     }
-    const size_t before = m_Record.m_Packets.size();
-    for (const vSortKeyEntry& entry : list.GetSorted()) {
-        for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
-            vFrameRecord::Packet& record = m_Record.m_Packets.emplace_back();
+    const size_t before = m_PacketCount;
+    const std::vector<vSortKeyEntry>& entries = list.GetSorted();
+    m_PacketCount += std::accumulate(
+        entries.begin(), entries.end(), size_t{0},
+        [](size_t count, const vSortKeyEntry& entry) { return count + entry.m_PacketCount; });
+    if (m_PacketCount > m_Sources.size()) {
+        m_Record.m_Packets.resize(m_PacketCount);
+        m_Sources.resize(m_PacketCount);
+    }
+    size_t next = before;
+    for (const vSortKeyEntry& entry : entries) {
+        for (uint32_t i = 0; i < entry.m_PacketCount; ++i, ++next) {
+            const vPacket& packet = list.GetPacket(entry.m_FirstPacket + i);
+            vFrameRecord::Packet& record = m_Record.m_Packets[next];
+            Source& source = m_Sources[next];
+            if (source.m_Material != packet.m_Material->GetLink()) {
+                source.m_Material = packet.m_Material->GetLink();
+                record.m_Material = packet.m_Material;
+            }
+            if (source.m_Matrix == nullptr || record.m_Packet.m_Matrix != packet.m_Matrix) {
+                source.m_Matrix = vRenderMatrix::Get(packet.m_Matrix);
+            }
             record.m_Key = entry.m_Key;
-            record.m_Packet = list.GetPacket(entry.m_FirstPacket + i);
-            record.m_Material = record.m_Packet.m_Material;
-            std::copy_n(vRenderMatrix::Get(record.m_Packet.m_Matrix), 16, record.m_Matrix.begin());
+            record.m_Packet = packet;
+            std::copy_n(source.m_Matrix, 16, record.m_Matrix.begin());
         }
     }
-    m_Counts.back().m_Packets = m_Record.m_Packets.size() - before;
+    m_Counts.back().m_Packets = m_PacketCount - before;
 }
 
 void vFrameRecorder::AddParameters(const vPassDesc& desc, vPushContext& context) {

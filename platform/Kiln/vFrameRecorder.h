@@ -15,7 +15,8 @@ struct vPassProgram;
 // Writes the frame record while requests execute; the render manager owns it.
 class vFrameRecorder {
 public:
-    void BeginFrame(uint32_t frameIndex);
+    // continues: what was recorded last belongs to the same frame.
+    void BeginFrame(uint32_t frameIndex, bool continues);
     void EndFrame();
 
     vFrameRecord::Request& AddRequest(uint32_t id, const vRenderRequest& request);
@@ -37,7 +38,16 @@ private:
         size_t m_Parameters = 0;
     };
 
+    // Where a packet's values came from. Mostly the next frame draws the same, whose packets then need no
+    // look-up and no counting.
+    struct Source {
+        const void* m_Material = nullptr;  // address of its counts, which the record's reference keeps
+        const double* m_Matrix = nullptr;  // stays with the handle, which is never given out again
+    };
+
     vFrameRecord m_Record;
+    size_t m_PacketCount = 0;       // behind it lie packets of the last frame
+    std::vector<Source> m_Sources;  // by packet
     std::vector<size_t> m_PassCounts;  // by request
     std::vector<Counts> m_Counts;      // by pass
     bool m_RecordsPackets = true;

@@ -37,6 +37,8 @@ struct Manager {
     size_t m_MostRequests = 0;  // that ran together, and so were in use at once
     uint32_t m_LastId = 0;
     bool m_IsLocked = false;
+    uint32_t m_ExecutionsOfFrame = 0;  // still to come
+    bool m_HasFrameBegun = false;      // the first of them has run
     vRecyclePool<vPushContext> m_Contexts;
     vFrameRecorder m_Recorder;
 };
@@ -147,6 +149,28 @@ void Draw(Manager& manager, const vRenderRequest& request, vFrameRecord::Request
     context->SetRequest(nullptr);
 }
 
+void RunRequests(Manager& manager) {
+    const bool continues = manager.m_ExecutionsOfFrame != 0 && manager.m_HasFrameBegun;
+    if (manager.m_ExecutionsOfFrame != 0) {
+        --manager.m_ExecutionsOfFrame;
+        manager.m_HasFrameBegun = true;
+    }
+    manager.m_Recorder.BeginFrame(vGraphicsCore::GetCurrentFrameIndex(), continues);
+    for (const RecordedRequest& recorded : manager.m_Running) {
+        if (recorded.m_IsAborted) {
+            continue;
+        }
+        vFrameRecord::Request& record = manager.m_Recorder.AddRequest(recorded.m_Id, recorded.m_Request);
+        if (recorded.m_Request.m_Scene) {
+            Draw(manager, recorded.m_Request, record);
+        }
+    }
+    manager.m_Recorder.EndFrame();
+    if (!continues) {
+        vCmdGroupManager::EndFrame();  // what was recorded stays readable
+    }
+}
+
 void Signal(vSyncedCaptureDescription& capture) {
     {
         const std::lock_guard lock(capture.m_Mutex);
@@ -194,31 +218,28 @@ void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptur
     // Requests that come while these run wait for the next execution.
     manager.m_Running.swap(manager.m_Recorded);
     manager.m_MostRequests = std::max(manager.m_MostRequests, manager.m_Running.size());
-    manager.m_Recorder.BeginFrame(vGraphicsCore::GetCurrentFrameIndex());
-    bool hasScene = false;
-    for (const RecordedRequest& recorded : manager.m_Running) {
-        if (recorded.m_IsAborted) {
-            continue;
-        }
-        vFrameRecord::Request& record = manager.m_Recorder.AddRequest(recorded.m_Id, recorded.m_Request);
-        if (recorded.m_Request.m_Scene) {
-            hasScene = true;
-            Draw(manager, recorded.m_Request, record);
-        }
+    const bool hasScene = std::ranges::any_of(manager.m_Running, [](const RecordedRequest& recorded) {
+        return !recorded.m_IsAborted && recorded.m_Request.m_Scene;
+    });
+    // A capture alone only reads, and leaves the record of what it reads.
+    if (hasScene || capture == nullptr) {
+        RunRequests(manager);
     }
-    manager.m_Recorder.EndFrame();
-
     if (capture != nullptr && !manager.m_Running.empty()) {
         ReadFrameBuffer(manager.m_Running.back().m_Request.m_FrameBuffer, *capture);
     }
     if (syncedCapture != nullptr) {
         Signal(*syncedCapture);
     }
-    vCmdGroupManager::EndFrame();
     vRenderMatrix::EndFrame();
     if (hasScene) {
         vGraphicsCore::AdvanceFrame();
     }
+}
+
+void vRenderManager::BeginFrame(uint32_t executionCount) {
+    GetManager().m_ExecutionsOfFrame = executionCount;
+    GetManager().m_HasFrameBegun = false;
 }
 
 void vRenderManager::AbortRequest(uint32_t id) {

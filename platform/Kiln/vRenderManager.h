@@ -21,6 +21,8 @@ public:
     static uint32_t Render(const vRenderRequest& request);
     // Runs every recorded request in order. Both descriptions may be null.
     static void ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture);
+    // The next executions, one for each window, make one frame for the record.
+    static void BeginFrame(uint32_t executionCount);
     // Drops a request that hasn't run; an unknown id does nothing.
     static void AbortRequest(uint32_t id);
 
@@ -29,8 +31,8 @@ public:
     // Drops the recorded requests too.
     static void Destroy();
 
-    // What the last execution did.
+    // What the last frame did; a capture leaves it as it is.
     static const vFrameRecord& GetFrameRecord();
-    // Whether the record holds the draws of each pass, which takes as long as some culling. On by default.
+    // Whether the record holds the draws of each pass. On by default.
     static void SetPacketRecording(bool isOn);
 };

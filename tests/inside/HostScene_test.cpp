@@ -1,17 +1,18 @@
 #include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelGraphicMaterial.h>
-#include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelRurClipVolOctreeDataComputer.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/KelVisualizationScheduler.h>
-#include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/l_KelSupport.h>
 #include <Kiln/vFrameRecord.h>
 #include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
@@ -19,13 +20,13 @@
 #include <Windows/Windows.h>
 
 #include <cstdlib>
+#include <functional>
 #include <set>
 #include <sstream>
 
 #include "Installation.h"
 #include "MaterialFixture.h"
 #include "VolatileFixture.h"
-#include "streams/vBufferFactoryExtension.h"
 #include "textures/vNETexture.h"
 
 namespace {
@@ -57,15 +58,11 @@ protected:
         }
         setenv("KelInstallPath", m_Installation.GetPath().c_str(), 1);
         Driver_InitializeRenderEngine();
-        // Has the linker take the extension in, which registers itself.
-        EXPECT_NE(vBufferFactoryExtension().GetExtensionID(), nullptr);
         m_Scheduler = KelVisualizationScheduler::CreateInstance();
         KelVisualizationScheduler::SetNewFrameFunction([](list<KelGraphicWindow>& windows) {
             Driver_NotifyNewFrame(&windows);
             Driver_PrepareNewFrame(&windows);
         });
-        KelVizStaticCodeExtensionDictionary::Register(KelRep::MetaObject(), vIDrawable::MetaObject(),
-                                                      new KelMeshDrawable);
         _FillScene();
         OpenWindow(*m_Viewpoint);
     }
@@ -110,6 +107,18 @@ protected:
         }
         return draws;
     }
+    // The passes of the last frame that ran.
+    static std::set<std::string> GetPasses() {
+        std::set<std::string> passes;
+        for (const vFrameRecord::Request& request : vRenderManager::GetFrameRecord().GetRequests()) {
+            for (const vFrameRecord::Pass& pass : request.m_Passes) {
+                if (pass.m_Outcome == vFrameRecord::Outcome::Run) {
+                    passes.emplace(pass.m_Name);
+                }
+            }
+        }
+        return passes;
+    }
     template <class Feature>
     Feature& Edit() {
         return RurSGOccurrenceHook::Of(*m_Mesh).Edit<Feature>();
@@ -122,6 +131,8 @@ protected:
     const KelReference<KelGraphicMaterial> m_Blue =
         KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
     KelVisualizationScheduler* m_Scheduler;
+    const KelReference<RurMaterialApplication> m_Application =
+        KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     KelReference<KelGraphicWindow> m_Window;
 
 private:
@@ -165,8 +176,6 @@ private:
     }
 
     Installation m_Installation;
-    const KelReference<RurMaterialApplication> m_Application =
-        KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     KelRurLightSourceManager m_Lights;
 };
 
@@ -175,6 +184,25 @@ constexpr const char* kMarker = "RenderSG : Edge: 2 3 4 at 0 0 0 in 0 1 0 1 unde
 constexpr const char* kMesh = "RenderSG : Opaque: 0 0 0 1 0 0 0 1 0 at 0 0 0 in 0 0 0.5 1 under 1";
 constexpr const char* kBrightMesh = "RenderSG : Opaque: 0 0 0 1 0 0 0 1 0 at 0 0 0 in 0 0 1 1 under 1";
 constexpr const char* kMovedMesh = "RenderSG : Opaque: 0 0 0 1 0 0 0 1 0 at 0.25 0.5 0 in 0 0 0.5 1 under 1";
+
+Kel4x4Matrix At(double x, double y, double z) {
+    const double matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1};
+    return Kel4x4Matrix(matrix);
+}
+
+void Place(KelRep& rep, const Kel4x4Matrix& matrix) {
+    auto& feature = RurSGOccurrenceHook::Of(rep).Edit<RurSGMatrixFeature>();
+    RurMatrixPool& pool = RurMatrixPool::GetInstance();
+    if (feature.m_MatrixId == 0) {
+        feature.m_MatrixId = pool.Add(matrix);
+    } else {
+        pool.Set(feature.m_MatrixId, matrix);
+    }
+}
+
+std::string GetMesh(const std::string& place, const std::string& pass = "Opaque") {
+    return "RenderSG : " + pass + ": 0 0 0 1 0 0 0 1 0 at " + place + " in 0 0 0.5 1 under 1";
+}
 
 TEST_F(HostSceneTest, ReachesTheFrameWithItsChanges) {
     EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
@@ -190,6 +218,113 @@ TEST_F(HostSceneTest, ReachesTheFrameWithItsChanges) {
 
     m_Root->RemoveChild(m_Mesh.Get());
     EXPECT_EQ(DrawFrames(), (Draws{kLine, kMarker}));
+}
+
+// An assembly in an assembly, and a part of it that stands in two places and has no sphere.
+TEST_F(HostSceneTest, PutsTogetherWhatAHostNests) {
+    m_Window->GetLetter()->m_Settings.m_HighlightRendering[0].m_OutlineOn = 1;
+    m_Root->RemoveChild(m_Mesh.Get());
+    m_Viewpoint->RemoveRep(m_Line.Get());
+    auto outer = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    const auto inner = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    m_Root->AddChild(outer.Get());
+    outer->AddChild(inner.Get());
+    EXPECT_FALSE(inner->AddChild(outer.Get()));
+    inner->AddChild(m_Mesh.Get());
+    m_Mesh->SetBoundingSphere({});
+    m_Mesh->m_Instances.m_Matrices = {At(0, 0, 0), At(0, 0, 1)};
+    Place(*outer, At(0.125, 0, 0));
+    Place(*inner, At(0, 0.25, 0));
+    Place(*m_Mesh, At(0, 0, 2));
+    EXPECT_EQ(DrawFrames(), (Draws{GetMesh("0.125 0.25 2"), GetMesh("0.125 0.25 3")}));
+    // Along the sight, out of all room that the scene took so far.
+    Place(*outer, At(0, 0, -500));
+    EXPECT_EQ(DrawFrames(), (Draws{GetMesh("0 0.25 -498"), GetMesh("0 0.25 -497")}));
+
+    // In the host's lists it is drawn once more, where it stands.
+    const Draws retained = DrawFrames();
+    const auto getAdded = [&] {
+        Draws draws = DrawFrames();
+        for (const std::string& draw : retained) {
+            if (const auto found = draws.find(draw); found != draws.end()) {
+                draws.erase(found);
+            }
+        }
+        return draws;
+    };
+    for (const auto& [reps, pass] : {std::pair(&m_Viewpoint->GetHighlightRepList(), "Highlight"),
+                                     std::pair(&m_Viewpoint->GetOnTopRepList(), "OnTop"),
+                                     std::pair(&m_Viewpoint->GetRepList(), "Opaque")}) {
+        reps->Append(m_Mesh.Get());
+        EXPECT_EQ(getAdded(), (Draws{GetMesh("0 0.25 -498", pass), GetMesh("0 0.25 -497", pass)}));
+        reps->Clear();
+    }
+
+    // The viewpoint holds its root as long as it shows it.
+    const KelReference<Kel3DViewpoint> viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    root->AddChild(inner.Get());
+    viewpoint->SetMain3DViewpoint(1);
+    viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
+    viewpoint->AddRootRep(root.Get());
+    root = {};
+    m_Window->RemoveViewpoint(m_Viewpoint.Get());
+    m_Window->AddViewpoint(viewpoint.Get());
+    EXPECT_EQ(DrawFrames(), (Draws{GetMesh("0 0.25 2"), GetMesh("0 0.25 3")}));
+}
+
+// What the host says about the whole scene stays with the root: a stopped engine takes its observers along.
+TEST_F(HostSceneTest, ClipsAndDecorates) {
+    KelRurClipVolOctreeDataComputer computer;
+    int volumeData = 0;  // only its address counts
+    KelDecalProjector projector;
+    KelDecalItem item;
+    item.m_Projector = &projector;
+    item.rurMaterial = m_Application.Get();
+    constexpr float point[3] = {0, 0, -1};
+    constexpr float normal[3] = {0, 0, 1};
+    constexpr uint32_t kAllTypes = 1 << 2;
+    using Scene = RurSGSceneFeatures;
+    const std::pair<const char*, std::function<void(Scene&)>> cases[] = {
+        {"PostEffect_Capping",
+         [&](Scene& scene) {
+             auto& filter = Edit<RurSGFilterFeature>();
+             filter.m_Planes = {scene.m_ClippingPlanes.CreateCollection(nullptr), kAllTypes};
+             filter.m_Any = 1;
+             scene.m_ClippingPlanes.AddClippingPlane(filter.m_Planes.m_Id, point, normal);
+         }},
+        {"CurveClipping CurveClipping",
+         [&](Scene& scene) {
+             auto& filter = Edit<RurSGFilterFeature>();
+             filter.m_Curves = {scene.m_ClippingCurves.CreateCollection(nullptr), kAllTypes};
+             scene.m_ClippingCurves.AddClippingCurve(filter.m_Curves.m_Id,
+                                                     {{{0, 0, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}}, {}});
+         }},
+        {"ClippingVolume ClippingVolume",
+         [&](Scene& scene) {
+             Edit<RurSGFilterFeature>().m_Volumes = {
+                 scene.m_ClippingVolumes.Add({&volumeData, &computer, 1}, {}), kAllTypes};
+         }},
+        {"SectionProfile SectionProfile", [](Scene& scene) { scene.m_HasDrawnSections = true; }},
+        {"RenderSG : Opaque Decal",
+         [&](Scene& scene) {
+             Edit<RurSGMaterialFeature>().m_MappingValue =
+                 reinterpret_cast<uintptr_t>(&scene.AddDecal(item, *m_Mesh));
+         }},
+    };
+    DrawFrames();
+    for (const auto& [pass, change] : cases) {
+        EXPECT_FALSE(GetPasses().contains(pass)) << pass;
+        change(RurSGOccurrenceHook::Of(*m_Root).EditScene());
+        DrawFrames();
+        EXPECT_TRUE(GetPasses().contains(pass)) << pass;
+    }
+    const Draws draws = DrawFrames();
+    const std::set<std::string> passes = GetPasses();
+    Driver_StopRenderEngine();
+    Driver_RestartRenderEngine();
+    EXPECT_EQ(DrawFrames(), draws);
+    EXPECT_EQ(GetPasses(), passes);
 }
 
 // The host keeps no rep alive for the engine's sake.

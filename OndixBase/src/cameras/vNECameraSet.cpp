@@ -198,11 +198,11 @@ Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpo
                                                           const vNEViewpointRenderData& data) {
     Kel3DBoundingSphere bounds = viewpoint.GetBoundingSphere();
     if (const KelRep* const scene = viewpoint.GetRootRep()) {
-        bounds += scene->GetBoundingSphere();
+        bounds += scene->GetPlacedBoundingSphere();
     }
     for (const KelRep* const rep : viewpoint.GetHighlightRepList()) {
         if (rep->IsValid()) {
-            bounds += rep->GetBoundingSphere();
+            bounds += rep->GetPlacedBoundingSphere();
         }
     }
     if (data.m_GroundShadowCatcher != 0) {

@@ -3,6 +3,7 @@
 #include <Arbor/l_KelSupport.h>
 #include <Bedrock/KelSystem.h>
 #include <Kiln/vGPUMemoryParameters.h>
+#include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
 #include <OndixBase/vNETextureManager.h>
 #include <OndixBase/vVolController.h>
@@ -92,6 +93,7 @@ void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows) {
             openWindows.Append(window);
         }
     }
+    vRenderManager::BeginFrame(openWindows.GetCount());
     if (auto* controller = vVolController::GetInstance()) {
         controller->NotifyNewFrame(openWindows);
     }

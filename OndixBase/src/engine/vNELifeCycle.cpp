@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "engine/vNEDriverRegistry.h"
+#include "engine/vNEHostServices.h"
 #include "engine/vNELifeCycleModules.h"
 #include "frame/vVolCS.h"
 #include "vNERecording.h"
@@ -137,6 +138,7 @@ bool vNELifeCycle::Initialize() {
 
     HookShutdown();
     s_State = State::Initialized;
+    vNEHostServices_Install();
 
     if (const auto* capabilities = vCapabilitiesManager::GetInstance()) {
         ReportBindlessTextures(*capabilities);
@@ -159,6 +161,7 @@ bool vNELifeCycle::Terminate() {
     }
     ONK::vThreadPoolManager::DestroyThreadPool();
     vVolCS::StopCullingThread();
+    vNEHostServices_Remove();
     const bool terminated = s_Manager->TerminateModules();
     vNEDriverRegistry::DestroyInstance();
     vDeviceManager::DestroyInstance();

@@ -123,7 +123,7 @@ void vNEViewpoint::_RefreshSceneBoundingElements(const KelSupport& support) {
         KelSceneGraph* const graph = m_HostViewpoint->GetSceneGraph();
         if (graph != nullptr && graph->GetRootRep() != nullptr) {
             graph->m_ShowSpace = m_HostViewpoint->IsShowSpace() != 0;
-            sphere = graph->GetRootRep()->GetBoundingSphere();
+            sphere = graph->GetRootRep()->GetPlacedBoundingSphere();
         }
         const KelMathPointf center(sphere.GetCenter());
         m_RenderData->m_SceneCenter = {center.x, center.y, center.z};

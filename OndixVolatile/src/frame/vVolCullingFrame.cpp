@@ -51,7 +51,7 @@ void Fill3DViewpoint(Kel3DViewpoint& target, Kel3DViewpoint& source, vRepLists l
     Kel3DBoundingSphere bounds = source.GetBoundingSphere();
     const KelRep* const dialog = source.GetDialogRepList()[0];
     if (dialog != nullptr && dialog->Is3D()) {
-        bounds += dialog->GetBoundingSphere();
+        bounds += dialog->GetPlacedBoundingSphere();
     }
     const auto finalRep = KelReference<Kel3DFinalRep>::Adopt(Kel3DFinalRep::CreateRep());
     finalRep->SetBoundingSphere(bounds);

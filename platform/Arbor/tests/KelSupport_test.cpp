@@ -6,6 +6,8 @@
 #include <Arbor/l_KelSupport.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include <memory>
 
 namespace {
@@ -88,13 +90,16 @@ TEST(KelSupport, CullsIntoDisplayListsThatAResetEmpties) {
 
     KelPooledDisplayList* filled = left.GetFilledDisplayList()[0];
     ASSERT_NE(filled, nullptr);
-    EXPECT_EQ(filled->m_Entries[eDLSkin].size(), 2u);
+    const auto countDraws = [&] {
+        return std::ranges::count_if(filled->m_Entries[eDLSkin], &KelPooledDisplayList::Entry::m_IsDraw);
+    };
+    EXPECT_EQ(countDraws(), 2);
 
     // The second eye borrows the list: its reset leaves the first eye's alone.
     right.AddFilledDisplayList(filled);
     right.DoNotResetFilledDisplayList(filled);
     right.ResetFilledDisplayList();
-    EXPECT_EQ(filled->m_Entries[eDLSkin].size(), 2u);
+    EXPECT_EQ(countDraws(), 2);
     support.ResetDL(viewpoints);
     EXPECT_TRUE(left.GetFilledDisplayList().IsEmpty());
 }

@@ -15,6 +15,7 @@ public:
     void* OnOccurrenceAdded(RurSGOccurrenceObserver*, RurSGOccurrenceNode* occurrence,
                             const RurSGOccurrenceModifiedFlags& flags) override {
         std::string& name = m_Names[occurrence->GetSGNode()];
+        m_Occurrences[occurrence->GetSGNode()] = occurrence;
         m_Log += "+" + name + (flags.HasMatrixUpdate() ? "m " : " ");
         return &name;
     }
@@ -31,6 +32,7 @@ public:
     }
 
     std::map<const KelRep*, std::string> m_Names;
+    std::map<const KelRep*, RurSGOccurrenceNode*> m_Occurrences;
     std::string m_Log;
 
 private:
@@ -96,6 +98,50 @@ TEST_F(Observer, ReportsChangedFeaturesToAllBelow) {
     RurSGOccurrenceHook::Of(*m_A).Edit<RurSGMaterialFeature>();
     m_Bag->RemoveChild(m_A.Get());
     EXPECT_EQ(Dispatch(), "-a #b ");
+}
+
+TEST_F(Observer, OnlyTellsOfChildrenThatStay) {
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    EXPECT_EQ(Dispatch(), "+a +b ");
+    const auto c = Make<KelSurfacicRep>("c", m_Root.Get());
+    m_Root->RemoveChild(c.Get());
+    EXPECT_EQ(Dispatch(), "");
+    m_Bag->AddChild(c.Get());
+    m_Bag->RemoveChild(c.Get());
+    m_Bag->AddChild(c.Get());
+    EXPECT_EQ(Dispatch(), "+c #b ");
+}
+
+TEST_F(Observer, AddsUpTheMatricesOnTheWayDown) {
+    const auto getX = [this](const KelRep& rep) {
+        RurSGLeafFeatures features;
+        const uint16_t matrix = 1 << RurSGMatrixFeature::s_Type;
+        m_Observer->GetOccurrenceFeatures(m_Notifier.m_Occurrences[&rep],
+                                          RurSGOccurrenceModifiedFlags(matrix), features);
+        double values[16];
+        features.Get<RurSGMatrixFeature>()->GetMatrix().GetMatrix(values);
+        return values[12];
+    };
+    const auto place = [](KelRep& rep, double x) {
+        const double values[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, 0, 0, 1};
+        RurSGOccurrenceHook::Of(rep).Edit<RurSGMatrixFeature>().m_MatrixId =
+            RurMatrixPool::GetInstance().Add(Kel4x4Matrix(values));
+    };
+    place(*m_Root, 100);
+    place(*m_Bag, 10);
+    place(*m_A, 1);
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    Dispatch();
+    EXPECT_EQ(getX(*m_A), 111);
+    EXPECT_EQ(getX(*m_B), 100);
+    place(*m_Root, 200);
+    EXPECT_EQ(Dispatch(), "*am *bm ");
+    EXPECT_EQ(getX(*m_A), 211);
+    RurSGOccurrenceHook::Of(*m_Bag).Remove(RurSGMatrixFeature::s_Type);
+    EXPECT_EQ(getX(*m_A), 201);
+    // Who draws the occurrence is told of the place that it has without any matrix.
+    RurSGOccurrenceHook::Of(*m_Root).Remove(RurSGMatrixFeature::s_Type);
+    EXPECT_EQ(getX(*m_B), 0);
 }
 
 TEST_F(Observer, ReportsChangedMaterials) {

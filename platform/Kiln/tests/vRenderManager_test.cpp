@@ -247,6 +247,17 @@ TEST_F(vRenderManagerTest, RequestsAreRecordedAbortedAndExecutedInOrder) {
     EXPECT_EQ(Run().m_Passes.size(), 2u);
 }
 
+// Each of them executes for itself.
+TEST_F(vRenderManagerTest, RecordsAllWindowsOfAFrame) {
+    Read(kScenePass);
+    vRenderManager::BeginFrame(2);
+    for (const size_t count : {1, 2, 1, 1}) {
+        Run();
+        EXPECT_EQ(vRenderManager::GetFrameRecord().GetRequests().size(), count);
+        EXPECT_EQ(vRenderManager::GetFrameRecord().GetRequests().back().m_Passes.size(), 2u);
+    }
+}
+
 TEST_F(vRenderManagerTest, RunsNothingForAGroupThatIsNotThere) {
     Read(kScenePass);
     AddCS().m_Cull = [](vPushContext&) { FAIL(); };
@@ -314,6 +325,7 @@ TEST_F(vRenderManagerTest, CapturesWhatTheLastFrameLeft) {
     color.m_Width = 3;
     color.m_Height = 2;
     capture(color);
+    EXPECT_EQ(vRenderManager::GetFrameRecord().GetRequests()[0].m_Passes.size(), 1u);
     ASSERT_NE(color.m_Data, nullptr);
     const auto* const bytes = static_cast<const uint8_t*>(color.m_Data);
     const std::vector<uint8_t> expected = {51, 102, 153, 255, 51, 102, 153, 255, 0, 0, 0, 0,

@@ -1,0 +1,35 @@
+#pragma once
+#include <Arbor/KelReference.h>
+#include <Arbor/KelRep.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+
+#include <memory>
+
+// Where a culling render met a rep: the rep with those that hold it, up to the top. Entries of display lists
+// keep it, as they are drawn later. What it answers is the host's to change, so only the main thread asks.
+class KelCulledPlace {
+public:
+    KelCulledPlace(const KelRep& rep, std::shared_ptr<const KelCulledPlace> above, bool showsHidden)
+        : m_Rep(&rep), m_Above(std::move(above)), m_ShowsHidden(showsHidden) {}
+
+    // The matrices of all reps on the way down.
+    Kel4x4Matrix GetMatrix() const;
+    // The feature of the rep, or of the nearest one above it that has one; null without any.
+    template <class Feature>
+    const Feature* FindFeature() const {
+        for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
+            const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook();
+            if (const auto* const feature = hook != nullptr ? hook->Get<Feature>() : nullptr) {
+                return feature;
+            }
+        }
+        return nullptr;
+    }
+    // Whether hidden reps are drawn, too, as in a highlight.
+    bool ShowsHidden() const { return m_ShowsHidden; }
+
+private:
+    const KelReference<const KelRep> m_Rep;
+    const std::shared_ptr<const KelCulledPlace> m_Above;
+    const bool m_ShowsHidden;
+};

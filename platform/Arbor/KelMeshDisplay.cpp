@@ -1,0 +1,110 @@
+// How a mesh is drawn anew in each frame: highlighted, on top, or listed in a viewpoint.
+#include <Arbor/KelCulledPlace.h>
+#include <Arbor/KelDrawRender.h>
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelMeshRep.h>
+#include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelVizStaticCodeExtension.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Arbor/vDrawInformation.h>
+#include <Arbor/vIDrawable.h>
+
+namespace {
+
+constexpr uint8_t kFaces = 1;  // a draw type
+
+vDrawInformation* ComputeDrawInformation(const KelMeshRep& mesh) {
+    const KelVizStaticCodeExtension* const extension =
+        KelVizStaticCodeExtensionDictionary::GetStaticCodeExtension(mesh.GetMetaObject(),
+                                                                    vIDrawable::MetaObject());
+    if (extension == nullptr) {
+        return nullptr;
+    }
+    const auto drawable = KelReference<vIDrawable>::Adopt(static_cast<vIDrawable*>(extension->Retrieve()));
+    vDrawInformation* drawInfo = nullptr;
+    drawable->ComputeDrawInformation(const_cast<KelMeshRep*>(&mesh), 0, drawInfo);
+    return drawInfo;
+}
+
+KelGraphicAttributeSet GetColor(const RurSGAttributesFeature& look) {
+    constexpr uint32_t kAlphaCounts = 1u << 7;
+    KelGraphicAttributeSet color;
+    color.m_ColorIndex = static_cast<uint8_t>(look.m_AttributesA >> 24);
+    for (uint32_t i = 0; i < 3; ++i) {
+        color.m_RGB[i] = static_cast<uint8_t>(look.m_AttributesB >> (24 - 8 * i));
+    }
+    color.m_Alpha = (look.m_AttributesA & kAlphaCounts) != 0 ? static_cast<uint8_t>(look.m_AttributesB) : 255;
+    return color;
+}
+
+RurMaterialApplication* GetMaterial(const KelCulledPlace& place) {
+    const auto* const feature = place.FindFeature<RurSGMaterialFeature>();
+    return feature != nullptr && feature->m_InheritMode != 0
+               ? RurSGMaterialUpdateSubscriber::GetInstance().GetMaterialApplication(feature->m_MaterialId)
+               : nullptr;
+}
+
+void DrawRanges(KelDrawRender& render, const vDrawInformation& drawInfo, bool areFaces) {
+    uint32_t cursor = 0;
+    while (const vDrawLODList* const levels =
+               vDrawInformation::DrawDesc::NextDraw(drawInfo.GetDrawDescPool(), cursor, 0)) {
+        for (const vDrawDescription& draw : levels->GetDraws(0)) {
+            if ((draw.m_DrawType == kFaces) == areFaces) {
+                render.SetVertexAssembly(drawInfo.GetVertexAssembly(draw.m_VertexAssembly));
+                render.PushSimpleDraw({draw.m_First, draw.m_Count, draw.m_Topology});
+            }
+        }
+    }
+    render.SetVertexAssembly(nullptr);
+}
+
+// The elements of one type.
+void Draw(KelDrawRender& render, const KelMeshRep& mesh, const KelCulledPlace& place, KelDLElementType type) {
+    constexpr uint32_t kHidden = 1u << 3;
+    static const RurSGAttributesFeature s_Default;
+    const auto* const own = place.FindFeature<RurSGAttributesFeature>();
+    const RurSGAttributesFeature& look = own != nullptr ? *own : s_Default;
+    const bool isHidden =
+        (look.m_State & RurSGAttributesFeature::eHidden) != 0 || (look.m_AttributesA & kHidden) != 0;
+    const KelGraphicAttributeSet color = GetColor(look);
+    const bool areFaces = type != eDLEdge;
+    if ((isHidden && !place.ShowsHidden()) || (areFaces && (type == eDLTranspar) != (color.m_Alpha != 255))) {
+        return;
+    }
+    const vDrawInformation* const drawInfo = ComputeDrawInformation(mesh);
+    if (drawInfo == nullptr) {
+        return;
+    }
+    RurMaterialApplication* const material = areFaces ? GetMaterial(place) : nullptr;
+    render.SetCurrentAttribute(color);
+    render.SetCurrentRurMaterialApplication(material);
+    render.SetCurrentMaterial(material != nullptr ? material->GetGraphicMaterial() : nullptr);
+    render.BeginDrawSurfacicRep();
+    if (mesh.m_Instances.m_Matrices.empty()) {
+        DrawRanges(render, *drawInfo, areFaces);
+    }
+    for (const Kel4x4Matrix& matrix : mesh.m_Instances.m_Matrices) {
+        render.PushMatrix(matrix);
+        DrawRanges(render, *drawInfo, areFaces);
+        render.PopMatrix(&render);
+    }
+    render.EndDrawSurfacicRep();
+    render.SetCurrentMaterial(nullptr);
+    render.SetCurrentRurMaterialApplication(nullptr);
+}
+
+}  // namespace
+
+void KelMeshRep::FillDisplayList(KelPooledDisplayList& displayList) const {
+    const auto place = displayList.m_Place != nullptr
+                           ? displayList.m_Place
+                           : std::make_shared<const KelCulledPlace>(*this, nullptr, false);
+    // Which of the first two it is, its colour says when it is drawn.
+    for (const KelDLElementType type : {eDLVolume, eDLTranspar, eDLEdge}) {
+        displayList.m_Entries[type].push_back(
+            {.m_Call = [mesh = KelReference<const KelMeshRep>(this), place, type](KelDrawRender& render) {
+                Draw(render, *mesh, *place, type);
+            }});
+    }
+}
