@@ -94,9 +94,9 @@ void vFrameRecorder::AddPackets(vDisplayList& list) {
     }
     const size_t before = m_PacketCount;
     const std::vector<vSortKeyEntry>& entries = list.GetSorted();
-    m_PacketCount += std::accumulate(
-        entries.begin(), entries.end(), size_t{0},
-        [](size_t count, const vSortKeyEntry& entry) { return count + entry.m_PacketCount; });
+    m_PacketCount +=
+        std::accumulate(entries.begin(), entries.end(), size_t{0},
+                        [](size_t count, const vSortKeyEntry& entry) { return count + entry.m_PacketCount; });
     if (m_PacketCount > m_Sources.size()) {
         m_Record.m_Packets.resize(m_PacketCount);
         m_Sources.resize(m_PacketCount);

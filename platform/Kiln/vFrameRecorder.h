@@ -46,8 +46,8 @@ private:
     };
 
     vFrameRecord m_Record;
-    size_t m_PacketCount = 0;       // behind it lie packets of the last frame
-    std::vector<Source> m_Sources;  // by packet
+    size_t m_PacketCount = 0;          // behind it lie packets of the last frame
+    std::vector<Source> m_Sources;     // by packet
     std::vector<size_t> m_PassCounts;  // by request
     std::vector<Counts> m_Counts;      // by pass
     bool m_RecordsPackets = true;

@@ -13,9 +13,12 @@
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
+#include <Arbor/vDrawInformation.h>
 #include <Kiln/vFrameRecord.h>
+#include <Kiln/vGPUMemoryParameters.h>
 #include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
+#include <OndixBase/vOptimizedVertexStream.h>
 #include <Plinth/KelGraphicWindow.h>
 #include <Windows/Windows.h>
 
@@ -325,6 +328,35 @@ TEST_F(HostSceneTest, ClipsAndDecorates) {
     Driver_RestartRenderEngine();
     EXPECT_EQ(DrawFrames(), draws);
     EXPECT_EQ(GetPasses(), passes);
+}
+
+// Before the engine starts
+struct ShortOfMemory {
+    ShortOfMemory() {
+        setenv("RurGPUMemoryFrameThreshold", "5", 1);
+        setenv("RurGPUMemoryTimeThreshold", "0", 1);
+        setenv("RurGPUMemoryDefragSeparation", "0", 1);
+        vGPUMemoryParameters::s_instance.m_Limit = 0;
+    }
+};
+class HostSceneShortOfMemory : ShortOfMemory, public HostSceneTest {};
+
+TEST_F(HostSceneShortOfMemory, TakesUnseenGeometryOffTheGPU) {
+    const Draws seen = DrawFrames();
+    const auto isLoaded = [this] {
+        const auto* const stream = static_cast<vOptimizedVertexStream*>(
+            m_Mesh->GetDrawInfo()->GetVertexAssembly(0)->GetVertexStream()->GetEngineVertexStream());
+        return stream->GetHardwareBuffer() != 0;
+    };
+    EXPECT_TRUE(isLoaded());
+    m_Viewpoint->Set({0, 0, 10}, {0, 0, 1}, {0, 1, 0});
+    for (int i = 0; i < 20; ++i) {
+        DrawFrames();
+    }
+    EXPECT_FALSE(isLoaded());
+    m_Viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
+    EXPECT_EQ(DrawFrames(), seen);
+    EXPECT_TRUE(isLoaded());
 }
 
 // The host keeps no rep alive for the engine's sake.
