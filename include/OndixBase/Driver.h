@@ -28,11 +28,12 @@ struct RurSyncedCaptureDescription;
 
 // The driver interface: every flat function that the host calls, exported by its plain name. Most start the
 // engine on their first call; those that don't work on what exists and answer neutrally (0, null, false) when
-// it is absent. All are for the host's main thread; only the start itself is safe under concurrent first
-// calls.
+// it is absent. All are for the thread of `main`, on which the engine starts, draws and ends; only the start
+// itself is safe under concurrent first calls.
 extern "C" {
 
 // --- The engine ---
+// Always 0. vNELifeCycle::IsInitialized tells whether the engine runs.
 ONDIXBASE_API int32_t Driver_InitializeRenderEngine();
 // Releases every GPU-side object without unloading anything; Driver_RestartRenderEngine makes them again.
 ONDIXBASE_API void Driver_StopRenderEngine();
@@ -54,6 +55,8 @@ ONDIXBASE_API void Driver_Tesselation(float*& vertices, int32_t contourCount, co
 ONDIXBASE_API KelGraphicWindow* Driver_CreateGraphicWindow(int32_t first, int32_t second, int32_t third);
 ONDIXBASE_API KelGraphicWindow* Driver_CreateSlaveGraphicWindow(int32_t first, int32_t second,
                                                                 KelGraphicWindow* master);
+// Each draw goes into the image, when there is one. The scene below the viewpoints' first root reps is only
+// in it with flag 2, because such a support leaves the scene to the host's own drawing otherwise.
 ONDIXBASE_API KelSupport* Driver_CreateSupport(const KelSupport* model, KelPixelImage* target,
                                                uint64_t parameter, uint32_t flags);
 ONDIXBASE_API KelSupport* Driver_CreateGPUSupport(const KelSupport* model, IRurTexturePtr target,

@@ -18,7 +18,9 @@ KelDrawRender::KelDrawRender(KelSupport* support) : KelRender(support) {
         support->GetWidthAndHeight(m_State.m_ViewportWidth, m_State.m_ViewportHeight);
         m_State.m_RatioWH = support->GetRatioWH();
         m_State.m_MMInSupportUnit = support->GetMMInSupportUnit();
-        m_State.m_ColorMap = support->GetColorMap();
+        // Texts need one.
+        static KelColorMap s_Default;
+        m_State.m_ColorMap = support->GetColorMap() ? support->GetColorMap() : &s_Default;
         m_State.m_CharacterFont = support->GetCharacterFont();
     }
 }

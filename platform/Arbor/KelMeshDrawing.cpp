@@ -1,5 +1,6 @@
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/vDrawInformation.h>
+#include <OndixKernel/vLog.h>
 
 #include <algorithm>
 
@@ -102,14 +103,21 @@ vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
 
 bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDrawInformation& drawInfo) {
     rep.m_DrawInfo = &drawInfo;
+    const uint32_t vertexCount = rep.m_Vertices.GetVertexCount();
     uint32_t id = 0;
     for (const Part& part : kParts) {
         uint32_t count = 0;
+        uint32_t largest = 0;
         for (const KelMeshIndices* run : rep.GetIndices(part.m_Kind)) {
             count += run->GetCount();
+            largest = std::max(largest, run->GetLargest());
         }
         if (count == 0) {
             continue;
+        }
+        if (largest >= vertexCount) {
+            ONK::LogOnce(4, "A mesh with %u vertices has the index %u: what refers to it isn't drawn",
+                         vertexCount, largest);
         }
         vIVertexAssembly* const assembly = factory.CreateVertexAssembly();
         Stream* const vertices = factory.CreateVertexBuffer(KelDescribeMeshVertices(rep, part.m_Kind));

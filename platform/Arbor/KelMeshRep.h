@@ -3,6 +3,7 @@
 #include <Arbor/KelVizVertexBuffer.h>
 #include <Arbor/vIDrawInfoStream.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 #include <variant>
@@ -21,6 +22,13 @@ public:
     }
     uint32_t operator[](uint32_t index) const {
         return std::visit([index](const auto& values) -> uint32_t { return values[index]; }, m_Values);
+    }
+    // 0 without any.
+    uint32_t GetLargest() const {
+        const auto find = [](const auto& values) -> uint32_t {
+            return values.empty() ? 0 : *std::max_element(values.begin(), values.end());
+        };
+        return std::visit(find, m_Values);
     }
     // The index type for a buffer factory.
     vIDrawInfoStream::AttributeType GetType() const {

@@ -30,7 +30,8 @@ private:
 };
 
 // The host's frame scheduler: windows ask it for a draw, and it draws them in the next frame, on the main
-// thread.
+// thread. One frame may not be enough: the light of a procedural sky is filtered over several, so the host
+// goes on drawing while it is.
 class KelVisualizationScheduler {
 public:
     // Makes the scheduler when there is none. The host keeps the reference that it starts with, so a Release

@@ -39,6 +39,11 @@ struct RurSGMatrixFeature final : RurSGFeature {
 struct RurSGMaterialFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 1;
 
+    enum EInheritMode {
+        eNotInherited = 0,  // the geometry's own material alone counts
+        eInherited = 1,     // this one counts, unless the geometry has one of a lower layer; 2 and 3 as well
+    };
+
     int GetInheritMode() const { return m_InheritMode; }
 
     uint8_t m_State = 0;  // bit 7 is read
@@ -50,24 +55,35 @@ struct RurSGMaterialFeature final : RurSGFeature {
     const RurSGMaterialFeature* m_Next = nullptr;  // the nearest comes first
     uint64_t m_MappingValue = 0;                   // address of a KelDecalItem, or 0
     uint32_t m_Value = 0;
-    int m_InheritMode = 0;  // 0 to 3
+    int m_InheritMode = eNotInherited;
 };
 
 struct RurSGAttributesFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 2;
     enum State : uint32_t { eHidden = 1 << 13 };
     enum ViewMode : uint32_t { eViewModeActive = 1 << 15 };
+    // What counts of these attributes in place of the geometry's own.
+    enum ERenderFlags : uint32_t {
+        eShowFirstState = 1 << 0,  // as vGfxAttrib::eFirstState
+        eColor = 1 << 2,
+        eThickness = 1 << 4,
+        eLineType = 1 << 6,
+        eOtherSpace = 1 << 8,  // shown with the space that isn't the main one
+        eColorAndBlackEdges = 1 << 10,
+        eAlpha = 1 << 12,
+    };
 
     uint32_t GetFlagsForRender() const { return m_FlagsForRender; }
     int GetZModeFilterValue() const { return m_ZModeFilterValue; }
     uint64_t GetRepViewMode() const { return m_RepViewMode; }
 
     uint32_t m_State = 0;
-    uint16_t m_FourthWord = 0;            // bits 0 and 1 are read
-    uint32_t m_AttributesA = 0xFD040400;  // as vGfxAttrib::m_Attributes
-    uint32_t m_AttributesB = 255;         // as vGfxAttrib::m_Color
+    uint16_t m_FourthWord = 0;  // bits 0 and 1 are read
+    // As m_Attributes and m_Color of vGfxAttrib. A mesh needs eSurface in the first.
+    uint32_t m_AttributesA = 0xFD040400;
+    uint32_t m_AttributesB = 255;
     uint32_t m_ViewModeWord = 0;
-    uint32_t m_FlagsForRender = 0;  // low 20 bits
+    uint32_t m_FlagsForRender = 0;  // ERenderFlags, in the low 20 bits
     int m_ZModeFilterValue = -1;    // none
     uint64_t m_RepViewMode = 0;
 };

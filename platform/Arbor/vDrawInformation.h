@@ -17,7 +17,19 @@ class RurRawBuffer;
 
 // Graphic attribute set (GAS), and what all others begin with.
 struct vGfxAttrib {
-    uint32_t m_Attributes = 0;  // thickness, line type and colour index among others
+    // Of m_Attributes. Bits 8 to 11 hold the layer, 12 to 17 the thickness of lines and 18 to 23 their type;
+    // the highest eight are a colour of the support's KelColorMap.
+    enum EAttributes : uint32_t {
+        eFirstState = 1u << 1,   // in the colour map's colour for it, as a selection may be
+        eSecondState = 1u << 2,  // the same, and counts more
+        // What surfaces are. One with neither bit is drawn after the scene, by layer.
+        eOpenSurface = 2u << 4,
+        eSurface = 3u << 4,       // the ordinary one, of a solid
+        eAlphaCounts = 1u << 7,   // the alpha of m_Color, which is 255 otherwise
+        eOwnColor = 0xFFu << 24,  // m_Color in place of the colour map
+    };
+
+    uint32_t m_Attributes = 0;  // EAttributes
     uint32_t m_Color = 0;       // red in the highest byte, alpha in the lowest
 };
 

@@ -5,6 +5,7 @@
 #include <Bedrock/KelReports.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -200,6 +201,22 @@ TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
     }
     EXPECT_EQ(draws,
               (std::vector<Draw>{{0, 3, 0, 3}, {3, 4, 0, 4}, {7, 3, 0, 5}, {0, 2, 1, 1}, {0, 2, 2, 0}}));
+}
+
+TEST(KelMeshDrawing, TellsOfIndicesOutsideTheVertices) {
+    const auto rep = MakeRep();
+    for (const uint16_t last : {2, 3, 3}) {
+        rep->m_Triangles = std::vector<uint16_t>{0, 1, last};
+        vDrawInformation info;
+        Factory factory;
+        EXPECT_TRUE(KelDrawMesh(*rep.Get(), factory, info));
+        const auto reports = KelReports::GetAll();
+        EXPECT_EQ(std::ranges::count_if(reports,
+                                        [](const KelReport& report) {
+                                            return report.text.find("vertices") != std::string::npos;
+                                        }),
+                  last == 3 ? 1 : 0);
+    }
 }
 
 }  // namespace

@@ -1,0 +1,27 @@
+#pragma once
+#include <cstdint>
+
+// The bits of a support's view mode, KelSupportSettings::m_ViewMode. The ordinary one has the first two and
+// eKelViewMaterials; without any bit reps with markers aren't drawn.
+enum KelViewMode : uint32_t {
+    eKelViewShading = 1u << 0,      // shaded surfaces; with edges alone primitive groups are wireframes
+    eKelViewEdges = 1u << 1,        // edges stay opaque on transparent reps
+    eKelViewOutlines = 1u << 2,     // outlines of what has some
+    eKelViewMaterials = 1u << 3,    // materials, textures and decals; without it surfaces have a colour only
+    eKelViewHiddenLines = 1u << 5,  // surfaces hide what is behind them, but aren't seen themselves
+    eKelViewDashedGrids = 1u << 6,
+    eKelViewWireframe = 1u << 7,     // the borders of the triangles in place of surfaces
+    eKelViewPlain = 1u << 8,         // in the view mode of a rep: it is drawn without any bit
+    eKelViewTransparent = 1u << 10,  // surfaces are half transparent
+    eKelViewByElement = 1u << 11,    // reps' own view modes count; no material: the support's look
+    eKelViewFaintGrids = 1u << 12,
+    eKelView13 = 1u << 13,           // not known
+    eKelViewTranslucent = 1u << 14,  // surfaces are more than half transparent, lines lie over each other
+    eKelView15 = 1u << 15,           // not known, as the next three
+    eKelView17 = 1u << 17,
+    eKelView18 = 1u << 18,
+    eKelView19 = 1u << 19,
+    eKelViewRayTracing = 1u << 21,       // what can't be traced is told apart
+    eKelViewWireframeOnMesh = 1u << 28,  // the borders of the triangles on the surfaces
+    eKelViewDefaultMaterial = 1u << 30,  // by element, too, no material means the support's default one
+};
