@@ -3,57 +3,174 @@
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/RurMatrixPool.h>
-#include <Arbor/RurSGFeatures.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "Shapes.h"
 
 namespace {
 
-class Line : public KelRep {
+using Bag = KelReference<Kel3DBagRep>;
+
+constexpr float kHoleRadius = 34;  // of the circle on which the bolts stand
+constexpr int kBoltCount = 6;
+constexpr int kSelectedBolt = 5;
+constexpr int kPulledBolt = 4;
+
+// A note with a line to what it names, both drawn anew in each frame.
+class Note : public KelRep {
 public:
     void FillDisplayList(KelPooledDisplayList& displayList) const override {
         const auto draw = [](KelDrawRender& render) {
-            constexpr float points[] = {-2, -1, 0, 2, -1, 0};
-            render.SetColor(0, 1, 0, 1);
+            constexpr float points[] = {0, 0, 58, 0, 0, 78};
+            render.SetColor(1, 1, 1, 1);
             render.ImmediateDraw3DLine(points, 2, 1, eTessNone);
-            render.ImmediateDraw3DAnnotationText(points, KelUnicodeString("line"), eKelAnchorCenter, 0, 0);
+            render.ImmediateDraw3DAnnotationText(points + 3, KelUnicodeString("Shaft"), eKelAnchorCenter, 0,
+                                                 0);
         };
         displayList.m_Entries[eDLEdge].push_back({0, nullptr, draw});
     }
 };
 
+Kel4x4Matrix MoveTo(double x, double y, double z) {
+    return {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {x, y, z}};
+}
+
+// Above the flange by the distance.
+Kel4x4Matrix MoveToHole(int index, double distance) {
+    const double angle = 2 * std::numbers::pi * index / kBoltCount;
+    return MoveTo(kHoleRadius * std::cos(angle), kHoleRadius * std::sin(angle), 6 + distance);
+}
+
+// A part moves by its own entry of the pool, which it gets when it is first placed.
+void Place(KelRep& part, const Kel4x4Matrix& matrix) {
+    RurMatrixPool& pool = RurMatrixPool::GetInstance();
+    auto& feature = RurSGOccurrenceHook::Of(part).Edit<RurSGMatrixFeature>();
+    if (feature.m_MatrixId == 0) {
+        feature.m_MatrixId = pool.Add(matrix);
+    } else {
+        pool.Set(feature.m_MatrixId, matrix);
+    }
+}
+
+// Red in the highest byte, alpha in the lowest.
+void Paint(KelRep& part, uint32_t color) {
+    auto& look = RurSGOccurrenceHook::Of(part).Edit<RurSGAttributesFeature>();
+    look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor | vGfxAttrib::eAlphaCounts;
+    look.m_AttributesB = color;
+    look.m_FlagsForRender = RurSGAttributesFeature::eColorAndBlackEdges | RurSGAttributesFeature::eAlpha;
+}
+
+// A tile of a chequered floor.
+KelReference<KelTexturePixelImage> MakePicture() {
+    constexpr int kSize = 256;
+    constexpr int kFields = 8;
+    auto picture =
+        KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(kSize, kSize, RGB_8BIT));
+    for (int i = 0; i < kSize * kSize; ++i) {
+        const int field = i % kSize * kFields / kSize + i / kSize * kFields / kSize;
+        std::fill_n(picture->GetPixels() + 3 * i, 3, field % 2 == 0 ? uint8_t{235} : uint8_t{150});
+    }
+    return picture;
+}
+
 }  // namespace
 
-Scene::Scene() {
-    _AddPyramid();
-    _AddLight();
+Scene::Scene() : m_Picture(MakePicture()) {
+    m_Root->AddChild(_MakeBearing().Get());
+    _AddPlate();
+    _AddLight({-0.4f, 0.9f, -0.8f}, 1.0f);
+    _AddLight({0.9f, 0.3f, -0.5f}, 0.45f);
     m_Viewpoint->SetMain3DViewpoint(1);
-    m_Viewpoint->SetFocusDistance(10);
-    m_Viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
+    m_Viewpoint->SetProjectionType(eKelProjectionConic);
+    LookFrom({130, -330, 215});
     m_Viewpoint->AddRootRep(m_Root.Get());
-    m_Viewpoint->AddRep(KelReference<Line>::Adopt(new Line).Get());
+    m_Viewpoint->AddRep(KelReference<Note>::Adopt(new Note).Get());
 }
 
-void Scene::MovePyramid(double x, double y, double z) {
-    const double matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1};
-    RurSGOccurrenceHook::Of(*m_Pyramid).Edit<RurSGMatrixFeature>().m_MatrixId =
-        RurMatrixPool::GetInstance().Add(Kel4x4Matrix(matrix));
+void Scene::LookFrom(const KelMathPoint& eye) {
+    const KelMathPoint center(0, 0, 16);
+    m_Viewpoint->Set(eye, KelMathDirection(center - eye), {0, 0, 1});
 }
 
-void Scene::_AddPyramid() {
-    m_Pyramid->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
-    m_Pyramid->m_Vertices.Set(KelVizVertexBuffer::ePositions,
-                              {-0.5f, -0.5f, 0, 0.5f, -0.5f, 0, 0.5f, 0.5f, 0, -0.5f, 0.5f, 0, 0, 0, 0.8f});
-    m_Pyramid->m_Triangles = std::vector<uint16_t>{0, 1, 4, 1, 2, 4, 2, 3, 4, 3, 0, 4, 0, 2, 1, 0, 3, 2};
-    m_Pyramid->m_Edges = std::vector<uint16_t>{0, 1, 1, 2, 2, 3, 3, 0, 0, 4, 1, 4, 2, 4, 3, 4};
-    auto& look = RurSGOccurrenceHook::Of(*m_Pyramid).Edit<RurSGAttributesFeature>();
-    look.m_AttributesA = 0xFF000030;  // an ordinary surface with a colour of its own
-    look.m_AttributesB = 0xFF8000FF;
-    m_Root->AddChild(m_Pyramid.Get());
+void Scene::PullBolt(double distance) {
+    Place(*m_PulledBolt, MoveToHole(kPulledBolt, distance));
 }
 
-void Scene::_AddLight() {
+Scene::Bag Scene::_MakeBearing() {
+    const auto bearing = Bag::Adopt(new Kel3DBagRep);
+    const auto add = [&](const Mesh& part, uint32_t color, double z) {
+        Paint(*part, color);
+        Place(*part, MoveTo(0, 0, z));
+        bearing->AddChild(part.Get());
+        return part;
+    };
+    add(MakeRing(12, 42, 6), 0x6E87A8FF, 0);
+    _CutOpen(*add(MakeTurned({{26, 0}, {26, 30}, {20, 36}, {11, 36}}), 0xC8503CFF, 6));
+    add(MakeTurned({{0, 0}, {9, 0}, {9, 20}, {15, 20}, {15, 28}, {9, 28}, {9, 56}, {0, 56}}), 0xD8DCE0FF, 0);
+    add(MakeRing(10, 30, 4), 0x78C8E650, 42);
+
+    const Bag bolt = _MakeBolt();
+    for (int i = 0; i < kBoltCount; ++i) {
+        const auto place = Bag::Adopt(new Kel3DBagRep);
+        Place(*place, MoveToHole(i, 0));
+        place->AddChild(bolt.Get());
+        bearing->AddChild(place.Get());
+        if (i == kSelectedBolt) {
+            m_Viewpoint->GetHighlightRepList().Append(place.Get());
+        } else if (i == kPulledBolt) {
+            m_PulledBolt = place;
+        }
+    }
+    return bearing;
+}
+
+Scene::Bag Scene::_MakeBolt() {
+    auto bolt = Bag::Adopt(new Kel3DBagRep);
+    const Mesh head = MakeCylinder(5, 4, 6);
+    const Mesh shank = MakeCylinder(2.5f, 11);
+    Paint(*head, 0xE0B040FF);
+    Paint(*shank, 0xA0A4A8FF);
+    Place(*shank, MoveTo(0, 0, -11));
+    bolt->AddChild(head.Get());
+    bolt->AddChild(shank.Get());
+    return bolt;
+}
+
+void Scene::_AddPlate() {
+    constexpr KelTextureFilter kSmoothWithMipMaps{5};
+    m_Material->m_TextureImage = m_Picture.Get();
+    m_Material->m_DimTextureImage = 2;
+    m_Material->m_MinFilter = m_Material->m_MagFilter = kSmoothWithMipMaps;
+    m_Application->SetGraphicMaterial(m_Material.Get());
+
+    const Mesh plate = MakeBox({110, 110, 6});
+    Paint(*plate, 0xB8A888FF);
+    Place(*plate, MoveTo(0, 0, -3));
+    auto& material = RurSGOccurrenceHook::Of(*plate).Edit<RurSGMaterialFeature>();
+    material.m_MaterialId =
+        RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, m_Application.Get());
+    material.m_InheritMode = RurSGMaterialFeature::eInherited;
+    m_Root->AddChild(plate.Get());
+}
+
+// Takes away what lies before the plane, for this part only.
+void Scene::_CutOpen(KelRep& part) {
+    constexpr float point[] = {0, 0, 0};
+    constexpr float normal[] = {0, 1, 0};
+    RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
+    const uint32_t cut = planes.CreateCollection(this);
+    planes.AddClippingPlane(cut, point, normal);
+    RurSGOccurrenceHook::Of(part).Edit<RurSGFilterFeature>().m_Planes.m_Id = cut;
+}
+
+void Scene::_AddLight(const std::array<float, 3>& direction, float power) {
     const auto light = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
-    light->m_Diffuse = {1, 1, 1};
-    light->m_Direction = {0, 0, -1};
+    light->m_Diffuse = light->m_Specular = {power, power, power};
+    light->m_Direction = direction;
     m_Lights.AddLight(light.Get());
 }

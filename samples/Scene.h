@@ -1,24 +1,40 @@
 #pragma once
 #include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelTexturePixelImage.h>
+#include <Arbor/RurMaterialApplication.h>
 
-// What the small host shows: an orange pyramid, which the engine retains, under a light, and a green line
-// with a text that are drawn anew in each frame.
+// What the small host shows: a shaft in its bearing on a base plate. The housing is cut open, its cover is
+// transparent, the plate has a texture, and one of the bolts, which all share their meshes, is selected.
 class Scene {
 public:
     Scene();
 
     Kel3DViewpoint* GetViewpoint() const { return m_Viewpoint.Get(); }
-    void MovePyramid(double x, double y, double z);
+    // Looks at the scene from there.
+    void LookFrom(const KelMathPoint& eye);
+    // Along its axis, out of the flange.
+    void PullBolt(double distance);
 
 private:
-    void _AddPyramid();
-    void _AddLight();
+    using Bag = KelReference<Kel3DBagRep>;
 
-    const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
-    const KelReference<KelSurfacicRep> m_Pyramid = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    Bag _MakeBearing();
+    Bag _MakeBolt();
+    void _AddPlate();
+    void _CutOpen(KelRep& part);
+    void _AddLight(const std::array<float, 3>& direction, float power);
+
+    const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
+    Bag m_PulledBolt;
+    const KelReference<KelTexturePixelImage> m_Picture;
+    const KelReference<KelGraphicMaterial> m_Material =
+        KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    const KelReference<RurMaterialApplication> m_Application =
+        KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     KelRurLightSourceManager m_Lights;
 };

@@ -1,10 +1,11 @@
-// A small host: starts the engine the way an application does, prints what it learns, has an off-screen
-// support draw some frames of a small scene, prints what each one did and writes the picture.
+// A small host: starts the engine the way an application does, has an off-screen support draw its scene and
+// writes the picture. With --draws it also prints what the device can do, and the passes and draws of a
+// frame.
 #include <Anvil/vCmdGroupManager.h>
 #include <Anvil/vGraphicsCore.h>
-#include <Arbor/KelColorMap.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
 #include <Kiln/vFrameRecord.h>
@@ -16,6 +17,8 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <string_view>
 
 #include "Picture.h"
 #include "Scene.h"
@@ -63,25 +66,12 @@ void PrintDraw(const vFrameRecord::Packet& packet) {
         material->GetParameterFloat4("u_DiffuseColor", color);
     }
     const bool isSurface = mesh->m_Topology >= vGeometryTopology::TriangleList;
-    std::printf("      %2u vertices of %-9s at (%g, %g, %g), colour (%.2f, %.2f, %.2f)\n", count,
+    std::printf("      %4u vertices of %-9s at (%g, %g, %g), colour (%.2f, %.2f, %.2f)\n", count,
                 isSurface ? "triangles" : "lines", packet.m_Matrix[12], packet.m_Matrix[13],
                 packet.m_Matrix[14], color[0], color[1], color[2]);
 }
 
-void PrintDraws(const vFrameRecord& frame) {
-    for (const vFrameRecord::Request& request : frame.GetRequests()) {
-        for (const vFrameRecord::Pass& pass : request.m_Passes) {
-            if (!pass.m_Packets.empty()) {
-                std::printf("    %.*s\n", static_cast<int>(pass.m_Name.size()), pass.m_Name.data());
-            }
-            for (const vFrameRecord::Packet& packet : pass.m_Packets) {
-                PrintDraw(packet);
-            }
-        }
-    }
-}
-
-void PrintPasses(const vFrameRecord& frame) {
+void PrintFrame(const vFrameRecord& frame) {
     for (const vFrameRecord::Request& request : frame.GetRequests()) {
         std::printf("  %.*s: %zu passes\n", static_cast<int>(request.m_GroupName.size()),
                     request.m_GroupName.data(), request.m_Passes.size());
@@ -92,57 +82,70 @@ void PrintPasses(const vFrameRecord& frame) {
                 std::printf(" %.*s", static_cast<int>(target.size()), target.data());
             }
             std::printf("%s\n", pass.m_Outcome == vFrameRecord::Outcome::Run ? "" : " (left out)");
+            for (const vFrameRecord::Packet& packet : pass.m_Packets) {
+                PrintDraw(packet);
+            }
         }
     }
 }
 
-KelReference<KelPixelImage> DrawFrames(int width, int height) {
-    KelColorMap colors;
-    KelSupport model(width, height, nullptr);
-    model.m_Settings.m_ColorMap = &colors;
-    model.m_Settings.m_BackgroundColor = KelRurColorf(0.2f, 0.3f, 0.45f, 1.0f);
+bool DrawPicture(const char* path, bool printsDraws) {
+    constexpr int kWidth = 960;
+    constexpr int kHeight = 600;
+    KelSupport model(kWidth, kHeight, nullptr);
+    model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
+    model.m_Settings.m_BackgroundColor = KelRurColorf(0.16f, 0.22f, 0.32f, 1.0f);
+    model.m_Settings.m_GlobalAmbientLight = {0.2f, 0.2f, 0.2f};
+    KelPixelImage picture(kWidth, kHeight, RGB_8BIT);
+    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, 2));
+    KelRurHighlightRenderingData& selection = support->GetLetter()->m_Settings.m_HighlightRendering[0];
+    selection.m_OutlineOn = selection.m_ScanOn = 1;
+    selection.m_OutlineColor = selection.m_ScanColor = {255, 140, 0, 255};
+    selection.m_ScanIntensity = 0.5f;
 
-    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
     Scene scene;
     support->AddViewpoint(scene.GetViewpoint());
-
-    constexpr int frames = 4;
-    for (int i = 1; i <= frames; ++i) {
+    constexpr int kFrames = 4;
+    for (int i = 1; i <= kFrames; ++i) {
+        scene.PullBolt(6.0 + 4.0 * i);
         const auto start = std::chrono::steady_clock::now();
         support->Draw();
         const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-        const vFrameRecord& frame = vRenderManager::GetFrameRecord();
-        std::printf("Frame %d           %zu views in %.2f ms\n", i, frame.GetRequests().size(), time.count());
-        if (i == 1) {
-            PrintPasses(frame);
-        }
-        PrintDraws(frame);
-        if (i == frames / 2) {
-            scene.MovePyramid(0.5, 0.25, 0);
-        }
+        std::printf("Frame %d           %.1f ms\n", i, time.count());
     }
-    return KelReference<KelPixelImage>::Adopt(support->CapturePixelImage(
-        0, 0, static_cast<uint32_t>(width), static_cast<uint32_t>(height), nullptr, 0));
+    if (printsDraws) {
+        PrintFrame(vRenderManager::GetFrameRecord());
+    }
+    return WritePicture(path, picture);
 }
 
 }  // namespace
 
 int main(int argumentCount, char** arguments) {
-    const char* path = argumentCount > 1 ? arguments[1] : "frame.png";
+    const char* path = "frame.png";
+    bool printsDraws = false;
+    for (int i = 1; i < argumentCount; ++i) {
+        if (std::string_view(arguments[i]) == "--draws") {
+            printsDraws = true;
+        } else {
+            path = arguments[i];
+        }
+    }
     setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 0);
-    if (Driver_InitializeRenderEngine() != 0 || !vNELifeCycle::IsInitialized()) {
+    Driver_InitializeRenderEngine();
+    if (!vNELifeCycle::IsInitialized()) {
         std::fputs("The engine did not start.\n", stderr);
         return EXIT_FAILURE;
     }
-    PrintDevice();
-
-    bool written = false;
-    if (const auto image = DrawFrames(640, 360)) {
-        written = WritePicture(path, *image);
+    if (printsDraws) {
+        PrintDevice();
     }
-    std::printf("\nPicture           %s\n", written ? path : "could not be written");
-
-    const bool ended = vNELifeCycle::Terminate();
-    std::printf("Engine ended      %s\n", ToText(ended));
-    return written && ended ? EXIT_SUCCESS : EXIT_FAILURE;
+    const bool isWritten = DrawPicture(path, printsDraws);
+    const bool hasEnded = vNELifeCycle::Terminate();
+    if (!isWritten || !hasEnded) {
+        std::fputs(isWritten ? "The engine did not end.\n" : "The picture could not be written.\n", stderr);
+        return EXIT_FAILURE;
+    }
+    std::printf("%s\n", std::filesystem::absolute(path).c_str());
+    return EXIT_SUCCESS;
 }

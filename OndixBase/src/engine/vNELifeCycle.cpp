@@ -21,6 +21,7 @@
 
 #include "engine/vNEDriverRegistry.h"
 #include "engine/vNEHostServices.h"
+#include "engine/vNEInstallation.h"
 #include "engine/vNELifeCycleModules.h"
 #include "frame/vVolCS.h"
 #include "vNERecording.h"
@@ -121,6 +122,7 @@ bool vNELifeCycle::Initialize() {
     }
     s_InitializingThread = _Thrd_id();
     ApplyDebugSwitches();
+    vNEInstallation_SetDefault();
 
     // What exists already stems from a start that threw half-way; it is taken up where it stopped.
     if (s_Manager == nullptr) {
