@@ -236,10 +236,7 @@ public:
     using vVolRender::_GetViewportProjection;
     using vVolRender::m_2DDepth;
     using vVolRender::m_BoneCount;
-    using vVolRender::m_ClipPlaneCount;
-    using vVolRender::m_ClipPlanes;
-    using vVolRender::m_ClipSphereCount;
-    using vVolRender::m_ClipSpheres;
+    using vVolRender::m_Clip;
     using vVolRender::m_Color;
     using vVolRender::m_ColorStack;
     using vVolRender::m_CurrentMaterial;
@@ -260,7 +257,6 @@ public:
     using vVolRender::m_TextureMatrix;
     using vVolRender::m_TextureMatrixStack;
     using vVolRender::m_VIDSequence;
-    using vVolRender::m_VolumeStack;
     using vVolRender::MarkMaterialDirty;
     using vVolRender::PopColor;
     using vVolRender::PushColor;

@@ -17,7 +17,6 @@
 #include <cmath>
 #include <cstdint>
 #include <deque>
-#include <map>
 #include <memory>
 #include <span>
 #include <unordered_map>
@@ -28,6 +27,7 @@
 #include "batching/vVolVertexCursor.h"
 #include "geometry/vTexCoordBinding.h"
 #include "materials/vNEMaterialKey.h"
+#include "render/vVolClipState.h"
 #include "render/vVolFaceBlock.h"
 #include "render/vVolRenderTypes.h"
 #include "render/vVolStateTracker.h"
@@ -246,8 +246,6 @@ public:
 
 protected:
     static constexpr uint32_t kNoMatrix = 0xFFFFFFFF;
-    static constexpr uint32_t kMaxClipShapes = 6;
-    static constexpr uint32_t kMaxClipCurves = 8;
     static constexpr uint32_t kDecalIdIsUsed = 0x80000000;
     static constexpr uint32_t kLightMapChannel = 2;
     using vRenderMatrixHandle = uint32_t;
@@ -261,14 +259,6 @@ protected:
         KelReference<KelGraphicMaterial> m_Material;
         Kel4x4Matrix m_Matrix;
         std::array<float, 4> m_Parameters;  // offset u and v, angle, scale
-    };
-    struct Volume {
-        uint64_t m_FilterId = 0;
-        uint32_t m_UniqueId = 0;
-        int32_t m_MatrixIndex = -1;  // in the render data's table
-        uint32_t m_Method = 0;       // vVolClippingMethod
-        uint32_t m_Direction = 0;
-        bool m_IsDebug = false;
     };
     // What a pass is in the order of a highlighted picture.
     struct PassSteps {
@@ -382,13 +372,6 @@ protected:
     uint16_t GetCappingGroup();
     bool CappingGroupChanged() const;
     void FillClipIdentifiers(vNEMaterialKey& key) const;
-    vVolClipIndices _GetClipPlanes() const { return _GetClipIndices(m_ClipPlanes, m_ClipPlaneCount); }
-    vVolClipIndices _GetClipSpheres() const { return _GetClipIndices(m_ClipSpheres, m_ClipSphereCount); }
-    static vVolClipIndices _GetClipIndices(const std::array<int32_t, kMaxClipShapes>& shapes, uint32_t count);
-    int32_t _GetSectionMap() const;
-    int32_t _GetClipVolumeMap() const;
-    // The volume that clips, the outermost one; null when there is none.
-    const Volume* _GetClipVolume() const { return m_VolumeStack.empty() ? nullptr : &m_VolumeStack.front(); }
     template <class Params>
     void _FillClipping(Params& params) const;
     template <class Params>
@@ -402,7 +385,6 @@ protected:
     vMaterial* _GetMarkerMaterial() const;
     vMaterial* _GetText3DMaterial() const;
     void _ApplyPassData(vMaterial& material) const;
-    void _BindClippingVolume(vMaterial& material) const;
     void _SetCurrentMaterial(const SlotMaterial& slot);
 
     vPrimitive* _GetAssemblyPrimitive(const KelDrawRange& range, vGeometryTopology::Type topology) const;
@@ -412,16 +394,12 @@ protected:
 
     // --- Clipping: vVolRender_Clipping.cpp ---
 
+    vVolClipState::Scene _GetClipScene() const;
     // Around everything inside a clipping context: no face is culled, because cut bodies show their inside.
-    void _PushClippingState(int32_t mask);
-    void _PopClippingState(int32_t mask);
-    void _AddClipPlane(const KelClippingPlaneBlock& block, uint32_t index, vNEViewpointRenderData& data);
-    // False when nothing can clip by the volume.
-    bool _FindClipVolume(const l_KelRurClippingVolumesFilter& filter, Volume& volume,
-                         vNEViewpointRenderData& data);
-    // Give bits of slots: those that hold the filter's curves, or take them now.
-    uint32_t _FindCurves(const l_KelRurCurveClippingFilter& filter) const;
-    uint32_t _AddCurves(l_KelRurCurveClippingFilter& filter, vNEViewpointRenderData& data);
+    // flag: the vVolShaderFlag of the context; mask: the states of the tracker that are pushed
+    void _BeginClipping(uint32_t flag, int32_t mask = vVolStateTracker::eAllButLines);
+    void _EndClipping(uint32_t flag, bool isStillClipped = false,
+                      int32_t mask = vVolStateTracker::eAllButLines);
     void _OutlineScissor(const KelScissorBlock& block);
     // Marks the inside of the polygons in the stencil.
     void _FillScissor(const KelScissorBlock& block);
@@ -498,7 +476,6 @@ protected:
     // Where the 3D viewpoint sees a point of the model: in the world, or, while a dynamic primitive is drawn,
     // in the primitive's own space.
     KelMathPoint _GetViewedPlace(const KelMathPoint& anchor) const;
-    bool _IsCutByClipPlanes(const KelMathPoint& point) const;
     void _DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeString& text,
                            KelAnchorPoint anchorPoint, const MeasuredText& measured, float ratio, int style);
     // A quad in the current colour, given by its corners in order.
@@ -591,28 +568,7 @@ protected:
     uint32_t m_DecalDrawCount = 1;
     uint32_t m_DecalStencilId = 1;  // 1 to 127, and kDecalIdIsUsed
 
-    // Clipping. Contexts remember whether they pushed a state, because their ends come in any case.
-    std::array<int32_t, kMaxClipShapes> m_ClipPlanes = {-1, -1, -1, -1, -1, -1};
-    std::array<int32_t, kMaxClipShapes> m_ClipPlaneKeys = {-1, -1, -1, -1, -1, -1};
-    uint32_t m_ClipPlaneMatrix = kNoMatrix;  // under which the keys hold
-    uint32_t m_ClipPlaneCount = 0;
-    std::vector<bool> m_ClipPlaneContexts;
-    std::array<int32_t, kMaxClipShapes> m_ClipSpheres = {-1, -1, -1, -1, -1, -1};
-    uint32_t m_ClipSphereCount = 0;
-    std::vector<std::pair<uint32_t, bool>> m_ClipSphereContexts;  // the count before, pushed
-    uint32_t m_SectionDepth = 0;
-    int32_t m_SectionId = -1;
-    uint32_t m_SectionSlot = 0;
-    std::vector<Volume> m_VolumeStack;
-    bool m_VolumePushed = false;
-    int32_t m_VolumeId = -1;
-    uint32_t m_VolumeSlot = 0;
-    std::vector<l_KelRurCurveClippingFilter*> m_CurveFilters;  // by slot
-    uint32_t m_ActiveCurves = 0;
-    std::vector<std::pair<uint32_t, bool>> m_CurveContexts;  // the active ones before, pushed
-    std::map<std::vector<int32_t>, uint16_t> m_CappingGroups;
-    uint16_t m_CappingGroup = 0;
-    uint16_t m_PreviousCappingGroup = 0;
+    vVolClipState m_Clip;
 
     // Light probes
     int32_t m_IBLLocal = -1;

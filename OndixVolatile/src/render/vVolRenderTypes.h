@@ -54,13 +54,6 @@ enum vVolDrawListMask : uint32_t {
     eVolDrawOutline = 0x80000,
 };
 
-// How a clipping volume is given to the shaders.
-enum vVolClippingMethod : uint32_t {
-    eVolClipByTriangles = 1,
-    eVolClipByDistanceField = 2,
-    eVolClipByMap = 3,
-};
-
 // State of the render that its materials depend on.
 enum vVolShaderFlag : uint32_t {
     eVolLit = 0x1,

@@ -1,20 +1,15 @@
 #include <Arbor/KelClippingFilters.h>
 #include <Arbor/RurPrimitive.h>
 #include <Arbor/TesselationOpt.h>
-#include <Kiln/vFilterService.h>
 #include <Kiln/vPushContext.h>
-#include <Kiln/vRenderMatrix.h>
 #include <Trowel/KelChecks.h>
 
 #include <algorithm>
+#include <optional>
 
-#include "environment/vNEClipMapLayers.h"
-#include "environment/vNEClippingVolumeCache.h"
-#include "render/vVolClipMapKey.h"
 #include "render/vVolRender.h"
 #include "render/vVolRenderGuards.h"
 #include "streams/vGPGPUGeometry.h"
-#include "vNEMath.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -26,291 +21,115 @@ constexpr int kHiddenSurfaces = 32;
 
 }  // namespace
 
-void vVolRender::_PushClippingState(int32_t mask) {
+vVolClipState::Scene vVolRender::_GetClipScene() const {
+    vNEViewpointRenderData* const data = m_Tracker ? _GetRenderData() : nullptr;
+    return {
+        .m_Data = data,
+        .m_Pass = _GetPass(),
+        .m_Camera = data && !m_PushContext->m_Cameras.empty() ? m_PushContext->m_Cameras.front() : nullptr,
+        .m_ModelView = m_ModelViewMatrixStack.back().m_Matrix,
+        .m_ModelViewHandle = m_ModelViewMatrix,
+        .m_ViewportWidth = static_cast<uint32_t>(m_State.m_ViewportWidth),
+        .m_ViewportHeight = static_cast<uint32_t>(m_State.m_ViewportHeight)};
+}
+
+void vVolRender::_BeginClipping(uint32_t flag, int32_t mask) {
+    _SetShaderFlag(flag, true);
     MarkMaterialDirty();
     m_Tracker->PushState(mask);
     m_Tracker->SetCullMode(0);
 }
 
-void vVolRender::_PopClippingState(int32_t mask) {
+void vVolRender::_EndClipping(uint32_t flag, bool isStillClipped, int32_t mask) {
+    _SetShaderFlag(flag, isStillClipped);
     MarkMaterialDirty();
     m_Tracker->PopState(mask);
 }
 
-// --- Planes ---
-
 void vVolRender::DrawClippingPlanes(const KelClippingPlaneBlock* block) {
-    m_ClipPlaneContexts.push_back(false);
-    if (!block || !m_Tracker) {
-        return;
-    }
-    const int32_t count = std::clamp<int32_t>(static_cast<int32_t>(block->m_Count), 0, kMaxClipShapes);
-    m_ClipPlaneCount = static_cast<uint32_t>(count);
-    MarkMaterialDirty();
-    _SetShaderFlag(eVolClipPlanes, true);
-    vNEViewpointRenderData* const data = _GetRenderData();
-    if (!data) {
-        return;
-    }
-    if (m_ClipPlaneMatrix != m_ModelViewMatrix) {
-        m_ClipPlaneMatrix = m_ModelViewMatrix;
-        m_ClipPlanes.fill(-1);
-    }
-    for (uint32_t i = 0; i < m_ClipPlaneCount; ++i) {
-        _AddClipPlane(*block, i, *data);
-    }
-    std::fill(m_ClipPlanes.begin() + count, m_ClipPlanes.end(), -1);
-    _PushClippingState(Tracker::eAllButLines);
-    m_ClipPlaneContexts.back() = true;
-}
-
-void vVolRender::_AddClipPlane(const KelClippingPlaneBlock& block, uint32_t index,
-                               vNEViewpointRenderData& data) {
-    if ((block.m_Capping[index] & 1) && !ViewMode(kHiddenSurfaces)) {
-        m_ShaderFlags |= eVolCapping;
-    }
     // Edges and all that lies on surfaces are cut a little later than these.
     constexpr uint32_t kFirstShiftedType = 9;
-    const bool isShifted = m_State.m_ElementType >= kFirstShiftedType;
-    const auto key = static_cast<int32_t>(2 * static_cast<uint32_t>(block.m_Keys[index]) + isShifted);
-    if (m_ClipPlanes[index] >= 0 && m_ClipPlaneKeys[index] == key) {
+    std::optional<float> shift;
+    if (m_State.m_ElementType >= kFirstShiftedType) {
+        shift = 0.005f * (m_State.m_ClippingShift - 1);
+    }
+    const bool clips = m_Clip.BeginPlanes(block, _GetClipScene(), shift);
+    if (!block) {
         return;
     }
-    m_ClipPlaneKeys[index] = key;
-
-    const std::array<float, 3>& normal = block.m_Normals[index];
-    std::array<float, 3> point = block.m_Points[index];
-    if (isShifted) {
-        std::array<float, 3> direction = normal;
-        NormalizeVector3f(direction.data());
-        for (size_t i = 0; i < 3; ++i) {
-            point[i] -= 0.005f * (m_State.m_ClippingShift - 1) * direction[i];
+    _SetShaderFlag(eVolClipPlanes, true);
+    MarkMaterialDirty();
+    if (clips) {
+        const auto isCapped = [](uint32_t bits) { return (bits & 1) != 0; };
+        if (!ViewMode(kHiddenSurfaces) &&
+            std::any_of(block->m_Capping.begin(), block->m_Capping.begin() + m_Clip.GetPlaneCount(),
+                        isCapped)) {
+            _SetShaderFlag(eVolCapping, true);
         }
+        _BeginClipping(eVolClipPlanes);
     }
-    const std::array<double, 4> plane = {
-        normal[0], normal[1], normal[2],
-        -(double{normal[0]} * point[0] + double{normal[1]} * point[1] + double{normal[2]} * point[2])};
-    vMatrix toWorld;
-    vRenderMatrix::GetInverseTranspose(m_ModelViewMatrix, toWorld.Data());
-    float placed[4];
-    for (int i = 0; i < 4; ++i) {
-        placed[i] = static_cast<float>(toWorld[i] * plane[0] + toWorld[4 + i] * plane[1] +
-                                       toWorld[8 + i] * plane[2] + toWorld[12 + i] * plane[3]);
-    }
-    m_ClipPlanes[index] = static_cast<int32_t>(data.m_ClipAndProbes.FindOrAddPlane(0, placed));
 }
 
 void vVolRender::EndDrawClippingPlanes(const KelClippingPlaneBlock*) {
-    if (m_ClipPlaneContexts.empty()) {
+    if (!m_Clip.IsInPlanes()) {
         return;
     }
-    const bool isPushed = m_ClipPlaneContexts.back();
-    m_ClipPlaneContexts.pop_back();
     _SetShaderFlag(eVolClipPlanes, false);
     if (!ViewMode(kHiddenSurfaces)) {
         _SetShaderFlag(eVolCapping, false);
     }
     MarkMaterialDirty();
-    if (isPushed) {
-        _PopClippingState(Tracker::eAllButLines);
+    if (m_Clip.EndPlanes()) {
+        _EndClipping(eVolClipPlanes);
     }
 }
 
-// --- Sections. Only the outermost context counts. ---
-
 void vVolRender::DrawClippingSections(l_KelRurClippingSectionsFilter* filter) {
-    const vDisplayList* const pass = _GetPass();
-    const vNEViewpointRenderData* const data = _GetRenderData();
-    if (++m_SectionDepth > 1 || !filter || !m_Tracker || !pass || !data || !data->m_SectionProfileLayers) {
-        return;
-    }
-    const vVolClipMapKey key(*pass, m_ModelViewMatrixStack.back().m_Matrix, filter);
-    m_SectionId = data->m_SectionProfileLayers->Find(
-        key.m_Matrix, key.m_Filter, static_cast<uint32_t>(m_State.m_ViewportWidth),
-        static_cast<uint32_t>(m_State.m_ViewportHeight), m_SectionSlot);
-    if (m_SectionId >= 0) {
-        _SetShaderFlag(eVolSections, true);
-        _PushClippingState(Tracker::eAllButLines);
+    if (m_Clip.BeginSections(filter, _GetClipScene())) {
+        _BeginClipping(eVolSections);
     }
 }
 
 void vVolRender::EndDrawClippingSections(l_KelRurClippingSectionsFilter*) {
-    if (m_SectionDepth == 0 || --m_SectionDepth > 0 || m_SectionId < 0) {
-        return;
+    if (m_Clip.EndSections()) {
+        _EndClipping(eVolSections);
     }
-    m_SectionId = -1;
-    _SetShaderFlag(eVolSections, false);
-    _PopClippingState(Tracker::eAllButLines);
 }
-
-// --- Volumes. Only the outermost context counts. ---
 
 void vVolRender::DrawClippingVolumes(l_KelRurClippingVolumesFilter* filter) {
-    Volume& volume = m_VolumeStack.emplace_back();
-    if (!filter) {
-        return;
+    if (m_Clip.BeginVolumes(filter, _GetClipScene())) {
+        _BeginClipping(eVolVolumes);
     }
-    volume.m_FilterId = filter->GetID();
-    volume.m_Method = filter->GetClippingMethod();
-    volume.m_Direction = filter->GetDirectionMode();
-    volume.m_IsDebug = filter->IsDebug();
-    vNEViewpointRenderData* const data = _GetRenderData();
-    if (m_VolumeStack.size() > 1 || !m_Tracker || !_GetPass() || !data ||
-        !_FindClipVolume(*filter, volume, *data)) {
-        return;
-    }
-    m_VolumePushed = true;
-    _SetShaderFlag(eVolVolumes, true);
-    _PushClippingState(Tracker::eAllButLines);
-}
-
-bool vVolRender::_FindClipVolume(const l_KelRurClippingVolumesFilter& filter, Volume& volume,
-                                 vNEViewpointRenderData& data) {
-    using Filter = l_KelRurClippingVolumesFilter;
-    const vMatrix& placement = m_ModelViewMatrixStack.back().m_Matrix;
-    if (volume.m_Method == Filter::eClipMap && data.m_ClippingVolumeLayers) {
-        const vVolClipMapKey key(*_GetPass(), placement, &filter);
-        m_VolumeId = data.m_ClippingVolumeLayers->Find(
-            key.m_Matrix, key.m_Filter, static_cast<uint32_t>(m_State.m_ViewportWidth),
-            static_cast<uint32_t>(m_State.m_ViewportHeight), m_VolumeSlot);
-        return true;
-    }
-    const bool isTriangleList = volume.m_Method == Filter::eTriangleList;
-    if ((!isTriangleList && volume.m_Method != Filter::eDistanceField) || !data.m_ClippingVolumeCache) {
-        return false;
-    }
-    const KelRurClippingVolumeSource* const source = filter.GetData();
-    if (source && source->m_OctreeDataComputer) {
-        const KelRurClipVolOctreeDataComputer& computer = *source->m_OctreeDataComputer;
-        const auto update = isTriangleList ? &vNEClippingVolumeCache::UpdateTriangleList
-                                           : &vNEClippingVolumeCache::UpdateDistanceField;
-        volume.m_UniqueId = computer.GetUniqueIdentifier();
-        (data.m_ClippingVolumeCache->*update)(computer, volume.m_FilterId,
-                                              vNEClippingVolumeCache::eVolatilePath);
-        volume.m_MatrixIndex = static_cast<int32_t>(data.m_ClipAndProbes.m_ClipVolumeMatrices.Add(placement));
-    }
-    return true;
 }
 
 void vVolRender::EndDrawClippingVolumes(l_KelRurClippingVolumesFilter*) {
-    if (m_VolumeStack.empty()) {
-        return;
-    }
-    m_VolumeStack.pop_back();
-    if (m_VolumeStack.empty() && m_VolumePushed) {
-        m_VolumePushed = false;
-        m_VolumeId = -1;
-        _SetShaderFlag(eVolVolumes, false);
-        _PopClippingState(Tracker::eAllButLines);
+    if (m_Clip.EndVolumes()) {
+        _EndClipping(eVolVolumes);
     }
 }
 
-// --- Spheres. Inner ones come on top of the outer ones. ---
-
 void vVolRender::DrawClippingSpheres(l_KelRurClippingSphereFilter* filter) {
-    vNEViewpointRenderData* const data = _GetRenderData();
-    const bool isComplete = filter && m_Tracker && _GetPass() && data;
-    m_ClipSphereContexts.emplace_back(m_ClipSphereCount, isComplete);
-    if (!isComplete) {
-        return;
+    if (m_Clip.BeginSpheres(filter, _GetClipScene())) {
+        _BeginClipping(eVolClipSpheres);
     }
-    const vMatrix& placement = m_ModelViewMatrixStack.back().m_Matrix;
-    double scale = 0;
-    for (int axis = 0; axis < 12; axis += 4) {
-        scale = std::max(
-            scale, ONK::vTVec3<double>(placement[axis], placement[axis + 1], placement[axis + 2]).Length());
-    }
-    const int count = filter->GetNumClippingSpheres();
-    for (int i = 0; i < count && m_ClipSphereCount < kMaxClipShapes; ++i) {
-        double center[3] = {};
-        float radius = 0;
-        filter->GetClippingSphereInfo(i, center, radius);
-        const ONK::vTVec3<double> placed = placement.TransformPoint({center[0], center[1], center[2]});
-        const double placedCenter[3] = {placed.x, placed.y, placed.z};
-        m_ClipSpheres[m_ClipSphereCount++] =
-            static_cast<int32_t>(data->m_ClipAndProbes.FindOrAddSphere(0, placedCenter, scale * radius));
-    }
-    _SetShaderFlag(eVolClipSpheres, true);
-    _PushClippingState(Tracker::eAllButLines);
 }
 
 void vVolRender::EndDrawClippingSpheres(l_KelRurClippingSphereFilter*) {
-    if (m_ClipSphereContexts.empty()) {
-        return;
+    if (m_Clip.EndSpheres()) {
+        _EndClipping(eVolClipSpheres, m_Clip.GetSphereCount() > 0);
     }
-    const auto [count, isPushed] = m_ClipSphereContexts.back();
-    m_ClipSphereContexts.pop_back();
-    if (!isPushed) {
-        return;
-    }
-    m_ClipSphereCount = count;
-    std::fill(m_ClipSpheres.begin() + count, m_ClipSpheres.end(), -1);
-    _SetShaderFlag(eVolClipSpheres, count > 0);
-    _PopClippingState(Tracker::eAllButLines);
 }
-
-// --- Curves. A filter's curves keep their slots as long as the render lives. ---
 
 void vVolRender::DrawCurveClipping(l_KelRurCurveClippingFilter* filter) {
-    vNEViewpointRenderData* const data = _GetRenderData();
-    const bool isComplete = filter && m_Tracker && m_MaterialPool && data;
-    m_CurveContexts.emplace_back(m_ActiveCurves, isComplete);
-    if (!isComplete) {
-        return;
+    if (m_Clip.BeginCurves(filter, _GetClipScene())) {
+        _BeginClipping(eVolCurveClipping, Tracker::eAllStates);
     }
-    _SetShaderFlag(eVolCurveClipping, true);
-    _PushClippingState(Tracker::eAllStates);
-    const uint32_t known = _FindCurves(*filter);
-    m_ActiveCurves |= known ? known : _AddCurves(*filter, *data);
-}
-
-uint32_t vVolRender::_FindCurves(const l_KelRurCurveClippingFilter& filter) const {
-    uint32_t slots = 0;
-    for (size_t slot = 0; slot < m_CurveFilters.size(); ++slot) {
-        slots |= m_CurveFilters[slot] == &filter ? 1u << slot : 0;
-    }
-    return slots;
-}
-
-uint32_t vVolRender::_AddCurves(l_KelRurCurveClippingFilter& filter, vNEViewpointRenderData& data) {
-    const auto& cameras = m_PushContext->m_Cameras;
-    const vCamera* const camera = cameras.empty() ? nullptr : cameras.front();
-    const bool areCurves =
-        std::ranges::all_of(filter.m_Curves, [](const auto& curve) { return curve.size() >= 2; });
-    if (!camera || !areCurves) {
-        return 0;
-    }
-    vMatrix placement = camera->m_View;
-    if (filter.m_UsesModelViewMatrix) {
-        vMatrix::MultiplyAB(placement, placement, m_ModelViewMatrixStack.back().m_Matrix);
-    }
-    filter.m_Slots.clear();
-    for (const l_KelRurCurveClippingFilter::Curve& curve : filter.m_Curves) {
-        const auto slot = static_cast<uint32_t>(m_CurveFilters.size());
-        if (slot == kMaxClipCurves) {
-            break;
-        }
-        m_CurveFilters.push_back(&filter);
-        filter.m_Slots.insert(slot);
-        vFilterService::Points points;
-        vFilterService::ComputeCurvesForCurveClipping({curve}, placement.Data(), points);
-        vFilterService::UpdateCurveClippingBuffer(data.m_ClipAndProbes.m_ClipCurves, slot, points);
-    }
-    return _FindCurves(filter);
 }
 
 void vVolRender::EndDrawCurveClipping() {
-    if (m_CurveContexts.empty()) {
-        return;
+    if (m_Clip.EndCurves()) {
+        _EndClipping(eVolCurveClipping, m_Clip.GetCurves() != 0, Tracker::eAllStates);
     }
-    const auto [active, isPushed] = m_CurveContexts.back();
-    m_CurveContexts.pop_back();
-    if (!isPushed) {
-        return;
-    }
-    m_ActiveCurves = active;
-    _SetShaderFlag(eVolCurveClipping, active != 0);
-    _PopClippingState(Tracker::eAllStates);
 }
 
 // --- Scissors ---

@@ -13,8 +13,6 @@
 #include <algorithm>
 
 #include "engine/vNEDefaultResources.h"
-#include "environment/vNEClipMapLayers.h"
-#include "environment/vNEClippingVolumeCache.h"
 #include "materials/vNEMaterialCache.h"
 #include "materials/vNEMaterialParameters.h"
 #include "materials/vNEMaterialPool.h"
@@ -34,11 +32,6 @@ constexpr uint32_t s_TextAtlasOption = 60;
 vEffect* GetEffect(Effect effect) {
     const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
     return resources ? resources->GetEffect(effect) : nullptr;
-}
-
-// Slot below, id above. Negative, which materials skip, without id.
-int32_t MakeMapValue(bool isOn, uint32_t slot, int32_t id) {
-    return isOn ? static_cast<int32_t>(slot | static_cast<uint32_t>(id) << 16) : -1;
 }
 
 // Records of the render's own tables have even numbers.
@@ -166,7 +159,9 @@ vMaterial* vVolRender::_FindMaterial(const MaterialSetup& setup) {
             break;
     }
     if (material) {
-        _BindClippingVolume(*material);
+        if (const vNEViewpointRenderData* const renderData = _GetRenderData()) {
+            m_Clip.BindVolume(*material, *renderData);
+        }
         ApplyDepthTest(*material->GetEffect(), *m_Tracker);
     }
     return material;
@@ -252,7 +247,7 @@ vNEMaterialKey vVolRender::_MakeMaterialKey(const MaterialSetup& setup) const {
     key.lightMap = m_ChannelTextures[kLightMapChannel].Get();
     key.lightChannels = static_cast<uint32_t>(m_LightChannel);
     key.decalId = m_DecalStencilId & ~kDecalIdIsUsed;
-    key.curveClippingIds = m_ActiveCurves;
+    key.curveClippingIds = m_Clip.GetCurves();
     key.boneTransformationBuffer = _GetStorage(m_BoneTransformationBuffer.Get());
     key.bonePositionBuffer = _GetStorage(m_BonePositionsBuffer.Get());
     key.boneCount = m_BoneCount;
@@ -268,12 +263,12 @@ vNEMaterialKey vVolRender::_MakeMaterialKey(const MaterialSetup& setup) const {
 
 template <class Params>
 void vVolRender::_FillClipping(Params& params) const {
-    params.m_SectionMap = _GetSectionMap();
-    params.m_ClipVolumeMap = _GetClipVolumeMap();
-    const Volume* const volume = _GetClipVolume();
+    params.m_SectionMap = m_Clip.GetSectionMap();
+    params.m_ClipVolumeMap = m_Clip.GetVolumeMap();
+    const vVolClipState::Volume* const volume = m_Clip.GetVolume();
     params.m_ClipVolumeMatrix = volume ? volume->m_MatrixIndex : -1;
-    params.m_ClipPlanes = _GetClipPlanes();
-    params.m_ClipSpheres = _GetClipSpheres();
+    params.m_ClipPlanes = m_Clip.GetPlanes();
+    params.m_ClipSpheres = m_Clip.GetSpheres();
 }
 
 template <class Params>
@@ -310,7 +305,7 @@ vMaterial* vVolRender::_GetGeometryMaterial(const MaterialSetup& setup) {
         params.m_Color = color;
     }
     params.m_CCID = setup.m_CCID;
-    params.m_CurveClippingIds = static_cast<int32_t>(m_ActiveCurves);
+    params.m_CurveClippingIds = static_cast<int32_t>(m_Clip.GetCurves());
     params.m_CappingColor = setup.m_CappingColor;
     params.m_SectionProfileColor = setup.m_SectionProfileColor;
     params.m_Shininess = setup.m_Shininess;
@@ -358,79 +353,34 @@ void vVolRender::_ApplyPassData(vMaterial& material) const {
     }
     material.SetOptions(
         vShaderOptions::CombineOptions(material.GetOptions(), renderData->m_LightShaderOptions));
-    if (renderData->m_SectionProfileLayers && m_SectionId >= 0) {
-        renderData->m_SectionProfileLayers->BindLayer(&material, static_cast<uint32_t>(m_SectionId));
-    }
-    const Volume* const volume = _GetClipVolume();
-    if (renderData->m_ClippingVolumeLayers && m_VolumeId >= 0 && volume &&
-        volume->m_Method == eVolClipByMap) {
-        renderData->m_ClippingVolumeLayers->BindLayer(&material, static_cast<uint32_t>(m_VolumeId));
-    }
+    m_Clip.BindMaps(material, *renderData);
     if (!renderData->m_ProfileLights.empty()) {
         material.SetParameterTexture("lightProfileMap", renderData->m_ClipAndProbes.m_LightProfileMap.Get());
-    }
-}
-
-void vVolRender::_BindClippingVolume(vMaterial& material) const {
-    const vNEViewpointRenderData* const renderData = _GetRenderData();
-    const Volume* const volume = _GetClipVolume();
-    if (volume && volume->m_Method != eVolClipByMap && renderData && renderData->m_ClippingVolumeCache &&
-        renderData->m_ClippingVolumeCache->BindBuffers(material, volume->m_FilterId)) {
-        material.SetParameterInt(vNEMaterialParameters::GetClipVolumeMatrixIndexName(),
-                                 volume->m_MatrixIndex);
     }
 }
 
 // --- Clipping ---
 
 void vVolRender::FillClipIdentifiers(vNEMaterialKey& key) const {
-    key.sectionMap = _GetSectionMap();
-    key.clipVolumeMap = _GetClipVolumeMap();
-    if (const Volume* const volume = _GetClipVolume()) {
+    key.sectionMap = m_Clip.GetSectionMap();
+    key.clipVolumeMap = m_Clip.GetVolumeMap();
+    if (const vVolClipState::Volume* const volume = m_Clip.GetVolume()) {
         key.clipVolume = volume->m_FilterId;
         key.clipVolumeFlags = volume->m_UniqueId;
         key.clipVolumeMatrixIndex = static_cast<uint32_t>(volume->m_MatrixIndex);
     }
-    key.clipPlanes = _GetClipPlanes();
-    key.clipSpheres = _GetClipSpheres();
+    key.clipPlanes = m_Clip.GetPlanes();
+    key.clipSpheres = m_Clip.GetSpheres();
 }
-
-vVolClipIndices vVolRender::_GetClipIndices(const std::array<int32_t, kMaxClipShapes>& shapes,
-                                            uint32_t count) {
-    vVolClipIndices indices = kVolNoClipIndices;
-    std::copy_n(shapes.begin(), std::min(count, kMaxClipShapes), indices.begin());
-    return indices;
-}
-
-int32_t vVolRender::_GetSectionMap() const {
-    return MakeMapValue(m_ShaderFlags & eVolSections, m_SectionSlot, m_SectionId);
-}
-
-int32_t vVolRender::_GetClipVolumeMap() const {
-    return MakeMapValue(m_ShaderFlags & eVolVolumes, m_VolumeSlot, m_VolumeId);
-}
-
-// --- Capping ---
 
 uint16_t vVolRender::GetCappingGroup() {
-    std::vector<int32_t> parts(m_ClipPlanes.begin(),
-                               m_ClipPlanes.begin() + std::min(m_ClipPlaneCount, kMaxClipShapes));
-    if (m_MayCapInColors) {
-        uint32_t packed = 0;
-        for (const float value : _GetLatchedColor()) {
-            packed = packed << 8 | static_cast<uint32_t>(std::clamp(value, 0.0f, 1.0f) * 255.0f);
-        }
-        parts.push_back(static_cast<int32_t>(packed));
-    }
-    const auto next = static_cast<uint16_t>(m_CappingGroups.size() + 1);
-    m_PreviousCappingGroup = m_CappingGroup;
-    m_CappingGroup = m_CappingGroups.try_emplace(std::move(parts), next).first->second;
-    if (m_CappingGroup != m_PreviousCappingGroup) {
+    const uint16_t group = m_Clip.ChooseCappingGroup(m_MayCapInColors ? &_GetLatchedColor() : nullptr);
+    if (m_Clip.HasCappingGroupChanged()) {
         _AdvanceVIDSequence();
     }
-    return m_CappingGroup;
+    return group;
 }
 
 bool vVolRender::CappingGroupChanged() const {
-    return (m_ShaderFlags & eVolCapping) && m_CappingGroup != m_PreviousCappingGroup;
+    return (m_ShaderFlags & eVolCapping) && m_Clip.HasCappingGroupChanged();
 }

@@ -5,7 +5,6 @@
 #include <Arbor/l_KelSupport.h>
 #include <OndixBase/Driver.h>
 
-#include "environment/vNEClipMapLayers.h"
 #include "render/vVolRender.h"
 #include "views/vNEViewpointRenderData.h"
 
@@ -103,17 +102,16 @@ constexpr DrawInfoFlag s_DrawInfoFlags[] = {{eDrawFixedSize, eVolFixedSize},
 vVolOptionKey vVolRender::_MakeOptionKey(vVolMaterialKind kind, vVolMaterialSlot slot, uint32_t flags) const {
     const vNEViewpointRenderData* const renderData = _GetRenderData();
     const l_KelSupport* const support = m_Support ? m_Support->GetLetter() : nullptr;
-    const Volume* const volume = _GetClipVolume();
     constexpr uint32_t kAnyOtherClipping = eVolClipSpheres | eVolSections | eVolVolumes | eVolCurveClipping;
 
     vVolOptionKey key;
     key.m_Flags = slot == vVolMaterialSlot::Geometry ? m_ShaderFlags : m_ShaderFlags & ~eVolLightMap;
-    if (volume) {
+    if (const vVolClipState::Volume* const volume = m_Clip.GetVolume()) {
         key.m_VolumeMethod = static_cast<uint8_t>(volume->m_Method);
         key.m_VolumeDirection = static_cast<uint8_t>(volume->m_Direction);
     }
-    key.m_PlaneCount = m_ClipPlaneCount;
-    key.m_SphereCount = m_ClipSphereCount;
+    key.m_PlaneCount = m_Clip.GetPlaneCount();
+    key.m_SphereCount = m_Clip.GetSphereCount();
     key.m_IBLCorrection = m_IBLCorrectionShape;
 
     const auto add = [&key](vVolOptionFlag flag, bool condition) {
@@ -123,16 +121,10 @@ vVolOptionKey vVolRender::_MakeOptionKey(vVolMaterialKind kind, vVolMaterialSlot
     add(eVolOptCapping, !(m_DrawListMask & (eVolDrawHighlight | eVolDrawPreHighlight)) &&
                             slot != vVolMaterialSlot::Marker && m_State.m_ElementType == eDLVolume &&
                             (m_ShaderFlags & eVolCapping) && !(m_ShaderFlags & kAnyOtherClipping));
-    const auto isArray = [](const vNEClipMapLayers* layers, int32_t id) {
-        return layers && id >= 0 && layers->IsLayerReady(static_cast<uint32_t>(id));
-    };
     if (renderData) {
-        add(eVolOptSectionMap, isArray(renderData->m_SectionProfileLayers, m_SectionId));
-        add(eVolOptVolumeMap, volume && volume->m_Method == eVolClipByMap &&
-                                  isArray(renderData->m_ClippingVolumeLayers, m_VolumeId));
-        add(eVolOptVolumeDebug,
-            volume && volume->m_IsDebug && renderData->m_ClippingVolumeCache &&
-                (volume->m_Method == eVolClipByTriangles || volume->m_Method == eVolClipByDistanceField));
+        add(eVolOptSectionMap, m_Clip.IsSectionMapArray(*renderData));
+        add(eVolOptVolumeMap, m_Clip.IsVolumeMapArray(*renderData));
+        add(eVolOptVolumeDebug, m_Clip.ShowsVolume(*renderData));
     }
     add(eVolOptUnlit, m_State.m_Unlit);
     add(eVolOptOverlay, m_IsOverlay);

@@ -276,8 +276,11 @@ void vVolRender::ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicod
     const KelMathPoint anchor(xyz[0], xyz[1], xyz[2]);
     // The whole text goes by its anchor.
     const bool isClipped = (m_ShaderFlags & eVolClipPlanes) != 0;
-    if (isClipped && _IsCutByClipPlanes(Transform(m_ModelViewMatrixStack.back().m_Matrix, anchor))) {
-        return;
+    if (isClipped) {
+        const vNEViewpointRenderData* const data = _GetRenderData();
+        if (!data || m_Clip.IsCutByPlanes(Transform(m_ModelViewMatrixStack.back().m_Matrix, anchor), *data)) {
+            return;
+        }
     }
 
     const KelMathPointf place(_GetViewedPlace(anchor));
@@ -316,18 +319,6 @@ void vVolRender::ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicod
         _SetShaderFlag(eVolClipPlanes, true);
         MarkMaterialDirty();
     }
-}
-
-bool vVolRender::_IsCutByClipPlanes(const KelMathPoint& point) const {
-    const vNEViewpointRenderData* const data = _GetRenderData();
-    if (!data) {
-        return true;
-    }
-    const uint32_t count = std::min(m_ClipPlaneCount, kMaxClipShapes);
-    return std::any_of(m_ClipPlanes.begin(), m_ClipPlanes.begin() + count, [&](int32_t id) {
-        const auto& plane = data->m_ClipAndProbes.GetPlane(static_cast<uint32_t>(id));
-        return plane.x * point.x + plane.y * point.y + plane.z * point.z < -plane.w;
-    });
 }
 
 KelMathPoint vVolRender::_GetViewedPlace(const KelMathPoint& anchor) const {

@@ -14,10 +14,6 @@ const Kel4x4Matrix kMoveAndGrow({2, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0});
 class ClippingRender : public OpenVolRender {
 public:
     using OpenVolRender::OpenVolRender;
-    using vVolRender::m_ActiveCurves;
-    using vVolRender::m_SectionId;
-    using vVolRender::m_SectionSlot;
-    using vVolRender::m_VolumeId;
 
     void SetupMaterial(vVolMaterialKind, vVolMaterialSlot, uint32_t) override {
         m_CurrentMaterial = m_Material.Get();
@@ -54,7 +50,7 @@ TEST_F(vVolRenderClippingTest, PlanesLieInTheWorld) {
     }
     block.m_Capping[0] = 1;
     const auto getPlace = [&](size_t plane) {
-        const auto shape = m_Shapes.GetPlane(static_cast<uint32_t>(m_Render.m_ClipPlanes[plane]));
+        const auto shape = m_Shapes.GetPlane(static_cast<uint32_t>(m_Render.m_Clip.GetPlanes()[plane]));
         return -shape.w / shape.x;
     };
     for (int i = 0; i < 2; ++i) {  // known planes are capped too
@@ -68,7 +64,7 @@ TEST_F(vVolRenderClippingTest, PlanesLieInTheWorld) {
     m_Render.PushMatrix(kMoveAndGrow);
     m_Render.DrawClippingPlanes(&block);
     EXPECT_EQ(getPlace(1), 12);
-    EXPECT_EQ(m_Render.m_ClipPlanes[2], -1);
+    EXPECT_EQ(m_Render.m_Clip.GetPlanes()[2], -1);
     m_Render.EndDrawClippingPlanes(&block);
     m_Render.PopMatrix(&m_Render);
 
@@ -88,9 +84,9 @@ TEST_F(vVolRenderClippingTest, InnerSpheresComeOnTopOfOuterOnes) {
     m_Render.DrawClippingSpheres(&outer);
     EXPECT_EQ(m_Shapes.GetSphere(0), vNEClipShapeTable::vShape(12, 2, 3, 8));
     m_Render.DrawClippingSpheres(&inner);
-    EXPECT_EQ(m_Render.m_ClipSpheres, (Ids{0, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(m_Render.m_Clip.GetSpheres(), (Ids{0, 1, 2, 3, 4, 5}));
     m_Render.EndDrawClippingSpheres(&inner);
-    EXPECT_EQ(m_Render.m_ClipSpheres, (Ids{0, 1, -1, -1, -1, -1}));
+    EXPECT_EQ(m_Render.m_Clip.GetSpheres(), (Ids{0, 1, -1, -1, -1, -1}));
     EXPECT_TRUE(m_Render.Has(eVolClipSpheres) && !IsCulling());
     m_Render.EndDrawClippingSpheres(&outer);
     EXPECT_FALSE(m_Render.Has(eVolClipSpheres) || !IsCulling());
@@ -113,8 +109,7 @@ TEST_F(vVolRenderClippingTest, TheOutermostSectionIsLookedUpInTheMaps) {
 
     m_Render.DrawClippingSections(&known);
     m_Render.DrawClippingSections(&unknown);
-    EXPECT_EQ(m_Render.m_SectionId, 0);
-    EXPECT_EQ(m_Render.m_SectionSlot, 1u);
+    EXPECT_EQ(m_Render.m_Clip.GetSectionMap(), 1) << "the second slice of the first layer";
     m_Render.EndDrawClippingSections(&unknown);
     EXPECT_TRUE(m_Render.Has(eVolSections) && !IsCulling());
     m_Render.EndDrawClippingSections(&known);
@@ -138,11 +133,13 @@ TEST_F(vVolRenderClippingTest, TheOutermostVolumeClips) {
     m_Render.PushMatrix(kMoveAndGrow);
     m_Render.DrawClippingVolumes(&outer);
     m_Render.DrawClippingVolumes(&inner);
-    ASSERT_EQ(m_Render.m_VolumeStack.size(), 2u);
-    EXPECT_EQ(m_Render.m_VolumeStack[0].m_UniqueId, 5u);
-    EXPECT_EQ(m_Render.m_VolumeStack[1].m_MatrixIndex, -1);
-    const auto index = static_cast<uint32_t>(m_Render.m_VolumeStack[0].m_MatrixIndex);
+    const vVolClipState::Volume* const volume = m_Render.m_Clip.GetVolume();
+    ASSERT_TRUE(volume);
+    EXPECT_EQ(volume->m_FilterId, 77u);
+    EXPECT_EQ(volume->m_UniqueId, 5u);
+    const auto index = static_cast<uint32_t>(volume->m_MatrixIndex);
     EXPECT_EQ(m_Shapes.m_ClipVolumeMatrices.Get(index)[12], 10);
+    EXPECT_EQ(m_Shapes.m_ClipVolumeMatrices.Get(index + 1)[12], 0) << "the inner one isn't placed";
     const ONK::vSmartPtr<vMaterial> material = vMaterial::CreateInstance(vEffect::CreateInstance());
     EXPECT_TRUE(m_ClippingVolumes.BindBuffers(*material, 77));
     EXPECT_FALSE(m_ClippingVolumes.BindBuffers(*material, 78));
@@ -166,19 +163,19 @@ TEST_F(vVolRenderClippingTest, CurvesKeepTheirSlots) {
     first.m_UsesModelViewMatrix = true;
     m_Render.PushMatrix(kMoveAndGrow);
     m_Render.DrawCurveClipping(&first);
-    EXPECT_EQ(m_Render.m_ActiveCurves, 0x07u);
+    EXPECT_EQ(m_Render.m_Clip.GetCurves(), 0x07u);
     m_Render.DrawCurveClipping(&second);
-    EXPECT_EQ(m_Render.m_ActiveCurves, 0xFFu);
+    EXPECT_EQ(m_Render.m_Clip.GetCurves(), 0xFFu);
     m_Render.EndDrawCurveClipping();
-    EXPECT_EQ(m_Render.m_ActiveCurves, 0x07u);
+    EXPECT_EQ(m_Render.m_Clip.GetCurves(), 0x07u);
     m_Render.EndDrawCurveClipping();
     EXPECT_FALSE(m_Render.Has(eVolCurveClipping) || !IsCulling());
 
     m_Render.DrawCurveClipping(&third);
-    EXPECT_EQ(m_Render.m_ActiveCurves, 0u);
+    EXPECT_EQ(m_Render.m_Clip.GetCurves(), 0u);
     EXPECT_TRUE(m_Render.Has(eVolCurveClipping) && !IsCulling());
     m_Render.DrawCurveClipping(&first);
-    EXPECT_EQ(m_Render.m_ActiveCurves, 0x07u);
+    EXPECT_EQ(m_Render.m_Clip.GetCurves(), 0x07u);
     EXPECT_EQ(m_Shapes.m_ClipCurves[static_cast<size_t>(m_Shapes.m_ClipCurves[2][0]) + 1][0], 14);
 }
 

@@ -1,3 +1,4 @@
+#include <Arbor/KelClippingFilters.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelMaterialIBLParameters.h>
 #include <Arbor/KelRurAlgo.h>
@@ -102,8 +103,12 @@ TEST_F(vVolRenderMaterialTest, OptionsFollowTheState) {
         {eVolZTestAnnotation, 53, 1},
     };
     Draw([&](OpenVolRender& render) {
-        render.m_ClipPlaneCount = 3;
-        render.m_ClipSphereCount = 2;
+        KelClippingPlaneBlock planes;
+        planes.m_Count = 3;
+        render.DrawClippingPlanes(&planes);
+        l_KelRurClippingSphereFilter spheres;
+        spheres.m_Spheres = {{{1, 2, 3}, 4}, {{0, 0, 0}, 1}};
+        render.DrawClippingSpheres(&spheres);
         for (const Case& test : kCases) {
             SCOPED_TRACE(test.m_Option);
             render.m_ShaderFlags = 0;
@@ -119,9 +124,9 @@ TEST_F(vVolRenderMaterialTest, OptionsFollowTheState) {
         EXPECT_EQ(GetOption(SetUp(render), 25), -1);
         EXPECT_EQ(GetOption(SetUp(render), 26), 1);
 
-        render.m_ShaderFlags = eVolClipPlanes;
-        render.m_ClipPlaneCount = 4;
-        render.MarkMaterialDirty();
+        render.m_ShaderFlags = 0;
+        planes.m_Count = 4;
+        render.DrawClippingPlanes(&planes);
         EXPECT_EQ(GetOption(SetUp(render), 8), 4);
         EXPECT_EQ(GetOption(SetUp(render), "TrianglePrimitives"), 1);
 
@@ -454,19 +459,22 @@ TEST_F(vVolRenderSimpleDrawTest, DrawsWhatTheRetainedSceneDoesNot) {
 TEST_F(vVolRenderSimpleDrawTest, WaitsWhereTheCappingChanges) {
     const auto draws = Draw([&](OpenVolRender& render) {
         render.SetVertexAssembly(m_Assembly.Get());
-        render.m_ShaderFlags |= eVolClipPlanes | eVolCapping;
-        render.m_ClipPlaneCount = 1;
+        KelClippingPlaneBlock planes;
+        planes.m_Count = 1;
+        planes.m_Capping[0] = 1;
         for (const int32_t plane : {4, 4, 5}) {
-            render.m_ClipPlanes[0] = plane;
-            render.MarkMaterialDirty();
+            planes.m_Keys[0] = plane;
+            planes.m_Normals[0] = {static_cast<float>(plane), 0, 0};
+            render.DrawClippingPlanes(&planes);
             render.PushSimpleDraw(m_Range);
+            render.EndDrawClippingPlanes(&planes);
         }
     });
     ASSERT_EQ(draws.size(), 3u);
     const int32_t groups[] = {2, 2, 4};
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(draws[i].GetInt("u_CCID"), groups[i]);
-        EXPECT_EQ(draws[i].GetInt("u_ClipPlaneIndex_0"), i < 2 ? 4 : 5);
+        EXPECT_EQ(draws[i].GetInt("u_ClipPlaneIndex_0"), i < 2 ? 0 : 1);
         EXPECT_EQ(draws[i].m_Packet.m_Action != 0, i != 1);
         EXPECT_EQ(draws[i].GetOption(vShaderOptions::eCapping), 1);
     }
