@@ -9,8 +9,8 @@
 
 #include "environment/vNEPlaneChanges.h"
 #include "environment/vNESceneLightSystem.h"
+#include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemUpdater.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -85,7 +85,7 @@ bool IsGroundInBounds(const KelRurInfiniteEnvironmentExtendedData& environment,
 // Takes the passes of the grounds out of the frame, except those that have something to draw.
 void SelectGroundPasses(const KelRurInfiniteEnvironmentExtendedData* environment, const l_KelSupport& support,
                         vNEViewpointRenderData& data) {
-    using namespace vNEViewpointFilters;
+    using namespace vNEPassSwitches;
     for (const EType filter : {eGround, eGrid, eGridOverlay}) {
         data.EnableFilter(filter);
     }

@@ -12,8 +12,8 @@
 
 #include "environment/vNEAmbiance.h"
 #include "environment/vNESceneObserver.h"
+#include "model/vNEPassSwitches.h"
 #include "views/vNEShadows.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -182,9 +182,8 @@ void vNESceneLightSystem::_SelectShadowPasses(vNEViewpointRenderData& data, cons
         }
     };
     // Cascades follow the camera, so they are drawn in every frame.
-    select(vNEViewpointFilters::eSceneShadows,
+    select(vNEPassSwitches::eSceneShadows,
            shadows.m_CascadedLightIndex >= 0 || (m_AreShadowsDirty && (hasGround || hasScene)),
            m_AreShadowsDirty);
-    select(vNEViewpointFilters::eGroundShadows, m_AreGroundShadowsDirty && hasGround,
-           m_AreGroundShadowsDirty);
+    select(vNEPassSwitches::eGroundShadows, m_AreGroundShadowsDirty && hasGround, m_AreGroundShadowsDirty);
 }

@@ -22,9 +22,9 @@
 
 #include "environment/vNEAmbiance.h"
 #include "frame/vVolCS.h"
+#include "model/vNEPassSwitches.h"
 #include "views/vNEDrawableExtension.h"
 #include "views/vNEShadows.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 #include "views/vNEVoxelAO.h"
 
@@ -265,7 +265,7 @@ void vNEViewpoint::RefreshVolatileOnly() {
         _MarkSpritesOutOfDate();
         if (m_IsMain3D) {
             m_PassSystemUpdater.RestoreSaved();
-            m_RenderData->DisableFilter(vNEViewpointFilters::eFirstFrame);
+            m_RenderData->DisableFilter(vNEPassSwitches::eFirstFrame);
         }
     }
     m_VolatileCS->ClearPendingLists();

@@ -11,10 +11,10 @@
 
 #include "environment/vNEAmbiance.h"
 #include "frame/vVolCS.h"
+#include "model/vNEPassSwitches.h"
 #include "views/vNEGPGPUComputeTask.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -190,7 +190,7 @@ void vNEViewpoint::_CountFrame(const KelSupport& support) {
         const uint32_t frame = index & 0xFFFF;
         index = (index & 0xFFFF0000) | (frame == 0xFFFF ? 1 : frame + 1);
     }
-    m_RenderData->EnableFilter(vNEViewpointFilters::eFirstFrame);
+    m_RenderData->EnableFilter(vNEPassSwitches::eFirstFrame);
 }
 
 void vNEViewpoint::RefreshAmbiance(KelSupport& support) {

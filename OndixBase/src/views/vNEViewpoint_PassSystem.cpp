@@ -13,8 +13,8 @@
 #include <cstring>
 
 #include "frame/vVolCS.h"
+#include "model/vNEPassSwitches.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 #include "views/vNEVoxelAO.h"
 
@@ -42,7 +42,7 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
     }
     m_PassSystemDirty = false;
     if (m_IsMain3D) {
-        m_RenderData->DisableFilter(vNEViewpointFilters::eFirstFrame);
+        m_RenderData->DisableFilter(vNEPassSwitches::eFirstFrame);
     }
 
     vNEPassSystemFactory factory;

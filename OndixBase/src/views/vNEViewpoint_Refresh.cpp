@@ -12,9 +12,9 @@
 #include <utility>
 
 #include "environment/vNEAmbiance.h"
+#include "model/vNEPassSwitches.h"
 #include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 #include "views/vNEVoxelAO.h"
 
@@ -95,10 +95,10 @@ void vNEViewpoint::_RestartAccumulation(const KelSupport& support) {
         InvalidateScene();
     }
     if (std::exchange(m_FullRefresh, false) || (occlusion.m_Flags & RurRTAOInfo::eRestartEveryFrame)) {
-        m_RenderData->DisableFilter(vNEViewpointFilters::eAccumulationStart);
+        m_RenderData->DisableFilter(vNEPassSwitches::eAccumulationStart);
         m_RenderData->RestartHRTAO();
     } else {
-        m_RenderData->EnableFilter(vNEViewpointFilters::eAccumulationStart);
+        m_RenderData->EnableFilter(vNEPassSwitches::eAccumulationStart);
     }
 }
 

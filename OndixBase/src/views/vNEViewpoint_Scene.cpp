@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "frame/vVolCS.h"
+#include "model/vNEPassSwitches.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged) {
@@ -79,7 +79,7 @@ void vNEViewpoint::_RefreshHighlight(const KelSupport& support) {
                               (viewpoint != nullptr && !isEmpty(viewpoint->GetMultiColorHighlightRepList()));
     const bool hasPreHighlight = !isEmpty(m_HostViewpoint->GetPrehighlightRepList());
 
-    using namespace vNEViewpointFilters;
+    using namespace vNEPassSwitches;
     _RunPasses(eHighlight, KelGetHighlightActivation() != 0 && hasHighlight);
     _RunPasses(ePreHighlight, KelGetPreSelectionMode() != 0 && hasPreHighlight);
     _RunPasses(eOnTop, m_HostViewpoint->GetOnTopRepList()[0] != nullptr);
@@ -96,7 +96,7 @@ void vNEViewpoint::_RefreshHighlight(const KelSupport& support) {
 }
 
 void vNEViewpoint::_SelectScenePasses() {
-    using namespace vNEViewpointFilters;
+    using namespace vNEPassSwitches;
     // Only a retained scene can tell what is in it, while it observes it. Otherwise everything runs.
     std::array<bool, 4> flags;
     flags.fill(!m_DirectScene || m_DirectScene->IsObservationSuspended());

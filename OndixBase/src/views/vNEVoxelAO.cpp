@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "views/vNEViewpointFilters.h"
+#include "model/vNEPassSwitches.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -22,10 +22,10 @@ const KelRurVoxelAOData* FindSettings(const KelSupport& support) {
 
 void vNEVoxelAO::Apply(vNEViewpointRenderData& data) {
     if (m_Invalid) {
-        data.DisableFilter(vNEViewpointFilters::eVoxelAO);
+        data.DisableFilter(vNEPassSwitches::eVoxelAO);
         m_Invalid = 0;
     } else {
-        data.EnableFilter(vNEViewpointFilters::eVoxelAO);
+        data.EnableFilter(vNEPassSwitches::eVoxelAO);
     }
 }
 

@@ -17,8 +17,8 @@
 #include "SharedEngine.h"
 #include "StartedWith.h"
 #include "TestSupport.h"
+#include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemUpdater.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -85,7 +85,7 @@ protected:
 };
 
 TEST_F(Ambiance, SelectsThePassesOfTheGrounds) {
-    using namespace vNEViewpointFilters;
+    using namespace vNEPassSwitches;
     const struct {
         const char* m_What;
         void (*m_Change)(Plane& first, Plane& second, l_KelSupportSettings& host);

@@ -12,10 +12,10 @@
 #include <gtest/gtest.h>
 
 #include "environment/vNEAmbiance.h"
+#include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemUpdater.h"
 #include "textures/vNETexture.h"
 #include "views/vNEShadows.h"
-#include "views/vNEViewpointFilters.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -71,7 +71,7 @@ protected:
         ++shadows.m_MainViewLightCount;
     }
     bool HasSceneShadows() const {
-        return !m_Data.m_EnabledFilters[vNEPassFilter::GetFilter(vNEViewpointFilters::eSceneShadows)];
+        return !m_Data.m_EnabledFilters[vNEPassFilter::GetFilter(vNEPassSwitches::eSceneShadows)];
     }
 
     KelSceneGraph m_Graph;

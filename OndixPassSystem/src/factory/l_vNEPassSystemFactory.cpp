@@ -8,10 +8,10 @@
 #include <OndixKernel/vProfiler.h>
 #include <Windows/Runtime.h>
 
-#include "factory/vNEFrame.h"
-#include "factory/vNEMemoryCosts.h"
 #include "factory/vNEPassSystemTexts.h"
 #include "factory/vNEPassSystemTypes.h"
+#include "generation/vNEFrame.h"
+#include "generation/vNEMemoryCosts.h"
 #include "model/vNEPassSystemUpdater.h"
 
 namespace {

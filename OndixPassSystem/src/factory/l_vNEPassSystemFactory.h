@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
-#include "factory/vNEAlgoProperties.h"
-#include "factory/vNEFactorySettings.h"
+#include "generation/vNEAlgoProperties.h"
+#include "generation/vNEFactorySettings.h"
 
 class vNEFrame;
 

@@ -3,10 +3,10 @@
 #include <Plinth/KelGraphicWindow.h>
 #include <Plinth/RurImmersiveData.h>
 
-#include "factory/vNEOcclusion.h"
-#include "factory/vNEPostEffects.h"
 #include "factory/vNEWindowFrame.h"
+#include "generation/vNEPostEffects.h"
 #include "model/vNEPassDevice.h"
+#include "scenepasses/vNEOcclusion.h"
 #include "vNESettings.h"
 
 void vNEHMDComposition::_GenerateOpenVRSubmit(KelSupport& support, const std::string& left,

@@ -7,16 +7,17 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "factory/vNEAlgorithmDecisions.h"
-#include "factory/vNEAuxiliaryMaps.h"
-#include "factory/vNEBackgroundPasses.h"
-#include "factory/vNECappingPasses.h"
-#include "factory/vNEColorProcessing.h"
-#include "factory/vNECustomPostEffects.h"
-#include "factory/vNEMapDrawing.h"
-#include "factory/vNEScenePasses.h"
-#include "factory/vNETargetCopies.h"
+#include "generation/vNEMapDrawing.h"
+#include "generation/vNETargetCopies.h"
+#include "model/vNEPassSwitches.h"
+#include "scenepasses/vNEAuxiliaryMaps.h"
+#include "scenepasses/vNEBackgroundPasses.h"
+#include "scenepasses/vNECappingPasses.h"
+#include "scenepasses/vNEScenePasses.h"
 #include "techniques/vNEAmbientOcclusion.h"
 #include "techniques/vNEBloom.h"
+#include "techniques/vNEColorProcessing.h"
+#include "techniques/vNECustomPostEffects.h"
 #include "techniques/vNEDepthOfField.h"
 #include "techniques/vNEExposure.h"
 #include "techniques/vNEGroundPasses.h"
@@ -24,7 +25,6 @@
 #include "techniques/vNEMirrorMap.h"
 #include "techniques/vNEProceduralIBL.h"
 #include "techniques/vNEShadowMaps.h"
-#include "views/vNEViewpointFilters.h"
 
 using EFilter = vNEFilter::EType;
 using ELocation = vNEFrameTargets::ELocation;
@@ -229,8 +229,7 @@ void vNELargeAssembly::_DrawGround(KelSupport& support) {
     vNEGroundPasses ground(m_Frame);
     ground._GenerateGround(support);
     if (m_Algo.GroundZTestBefore) {
-        ground._GenerateGroundZPass(support, static_cast<uint32_t>(vNEViewpointFilters::eGrid),
-                                    EFilter::Grid);
+        ground._GenerateGroundZPass(support, static_cast<uint32_t>(vNEPassSwitches::eGrid), EFilter::Grid);
     }
 }
 

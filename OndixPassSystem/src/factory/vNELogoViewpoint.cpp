@@ -1,6 +1,6 @@
 #include "factory/vNELogoViewpoint.h"
 
-#include "factory/vNEMapDrawing.h"
+#include "generation/vNEMapDrawing.h"
 #include "model/vNEPassDevice.h"
 
 namespace {

@@ -1,5 +1,5 @@
 #pragma once
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 // The pass system of a viewpoint that only shows the product's logo.
 class vNELogoViewpoint final : public vNEGenerator {

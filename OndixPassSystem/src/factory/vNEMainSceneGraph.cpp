@@ -9,11 +9,11 @@
 #include <span>
 
 #include "factory/vNEAlgorithmDecisions.h"
-#include "factory/vNEAuxiliaryMaps.h"
-#include "factory/vNEMapDrawing.h"
-#include "factory/vNEScenePasses.h"
+#include "generation/vNEMapDrawing.h"
 #include "model/vNEPassDevice.h"
-#include "views/vNEViewpointFilters.h"
+#include "model/vNEPassSwitches.h"
+#include "scenepasses/vNEAuxiliaryMaps.h"
+#include "scenepasses/vNEScenePasses.h"
 
 using EFilter = vNEFilter::EType;
 
@@ -175,7 +175,7 @@ void vNEMainSceneGraph::_DrawScene(KelSupport& support, EType type) {
          isLit ? std::span<const vElements>(s_LitElements) : std::span<const vElements>(s_FlatElements)) {
         vNEScope filter;
         if (elements.m_Filter == EFilter::Outline) {
-            filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eOutlines);
+            filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eOutlines);
         }
         m_Passes._AddPass(MakePass(elements));
     }
@@ -191,7 +191,7 @@ void vNEMainSceneGraph::_DrawDocument() {
 }
 
 void vNEMainSceneGraph::_DrawPreHighlight() {
-    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::ePreHighlight);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::ePreHighlight);
     vNEPassRenderSceneGraph pass = MakePass({EFilter::PreHighlight});
     pass.SetEffect("NESceneEffectEx", "PreHighlightNotMain", "XOR");
     m_Passes._AddPass(pass);

@@ -8,12 +8,12 @@
 #include <algorithm>
 
 #include "factory/vNEAlgorithmDecisions.h"
-#include "factory/vNEBackgroundPasses.h"
-#include "factory/vNEScenePasses.h"
+#include "model/vNEPassSwitches.h"
+#include "scenepasses/vNEBackgroundPasses.h"
+#include "scenepasses/vNEScenePasses.h"
 #include "techniques/vNEDebugViews.h"
 #include "techniques/vNELighting.h"
 #include "techniques/vNEShadowMaps.h"
-#include "views/vNEViewpointFilters.h"
 
 using EFilter = vNEFilter::EType;
 using vTechnique = vNEPassSystemFactory::vTechnique;
@@ -120,7 +120,7 @@ void vNEMobileFrame::_DrawSolids(KelSupport& support) {
     edges.SetShaderOption("ClippingPlaneShift", 1);
     m_Passes._AddPass(edges);
 
-    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eOutlines);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eOutlines);
     m_Passes._AddPass(MakePass(EFilter::Outline, "Edge", "StateSort"));
 }
 
@@ -134,11 +134,11 @@ void vNEMobileFrame::_DrawGround() {
                               "shadowMapTex2");
             ground.SetShaderOption("GROUND_SHADOW", 1);
         }
-        const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGround);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eGround);
         m_Passes._AddPass(ground);
     }
     if (m_Algo.GroundZTestBefore) {
-        const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGrid);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eGrid);
         m_Passes._AddPass(MakePass(EFilter::Grid, s_GroundTechnique, "None"));
     }
 }
@@ -155,7 +155,7 @@ void vNEMobileFrame::_DrawTransparentElements(KelSupport& support) {
 
 void vNEMobileFrame::_DrawOtherElements() {
     if (m_Algo.GroundZTestAfter) {
-        const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGridOverlay);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eGridOverlay);
         m_Passes._AddPass(MakePass(EFilter::GroundGridOverload, s_GroundTechnique, "None"));
     }
     vNEPassRenderSceneGraph others = MakePass(EFilter::Other, nullptr, "None");
@@ -168,11 +168,11 @@ void vNEMobileFrame::_DrawOverlays(KelSupport& support, vTechnique::EType techni
         m_Passes._AddPass(MakePass(EFilter::Highlight, nullptr, ""));
     }
     {
-        const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eOnTop);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eOnTop);
         m_Passes._AddPass(MakePass(EFilter::OnTop, nullptr, "None"));
     }
     {
-        const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eFurtive);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eFurtive);
         m_Passes._AddPass(MakePass(EFilter::Furtive, nullptr, "None"));
     }
     vNEDebugViews(m_Frame)._GenerateTextureDebugView(technique, support);

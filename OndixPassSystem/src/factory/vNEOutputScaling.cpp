@@ -3,8 +3,8 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
-#include "factory/vNEMapDrawing.h"
-#include "factory/vNETargetCopies.h"
+#include "generation/vNEMapDrawing.h"
+#include "generation/vNETargetCopies.h"
 #include "model/vNEPassDevice.h"
 
 namespace {

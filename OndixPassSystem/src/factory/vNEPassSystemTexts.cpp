@@ -1,6 +1,6 @@
 #include "factory/vNEPassSystemTexts.h"
 
-#include "factory/vNEFrame.h"
+#include "generation/vNEFrame.h"
 #include "model/vNEPassSystemJSONWriter.h"
 #include "model/vNEPassSystemUpdater.h"
 

@@ -3,12 +3,12 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
-#include "factory/vNECustomPostEffects.h"
 #include "factory/vNELargeAssembly.h"
 #include "factory/vNELogoViewpoint.h"
 #include "factory/vNEMainSceneGraph.h"
 #include "factory/vNEMobileFrame.h"
 #include "factory/vNEWindowFrame.h"
+#include "techniques/vNECustomPostEffects.h"
 
 using EType = vNEPassSystemFactory::EType;
 using vTechnique = vNEPassSystemFactory::vTechnique;

@@ -3,8 +3,8 @@
 #include <list>
 
 #include "factory/vNEHMDComposition.h"
-#include "factory/vNEMapDrawing.h"
-#include "factory/vNETargetCopies.h"
+#include "generation/vNEMapDrawing.h"
+#include "generation/vNETargetCopies.h"
 #include "model/vNEPassDevice.h"
 
 using ELocation = vNEFrameTargets::ELocation;

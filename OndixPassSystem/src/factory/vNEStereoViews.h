@@ -1,6 +1,6 @@
 #pragma once
-#include "factory/vNEGenerator.h"
 #include "factory/vNEMainRendering.h"
+#include "generation/vNEGenerator.h"
 
 class KelSupport;
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 struct KelRurSSAOData;
 

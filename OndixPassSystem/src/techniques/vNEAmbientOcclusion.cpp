@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "factory/vNETargetCopies.h"
+#include "generation/vNETargetCopies.h"
 #include "model/vNEPassSystemUpdater.h"
 #include "techniques/vNEAONoise.h"
 #include "techniques/vNEPassOptions.h"

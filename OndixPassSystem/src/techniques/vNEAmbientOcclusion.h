@@ -1,7 +1,7 @@
 #pragma once
 #include <Arbor/KelRurGlobalLightingData.h>
 
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 class KelSupport;
 class vNEViewMaps;

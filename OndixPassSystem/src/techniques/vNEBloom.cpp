@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "factory/vNEMapDrawing.h"
-#include "factory/vNETargetCopies.h"
+#include "generation/vNEMapDrawing.h"
+#include "generation/vNETargetCopies.h"
 #include "model/vNEPassSystemEffectSets.h"
 #include "model/vNEPassSystemJSONWriter.h"
 

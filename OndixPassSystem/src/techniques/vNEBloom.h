@@ -1,7 +1,7 @@
 #pragma once
 #include <Arbor/KelRurEffectData.h>
 
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 class KelSupport;
 

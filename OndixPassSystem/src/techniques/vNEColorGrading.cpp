@@ -2,7 +2,7 @@
 
 #include <Arbor/KelRurInfiniteEnvironment.h>
 
-#include "factory/vNEPostEffects.h"
+#include "generation/vNEPostEffects.h"
 #include "model/vNEPassSystemEffectSets.h"
 #include "techniques/vNELookupTables.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <Anvil/vTexture.h>
 
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 class vTextureResource;
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "factory/vNEMemoryCosts.h"
+#include "generation/vNEMemoryCosts.h"
 #include "model/vNEPassDevice.h"
 #include "model/vNEPassSystemJSONWriter.h"
 #include "techniques/vNEComputeGroups.h"

@@ -1,6 +1,6 @@
 #pragma once
-#include "factory/vNEGenerator.h"
-#include "factory/vNEMapDrawing.h"
+#include "generation/vNEGenerator.h"
+#include "generation/vNEMapDrawing.h"
 
 class KelSupport;
 struct RurDebugTextureInfo;

@@ -6,8 +6,8 @@
 
 #include <optional>
 
-#include "factory/vNEPostEffects.h"
-#include "factory/vNETargetCopies.h"
+#include "generation/vNEPostEffects.h"
+#include "generation/vNETargetCopies.h"
 #include "model/vNEPassSystemEffectSets.h"
 
 namespace {

@@ -4,10 +4,10 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
+#include "model/vNEPassSwitches.h"
 #include "techniques/vNELighting.h"
 #include "techniques/vNEShadowLayers.h"
 #include "techniques/vNEShadowMaps.h"
-#include "views/vNEViewpointFilters.h"
 
 namespace {
 
@@ -34,7 +34,7 @@ void vNEGroundPasses::_GenerateGround(KelSupport& support) {
         m_FrameBuffers._AttachColorBufferAt(ELocation::eF0Roughness);
         m_FrameBuffers._AttachColorBufferAt(ELocation::eIBLReflection);
     }
-    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGround);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eGround);
 
     vNEPassRenderSceneGraph pass;
     pass.m_Sort = "None";
@@ -158,7 +158,7 @@ void vNEGroundPasses::_GenerateGroundZPrepass() {
     if (!m_Algo.GroundActivation) {
         return;
     }
-    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGround);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eGround);
     const std::string depth = m_FrameBuffers.GetCurrentFBO().GetDepthStencilTarget();
     const vNEScope fbo = m_FrameBuffers._PushFBO({}, depth, 1);
     vNEPassRenderSceneGraph pass;
@@ -175,7 +175,7 @@ void vNEGroundPasses::_GenerateGroundWriteZ() {
     const bool isExact = m_Algo.VoxelAO || rtx.m_ScreenSpaceReflections || rtx.m_AmbientOcclusion ||
                          rtx.m_HashGridAO || rtx.m_HashGridShadows || rtx.m_HashGridAOWithIBL ||
                          rtx.m_Reflections;
-    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eGround);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eGround);
     vNEPassRenderSceneGraph pass;
     pass.AddFilter(vNEFilter::EType::Ground);
     _AddGroundPass(pass, _GetTechnique("GroundWriteZ", isExact));

@@ -6,7 +6,7 @@
 
 #include <limits>
 
-#include "factory/vNETargetCopies.h"
+#include "generation/vNETargetCopies.h"
 #include "techniques/vNEShadowLayers.h"
 
 namespace {

@@ -4,11 +4,11 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
+#include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemEffectSets.h"
 #include "techniques/vNEHashGridFilters.h"
 #include "techniques/vNEHashGridResources.h"
 #include "techniques/vNELighting.h"
-#include "views/vNEViewpointFilters.h"
 
 using ELocation = vNEFrameTargets::ELocation;
 using vResources = vNEHashGridResources;
@@ -79,7 +79,7 @@ void vNEHashGridAO::_ClearBuffer(const std::string& buffer, uint32_t offset) {
 
 // Sorts the directions of the sky by how much light comes from them, so that rays go where it matters.
 void vNEHashGridAO::_FindCutpoints() {
-    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eFirstFrame);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eFirstFrame);
     for (const std::string* const buffer : {&m_Grid.m_PrefixSum, &m_Grid.m_CutpointMap,
                                             &m_Grid.m_PrefixSumPartitions, &m_Grid.m_CutpointMetadata}) {
         _ClearBuffer(*buffer);
@@ -127,7 +127,7 @@ void vNEHashGridAO::_FindCutpoints() {
 
 void vNEHashGridAO::_ClearGrid() {
     {
-        const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eAccumulationStart);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eAccumulationStart);
         _ClearBuffer(m_Grid.m_Keys);
         _ClearBuffer(m_Grid.m_Contributions);
     }

@@ -1,7 +1,7 @@
 #pragma once
 #include <Arbor/RurRayTracingInfo.h>
 
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 class KelSupport;
 

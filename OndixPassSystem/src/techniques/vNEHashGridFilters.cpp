@@ -2,7 +2,7 @@
 
 #include <Arbor/RurRayTracingInfo.h>
 
-#include "factory/vNEMapDrawing.h"
+#include "generation/vNEMapDrawing.h"
 #include "techniques/vNEHashGridResources.h"
 
 using ELocation = vNEFrameTargets::ELocation;

@@ -6,11 +6,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "factory/vNEMapDrawing.h"
-#include "factory/vNEPostEffects.h"
-#include "factory/vNEScenePassOptions.h"
-#include "factory/vNETargetCopies.h"
-#include "views/vNEViewpointFilters.h"
+#include "generation/vNEMapDrawing.h"
+#include "generation/vNEPostEffects.h"
+#include "generation/vNETargetCopies.h"
+#include "model/vNEPassSwitches.h"
+#include "scenepasses/vNEScenePassOptions.h"
 
 struct vNEHighlight::vKind {
     const char* m_Map;
@@ -52,10 +52,10 @@ void SetColor(vNEPostEffectDesc& effect, const char* parameter, const KelRurColo
 
 void vNEHighlight::_GenerateHighlight(KelSupport& support, EKind kind) {
     static constexpr std::array<vKind, 2> s_Kinds = {
-        {{"HighlightMap", vNEViewpointFilters::eHighlight, EFilter::Highlight, EFilter::HLPoliteFirst,
+        {{"HighlightMap", vNEPassSwitches::eHighlight, EFilter::Highlight, EFilter::HLPoliteFirst,
           EFilter::HLPoliteSecond},
-         {"PreHighlightMap", vNEViewpointFilters::ePreHighlight, EFilter::PreHighlight,
-          EFilter::PreHLPoliteFirst, EFilter::PreHLPoliteSecond}}};
+         {"PreHighlightMap", vNEPassSwitches::ePreHighlight, EFilter::PreHighlight, EFilter::PreHLPoliteFirst,
+          EFilter::PreHLPoliteSecond}}};
 
     if (!(kind == eHighlight ? m_Algo.Highlight : m_Algo.PreHighlight)) {
         return;

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 class KelSupport;
 

@@ -7,7 +7,7 @@
 #include <Kiln/vResourceManager.h>
 #include <OndixBase/vNERenderEngine.h>
 
-#include "factory/vNEScenePassOptions.h"
+#include "scenepasses/vNEScenePassOptions.h"
 #include "techniques/vNEProceduralIBL.h"
 
 namespace {

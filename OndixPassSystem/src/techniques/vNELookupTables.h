@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 struct KelRurColorGradingLUTData;
 

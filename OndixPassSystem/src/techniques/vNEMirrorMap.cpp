@@ -6,12 +6,12 @@
 
 #include <algorithm>
 
-#include "factory/vNE3DScene.h"
 #include "factory/vNEAlgorithmDecisions.h"
-#include "factory/vNEBackgroundPasses.h"
 #include "factory/vNELargeAssembly.h"
-#include "factory/vNEPostEffects.h"
-#include "factory/vNETargetCopies.h"
+#include "generation/vNEPostEffects.h"
+#include "generation/vNETargetCopies.h"
+#include "scenepasses/vNE3DScene.h"
+#include "scenepasses/vNEBackgroundPasses.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "cameras/vNECameraSet.h"
-#include "factory/vNEBackgroundPasses.h"
 #include "model/vNEPassSystemUpdater.h"
+#include "scenepasses/vNEBackgroundPasses.h"
 #include "techniques/vNESkyEffects.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
-#include "factory/vNETargetCopies.h"
+#include "generation/vNETargetCopies.h"
 #include "model/vNEPassSystemEffectSets.h"
 #include "techniques/vNEReflectionPasses.h"
 

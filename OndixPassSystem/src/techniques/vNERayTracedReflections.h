@@ -1,5 +1,5 @@
 #pragma once
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 class KelSupport;
 

@@ -3,7 +3,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
-#include "factory/vNEPostEffects.h"
+#include "generation/vNEPostEffects.h"
 #include "techniques/vNEReflectionPasses.h"
 
 using ELocation = vNEFrameTargets::ELocation;

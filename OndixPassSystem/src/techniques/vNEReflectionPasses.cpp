@@ -1,10 +1,10 @@
 #include "techniques/vNEReflectionPasses.h"
 
-#include "factory/vNEPostEffects.h"
-#include "factory/vNETargetCopies.h"
+#include "generation/vNEPostEffects.h"
+#include "generation/vNETargetCopies.h"
+#include "model/vNEPassSwitches.h"
 #include "techniques/vNELighting.h"
 #include "techniques/vNEShadowMaps.h"
-#include "views/vNEViewpointFilters.h"
 
 using ELocation = vNEFrameTargets::ELocation;
 
@@ -57,7 +57,7 @@ std::string vNEReflectionPasses::_DeclareHistory() {
     vNEPassSystemTextureDesc desc = _DescribeMap(m_FrameBuffers._GetColorFormat(0));
     desc.m_Context = vNEPassSystemContext::PassSystemRuntimePersistent;
     const std::string history = m_Resources._AcquireRenderTarget("PreviousFrame", desc);
-    const vNEScope filter = m_Stacks._PushPassFilterType(vNEViewpointFilters::eHistoryReset);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eHistoryReset);
     m_Passes._ClearTarget(history);
     return history;
 }

@@ -1,6 +1,6 @@
 #pragma once
-#include "factory/vNEGenerator.h"
-#include "factory/vNEPostEffectDesc.h"
+#include "generation/vNEGenerator.h"
+#include "generation/vNEPostEffectDesc.h"
 
 class KelSupport;
 

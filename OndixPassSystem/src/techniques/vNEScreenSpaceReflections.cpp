@@ -8,8 +8,8 @@
 #include <cmath>
 
 #include "factory/vNEMainRendering.h"
-#include "factory/vNEMapDrawing.h"
-#include "factory/vNEPostEffects.h"
+#include "generation/vNEMapDrawing.h"
+#include "generation/vNEPostEffects.h"
 #include "model/vNEPassSystemEffectSets.h"
 #include "techniques/vNEReflectionPasses.h"
 

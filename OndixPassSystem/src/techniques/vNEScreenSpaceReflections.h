@@ -1,8 +1,8 @@
 #pragma once
 #include <Arbor/KelRurGlobalLightingData.h>
 
-#include "factory/vNEGenerator.h"
-#include "factory/vNEPostEffectDesc.h"
+#include "generation/vNEGenerator.h"
+#include "generation/vNEPostEffectDesc.h"
 
 class KelSupport;
 

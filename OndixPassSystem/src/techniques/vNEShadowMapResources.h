@@ -1,5 +1,5 @@
 #pragma once
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 // Declares the buffer and the targets of the shadow maps, for vNEShadowMaps.
 class vNEShadowMapResources final : public vNEGenerator {

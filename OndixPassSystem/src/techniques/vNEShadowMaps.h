@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "factory/vNEGenerator.h"
+#include "generation/vNEGenerator.h"
 
 class KelSupport;
 struct vNEShadowLayer;

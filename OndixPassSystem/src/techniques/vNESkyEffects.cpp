@@ -4,7 +4,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
-#include "factory/vNEPostEffects.h"
+#include "generation/vNEPostEffects.h"
 #include "model/vNEPassSystemEffectSets.h"
 
 namespace {

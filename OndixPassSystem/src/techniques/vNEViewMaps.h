@@ -1,5 +1,5 @@
 #pragma once
-#include "factory/vNEFrame.h"
+#include "generation/vNEFrame.h"
 
 // The depth and the normals of the scene, as effects of a single view read them: while this lives, the
 // frame's names stand for that view's slices.

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "factory/vNEPostEffects.h"
+#include "generation/vNEPostEffects.h"
 #include "model/vNEPassSystemEffectSets.h"
 #include "techniques/vNEComputeGroups.h"
 #include "techniques/vNEPassOptions.h"

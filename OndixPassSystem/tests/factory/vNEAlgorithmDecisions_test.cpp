@@ -9,7 +9,7 @@
 
 #include <functional>
 
-#include "FrameTestTools.h"
+#include "../generation/FrameTestTools.h"
 #include "views/vNEShadows.h"
 
 using vMap = vNERequiredMap;

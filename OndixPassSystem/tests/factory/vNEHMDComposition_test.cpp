@@ -5,7 +5,7 @@
 #include <Plinth/RurImmersiveData.h>
 #include <StartedWith.h>
 
-#include "FrameTestTools.h"
+#include "../generation/FrameTestTools.h"
 
 namespace {
 

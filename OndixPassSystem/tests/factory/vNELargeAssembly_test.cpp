@@ -4,7 +4,7 @@
 #include <Arbor/KelVisuSettings.h>
 #include <TestSupport.h>
 
-#include "FrameTestTools.h"
+#include "../generation/FrameTestTools.h"
 
 using vTechnique = vNEPassSystemFactory::vTechnique;
 

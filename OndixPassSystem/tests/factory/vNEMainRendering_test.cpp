@@ -7,7 +7,7 @@
 
 #include <set>
 
-#include "FrameTestTools.h"
+#include "../generation/FrameTestTools.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "PassText.h"
 #include "factory/l_vNEPassSystemFactory.h"
-#include "factory/vNEFrame.h"
+#include "generation/vNEFrame.h"
 
 using EType = vNEPassSystemFactory::EType;
 

@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-#include "FrameTestTools.h"
+#include "../generation/FrameTestTools.h"
 
 using vTechnique = vNEPassSystemFactory::vTechnique;
 

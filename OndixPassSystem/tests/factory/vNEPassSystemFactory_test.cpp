@@ -10,7 +10,7 @@
 #include "../../../platform/Kiln/tests/FrameTest.h"
 #include "../model/PassSystemTestTools.h"
 #include "factory/l_vNEPassSystemFactory.h"
-#include "factory/vNEFrame.h"
+#include "generation/vNEFrame.h"
 #include "model/vNEPassSystemUpdater.h"
 
 using EType = vNEPassSystemFactory::EType;

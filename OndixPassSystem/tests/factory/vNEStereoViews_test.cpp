@@ -2,7 +2,7 @@
 
 #include <TestSupport.h>
 
-#include "FrameTestTools.h"
+#include "../generation/FrameTestTools.h"
 
 using ECamera = vNEPassSystemCamera::EType;
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <TestSupport.h>
 
-#include "../factory/FrameTestTools.h"
+#include "../generation/FrameTestTools.h"
 #include "model/vNEPassSystemDataSources.h"
 #include "views/vNEShadows.h"
 

@@ -8,7 +8,7 @@
 #include <filesystem>
 
 #include "TechniqueTestTools.h"
-#include "factory/vNEColorProcessing.h"
+#include "techniques/vNEColorProcessing.h"
 #include "techniques/vNELookupTables.h"
 #include "textures/vNETexture.h"
 

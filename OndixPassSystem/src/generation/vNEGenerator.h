@@ -1,0 +1,76 @@
+#pragma once
+#include "generation/vNEFrame.h"
+#include "model/vNEPassMaterial.h"
+#include "model/vNEPassScene.h"
+#include "model/vNEPassTransfer.h"
+
+// Base of everything that adds passes to the frame. How a generator is written:
+//
+//     // vNEBloom.h: one class per effect or stage. Its public functions are what others call.
+//     class vNEBloom final : public vNEGenerator {
+//     public:
+//         using vNEGenerator::vNEGenerator;
+//         void _GenerateBloom(KelSupport& support);
+//     private:
+//         void _Blur(const std::string& source, const std::string& target);  // the steps
+//         std::vector<std::string> m_Levels;  // what the steps share during the call
+//     };
+//
+//     void vNEBloom::_GenerateBloom(KelSupport& support) {
+//         if (!m_Algo.Bloom) {
+//             return;
+//         }
+//         auto desc = m_FrameBuffers._DescribeLikeCurrentFBO(vTextureFormat::RGBA16F);
+//         m_Targets.m_BloomMap = m_Resources._AcquireRenderTarget("BloomMap", desc);
+//         const vNEScope fbo = m_FrameBuffers._PushFBO(m_Targets.m_BloomMap, {}, 1);
+//         vNEPassRenderFullscreen pass;
+//         ...
+//         m_Passes._AddPass(pass);
+//     }
+//
+// Another generator is made where it is needed: vNEBloom(m_Frame)._GenerateBloom(support). It costs nothing
+// and keeps nothing, so what others read later goes into m_Targets, and what holds for the calls below into
+// m_State or m_Algo. Whatever is pushed gives a vNEScope, other changes take a vNESavedValue: a generator
+// leaves the frame as it found it.
+//
+// Where to look:
+//  - m_Algo: which algorithms the frame uses
+//  - m_Settings: what the caller set
+//  - m_Passes: adding passes, clears, barriers, shader options of all passes
+//  - m_FrameBuffers: what passes draw into, its size, samples and formats
+//  - m_Stacks: cameras, pass filters, required filters, colour mode
+//  - m_Resources: declaring targets, textures and buffers, binding them to shader parameters
+//  - m_Targets: the names of what other generators declared
+//  - m_State: the eye and view in work, special passes
+//  - m_Frame: the rest: shadows, quality, updater, _ForEachView
+//  - vNEPostEffects: full-screen effects over the picture
+//  - vNEMapDrawing, vNETargetCopies: drawing and copying maps
+//  - vNEScenePassOptions, vNESceneDepthOptions: what passes over the scene have in common
+class vNEGenerator {
+public:
+    explicit vNEGenerator(vNEFrame& frame)
+        : m_Frame(frame),
+          m_Settings(frame.m_Settings),
+          m_Algo(frame.m_Algo),
+          m_State(frame.m_State),
+          m_Targets(frame.m_Targets),
+          m_Resources(frame.m_Resources),
+          m_Stacks(frame.m_Stacks),
+          m_FrameBuffers(frame.m_FrameBuffers),
+          m_Passes(frame.m_Passes) {}
+    vNEGenerator(const vNEGenerator&) = delete;
+    vNEGenerator& operator=(const vNEGenerator&) = delete;
+
+protected:
+    ~vNEGenerator() = default;
+
+    vNEFrame& m_Frame;
+    const vNEFactorySettings& m_Settings;
+    vNEAlgoProperties& m_Algo;
+    vNEFrameState& m_State;
+    vNEFrameTargets& m_Targets;
+    vNEFrameResources& m_Resources;
+    vNEFrameStacks& m_Stacks;
+    vNEFrameBuffers& m_FrameBuffers;
+    vNEFramePasses& m_Passes;
+};

@@ -1,0 +1,22 @@
+#pragma once
+#include "generation/vNEGenerator.h"
+
+class KelSupport;
+
+// What lies behind the scene.
+class vNEBackgroundPasses final : public vNEGenerator {
+public:
+    using vNEGenerator::vNEGenerator;
+
+    void _GenerateBackground(KelSupport& support);
+
+private:
+    using ECamera = vNEPassSystemCamera::EType;
+
+    // In a mirror that of the camera which it mirrors.
+    ECamera _GetCameraType() const;
+    void _ClearForHMD(const KelRurColorf& color);
+    // For supports that draw over the picture that they already have.
+    void _DrawExistingPicture();
+    void _DrawBackgroundElements();
+};
