@@ -82,30 +82,17 @@ bool IsGroundInBounds(const KelRurInfiniteEnvironmentExtendedData& environment,
     return occlusion.m_Mode == 1;
 }
 
-// Takes the passes of the grounds out of the frame, except those that have something to draw.
+// Runs the passes of the grounds that have something to draw.
 void SelectGroundPasses(const KelRurInfiniteEnvironmentExtendedData* environment, const l_KelSupport& support,
                         vNEViewpointRenderData& data) {
     using namespace vNEPassSwitches;
-    for (const EType filter : {eGround, eGrid, eGridOverlay}) {
-        data.EnableFilter(filter);
-    }
-    if (!environment) {
-        return;
-    }
-    const KelRurPlaneEnvExtendedData& first = *environment->GetPlane(0);
-    if (first.m_Active && data.m_GroundRadius != 0) {
-        if (!support.GetGroundPassSwitch(0) && HasSurface(first)) {
-            data.DisableFilter(eGround);
-        }
-        if (!support.GetGroundPassSwitch(1) && HasGrid(first)) {
-            data.DisableFilter(eGrid);
-        }
-    }
+    const KelRurPlaneEnvExtendedData* const first = environment ? environment->GetPlane(0) : nullptr;
+    const bool hasFirst = first && first->m_Active && data.m_GroundRadius != 0;
+    data.RunPasses(eGround, hasFirst && !support.GetGroundPassSwitch(0) && HasSurface(*first));
+    data.RunPasses(eGrid, hasFirst && !support.GetGroundPassSwitch(1) && HasGrid(*first));
     // Surface and grid of the second ground share a pass.
-    const KelRurPlaneEnvExtendedData& second = *environment->GetPlane(1);
-    if (second.m_Active && (HasSurface(second) || HasGrid(second))) {
-        data.DisableFilter(eGridOverlay);
-    }
+    const KelRurPlaneEnvExtendedData* const second = environment ? environment->GetPlane(1) : nullptr;
+    data.RunPasses(eGridOverlay, second && second->m_Active && (HasSurface(*second) || HasGrid(*second)));
 }
 
 }  // namespace

@@ -173,12 +173,10 @@ void vNESceneLightSystem::_SelectShadowPasses(vNEViewpointRenderData& data, cons
     const bool hasScene = quality.m_ShadowMapsAllowed && shadows.m_MainViewLightCount != 0;
 
     const auto select = [&](vNEPassFilter::EType filter, bool runs, bool& isDirty) {
+        data.RunPasses(filter, runs);
         if (runs) {
-            data.DisableFilter(filter);
             viewpoint.SetSpriteUpToDateFlag(0);
             isDirty = false;
-        } else {
-            data.EnableFilter(filter);
         }
     };
     // Cascades follow the camera, so they are drawn in every frame.

@@ -265,7 +265,7 @@ void vNEViewpoint::RefreshVolatileOnly() {
         _MarkSpritesOutOfDate();
         if (m_IsMain3D) {
             m_PassSystemUpdater.RestoreSaved();
-            m_RenderData->DisableFilter(vNEPassSwitches::eFirstFrame);
+            m_RenderData->RunPasses(vNEPassSwitches::eFirstFrame, true);
         }
     }
     m_VolatileCS->ClearPendingLists();

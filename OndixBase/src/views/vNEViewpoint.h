@@ -2,7 +2,6 @@
 #include <Bedrock/KelBaseUnknown.h>
 #include <Bedrock/KelCallbacks.h>
 #include <Kiln/vPassSystemDesc.h>
-#include <OndixBase/vNEPassFilter.h>
 #include <OndixKernel/vPointers.h>
 
 #include <array>
@@ -238,7 +237,6 @@ private:
     void _RefreshScene();
     void _RefreshHighlight(const KelSupport& support);
     void _SelectScenePasses();
-    void _RunPasses(vNEPassFilter::EType filter, bool run);
 
     // vNEViewpoint_Draw.cpp
     // Number of a group of passes; one that doesn't exist draws nothing.

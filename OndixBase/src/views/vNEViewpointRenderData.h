@@ -31,6 +31,8 @@ public:
     // Takes the filter's passes out of the frame, or puts them back. Nothing for the type None.
     void EnableFilter(vNEPassFilter::EType type);
     void DisableFilter(vNEPassFilter::EType type);
+    // The same, by what becomes of the passes.
+    void RunPasses(vNEPassFilter::EType type, bool run) { run ? DisableFilter(type) : EnableFilter(type); }
 
     void RestartHRTAO() { m_HRTAOFrameIndex = ((m_HRTAOFrameIndex >> 16) + 1) << 16; }
 

@@ -190,7 +190,7 @@ void vNEViewpoint::_CountFrame(const KelSupport& support) {
         const uint32_t frame = index & 0xFFFF;
         index = (index & 0xFFFF0000) | (frame == 0xFFFF ? 1 : frame + 1);
     }
-    m_RenderData->EnableFilter(vNEPassSwitches::eFirstFrame);
+    m_RenderData->RunPasses(vNEPassSwitches::eFirstFrame, false);
 }
 
 void vNEViewpoint::RefreshAmbiance(KelSupport& support) {

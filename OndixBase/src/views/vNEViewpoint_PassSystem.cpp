@@ -42,7 +42,7 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
     }
     m_PassSystemDirty = false;
     if (m_IsMain3D) {
-        m_RenderData->DisableFilter(vNEPassSwitches::eFirstFrame);
+        m_RenderData->RunPasses(vNEPassSwitches::eFirstFrame, true);
     }
 
     vNEPassSystemFactory factory;

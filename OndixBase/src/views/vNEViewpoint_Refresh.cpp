@@ -94,11 +94,11 @@ void vNEViewpoint::_RestartAccumulation(const KelSupport& support) {
     if (m_IsMain3D && !support.GetLetter()->GetUpToDateFlag(l_KelSupport::eScene)) {
         InvalidateScene();
     }
-    if (std::exchange(m_FullRefresh, false) || (occlusion.m_Flags & RurRTAOInfo::eRestartEveryFrame)) {
-        m_RenderData->DisableFilter(vNEPassSwitches::eAccumulationStart);
+    const bool restarts =
+        std::exchange(m_FullRefresh, false) || (occlusion.m_Flags & RurRTAOInfo::eRestartEveryFrame);
+    m_RenderData->RunPasses(vNEPassSwitches::eAccumulationStart, restarts);
+    if (restarts) {
         m_RenderData->RestartHRTAO();
-    } else {
-        m_RenderData->EnableFilter(vNEPassSwitches::eAccumulationStart);
     }
 }
 

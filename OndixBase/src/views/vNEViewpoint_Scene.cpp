@@ -80,18 +80,18 @@ void vNEViewpoint::_RefreshHighlight(const KelSupport& support) {
     const bool hasPreHighlight = !isEmpty(m_HostViewpoint->GetPrehighlightRepList());
 
     using namespace vNEPassSwitches;
-    _RunPasses(eHighlight, KelGetHighlightActivation() != 0 && hasHighlight);
-    _RunPasses(ePreHighlight, KelGetPreSelectionMode() != 0 && hasPreHighlight);
-    _RunPasses(eOnTop, m_HostViewpoint->GetOnTopRepList()[0] != nullptr);
-    _RunPasses(eFurtive, m_HostViewpoint->GetFurtiveRepList()[0] != nullptr);
-    _RunPasses(eOutlines, support.ViewMode(0x4) != 0);
-    _RunPasses(eHiddenLines, support.ViewMode(0x20) != 0 || support.ViewMode(0x800) != 0);
+    m_RenderData->RunPasses(eHighlight, KelGetHighlightActivation() != 0 && hasHighlight);
+    m_RenderData->RunPasses(ePreHighlight, KelGetPreSelectionMode() != 0 && hasPreHighlight);
+    m_RenderData->RunPasses(eOnTop, m_HostViewpoint->GetOnTopRepList()[0] != nullptr);
+    m_RenderData->RunPasses(eFurtive, m_HostViewpoint->GetFurtiveRepList()[0] != nullptr);
+    m_RenderData->RunPasses(eOutlines, support.ViewMode(0x4) != 0);
+    m_RenderData->RunPasses(eHiddenLines, support.ViewMode(0x20) != 0 || support.ViewMode(0x800) != 0);
     _SelectScenePasses();
 
     if (const auto customPasses = support.GetLetter()->GetCustomPassManager(); m_IsMain3D && customPasses) {
-        const std::bitset<64> all(UINT32_MAX);
+        const std::bitset<64> own(UINT32_MAX);
         auto& skippedPasses = m_RenderData->m_EnabledFilters;
-        skippedPasses = (skippedPasses & all) | std::bitset<64>(customPasses->GetSkipFlags()) << 32;
+        skippedPasses = (skippedPasses & own) | std::bitset<64>(customPasses->GetSkipFlags()) << s_OwnCount;
     }
 }
 
@@ -106,14 +106,10 @@ void vNEViewpoint::_SelectScenePasses() {
     const bool isClipped =
         m_RenderData->m_ClippingPlaneInfo >= 1 && (m_CurrentAppearance.m_ClippingPlaneMode & 1) != 0;
     const bool isCapped = flags[0] || isClipped;
-    _RunPasses(eZMap, !m_DirectScene || m_DirectScene->IsRequiringZMap());
-    _RunPasses(eCappedScene, isCapped);
-    _RunPasses(ePlainScene, !isCapped);
-    _RunPasses(eSectionProfiles, flags[1]);
-    _RunPasses(eClippingVolumes, flags[2]);
-    _RunPasses(eCurveClipping, flags[3]);
-}
-
-void vNEViewpoint::_RunPasses(vNEPassFilter::EType filter, bool run) {
-    run ? m_RenderData->DisableFilter(filter) : m_RenderData->EnableFilter(filter);
+    m_RenderData->RunPasses(eZMap, !m_DirectScene || m_DirectScene->IsRequiringZMap());
+    m_RenderData->RunPasses(eCappedScene, isCapped);
+    m_RenderData->RunPasses(ePlainScene, !isCapped);
+    m_RenderData->RunPasses(eSectionProfiles, flags[1]);
+    m_RenderData->RunPasses(eClippingVolumes, flags[2]);
+    m_RenderData->RunPasses(eCurveClipping, flags[3]);
 }

@@ -21,12 +21,8 @@ const KelRurVoxelAOData* FindSettings(const KelSupport& support) {
 }  // namespace
 
 void vNEVoxelAO::Apply(vNEViewpointRenderData& data) {
-    if (m_Invalid) {
-        data.DisableFilter(vNEPassSwitches::eVoxelAO);
-        m_Invalid = 0;
-    } else {
-        data.EnableFilter(vNEPassSwitches::eVoxelAO);
-    }
+    data.RunPasses(vNEPassSwitches::eVoxelAO, m_Invalid != 0);
+    m_Invalid = 0;
 }
 
 void vNEVoxelAO::UpdateBounds(const KelSupport& support, vNEViewpointRenderData& data) {

@@ -1,5 +1,4 @@
 #pragma once
-#include <OndixBase/vNEPassFilter.h>
 
 #include <cstdint>
 #include <string>
@@ -30,12 +29,6 @@ class vNEPassSystemEffectSets {
 public:
     // The static and the dynamic passes of a frame have sets of their own.
     enum ETechnique : uint32_t { eStatic = 1, eDynamic = 2, eVR = 3 };
-
-    // Switches of the passes that compute the sky's procedural lighting: the updater skips those that have
-    // nothing to do in a frame.
-    static constexpr vNEPassFilter::EType s_SkySource{14};
-    static constexpr vNEPassFilter::EType s_SkyDiffuse{15};
-    static constexpr vNEPassFilter::EType s_SkySpecular{16};
 
     // De-interleaved occlusion takes a layer for each pixel of a square of this many pixels a side, at most.
     static constexpr uint32_t s_MaxInterleaveSize = 45;

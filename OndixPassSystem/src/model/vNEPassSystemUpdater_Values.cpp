@@ -1,6 +1,7 @@
 // What the updater writes into the data sources of the render data from frame to frame.
 
 #include "model/vNEEngineTextures.h"
+#include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemUpdater.h"
 
 #include <Arbor/CustomPassManager.h>
@@ -9,7 +10,6 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/RurCustomizeQuality.h>
 #include <Arbor/l_KelSupport.h>
-#include <OndixBase/vNEPassFilter.h>
 #include <OndixKernel/vProfiler.h>
 
 #include <algorithm>
@@ -17,9 +17,6 @@
 namespace {
 
 using vChanges = vNEPassSystemEnvironmentChanges;
-
-// Switch of the passes that reset history images.
-constexpr vNEPassFilter::EType s_HistoryReset{26};
 
 // What one frame may filter when it has to filter everything.
 constexpr uint32_t s_MaxDiffuseSamples = 4096;
@@ -240,7 +237,7 @@ void vNEPassSystemUpdater::UpdateRayTracing(vNEPassSystemDataSources& store, con
 
 bool vNEPassSystemUpdater::UpdateAmbianceFlag(vSkippedPasses& skippedPasses) {
     const bool changed = m_AmbianceChanged;
-    Skip(skippedPasses, s_HistoryReset, !changed);
+    Skip(skippedPasses, vNEPassSwitches::eHistoryReset, !changed);
     m_SavedAmbianceChanged = changed;
     m_AmbianceChanged = false;
     return changed;
@@ -262,12 +259,12 @@ void vNEPassSystemUpdater::UpdateProceduralIBL(vNEPassSystemDataSources& store, 
     }
     const uint32_t step = m_ProceduralIBLStep;
     m_SavedProceduralIBLStep = step;
-    Skip(skippedPasses, s_SkySource, true);
-    Skip(skippedPasses, s_SkyDiffuse, true);
-    Skip(skippedPasses, s_SkySpecular, true);
+    Skip(skippedPasses, vNEPassSwitches::eSkySource, true);
+    Skip(skippedPasses, vNEPassSwitches::eSkyDiffuse, true);
+    Skip(skippedPasses, vNEPassSwitches::eSkySpecular, true);
 
     if (step == 0) {
-        Skip(skippedPasses, s_SkySource, false);
+        Skip(skippedPasses, vNEPassSwitches::eSkySource, false);
         Push(store, FillIBLProceduralParameters, 0u, data, 0u, 0u, 1u);
         if (deferred) {
             m_DiffuseStepCount = data.ComputeDiffuseDeferredNumStep();
@@ -282,11 +279,11 @@ void vNEPassSystemUpdater::UpdateProceduralIBL(vNEPassSystemDataSources& store, 
         return;
     }
     if (step < m_DiffuseStepCount) {
-        Skip(skippedPasses, s_SkyDiffuse, false);
+        Skip(skippedPasses, vNEPassSwitches::eSkyDiffuse, false);
         Push(store, FillIBLProceduralParameters, 1u, data, 0u, step, m_DiffuseStepCount);
     }
     if (step < m_SpecularStepCount) {
-        Skip(skippedPasses, s_SkySpecular, false);
+        Skip(skippedPasses, vNEPassSwitches::eSkySpecular, false);
         for (uint32_t mip = 0; mip < data.ComputeSpecularMipLevel(); ++mip) {
             Push(store, FillIBLProceduralParameters, 2u, data, mip, step, m_SpecularStepCount);
         }

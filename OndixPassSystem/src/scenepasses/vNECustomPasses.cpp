@@ -7,6 +7,7 @@
 #include "generation/vNEPostEffects.h"
 #include "generation/vNESceneDepthOptions.h"
 #include "generation/vNETargetCopies.h"
+#include "model/vNEPassSwitches.h"
 #include "scenepasses/vNEScenePassOptions.h"
 #include "techniques/vNELighting.h"
 
@@ -15,7 +16,6 @@ namespace {
 // Stands for every index that names no target.
 constexpr const char* s_NotFound = "RenderTargetNotFound";
 
-constexpr uint32_t s_SwitchCount = 32;  // that the host has for its passes
 constexpr uint32_t s_FilterCount = 16;  // custom ones that the renderer knows
 
 }  // namespace
@@ -31,9 +31,9 @@ void vNECustomPasses::_InjectCustomPasses(KelSupport& support, EPoint point) {
         }
         const CustomPassDesc& pass = *passes[i];
         vNEScope passFilter;
-        if (const uint32_t number = pass.GetSkipFlag(); number >= 1 && number <= s_SwitchCount) {
-            // They come after the viewpoint's own 32.
-            passFilter = m_Stacks._PushPassFilterType(32 + number);
+        if (const uint32_t number = pass.GetSkipFlag();
+            number >= 1 && number <= vNEPassSwitches::s_HostCount) {
+            passFilter = m_Stacks._PushPassFilterType(vNEPassSwitches::GetHostSwitch(number));
         }
         switch (pass.GetKind()) {
             case CustomPassDesc::eRenderSG:

@@ -7,11 +7,11 @@
 #include <limits>
 
 #include "generation/vNETargetCopies.h"
+#include "model/vNEPassSwitches.h"
 #include "techniques/vNEShadowLayers.h"
 
 namespace {
 
-constexpr uint32_t s_PassFilter = 2;
 constexpr const char* s_Effect = "NEPostEffectSceneEffect";
 
 vNEPassRenderFullscreen MakePass(const char* material) {
@@ -30,7 +30,7 @@ void vNEGroundShadows::_GenerateGroundShadows(KelSupport& support) {
         !support.GetLetter()->GetResultInfEnv()) {
         return;
     }
-    const vNEScope filter = m_Stacks._PushPassFilterType(s_PassFilter);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eGroundShadows);
     _DeclareTarget();
     vNEPassSystemTextureDesc temporaryDesc = m_LayerDesc;
     temporaryDesc.m_Context = vNEPassSystemContext::SharedTemporary;

@@ -5,6 +5,7 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "cameras/vNECameraSet.h"
+#include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemUpdater.h"
 #include "scenepasses/vNEBackgroundPasses.h"
 #include "techniques/vNESkyEffects.h"
@@ -92,14 +93,14 @@ void vNEProceduralIBL::_GenerateProceduralIBL(KelSupport& support) {
     }
     const vNEScope colorMode = m_Stacks._PushColorMode(1);
     {
-        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSystemEffectSets::s_SkySource);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eSkySource);
         _GenerateProceduralIBLSource(data, support);
     }
     {
-        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSystemEffectSets::s_SkyDiffuse);
+        const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eSkyDiffuse);
         _PrefilterProceduralDiffuseIBL(data);
     }
-    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSystemEffectSets::s_SkySpecular);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eSkySpecular);
     for (uint32_t layer = 0; layer < s_ReflectionModels.size(); ++layer) {
         _PrefilterProceduralSpecularIBL(data, layer);
     }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "model/vNEPassSwitches.h"
 #include "techniques/vNEGroundShadows.h"
 #include "techniques/vNEShadowLayers.h"
 #include "techniques/vNEShadowMapResources.h"
@@ -12,7 +13,6 @@ using EBinding = vNEEffectPass::EBinding;
 using EFilter = vNEFilter::EType;
 using enum vNEShadowTechnique::EType;
 
-constexpr uint32_t s_PassFilter = 1;
 constexpr uint32_t s_ColoredTransparency = 6;  // of m_Algo.TransparencyMode
 constexpr KelRurColorf s_Zero(0, 0, 0, 0);
 constexpr KelRurColorf s_Unshadowed(1, 1, 1, 0);
@@ -32,7 +32,7 @@ void vNEShadowMaps::_GenerateShadowMaps(KelSupport& support, bool clearTargets, 
         return;
     }
     vNEShadowMapResources(m_Frame)._DeclareShadowMaps();
-    vNEScope filter = m_Stacks._PushPassFilterType(s_PassFilter);
+    vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eSceneShadows);
     if (clearTargets) {
         _ClearMaps();
     }

@@ -8,6 +8,7 @@
 #include <bit>
 
 #include "generation/vNEPostEffects.h"
+#include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemEffectSets.h"
 #include "techniques/vNEComputeGroups.h"
 #include "techniques/vNEPassOptions.h"
@@ -16,9 +17,6 @@
 namespace {
 
 using vEffectSets = vNEPassSystemEffectSets;
-
-// Of the passes that make the volume.
-constexpr uint32_t s_PassFilter = 23;
 
 enum EMipmaps : uint32_t { eByRenderer, eLastByShader = 3 };
 enum EParameters : uint32_t { eConeTracing, eDebugView, eDrawing };
@@ -57,7 +55,7 @@ void vNEVoxelAOPasses::_GenerateVoxelMap(KelSupport& support) {
     if (!m_Algo.RequiredMaps[vNERequiredMap::VoxelMap] || !data) {
         return;
     }
-    const vNEScope filter = m_Stacks._PushPassFilterType(s_PassFilter);
+    const vNEScope filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eVoxelAO);
     const uint32_t size = GetSize(*data);
     const vNEPassSystemTextureDesc volume{
         .m_Access = vNEPassSystemTextureDesc::ReadWrite,
