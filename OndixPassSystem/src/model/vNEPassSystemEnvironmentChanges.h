@@ -7,7 +7,7 @@ struct KelRurProceduralIBLData;
 // What a change of the host's environment means for the passes of a frame: a difference in a value that they
 // read from a parameter set only needs that set refreshed, any other one needs new passes.
 struct vNEPassSystemEnvironmentChanges {
-    // Parameter sets to refresh. The last two change apart from the environment.
+    // Parameter sets to refresh. Custom passes and view modes change apart from the environment.
     enum EChange : uint32_t {
         eCustomEffects = 1u << 0,
         eSSAO = 1u << 1,
@@ -22,7 +22,7 @@ struct vNEPassSystemEnvironmentChanges {
         eHQAO = 1u << 10,
         eCustomPasses = 1u << 11,
         eViewModes = 1u << 12,
-        eAll = (1u << 13) - 1,
+        eAll = ~0u,
     };
 
     // Either may be null. Stops at the first difference that needs new passes.
