@@ -348,13 +348,18 @@ TEST_F(HostSceneShortOfMemory, TakesUnseenGeometryOffTheGPU) {
             m_Mesh->GetDrawInfo()->GetVertexAssembly(0)->GetVertexStream()->GetEngineVertexStream());
         return stream->GetHardwareBuffer() != 0;
     };
+    const auto moveTo = [this](double x) {
+        m_Viewpoint->BeginModification();
+        m_Viewpoint->Set({x, 0, 10}, {0, 0, -1}, {0, 1, 0});
+        m_Viewpoint->EndModification();
+    };
     EXPECT_TRUE(isLoaded());
-    m_Viewpoint->Set({0, 0, 10}, {0, 0, 1}, {0, 1, 0});
+    moveTo(100);
     for (int i = 0; i < 20; ++i) {
         DrawFrames();
     }
     EXPECT_FALSE(isLoaded());
-    m_Viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
+    moveTo(0);
     EXPECT_EQ(DrawFrames(), seen);
     EXPECT_TRUE(isLoaded());
 }
