@@ -55,8 +55,8 @@ ONDIXBASE_API void Driver_Tesselation(float*& vertices, int32_t contourCount, co
 ONDIXBASE_API KelGraphicWindow* Driver_CreateGraphicWindow(int32_t first, int32_t second, int32_t third);
 ONDIXBASE_API KelGraphicWindow* Driver_CreateSlaveGraphicWindow(int32_t first, int32_t second,
                                                                 KelGraphicWindow* master);
-// Each draw goes into the image, when there is one. The scene below the viewpoints' first root reps is only
-// in it with flag 2, because such a support leaves the scene to the host's own drawing otherwise.
+// Each draw goes into the image, when there is one. Such a support retains the scene only with flag 2;
+// otherwise the host's own drawing culls and draws all of it anew each time.
 ONDIXBASE_API KelSupport* Driver_CreateSupport(const KelSupport* model, KelPixelImage* target,
                                                uint64_t parameter, uint32_t flags);
 ONDIXBASE_API KelSupport* Driver_CreateGPUSupport(const KelSupport* model, IRurTexturePtr target,

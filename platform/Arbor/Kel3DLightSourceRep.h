@@ -7,7 +7,8 @@
 #include <array>
 #include <cstdint>
 
-// A light source in the host's scene graph. Answers what the host side wrote into its public members.
+// A light source, which shines once KelRurLightSourceManager::AddLight has it. Answers what the host side
+// wrote into its public members.
 class Kel3DLightSourceRep : public KelRep {
 public:
     enum EType : uint32_t { eDirectional, eSpot, eArea, eProfile };  // area lights cast no shadows

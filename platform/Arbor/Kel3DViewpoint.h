@@ -88,6 +88,8 @@ public:
     int GetClippingMode() const { return m_ClippingMode; }
     void GetClippingValue(float& first, float& second) const;
     void SetClipping(int mode, float first, float second);
+    // In an orthographic view the visible width grows with it: 2 * distance * tan(field angle). A target that
+    // stands already stays.
     float GetFocusDistance() const { return m_FocusDistance; }
     void SetFocusDistance(float distance) { m_FocusDistance = distance; }
     float GetAperture() const { return m_Aperture; }

@@ -35,8 +35,9 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
         for (const KelRep* rep : viewpoint->GetRepList()) {
             _CullListed(*rep, *displayList);
         }
-        // The first one is retained.
-        for (uint32_t i = 1; const KelRep* const root = viewpoint->GetRootRep(i); ++i) {
+        // Where the engine retains the scene, that is the first one.
+        for (uint32_t i = GetIgnoreCompiledRep() != 0 ? 1 : 0;
+             const KelRep* const root = viewpoint->GetRootRep(i); ++i) {
             _CullListed(*root, *displayList);
         }
         viewpoint->AddFilledDisplayList(displayList.release());

@@ -29,7 +29,7 @@ struct vDirectStats;
 struct KelSupportSettings {
     int m_StereoMode = 0;  // 0 to 13, 1002
     float m_StereoValue = 0.0f;
-    uint32_t m_ViewMode = 0;
+    uint32_t m_ViewMode = 0;  // bits of KelViewMode
     int m_AAFactor = 0;
     int m_AntiAliasingMode = 0;
     uint32_t m_TransparencyMode = 0;  // 0 to 6
@@ -188,6 +188,8 @@ public:
     KelVizDisplayContext* GetDisplayContext() const { return m_Settings.m_DisplayContext; }
     void ForceSpritesActivation(int on) { m_Settings.m_ForcedSprites = on; }
     void SetUpdateSpritesMapsFlag(int on) { m_Settings.m_UpdateSpritesMaps = on; }
+    // To be set after a change of the letter's settings once a frame was drawn: only then are its passes made
+    // anew.
     int GetUpdatePassAlgoFlag() const { return m_Settings.m_UpdatePassAlgo; }
     void SetUpdatePassAlgoFlag(int on) { m_Settings.m_UpdatePassAlgo = on; }
 

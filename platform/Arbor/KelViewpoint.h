@@ -104,6 +104,8 @@ public:
     void SetSceneGraph(KelSceneGraph* graph) { m_SceneGraph = graph; }
 
     list<KelRep>& GetRepList() { return m_RepLists[eReps]; }
+    // Shown as the support's letter says in m_Settings.m_HighlightRendering[0], and not at all while that is
+    // off. One place of a shared rep is named by a KelVizBasePathElementRep.
     list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
     list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
     list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }

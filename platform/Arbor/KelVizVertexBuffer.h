@@ -8,7 +8,7 @@
 // The vertices that the primitives of one piece of geometry share. Owned by the geometry's holder.
 class KelVizVertexBuffer {
 public:
-    // Each has three floats an element.
+    // Each has three floats an element. The texture coordinates of a mesh are eUVs.
     enum Array : uint32_t { ePositions, eNormals, eUVs, eTangents, eBinormals, eArrayCount };
 
     KelVizVertexBuffer() = default;

@@ -40,7 +40,7 @@ struct RurSGMaterialFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 1;
 
     enum EInheritMode {
-        eNotInherited = 0,  // the geometry's own material alone counts
+        eNotInherited = 0,  // the geometry's own material alone counts; a mesh rep has none
         eInherited = 1,     // this one counts, unless the geometry has one of a lower layer; 2 and 3 as well
     };
 
@@ -60,6 +60,8 @@ struct RurSGMaterialFeature final : RurSGFeature {
 
 struct RurSGAttributesFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 2;
+    // The nearest attributes on the way up count as a whole: eHidden doesn't reach reps below that have some
+    // of their own. To hide an assembly, take it out with RemoveChild.
     enum State : uint32_t { eHidden = 1 << 13 };
     enum ViewMode : uint32_t { eViewModeActive = 1 << 15 };
     // What counts of these attributes in place of the geometry's own.

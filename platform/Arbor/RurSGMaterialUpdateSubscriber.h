@@ -15,7 +15,8 @@ public:
     // Never destroyed: reps may end during exit.
     static RurSGMaterialUpdateSubscriber& GetInstance();
 
-    // The application's id, never 0, until it was released as often as it was asked for.
+    // The application's id, never 0, until it was released as often as it was asked for. A host has no
+    // observer and gives null.
     uint32_t AddRefMat(const RurSGOccurrenceObserver* observer, RurMaterialApplication* application);
     void ReleaseMat(const RurSGOccurrenceObserver* observer, uint32_t id);
     // Null for an unknown id, and once the application is gone.

@@ -14,6 +14,7 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
+#include <Easel/KelPixelImage.h>
 #include <Kiln/vFrameRecord.h>
 #include <Kiln/vGPUMemoryParameters.h>
 #include <Kiln/vRenderManager.h>
@@ -464,6 +465,19 @@ TEST_F(HostSceneTest, IsCompleteInTheSingleDrawOfASupport) {
     m_Blue->NotifyModified();
     support->Draw();
     EXPECT_EQ(ReadFrame(), (Draws{kBrightMesh, kLine, kMarker}));
+}
+
+// Without a retained scene the host's own drawing shows all of it.
+TEST_F(HostSceneTest, IsInImagesToo) {
+    m_Window = {};
+    KelPixelImage image(200, 100, RGB_8BIT);
+    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(nullptr, &image, 0, 0));
+    support->m_Settings.m_ViewMode = kShaded;
+    const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+    Show(*viewpoint);
+    support->AddViewpoint(viewpoint.Get());
+    support->Draw();
+    EXPECT_EQ(ReadFrame().size(), 3u);
 }
 
 }  // namespace
