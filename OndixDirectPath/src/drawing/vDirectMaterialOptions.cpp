@@ -12,53 +12,31 @@ namespace {
 using Flags = vDirectMaterialFlags;
 using Key = vDirectMaterialKey;
 
-// Options that only the shaders of materials know.
-enum MaterialOption : uint32_t {
-    eClippingVolumeDebug = 17,
-    eNoLighting1 = 25,
-    eNoLighting3 = 26,
-    eOtherSpaceB = 38,
-    eOtherSpaceSurface = 39,
-    eHybridDifference = 40,
-    eVertexFlag1 = 43,
-    eDecalProjection = 45,
-    eUnlit = 47,
-    eProjectorMode = 48,
-    eOtherSpaceA = 51,
-    eLines = 52,
-    eVertexFlag2 = 54,
-    eVertexFlag3 = 55,
-    eVertexKind1 = 56,
-    eVertexKind2 = 57,
-    eFixedSize = 58,
-    eCameraFacingArrow = 59,
-    eTextAtlas = 60,
-    eReferencePlane = 62,
-    eVertexFlag11 = 63,
-};
-
 struct OptionOfFlag {
     uint32_t m_Flag;
     uint32_t m_Option;
 };
 constexpr OptionOfFlag kOptionsOfFlags[] = {
-    {Flags::eUnlit, eUnlit},
+    {Flags::eUnlit, vShaderOptions::eUnlit},
     {Flags::eVertexFlag0, vShaderOptions::eVertexColors},
-    {Flags::eVertexFlag1, eVertexFlag1},
-    {Flags::eVertexFlag2, eVertexFlag2},
-    {Flags::eVertexFlag3, eVertexFlag3},
-    {Flags::eVertexKind1, eVertexKind1},
-    {Flags::eVertexKind2, eVertexKind2},
-    {Flags::eDecalMaterial, eDecalProjection},
+    {Flags::eVertexFlag1, vShaderOptions::eVertexFlag1},
+    {Flags::eVertexFlag2, vShaderOptions::eVertexFlag2},
+    {Flags::eVertexFlag3, vShaderOptions::eVertexFlag3},
+    {Flags::eVertexKind1, vShaderOptions::eVertexKind1},
+    {Flags::eVertexKind2, vShaderOptions::eVertexKind2},
+    {Flags::eDecalMaterial, vShaderOptions::eDecalProjection},
 };
 constexpr OptionOfFlag kOptionsOfMissingFlags[] = {
-    {Flags::eReceivesFlag1, eNoLighting1},
-    {Flags::eReceivesFlag3, eNoLighting3},
+    {Flags::eReceivesShadows, vShaderOptions::eNoReceivedShadows},
+    {Flags::eReceivesReflections, vShaderOptions::eNoReceivedReflections},
 };
 constexpr OptionOfFlag kOptionsOfKeyFlags[] = {
-    {Key::eDecal, vShaderOptions::eDecal},         {Key::eFixedSize, eFixedSize},
-    {Key::eCameraFacingArrow, eCameraFacingArrow}, {Key::eText, eTextAtlas},
-    {Key::eReferencePlane, eReferencePlane},       {Key::eVertexFlag11, eVertexFlag11},
+    {Key::eDecal, vShaderOptions::eDecal},
+    {Key::eFixedSize, vShaderOptions::eFixedSize},
+    {Key::eCameraFacingArrow, vShaderOptions::eCameraFacingArrow},
+    {Key::eText, vShaderOptions::eTextAtlas},
+    {Key::eReferencePlane, vShaderOptions::eReferencePlane},
+    {Key::eVertexFlag11, vShaderOptions::eVertexFlag11},
 };
 
 class OptionSet {
@@ -106,7 +84,7 @@ void AddClipping(OptionSet& options, const Key& key, bool isLit) {
         options.Enable(vShaderOptions::eClippingVolumeDirection,
                        static_cast<uint32_t>(int32_t{key.m_ClipVolumeValue}));
         if ((key.m_Flags & Key::eClipVolumeDebug) != 0) {
-            options.Enable(eClippingVolumeDebug);
+            options.Enable(vShaderOptions::eClippingVolumeDebug);
         }
     }
 }
@@ -118,15 +96,15 @@ void AddOtherSpace(OptionSet& options, const vNEAppearance& appearance, const Ke
         return;
     }
     if ((settings & 1u << 4) != 0) {
-        options.Enable(eOtherSpaceA);
+        options.Enable(vShaderOptions::eOtherSpaceA);
     }
     if ((settings & 1u << 3) != 0) {
-        options.Enable(eOtherSpaceB);
+        options.Enable(vShaderOptions::eOtherSpaceB);
     }
     const int32_t type = key.m_PrimitiveType;
     const bool isSurface = (type >= 0 && type <= 2) || type == 4 || type == 10;
     if ((settings & 1u) != 0 && (flags & Flags::eUnlit) == 0 && isSurface) {
-        options.Enable(eOtherSpaceSurface);
+        options.Enable(vShaderOptions::eOtherSpaceSurface);
     }
 }
 
@@ -192,7 +170,7 @@ vShaderOptions::Options vDirectMaterialCache::_BuildShaderOptions(const vNEAppea
     AddLighting(options, key);
 
     if (key.m_PrimitiveType >= 5 && key.m_PrimitiveType <= 8) {
-        options.Enable(eLines);
+        options.Enable(vShaderOptions::eNoOffset);
     }
     if (key.m_TextureMatrix != nullptr) {
         options.Enable(vShaderOptions::eTextureMatrix);
@@ -201,10 +179,10 @@ vShaderOptions::Options vDirectMaterialCache::_BuildShaderOptions(const vNEAppea
         options.Enable(vShaderOptions::eGammaCorrection);
     }
     if (appearance.m_HybridDiffVisu == 1) {
-        options.Enable(eHybridDifference);
+        options.Enable(vShaderOptions::eHybridDifference);
     }
     if ((flags & Flags::eDecalMaterial) != 0) {
-        options.Enable(eProjectorMode, key.m_ProjectorMode);
+        options.Enable(vShaderOptions::eProjectorMode, key.m_ProjectorMode);
     }
     if (key.m_NoPick != 0) {
         options.Enable("GPUNoPick");

@@ -264,11 +264,11 @@ uint32_t ComputeMaterialFlags(const vDirectNode& node, const vDirectDraw& draw) 
     if (HasBit(drawFlags, 2)) {
         flags |= Flags::eDrawFlag2;
     }
-    if (overrides == nullptr || overrides->m_Flags & Overrides::eFlag1) {
-        flags |= Flags::eReceivesFlag1;
+    if (overrides == nullptr || overrides->m_Flags & Overrides::eReceivesShadows) {
+        flags |= Flags::eReceivesShadows;
     }
-    if (overrides == nullptr || overrides->m_Flags & Overrides::eFlag3) {
-        flags |= Flags::eReceivesFlag3;
+    if (overrides == nullptr || overrides->m_Flags & Overrides::eReceivesReflections) {
+        flags |= Flags::eReceivesReflections;
     }
     return flags;
 }

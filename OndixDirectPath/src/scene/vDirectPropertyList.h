@@ -82,9 +82,9 @@ struct vDirectRenderOverrides {
     static constexpr uint32_t kId = 8;
     enum EFlag : uint32_t {
         eCastsShadow = 1,
-        eFlag1 = 2,
+        eReceivesShadows = 2,
         eCastsReflection = 4,
-        eFlag3 = 8,
+        eReceivesReflections = 8,
         eFlag4 = 16,
         eFlag5 = 32
     };

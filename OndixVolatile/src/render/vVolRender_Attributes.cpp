@@ -24,11 +24,11 @@ void vVolRender::InheritAttributes(const KelGraphicAttributeSet* attributes, uin
     const bool isSurface = (type >= eDLVolume && type <= eDLTranspar) || type == eSparseTexture;
     uint32_t flag = 0;
     if (bits & 0x10) {
-        flag = eVolInheritedC;
+        flag = eVolOtherSpaceA;
     } else if ((bits & 0x1) && isSurface) {
-        flag = eVolInheritedB;
+        flag = eVolOtherSpaceSurface;
     } else if (bits & 0x8) {
-        flag = eVolInheritedA;
+        flag = eVolOtherSpaceB;
     }
     if (flag && (flags & (kTurnOn | kTurnOff))) {
         m_ShaderFlags = flags & kTurnOff ? m_ShaderFlags & ~flag : m_ShaderFlags | flag;

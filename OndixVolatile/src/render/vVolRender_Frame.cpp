@@ -178,7 +178,7 @@ void vVolRender::BeginDrawDL(uint32_t elementType) {
     KelDrawRender::BeginDrawDL(elementType);
     m_State.m_DrawState &= ~0x00FFF000u;
     m_ShaderFlags &= ~(eVolLit | eVolZTestAnnotation | eVol2DDepth);
-    m_ShaderFlags |= eVolLightingC | eVolLightingD;
+    m_ShaderFlags |= eVolReceivesShadows | eVolReceivesReflections;
     m_DrawLayer = 1;
     m_DrawGeomIndex = 1;
     MarkMaterialDirty();

@@ -117,7 +117,6 @@ void vVolRender::_AdvanceLayeredDraws() {
 // --- Markers ---
 
 bool vVolRender::_OpenMarkers(int count, KelSymbolType symbol, float size, vVolVertexCursor& cursor) {
-    constexpr uint32_t kMarkerOption = 43;
     constexpr uint32_t kTransparentDialogType = 30;
     if (!vNEDefaultResources::GetInstance() || !m_MaterialPool || !m_Tracker || count <= 0) {
         return false;
@@ -130,7 +129,7 @@ bool vVolRender::_OpenMarkers(int count, KelSymbolType symbol, float size, vVolV
     }
     const vVolValueGuard options(m_MaterialPool->m_Options);
     const vVolValueGuard flags(m_ShaderFlags);
-    m_MaterialPool->m_Options.Enable(kMarkerOption);
+    m_MaterialPool->m_Options.Enable(vShaderOptions::eVertexFlag1);
     uint32_t setup = eVolSetupPlain;
     if (m_State.m_ElementType == eDLEdge || m_State.m_ElementType == kTransparentDialogType) {
         m_ShaderFlags &= ~eVolTwoSided;

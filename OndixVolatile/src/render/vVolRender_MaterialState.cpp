@@ -101,17 +101,17 @@ void vVolRender::SetLightingProperties(int channel, uint32_t bits) {
     enum LightingBit : uint32_t {
         eOn = 0x1,
         eCastsShadows = 0x4,
-        eC = 0x8,
+        eReceivesShadows = 0x8,
         eCastsReflections = 0x10,
-        eD = 0x20,
+        eReceivesReflections = 0x20,
         eA = 0x40 | 0x80,
     };
     const bool isOn = (bits & eOn) != 0;
     m_LightChannel = channel;
     _SetShaderFlag(eVolLightingA, (bits & eA) == eA);
     _SetShaderFlag(eVolLightingB, isOn && channel != -1);
-    _SetShaderFlag(eVolLightingC, isOn && (bits & eC));
-    _SetShaderFlag(eVolLightingD, isOn && (bits & eD));
+    _SetShaderFlag(eVolReceivesShadows, isOn && (bits & eReceivesShadows));
+    _SetShaderFlag(eVolReceivesReflections, isOn && (bits & eReceivesReflections));
     const bool isLeftOut = (!(bits & eCastsReflections) && (m_DrawListMask & eVolDrawReflectionCasters)) ||
                            (!(bits & eCastsShadows) && (m_DrawListMask & eVolDrawShadowCasters));
     SkipDraw(eSkipLighting, isOn && isLeftOut);

@@ -281,17 +281,15 @@ void vVolRender::_DrawDecal(const Decal& decal) {
     UpdateTextureMatrix();
     UpdateModelViewMatrix();
 
-    constexpr uint32_t kDecalOption = 45;
-    constexpr uint32_t kProjectionOption = 48;
     constexpr int kNotProjected = 1;
     constexpr int kProjectionCount = 6;
     vVolShaderOptions& options = m_MaterialPool->m_Options;
-    options.Enable(kDecalOption);
+    options.Enable(vShaderOptions::eDecalProjection);
     const int kind = projector.GetProjector();
     if (projector.GetMode() == kNotProjected) {
-        options.Enable(kProjectionOption, 0);
+        options.Enable(vShaderOptions::eProjectorMode, 0);
     } else if (kind >= 0 && kind < kProjectionCount) {
-        options.Enable(kProjectionOption, static_cast<uint16_t>(kind + 1));
+        options.Enable(vShaderOptions::eProjectorMode, static_cast<uint16_t>(kind + 1));
     }
     {
         const vVolValueGuard material(m_State.m_Material, decal.m_Material.Get());
@@ -315,8 +313,8 @@ void vVolRender::_DrawDecal(const Decal& decal) {
         packet.m_DrawCommand = bounds->m_DrawCommand;
         vVolPushPacket(*m_PushContext, key, packet);
     }
-    options.Disable(kDecalOption);
-    options.Disable(kProjectionOption);
+    options.Disable(vShaderOptions::eDecalProjection);
+    options.Disable(vShaderOptions::eProjectorMode);
 
     m_ModelViewMatrixStack.pop_back();
     UpdateModelViewMatrix();

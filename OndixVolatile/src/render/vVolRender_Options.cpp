@@ -12,26 +12,6 @@ namespace {
 
 using Options = vShaderOptions::Options;
 
-// Options that only these shaders know.
-enum VolatileOption : uint32_t {
-    eSectionMap = 11,
-    eSectionMapArray = 12,
-    eClippingVolumeMap = 16,
-    eClippingVolumeDebug = 17,
-    eNoLightingC = 25,
-    eNoLightingD = 26,
-    eInheritedA = 38,
-    eInheritedB = 39,
-    eHybridDifference = 40,
-    eHighlightedLine = 42,
-    eScissorStencil = 44,
-    eUnlitPrimitive = 47,
-    eInheritedC = 51,
-    eNoOffset = 52,
-    eZTestAnnotation = 53,
-    eHighlightPicking = 61,
-};
-
 struct OptionOfFlag {
     uint32_t m_Flag;
     uint32_t m_Option;
@@ -39,23 +19,23 @@ struct OptionOfFlag {
 constexpr OptionOfFlag s_ShaderFlagOptions[] = {
     {eVolClipPlanes, vShaderOptions::eClippingPlanes},
     {eVolClipSpheres, vShaderOptions::eClippingSpheres},
-    {eVolSections, eSectionMap},
+    {eVolSections, vShaderOptions::eSectionMap},
     {eVolVolumes, vShaderOptions::eClippingVolume},
     {eVolLocalIBL, vShaderOptions::eLocalIBL},
     {eVolTextureMatrix, vShaderOptions::eTextureMatrix},
     {eVolLightingB, vShaderOptions::eLightChannels},
-    {eVolInheritedA, eInheritedA},
-    {eVolInheritedB, eInheritedB},
-    {eVolScissorStencil, eScissorStencil},
+    {eVolOtherSpaceB, vShaderOptions::eOtherSpaceB},
+    {eVolOtherSpaceSurface, vShaderOptions::eOtherSpaceSurface},
+    {eVolScissorStencil, vShaderOptions::eScissorStencil},
     {eVolCurveClipping, vShaderOptions::eCurveClipping},
-    {eVolInheritedC, eInheritedC},
-    {eVolZTestAnnotation, eZTestAnnotation},
+    {eVolOtherSpaceA, vShaderOptions::eOtherSpaceA},
+    {eVolZTestAnnotation, vShaderOptions::eZTestAnnotation},
 };
 constexpr OptionOfFlag s_OptionFlagOptions[] = {
-    {eVolOptHighlightedLine, eHighlightedLine},
-    {eVolOptPrimitive, eUnlitPrimitive},
-    {eVolOptNoOffset, eNoOffset},
-    {eVolOptPushConstants, eHighlightPicking},
+    {eVolOptHighlightedLine, vShaderOptions::eHighlightedLine},
+    {eVolOptPrimitive, vShaderOptions::eUnlit},
+    {eVolOptNoOffset, vShaderOptions::eNoOffset},
+    {eVolOptPushConstants, vShaderOptions::eHighlightPicking},
 };
 
 void EnableAll(Options& options, std::span<const OptionOfFlag> table, uint32_t flags) {
@@ -78,14 +58,14 @@ enum DrawInfo : uint32_t {
 };
 constexpr OptionOfFlag s_DrawInfoOptions[] = {
     {eDrawVertexColors, vShaderOptions::eVertexColors},
-    {0x2, 43},
-    {0x4, 54},
-    {0x8, 55},
-    {eDrawFixedSize, 58},
-    {eDrawCameraFacingArrow, 59},
-    {0x200, 60},
-    {eDrawReferencePlane, 62},
-    {0x800, 63},
+    {0x2, vShaderOptions::eVertexFlag1},
+    {0x4, vShaderOptions::eVertexFlag2},
+    {0x8, vShaderOptions::eVertexFlag3},
+    {eDrawFixedSize, vShaderOptions::eFixedSize},
+    {eDrawCameraFacingArrow, vShaderOptions::eCameraFacingArrow},
+    {0x200, vShaderOptions::eTextAtlas},
+    {eDrawReferencePlane, vShaderOptions::eReferencePlane},
+    {0x800, vShaderOptions::eVertexFlag11},
 };
 
 // Draws with effects of their own.
@@ -173,16 +153,16 @@ Options vVolRender::_GetOptions(const vVolOptionKey& key) {
         enable(vShaderOptions::eClippingSphereCount, key.m_SphereCount);
     }
     if (has(eVolSections) && hasOption(eVolOptSectionMap)) {
-        enable(eSectionMapArray);
+        enable(vShaderOptions::eSectionMapArray);
     }
     if (has(eVolVolumes)) {
         enable(vShaderOptions::eClippingVolumeDirection, key.m_VolumeDirection);
         enable(vShaderOptions::eClippingVolumeMethod, key.m_VolumeMethod);
         if (hasOption(eVolOptVolumeMap)) {
-            enable(eClippingVolumeMap);
+            enable(vShaderOptions::eClippingVolumeMap);
         }
         if (hasOption(eVolOptVolumeDebug)) {
-            enable(eClippingVolumeDebug);
+            enable(vShaderOptions::eClippingVolumeDebug);
         }
     }
     if (has(eVolClipPlanes | eVolSections | eVolVolumes | eVolClipSpheres | eVolCurveClipping |
@@ -198,14 +178,14 @@ Options vVolRender::_GetOptions(const vVolOptionKey& key) {
     if (has(eVolLightMap)) {
         enable(vShaderOptions::eLightMap, has(eVolLightingA) ? 2 : 1);
     }
-    if (!has(eVolLightingC)) {
-        enable(eNoLightingC);
+    if (!has(eVolReceivesShadows)) {
+        enable(vShaderOptions::eNoReceivedShadows);
     }
-    if (!has(eVolLightingD)) {
-        enable(eNoLightingD);
+    if (!has(eVolReceivesReflections)) {
+        enable(vShaderOptions::eNoReceivedReflections);
     }
     if (hasOption(eVolOptHybridDifference)) {
-        enable(eHybridDifference, 2);
+        enable(vShaderOptions::eHybridDifference, 2);
     }
     if (hasOption(eVolOptPoints)) {
         enable("PointPrimitives");
@@ -229,15 +209,13 @@ void vVolRender::SetDrawInfoShaderOption(uint32_t bits) {
         enable(vShaderOptions::eGammaCorrection);
     }
     // One of three modes; the third is both options.
-    constexpr uint32_t kFirstModeOption = 56;
-    constexpr uint32_t kSecondModeOption = 57;
     if (bits & eDrawMode1) {
-        enable(kFirstModeOption);
+        enable(vShaderOptions::eVertexKind1);
     } else if (bits & eDrawMode2) {
-        enable(kSecondModeOption);
+        enable(vShaderOptions::eVertexKind2);
     } else if (bits & eDrawMode3) {
-        enable(kFirstModeOption);
-        enable(kSecondModeOption);
+        enable(vShaderOptions::eVertexKind1);
+        enable(vShaderOptions::eVertexKind2);
     }
 
     uint32_t flags = m_ShaderFlags;

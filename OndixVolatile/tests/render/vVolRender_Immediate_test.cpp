@@ -224,7 +224,7 @@ TEST_F(vVolRenderImmediateTest, DrawsMarkersOfTwoColorsInTwoSteps) {
     for (const PushedDraw& draw : draws) {
         EXPECT_EQ(draw.m_Topology, vGeometryTopology::Points);
         EXPECT_EQ(GetComponent(draw, 0), (std::vector<float>{0, 1, 2}));
-        EXPECT_EQ(draw.GetOption(43), 1);
+        EXPECT_EQ(draw.GetOption(vShaderOptions::eVertexFlag1), 1);
     }
     EXPECT_NE(draws[0].GetFloat4("u_DiffuseColor"), draws[1].GetFloat4("u_DiffuseColor"));
     EXPECT_EQ(vVolMaterialPool::GetInstance()->m_Options.Get(), vShaderOptions::Options());

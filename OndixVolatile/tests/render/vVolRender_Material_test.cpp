@@ -86,21 +86,21 @@ TEST_F(vVolRenderMaterialTest, OptionsFollowTheState) {
     };
     // The options of two flags that depend on each other come with both.
     constexpr Case kCases[] = {
-        {eVolLit, 2, 1},
-        {eVolClipPlanes, 7, 1},
-        {eVolClipPlanes, 8, 3},
-        {eVolClipPlanes, 18, 1},
-        {eVolClipSpheres, 10, 2},
-        {eVolTwoSided, 18, 1},
-        {eVolCurveClipping, 46, 1},
-        {eVolLocalIBL, 19, 1},
-        {eVolLocalIBL | eVolLocalIBLTransformed, 20, 1},
-        {eVolTextureMatrix, 23, 1},
-        {eVolLightMap, 24, 1},
-        {eVolLightMap | eVolLightingA, 24, 2},
-        {eVolLightingB, 27, 1},
-        {eVolScissorStencil, 44, 1},
-        {eVolZTestAnnotation, 53, 1},
+        {eVolLit, vShaderOptions::eLit, 1},
+        {eVolClipPlanes, vShaderOptions::eClippingPlanes, 1},
+        {eVolClipPlanes, vShaderOptions::eClippingPlaneCount, 3},
+        {eVolClipPlanes, vShaderOptions::eClipping, 1},
+        {eVolClipSpheres, vShaderOptions::eClippingSphereCount, 2},
+        {eVolTwoSided, vShaderOptions::eClipping, 1},
+        {eVolCurveClipping, vShaderOptions::eCurveClipping, 1},
+        {eVolLocalIBL, vShaderOptions::eLocalIBL, 1},
+        {eVolLocalIBL | eVolLocalIBLTransformed, vShaderOptions::eLocalIBLTransformed, 1},
+        {eVolTextureMatrix, vShaderOptions::eTextureMatrix, 1},
+        {eVolLightMap, vShaderOptions::eLightMap, 1},
+        {eVolLightMap | eVolLightingA, vShaderOptions::eLightMap, 2},
+        {eVolLightingB, vShaderOptions::eLightChannels, 1},
+        {eVolScissorStencil, vShaderOptions::eScissorStencil, 1},
+        {eVolZTestAnnotation, vShaderOptions::eZTestAnnotation, 1},
     };
     Draw([&](OpenVolRender& render) {
         KelClippingPlaneBlock planes;
@@ -119,15 +119,15 @@ TEST_F(vVolRenderMaterialTest, OptionsFollowTheState) {
             EXPECT_EQ(GetOption(SetUp(render), test.m_Option), test.m_Value);
         }
         // These two say that something is missing.
-        render.m_ShaderFlags = eVolLightingC;
+        render.m_ShaderFlags = eVolReceivesShadows;
         render.MarkMaterialDirty();
-        EXPECT_EQ(GetOption(SetUp(render), 25), -1);
-        EXPECT_EQ(GetOption(SetUp(render), 26), 1);
+        EXPECT_EQ(GetOption(SetUp(render), vShaderOptions::eNoReceivedShadows), -1);
+        EXPECT_EQ(GetOption(SetUp(render), vShaderOptions::eNoReceivedReflections), 1);
 
         render.m_ShaderFlags = 0;
         planes.m_Count = 4;
         render.DrawClippingPlanes(&planes);
-        EXPECT_EQ(GetOption(SetUp(render), 8), 4);
+        EXPECT_EQ(GetOption(SetUp(render), vShaderOptions::eClippingPlaneCount), 4);
         EXPECT_EQ(GetOption(SetUp(render), "TrianglePrimitives"), 1);
 
         render.m_ShaderFlags = eVolLit;
@@ -147,15 +147,18 @@ TEST_F(vVolRenderMaterialTest, DrawInformationChoosesOptionsAndEffect) {
         std::vector<uint32_t> m_Options;
         vNEDefaultResources::Effect m_Effect;
     };
+    using Options = vShaderOptions;
     using Effect = vNEDefaultResources::Effect;
     const Case cases[] = {
-        {0x1, {0}, Effect::BaseShaded},
-        {0x70, {56}, Effect::BaseShaded},
-        {0x60, {57}, Effect::BaseShaded},
-        {0x40, {56, 57}, Effect::BaseShaded},
-        {0x80, {58}, Effect::FixedSize},
-        {0x180, {58, 59}, Effect::CameraFacingArrow},
-        {0x580, {58, 59, 62}, Effect::ReferencePlane},
+        {0x1, {Options::eVertexColors}, Effect::BaseShaded},
+        {0x70, {Options::eVertexKind1}, Effect::BaseShaded},
+        {0x60, {Options::eVertexKind2}, Effect::BaseShaded},
+        {0x40, {Options::eVertexKind1, Options::eVertexKind2}, Effect::BaseShaded},
+        {0x80, {Options::eFixedSize}, Effect::FixedSize},
+        {0x180, {Options::eFixedSize, Options::eCameraFacingArrow}, Effect::CameraFacingArrow},
+        {0x580,
+         {Options::eFixedSize, Options::eCameraFacingArrow, Options::eReferencePlane},
+         Effect::ReferencePlane},
         {0, {}, Effect::BaseShaded},
     };
     Draw([&](OpenVolRender& render) {
@@ -164,7 +167,9 @@ TEST_F(vVolRenderMaterialTest, DrawInformationChoosesOptionsAndEffect) {
             render.SetDrawInfoShaderOption(test.m_Bits);
             const vMaterial* const material = SetUp(render);
             EXPECT_EQ(material->GetEffect(), GetEffect(test.m_Effect));
-            for (const uint32_t option : {0, 56, 57, 58, 59, 62}) {
+            for (const uint32_t option :
+                 {Options::eVertexColors, Options::eVertexKind1, Options::eVertexKind2, Options::eFixedSize,
+                  Options::eCameraFacingArrow, Options::eReferencePlane}) {
                 EXPECT_EQ(GetOption(material, option), std::ranges::count(test.m_Options, option) ? 1 : -1)
                     << option;
             }

@@ -143,8 +143,8 @@ TEST_F(vVolRenderMatrixTest, ADecalIsDrawnWhereItsGeometryLeftMarks) {
     ASSERT_EQ(draws.size(), 2u);
     EXPECT_EQ(draws[0].m_Indices.size(), 36u);
     EXPECT_EQ(Get(draws[0].m_Packet.m_Matrix), ToMatrix(kMove * kMirror));
-    EXPECT_EQ(draws[0].GetOption(45), 1);
-    EXPECT_EQ(draws[0].GetOption(48), 3);
+    EXPECT_EQ(draws[0].GetOption(vShaderOptions::eDecalProjection), 1);
+    EXPECT_EQ(draws[0].GetOption(vShaderOptions::eProjectorMode), 3);
     EXPECT_NE(draws[0].m_Packet.m_Action, 0u);
     EXPECT_EQ(draws[0].m_States.m_DepthStencil->GetDesc().m_StencilReference, 1);
     EXPECT_EQ(draws[1].m_States.m_DepthStencil->GetDesc().m_StencilReference, 2);
