@@ -21,7 +21,7 @@ struct vDirectCullRecord;
 // One primitive of a node in one level of detail, ready to be drawn without its geometry.
 struct vDirectPrimitiveRecord {
     enum EPreparation : uint8_t { eReady = 0, eToPrepare = 1, eQueued = 2 };
-    enum ERayTracing : uint8_t { eRTReady = 0, eRTToPrepare = 1, eNotRayTraceable = 3 };
+    enum ERayTracing : uint8_t { eRTNothingToDo = 0, eRTToPrepare = 1, eNotRayTraceable = 3 };
 
     ONK::vSmartPtr<vMaterial> m_Material;
     uint32_t m_Matrix = 0;  // render matrix, and the next free record while this one is free

@@ -54,7 +54,7 @@ void vDirectCS::_FollowSharedStructures() {
         return;
     }
     for (vDirectPrimitiveRecord& record : m_impl->m_Records) {
-        if (record.m_Primitive != nullptr && record.m_RayTracing == vDirectPrimitiveRecord::eRTReady &&
+        if (record.m_Primitive != nullptr && record.m_RayTracing == vDirectPrimitiveRecord::eRTNothingToDo &&
             record.m_Structure != record.m_Primitive->m_BLAS) {
             record.m_RayTracing = vDirectPrimitiveRecord::eRTToPrepare;
         }
@@ -85,7 +85,7 @@ void vDirectCS::_AddRayTracingInstance(uint32_t chain, uint32_t entryIndex, uint
         if (type < vGeometryTopology::TriangleList || type > vGeometryTopology::TriangleFan) {
             record.m_RayTracing = vDirectPrimitiveRecord::eNotRayTraceable;
         } else {
-            record.m_RayTracing = vDirectPrimitiveRecord::eRTReady;
+            record.m_RayTracing = vDirectPrimitiveRecord::eRTNothingToDo;
             m_RTPreparedRecords.push_back(index);
             const uint32_t structure = record.m_Primitive->m_BLAS;
             if (!m_QueuedRTPrimitives.insert(record.m_Primitive).second) {

@@ -72,8 +72,8 @@ struct vDirectDraw {
     const vGfxAttribPoint* m_PointAttribute = nullptr;   // also when it is an instance attribute
     const vGfxAttribSGInstance* m_InstanceAttribute = nullptr;
 
-    // The filter group, unless the material asks for another one. The key's type differs for points.
-    uint32_t m_Type = 0;
+    // The filter group, unless the material asks for another one. The key's kind differs for points.
+    vDirectDrawKind m_Kind = vDirectDrawKind::Face;
     vDirectMaterialKey m_Key;
     uint32_t m_MaterialFlags = 0;  // vDirectMaterialFlags
     vRasterizerState::Override m_Rasterizer;
@@ -125,8 +125,6 @@ struct vDirectFilterGroup {
 
 // The state of one BuildGeometry.
 struct vDirectNodeBuild {
-    static constexpr uint32_t kFilterGroupCount = 12;
-
     vDirectNodeBuild(vDirectBuildContext& context, const vNEAppearance& appearance,
                      vNEViewpointRenderData& renderData)
         : m_Context(context), m_Appearance(appearance), m_RenderData(renderData) {}
@@ -161,6 +159,6 @@ struct vDirectNodeBuild {
     uint64_t m_GPGPUFilterMask = 0;
     bool m_HasCustomPasses = false;
 
-    std::pmr::vector<vDirectFilterGroup> m_FilterGroups{kFilterGroupCount, &m_Context.m_Arena};
+    std::pmr::vector<vDirectFilterGroup> m_FilterGroups{kDirectDrawKindCount, &m_Context.m_Arena};  // by kind
     std::map<const vMaterial*, uint32_t> m_MaterialIndices;  // in the order of their first use
 };

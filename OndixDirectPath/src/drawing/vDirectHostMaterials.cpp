@@ -69,7 +69,8 @@ HostMaterial ChooseHostMaterial(const vDirectMaterialKey& key, const vNEAppearan
             host = {look, nullptr, true};
         }
     }
-    if (appearance.m_CustomRenderingStyle && (key.m_PrimitiveType == 0 || key.m_PrimitiveType == 2)) {
+    if (appearance.m_CustomRenderingStyle &&
+        (key.m_Kind == vDirectDrawKind::Face || key.m_Kind == vDirectDrawKind::Skin)) {
         const KelRurPLMRenderingStyleData* const style =
             appearance.m_CustomRenderingStyle->GetRenderingStyle(key.m_RenderingStyle);
         if (style != nullptr && style->GetMeshMaterial() != nullptr) {
@@ -87,9 +88,10 @@ vNEMaterialKey::Color GetHostColor(const vDirectMaterialKey& key, const vNEAppea
         alpha = 1.0f - own->GetCoefficient(KelGraphicMaterial::eTransparency);
     }
     if ((appearance.m_ViewMode & Rules::kTranslucentMode) != 0) {
-        const int32_t type = key.m_PrimitiveType;
-        const bool isLine = type == 5 || type == 6 || type == 11;
-        alpha = isLine || Rules::IsBlack(color) ? 1.0f : Rules::kTranslucentModeAlpha;
+        // Unlike the other lines, wires become translucent.
+        using enum vDirectDrawKind;
+        const bool isEdge = key.m_Kind == Edge || key.m_Kind == Grid || key.m_Kind == TransparentEdge;
+        alpha = isEdge || Rules::IsBlack(color) ? 1.0f : Rules::kTranslucentModeAlpha;
     }
     return {color.m_Red, color.m_Green, color.m_Blue, alpha};
 }
@@ -116,7 +118,7 @@ vNEMaterialKey MakeKey(const vDirectMaterialKey& key, const vNEMaterialKey::Colo
     result.sectionProfileColour = key.m_SectionProfileColor;
     result.iblLocalIndex = Rules::GetProbeIndex(key.m_IBLLocalIndex);
     result.iblCorrectionIndex = Rules::GetProbeIndex(key.m_IBLCorrectionIndex);
-    result.lightMap = key.m_PrimitiveType == Rules::kPoints ? nullptr : key.m_LightMap;
+    result.lightMap = key.m_Kind == vDirectDrawKind::Point ? nullptr : key.m_LightMap;
     result.clipVolume = key.m_ClipVolume;
     result.clipVolumeFlags = key.m_ClipVolumeUniqueId;
     result.clipVolumeMatrixIndex = key.m_ClipVolumeMatrixIndex;
@@ -193,7 +195,7 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const
         return;
     }
     const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;
-    const HostMaterial host = ChooseHostMaterial(key, appearance, viewMode, isLit && Rules::IsSurface(key));
+    const HostMaterial host = ChooseHostMaterial(key, appearance, viewMode, isLit && IsSurface(key.m_Kind));
     if (host.m_Graphic == nullptr) {
         return;
     }
@@ -216,7 +218,7 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const
         entry.m_Material = GetPhysicalMaterial(*m_MaterialCache, host, hostKey);
     } else {
         entry.m_Material =
-            GetClassicMaterial(*m_MaterialCache, host, hostKey, key.m_PrimitiveType == Rules::kPoints);
+            GetClassicMaterial(*m_MaterialCache, host, hostKey, key.m_Kind == vDirectDrawKind::Point);
     }
     if (isSceneMaterial) {
         entry.m_Flags |= vDirectMaterialEntry::eSceneMaterial;

@@ -24,7 +24,7 @@ void SetWord(vMaterial& material, const char* name, uint32_t value) {
 vMaterial* AcquireMaterial(const vDirectMaterialKey& key) {
     using Effect = vNEDefaultResources::Effect;
     Effect effect = Effect::BaseShaded;
-    if (key.m_PrimitiveType == Rules::kPoints) {
+    if (key.m_Kind == vDirectDrawKind::Point) {
         effect = Effect::BasePoint;
     } else if ((key.m_Flags & vDirectMaterialKey::eReferencePlane) != 0) {
         effect = Effect::ReferencePlane;
@@ -40,14 +40,14 @@ vMaterial* AcquireMaterial(const vDirectMaterialKey& key) {
 void SetColors(vMaterial& material, const vDirectMaterialKey& key, const KelRurColorf& color,
                const vNEAppearance& appearance, bool isLit) {
     const auto& [colorFactor, specularLevel, shininess] = appearance.m_DefaultMaterialValues;
-    if (key.m_PrimitiveType == Rules::kPoints) {
+    if (key.m_Kind == vDirectDrawKind::Point) {
         vNEMaterialParameters::SetMarker(color, key.m_PointSize, key.m_MarkerType, &material);
         return;
     }
     const bool isText = (key.m_Flags & vDirectMaterialKey::eText) != 0;
     const bool isPlane = (key.m_Flags & vDirectMaterialKey::eReferencePlane) != 0;
     if (isPlane || !isText) {
-        const float factor = !isPlane && isLit && Rules::IsSurface(key) ? colorFactor : 1.0f;
+        const float factor = !isPlane && isLit && IsSurface(key.m_Kind) ? colorFactor : 1.0f;
         const KelRurColorf scaled(color.m_Red * factor, color.m_Green * factor, color.m_Blue * factor,
                                   color.m_Alpha);
         vNEMaterialParameters::SetLegacyPhong(scaled, specularLevel, shininess, &material);

@@ -20,7 +20,7 @@ struct vDirectMaterialFlags {
         eSceneMaterial = 1u << 9,
         eSparseTexture = 1u << 10,
 
-        eOtherSpace = 1u << 3,
+        eMainSpace = 1u << 3,
         eDecalMaterial = 1u << 4,
         eVertexFlag0 = 1u << 5,
         eVertexFlag1 = 1u << 6,

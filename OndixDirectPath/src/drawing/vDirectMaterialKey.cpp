@@ -21,7 +21,7 @@ bool vDirectMaterialKey::operator<(const vDirectMaterialKey& other) const {
         words(m_LightMap, other.m_LightMap) || words(m_LightChannels, other.m_LightChannels) ||
         words(m_ShaderOptions, other.m_ShaderOptions) ||
         differ(vNECompareKeyValues(m_PointSize, other.m_PointSize)) ||
-        signedWords(m_MarkerType, other.m_MarkerType) || words(m_PrimitiveType, other.m_PrimitiveType) ||
+        signedWords(m_MarkerType, other.m_MarkerType) || words(m_Kind, other.m_Kind) ||
         words(m_TextureMatrix, other.m_TextureMatrix) || words(m_IBLLocalIndex, other.m_IBLLocalIndex) ||
         words(m_IBLLocalTransformed, other.m_IBLLocalTransformed) ||
         words(m_IBLCorrection, other.m_IBLCorrection) ||

@@ -7,6 +7,37 @@
 class RurMaterialApplication;
 class vTextureResource;
 
+// What a draw is. Its number is that of its filter group, too.
+enum class vDirectDrawKind : uint8_t {
+    Face = 0,
+    SparseTextured = 1,
+    Skin = 2,  // a surface that is open
+    HRD = 3,   // a surface that only hides the lines behind it
+    AlphaTested = 4,
+    Edge = 5,
+    Grid = 6,
+    Point = 7,
+    Wire = 8,
+    Other = 9,
+    TransparentFace = 10,
+    TransparentEdge = 11,
+};
+constexpr uint32_t kDirectDrawKindCount = 12;
+
+constexpr bool IsSurface(vDirectDrawKind kind) {
+    using enum vDirectDrawKind;
+    return kind == Face || kind == Skin || kind == AlphaTested || kind == TransparentFace;
+}
+constexpr bool IsLine(vDirectDrawKind kind) {
+    using enum vDirectDrawKind;
+    return kind == Edge || kind == Grid || kind == Wire;
+}
+
+// A set of kinds, as the clipping shapes have it.
+constexpr uint16_t GetKindBit(vDirectDrawKind kind) {
+    return static_cast<uint16_t>(1u << static_cast<uint32_t>(kind));
+}
+
 // What one draw of the retained scene needs of its renderer material. Draws with equal keys share one. A
 // plain value; nothing in it is owned.
 struct vDirectMaterialKey {
@@ -40,7 +71,7 @@ struct vDirectMaterialKey {
 
     uint32_t m_MarkerType = 0;
     float m_PointSize = 0;
-    int32_t m_PrimitiveType = 0;
+    vDirectDrawKind m_Kind = vDirectDrawKind::Face;
     uint32_t m_Attributes = 0xFD040400;  // as vGfxAttrib
     uint32_t m_Color = 255;
     vShaderOptions::Options m_ShaderOptions;

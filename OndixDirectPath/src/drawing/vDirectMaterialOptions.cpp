@@ -92,7 +92,7 @@ void AddClipping(OptionSet& options, const Key& key, bool isLit) {
 // What is drawn in the other space than the one shown looks different, as the settings say.
 void AddOtherSpace(OptionSet& options, const vNEAppearance& appearance, const Key& key, uint32_t flags) {
     const uint32_t settings = appearance.m_Background3DViewMode;
-    if (((flags & Flags::eOtherSpace) != 0) == ((settings & 1u << 5) != 0)) {
+    if (((flags & Flags::eMainSpace) != 0) == ((settings & 1u << 5) != 0)) {
         return;
     }
     if ((settings & 1u << 4) != 0) {
@@ -101,8 +101,8 @@ void AddOtherSpace(OptionSet& options, const vNEAppearance& appearance, const Ke
     if ((settings & 1u << 3) != 0) {
         options.Enable(vShaderOptions::eOtherSpaceB);
     }
-    const int32_t type = key.m_PrimitiveType;
-    const bool isSurface = (type >= 0 && type <= 2) || type == 4 || type == 10;
+    // Here alone sparse textured surfaces count as well.
+    const bool isSurface = IsSurface(key.m_Kind) || key.m_Kind == vDirectDrawKind::SparseTextured;
     if ((settings & 1u) != 0 && (flags & Flags::eUnlit) == 0 && isSurface) {
         options.Enable(vShaderOptions::eOtherSpaceSurface);
     }
@@ -169,7 +169,7 @@ vShaderOptions::Options vDirectMaterialCache::_BuildShaderOptions(const vNEAppea
     AddOtherSpace(options, appearance, key, flags);
     AddLighting(options, key);
 
-    if (key.m_PrimitiveType >= 5 && key.m_PrimitiveType <= 8) {
+    if (IsLine(key.m_Kind) || key.m_Kind == vDirectDrawKind::Point) {
         options.Enable(vShaderOptions::eNoOffset);
     }
     if (key.m_TextureMatrix != nullptr) {

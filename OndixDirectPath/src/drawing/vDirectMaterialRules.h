@@ -8,18 +8,12 @@
 // What holds for the retained scene's own materials and for those of the host alike.
 namespace vDirectMaterialRules {
 
-constexpr int32_t kPoints = 7;                   // primitive type
 constexpr uint32_t kTranslucentMode = 1u << 14;  // of the view mode
 constexpr float kTranslucentModeAlpha = 0.4f;
 
 // Records of the retained scene have odd numbers; the volatile path has the even ones.
 inline int32_t GetProbeIndex(int32_t slot) {
     return slot >= 0 ? 2 * slot + 1 : -1;
-}
-
-inline bool IsSurface(const vDirectMaterialKey& key) {
-    const int32_t type = key.m_PrimitiveType;
-    return type == 0 || type == 2 || type == 4 || type == 10;
 }
 
 inline KelRurColorf GetColor(const vDirectMaterialKey& key) {

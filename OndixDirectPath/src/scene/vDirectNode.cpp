@@ -117,7 +117,7 @@ void vDirectNode::MarkRemoved() {
     }
 }
 
-bool vDirectNode::ComputeVisibility(uint32_t settings, uint32_t mode) const {
+bool vDirectNode::ComputeVisibility(uint32_t background3DViewMode, uint32_t showSpace) const {
     constexpr uint32_t kOneSpaceOnly = 1u << 1;
     constexpr uint32_t kMainSpace = 1u << 5;
     constexpr uint32_t kHidden = 1u << 3;
@@ -126,7 +126,8 @@ bool vDirectNode::ComputeVisibility(uint32_t settings, uint32_t mode) const {
         return false;
     }
     const bool isOfOtherSpace = (m_RenderFlags & eOtherSpace) != 0;
-    if ((settings & kOneSpaceOnly) != 0 && isOfOtherSpace == ((settings & kMainSpace) != 0)) {
+    if ((background3DViewMode & kOneSpaceOnly) != 0 &&
+        isOfOtherSpace == ((background3DViewMode & kMainSpace) != 0)) {
         return false;
     }
     const bool isShown = (m_AttributesA & kHidden) == 0;
@@ -134,9 +135,9 @@ bool vDirectNode::ComputeVisibility(uint32_t settings, uint32_t mode) const {
         return isShown;
     }
     if (HasFlag(eAnnotated)) {
-        return !HasFlag(mode == 1 ? eHiddenInMode1 : eHiddenInOtherModes);
+        return !HasFlag(showSpace == 1 ? eHiddenInMode1 : eHiddenInOtherModes);
     }
-    return isShown == (mode == 1);
+    return isShown == (showSpace == 1);
 }
 
 int32_t vDirectNode::GetOSBB(ONK::vBoxVolume& box) const {

@@ -31,6 +31,7 @@ struct RurSGLayerPriorityFeature;
 struct RurSGMaterialFeature;
 struct RurSGMatrixFeature;
 struct RurSGRenderPropBitfield;
+enum class vDirectDrawKind : uint8_t;
 struct vDirectBuildContext;
 struct vDirectDraw;
 struct vDirectMaterialKey;
@@ -114,8 +115,8 @@ public:
 
     // Questions
 
-    // settings, mode: the appearance's m_Background3DViewMode and m_ShowSpace.
-    bool ComputeVisibility(uint32_t settings, uint32_t mode) const;
+    // As the appearance's members of these names.
+    bool ComputeVisibility(uint32_t background3DViewMode, uint32_t showSpace) const;
     int32_t GetOSBB(ONK::vBoxVolume& box) const;
     // The sphere of the node's instance, or that of its rep, or the one around the box of large data; before
     // any matrix. False for a rep that can't be drawn.
@@ -242,8 +243,10 @@ private:
     // Decides type, colour and states of the draw. False when it isn't drawn; build.m_IsStopped when the
     // whole build ends.
     bool _ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) const;
-    // With what the material turned out to be. Gives the group that the draw belongs to.
-    uint32_t _ChooseFilterGroup(vDirectNodeBuild& build, vDirectDraw& draw, const vMaterial* material) const;
+    // What the material, which may be null, asks of the states.
+    static void _ApplyEffectStates(vDirectDraw& draw, const vMaterial* material);
+    // Also by what the material turned out to be.
+    static vDirectDrawKind _ChooseFilterGroup(const vDirectDraw& draw);
     void _ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const;
     void _SetLineStyle(const vDirectNodeBuild& build, vDirectDraw& draw) const;
     static void _SetLineWidth(const vDirectNodeBuild& build, vDirectDraw& draw, uint32_t thickness);

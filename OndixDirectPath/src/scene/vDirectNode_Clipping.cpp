@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "drawing/vDirectMaterialKey.h"
 #include "scene/vDirectNode.h"
 
 namespace {
@@ -12,9 +13,13 @@ namespace {
 using Collection = RurSGFilterFeature::Collection;
 using Filters = std::vector<const RurSGFilterFeature*>;
 
-// The primitive types that a collection clips.
+// The kinds of draws that a collection clips.
 uint16_t GetKinds(const Collection& collection) {
-    return (collection.m_Flags & 1u << 2) != 0 ? 0x07F5 : 0x0475;
+    using enum vDirectDrawKind;
+    constexpr uint16_t kAlways = GetKindBit(Face) | GetKindBit(Skin) | GetKindBit(AlphaTested) |
+                                 GetKindBit(Edge) | GetKindBit(Grid) | GetKindBit(TransparentFace);
+    constexpr uint16_t kOnDemand = GetKindBit(Point) | GetKindBit(Wire) | GetKindBit(Other);
+    return (collection.m_Flags & 1u << 2) != 0 ? kAlways | kOnDemand : kAlways;
 }
 
 bool GetFlag(const Collection& collection) {

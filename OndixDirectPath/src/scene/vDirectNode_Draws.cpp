@@ -21,21 +21,7 @@ namespace {
 
 using Rasterizer = vRasterizerState::Override;
 
-// What a draw is, and so the filter group that it belongs to by itself.
-enum Type : uint32_t {
-    eFace = 0,
-    eSkin = 2,
-    eHRD = 3,
-    eAlphaTested = 4,
-    eEdge = 5,
-    eGrid = 6,
-    ePoint = 7,
-    eWire = 8,
-    eOther = 9,
-    eTransparentFace = 10,
-    eTransparentEdge = 11,
-    eSparseTextured = 1,
-};
+using Kind = vDirectDrawKind;
 
 // --- Attribute words ---
 
@@ -53,9 +39,6 @@ constexpr bool HasOwnColor(uint32_t attributes) {
 }
 constexpr void SetField(uint32_t& word, uint32_t mask, uint32_t source) {
     word = (word & ~mask) | (source & mask);
-}
-constexpr bool IsLine(uint32_t type) {
-    return type == eEdge || type == eGrid || type == eWire;
 }
 
 uint32_t GetMapColor(const vDirectNodeBuild& build, int index) {
@@ -111,9 +94,9 @@ void ReadAttributes(const vDirectNodeBuild& build, vDirectDraw& draw) {
     }
 }
 
-// --- Type ---
+// --- Kind ---
 
-uint32_t ChooseFaceType(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw) {
+Kind ChooseFaceKind(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw) {
     const uint32_t flags = draw.m_Description.m_DrawFlags;
     const bool isHRD = HasBit(build.m_ViewMode, 5);
     if (draw.GetElementKind() == 3 && HasBit(flags, 2) && !(isHRD && KelGetOpaqueFaces() != 0)) {
@@ -128,59 +111,60 @@ uint32_t ChooseFaceType(const vDirectNode& node, const vDirectNodeBuild& build, 
     }
     switch (draw.GetElementKind()) {
         case 0:
-            return eOther;
+            return Kind::Other;
         case 1:
-            return eEdge;
+            return Kind::Edge;
         case 2:
-            return isHRD ? eHRD : eSkin;
+            return isHRD ? Kind::HRD : Kind::Skin;
         default:
-            return isHRD ? eHRD : eFace;
+            return isHRD ? Kind::HRD : Kind::Face;
     }
 }
 
-uint32_t ChooseTypeByKind(const vDirectDraw& draw, uint32_t typeOfKind0) {
-    const uint32_t kind = draw.GetElementKind();
-    return kind == 0 ? typeOfKind0 : kind == 1 ? eEdge : eSkin;
+Kind ChooseKindByElement(const vDirectDraw& draw, Kind ofElement0) {
+    const uint32_t element = draw.GetElementKind();
+    return element == 0 ? ofElement0 : element == 1 ? Kind::Edge : Kind::Skin;
 }
 
 // None for what isn't drawn. isDashed: the draw allows dashes.
-std::optional<uint32_t> ChooseType(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw,
-                                   bool& isDashed) {
+std::optional<Kind> ChooseKind(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw,
+                               bool& isDashed) {
     switch (draw.m_Description.m_DrawType) {
         case 1:
         case 4:
-            return ChooseFaceType(node, build, draw);
+            return ChooseFaceKind(node, build, draw);
         case 2:
             if (KelSysDynamicCast<Kel3DCuboidRep>(build.m_Rep) != nullptr) {
                 SetField(draw.m_Attributes.m_Attributes, 3u << 4 | kAlphaCounts, 1u << 4);
             }
             // Without the look of a dashed line, on purpose.
-            return HasBit(draw.m_Description.m_DrawFlags, 0) ? eOther : ChooseTypeByKind(draw, eWire);
+            return HasBit(draw.m_Description.m_DrawFlags, 0) ? Kind::Other
+                                                             : ChooseKindByElement(draw, Kind::Wire);
         case 3:
-            return ChooseTypeByKind(draw, eWire);
+            return ChooseKindByElement(draw, Kind::Wire);
         case 5:
         case 6:
         case 7:
             isDashed = true;
-            return eEdge;
+            return Kind::Edge;
         case 8:
             isDashed = HasBit(build.m_ViewMode, 6) && !HasBit(build.m_ViewMode, 12);
-            return eGrid;
+            return Kind::Grid;
         case 9:
             isDashed = true;
-            return draw.GetElementKind() != 0 ? eEdge : eWire;
+            return draw.GetElementKind() != 0 ? Kind::Edge : Kind::Wire;
         case 10:
         case 11:
         case 12:
         case 14:
-            return ChooseTypeByKind(draw, ePoint);
+            return ChooseKindByElement(draw, Kind::Point);
         case 13:
             return std::nullopt;
         case 15:
             isDashed = true;
-            return draw.GetElementKind() == 1 ? eEdge : eWire;
+            return draw.GetElementKind() == 1 ? Kind::Edge : Kind::Wire;
         default:
-            return eOther;
+            return Kind::Other;
     }
 }
 
@@ -208,17 +192,17 @@ RurMaterialApplication* ChooseMaterial(const vDirectNodeBuild& build, const vGfx
 void AdjustAlpha(const vDirectNodeBuild& build, bool isNodeAlpha, vDirectDraw& draw) {
     static const bool s_KeepsEdgeAlpha = vNESettings::GetInt("RurRastDirectEdgeAlphaNewBehavior", 1) != 0;
     const uint32_t viewMode = build.m_ViewMode;
-    const uint32_t type = draw.m_Type;
-    if ((type == eFace || type == eSkin) && HasBit(viewMode, 10) && !build.m_IsAlphaAnnotated) {
+    const Kind kind = draw.m_Kind;
+    if (IsSurface(kind) && HasBit(viewMode, 10) && !build.m_IsAlphaAnnotated) {
         SetField(draw.m_Key.m_Color, 0xFF, 128);
     }
-    if (HasBit(viewMode, 12) && type == eGrid) {
+    if (HasBit(viewMode, 12) && kind == Kind::Grid) {
         SetField(draw.m_Key.m_Color, 0xFF, 64);
-    } else if (HasBit(viewMode, 1) && (type == eEdge || type == eGrid)) {
+    } else if (HasBit(viewMode, 1) && (kind == Kind::Edge || kind == Kind::Grid)) {
         if (s_KeepsEdgeAlpha && isNodeAlpha) {
             SetAlpha(draw.m_Key, draw.m_Attributes.m_Color, draw.m_Attributes.m_Attributes & kAlphaCounts);
         }
-    } else if (type == eWire && isNodeAlpha) {
+    } else if (kind == Kind::Wire && isNodeAlpha) {
         SetAlpha(draw.m_Key, 255, false);
     }
 }
@@ -256,9 +240,9 @@ uint32_t ComputeMaterialFlags(const vDirectNode& node, const vDirectDraw& draw) 
     const auto* const overrides = node.m_Properties.Get<Overrides>();
     uint32_t flags = 0;
     if (!(node.m_RenderFlags & vDirectNode::eOtherSpace)) {
-        flags |= Flags::eOtherSpace;
+        flags |= Flags::eMainSpace;
     }
-    if (HasBit(drawFlags, 4) || draw.m_Type == eOther || draw.GetElementKind() == 0) {
+    if (HasBit(drawFlags, 4) || draw.m_Kind == Kind::Other || draw.GetElementKind() == 0) {
         flags |= Flags::eUnlit;
     }
     if (HasBit(drawFlags, 2)) {
@@ -331,13 +315,13 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
     }
     ReadAttributes(build, draw);
     bool isDashed = false;
-    const std::optional<uint32_t> type = ChooseType(*this, build, draw, isDashed);
-    if (!type) {
+    const std::optional<Kind> kind = ChooseKind(*this, build, draw, isDashed);
+    if (!kind) {
         return false;
     }
-    draw.m_Type = *type;
+    draw.m_Kind = *kind;
     if (isDashed && HasBit(description.m_DrawFlags, 0)) {
-        draw.m_Type = eOther;
+        draw.m_Kind = Kind::Other;
         _SetDashedLineOverride(build, draw);
     }
     if (HasBit(description.m_DrawFlags, 5)) {
@@ -345,7 +329,7 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
     }
 
     _ChooseColor(build, draw);
-    if (IsLine(draw.m_Type)) {
+    if (IsLine(draw.m_Kind)) {
         _SetLineStyle(build, draw);
     }
     // All of a ghost has one colour.
@@ -353,7 +337,7 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
         AdjustAlpha(build, HasBit(m_RenderFlags, 12) || build.m_IsAlphaAnnotated, draw);
     }
     draw.m_Key.m_Attributes |= kColorIndex;
-    if (HasBit(viewMode, 7) && draw.m_Type != eOther) {
+    if (HasBit(viewMode, 7) && draw.m_Kind != Kind::Other) {
         if (!(draw.m_Rasterizer.m_Mask & Rasterizer::eFill)) {
             draw.SetFillMode(0);
         }
@@ -367,12 +351,12 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
     if (style != nullptr && (style->GetEdgeVisibility() != 0 || style->GetMeshMaterial() != nullptr)) {
         draw.m_Key.m_Attributes = style->GetEdgeAtt().m_Attributes;
         draw.m_Key.m_Color = style->GetEdgeAtt().m_Color;
-        if (IsLine(draw.m_Type)) {
+        if (IsLine(draw.m_Kind)) {
             _SetLineWidth(build, draw, GetThickness(draw.m_Key.m_Attributes));
         }
     }
 
-    if (draw.GetElementKind() == 0 && draw.m_Type == eOther) {
+    if (draw.GetElementKind() == 0 && draw.m_Kind == Kind::Other) {
         build.m_Priority = ComputePriority(*this, draw);
     }
     draw.m_MaterialFlags = ComputeMaterialFlags(*this, draw);
@@ -385,7 +369,7 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
     const vGfxAttrib& node = build.m_NodeAttributes;
     const uint32_t states = own.m_Attributes | node.m_Attributes;
     const uint32_t viewMode = build.m_ViewMode;
-    const uint32_t type = draw.m_Type;
+    const Kind kind = draw.m_Kind;
     if (build.m_IsGhost) {
         key.m_Color = 0xFFFFFF19;
         key.m_Attributes |= kAlphaCounts;
@@ -400,7 +384,7 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
         return;
     }
 
-    if (HasBit(viewMode, 3) && (type == eFace || type == eSkin)) {
+    if (HasBit(viewMode, 3) && IsSurface(kind)) {
         key.m_MaterialApplication = ChooseMaterial(build, draw.m_MaterialAttribute);
         if (build.m_Appearance.m_GPUSectionProfileActive == 0) {
             bool isSmooth = false;
@@ -419,7 +403,8 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
         }
         return;
     }
-    const bool isOutline = HasBit(m_RenderFlags, 10) && type >= eEdge && type <= eOther &&
+    const bool isOutline = HasBit(m_RenderFlags, 10) &&
+                           (IsLine(kind) || kind == Kind::Point || kind == Kind::Other) &&
                            HasBit(viewMode, 0) && HasBit(viewMode, 1) && !HasBit(viewMode, 5);
     if (isOutline) {
         key.m_Color = 255;
@@ -480,30 +465,32 @@ float vDirectNode::_GetLineWidth(const vDirectNodeBuild& build, uint32_t thickne
     return isSmooth ? width + KelGetAntiAliasingOffset() : width;
 }
 
-uint32_t vDirectNode::_ChooseFilterGroup(vDirectNodeBuild& /*build*/, vDirectDraw& draw,
-                                         const vMaterial* material) const {
+void vDirectNode::_ApplyEffectStates(vDirectDraw& draw, const vMaterial* material) {
     using Flags = vDirectMaterialFlags;
-    const uint32_t flags = draw.m_MaterialFlags;
-    const bool isTransparent = (flags & Flags::eTransparent) != 0;
     const vEffect* const effect = material != nullptr ? material->GetEffect() : nullptr;
-    const bool isSpecial =
-        (flags & Flags::eSceneMaterial) || (draw.m_Key.m_Flags & vDirectMaterialKey::eReferencePlane);
-    if (isTransparent && isSpecial && effect != nullptr && !effect->GetDepthModes().empty()) {
+    const bool isSpecial = (draw.m_MaterialFlags & Flags::eSceneMaterial) != 0 ||
+                           (draw.m_Key.m_Flags & vDirectMaterialKey::eReferencePlane) != 0;
+    if ((draw.m_MaterialFlags & Flags::eTransparent) != 0 && isSpecial && effect != nullptr &&
+        !effect->GetDepthModes().empty()) {
         draw.m_DepthStencil.m_DepthTest = effect->GetDepthModes().front().m_DepthTest;
         draw.m_DepthStencil.m_Mask |= vDepthStencilState::Override::eDepthTest;
     }
     ForceBackFaces(draw);
+}
 
-    const uint32_t type = draw.m_Type;
-    const bool isFace = type == eFace || type == eSkin;
-    if ((flags & Flags::eAlphaTest) && (isFace || type == eGrid)) {
-        return eAlphaTested;
+vDirectDrawKind vDirectNode::_ChooseFilterGroup(const vDirectDraw& draw) {
+    using Flags = vDirectMaterialFlags;
+    const uint32_t flags = draw.m_MaterialFlags;
+    const Kind kind = draw.m_Kind;
+    const bool isTransparent = (flags & Flags::eTransparent) != 0;
+    if ((flags & Flags::eAlphaTest) != 0 && (IsSurface(kind) || kind == Kind::Grid)) {
+        return Kind::AlphaTested;
     }
-    if (isTransparent && isFace) {
-        return eTransparentFace;
+    if (isTransparent && IsSurface(kind)) {
+        return Kind::TransparentFace;
     }
-    if (isTransparent && (type == eEdge || type == eGrid)) {
-        return eTransparentEdge;
+    if (isTransparent && (kind == Kind::Edge || kind == Kind::Grid)) {
+        return Kind::TransparentEdge;
     }
-    return flags & Flags::eSparseTexture ? static_cast<uint32_t>(eSparseTextured) : type;
+    return (flags & Flags::eSparseTexture) != 0 ? Kind::SparseTextured : kind;
 }

@@ -292,7 +292,8 @@ void vDirectNode::_AddDraw(vDirectNodeBuild& build, const vDrawDescription& desc
         draw.m_Key, draw.m_MaterialFlags, build.m_Appearance, build.m_RenderData, build.m_ViewMode);
     const auto nextIndex = static_cast<uint32_t>(build.m_MaterialIndices.size());
     const uint32_t materialIndex = build.m_MaterialIndices.try_emplace(material, nextIndex).first->second;
-    vDirectFilterGroup& filterGroup = build.m_FilterGroups[_ChooseFilterGroup(build, draw, material)];
+    _ApplyEffectStates(draw, material);
+    vDirectFilterGroup& filterGroup = build.m_FilterGroups[static_cast<uint32_t>(_ChooseFilterGroup(draw))];
     const uint32_t states = vStatesOverride::Create(draw.m_Rasterizer, draw.m_DepthStencil, draw.m_Blend);
     if (description.m_Count == 0 || !vNEToGeometryTopology(description.m_Topology) ||
         build.m_DrawInformation->GetVertexAssembly(description.m_VertexAssembly) == nullptr) {

@@ -21,8 +21,6 @@ namespace {
 
 using Key = vDirectMaterialKey;
 
-// Its primitive type is the same for points of all kinds.
-constexpr int32_t kPointType = 7;
 constexpr uint32_t kMaxPlanes = 6;
 
 uint32_t GetStorage(RurRawBuffer* buffer) {
@@ -87,11 +85,11 @@ bool IsUncut(const vDirectNode& node) {
            annotation->m_Value.GetInheritance(kUncut) <= 1;
 }
 
-// Calls body for the ids of the shapes that clip draws of the type.
+// Calls body for the ids of the shapes that clip draws of the kind.
 template <class Shapes, class Body>
-void ForEachShape(const Shapes& shapes, uint32_t type, bool isUncut, const Body& body) {
+void ForEachShape(const Shapes& shapes, vDirectDrawKind kind, bool isUncut, const Body& body) {
     for (uint32_t i = 0; i < Shapes::kCount && shapes.m_Ids[i] != Shapes::kEnd; ++i) {
-        if (HasBit(shapes.m_Kinds[i], type) && !(isUncut && shapes.m_Flags[i] != 0)) {
+        if ((shapes.m_Kinds[i] & GetKindBit(kind)) != 0 && !(isUncut && shapes.m_Flags[i] != 0)) {
             body(shapes.m_Ids[i]);
         }
     }
@@ -138,9 +136,9 @@ void vDirectNode::_FillMaterialKey(vDirectNodeBuild& build, vDirectDraw& draw) {
     Key& key = draw.m_Key;
     const vDrawDescription& description = draw.m_Description;
     key.m_Topology = description.m_Topology;
-    key.m_PrimitiveType = static_cast<int32_t>(draw.m_Type);
+    key.m_Kind = draw.m_Kind;
     if (description.m_Topology == vDrawDescription::ePoints) {
-        key.m_PrimitiveType = kPointType;
+        key.m_Kind = vDirectDrawKind::Point;  // whatever the points belong to
         if (draw.m_PointAttribute != nullptr) {
             key.m_MarkerType = draw.m_PointAttribute->m_MarkerType;
             key.m_PointSize = draw.m_PointAttribute->m_PointSize;
@@ -200,18 +198,16 @@ void vDirectNode::_SetLightProbes(const vDirectNodeBuild& build, vDirectMaterial
 }
 
 void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
-    constexpr uint32_t kFace = 0;
-    constexpr uint32_t kPoint = 7;
-    constexpr uint32_t kOther = 9;
     const vNEAppearance& appearance = build.m_Appearance;
-    const uint32_t type = draw.m_Type;
+    const vDirectDrawKind kind = draw.m_Kind;
     const bool isUncut = IsUncut(*this);
     Key& key = draw.m_Key;
 
     // Planes: those of the viewpoint, then the node's
     ClipIdWriter planes(key.m_ClipPlanes);
     bool areCapped = false;
-    if (!(isUncut && HasBit(appearance.m_ClippingPlaneMode, 6)) && type != kPoint && type != kOther) {
+    if (!(isUncut && HasBit(appearance.m_ClippingPlaneMode, 6)) && kind != vDirectDrawKind::Point &&
+        kind != vDirectDrawKind::Other) {
         for (const int32_t id : appearance.m_ClippingPlaneIds) {
             if (id == -1) {
                 break;
@@ -223,7 +219,7 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
     if (const auto* const shapes = m_Properties.Get<vDirectClipPlanes>()) {
         std::array<uint32_t, kMaxPlanes> ids;
         uint32_t count = 0;
-        ForEachShape(*shapes, type, isUncut, [&](uint32_t id) {
+        ForEachShape(*shapes, kind, isUncut, [&](uint32_t id) {
             if (!planes.IsFull()) {
                 planes.Add(id);
                 ids[count++] = id;
@@ -239,20 +235,20 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
     bool hasOtherShapes = false;
     if (const auto* const shapes = m_Properties.Get<vDirectClipSpheres>()) {
         ClipIdWriter spheres(key.m_ClipSpheres);
-        ForEachShape(*shapes, type, isUncut, [&](uint32_t id) { spheres.Add(id); });
+        ForEachShape(*shapes, kind, isUncut, [&](uint32_t id) { spheres.Add(id); });
         hasOtherShapes = spheres.GetCount() != 0;
         draw.SetCullMode(0);
     }
     if (const auto* const shapes = m_Properties.Get<vDirectClipCurves>()) {
         key.m_CurveClippingIds = 0;
-        ForEachShape(*shapes, type, isUncut, [&](uint32_t id) {
+        ForEachShape(*shapes, kind, isUncut, [&](uint32_t id) {
             key.m_CurveClippingIds |= id;
             build.m_FilterMask |= vNEFilter::GetFilter(vNEFilter::EType::CurveClipping).to_ullong();
             hasOtherShapes = true;
         });
     }
     const auto* const volume = m_Properties.Get<vDirectClipVolume>();
-    if (volume != nullptr && HasBit(volume->m_Kinds, type) && !(isUncut && volume->m_Flag)) {
+    if (volume != nullptr && (volume->m_Kinds & GetKindBit(kind)) != 0 && !(isUncut && volume->m_Flag)) {
         SetClipVolume(*volume, build.m_RenderData, key);
         hasOtherShapes = true;
         draw.SetCullMode(0);
@@ -264,7 +260,8 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
         return;
     }
     draw.SetCullMode(0);
-    if (hasOtherShapes || type != kFace || key.m_Topology == vDrawDescription::ePoints || !areCapped) {
+    if (hasOtherShapes || kind != vDirectDrawKind::Face || key.m_Topology == vDrawDescription::ePoints ||
+        !areCapped) {
         return;
     }
     // The whole node has the cap of its first draw.

@@ -15,13 +15,13 @@
 
 namespace {
 
-uint64_t GetFilterBit(const vDirectNode& node, uint32_t filterGroup) {
+uint64_t GetFilterBit(const vDirectNode& node, uint32_t kind) {
     using EType = vNEFilter::EType;
-    constexpr EType kTypes[vDirectNodeBuild::kFilterGroupCount] = {
+    constexpr EType kTypes[kDirectDrawKindCount] = {
         EType::Opaque,    EType::SparseTexture, EType::Skin,        EType::HRD,
         EType::AlphaTest, EType::Edge,          EType::Edge,        EType::Other,
         EType::Other,     EType::Other,         EType::Transparent, EType::TransparentEdge};
-    const EType type = kTypes[filterGroup];
+    const EType type = kTypes[kind];
     const bool isEdge = type == EType::Other && node.HasFlag(vDirectNode::eZModeZero);
     return vNEFilter::GetFilter(isEdge ? EType::Edge : type).to_ullong();
 }
@@ -138,9 +138,9 @@ void BuildLevel(const vDirectNode& node, const vDirectNodeBuild& build, const vD
 
 void vDirectNode::_BuildPrimitives(vDirectNodeBuild& build, vGeometry& geometry) {
     std::vector<uint32_t> used;
-    for (uint32_t type = 0; type < vDirectNodeBuild::kFilterGroupCount; ++type) {
-        if (build.m_FilterGroups[type].m_MaterialGroupCount != 0) {
-            used.push_back(type);
+    for (uint32_t kind = 0; kind < kDirectDrawKindCount; ++kind) {
+        if (build.m_FilterGroups[kind].m_MaterialGroupCount != 0) {
+            used.push_back(kind);
         }
     }
     geometry.SetFilterCount(static_cast<uint32_t>(used.size()));

@@ -105,7 +105,7 @@ struct vDirectClipIds {
     }
 
     std::array<uint32_t, Count> m_Ids;
-    std::array<uint16_t, Count> m_Kinds = {};  // bit p: clips draws of primitive type p
+    std::array<uint16_t, Count> m_Kinds = {};  // GetKindBit of the draws that it clips
     std::array<uint8_t, Count> m_Flags;        // uncut draws are spared
     uint8_t m_Any = 0;                         // once set, it stays
 };

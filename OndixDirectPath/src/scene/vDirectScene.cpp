@@ -33,8 +33,8 @@ vDirectScene* vDirectScene::Create(vNEViewpoint& viewpoint, const uint32_t* dire
         scene->m_Materials.SetMaterialCache(&materials);
         scene->m_CullingServices = cullingServices;
         const vNEAppearance& appearance = viewpoint.GetCurrentAppearance();
-        scene->m_Settings = appearance.m_Background3DViewMode;
-        scene->m_VisibilityMode = appearance.m_ShowSpace;
+        scene->m_Background3DViewMode = appearance.m_Background3DViewMode;
+        scene->m_ShowSpace = appearance.m_ShowSpace;
     }
     return scene;
 }

@@ -190,7 +190,7 @@ private:
     // Builds the node's geometry or releases it, if anything has changed.
     void _RefreshNode(vDirectNode& node, vDirectBuildContext& context, const vNEAppearance& appearance,
                       vNEViewpointRenderData& renderData);
-    void _RefreshNodeVisibility(vDirectNode& node, uint32_t settings, uint32_t mode);
+    void _RefreshNodeVisibility(vDirectNode& node, uint32_t background3DViewMode, uint32_t showSpace);
     void RegisterNodeMaterialIds(vDirectNode* node);
     void UnregisterNodeMaterialIds(vDirectNode* node);
     void _ForgetMaterialUser(vDirectNode* node, const tsl::robin_set<uint32_t>& ids);
@@ -254,9 +254,9 @@ private:
     uint16_t m_VisibilityStamp = 0;      // 1 to 65534 in use; 0: never seen
     uint16_t m_TransformStamp = 0xFFFF;  // visibility stamp of the last refresh of the matrices
     uint16_t m_State = 0;
-    uint32_t m_SuspensionReasons = 0;  // bit r: EReason r
-    uint32_t m_Settings = 0;           // as of the appearance; both decide whether a node is shown
-    uint32_t m_VisibilityMode = 0;
+    uint32_t m_SuspensionReasons = 0;     // bit r: EReason r
+    uint32_t m_Background3DViewMode = 0;  // as of the appearance; both decide whether a node is shown
+    uint32_t m_ShowSpace = 0;
     uint32_t m_ClippingCollection = 0;    // of the observer's planes
     std::vector<float> m_ClippingPlanes;  // points, then normals
     vRstAction m_BarrierAction = 0;

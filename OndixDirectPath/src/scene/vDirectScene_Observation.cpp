@@ -198,7 +198,7 @@ void vDirectScene::_InsertNode(vDirectNode& node, const Kel4x4Matrix& matrix,
     double values[16];
     matrix.GetMatrix(values);
     node.SetInstanceMatrix(values);
-    const bool isVisible = node.ComputeVisibility(m_Settings, m_VisibilityMode);
+    const bool isVisible = node.ComputeVisibility(m_Background3DViewMode, m_ShowSpace);
     node.SetFlag(vDirectNode::eVisible, isVisible);
     if (isVisible || !m_RefreshOnlyModified) {
         node.AddToCullingSystem(*m_CullingSystem, std::max(node.m_InstanceIndex, 0), values, sphere,
@@ -256,7 +256,7 @@ void vDirectScene::_OnOccurrenceModified(uint32_t /*index*/, RurSGOccurrenceObse
         }
         if (flags.HasAttributesUpdate() || flags.HasAnnotationFilterUpdate() ||
             flags.HasAnnotationValueUpdate()) {
-            _RefreshNodeVisibility(node, m_Settings, m_VisibilityMode);
+            _RefreshNodeVisibility(node, m_Background3DViewMode, m_ShowSpace);
         }
         node.m_DrawOrder = m_SGObs->getDrawOrder(occurrence, false);
         if (node.HasFlag(vDirectNode::eTransformPending | vDirectNode::eContentDirty |

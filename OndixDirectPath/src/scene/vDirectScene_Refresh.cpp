@@ -55,15 +55,14 @@ void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_
 
 // Whether the settings have changed that decide which nodes are shown.
 bool vDirectScene::_FollowSettings(const vNEAppearance& appearance) {
-    const uint32_t settings = appearance.m_Background3DViewMode;
-    const uint32_t mode = appearance.m_ShowSpace;
-    if (settings == m_Settings && mode == m_VisibilityMode) {
+    if (appearance.m_Background3DViewMode == m_Background3DViewMode &&
+        appearance.m_ShowSpace == m_ShowSpace) {
         return false;
     }
-    m_Settings = settings;
-    m_VisibilityMode = mode;
+    m_Background3DViewMode = appearance.m_Background3DViewMode;
+    m_ShowSpace = appearance.m_ShowSpace;
     for (vDirectNode* const node : m_Nodes) {
-        _RefreshNodeVisibility(*node, settings, mode);
+        _RefreshNodeVisibility(*node, m_Background3DViewMode, m_ShowSpace);
     }
     return true;
 }
@@ -245,8 +244,9 @@ void vDirectScene::NextVisibilityFrame() {
     }
 }
 
-void vDirectScene::_RefreshNodeVisibility(vDirectNode& node, uint32_t settings, uint32_t mode) {
-    const bool isVisible = node.ComputeVisibility(settings, mode);
+void vDirectScene::_RefreshNodeVisibility(vDirectNode& node, uint32_t background3DViewMode,
+                                          uint32_t showSpace) {
+    const bool isVisible = node.ComputeVisibility(background3DViewMode, showSpace);
     if (isVisible == node.HasFlag(vDirectNode::eVisible)) {
         return;
     }

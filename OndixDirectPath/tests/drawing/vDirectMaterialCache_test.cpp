@@ -102,8 +102,8 @@ TEST_F(DirectMaterials, HaveTheShaderOptionsOfTheirDraw) {
         {[](Key& key, auto&) { key.m_ClipVolume = 7; }, 0, vShaderOptions::eClippingVolume, -1},
         {[](Key& key, auto&) { key.m_ClipVolume = key.m_ClipVolumeDistanceMode = 2; }, 0,
          vShaderOptions::eClippingVolumeDirection, 0xFFFF},
-        {[](Key& key, auto&) { key.m_PrimitiveType = 8; }, 0, vShaderOptions::eNoOffset, 1},
-        {[](Key& key, auto&) { key.m_PrimitiveType = 9; }, 0, vShaderOptions::eNoOffset, -1},
+        {[](Key& key, auto&) { key.m_Kind = vDirectDrawKind::Wire; }, 0, vShaderOptions::eNoOffset, 1},
+        {[](Key& key, auto&) { key.m_Kind = vDirectDrawKind::Other; }, 0, vShaderOptions::eNoOffset, -1},
         {[](Key&, auto&) {}, 0, vShaderOptions::eNoReceivedShadows, 1},
         {[](Key&, auto&) {}, Flags::eReceivesShadows, vShaderOptions::eNoReceivedShadows, -1},
         // Only what lies in the other space than the one shown.
@@ -111,9 +111,9 @@ TEST_F(DirectMaterials, HaveTheShaderOptionsOfTheirDraw) {
          vShaderOptions::eOtherSpaceA, -1},
         {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x31; }, 0,
          vShaderOptions::eOtherSpaceA, 1},
-        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x31; }, Flags::eOtherSpace,
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x31; }, Flags::eMainSpace,
          vShaderOptions::eOtherSpaceA, -1},
-        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x11; }, Flags::eOtherSpace,
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x11; }, Flags::eMainSpace,
          vShaderOptions::eOtherSpaceSurface, 1},
         {[](Key& key, auto&) { key.m_ProjectorMode = 4; }, Flags::eDecalMaterial,
          vShaderOptions::eProjectorMode, 4},
@@ -143,17 +143,18 @@ TEST_F(DirectMaterials, HaveTheShaderOptionsOfTheirDraw) {
 
 TEST_F(DirectMaterials, SuitTheirVerticesAndColours) {
     const struct {
-        int32_t m_PrimitiveType;
+        vDirectDrawKind m_Kind;
         uint8_t m_KeyFlags;
         Effect m_Effect;
-    } cases[] = {{0, 0, Effect::BaseShaded},
-                 {7, Key::eReferencePlane, Effect::BasePoint},
-                 {0, Key::eFixedSize | Key::eCameraFacingArrow, Effect::CameraFacingArrow},
-                 {0, Key::eFixedSize, Effect::FixedSize},
-                 {0, Key::eText | Key::eReferencePlane, Effect::ReferencePlane}};
+    } cases[] = {
+        {vDirectDrawKind::Face, 0, Effect::BaseShaded},
+        {vDirectDrawKind::Point, Key::eReferencePlane, Effect::BasePoint},
+        {vDirectDrawKind::Face, Key::eFixedSize | Key::eCameraFacingArrow, Effect::CameraFacingArrow},
+        {vDirectDrawKind::Face, Key::eFixedSize, Effect::FixedSize},
+        {vDirectDrawKind::Face, Key::eText | Key::eReferencePlane, Effect::ReferencePlane}};
     for (uint32_t i = 0; i < std::size(cases); ++i) {
         Key key = MakeKey(kRed + (i << 8));
-        key.m_PrimitiveType = cases[i].m_PrimitiveType;
+        key.m_Kind = cases[i].m_Kind;
         key.m_Flags = cases[i].m_KeyFlags;
         EXPECT_TRUE(Has(SetUp(key), cases[i].m_Effect)) << i;
     }
@@ -307,17 +308,17 @@ TEST_F(DirectHostMaterials, AreTransparentByThemselvesOrByTheDraw) {
         int m_Activation;
         float m_Transparency;
         uint32_t m_ViewMode;
-        int32_t m_PrimitiveType;
+        vDirectDrawKind m_Kind;
         uint32_t m_Color;
         uint32_t m_Attributes;
         bool m_Expected;
     } cases[] = {
-        {true, 1, 0, 0, 0, kRed, 0, true},
-        {false, 0, 0, 0, 0, kTranslucentRed, attribute, true},
-        {false, 0, 0, 0, 0, kTranslucentRed, 0, false},
-        {false, 1, 0.25f, 0, 0, kTranslucentRed, attribute, false},
-        {false, 0, 0, 1u << 14, 0, kRed, attribute, true},
-        {false, 0, 0, 1u << 14, 5, kRed, attribute, false},
+        {true, 1, 0, 0, vDirectDrawKind::Face, kRed, 0, true},
+        {false, 0, 0, 0, vDirectDrawKind::Face, kTranslucentRed, attribute, true},
+        {false, 0, 0, 0, vDirectDrawKind::Face, kTranslucentRed, 0, false},
+        {false, 1, 0.25f, 0, vDirectDrawKind::Face, kTranslucentRed, attribute, false},
+        {false, 0, 0, 1u << 14, vDirectDrawKind::Face, kRed, attribute, true},
+        {false, 0, 0, 1u << 14, vDirectDrawKind::Edge, kRed, attribute, false},
     };
     for (const auto& test : cases) {
         m_Graphic->GetLetter()->m_Transparent = test.m_IsTransparent;
@@ -326,7 +327,7 @@ TEST_F(DirectHostMaterials, AreTransparentByThemselvesOrByTheDraw) {
         m_Appearance.m_ViewMode = test.m_ViewMode;
         Key key = MakeKey(test.m_Color);
         key.m_MaterialApplication = m_Application.Get();
-        key.m_PrimitiveType = test.m_PrimitiveType;
+        key.m_Kind = test.m_Kind;
         key.m_Attributes = test.m_Attributes;
         EXPECT_NE(SetUp(key), nullptr);
         EXPECT_EQ(IsTransparent(), test.m_Expected) << &test - &cases[0];
@@ -341,7 +342,7 @@ TEST_F(DirectHostMaterials, AreImposedByTheAppearance) {
     };
     Key surface = MakeKey();
     Key line = MakeKey(kTranslucentRed);
-    line.m_PrimitiveType = 5;
+    line.m_Kind = vDirectDrawKind::Edge;
     m_Appearance.SetDefaultMaterialApplication(m_Application.Get());
     const vMaterial* const plain = SetUp(surface);
     EXPECT_TRUE(Has(plain, Effect::BaseShaded));

@@ -1,6 +1,8 @@
 #include <Arbor/KelDecalTree.h>
 #include <Arbor/KelVisuSettings.h>
 
+#include <optional>
+
 #include "NodeBuildTest.h"
 
 namespace {
@@ -8,35 +10,36 @@ namespace {
 using vDirectNodeDraws = NodeBuildTest;
 
 TEST_F(vDirectNodeDraws, TypeFollowsTheHostsDraw) {
-    constexpr int kNotDrawn = -1;
+    using enum vDirectDrawKind;
+    constexpr std::optional<vDirectDrawKind> kNotDrawn;
     struct Case {
         uint8_t m_DrawType;
-        uint32_t m_Kind;
+        uint32_t m_Element;
         uint8_t m_DrawFlags;
         uint32_t m_ViewMode;
-        int m_Type;
+        std::optional<vDirectDrawKind> m_Kind;
     };
     constexpr Case kCases[] = {
-        {1, 3, 0, 1, 0},          {1, 3, 0, 1u << 5, 3},
-        {1, 3, 4, 1, 2},          {4, 2, 0, 1, 2},
-        {4, 1, 0, 1, 5},          {4, 0, 0, 1, 9},
-        {2, 0, 0, 1, 8},          {2, 0, 1, 1, 9},
-        {3, 2, 0, 1, 2},          {3, 0, 1, 1, 8},
-        {5, 0, 0, 1, 5},          {7, 0, 1, 1, 9},
-        {8, 0, 1, 1u << 6, 9},    {8, 0, 1, 1u << 6 | 1u << 12, 6},
-        {9, 0, 0, 1, 8},          {9, 2, 0, 1, 5},
-        {10, 0, 0, 1, 7},         {14, 3, 0, 1, 2},
-        {14, 3, 0, 0, kNotDrawn}, {13, 3, 0, 1, kNotDrawn},
-        {15, 2, 0, 1, 8},         {16, 3, 0, 1, 9},
+        {1, 3, 0, 1, Face},        {1, 3, 0, 1u << 5, HRD},
+        {1, 3, 4, 1, Skin},        {4, 2, 0, 1, Skin},
+        {4, 1, 0, 1, Edge},        {4, 0, 0, 1, Other},
+        {2, 0, 0, 1, Wire},        {2, 0, 1, 1, Other},
+        {3, 2, 0, 1, Skin},        {3, 0, 1, 1, Wire},
+        {5, 0, 0, 1, Edge},        {7, 0, 1, 1, Other},
+        {8, 0, 1, 1u << 6, Other}, {8, 0, 1, 1u << 6 | 1u << 12, Grid},
+        {9, 0, 0, 1, Wire},        {9, 2, 0, 1, Edge},
+        {10, 0, 0, 1, Point},      {14, 3, 0, 1, Skin},
+        {14, 3, 0, 0, kNotDrawn},  {13, 3, 0, 1, kNotDrawn},
+        {15, 2, 0, 1, Wire},       {16, 3, 0, 1, Other},
     };
     for (const Case& c : kCases) {
-        SCOPED_TRACE(testing::Message() << int{c.m_DrawType} << ", kind " << c.m_Kind << ", flags "
+        SCOPED_TRACE(testing::Message() << int{c.m_DrawType} << ", element " << c.m_Element << ", flags "
                                         << int{c.m_DrawFlags} << ", view mode " << c.m_ViewMode);
         m_Appearance.m_ViewMode = c.m_ViewMode;
-        Build(AddNode(AddDrawnRep(c.m_DrawType, c.m_Kind << 4, 255, c.m_DrawFlags)));
-        EXPECT_EQ(m_Materials.m_Keys.size(), c.m_Type == kNotDrawn ? 0u : 1u);
+        Build(AddNode(AddDrawnRep(c.m_DrawType, c.m_Element << 4, 255, c.m_DrawFlags)));
+        EXPECT_EQ(m_Materials.m_Keys.size(), c.m_Kind == kNotDrawn ? 0u : 1u);
         if (!m_Materials.m_Keys.empty()) {
-            EXPECT_EQ(m_Materials.m_Keys.front().m_PrimitiveType, c.m_Type);
+            EXPECT_EQ(m_Materials.m_Keys.front().m_Kind, c.m_Kind);
         }
     }
 }

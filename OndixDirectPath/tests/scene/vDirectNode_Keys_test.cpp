@@ -138,7 +138,7 @@ TEST_F(vDirectNodeKeys, OnlyPointsHaveMarkers) {
     info.AddDraws(draws);
     Build(AddNode(rep));
     ASSERT_EQ(m_Materials.m_Keys.size(), 2u);
-    EXPECT_EQ(m_Materials.m_Keys[0].m_PrimitiveType, 7);
+    EXPECT_EQ(m_Materials.m_Keys[0].m_Kind, vDirectDrawKind::Point);
     EXPECT_EQ(m_Materials.m_Keys[0].m_PointSize, 8);
     EXPECT_EQ(m_Materials.m_Keys[1].m_PointSize, 0);
     EXPECT_EQ(m_Materials.m_Keys[1].m_MarkerType, 0u);
