@@ -92,44 +92,33 @@ void vNEMaterialCache::_SetUp(vMaterial& material, RurMaterialApplication& appli
 }
 
 void vNEMaterialCache::ApplyKey(vMaterial& material, const vNEMaterialKey& key) const {
-    const auto setBuffer = [&material](const char* name, uint32_t buffer) {
-        if (buffer != 0) {
-            material.SetParameterBuffer(name, buffer);
-        }
-    };
-    const auto setWord = [&material](const char* name, uint32_t value) {
-        material.SetParameterInt(name, static_cast<int32_t>(value));
-    };
+    using namespace vNEMaterialParameters;
     const auto setIndex = [&material](const char* name, int32_t index) {
         if (index >= 0) {
             material.SetParameterInt(name, index);
         }
     };
 
-    setBuffer("CustomInstanceBuffer", key.instanceBuffer);
-    setBuffer("PZEFXInstanceBuffer", key.instanceBuffer);
+    SetInstances(key.instanceBuffer, &material);
     if (key.textureMatrix != nullptr) {
-        material.SetParameterMatrix("u_TextureMatrix", ONK::vTMatrix44<float>(*key.textureMatrix).Data());
+        SetTextureMatrix(ONK::vTMatrix44<float>(*key.textureMatrix).Data(), &material);
     }
-    material.SetParameterInt("u_CCID", key.ccid);
-    material.SetParameterFloat4("u_CappingColor", key.cappingColour.data());
-    material.SetParameterFloat3("u_GPUSectionProfileColor", key.sectionProfileColour.data());
+    SetCapping(key.ccid, key.cappingColour, &material);
+    SetSectionColor(key.sectionProfileColour, &material);
+    SetBones(key.boneTransformationBuffer, key.bonePositionBuffer, key.boneCount, &material);
 
-    setBuffer("BoneTransformationBuffer", key.boneTransformationBuffer);
-    setBuffer("BonePositionBuffer", key.bonePositionBuffer);
-    setWord("u_NumBones", key.boneCount);
+    setIndex(GetIBLLocalIndexName(), key.iblLocalIndex);
+    setIndex(GetIBLCorrectionIndexName(), key.iblCorrectionIndex);
+    SetLightMap(key.lightMap, &material);
+    SetLightChannels(static_cast<int32_t>(key.lightChannels), &material);
+    SetDecalId(static_cast<int32_t>(key.decalId), &material);
 
-    setIndex(vNEMaterialParameters::GetIBLLocalIndexName(), key.iblLocalIndex);
-    setIndex(vNEMaterialParameters::GetIBLCorrectionIndexName(), key.iblCorrectionIndex);
-    vNEMaterialParameters::SetLightMap(key.lightMap, &material);
-    setWord("u_LightChannels", key.lightChannels);
-    setWord("u_DecalID", key.decalId);
-
-    vNEMaterialParameters::SetClipPlaneIndices(key.clipPlanes.data(), key.clipPlanes.size(), &material);
-    vNEMaterialParameters::SetClipSphereIndices(key.clipSpheres.data(), key.clipSpheres.size(), &material);
+    SetClipPlaneIndices(key.clipPlanes.data(), key.clipPlanes.size(), &material);
+    SetClipSphereIndices(key.clipSpheres.data(), key.clipSpheres.size(), &material);
     if (m_ClippingVolumes.BindBuffers(material, key.clipVolume)) {
-        setWord(vNEMaterialParameters::GetClipVolumeMatrixIndexName(), key.clipVolumeMatrixIndex);
+        material.SetParameterInt(GetClipVolumeMatrixIndexName(),
+                                 static_cast<int32_t>(key.clipVolumeMatrixIndex));
     }
-    vNEMaterialParameters::SetSectionMaps(key.sectionMap, key.clipVolumeMap, &material);
-    setWord("u_CurveClippingIDs", key.curveClippingIds);
+    SetSectionMaps(key.sectionMap, key.clipVolumeMap, &material);
+    SetCurveClipping(static_cast<int32_t>(key.curveClippingIds), &material);
 }

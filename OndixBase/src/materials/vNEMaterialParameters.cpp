@@ -58,6 +58,18 @@ handletd<vSampler> GetMarkerSampler(const vMaterial& material) {
     return textures->GetSampler(desc);
 }
 
+void SetInt(const char* name, int32_t value, vMaterial* material) {
+    if (material) {
+        material->SetParameterInt(name, value);
+    }
+}
+
+void SetBuffer(const char* name, uint32_t buffer, vMaterial* material) {
+    if (material && buffer != 0) {
+        material->SetParameterBuffer(name, buffer);
+    }
+}
+
 // The glyphs of the engine's first font. Null as long as there are none.
 KelTexturePixelImage* GetTextAtlasImage() {
     vVolController* const controller = vVolController::GetInstance();
@@ -111,10 +123,52 @@ void SetSectionMaps(int32_t sectionMap, int32_t clipVolumeMap, vMaterial* materi
     }
 }
 
+void SetCurveClipping(int32_t curveIds, vMaterial* material) {
+    SetInt("u_CurveClippingIDs", curveIds, material);
+}
+
+void SetCapping(int32_t id, const std::array<float, 4>& color, vMaterial* material) {
+    if (material) {
+        material->SetParameterInt("u_CCID", id);
+        material->SetParameterFloat4("u_CappingColor", color.data());
+    }
+}
+
+void SetSectionColor(const std::array<float, 3>& color, vMaterial* material) {
+    if (material) {
+        material->SetParameterFloat3("u_GPUSectionProfileColor", color.data());
+    }
+}
+
 void SetLightMap(vTextureResource* texture, vMaterial* material) {
     if (material && texture) {
         material->SetParameterTexture("lightMapTexture", texture);
     }
+}
+
+void SetLightChannels(int32_t channels, vMaterial* material) {
+    SetInt("u_LightChannels", channels, material);
+}
+
+void SetDecalId(int32_t id, vMaterial* material) {
+    SetInt("u_DecalID", id, material);
+}
+
+void SetTextureMatrix(const float* matrix, vMaterial* material) {
+    if (material) {
+        material->SetParameterMatrix("u_TextureMatrix", matrix);
+    }
+}
+
+void SetInstances(uint32_t buffer, vMaterial* material) {
+    SetBuffer("CustomInstanceBuffer", buffer, material);
+    SetBuffer("PZEFXInstanceBuffer", buffer, material);
+}
+
+void SetBones(uint32_t transformationBuffer, uint32_t positionBuffer, uint32_t count, vMaterial* material) {
+    SetBuffer("BoneTransformationBuffer", transformationBuffer, material);
+    SetBuffer("BonePositionBuffer", positionBuffer, material);
+    SetInt("u_NumBones", static_cast<int32_t>(count), material);
 }
 
 void SetLegacyPhong(const KelRurColorf& color, float specularLevel, float shininess, vMaterial* material) {

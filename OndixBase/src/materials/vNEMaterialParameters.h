@@ -1,6 +1,7 @@
 #pragma once
 #include <Arbor/KelRurColor.h>
 
+#include <array>
 #include <cstdint>
 
 class KelGraphicMaterial;
@@ -35,7 +36,18 @@ void SetClipPlaneIndices(const int32_t* indices, uint32_t count, vMaterial* mate
 void SetClipSphereIndices(const int32_t* indices, uint32_t count, vMaterial* material);
 // Negative ids are not written.
 void SetSectionMaps(int32_t sectionMap, int32_t clipVolumeMap, vMaterial* material);
+void SetCurveClipping(int32_t curveIds, vMaterial* material);
+// id: 2 * index + 1, 0 without capping.
+void SetCapping(int32_t id, const std::array<float, 4>& color, vMaterial* material);
+void SetSectionColor(const std::array<float, 3>& color, vMaterial* material);
+
 void SetLightMap(vTextureResource* texture, vMaterial* material);
+void SetLightChannels(int32_t channels, vMaterial* material);
+void SetDecalId(int32_t id, vMaterial* material);
+void SetTextureMatrix(const float* matrix, vMaterial* material);
+// Buffers of 0 are not written.
+void SetInstances(uint32_t buffer, vMaterial* material);
+void SetBones(uint32_t transformationBuffer, uint32_t positionBuffer, uint32_t count, vMaterial* material);
 
 void SetLegacyPhong(const KelRurColorf& color, float specularLevel, float shininess, vMaterial* material);
 void SetMarker(const KelRurColorf& color, float pointSize, uint32_t markerType, vMaterial* material);

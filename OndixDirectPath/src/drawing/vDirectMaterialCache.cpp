@@ -17,10 +17,6 @@ namespace {
 
 namespace Rules = vDirectMaterialRules;
 
-void SetWord(vMaterial& material, const char* name, uint32_t value) {
-    material.SetParameterInt(name, static_cast<int32_t>(value));
-}
-
 vMaterial* AcquireMaterial(const vDirectMaterialKey& key) {
     using Effect = vNEDefaultResources::Effect;
     Effect effect = Effect::BaseShaded;
@@ -60,26 +56,17 @@ void SetColors(vMaterial& material, const vDirectMaterialKey& key, const KelRurC
 }
 
 void SetGeometryValues(vMaterial& material, const vDirectMaterialKey& key) {
+    using namespace vNEMaterialParameters;
     if (key.m_IBLLocalIndex >= 0) {
-        material.SetParameterInt(vNEMaterialParameters::GetIBLLocalIndexName(),
-                                 Rules::GetProbeIndex(key.m_IBLLocalIndex));
+        material.SetParameterInt(GetIBLLocalIndexName(), Rules::GetProbeIndex(key.m_IBLLocalIndex));
     }
     if (key.m_IBLCorrection != 0 && key.m_IBLCorrectionIndex >= 0) {
-        material.SetParameterInt(vNEMaterialParameters::GetIBLCorrectionIndexName(),
-                                 Rules::GetProbeIndex(key.m_IBLCorrectionIndex));
+        material.SetParameterInt(GetIBLCorrectionIndexName(), Rules::GetProbeIndex(key.m_IBLCorrectionIndex));
     }
-    SetWord(material, "u_LightChannels", key.m_LightChannels);
-    SetWord(material, "u_DecalID", key.m_DecalId);
-    const auto setBuffer = [&material](const char* name, uint32_t buffer) {
-        if (buffer != 0) {
-            material.SetParameterBuffer(name, buffer);
-        }
-    };
-    setBuffer("CustomInstanceBuffer", key.m_InstanceBuffer);
-    setBuffer("PZEFXInstanceBuffer", key.m_InstanceBuffer);
-    setBuffer("BoneTransformationBuffer", key.m_BoneTransformationBuffer);
-    setBuffer("BonePositionBuffer", key.m_BonePositionBuffer);
-    SetWord(material, "u_NumBones", key.m_BoneCount);
+    SetLightChannels(static_cast<int32_t>(key.m_LightChannels), &material);
+    SetDecalId(static_cast<int32_t>(key.m_DecalId), &material);
+    SetInstances(key.m_InstanceBuffer, &material);
+    SetBones(key.m_BoneTransformationBuffer, key.m_BonePositionBuffer, key.m_BoneCount, &material);
 }
 
 void SetClipping(vMaterial& material, const vDirectMaterialKey& key,
@@ -93,16 +80,16 @@ void SetClipping(vMaterial& material, const vDirectMaterialKey& key,
     }
     if (key.m_ClipVolume != 0 && renderData.m_ClippingVolumeCache != nullptr &&
         renderData.m_ClippingVolumeCache->BindBuffers(material, key.m_ClipVolume)) {
-        SetWord(material, GetClipVolumeMatrixIndexName(), key.m_ClipVolumeMatrixIndex);
+        material.SetParameterInt(GetClipVolumeMatrixIndexName(),
+                                 static_cast<int32_t>(key.m_ClipVolumeMatrixIndex));
     }
     if (key.m_CappingValue != 0) {
-        SetWord(material, "u_CCID", key.m_CappingValue);
-        material.SetParameterFloat4("u_CappingColor", key.m_CappingColor.data());
+        SetCapping(static_cast<int32_t>(key.m_CappingValue), key.m_CappingColor, &material);
     }
     if (key.m_CurveClippingIds != 0) {
-        SetWord(material, "u_CurveClippingIDs", key.m_CurveClippingIds);
+        SetCurveClipping(static_cast<int32_t>(key.m_CurveClippingIds), &material);
     }
-    material.SetParameterFloat3("u_GPUSectionProfileColor", key.m_SectionProfileColor.data());
+    SetSectionColor(key.m_SectionProfileColor, &material);
 }
 
 void SetLights(vMaterial& material, const vNEViewpointRenderData& renderData) {

@@ -27,14 +27,9 @@ void ApplyClipping(const Params& params, vMaterial& material) {
 template <class Params>
 void ApplyLightsAndBones(const Params& params, vMaterial& material) {
     vNEMaterialParameters::SetLightMap(params.m_LightMap, &material);
-    material.SetParameterInt("u_LightChannels", params.m_LightChannels);
-    if (params.m_BoneTransformationBuffer != 0) {
-        material.SetParameterBuffer("BoneTransformationBuffer", params.m_BoneTransformationBuffer);
-    }
-    if (params.m_BonePositionBuffer != 0) {
-        material.SetParameterBuffer("BonePositionBuffer", params.m_BonePositionBuffer);
-    }
-    material.SetParameterInt("u_NumBones", static_cast<int32_t>(params.m_BoneCount));
+    vNEMaterialParameters::SetLightChannels(params.m_LightChannels, &material);
+    vNEMaterialParameters::SetBones(params.m_BoneTransformationBuffer, params.m_BonePositionBuffer,
+                                    params.m_BoneCount, &material);
 }
 
 template <class Params>
@@ -52,10 +47,9 @@ void vVolGeometryMaterialParams::Apply(vMaterial* material) const {
     vNEMaterialParameters::SetLegacyPhong(ToColor(m_Color), m_Specular, m_Shininess, material);
     ApplyClipping(*this, *material);
     ApplyLightsAndBones(*this, *material);
-    material->SetParameterInt("u_CurveClippingIDs", m_CurveClippingIds);
-    material->SetParameterInt("u_CCID", m_CCID);
-    material->SetParameterFloat4("u_CappingColor", m_CappingColor.data());
-    material->SetParameterFloat3("u_GPUSectionProfileColor", m_SectionProfileColor.data());
+    vNEMaterialParameters::SetCurveClipping(m_CurveClippingIds, material);
+    vNEMaterialParameters::SetCapping(m_CCID, m_CappingColor, material);
+    vNEMaterialParameters::SetSectionColor(m_SectionProfileColor, material);
     if (m_GlobalColor != 0) {
         material->EnableOption("GlobalGASColor", 1);
     }
@@ -76,7 +70,7 @@ void vVolTexturedMaterialParams::Apply(vMaterial* material) const {
     std::array<float, 16> matrix;
     std::transform(source, source + matrix.size(), matrix.begin(),
                    [](double value) { return static_cast<float>(value); });
-    material->SetParameterMatrix("u_TextureMatrix", matrix.data());
+    vNEMaterialParameters::SetTextureMatrix(matrix.data(), material);
 }
 
 void vVolMarkerMaterialParams::Apply(vMaterial* material) const {
