@@ -17,29 +17,37 @@ const KelVizBaseCodeExtensionID s_ExtensionID("vBufferFactory", "vIDrawable", "K
                                                   return new vBufferFactoryExtension;
                                               });
 
+template <class BufferFactory>
+KelIBufferFactory::Factory* Make() {
+    return new BufferFactory;
+}
+
 struct RepKind {
     const KelMetaClass* (*m_RepClass)();
-    KelIBufferFactory::Factory* (KelIBufferFactory::*m_Create)();
+    KelIBufferFactory::Factory* (*m_Make)();
 };
-using Extension = KelIBufferFactory;
-// The first match counts.
+// The first match counts, so that a class stands before its base.
+//
+// A new class of reps needs a row here and, unless one of the factories suits it, a factory. For a rep that
+// carries a mesh that is a subclass of vMeshRepBufferFactory with a table of vMeshRepBufferRules, as
+// vVertexRepBufferFactory. The functions of the host's interface are for hosts that know the class by name.
 constexpr RepKind kRepKinds[] = {
-    {KelSurfacicRep::MetaObject, &Extension::CreateSurfacicRepBufferFactory},
-    {RurPrimitiveGroupRep::MetaObject, &Extension::CreatePrimitiveGroupRepBufferFactory},
-    {Rur2DPrimitiveGroupRep::MetaObject, &Extension::CreatePrimitiveGroupRepBufferFactory},
-    {Kel3DCylinderRep::MetaObject, &Extension::CreateCylinderRepBufferFactory},
-    {Kel3DCurvedPipeRep::MetaObject, &Extension::CreateCurvedPipeRepBufferFactory},
-    {Kel3DCustomRep::MetaObject, &Extension::CreateGPBufferFactory},
-    {Kel3DPlanRep::MetaObject, &Extension::CreateGPBufferFactory},
-    {Kel3DAxisSystemRep::MetaObject, &Extension::CreateGPBufferFactory},
-    {Kel3DAxisRep::MetaObject, &Extension::CreateGPBufferFactory},
-    {Kel3DBagRep::MetaObject, &Extension::CreateBagRepBufferFactory},
-    {KelMonoWireRep::MetaObject, &Extension::CreateGPBufferFactory},
-    {KelVizVertexBufferRep::MetaObject, &Extension::CreateVertexRepBufferFactory},
-    {Kel3DCuboidRep::MetaObject, &Extension::CreateGPBufferFactory},
-    {Kel3DCanonicalRep::MetaObject, &Extension::CreateCanonicalRepBufferFactory},
-    {Kel3DSimpleSphereRep::MetaObject, &Extension::CreateGPBufferFactory},
-    {Kel3DReferencePlaneRep::MetaObject, &Extension::CreateReferencePlaneRepBufferFactory},
+    {KelSurfacicRep::MetaObject, Make<vSurfacicRepBufferFactory>},
+    {RurPrimitiveGroupRep::MetaObject, Make<vRurPrimitiveGroupRepBufferFactory>},
+    {Rur2DPrimitiveGroupRep::MetaObject, Make<vRurPrimitiveGroupRepBufferFactory>},
+    {Kel3DCylinderRep::MetaObject, Make<vObserverRepBufferFactory<Kel3DCylinderRep>>},
+    {Kel3DCurvedPipeRep::MetaObject, Make<vObserverRepBufferFactory<Kel3DCurvedPipeRep>>},
+    {Kel3DCustomRep::MetaObject, Make<vGPBufferFactory>},
+    {Kel3DPlanRep::MetaObject, Make<vGPBufferFactory>},
+    {Kel3DAxisSystemRep::MetaObject, Make<vGPBufferFactory>},
+    {Kel3DAxisRep::MetaObject, Make<vGPBufferFactory>},
+    {Kel3DBagRep::MetaObject, Make<vBagRepBufferFactory>},
+    {KelMonoWireRep::MetaObject, Make<vGPBufferFactory>},
+    {KelVizVertexBufferRep::MetaObject, Make<vVertexRepBufferFactory>},
+    {Kel3DCuboidRep::MetaObject, Make<vGPBufferFactory>},
+    {Kel3DCanonicalRep::MetaObject, Make<vCanonicalRepBufferFactory>},
+    {Kel3DSimpleSphereRep::MetaObject, Make<vGPBufferFactory>},
+    {Kel3DReferencePlaneRep::MetaObject, Make<vCanonicalRepBufferFactory>},
 };
 
 }  // namespace
@@ -49,41 +57,41 @@ const KelVizBaseCodeExtensionID* vBufferFactoryExtension::GetExtensionID() const
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreatePrimitiveGroupRepBufferFactory() {
-    return new vRurPrimitiveGroupRepBufferFactory;
+    return Make<vRurPrimitiveGroupRepBufferFactory>();
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateCurvedPipeRepBufferFactory() {
-    return new vObserverRepBufferFactory<Kel3DCurvedPipeRep>;
+    return Make<vObserverRepBufferFactory<Kel3DCurvedPipeRep>>();
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateCylinderRepBufferFactory() {
-    return new vObserverRepBufferFactory<Kel3DCylinderRep>;
+    return Make<vObserverRepBufferFactory<Kel3DCylinderRep>>();
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateSurfacicRepBufferFactory() {
-    return new vSurfacicRepBufferFactory;
+    return Make<vSurfacicRepBufferFactory>();
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateVertexRepBufferFactory() {
-    return new vVertexRepBufferFactory;
+    return Make<vVertexRepBufferFactory>();
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateCanonicalRepBufferFactory() {
-    return new vCanonicalRepBufferFactory;
+    return Make<vCanonicalRepBufferFactory>();
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateGPBufferFactory() {
-    return new vGPBufferFactory;
+    return Make<vGPBufferFactory>();
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateReferencePlaneRepBufferFactory() {
-    return new vCanonicalRepBufferFactory;
+    return Make<vCanonicalRepBufferFactory>();
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateBufferFactory(KelRep* rep) {
     for (const RepKind& kind : kRepKinds) {
         if (rep && rep->GetMetaObject()->IsAKindOf(kind.m_RepClass())) {
-            Factory* const factory = (this->*kind.m_Create)();
+            Factory* const factory = kind.m_Make();
             factory->Initialize(rep, nullptr);
             return factory;
         }
@@ -92,5 +100,5 @@ KelIBufferFactory::Factory* vBufferFactoryExtension::CreateBufferFactory(KelRep*
 }
 
 KelIBufferFactory::Factory* vBufferFactoryExtension::CreateBagRepBufferFactory() {
-    return new vBagRepBufferFactory;
+    return Make<vBagRepBufferFactory>();
 }

@@ -28,15 +28,21 @@ protected:
     }
 };
 
+// The streams have names of their own, by the class of the rep; `Engine` is the renderer's class below them.
+
 template <class Rep, class Engine>
-using RepIndexStream = RepStream<vLazyIndexStream<Engine>, vImplDrawable_RepIndexStrategy<Rep>>;
+using vObserverRepIndexStream = RepStream<vLazyIndexStream<Engine>, vImplDrawable_RepIndexStrategy<Rep>>;
 template <class Rep, class Engine>
-using RepVertexStream = RepStream<vLazyVertexStream<Engine>, vImplDrawable_RepVertexStrategy<Rep>>;
+using vObserverRepVertexStream = RepStream<vLazyVertexStream<Engine>, vImplDrawable_RepVertexStrategy<Rep>>;
+
+template <class Rep, class Engine>
+class MeshRepIndexStream : public vObserverRepIndexStream<Rep, Engine> {};
 
 // Keeps a copy of large data, because making them anew costs more than memory.
 template <class Rep>
-class CachedRepIndexStream : public RepIndexStream<Rep, vOptimizedIndexStream> {
-    using Base = RepIndexStream<Rep, vOptimizedIndexStream>;
+class MeshRepIndexStream<Rep, vOptimizedIndexStream>
+    : public vObserverRepIndexStream<Rep, vOptimizedIndexStream> {
+    using Base = vObserverRepIndexStream<Rep, vOptimizedIndexStream>;
 
 protected:
     bool _CopyIndices(void* memory, uint32_t size) override {
@@ -71,11 +77,15 @@ private:
     ONK::vSmartPtr<ONK::vCacheData> m_Cache;
 };
 
+template <class Rep, class Engine>
+class MeshRepVertexStream : public vObserverRepVertexStream<Rep, Engine> {};
+
 // The host's mesh optimisation puts vertices in the order of their use. Then the indices that go with them
 // are wanted at the same time.
 template <class Rep>
-class OptimizableRepVertexStream : public RepVertexStream<Rep, vOptimizedVertexStream> {
-    using Base = RepVertexStream<Rep, vOptimizedVertexStream>;
+class MeshRepVertexStream<Rep, vOptimizedVertexStream>
+    : public vObserverRepVertexStream<Rep, vOptimizedVertexStream> {
+    using Base = vObserverRepVertexStream<Rep, vOptimizedVertexStream>;
 
 protected:
     bool _Fill() override {
@@ -106,62 +116,68 @@ private:
     }
 };
 
+template <class Engine>
+using vSurfacicRepIndexStream = MeshRepIndexStream<KelSurfacicRep, Engine>;
+template <class Engine>
+using vSurfacicRepVertexStream = MeshRepVertexStream<KelSurfacicRep, Engine>;
+template <class Engine>
+using vVertexBufferRepIndexStream = MeshRepIndexStream<KelVizVertexBufferRep, Engine>;
+template <class Engine>
+using vVertexBufferRepVertexStream = MeshRepVertexStream<KelVizVertexBufferRep, Engine>;
+
+// Null without a rep.
+template <class Stream>
+vIDrawInfoStream* CreateWithRep(const KelRep* rep) {
+    if (!rep) {
+        return nullptr;
+    }
+    auto* const stream = new Stream;
+    stream->SetRep(*rep);
+    return stream;
+}
+
 }  // namespace
 
 template <class Rep>
 vIDrawInfoStream* CreateObserverRepIndexStream(bool isShared) {
     if (isShared) {
-        return new RepIndexStream<Rep, vOptimizedIndexStream>;
+        return new vObserverRepIndexStream<Rep, vOptimizedIndexStream>;
     }
-    return new RepIndexStream<Rep, vDisposableIndexStream>;
+    return new vObserverRepIndexStream<Rep, vDisposableIndexStream>;
 }
 
 template <class Rep>
 vIDrawInfoStream* CreateObserverRepVertexStream(bool isShared) {
     if (isShared) {
-        return new RepVertexStream<Rep, vOptimizedVertexStream>;
+        return new vObserverRepVertexStream<Rep, vOptimizedVertexStream>;
     }
-    return new RepVertexStream<Rep, vDisposableVertexStream>;
-}
-
-template <class Rep>
-vIDrawInfoStream* CreateMeshRepIndexStream(const Rep* rep, bool isShared) {
-    if (!rep) {
-        return nullptr;
-    }
-    const auto bind = [rep](auto* stream) {
-        stream->SetRep(*rep);
-        return stream;
-    };
-    if (isShared) {
-        return bind(new CachedRepIndexStream<Rep>);
-    }
-    return bind(new RepIndexStream<Rep, vDisposableIndexStream>);
-}
-
-template <class Rep>
-vIDrawInfoStream* CreateMeshRepVertexStream(const Rep* rep, bool isShared) {
-    if (!rep) {
-        return nullptr;
-    }
-    if (!isShared) {
-        auto* const stream = new RepVertexStream<Rep, vDisposableVertexStream>;
-        stream->SetRep(*rep);
-        return stream;
-    }
-    auto* const stream = new OptimizableRepVertexStream<Rep>;
-    // Vertex buffer reps tell it with the rest of the lazy-loading data.
-    if constexpr (std::is_same_v<Rep, KelSurfacicRep>) {
-        stream->SetRep(*rep);
-    }
-    return stream;
+    return new vObserverRepVertexStream<Rep, vDisposableVertexStream>;
 }
 
 template vIDrawInfoStream* CreateObserverRepIndexStream<Kel3DCurvedPipeRep>(bool);
 template vIDrawInfoStream* CreateObserverRepIndexStream<Kel3DCylinderRep>(bool);
 template vIDrawInfoStream* CreateObserverRepVertexStream<Kel3DCurvedPipeRep>(bool);
 template vIDrawInfoStream* CreateObserverRepVertexStream<Kel3DCylinderRep>(bool);
-template vIDrawInfoStream* CreateMeshRepIndexStream(const KelSurfacicRep*, bool);
-template vIDrawInfoStream* CreateMeshRepIndexStream(const KelVizVertexBufferRep*, bool);
-template vIDrawInfoStream* CreateMeshRepVertexStream(const KelSurfacicRep*, bool);
-template vIDrawInfoStream* CreateMeshRepVertexStream(const KelVizVertexBufferRep*, bool);
+
+vIDrawInfoStream* CreateMeshRepIndexStream(const KelSurfacicRep* rep, bool isShared) {
+    return isShared ? CreateWithRep<vSurfacicRepIndexStream<vOptimizedIndexStream>>(rep)
+                    : CreateWithRep<vSurfacicRepIndexStream<vDisposableIndexStream>>(rep);
+}
+
+vIDrawInfoStream* CreateMeshRepIndexStream(const KelVizVertexBufferRep* rep, bool isShared) {
+    return isShared ? CreateWithRep<vVertexBufferRepIndexStream<vOptimizedIndexStream>>(rep)
+                    : CreateWithRep<vVertexBufferRepIndexStream<vDisposableIndexStream>>(rep);
+}
+
+vIDrawInfoStream* CreateMeshRepVertexStream(const KelSurfacicRep* rep, bool isShared) {
+    return isShared ? CreateWithRep<vSurfacicRepVertexStream<vOptimizedVertexStream>>(rep)
+                    : CreateWithRep<vSurfacicRepVertexStream<vDisposableVertexStream>>(rep);
+}
+
+vIDrawInfoStream* CreateMeshRepVertexStream(const KelVizVertexBufferRep* rep, bool isShared) {
+    if (rep && isShared) {
+        // The host tells the rep with the rest of the lazy-loading data.
+        return new vVertexBufferRepVertexStream<vOptimizedVertexStream>;
+    }
+    return CreateWithRep<vVertexBufferRepVertexStream<vDisposableVertexStream>>(rep);
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+class KelSurfacicRep;
+class KelVizVertexBufferRep;
 class vIDrawInfoStream;
 
 // The drawable streams of reps that carry a mesh. Their data are copied from the rep when they are first
@@ -14,9 +16,8 @@ vIDrawInfoStream* CreateObserverRepIndexStream(bool isShared);
 template <class Rep>
 vIDrawInfoStream* CreateObserverRepVertexStream(bool isShared);
 
-// For KelSurfacicRep and KelVizVertexBufferRep. Large index data are kept in the kernel's data cache when the
-// host asks for it. Null without a rep.
-template <class Rep>
-vIDrawInfoStream* CreateMeshRepIndexStream(const Rep* rep, bool isShared);
-template <class Rep>
-vIDrawInfoStream* CreateMeshRepVertexStream(const Rep* rep, bool isShared);
+// Large index data are kept in the kernel's data cache when the host asks for it. Null without a rep.
+vIDrawInfoStream* CreateMeshRepIndexStream(const KelSurfacicRep* rep, bool isShared);
+vIDrawInfoStream* CreateMeshRepIndexStream(const KelVizVertexBufferRep* rep, bool isShared);
+vIDrawInfoStream* CreateMeshRepVertexStream(const KelSurfacicRep* rep, bool isShared);
+vIDrawInfoStream* CreateMeshRepVertexStream(const KelVizVertexBufferRep* rep, bool isShared);
