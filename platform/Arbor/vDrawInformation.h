@@ -31,6 +31,25 @@ struct vGfxAttrib {
 
     uint32_t m_Attributes = 0;  // EAttributes
     uint32_t m_Color = 0;       // red in the highest byte, alpha in the lowest
+
+    // What m_Attributes holds besides.
+    enum EFields : uint32_t {
+        eNotPickable = 1u << 0,
+        eHidden = 1u << 3,           // seen in the space of hidden elements only
+        eSameInAllSpaces = 1u << 6,  // seen in both spaces, or with eHidden in none
+        eElement = 3u << 4,          // eSurface, eOpenSurface, eLine or 0
+        eLine = 1u << 4,
+        eLayer = 15u << 8,
+        eThickness = 63u << 12,
+        eLineType = 63u << 18,
+    };
+    // Colour 253 of the map, the middle layer, solid lines.
+    static constexpr uint32_t kDefaultAttributes = 253u << 24 | 1u << 18 | 4u << 8;
+
+    static constexpr uint32_t GetLayer(uint32_t attributes) { return (attributes & eLayer) >> 8; }
+    static constexpr uint32_t GetThickness(uint32_t attributes) { return (attributes & eThickness) >> 12; }
+    static constexpr uint32_t GetLineType(uint32_t attributes) { return (attributes & eLineType) >> 18; }
+    static constexpr bool HasOwnColor(uint32_t attributes) { return (attributes & eOwnColor) == eOwnColor; }
 };
 
 struct vGfxAttribPoint : vGfxAttrib {

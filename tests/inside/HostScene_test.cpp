@@ -145,7 +145,7 @@ private:
         m_Mesh->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});
         m_Mesh->m_Triangles = std::vector<uint16_t>{0, 1, 2};
         m_Root->AddChild(m_Mesh.Get());
-        Edit<RurSGAttributesFeature>().m_AttributesA |= 3 << 4;  // an ordinary surface
+        Edit<RurSGAttributesFeature>().m_AttributesA |= vGfxAttrib::eSurface;
 
         m_Blue->m_PropertiesActivation = 1;
         m_Blue->m_Colors[KelGraphicMaterial::eDiffuse][2] = 1;

@@ -55,8 +55,8 @@ struct vDirectPriority {
 struct vDirectDraw {
     explicit vDirectDraw(const vDrawDescription& description) : m_Description(description) {}
 
-    // 0 to 3
-    uint32_t GetElementKind() const { return m_Attributes.m_Attributes >> 4 & 3; }
+    // vGfxAttrib::eSurface, eOpenSurface, eLine or 0
+    uint32_t GetElement() const { return m_Attributes.m_Attributes & vGfxAttrib::eElement; }
     void SetFillMode(uint32_t mode) {
         m_Rasterizer.m_FillMode = mode;
         m_Rasterizer.m_Mask |= vRasterizerState::Override::eFill;
@@ -67,9 +67,9 @@ struct vDirectDraw {
     }
 
     const vDrawDescription& m_Description;
-    vGfxAttrib m_Attributes{0xFD040400, 255};            // of the draw itself
-    const vGfxAttribMat* m_MaterialAttribute = nullptr;  // these three are there or not
-    const vGfxAttribPoint* m_PointAttribute = nullptr;   // also when it is an instance attribute
+    vGfxAttrib m_Attributes{vGfxAttrib::kDefaultAttributes, 255};  // of the draw itself
+    const vGfxAttribMat* m_MaterialAttribute = nullptr;            // these three are there or not
+    const vGfxAttribPoint* m_PointAttribute = nullptr;             // also when it is an instance attribute
     const vGfxAttribSGInstance* m_InstanceAttribute = nullptr;
 
     // The filter group, unless the material asks for another one. The key's kind differs for points.

@@ -227,10 +227,9 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const
         return;
     }
 
-    constexpr uint32_t kTransparentAttribute = 1u << 7;
     const bool takesColor = host.m_IsLook || host.m_Graphic->GetMaterialPropertiesActivation() == 0;
     if (host.m_Graphic->GetLetter()->IsTransparent() ||
-        (takesColor && color[3] != 1.0f && (key.m_Attributes & kTransparentAttribute) != 0)) {
+        (takesColor && color[3] != 1.0f && (key.m_Attributes & vGfxAttrib::eAlphaCounts) != 0)) {
         entry.m_Flags |= vDirectMaterialEntry::eTransparent;
     }
     Rules::SetLocalProbe(*entry.m_Material, key, renderData);

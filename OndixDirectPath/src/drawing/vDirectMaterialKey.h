@@ -1,4 +1,5 @@
 #pragma once
+#include <Arbor/vDrawInformation.h>
 #include <Kiln/vShaderOptions.h>
 
 #include <array>
@@ -72,7 +73,7 @@ struct vDirectMaterialKey {
     uint32_t m_MarkerType = 0;
     float m_PointSize = 0;
     vDirectDrawKind m_Kind = vDirectDrawKind::Face;
-    uint32_t m_Attributes = 0xFD040400;  // as vGfxAttrib
+    uint32_t m_Attributes = vGfxAttrib::kDefaultAttributes;  // as vGfxAttrib
     uint32_t m_Color = 255;
     vShaderOptions::Options m_ShaderOptions;
     vShaderOptions::Options m_ViewpointOptions;  // not compared

@@ -120,8 +120,6 @@ void vDirectNode::MarkRemoved() {
 bool vDirectNode::ComputeVisibility(uint32_t background3DViewMode, uint32_t showSpace) const {
     constexpr uint32_t kOneSpaceOnly = 1u << 1;
     constexpr uint32_t kMainSpace = 1u << 5;
-    constexpr uint32_t kHidden = 1u << 3;
-    constexpr uint32_t kHiddenInAllModes = 1u << 6;
     if (GetRep() == nullptr || HasFlag(eHidden)) {
         return false;
     }
@@ -130,8 +128,8 @@ bool vDirectNode::ComputeVisibility(uint32_t background3DViewMode, uint32_t show
         isOfOtherSpace == ((background3DViewMode & kMainSpace) != 0)) {
         return false;
     }
-    const bool isShown = (m_AttributesA & kHidden) == 0;
-    if ((m_AttributesA & kHiddenInAllModes) != 0) {
+    const bool isShown = (m_AttributesA & vGfxAttrib::eHidden) == 0;
+    if ((m_AttributesA & vGfxAttrib::eSameInAllSpaces) != 0) {
         return isShown;
     }
     if (HasFlag(eAnnotated)) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <Arbor/KelRep.h>
 #include <Arbor/RurMaterialApplication.h>
+#include <Arbor/vDrawInformation.h>
 #include <Kiln/vNodeBase.h>
 
 #include <atomic>
@@ -17,7 +18,6 @@ class RurSGOccurrenceNode;
 class RurSGOccurrenceObserver;
 class vDirectCS;
 class vDirectWorldRecords;
-class vDrawInformation;
 class vGeometry;
 class vIDrawable;
 class vMaterial;
@@ -37,7 +37,6 @@ struct vDirectDraw;
 struct vDirectMaterialKey;
 struct vDirectNodeBuild;
 struct vDirectWorldRecord;
-struct vDrawDescription;
 
 // The retained copy of one observed occurrence, or of one instance of its rep: all that is needed to cull and
 // draw it without asking the host. A plain record from the pool of its scene, which owns it; what only few
@@ -146,9 +145,9 @@ public:
     vDirectCS* m_CullingSystem = nullptr;  // written by the system, as m_CullingIndex
     std::atomic<uint32_t>* m_GeometryIds;
     vCycleBreakerWeakRefPointer m_Rep;
-    RurSGOccurrenceNode* m_Occurrence = nullptr;  // the observer's; gone once the node is removed
-    uint32_t m_AttributesA = 0xFD040400;          // as vGfxAttrib::m_Attributes
-    uint32_t m_AttributesB = 255;                 // as vGfxAttrib::m_Color
+    RurSGOccurrenceNode* m_Occurrence = nullptr;              // the observer's; gone once the node is removed
+    uint32_t m_AttributesA = vGfxAttrib::kDefaultAttributes;  // as vGfxAttrib::m_Attributes
+    uint32_t m_AttributesB = 255;                             // as vGfxAttrib::m_Color
     RurMaterialBindings m_MaterialBindings;
     uint32_t m_TriangleCount = 0;  // these two are written by the culling system
     uint32_t m_PrimitiveCount = 0;

@@ -24,7 +24,7 @@ void vDirectNode::_UpdateAnnotationFlags(const RurSGOccurrenceNode* occurrence) 
             break;
         }
     }
-    const bool isHidden = (m_AttributesA & 1u << 3) != 0;
+    const bool isHidden = (m_AttributesA & vGfxAttrib::eHidden) != 0;
     SetFlag(eAnnotated, state.m_Mode != eNotAnnotated);
     switch (state.m_Mode) {
         case eNotAnnotated:
@@ -56,7 +56,8 @@ bool vDirectNode::_ClassifyAnnotations(const RurSGOccurrenceNode* level, vAnnota
     if (value != nullptr && state.m_Mode == eNotAnnotated) {
         state.m_Mode = eByAttributes;
     }
-    if ((m_AttributesA & 1) != 0 || (value != nullptr && (value->m_Value.m_Flags & 2) != 0)) {
+    if ((m_AttributesA & vGfxAttrib::eNotPickable) != 0 ||
+        (value != nullptr && (value->m_Value.m_Flags & 2) != 0)) {
         state.m_Keep = false;
     }
 

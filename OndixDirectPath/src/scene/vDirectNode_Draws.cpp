@@ -20,23 +20,9 @@
 namespace {
 
 using Rasterizer = vRasterizerState::Override;
-
+using Attributes = vGfxAttrib;
 using Kind = vDirectDrawKind;
 
-// --- Attribute words ---
-
-constexpr uint32_t kAlphaCounts = 1u << 7;
-constexpr uint32_t kColorIndex = 0xFF000000;  // all set: the colour word holds the colour
-
-constexpr uint32_t GetThickness(uint32_t attributes) {
-    return attributes >> 12 & 63;
-}
-constexpr uint32_t GetLineType(uint32_t attributes) {
-    return attributes >> 18 & 63;
-}
-constexpr bool HasOwnColor(uint32_t attributes) {
-    return (attributes & kColorIndex) == kColorIndex;
-}
 constexpr void SetField(uint32_t& word, uint32_t mask, uint32_t source) {
     word = (word & ~mask) | (source & mask);
 }
@@ -51,15 +37,15 @@ uint32_t GetMapColor(const vDirectNodeBuild& build, int index) {
 
 void SetAlpha(vDirectMaterialKey& key, uint32_t alpha, bool counts) {
     SetField(key.m_Color, 0xFF, alpha);
-    SetField(key.m_Attributes, kAlphaCounts, counts ? kAlphaCounts : 0);
+    SetField(key.m_Attributes, Attributes::eAlphaCounts, counts ? ~0u : 0);
 }
 
 void SetColor(const vDirectNodeBuild& build, const vGfxAttrib& source, vDirectMaterialKey& key) {
-    if (!HasOwnColor(source.m_Attributes)) {
+    if (!Attributes::HasOwnColor(source.m_Attributes)) {
         key.m_Color = GetMapColor(build, static_cast<int>(source.m_Attributes >> 24));
-    } else if (source.m_Attributes & kAlphaCounts) {
+    } else if (source.m_Attributes & Attributes::eAlphaCounts) {
         key.m_Color = source.m_Color;
-        key.m_Attributes |= kAlphaCounts;
+        key.m_Attributes |= Attributes::eAlphaCounts;
     } else {
         key.m_Color = source.m_Color | 255;
     }
@@ -99,8 +85,9 @@ void ReadAttributes(const vDirectNodeBuild& build, vDirectDraw& draw) {
 Kind ChooseFaceKind(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw) {
     const uint32_t flags = draw.m_Description.m_DrawFlags;
     const bool isHRD = HasBit(build.m_ViewMode, 5);
-    if (draw.GetElementKind() == 3 && HasBit(flags, 2) && !(isHRD && KelGetOpaqueFaces() != 0)) {
-        SetField(draw.m_Attributes.m_Attributes, 3u << 4, 2u << 4);
+    if (draw.GetElement() == Attributes::eSurface && HasBit(flags, 2) &&
+        !(isHRD && KelGetOpaqueFaces() != 0)) {
+        SetField(draw.m_Attributes.m_Attributes, Attributes::eElement, Attributes::eOpenSurface);
     }
     if (HasBit(flags, 3)) {
         draw.SetFillMode(0);
@@ -109,12 +96,12 @@ Kind ChooseFaceKind(const vDirectNode& node, const vDirectNodeBuild& build, vDir
         draw.m_Rasterizer.m_FrontFace = 0;
         draw.m_Rasterizer.m_Mask |= Rasterizer::eFrontFace;
     }
-    switch (draw.GetElementKind()) {
+    switch (draw.GetElement()) {
         case 0:
             return Kind::Other;
-        case 1:
+        case Attributes::eLine:
             return Kind::Edge;
-        case 2:
+        case Attributes::eOpenSurface:
             return isHRD ? Kind::HRD : Kind::Skin;
         default:
             return isHRD ? Kind::HRD : Kind::Face;
@@ -122,8 +109,8 @@ Kind ChooseFaceKind(const vDirectNode& node, const vDirectNodeBuild& build, vDir
 }
 
 Kind ChooseKindByElement(const vDirectDraw& draw, Kind ofElement0) {
-    const uint32_t element = draw.GetElementKind();
-    return element == 0 ? ofElement0 : element == 1 ? Kind::Edge : Kind::Skin;
+    const uint32_t element = draw.GetElement();
+    return element == 0 ? ofElement0 : element == Attributes::eLine ? Kind::Edge : Kind::Skin;
 }
 
 // None for what isn't drawn. isDashed: the draw allows dashes.
@@ -135,7 +122,8 @@ std::optional<Kind> ChooseKind(const vDirectNode& node, const vDirectNodeBuild& 
             return ChooseFaceKind(node, build, draw);
         case 2:
             if (KelSysDynamicCast<Kel3DCuboidRep>(build.m_Rep) != nullptr) {
-                SetField(draw.m_Attributes.m_Attributes, 3u << 4 | kAlphaCounts, 1u << 4);
+                SetField(draw.m_Attributes.m_Attributes,
+                         uint32_t{Attributes::eElement} | Attributes::eAlphaCounts, Attributes::eLine);
             }
             // Without the look of a dashed line, on purpose.
             return HasBit(draw.m_Description.m_DrawFlags, 0) ? Kind::Other
@@ -152,7 +140,7 @@ std::optional<Kind> ChooseKind(const vDirectNode& node, const vDirectNodeBuild& 
             return Kind::Grid;
         case 9:
             isDashed = true;
-            return draw.GetElementKind() != 0 ? Kind::Edge : Kind::Wire;
+            return draw.GetElement() != 0 ? Kind::Edge : Kind::Wire;
         case 10:
         case 11:
         case 12:
@@ -162,7 +150,7 @@ std::optional<Kind> ChooseKind(const vDirectNode& node, const vDirectNodeBuild& 
             return std::nullopt;
         case 15:
             isDashed = true;
-            return draw.GetElementKind() == 1 ? Kind::Edge : Kind::Wire;
+            return draw.GetElement() == Attributes::eLine ? Kind::Edge : Kind::Wire;
         default:
             return Kind::Other;
     }
@@ -200,7 +188,8 @@ void AdjustAlpha(const vDirectNodeBuild& build, bool isNodeAlpha, vDirectDraw& d
         SetField(draw.m_Key.m_Color, 0xFF, 64);
     } else if (HasBit(viewMode, 1) && (kind == Kind::Edge || kind == Kind::Grid)) {
         if (s_KeepsEdgeAlpha && isNodeAlpha) {
-            SetAlpha(draw.m_Key, draw.m_Attributes.m_Color, draw.m_Attributes.m_Attributes & kAlphaCounts);
+            SetAlpha(draw.m_Key, draw.m_Attributes.m_Color,
+                     draw.m_Attributes.m_Attributes & Attributes::eAlphaCounts);
         }
     } else if (kind == Kind::Wire && isNodeAlpha) {
         SetAlpha(draw.m_Key, 255, false);
@@ -229,7 +218,7 @@ vDirectPriority ComputePriority(const vDirectNode& node, const vDirectDraw& draw
     if (own == nullptr || !own->m_Flag) {
         return {0, static_cast<uint8_t>(61 + base)};
     }
-    const int sub = static_cast<int>(draw.m_Attributes.m_Attributes >> 8 & 15);
+    const int sub = static_cast<int>(Attributes::GetLayer(draw.m_Attributes.m_Attributes));
     return {own->m_Priority, static_cast<uint8_t>(27 + base + (sub > 8 ? 2 : 0) + 4 * sub)};
 }
 
@@ -242,7 +231,7 @@ uint32_t ComputeMaterialFlags(const vDirectNode& node, const vDirectDraw& draw) 
     if (!(node.m_RenderFlags & vDirectNode::eOtherSpace)) {
         flags |= Flags::eMainSpace;
     }
-    if (HasBit(drawFlags, 4) || draw.m_Kind == Kind::Other || draw.GetElementKind() == 0) {
+    if (HasBit(drawFlags, 4) || draw.m_Kind == Kind::Other || draw.GetElement() == 0) {
         flags |= Flags::eUnlit;
     }
     if (HasBit(drawFlags, 2)) {
@@ -293,16 +282,17 @@ void vDirectNode::_SetNodeColor(vDirectNodeBuild& build) const {
                 color = value.GetPropertyValue(KelRurAnnotationValue::s_ColorRGB);
             }
             SetField(color, 0xFF, alpha);
-            SetField(attributes, kColorIndex | kAlphaCounts, kColorIndex | (alpha < 255 ? kAlphaCounts : 0));
+            SetField(attributes, Attributes::eAlphaCounts, alpha < 255 ? ~0u : 0);
+            attributes |= Attributes::eOwnColor;
         }
         if (build.m_IsColorAnnotated && value.GetInheritance(kColor) == 1) {
-            SetBit(attributes, 2, false);
+            attributes &= ~Attributes::eSecondState;
         } else if (value.IsPropertyOverloaded(kSecondState)) {
-            SetBit(attributes, 2, true);
+            attributes |= Attributes::eSecondState;
         }
     }
     if (HasFlag(eNotPickable)) {
-        SetBit(attributes, 0, true);
+        attributes |= Attributes::eNotPickable;
     }
 }
 
@@ -336,7 +326,7 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
     if (!build.m_IsGhost) {
         AdjustAlpha(build, HasBit(m_RenderFlags, 12) || build.m_IsAlphaAnnotated, draw);
     }
-    draw.m_Key.m_Attributes |= kColorIndex;
+    draw.m_Key.m_Attributes |= Attributes::eOwnColor;
     if (HasBit(viewMode, 7) && draw.m_Kind != Kind::Other) {
         if (!(draw.m_Rasterizer.m_Mask & Rasterizer::eFill)) {
             draw.SetFillMode(0);
@@ -352,11 +342,11 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
         draw.m_Key.m_Attributes = style->GetEdgeAtt().m_Attributes;
         draw.m_Key.m_Color = style->GetEdgeAtt().m_Color;
         if (IsLine(draw.m_Kind)) {
-            _SetLineWidth(build, draw, GetThickness(draw.m_Key.m_Attributes));
+            _SetLineWidth(build, draw, Attributes::GetThickness(draw.m_Key.m_Attributes));
         }
     }
 
-    if (draw.GetElementKind() == 0 && draw.m_Kind == Kind::Other) {
+    if (draw.GetElement() == 0 && draw.m_Kind == Kind::Other) {
         build.m_Priority = ComputePriority(*this, draw);
     }
     draw.m_MaterialFlags = ComputeMaterialFlags(*this, draw);
@@ -372,14 +362,14 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
     const Kind kind = draw.m_Kind;
     if (build.m_IsGhost) {
         key.m_Color = 0xFFFFFF19;
-        key.m_Attributes |= kAlphaCounts;
+        key.m_Attributes |= Attributes::eAlphaCounts;
         return;
     }
-    if (HasBit(states, 2)) {
+    if ((states & Attributes::eSecondState) != 0) {
         key.m_Color = GetMapColor(build, KelColorMap::eSecondState);
         return;
     }
-    if (HasBit(states, 1) || HasBit(m_RenderFlags, 0)) {
+    if ((states & Attributes::eFirstState) != 0 || HasBit(m_RenderFlags, 0)) {
         key.m_Color = GetMapColor(build, KelColorMap::eFirstState);
         return;
     }
@@ -397,8 +387,8 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
         HasBit(m_RenderFlags, 2) || HasBit(m_RenderFlags, 10) || build.m_IsColorAnnotated;
     if (!isNodeColor) {
         SetColor(build, own, key);
-        if (isNodeAlpha && HasOwnColor(node.m_Attributes)) {
-            const bool counts = (node.m_Attributes & kAlphaCounts) != 0;
+        if (isNodeAlpha && Attributes::HasOwnColor(node.m_Attributes)) {
+            const bool counts = (node.m_Attributes & Attributes::eAlphaCounts) != 0;
             SetAlpha(key, counts ? node.m_Color : 255, counts);
         }
         return;
@@ -411,7 +401,8 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
     } else {
         SetColor(build, node, key);
     }
-    if (!isNodeAlpha && HasOwnColor(own.m_Attributes) && (own.m_Attributes & kAlphaCounts)) {
+    if (!isNodeAlpha && Attributes::HasOwnColor(own.m_Attributes) &&
+        (own.m_Attributes & Attributes::eAlphaCounts)) {
         SetAlpha(key, own.m_Color, true);
     }
 }
@@ -420,12 +411,12 @@ void vDirectNode::_SetLineStyle(const vDirectNodeBuild& build, vDirectDraw& draw
     const uint32_t own = draw.m_Attributes.m_Attributes;
     const uint32_t node = build.m_NodeAttributes.m_Attributes;
     uint32_t& attributes = draw.m_Key.m_Attributes;
-    SetField(attributes, 3u << 4, own);
-    SetField(attributes, 63u << 12, HasBit(m_RenderFlags, 4) ? node : own);
-    SetField(attributes, 63u << 18, HasBit(m_RenderFlags, 6) ? node : own);
-    _SetLineWidth(build, draw, GetThickness(attributes));
+    SetField(attributes, Attributes::eElement, own);
+    SetField(attributes, Attributes::eThickness, HasBit(m_RenderFlags, 4) ? node : own);
+    SetField(attributes, Attributes::eLineType, HasBit(m_RenderFlags, 6) ? node : own);
+    _SetLineWidth(build, draw, Attributes::GetThickness(attributes));
 
-    const auto lineType = static_cast<int>(GetLineType(attributes));
+    const auto lineType = static_cast<int>(Attributes::GetLineType(attributes));
     uint16_t pattern = 0, factor = 0, enabled = 0;
     KelGetLinetype(lineType, pattern, factor, enabled, build.m_Appearance.m_DisplayContext);
     if (enabled == 1 && lineType > 1) {

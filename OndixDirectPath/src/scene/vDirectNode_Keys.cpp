@@ -165,8 +165,9 @@ void vDirectNode::_FillMaterialKey(vDirectNodeBuild& build, vDirectDraw& draw) {
     }
     const KelRurColorf& profile = build.m_Appearance.m_GPUSectionProfileColor;
     key.m_SectionProfileColor = {profile.m_Red, profile.m_Green, profile.m_Blue};
-    key.m_NoPick = m_UniqueOccurrenceId != 0 &&
-                   HasBit(draw.m_Attributes.m_Attributes | build.m_NodeAttributes.m_Attributes, 0);
+    key.m_NoPick =
+        m_UniqueOccurrenceId != 0 && ((draw.m_Attributes.m_Attributes | build.m_NodeAttributes.m_Attributes) &
+                                      vGfxAttrib::eNotPickable) != 0;
     key.m_RenderingStyle = m_RenderingStyle;
     _SetClipping(build, draw);
 }

@@ -112,7 +112,7 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
     if (haveAnnotationsChanged || (flags.HasAttributesUpdate() && HasFlag(eAnnotated))) {
         _UpdateAnnotationFlags(occurrence);
     } else if (flags.HasAttributesUpdate()) {
-        SetFlag(eNotPickable, (m_AttributesA & (1u << 3 | 1u << 0)) != 0);
+        SetFlag(eNotPickable, (m_AttributesA & (vGfxAttrib::eHidden | vGfxAttrib::eNotPickable)) != 0);
     }
 }
 

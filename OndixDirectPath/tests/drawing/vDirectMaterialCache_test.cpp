@@ -302,7 +302,7 @@ TEST_F(DirectHostMaterials, GetWhatTheDrawNeeds) {
 }
 
 TEST_F(DirectHostMaterials, AreTransparentByThemselvesOrByTheDraw) {
-    constexpr uint32_t attribute = 1u << 7;
+    constexpr uint32_t attribute = vGfxAttrib::eAlphaCounts;
     const struct {
         bool m_IsTransparent;
         int m_Activation;

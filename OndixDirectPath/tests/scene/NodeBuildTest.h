@@ -52,16 +52,16 @@ protected:
         return rep;
     }
     // The triangle with a colour of its own.
-    vDrawDescription MakeDraw(KelRep& rep, uint8_t drawType = 1, uint32_t attributes = 3u << 4,
+    vDrawDescription MakeDraw(KelRep& rep, uint8_t drawType = 1, uint32_t attributes = vGfxAttrib::eSurface,
                               uint32_t color = 0x102030FF) {
         vDrawDescription draw;
         draw.m_Count = 3;
         draw.m_DrawType = drawType;
-        draw.m_Attribute = m_Host.GetDrawInfo(rep).AddGAS({0xFF000000 | attributes, color});
+        draw.m_Attribute = m_Host.GetDrawInfo(rep).AddGAS({vGfxAttrib::eOwnColor | attributes, color});
         return draw;
     }
-    KelRep& AddDrawnRep(uint8_t drawType = 1, uint32_t attributes = 3u << 4, uint32_t color = 0x102030FF,
-                        uint8_t drawFlags = 0) {
+    KelRep& AddDrawnRep(uint8_t drawType = 1, uint32_t attributes = vGfxAttrib::eSurface,
+                        uint32_t color = 0x102030FF, uint8_t drawFlags = 0) {
         KelRep& rep = AddRep();
         vDrawDescription draw = MakeDraw(rep, drawType, attributes, color);
         draw.m_DrawFlags = drawFlags;

@@ -45,7 +45,7 @@ TEST_F(vDirectNodeDraws, TypeFollowsTheHostsDraw) {
 }
 
 TEST_F(vDirectNodeDraws, ColorComesFromTheDrawTheNodeOrItsAnnotation) {
-    constexpr uint32_t kAlphaCounts = 1u << 7;
+    constexpr uint32_t kAlphaCounts = vGfxAttrib::eAlphaCounts;
     struct Case {
         const char* m_Name;
         uint32_t m_DrawAttributes;
@@ -70,8 +70,8 @@ TEST_F(vDirectNodeDraws, ColorComesFromTheDrawTheNodeOrItsAnnotation) {
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.m_Name);
-        vDirectNode& node = AddNode(AddDrawnRep(1, 3u << 4 | c.m_DrawAttributes, 0x10203040));
-        node.m_AttributesA = 0xFF000000 | kAlphaCounts;
+        vDirectNode& node = AddNode(AddDrawnRep(1, vGfxAttrib::eSurface | c.m_DrawAttributes, 0x10203040));
+        node.m_AttributesA = vGfxAttrib::eOwnColor | kAlphaCounts;
         node.m_AttributesB = 0x0A0B0C80;
         node.m_RenderFlags |= c.m_RenderFlags;
         if (!c.m_Annotation.empty()) {
@@ -147,7 +147,7 @@ TEST_F(vDirectNodeDraws, MaterialsCanForceBackFaces) {
     HostMaterial material({}, {HostParameter::Integers("BackFaceCullingForced", {1})});
     const auto application = MakeHostApplication(&material);
     vGfxAttribMat attribute;
-    attribute.m_Attributes = 0xFF000030;
+    attribute.m_Attributes = vGfxAttrib::eOwnColor | vGfxAttrib::eSurface;
     attribute.m_Material = application.Get();
     vDrawDescription draw = MakeDraw(rep);
     draw.m_Attribute = m_Host.GetDrawInfo(rep).AddMatAttrib(attribute);

@@ -103,7 +103,7 @@ TEST_F(vDirectNodeKeys, InstancesBringTheirBuffers) {
         buffers.back()->SetStorageID(20 + i);
     }
     vGfxAttribSGInstance instances;
-    instances.m_Attributes = 0xFF000030;
+    instances.m_Attributes = vGfxAttrib::eOwnColor | vGfxAttrib::eSurface;
     instances.m_InstanceCount = 6;
     instances.m_InstanceBuffer = buffers[0].Get();
     instances.m_BoneTransformationBuffer = buffers[1].Get();

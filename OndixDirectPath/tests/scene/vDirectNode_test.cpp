@@ -5,8 +5,8 @@
 namespace {
 
 TEST(vDirectNode, IsShownAsItsAttributesAndAnnotationsSay) {
-    constexpr uint32_t kHidden = 1 << 3;
-    constexpr uint32_t kInAllModes = 1 << 6;
+    constexpr uint32_t kHidden = vGfxAttrib::eHidden;
+    constexpr uint32_t kInAllModes = vGfxAttrib::eSameInAllSpaces;
     constexpr uint32_t kOneSpace = 1 << 1;
     constexpr uint32_t kMainSpace = 1 << 5;
     const struct {
