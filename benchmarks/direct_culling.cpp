@@ -32,7 +32,8 @@ double GetX(uint32_t slot, int64_t visiblePercent) {
     return place < visiblePercent ? slot % 100 : place % 2 == 0 ? 1000 : -1000;
 }
 
-// The kernel's arguments: slots, visible percent, cameras, mode. Modes without clipping take the wide form.
+// The kernel's arguments: slots, visible percent, cameras, mode, and whether it is the wide form, which modes
+// with clipping don't have.
 void CullKernel(benchmark::State& state) {
     const auto count = static_cast<uint32_t>(state.range(0));
     const auto mode = static_cast<uint32_t>(state.range(3));
@@ -66,8 +67,8 @@ void CullKernel(benchmark::State& state) {
     context->slotPlanes = &clipPlanes;
     context->recordOf = recordOf.data();
 
-    const auto kernel = (mode & vDirectCullMode::Clipping) != 0 ? vDirectCS::GetScalarKernel(mode)
-                                                                : vDirectCS::GetWideKernel(mode);
+    const auto kernel =
+        state.range(4) != 0 ? vDirectCS::GetWideKernel(mode) : vDirectCS::GetScalarKernel(mode);
     uint32_t visible = 0;
     for (auto _ : state) {
         uint32_t queued = 0;
@@ -92,8 +93,9 @@ void CullKernel(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * count);
 }
 BENCHMARK(CullKernel)
-    ->ArgNames({"slots", "visible", "cameras", "mode"})
-    ->ArgsProduct({{100'000, 1'000'000, 5'000'000}, {0, 10, 100}, {1, 4}, {3, 11}})
+    ->ArgNames({"slots", "visible", "cameras", "mode", "wide"})
+    ->ArgsProduct({{100'000, 1'000'000, 5'000'000}, {0, 10, 100}, {1, 4}, {3}, {0, 1}})
+    ->ArgsProduct({{100'000, 1'000'000, 5'000'000}, {0, 10, 100}, {1, 4}, {11}, {0}})
     ->Unit(benchmark::kMicrosecond);
 
 // A direct scene of nodes without geometry.

@@ -8,6 +8,10 @@
 #include "culling/vDirectCS.h"
 #include "culling/vDirectCullOutput.h"
 
+// Four slots at a time, by intrinsics: each slot takes its own way through the tests, so that the compiler
+// leaves the plain loop as it is, and that takes about three times as long (6.3 against 2.1 ms for a million
+// slots with a tenth in view, benchmarks/direct_culling).
+
 // Only what carries this is compiled for AVX. A whole file of it could leave copies of inline functions that
 // the rest of the program then shares.
 #define ONDIX_AVX [[gnu::target("avx")]]
