@@ -1,0 +1,233 @@
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelColorMap.h>
+#include <Arbor/KelDrawRender.h>
+#include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/RurMatrixPool.h>
+#include <Arbor/RurSGFeatures.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixBase/Driver.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace {
+
+using Bag = KelReference<Kel3DBagRep>;
+using Part = KelReference<KelSurfacicRep>;
+using Rows = std::vector<std::string>;
+
+constexpr uint32_t kRed = 0xFF0000FF;
+constexpr uint32_t kGreen = 0x00FF00FF;
+
+// Draws what a function says, anew in each frame.
+class Drawing : public KelRep {
+public:
+    explicit Drawing(std::function<void(KelDrawRender&)> draw) : m_Draw(std::move(draw)) {}
+    void FillDisplayList(KelPooledDisplayList& displayList) const override {
+        displayList.m_Entries[eDLEdge].push_back({0, nullptr, m_Draw});
+    }
+
+private:
+    const std::function<void(KelDrawRender&)> m_Draw;
+};
+
+Kel4x4Matrix At(double x, double y, double z, double scaleX = 1) {
+    return {{scaleX, 0, 0}, {0, 1, 0}, {0, 0, 1}, {x, y, z}};
+}
+
+void Place(KelRep& rep, const Kel4x4Matrix& matrix) {
+    RurSGOccurrenceHook::Of(rep).Edit<RurSGMatrixFeature>().m_MatrixId =
+        RurMatrixPool::GetInstance().Add(matrix);
+}
+
+// The colour, small when it is dark; '.' for black.
+char GetLetter(const uint8_t* pixel) {
+    const int brightest = std::max({pixel[0], pixel[1], pixel[2]});
+    const auto isStrong = [&](int channel) { return pixel[channel] > brightest / 2; };
+    const char letter = ".RGYBMCW"[isStrong(0) + 2 * isStrong(1) + 4 * isStrong(2)];
+    return letter != '.' && brightest < 128 ? static_cast<char>(letter | 32) : letter;
+}
+
+// The host looks straight down on 8 x 8 pixels, one a unit, from 0 to 8; a lamp shines the same way.
+class HostPictureTest : public testing::Test {
+protected:
+    static constexpr int kSide = 8;
+
+    HostPictureTest() {
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
+        Driver_InitializeRenderEngine();
+        const auto lamp = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
+        lamp->m_Diffuse = {1, 1, 1};
+        lamp->m_Direction = {0, 0, -1};
+        m_Lights.AddLight(lamp.Get());
+    }
+
+    // A square of 2 x 2 units that faces the viewer, in the bag.
+    static Part AddSquare(KelRep& bag, uint32_t color, const Kel4x4Matrix& place) {
+        auto part = Part::Adopt(new KelSurfacicRep);
+        part->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 2, 0, 0, 2, 2, 0, 0, 2, 0});
+        part->m_Vertices.Set(KelVizVertexBuffer::eNormals, {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1});
+        part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+        auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
+        look.m_AttributesA = 0xFF0000B0;  // an ordinary surface with a colour and an alpha of its own
+        look.m_AttributesB = color;
+        Place(*part, place);
+        bag.AddChild(part.Get());
+        return part;
+    }
+    void Draw(std::function<void(KelDrawRender&)> draw) {
+        m_Viewpoint->AddRep(KelReference<Drawing>::Adopt(new Drawing(std::move(draw))).Get());
+    }
+
+    // The picture of a new view, its upper row first: a letter a pixel.
+    Rows Look(int side = kSide) {
+        KelColorMap colors;
+        KelSupport model(side, side, nullptr);
+        model.m_Settings.m_ViewMode = 0x9;  // shaded, with materials
+        model.m_Settings.m_ColorMap = &colors;
+        const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
+        m_Viewpoint->SetMain3DViewpoint(1);
+        m_Viewpoint->SetFieldAngle(45);
+        m_Viewpoint->SetFocusDistance(static_cast<float>(side) / 2);
+        m_Viewpoint->Set({side / 2.0, side / 2.0, 100}, {0, 0, -1}, {0, 1, 0});
+        m_Viewpoint->AddRootRep(m_Root.Get());
+        support->AddViewpoint(m_Viewpoint.Get());
+        support->Draw();
+
+        const auto size = static_cast<uint32_t>(side);
+        Rows rows;
+        for (uint32_t y = size; y-- > 0;) {  // an image begins with its lowest row
+            const auto row =
+                KelReference<KelPixelImage>::Adopt(support->CapturePixelImage(0, y, size, 1, nullptr, 0));
+            const uint8_t* pixel = row->GetPixels();
+            std::string& text = rows.emplace_back();
+            for (int x = 0; x < side; ++x, pixel += row->GetPixelSize()) {
+                text += GetLetter(pixel);
+            }
+        }
+        return rows;
+    }
+
+    const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
+    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+
+private:
+    KelRurLightSourceManager m_Lights;
+};
+
+TEST_F(HostPictureTest, PartsLieWhereTheirMatricesPutThem) {
+    AddSquare(*m_Root, kRed, At(1, 1, 0));
+    const Bag outer = Bag::Adopt(new Kel3DBagRep);
+    const Bag mirror = Bag::Adopt(new Kel3DBagRep);
+    m_Root->AddChild(outer.Get());
+    outer->AddChild(mirror.Get());
+    Place(*outer, At(1, 4, 0));
+    Place(*mirror, At(6, 0, 0, -1));
+    AddSquare(*mirror, kGreen, At(1, 1, 0));
+    AddSquare(*m_Root, kRed, {{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}, {7, 1, 0}});  // shows its back
+    EXPECT_EQ(Look(), (Rows{"........", "....GG..", "....GG..", "........", "........", ".RR.....",
+                            ".RR.....", "........"}));
+}
+
+TEST_F(HostPictureTest, NearerPartsHideFartherOnes) {
+    AddSquare(*m_Root, kRed, At(1, 1, 0));
+    AddSquare(*m_Root, kGreen, At(2, 2, 1));
+    AddSquare(*m_Root, kRed, At(5, 5, 1));
+    AddSquare(*m_Root, kGreen, At(4, 4, 0));
+    EXPECT_EQ(Look(), (Rows{"........", ".....RR.", "....GRR.", "....GG..", "..GG....", ".RGG....",
+                            ".RR.....", "........"}));
+}
+
+TEST_F(HostPictureTest, TransparentPartsLetTheColorBehindThrough) {
+    AddSquare(*m_Root, 0x00FF0080, At(1, 1, 1));
+    AddSquare(*m_Root, kRed, At(2, 2, 0));
+    AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
+    EXPECT_EQ(Look(), (Rows{"........", "........", "........", "...bb...", "..RMb...", ".gYR....",
+                            ".gg.....", "........"}));
+}
+
+TEST_F(HostPictureTest, ClippingPlanesCut) {
+    constexpr float point[] = {2, 0, 0};
+    constexpr float normal[] = {1, 0, 0};
+    RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
+    const uint32_t cut = planes.CreateCollection(this);
+    planes.AddClippingPlane(cut, point, normal);
+    const Part part = AddSquare(*m_Root, kRed, At(1, 1, 0));
+    RurSGOccurrenceHook::Of(*part).Edit<RurSGFilterFeature>().m_Planes.m_Id = cut;
+    AddSquare(*m_Root, kGreen, At(1, 5, 0));
+    EXPECT_EQ(Look(), (Rows{"........", ".GG.....", ".GG.....", "........", "........", "..R.....",
+                            "..R.....", "........"}));
+}
+
+TEST_F(HostPictureTest, ScissorsHold) {
+    Draw([](KelDrawRender& render) {
+        const auto fill = [&render] {
+            for (float y = 0.5f; y < kSide; ++y) {
+                const float row[] = {0, y, 0, kSide, y, 0};
+                render.ImmediateDraw3DLine(row, 2, 1, eTessNone);
+            }
+        };
+        render.SetColor(0, 1, 0, 1);
+        render.SetScissor(2, 1, 3, 2);
+        fill();
+        render.SetScissor(6, 4, 9, 9);
+        fill();
+        render.UnsetScissor();
+    });
+    EXPECT_EQ(Look(), (Rows{"........", "..GGG...", "..GGG...", "........", "......GG", "......GG",
+                            "......GG", "......GG"}));
+}
+
+TEST_F(HostPictureTest, ViewsStayInTheirPartOfTheWindow) {
+    for (int x = -8; x < 16; x += 2) {
+        for (int y = -8; y < 16; y += 2) {
+            AddSquare(*m_Root, x < 4 ? kRed : kGreen, At(x, y, 0));
+        }
+    }
+    m_Viewpoint->SetGLViewport(3, 1, 4, 2);
+    EXPECT_EQ(Look(), (Rows{"........", "........", "........", "........", "........", "...RRGG.",
+                            "...RRGG.", "........"}));
+}
+
+TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
+    constexpr int kField = 40;  // of one anchor, which lies in its middle
+    Draw([](KelDrawRender& render) {
+        render.SetColor(0, 1, 0, 1);
+        for (int anchor = eKelAnchorFirst; anchor <= eKelAnchorLast; ++anchor) {
+            const float point[] = {kField * (anchor % 3 + 0.5f), kField * (anchor / 3 + 0.5f), 0};
+            render.ImmediateDraw3DAnnotationText(point, KelUnicodeString("H"), KelAnchorPoint{anchor}, 0, 0);
+        }
+    });
+    const Rows rows = Look(3 * kField);
+    for (int anchor = eKelAnchorFirst; anchor <= eKelAnchorLast; ++anchor) {
+        // Around the middle of what is drawn, from the anchor
+        int x = 0;
+        int y = 0;
+        int count = 0;
+        for (int i = 0; i < kField * kField; ++i) {
+            const int column = i % kField;
+            const int row = i / kField;
+            if (rows[static_cast<size_t>(kField * (3 - anchor / 3) - 1 - row)]
+                    [static_cast<size_t>(kField * (anchor % 3) + column)] != '.') {
+                x += column - kField / 2;
+                y += row - kField / 2;
+                ++count;
+            }
+        }
+        ASSERT_GT(count, 10) << anchor;
+        constexpr int kColumns[] = {1, 0, -1};
+        constexpr int kRows[] = {1, 1, -1};  // on the line in the middle, too
+        EXPECT_NEAR(x / count, 5 * kColumns[anchor % 3], 2) << anchor;
+        EXPECT_NEAR(y / count, 7 * kRows[anchor / 3], 4) << anchor;
+    }
+}
+
+}  // namespace
