@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "culling/vDirectCS.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
 #include "views/vNEDrawableExtension.h"
@@ -77,6 +78,10 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
             m_Properties.Remove<vDirectClipCurves>();
         }
         SetFlag(eContentDirty | eFilterChanged, true);
+        if (m_CullingSystem != nullptr) {
+            // Only what is seen is built anew: the former planes mustn't hide the node from that.
+            m_CullingSystem->SetNodeClipPlanes(this, {});
+        }
     }
     if (flags.HasAnnotationFilterUpdate()) {
         SetFlag(eContentDirty, true);
