@@ -6,7 +6,7 @@
 #include <bit>
 
 std::string_view vPassDesc::GetText(vPassKey key) const {
-    std::string_view value;
+    std::string_view value = "";
     m_Text->Read(_Find(key), value);
     return value;
 }
@@ -31,7 +31,7 @@ bool vPassDesc::GetFloats(vPassKey key, std::span<float> out) const {
 }
 
 std::string_view vPassDesc::GetText(vPassKey key, uint32_t i) const {
-    std::string_view value;
+    std::string_view value = "";
     m_Text->Read(m_Text->GetChild(_Find(key), i), value);
     return value;
 }

@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -86,6 +87,27 @@ protected:
         }
         const uint8_t* const texel = texels + 4 * (y * vTexture::GetLevelExtent(*desc, level).m_Width + x);
         return {texel[0], texel[1], texel[2], texel[3]};
+    }
+
+    // A text that somebody cut off, or edited without care.
+    static void Damage(std::string& text, std::mt19937& random) {
+        if (random() % 5 == 0) {
+            text.resize(random() % text.size());
+        }
+        for (uint32_t change = random() % 4; change > 0 && !text.empty(); --change) {
+            const size_t at = random() % text.size();
+            static constexpr char kBytes[] = "0123456789-.e\"\\{}[],: tfn\x01\xFF";
+            switch (random() % 3) {
+                case 0:
+                    text[at] = kBytes[random() % (sizeof(kBytes) - 1)];
+                    break;
+                case 1:
+                    text.erase(at, random() % 20);
+                    break;
+                default:
+                    text.insert(at, text.substr(random() % text.size(), random() % 40));
+            }
+        }
     }
 
     static size_t CountLogs() { return KelReports::GetAll().size(); }

@@ -169,6 +169,52 @@ TEST_F(vPassDrawingTest, AClippingPlaneCuts) {
     vResourceManager::DestroyInstance();
 }
 
+// Whatever a text says of its passes, they draw somewhere in their targets, or nothing.
+TEST_F(vPassDrawingTest, DamagedTextsDrawHarmlessly) {
+    const std::string texts[] = {
+        R"({"Static": [
+ {"Action": "RenderSceneGraph", "Sort": "StateSort", "RenderTargets": ["Map"], "DepthStencilTarget": "Z", "ClearZ": 1,
+  "RenderTargetSlices": [0], "DepthStencilTargetSlice": 0, "RenderTargetMipSlice": 0, "Viewport": [1, 1, 4, 2, 0, 1],
+  "LineWidth": 9, "LineStippleEnable": true, "LineStippleFactor": 1, "LineStipplePattern": 255, "CameraIndex": 0,
+  "ShaderOptions": [{"Name": "PlaneClipping", "Value": 1}]},
+ {"Action": "RenderFullscreen", "MaterialName": "Copy", "Inputs": ["Map"], "Coordinates": [0, 0, 0.5, 1, 0.5, 0, 1, 1],
+  "RenderTargets": ["BackBuffer"], "DepthStencilTarget": "BackBuffer", "Viewport": [0, 0, 8, 4, 0, 1],
+  "MultiviewSliceCount": 1, "MaterialParameters": [{"Name": "u_DiffuseColor", "Type": "Float4", "Value": [1, 0, 0, 1]}]}
+]})",
+        R"({"Resources": [
+ {"Name": "Map", "Type": "RenderTarget", "Format": "RGBA8", "Target": "Texture2D", "SizeMode": "FixedSize",
+  "Width": 8, "Height": 4, "Depth": 2, "MipLevels": 2},
+ {"Name": "Z", "Type": "RenderTarget", "Format": "D32F_S8", "SizeMode": "FixedSize", "Width": 8, "Height": 4}],
+ "PassSlots": []})"};
+    vResourceManager::CreateInstance();
+    vEffect::Desc map;
+    map.m_Program = "Map";
+    const auto copy = vMaterial::CreateInstance(vEffect::CreateInstance(std::move(map)));
+    copy->SetSamplerNames({"s_SourceTex"});
+    vResourceManager::GetInstance()->Declare("Material", "Copy", copy);
+    Add(MakeMaterial(kRed), At(0.5));
+    Add(MakeMaterial(kGreen), At(0, -1));
+    Update(texts[0], texts[1]);
+    EXPECT_EQ(Draw(1, 1), (Texel{0, 255, 0, 255}));
+
+    std::mt19937 random(5);
+    int accepted = 0;
+    for (int i = 0; i < 4000; ++i) {
+        std::string damaged[] = {texts[0], texts[1]};
+        Damage(damaged[i % 2], random);
+        vPassSystemDesc desc;
+        if (vPassSystemDesc::ReadLayersConfigFromBuffer(desc, damaged[0].c_str()) &&
+            vPassSystemDesc::ReadResourceSetFromBuffer(desc, damaged[1].c_str())) {
+            ++accepted;
+            m_Runtime = vPassSystemRuntime::CreateInstance(desc, m_RenderBuffer);
+            Run();
+        }
+        KelReports::Clear();
+    }
+    EXPECT_GT(accepted, 100);
+    vResourceManager::DestroyInstance();
+}
+
 TEST_F(vPassDrawingTest, DrawsNothingWithoutProgramOrWhenSwitchedOff) {
     Add(MakeMaterial(kRed, {}), At(0));
     EXPECT_EQ(Draw(), (Texel{0, 0, 0, 255}));

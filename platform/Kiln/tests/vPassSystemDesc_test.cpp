@@ -123,24 +123,7 @@ TEST_F(vPassSystemDescTest, SurvivesDamagedTexts) {
     int accepted = 0;
     for (int i = 0; i < 4000; ++i) {
         std::string damaged[] = {texts[0], texts[1]};
-        std::string& text = damaged[i % 2];
-        if (i % 5 == 0) {
-            text.resize(random() % text.size());
-        }
-        for (uint32_t change = random() % 4; change > 0 && !text.empty(); --change) {
-            const size_t at = random() % text.size();
-            static constexpr char kBytes[] = "0123456789-.e\"\\{}[],: tfn\x01\xFF";
-            switch (random() % 3) {
-                case 0:
-                    text[at] = kBytes[random() % (sizeof(kBytes) - 1)];
-                    break;
-                case 1:
-                    text.erase(at, random() % 20);
-                    break;
-                default:
-                    text.insert(at, text.substr(random() % text.size(), random() % 40));
-            }
-        }
+        Damage(damaged[i % 2], random);
         vPassSystemDesc desc;
         const bool isRead = vPassSystemDesc::ReadLayersConfigFromBuffer(desc, damaged[0].c_str()) &&
                             vPassSystemDesc::ReadResourceSetFromBuffer(desc, damaged[1].c_str());
