@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "culling/vDirectCS.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
 #include "views/vNEDrawableExtension.h"
@@ -69,6 +68,7 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
         SetFlag(eContentDirty, true);
     }
     if (flags.HasFilterUpdate()) {
+        const vDirectClipPlanes oldPlanes = _GetClipPlanes();
         if (fetch().Has<RurSGFilterFeature>()) {
             _UpdateClipping(fetch().Get<RurSGFilterFeature>(), *observer);
         } else {
@@ -77,11 +77,11 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
             m_Properties.Remove<vDirectClipVolume>();
             m_Properties.Remove<vDirectClipCurves>();
         }
-        SetFlag(eContentDirty | eFilterChanged, true);
-        if (m_CullingSystem != nullptr) {
-            // Only what is seen is built anew: the former planes mustn't hide the node from that.
-            m_CullingSystem->SetNodeClipPlanes(this, {});
+        // Planes that only moved keep their ids: what they still hide isn't built again.
+        if (_GetClipPlanes() != oldPlanes) {
+            _ForgetCulledPlanes();
         }
+        SetFlag(eContentDirty | eFilterChanged, true);
     }
     if (flags.HasAnnotationFilterUpdate()) {
         SetFlag(eContentDirty, true);
@@ -93,6 +93,7 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
             m_Properties.Remove<vDirectAnnotation>();
             m_AnnotationMaterialId = 0;
         }
+        _ForgetCulledPlanes();  // the annotation may spare the node from them
         SetFlag(eContentDirty, true);
     }
     if (flags.HasLayerPriorityUpdate()) {
