@@ -133,7 +133,7 @@ TEST_F(vRepStreamsTest, NeedARepOfTheirClass) {
     EXPECT_FALSE(pipe->ReleaseData());
     pipe->SetLazyLoadingData(*m_Rep, Stream::eFaces, false, false, 0, 0, 0);
     EXPECT_FALSE(pipe->FillData());
-    EXPECT_FALSE(CreateMeshRepVertexStream<KelVizVertexBufferRep>(nullptr, true));
+    EXPECT_FALSE(CreateMeshRepVertexStream(static_cast<const KelVizVertexBufferRep*>(nullptr), true));
 }
 
 TEST_F(vRepStreamsTest, OwnBuffersStayWhenUnloaded) {
