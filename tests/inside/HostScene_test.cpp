@@ -315,7 +315,31 @@ TEST_F(HostSceneTest, ClipsAndDecorates) {
                  reinterpret_cast<uintptr_t>(&scene.AddDecal(item, *m_Mesh));
          }},
     };
-    DrawFrames();
+    const Draws whole = DrawFrames();
+    // What planes hide altogether is back without them.
+    constexpr float farPoint[3] = {0, 0, 5};
+    RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
+    const uint32_t hiding = planes.CreateCollection(nullptr);
+    planes.AddClippingPlane(hiding, farPoint, normal);
+    RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(*m_Mesh);
+    const std::function<void()> undos[] = {
+        [&] { Edit<RurSGFilterFeature>().m_Planes.m_Id = 0; },
+        [&] { hook.Remove(RurSGFilterFeature::s_Type); },
+        // The annotation spares it.
+        [&] {
+            Edit<RurSGAnnotationValueFeature>().m_Value.m_Properties = {{0x1000, {true, 0, 1}},
+                                                                        {0x2000, {true, 1, 0}}};
+        },
+    };
+    for (const auto& undo : undos) {
+        Edit<RurSGFilterFeature>().m_Planes = {hiding, kAllTypes | 1 << 4};
+        DrawFrames();
+        EXPECT_EQ(DrawFrames(), (Draws{kLine, kMarker}));
+        undo();
+        EXPECT_EQ(DrawFrames(), whole);
+    }
+    hook.Remove(RurSGFilterFeature::s_Type);
+    hook.Remove(RurSGAnnotationValueFeature::s_Type);
     for (const auto& [pass, change] : cases) {
         EXPECT_FALSE(GetPasses().contains(pass)) << pass;
         change(RurSGOccurrenceHook::Of(*m_Root).EditScene());

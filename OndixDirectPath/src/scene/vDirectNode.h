@@ -205,6 +205,9 @@ private:
     void _UpdateIBL(const KelMaterialIBLParameters& parameters);
     // vDirectNode_Clipping.cpp
     void _UpdateClipping(const RurSGFilterFeature* feature, const RurSGOccurrenceObserver& observer);
+    vDirectClipPlanes _GetClipPlanes() const;
+    // Has the culling test the node without planes of its own until the next build.
+    void _ForgetCulledPlanes();
     // vDirectNode_Annotations.cpp
     void _UpdateAnnotationFlags(const RurSGOccurrenceNode* occurrence);
     // False when the level can't be classified.

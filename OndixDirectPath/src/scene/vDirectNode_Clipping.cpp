@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "culling/vDirectCS.h"
 #include "scene/vDirectNode.h"
 
 namespace {
@@ -88,4 +89,16 @@ void vDirectNode::_UpdateClipping(const RurSGFilterFeature* feature,
         }
     }
     m_Properties.Remove<vDirectClipVolume>();
+}
+
+vDirectClipPlanes vDirectNode::_GetClipPlanes() const {
+    const auto* const planes = m_Properties.Get<vDirectClipPlanes>();
+    return planes != nullptr ? *planes : vDirectClipPlanes();
+}
+
+// A build tells the culling the node's planes, but what they hide is never built: it must be seen once more.
+void vDirectNode::_ForgetCulledPlanes() {
+    if (m_CullingSystem != nullptr) {
+        m_CullingSystem->SetNodeClipPlanes(this, {});
+    }
 }

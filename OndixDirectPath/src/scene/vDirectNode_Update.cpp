@@ -68,6 +68,7 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
         SetFlag(eContentDirty, true);
     }
     if (flags.HasFilterUpdate()) {
+        const vDirectClipPlanes oldPlanes = _GetClipPlanes();
         if (fetch().Has<RurSGFilterFeature>()) {
             _UpdateClipping(fetch().Get<RurSGFilterFeature>(), *observer);
         } else {
@@ -75,6 +76,10 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
             m_Properties.Remove<vDirectClipSpheres>();
             m_Properties.Remove<vDirectClipVolume>();
             m_Properties.Remove<vDirectClipCurves>();
+        }
+        // Planes that only moved keep their ids: what they still hide isn't built again.
+        if (_GetClipPlanes() != oldPlanes) {
+            _ForgetCulledPlanes();
         }
         SetFlag(eContentDirty | eFilterChanged, true);
     }
@@ -88,6 +93,7 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
             m_Properties.Remove<vDirectAnnotation>();
             m_AnnotationMaterialId = 0;
         }
+        _ForgetCulledPlanes();  // the annotation may spare the node from them
         SetFlag(eContentDirty, true);
     }
     if (flags.HasLayerPriorityUpdate()) {

@@ -103,6 +103,7 @@ struct vDirectClipIds {
         m_Ids.fill(EndMark);
         m_Flags.fill(1);
     }
+    bool operator==(const vDirectClipIds&) const = default;
 
     std::array<uint32_t, Count> m_Ids;
     std::array<uint16_t, Count> m_Kinds = {};  // bit p: clips draws of primitive type p
