@@ -5,6 +5,7 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/l_KelSupport.h>
@@ -39,7 +40,8 @@ bool NeedsNewNodes(const vNEAppearance& a, const vNEAppearance& b) {
 // The settings by which the pass system chooses its passes.
 bool NeedsNewPassSystem(const vNEAppearance& a, const vNEAppearance& b, vNEPassSystemFactory::EType kind) {
     using EType = vNEPassSystemFactory::EType;
-    constexpr uint32_t kViewModeBits = 0x10004CA0;
+    constexpr uint32_t kViewModeBits = eKelViewHiddenLines | eKelViewWireframe | eKelViewTransparent |
+                                       eKelViewByElement | eKelViewTranslucent | eKelViewWireframeOnMesh;
     const auto getSettings = [](const vNEAppearance& x) {
         return std::tie(x.m_AAMode, x.m_JitterSampleCount, x.m_StereoMode, x.m_DecalsPresent);
     };

@@ -2,6 +2,7 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRep.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/l_KelSupport.h>
 
@@ -84,8 +85,9 @@ void vNEViewpoint::_RefreshHighlight(const KelSupport& support) {
     m_RenderData->RunPasses(ePreHighlight, KelGetPreSelectionMode() != 0 && hasPreHighlight);
     m_RenderData->RunPasses(eOnTop, m_HostViewpoint->GetOnTopRepList()[0] != nullptr);
     m_RenderData->RunPasses(eFurtive, m_HostViewpoint->GetFurtiveRepList()[0] != nullptr);
-    m_RenderData->RunPasses(eOutlines, support.ViewMode(0x4) != 0);
-    m_RenderData->RunPasses(eHiddenLines, support.ViewMode(0x20) != 0 || support.ViewMode(0x800) != 0);
+    m_RenderData->RunPasses(eOutlines, support.ViewMode(eKelViewOutlines) != 0);
+    m_RenderData->RunPasses(
+        eHiddenLines, support.ViewMode(eKelViewHiddenLines) != 0 || support.ViewMode(eKelViewByElement) != 0);
     _SelectScenePasses();
 
     if (const auto customPasses = support.GetLetter()->GetCustomPassManager(); m_IsMain3D && customPasses) {

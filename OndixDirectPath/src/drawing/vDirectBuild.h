@@ -27,12 +27,12 @@ class vNEViewpointRenderData;
 // The records with which nodes are built: by one vDirectNode::BuildGeometry after the other, on the main
 // thread.
 
-// The host's words of flags have no names of their own.
+// Most of the flags that the host's geometry brings have no names.
 constexpr bool HasBit(uint32_t word, uint32_t bit) {
     return (word >> bit & 1) != 0;
 }
-constexpr void SetBit(uint32_t& word, uint32_t bit, bool on) {
-    word = on ? word | 1u << bit : word & ~(1u << bit);
+constexpr void SetBits(uint32_t& word, uint32_t bits, bool on) {
+    word = on ? word | bits : word & ~bits;
 }
 
 // What all nodes that one refresh builds have in common.

@@ -2,6 +2,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelRurBaseEnv.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/RurMaterial.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurMaterialHolder.h>
@@ -26,11 +27,6 @@ namespace {
 namespace Rules = vDirectMaterialRules;
 using Effect = vNEDefaultResources::Effect;
 
-// Bits of the view mode
-constexpr uint32_t kMaterialMode = 1u << 3;
-constexpr uint32_t kLookMode = 1u << 11;  // surfaces without material show the appearance's look
-constexpr uint32_t kOwnMaterialMode = 1u << 30;
-
 vEffect* GetEffect(Effect effect) {
     const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
     return resources != nullptr ? resources->GetEffect(effect) : nullptr;
@@ -44,7 +40,7 @@ bool MayHaveHostMaterial(const vDirectMaterialKey& key, const vNEAppearance& app
     return key.m_MaterialApplication != nullptr ||
            (appearance.m_DefaultMaterialApplication &&
             (key.m_Flags & vDirectMaterialKey::eReferencePlane) == 0) ||
-           ((viewMode & kMaterialMode) != 0 && (appearance.m_ViewMode & kLookMode) != 0 &&
+           ((viewMode & eKelViewMaterials) != 0 && (appearance.m_ViewMode & eKelViewByElement) != 0 &&
             appearance.m_GASLookMaterial) ||
            appearance.m_CustomRenderingStyle;
 }
@@ -61,11 +57,11 @@ HostMaterial ChooseHostMaterial(const vDirectMaterialKey& key, const vNEAppearan
     HostMaterial host{GetGraphicMaterial(key.m_MaterialApplication), key.m_MaterialApplication};
     if (host.m_Graphic == nullptr && isLitSurface) {
         KelGraphicMaterial* const look = appearance.m_GASLookMaterial.Get();
-        if ((appearance.m_ViewMode & kLookMode) == 0 || (viewMode & kOwnMaterialMode) != 0) {
+        if ((appearance.m_ViewMode & eKelViewByElement) == 0 || (viewMode & eKelViewDefaultMaterial) != 0) {
             host.m_Application = appearance.m_DefaultMaterialApplication.Get();
             host.m_Graphic = GetGraphicMaterial(host.m_Application);
             host.m_IsLook = host.m_Graphic == look;
-        } else if ((viewMode & kMaterialMode) != 0) {
+        } else if ((viewMode & eKelViewMaterials) != 0) {
             host = {look, nullptr, true};
         }
     }
@@ -87,7 +83,7 @@ vNEMaterialKey::Color GetHostColor(const vDirectMaterialKey& key, const vNEAppea
     if (own != nullptr && own->GetMaterialPropertiesActivation() != 0) {
         alpha = 1.0f - own->GetCoefficient(KelGraphicMaterial::eTransparency);
     }
-    if ((appearance.m_ViewMode & Rules::kTranslucentMode) != 0) {
+    if ((appearance.m_ViewMode & eKelViewTranslucent) != 0) {
         // Unlike the other lines, wires become translucent.
         using enum vDirectDrawKind;
         const bool isEdge = key.m_Kind == Edge || key.m_Kind == Grid || key.m_Kind == TransparentEdge;

@@ -1,6 +1,7 @@
 #include "drawing/vDirectMaterialCache.h"
 
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vTextureResource.h>
@@ -189,7 +190,7 @@ void vDirectMaterialCache::_ApplyParameters(vDirectMaterialEntry& entry, const v
         return;
     }
     KelRurColorf color = Rules::GetColor(key);
-    if ((appearance.m_ViewMode & Rules::kTranslucentMode) != 0) {
+    if ((appearance.m_ViewMode & eKelViewTranslucent) != 0) {
         color.m_Alpha = Rules::IsBlack(color) ? 1.0f : Rules::kTranslucentModeAlpha;
     }
     const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;

@@ -8,7 +8,6 @@
 // What holds for the retained scene's own materials and for those of the host alike.
 namespace vDirectMaterialRules {
 
-constexpr uint32_t kTranslucentMode = 1u << 14;  // of the view mode
 constexpr float kTranslucentModeAlpha = 0.4f;
 
 // Records of the retained scene have odd numbers; the volatile path has the even ones.

@@ -2,6 +2,7 @@
 #include <Arbor/KelDecalTree.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/RurMaterial.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
@@ -84,7 +85,7 @@ void ReadAttributes(const vDirectNodeBuild& build, vDirectDraw& draw) {
 
 Kind ChooseFaceKind(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw) {
     const uint32_t flags = draw.m_Description.m_DrawFlags;
-    const bool isHRD = HasBit(build.m_ViewMode, 5);
+    const bool isHRD = (build.m_ViewMode & eKelViewHiddenLines) != 0;
     if (draw.GetElement() == Attributes::eSurface && HasBit(flags, 2) &&
         !(isHRD && KelGetOpaqueFaces() != 0)) {
         SetField(draw.m_Attributes.m_Attributes, Attributes::eElement, Attributes::eOpenSurface);
@@ -136,7 +137,8 @@ std::optional<Kind> ChooseKind(const vDirectNode& node, const vDirectNodeBuild& 
             isDashed = true;
             return Kind::Edge;
         case 8:
-            isDashed = HasBit(build.m_ViewMode, 6) && !HasBit(build.m_ViewMode, 12);
+            isDashed =
+                (build.m_ViewMode & eKelViewDashedGrids) != 0 && (build.m_ViewMode & eKelViewFaintGrids) == 0;
             return Kind::Grid;
         case 9:
             isDashed = true;
@@ -181,12 +183,12 @@ void AdjustAlpha(const vDirectNodeBuild& build, bool isNodeAlpha, vDirectDraw& d
     static const bool s_KeepsEdgeAlpha = vNESettings::GetInt("RurRastDirectEdgeAlphaNewBehavior", 1) != 0;
     const uint32_t viewMode = build.m_ViewMode;
     const Kind kind = draw.m_Kind;
-    if (IsSurface(kind) && HasBit(viewMode, 10) && !build.m_IsAlphaAnnotated) {
+    if (IsSurface(kind) && (viewMode & eKelViewTransparent) != 0 && !build.m_IsAlphaAnnotated) {
         SetField(draw.m_Key.m_Color, 0xFF, 128);
     }
-    if (HasBit(viewMode, 12) && kind == Kind::Grid) {
+    if ((viewMode & eKelViewFaintGrids) != 0 && kind == Kind::Grid) {
         SetField(draw.m_Key.m_Color, 0xFF, 64);
-    } else if (HasBit(viewMode, 1) && (kind == Kind::Edge || kind == Kind::Grid)) {
+    } else if ((viewMode & eKelViewEdges) != 0 && (kind == Kind::Edge || kind == Kind::Grid)) {
         if (s_KeepsEdgeAlpha && isNodeAlpha) {
             SetAlpha(draw.m_Key, draw.m_Attributes.m_Color,
                      draw.m_Attributes.m_Attributes & Attributes::eAlphaCounts);
@@ -327,13 +329,14 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
         AdjustAlpha(build, HasBit(m_RenderFlags, 12) || build.m_IsAlphaAnnotated, draw);
     }
     draw.m_Key.m_Attributes |= Attributes::eOwnColor;
-    if (HasBit(viewMode, 7) && draw.m_Kind != Kind::Other) {
+    if ((viewMode & eKelViewWireframe) != 0 && draw.m_Kind != Kind::Other) {
         if (!(draw.m_Rasterizer.m_Mask & Rasterizer::eFill)) {
             draw.SetFillMode(0);
         }
         draw.SetCullMode(0);
     }
-    const auto* const mapping = HasBit(viewMode, 3) ? m_Properties.Get<vDirectMapping>() : nullptr;
+    const auto* const mapping =
+        (viewMode & eKelViewMaterials) != 0 ? m_Properties.Get<vDirectMapping>() : nullptr;
     if (mapping != nullptr && mapping->m_Value != 0) {
         SetDecal(*reinterpret_cast<const KelDecalItem*>(mapping->m_Value), build, draw);
     }
@@ -374,7 +377,7 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
         return;
     }
 
-    if (HasBit(viewMode, 3) && IsSurface(kind)) {
+    if ((viewMode & eKelViewMaterials) != 0 && IsSurface(kind)) {
         key.m_MaterialApplication = ChooseMaterial(build, draw.m_MaterialAttribute);
         if (build.m_Appearance.m_GPUSectionProfileActive == 0) {
             bool isSmooth = false;
@@ -395,7 +398,8 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
     }
     const bool isOutline = HasBit(m_RenderFlags, 10) &&
                            (IsLine(kind) || kind == Kind::Point || kind == Kind::Other) &&
-                           HasBit(viewMode, 0) && HasBit(viewMode, 1) && !HasBit(viewMode, 5);
+                           (viewMode & eKelViewShading) != 0 && (viewMode & eKelViewEdges) != 0 &&
+                           (viewMode & eKelViewHiddenLines) == 0;
     if (isOutline) {
         key.m_Color = 255;
     } else {

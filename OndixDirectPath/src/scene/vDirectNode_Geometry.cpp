@@ -5,6 +5,7 @@
 #include <Arbor/KelRurAlternateRepManager.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
 #include <Arbor/KelRurTextureCoordinateSet.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceNode.h>
 #include <Arbor/vIDrawable.h>
@@ -32,12 +33,15 @@ namespace {
 
 // Bits of the view mode that an annotation decides, by the ids of its properties.
 struct AnnotatedBit {
-    uint32_t m_Bit;
+    uint32_t m_Bits;
     uint32_t m_Value;
     uint32_t m_Overload;  // when the annotation decides bit by bit
 };
-constexpr AnnotatedBit kAnnotatedBits[] = {
-    {0, 0x40, 0x4000}, {1, 0x80, 0x8000}, {17, 0x100, 0x10000}, {18, 0x200, 0x20000}, {19, 0x400, 0x40000}};
+constexpr AnnotatedBit kAnnotatedBits[] = {{eKelViewShading, 0x40, 0x4000},
+                                           {eKelViewEdges, 0x80, 0x8000},
+                                           {eKelView17, 0x100, 0x10000},
+                                           {eKelView18, 0x200, 0x20000},
+                                           {eKelView19, 0x400, 0x40000}};
 
 void AnnotateViewMode(const KelRurAnnotationValue& annotation, uint32_t& viewMode) {
     constexpr uint32_t kViewMode = 0x10;
@@ -51,40 +55,43 @@ void AnnotateViewMode(const KelRurAnnotationValue& annotation, uint32_t& viewMod
     }
     for (const AnnotatedBit& bit : kAnnotatedBits) {
         if (decidesAll || annotation.IsPropertyOverloaded(bit.m_Overload)) {
-            SetBit(viewMode, bit.m_Bit, annotation.GetPropertyValue(bit.m_Value) != 0);
+            SetBits(viewMode, bit.m_Bits, annotation.GetPropertyValue(bit.m_Value) != 0);
         }
     }
     if ((decidesAll || annotation.IsPropertyOverloaded(kNoBit2Overload)) &&
         annotation.GetPropertyValue(kNoBit2) != 0) {
-        SetBit(viewMode, 2, false);
+        SetBits(viewMode, eKelViewOutlines, false);
     }
-    SetBit(viewMode, 3, false);
-    SetBit(viewMode, 28, false);
+    SetBits(viewMode, eKelViewMaterials, false);
+    SetBits(viewMode, eKelViewWireframeOnMesh, false);
 }
 
 uint32_t ChooseBaseViewMode(const vDirectNode& node, uint32_t viewMode) {
     const uint32_t own = node.m_RepViewMode;
-    const bool isOwn = own != 0 && (HasBit(viewMode, 11) || node.HasFlag(vDirectNode::eHasRepViewMode)) &&
+    const bool isOwn = own != 0 &&
+                       ((viewMode & eKelViewByElement) != 0 || node.HasFlag(vDirectNode::eHasRepViewMode)) &&
                        RurViewModeServices::IsRepViewModeAvailable(own, viewMode);
     if (!isOwn) {
         return viewMode;
     }
-    return HasBit(own, 8) ? 0 : own | (viewMode & 1u << 21);
+    return (own & eKelViewPlain) != 0 ? 0 : own | (viewMode & eKelViewRayTracing);
 }
 
 void SetViewMode(const vDirectNode& node, vDirectNodeBuild& build) {
     const vNEAppearance& appearance = build.m_Appearance;
     uint32_t& viewMode = build.m_ViewMode;
     viewMode = ChooseBaseViewMode(node, appearance.m_ViewMode);
-    if ((viewMode & 3) == 2 && build.m_Rep->IsAKindOf(RurPrimitiveGroupRep::ClassName)) {
-        SetBit(viewMode, 7, true);
+    if ((viewMode & (eKelViewShading | eKelViewEdges)) == eKelViewEdges &&
+        build.m_Rep->IsAKindOf(RurPrimitiveGroupRep::ClassName)) {
+        SetBits(viewMode, eKelViewWireframe, true);
     }
 
     const uint32_t settings = appearance.m_Background3DViewMode;
     build.m_IsGhost = HasBit(settings, 4) && HasBit(settings, 5) == HasBit(node.m_RenderFlags, 8);
     if (build.m_IsGhost) {
-        constexpr uint32_t kOff = 1u << 1 | 1u << 2 | 1u << 6 | 1u << 12 | 1u << 14;
-        constexpr uint32_t kOn = 1u << 15 | 1u << 17 | 1u << 18 | 1u << 19;
+        constexpr uint32_t kOff =
+            eKelViewEdges | eKelViewOutlines | eKelViewDashedGrids | eKelViewFaintGrids | eKelViewTranslucent;
+        constexpr uint32_t kOn = eKelView15 | eKelView17 | eKelView18 | eKelView19;
         viewMode = (viewMode & ~kOff) | kOn;
     }
 
@@ -92,7 +99,7 @@ void SetViewMode(const vDirectNode& node, vDirectNodeBuild& build) {
         build.m_Style = appearance.m_CustomRenderingStyle->GetRenderingStyle(node.m_RenderingStyle);
     }
     if (build.m_Style != nullptr) {
-        SetBit(viewMode, 1, build.m_Style->GetEdgeVisibility() != 0);
+        SetBits(viewMode, eKelViewEdges, build.m_Style->GetEdgeVisibility() != 0);
     }
     if (const auto* const annotation = node.m_Properties.Get<vDirectAnnotation>()) {
         AnnotateViewMode(annotation->m_Value, viewMode);
@@ -204,14 +211,14 @@ void AddFilters(const vDirectNode& node, vDirectNodeBuild& build) {
     if (overrides == nullptr || overrides->m_Flags & vDirectRenderOverrides::eCastsReflection) {
         AddFilter(build, vNEFilter::EType::ReflectionsCaster);
     }
-    if (HasBit(build.m_ViewMode, 21)) {
+    if ((build.m_ViewMode & eKelViewRayTracing) != 0) {
         constexpr uint32_t kPlain = vDirectNode::eNoRenderProps | vDirectNode::eNoMaterial;
         const bool isTraceable = node.m_Occurrence == nullptr || node.m_Occurrence->IsRaytraceable();
         if (!isTraceable || (node.m_RenderFlags & kPlain) != kPlain) {
             AddFilter(build, vNEFilter::EType::NoRayTracing);
         }
     }
-    if (HasBit(build.m_ViewMode, 28)) {
+    if ((build.m_ViewMode & eKelViewWireframeOnMesh) != 0) {
         AddFilter(build, vNEFilter::EType::Triangles);
     }
     AddCustomFilters(node, build);
@@ -230,7 +237,7 @@ void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearanc
         vDirectNodeBuild build(context, appearance, renderData);
         build.m_Rep = rep;
         SetViewMode(*this, build);
-        if (HasBit(build.m_ViewMode, 3)) {
+        if ((build.m_ViewMode & eKelViewMaterials) != 0) {
             SetNodeMaterial(*this, build);
         }
         const KelReference<vIDrawable> drawable = RetrieveDrawableExtension(*rep);

@@ -1,4 +1,5 @@
 // The nodes of the host's decals.
+#include <Arbor/KelViewMode.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <OndixBase/vNEFilter.h>
 #include <Trowel/KelChecks.h>
@@ -38,9 +39,9 @@ void vDirectScene::_DirtifyDecalMaterials() {
 }
 
 void vDirectScene::_RefreshDecalPass(const vNEAppearance& appearance, vNEViewpointRenderData& renderData) {
-    constexpr uint32_t kMaterialMode = 1u << 3;  // decals are part of the materials
+    // Decals are part of the materials.
     KelDecalTree* const tree = m_SGObs->GetDecalTree();
-    if (tree == nullptr || (appearance.m_ViewMode & kMaterialMode) == 0) {
+    if (tree == nullptr || (appearance.m_ViewMode & eKelViewMaterials) == 0) {
         return;
     }
     if (std::exchange(m_HaveDecalsMoved, false)) {

@@ -168,7 +168,7 @@ void vNEAlgorithmDecisions::_DecideColors(const vInput& input) {
 void vNEAlgorithmDecisions::_DecideOcclusionAndReflections(const vInput& input) {
     const RurQualityData& quality = m_Frame.m_Quality;
     const KelRurGlobalLightingEnvExtendedData& lighting = input.m_Data->m_GlobalLighting;
-    if (!m_Algo.HasViewMode(vNEViewMode::HiddenLines | vNEViewMode::Wireframe)) {
+    if (!m_Algo.HasViewMode(eKelViewHiddenLines | eKelViewWireframe)) {
         m_Algo.SSAO = quality.m_AOAllowed && lighting.GetSSAOData();
         m_Algo.VoxelAO = lighting.GetVoxelAOData() != nullptr;
     }
@@ -295,7 +295,7 @@ void vNEAlgorithmDecisions::_DecideTransparency(const vInput& input) {
     m_Algo.TransparentDepthTarget =
         IsSupported(vCapabilitiesManager::eTransparentDepth) && !m_Algo.SinglePassStereo;
     m_Algo.TransparentInZMap =
-        input.m_Letter.GetRequestTranspInZMap() || m_Algo.HasViewMode(vNEViewMode::WireframeOnMesh);
+        input.m_Letter.GetRequestTranspInZMap() || m_Algo.HasViewMode(eKelViewWireframeOnMesh);
 }
 
 void vNEAlgorithmDecisions::_DecideHighlight(const vInput& input) {
@@ -482,8 +482,7 @@ void vNEAlgorithmDecisions::_ComputeRequiredMaps() {
     maps |= others;
 
     require(maps[NormalMapHDR], {NormalMap});
-    require(maps[MotionVectorMap] &&
-                m_Algo.HasViewMode(vNEViewMode::TransparentSurfaces | vNEViewMode::LineOnLine),
+    require(maps[MotionVectorMap] && m_Algo.HasViewMode(eKelViewTransparent | eKelViewTranslucent),
             {ZMapWithTransparency});
     // Of the group before.
     m_Targets.m_ZMapCopy.clear();

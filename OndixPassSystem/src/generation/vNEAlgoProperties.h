@@ -1,4 +1,5 @@
 #pragma once
+#include <Arbor/KelViewMode.h>
 #include <array>
 #include <bitset>
 #include <cstdint>
@@ -26,18 +27,6 @@ struct vNERequiredMap {
 };
 using vNERequiredMaps = std::bitset<vNERequiredMap::Count>;
 
-// View modes of the host that change which passes are made.
-struct vNEViewMode {
-    enum EBit : uint32_t {
-        HiddenLines = 1u << 5,
-        Wireframe = 1u << 7,
-        TransparentSurfaces = 1u << 10,
-        ModeByElement = 1u << 11,
-        LineOnLine = 1u << 14,
-        WireframeOnMesh = 1u << 28,
-    };
-};
-
 // Which algorithms the technique group in work uses. vNEAlgorithmDecisions fills it at the start of each
 // group; all other generators read it and never ask the host again. One that draws a scene within the scene
 // changes it for that time and restores it with a vNESavedValue.
@@ -46,7 +35,7 @@ struct vNEAlgoProperties {
     bool HasViewMode(uint32_t bits) const { return (ViewMode & bits) != 0; }
 
     // Outputs of the frame
-    uint32_t ViewMode = 0;  // bits, some of them those of vNEViewMode
+    uint32_t ViewMode = 0;  // KelViewMode
     uint32_t MSAASamples = 1;
     bool PerSampleAO = false;
     bool Bloom = false;

@@ -98,7 +98,7 @@ void vNE3DScene::_GenerateRayTracedMaps(KelSupport& support, bool dynamic) {
 
 void vNE3DScene::_GenerateRayTracedElements(KelSupport& support, bool dynamic) {
     const bool isHybrid = m_Algo.RasterMode == eHybrid;
-    if (isHybrid || m_Algo.HasViewMode(vNEViewMode::HiddenLines)) {
+    if (isHybrid || m_Algo.HasViewMode(eKelViewHiddenLines)) {
         vNEGroundPasses(m_Frame)._GenerateGround(support);
     }
     if (isHybrid) {
@@ -159,7 +159,7 @@ void vNE3DScene::_GenerateOpaqueElements(KelSupport& support) {
 
 void vNE3DScene::_GenerateGroundAndOcclusion(KelSupport& support, bool dynamic) {
     vNEGroundPasses ground(m_Frame);
-    if (m_Algo.RasterMode == eRasterOnly && !m_Algo.HasViewMode(vNEViewMode::HiddenLines)) {
+    if (m_Algo.RasterMode == eRasterOnly && !m_Algo.HasViewMode(eKelViewHiddenLines)) {
         ground._GenerateGround(support);
     }
     _DetachMap(vNERequiredMap::NormalMap);

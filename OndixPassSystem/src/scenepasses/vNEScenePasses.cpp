@@ -24,7 +24,7 @@ constexpr const char* s_Effect = "NESceneEffectEx";
 }  // namespace
 
 const char* vNEScenePasses::_GetOpaqueTechnique() const {
-    if (m_Algo.HasViewMode(vNEViewMode::Wireframe)) {
+    if (m_Algo.HasViewMode(eKelViewWireframe)) {
         return "Wireframe";
     }
     if (m_Algo.BackFaceCulling >= 2) {
@@ -46,7 +46,7 @@ void vNEScenePasses::_GenerateOpaquePass(KelSupport& support) {
     vNEPassRenderSceneGraph pass;
     vNEScenePassOptions(m_Frame)._SetSceneEffectOptions(pass, support, EFilter::Opaque, true);
     const std::string technique = _AddScenePass(pass, _GetOpaqueTechnique());
-    if (m_Algo.HasViewMode(vNEViewMode::HiddenLines | vNEViewMode::ModeByElement)) {
+    if (m_Algo.HasViewMode(eKelViewHiddenLines | eKelViewByElement)) {
         _GenerateHiddenLinePass(technique);
     }
 }
@@ -72,7 +72,7 @@ void vNEScenePasses::_GenerateSkinPass(KelSupport& support) {
     options._SetSceneEffectOptions(pass, support, EFilter::Skin, true);
     options._SetAntiAliasingOptions(pass);
     std::string technique = "Wireframe";
-    if (!m_Algo.HasViewMode(vNEViewMode::Wireframe)) {
+    if (!m_Algo.HasViewMode(eKelViewWireframe)) {
         technique = m_Algo.StandardWinding ? "Skin" : "Skin.CCW";
         if (m_Algo.BackFaceCulling == 1 || m_Algo.BackFaceCulling == 2) {
             technique += ".BFCull";
@@ -85,7 +85,7 @@ void vNEScenePasses::_GenerateAlphaTestPass(KelSupport& support) {
     vNEPassRenderSceneGraph pass;
     vNEScenePassOptions(m_Frame)._SetSceneEffectOptions(pass, support, EFilter::AlphaTest, true);
     pass.SetShaderOption("AlphaTest", 1);
-    if (m_Algo.HasViewMode(vNEViewMode::Wireframe)) {
+    if (m_Algo.HasViewMode(eKelViewWireframe)) {
         _AddScenePass(pass, "Wireframe");
     } else {
         _AddScenePass(pass, m_Algo.StandardWinding ? "AlphaTest" : "AlphaTest.CCW",
@@ -130,10 +130,10 @@ void vNEScenePasses::_GenerateEdgePass(KelSupport& support, bool outline) {
 void vNEScenePasses::_SetEdgeTechnique(vNEPassRenderSceneGraph& pass, bool outline) {
     std::string technique = "Edge";
     pass.m_Sort = "StateSort";
-    if (m_Algo.HasViewMode(vNEViewMode::LineOnLine)) {
+    if (m_Algo.HasViewMode(eKelViewTranslucent)) {
         technique = "LineOnLine";
         pass.m_Sort = "BackToFront";
-    } else if (m_Algo.HasViewMode(vNEViewMode::WireframeOnMesh)) {
+    } else if (m_Algo.HasViewMode(eKelViewWireframeOnMesh)) {
         // The wireframe is drawn where neither edges nor outlines are, so the outlines add to the stencil.
         if (!outline) {
             m_Passes._ClearStencil(0);
@@ -147,7 +147,7 @@ void vNEScenePasses::_SetEdgeTechnique(vNEPassRenderSceneGraph& pass, bool outli
 }
 
 void vNEScenePasses::_GenerateWireframeOnMesh(KelSupport& support) {
-    if (!m_Algo.HasViewMode(vNEViewMode::WireframeOnMesh)) {
+    if (!m_Algo.HasViewMode(eKelViewWireframeOnMesh)) {
         return;
     }
     const vNEScope triangles = m_Stacks._PushRequiredSceneGraphFilter(EFilter::Triangles);

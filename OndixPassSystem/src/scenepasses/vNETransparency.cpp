@@ -41,7 +41,7 @@ void vNETransparency::_GenerateTransparency(KelSupport& support) {
         _GenerateZMapWithTransparency(pass);
     }
     if (m_Algo.RequiredMaps[vNERequiredMap::MotionVectorMap] &&
-        m_Algo.HasViewMode(vNEViewMode::TransparentSurfaces | vNEViewMode::LineOnLine)) {
+        m_Algo.HasViewMode(eKelViewTransparent | eKelViewTranslucent)) {
         _GenerateMotionMap(m_Targets.m_ZMapWithTransparency,
                            m_FrameBuffers.GetCurrentFBO().GetDepthStencilTarget());
     }

@@ -54,7 +54,7 @@ void vNEGroundPasses::_GenerateGround(KelSupport& support) {
     if (!m_Passes.HasGlobalShaderOption("OutputWorldPosOnly")) {
         _SetHashGridResults(pass);
     }
-    if (m_Algo.HasViewMode(vNEViewMode::HiddenLines)) {
+    if (m_Algo.HasViewMode(eKelViewHiddenLines)) {
         _AddGroundPass(pass, _GetTechnique("GroundNoZTest", false));
     } else if (support.GetWireframeMode() == s_AllWireframe) {
         _AddGroundPass(pass, "Wireframe");  // has no variants
@@ -193,7 +193,7 @@ void vNEGroundPasses::_GenerateGroundZPass(KelSupport& support, uint32_t passFil
     pass.m_Sort = "None";
     pass.AddFilter(filter);
     vNELighting(m_Frame)._SetLightingOptions(pass, support, false);
-    if (m_Algo.HasViewMode(vNEViewMode::HiddenLines)) {
+    if (m_Algo.HasViewMode(eKelViewHiddenLines)) {
         _AddGroundPass(pass, _GetTechnique("GroundNoZTest", false));
         return;
     }

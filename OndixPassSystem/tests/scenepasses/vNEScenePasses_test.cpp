@@ -48,7 +48,7 @@ TEST_F(vNEScenePassesTest, ChoosesTheTechnique) {
         {0, 1, true, "Volume Skin.BFCull AlphaTest "},
         {0, 2, true, "Volume.NoBFCull Skin.BFCull AlphaTest "},
         {0, 2, false, "Volume.CCW.NoBFCull Skin.CCW.BFCull AlphaTest.CCW "},
-        {vNEViewMode::Wireframe, 2, false, "Wireframe Wireframe Wireframe "},
+        {eKelViewWireframe, 2, false, "Wireframe Wireframe Wireframe "},
     };
     for (const auto& test : s_Cases) {
         m_Frame.m_Algo.ViewMode = test.m_ViewMode;
@@ -149,7 +149,7 @@ TEST_F(vNEScenePassesTest, BindsTheMapsOfCaps) {
 }
 
 TEST_F(vNEScenePassesTest, HidesLinesBehindSolids) {
-    m_Frame.m_Algo.ViewMode = vNEViewMode::HiddenLines;
+    m_Frame.m_Algo.ViewMode = eKelViewHiddenLines;
     vNEScenePasses(m_Frame)._GenerateOpaquePass(m_Support);
     const PassText::Group passes = TakeGroup();
     EXPECT_EQ(passes.List(),
@@ -161,7 +161,7 @@ TEST_F(vNEScenePassesTest, HidesLinesBehindSolids) {
 
 TEST_F(vNEScenePassesTest, ComparesEdgesWithTheDepth) {
     vNEScenePasses passes(m_Frame);
-    m_Frame.m_Algo.ViewMode = vNEViewMode::WireframeOnMesh;
+    m_Frame.m_Algo.ViewMode = eKelViewWireframeOnMesh;
     passes._GenerateEdgePass(m_Support, false);
     passes._GenerateEdgePass(m_Support, true);
     PassText::Group group = TakeGroup();
@@ -177,7 +177,7 @@ TEST_F(vNEScenePassesTest, ComparesEdgesWithTheDepth) {
     EXPECT_EQ(outline.m_Bindings["pzefxZMap"], "pzefxZMap");
     EXPECT_EQ(group["RenderSG : Edge"].m_Members["SkipFlag"], "");
 
-    m_Frame.m_Algo.ViewMode = vNEViewMode::LineOnLine;
+    m_Frame.m_Algo.ViewMode = eKelViewTranslucent;
     m_Frame.m_Algo.LargeAsmStep = 2;
     m_Frame.m_Algo.FragmentDepthOffset = true;
     m_Frame.m_Quality.m_SupersamplingMode = 2;
@@ -196,7 +196,7 @@ TEST_F(vNEScenePassesTest, DrawsWireframesOverMeshes) {
     vNEScenePasses passes(m_Frame);
     passes._GenerateWireframeOnMesh(m_Support);
     EXPECT_EQ(TakeGroup().List(), "");
-    m_Frame.m_Algo.ViewMode = vNEViewMode::WireframeOnMesh;
+    m_Frame.m_Algo.ViewMode = eKelViewWireframeOnMesh;
     m_Frame.m_Algo.LogDepth = true;
     m_Frame.m_Targets.m_ZMapWithTransparency = Acquire("Z", {.m_Format = vTextureFormat::D24_S8});
     passes._GenerateWireframeOnMesh(m_Support);

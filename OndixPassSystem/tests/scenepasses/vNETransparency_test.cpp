@@ -174,7 +174,7 @@ TEST_F(vNETransparencyTest, FindsTheSurfacesOfDecals) {
 TEST_F(vNETransparencyTest, AddsTransparentElementsToTheDepth) {
     m_Frame.m_Algo.RequiredMaps.set(vNERequiredMap::ZMapWithTransparency)
         .set(vNERequiredMap::MotionVectorMap);
-    m_Frame.m_Algo.ViewMode = vNEViewMode::TransparentSurfaces;
+    m_Frame.m_Algo.ViewMode = eKelViewTransparent;
     const vNEScope scene = PushScene(4);
     m_Frame.m_Targets.m_Outputs[ELocation::eMotionVector] = Acquire("Motion", {.m_SampleCount = 4});
     for (const char* const passes :

@@ -3,6 +3,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/l_KelSupport.h>
 #include <Bedrock/KelFatalError.h>
@@ -132,9 +133,9 @@ std::unique_ptr<KelCullingRender> vVolCS::_CreateHighlightRender(RenderKind kind
         if (!render) {
             return nullptr;
         }
-        render->SetViewMode(8);
-        render->SetViewMode(0x40000000, 0);
-        render->SetViewMode(1, 1);
+        render->SetViewMode(eKelViewMaterials);
+        render->SetViewMode(eKelViewDefaultMaterial, 0);
+        render->SetViewMode(eKelViewShading, 1);
         if (isPreHighlight) {
             render->SetFurtive(1);
         }

@@ -1,6 +1,7 @@
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <OndixKernel/vSystem.h>
 
@@ -207,12 +208,9 @@ void vVolRender::SetRepViewMode(uint32_t elementType, int mode) {
 }
 
 vVolRender::RepViewMode vVolRender::_BeginRepViewMode(uint32_t elementType, uint32_t mode) {
-    constexpr uint32_t kWireframe = 0x80;
-    constexpr uint32_t kHidden = 0x20;
     constexpr uint32_t kTransparentDialogType = 30;
-    constexpr int kFilteredRepModes = 0x10000000;
     RepViewMode begun;
-    if ((mode & kWireframe) && elementType != kTransparentDialogType) {
+    if ((mode & eKelViewWireframe) && elementType != kTransparentDialogType) {
         SetPolygonMode(1);
         m_Tracker->SetCullMode(0);
         begun.m_IsWireframe = true;
@@ -220,14 +218,14 @@ vVolRender::RepViewMode vVolRender::_BeginRepViewMode(uint32_t elementType, uint
     if (elementType != eDLVolume && elementType != eDLSkin && elementType != eDLTranspar) {
         return begun;
     }
-    const bool isHidden = (mode & kHidden) != 0;
-    if (isHidden != ViewMode(kHidden)) {
+    const bool isHidden = (mode & eKelViewHiddenLines) != 0;
+    if (isHidden != ViewMode(eKelViewHiddenLines)) {
         // The representation differs from the rest of the scene.
         m_Tracker->SetWriteMask(isHidden ? 0 : 15);
         begun.m_ChangedCapping = ((m_ShaderFlags & eVolCapping) != 0) == isHidden;
         _SetShaderFlag(eVolCapping, !isHidden);
         MarkMaterialDirty();
-    } else if (ViewMode(kFilteredRepModes) && _PassRequires(vNEFilter::EType::Triangles)) {
+    } else if (ViewMode(eKelViewWireframeOnMesh) && _PassRequires(vNEFilter::EType::Triangles)) {
         SkipDraw(eSkipRepViewMode, true);
         begun.m_SkipsDraws = true;
     }
@@ -238,7 +236,6 @@ void vVolRender::SetAlphaTransparency(int on) {
     if (!m_Tracker || !m_Support) {
         return;
     }
-    constexpr int kTransparentView = 16384;
     m_Tracker->ApplyBlendPreset(on ? vVolStateTracker::eAlphaBlend : vVolStateTracker::eOpaque);
     if (m_State.m_Viewpoint && m_State.m_Viewpoint->IsMainDialogViewpoint()) {
         m_Tracker->SetDepthTest(!on);
@@ -249,9 +246,9 @@ void vVolRender::SetAlphaTransparency(int on) {
         m_Tracker->SetSolidFill(on != 0);
     }
     if (on) {
-        SetViewMode(kTransparentView, 0);
-    } else if (m_Support->ViewMode(kTransparentView)) {
-        SetViewMode(kTransparentView, 1);
+        SetViewMode(eKelViewTranslucent, 0);
+    } else if (m_Support->ViewMode(eKelViewTranslucent)) {
+        SetViewMode(eKelViewTranslucent, 1);
     }
 }
 

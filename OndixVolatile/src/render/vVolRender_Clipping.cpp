@@ -1,4 +1,5 @@
 #include <Arbor/KelClippingFilters.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/RurPrimitive.h>
 #include <Arbor/TesselationOpt.h>
 #include <Kiln/vPushContext.h>
@@ -17,7 +18,6 @@ namespace {
 using Tracker = vVolStateTracker;
 
 // In this view mode surfaces are drawn into depth alone: nothing is capped.
-constexpr int kHiddenSurfaces = 32;
 
 }  // namespace
 
@@ -61,7 +61,7 @@ void vVolRender::DrawClippingPlanes(const KelClippingPlaneBlock* block) {
     MarkMaterialDirty();
     if (clips) {
         const auto isCapped = [](uint32_t bits) { return (bits & 1) != 0; };
-        if (!ViewMode(kHiddenSurfaces) &&
+        if (!ViewMode(eKelViewHiddenLines) &&
             std::any_of(block->m_Capping.begin(), block->m_Capping.begin() + m_Clip.GetPlaneCount(),
                         isCapped)) {
             _SetShaderFlag(eVolCapping, true);
@@ -75,7 +75,7 @@ void vVolRender::EndDrawClippingPlanes(const KelClippingPlaneBlock*) {
         return;
     }
     _SetShaderFlag(eVolClipPlanes, false);
-    if (!ViewMode(kHiddenSurfaces)) {
+    if (!ViewMode(eKelViewHiddenLines)) {
         _SetShaderFlag(eVolCapping, false);
     }
     MarkMaterialDirty();

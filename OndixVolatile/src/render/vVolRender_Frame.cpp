@@ -1,6 +1,7 @@
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <OndixKernel/vProfiler.h>
 
@@ -221,11 +222,11 @@ void vVolRender::_BeginElementState(uint32_t elementType) {
         state.m_Blend = Tracker::eAlphaBlend;
     }
     // Lines with alpha
-    if (elementType == eDLOutline && !ViewMode(32) && ViewMode(16384)) {
+    if (elementType == eDLOutline && !ViewMode(eKelViewHiddenLines) && ViewMode(eKelViewTranslucent)) {
         state.m_Blend = Tracker::eAlphaBlend;
         state.m_Depth = m_State.m_AllInZ ? state.m_Depth : Tracker::eDepthWrite;
     }
-    if (elementType == kTransparentDialogType && ViewMode(16384)) {
+    if (elementType == kTransparentDialogType && ViewMode(eKelViewTranslucent)) {
         state.m_Blend = Tracker::eAlphaBlendAddAlpha;
     }
     if ((state.m_Flags & eHas2DDepth) && m_State.m_2DViewpoint && m_State.m_2DViewpoint->GetDepth()) {
@@ -253,7 +254,7 @@ void vVolRender::_BeginElementState(uint32_t elementType) {
         }
     }
     if (state.m_Flags & eMayHideColor) {
-        const bool isHidden = ViewMode(32) && !(m_DrawListMask & eVolDrawHighlightVariant);
+        const bool isHidden = ViewMode(eKelViewHiddenLines) && !(m_DrawListMask & eVolDrawHighlightVariant);
         m_Tracker->SetWriteMask(isHidden ? 0 : 15);
     }
     _SetShaderFlag(eVolLit, (state.m_Flags & eLit) != 0);

@@ -1,5 +1,6 @@
 // What the host says about the look of the draws to come.
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelViewMode.h>
 #include <Trowel/KelChecks.h>
 
 #include <algorithm>
@@ -27,10 +28,9 @@ bool IsIdentity(const ONK::vTMatrix44<float>& matrix) {
 }  // namespace
 
 void vVolRender::SetColor(float red, float green, float blue, float alpha) {
-    constexpr int kGhostMode = 16384;
     constexpr float kGhostAlpha = 0.4f;
     constexpr int kModulate = 1;
-    if (_IsDrawing3D() && ViewMode(kGhostMode)) {
+    if (_IsDrawing3D() && ViewMode(eKelViewTranslucent)) {
         const bool isBlack = std::max({red, green, blue}) * 255.0f < 1.0f;
         if (m_Tracker) {
             m_Tracker->ApplyBlendPreset(isBlack ? vVolStateTracker::eOpaque
