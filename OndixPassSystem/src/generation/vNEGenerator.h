@@ -47,19 +47,23 @@
 //  - vNEMapDrawing, vNETargetCopies: drawing and copying maps
 //  - vNEScenePassOptions, vNESceneDepthOptions: what passes over the scene have in common
 //
-// What a new post effect touches, shown by bloom. The host's settings for it are KelRurBloomBasicData and, in
-// RurQualityData, m_BloomAllowed.
+// What a new post effect touches, shown by bloom. The host's settings for it are KelRurBloomBasicData
+// (KelRurEffectData.h), which KelRurInfiniteEnvironment holds, and m_BloomAllowed in RurQualityData.
 //  1. vNEAlgoProperties: the flag Bloom. vNEAlgorithmDecisions::_DecideColors raises it; _DecideRayTracing
 //     and vNELargeAssembly::_DecideAlgorithms clear it for pictures that get no post effects.
+//     What vNEColorProcessing reads must raise ColorProcessing, too.
 //  2. vNEFrameTargets: m_BloomMap, the name of the result, if other generators read it.
 //  3. techniques/vNEBloom: the generator, as above.
 //  4. Its calls: vNEMainRendering::_MeasureAndGlow, and vNELargeAssembly::_ApplyEffects for frames that are
 //     drawn in portions. Mobile frames have no post effects. vNEColorProcessing reads the result.
+//     An effect that changes the finished picture comes behind _ProcessColors. One that reads the picture
+//     stands in the condition by which _MeasureAndGlow resolves its samples.
 //  5. vNEPassSystemEffectSets::FillBloomPreProcessParameters: names and fills the set of the values that can
 //     change while the passes stay. The generator calls it for its pass, the updater to refresh the set.
 //  6. vNEPassSystemEnvironmentChanges: the bit eBloom, and CompareBloom, which Compare calls. It raises the
 //     bit when values of the set differ, and returns true when the passes would.
 //  7. vNEPassSystemUpdater::_PushEffects: refreshes the set when the bit is up.
+//  8. resources/graphic: the pass's material, materials/<name>.js, and the effect that it names.
 // An effect without a set of its own leaves out 5 and 7, and its comparison returns true for every
 // difference: otherwise the picture keeps the old values.
 class vNEGenerator {
