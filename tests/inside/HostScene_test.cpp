@@ -491,6 +491,21 @@ TEST_F(HostSceneTest, IsCompleteInTheSingleDrawOfASupport) {
     EXPECT_EQ(ReadFrame(), (Draws{kBrightMesh, kLine, kMarker}));
 }
 
+TEST_F(HostSceneTest, MayComeAfterTheFirstDraw) {
+    m_Window = {};
+    const IRurTexturePtr target = vNETexture_WrapResource(vTextureResource::CreateInstance(
+        {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 200, 100, 1, 1, false}));
+    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateGPUSupport(nullptr, target, 0, 0));
+    support->m_Settings.m_ViewMode = kShaded;
+    const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+    viewpoint->SetMain3DViewpoint(1);
+    support->AddViewpoint(viewpoint.Get());
+    support->Draw();
+    Show(*viewpoint);
+    support->Draw();
+    EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
+}
+
 // Without a retained scene the host's own drawing shows all of it.
 TEST_F(HostSceneTest, IsInImagesToo) {
     m_Window = {};

@@ -80,6 +80,8 @@ public:
     void EnableOcclusion();
     void DisableOcclusion();
     void SuspendObservation(EReason reason, bool on);
+    // Observes the host's scene when the viewpoint had none at first. To be called in every frame.
+    void FindRoot(KelViewpoint& hostViewpoint);
     bool IsObservationSuspended() const { return (m_State & eSuspended) != 0; }
     // Null ends the use of unique ids.
     void SetUniqueOccurrenceIDManager(RurSGUniqueOccurrenceIDHandler* manager);

@@ -83,6 +83,16 @@ vDirectSceneNotifier* vDirectScene::_CreateNotifier(RurSGOccurrenceObserver* obs
     return notifier;
 }
 
+void vDirectScene::FindRoot(KelViewpoint& hostViewpoint) {
+    if (m_Notifier) {
+        return;
+    }
+    m_Notifier.reset(_CreateNotifier(m_SGObs, *this, hostViewpoint, 0));
+    if (m_Notifier && IsObservationSuspended()) {
+        m_SGObs->UnregisterRep();
+    }
+}
+
 void* vDirectScene::_OnOccurrenceAdded(uint32_t index, RurSGOccurrenceObserver* observer,
                                        RurSGOccurrenceNode* occurrence,
                                        const RurSGOccurrenceModifiedFlags& flags) {
