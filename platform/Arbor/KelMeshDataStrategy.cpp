@@ -41,7 +41,7 @@ public:
     Range(void* begin, void* end)
         : m_Begin(static_cast<std::byte*>(begin)),
           m_Size(static_cast<size_t>(static_cast<std::byte*>(end) - m_Begin)) {
-        std::memset(m_Begin, 0, m_Size);
+        std::fill_n(m_Begin, m_Size, std::byte{});
     }
 
     template <class T>

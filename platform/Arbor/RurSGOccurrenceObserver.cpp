@@ -365,7 +365,9 @@ void RurSGOccurrenceObserver::_UpdateFlags(const RurSGSceneFeatures* scene) {
 // Each decal is there once for each place of its rep.
 void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures* scene, bool isNew) {
     std::vector<std::pair<const KelDecalItem*, RurSGOccurrenceNode*>> places;
-    for (const auto& decal : scene != nullptr ? scene->m_Decals : std::list<RurSGSceneFeatures::Decal>()) {
+    static const std::list<RurSGSceneFeatures::Decal>& s_None = *new std::list<RurSGSceneFeatures::Decal>;
+    // The places name the host's own items, so none may be a copy.
+    for (const auto& decal : scene != nullptr ? scene->m_Decals : s_None) {
         const KelRep* const rep = decal.m_Rep.Get();
         if (rep == nullptr || !rep->m_ObserverHook) {
             continue;

@@ -429,9 +429,10 @@ TEST_F(HostSceneTest, FollowsTheDefaultMaterial) {
 TEST_F(HostSceneTest, ShowsSceneMaterials) {
     using Parameter = HostParameter;
     RurMaterialModel::SetBuilderFactory(Driver_GetMaterialBuilder);
-    HostMaterial scene({1, 0},
-                       {Parameter::Integers("UseGASColor", {0}), Parameter::Floats("DiffuseColor", {0, 0, 1}),
-                        Parameter::Floats("DiffuseCoeff", {1})});
+    // Its builder stays to the end of the process.
+    static HostMaterial& scene = *new HostMaterial(
+        {1, 0}, {Parameter::Integers("UseGASColor", {0}), Parameter::Floats("DiffuseColor", {0, 0, 1}),
+                 Parameter::Floats("DiffuseCoeff", {1})});
     m_Blue->m_MatType = KelGraphicMaterial::eSceneMaterialHolder;
     m_Blue->m_PerformanceMaterial = &scene;
     EXPECT_EQ(DrawFrames(), (Draws{kBrightMesh, kLine, kMarker}));

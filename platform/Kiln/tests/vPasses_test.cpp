@@ -194,7 +194,8 @@ TEST_F(vPassesTest, ClaimsTheCullingThatItsTextNames) {
              {"Front", State::eFieldCull, 1u << 17},
              {"Back", State::eFieldCull, 2u << 17}}) {
         Read(R"({"Action": "RenderSceneGraph", "BackFaceCulling": ")" + std::string(text) + "\"}");
-        const State::Desc& state = vPassProgram::Create(m_Desc, 0)->m_Steps[0].m_Rasterizer;
+        const auto program = vPassProgram::Create(m_Desc, 0);
+        const State::Desc& state = program->m_Steps[0].m_Rasterizer;
         EXPECT_EQ(state.m_FieldMask, field) << text;
         EXPECT_EQ(state.m_Flags, flags) << text;
     }
