@@ -2,9 +2,8 @@
 #include <Anvil/vDrawOutput.h>
 #include <Anvil/vDrawRaster.h>
 #include <Anvil/vDrawState.h>
+#include <Anvil/vParallel.h>
 #include <Anvil/vSoftwareDevice.h>
-#include <OndixKernel/vThreadPoolManager.h>
-#include <oneapi/tbb/parallel_for.h>
 
 #include <algorithm>
 #include <atomic>
@@ -14,18 +13,6 @@
 namespace {
 
 constinit std::atomic<bool> s_IsDrawing = true;
-
-// Runs body(i) for all i below `count` and waits. The counter orders the results before what follows in a way
-// that the thread sanitizer sees too; it knows nothing of oneTBB's.
-template <class Body>
-void RunParallel(size_t count, const Body& body) {
-    std::atomic<size_t> finished = 0;
-    tbb::parallel_for(size_t{0}, count, [&](size_t i) {
-        body(i);
-        finished.fetch_add(1, std::memory_order_release);
-    });
-    finished.load(std::memory_order_acquire);
-}
 
 // Primitives are collected until all threads have enough to do; then each chunk runs its vertices, and after
 // them each tile draws what touches it, in order.
@@ -49,9 +36,9 @@ public:
         if (m_Used == 0) {
             return;
         }
-        RunParallel(m_Used, [this](size_t i) { m_Chunks[i]->Run(m_Tiles); });
-        RunParallel(size_t{m_Tiles.m_Columns} * m_Tiles.m_Rows,
-                    [this](size_t tile) { _Draw(static_cast<uint32_t>(tile)); });
+        vParallel::RunAll(m_Used, [this](size_t i) { m_Chunks[i]->Run(m_Tiles); });
+        vParallel::RunAll(size_t{m_Tiles.m_Columns} * m_Tiles.m_Rows,
+                          [this](size_t tile) { _Draw(static_cast<uint32_t>(tile)); });
         m_Used = 0;
     }
 
@@ -141,7 +128,8 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
                   std::min(place.m_Right, bounds.m_Right), std::min(place.m_Bottom, bounds.m_Bottom)};
     }
     std::vector<vDrawState> states(draws.size());
-    RunParallel(draws.size(), [&](size_t i) { states[i] = vDrawState(draws[i], targets, viewport, bounds); });
+    vParallel::RunAll(draws.size(),
+                      [&](size_t i) { states[i] = vDrawState(draws[i], targets, viewport, bounds); });
     for (const vDrawState& state : states) {
         batch.Add(state);
     }
@@ -154,9 +142,7 @@ void vSoftwareDevice::Run(const Output& output, const std::vector<Draw>& draws) 
     if (!IsDrawing() || draws.empty()) {
         return;
     }
-    // Isolated: a thread that waits for others must not start work that waits for these targets.
-    ONK::vThreadPoolManager::GetTBBThreadPool().execute(
-        [&] { tbb::this_task_arena::isolate([&] { RunDraws(output, draws); }); });
+    vParallel::RunIsolated([&] { RunDraws(output, draws); });
 }
 
 void vSoftwareDevice::SetDrawing(bool isOn) {

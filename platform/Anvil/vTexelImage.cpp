@@ -1,3 +1,4 @@
+#include <Anvil/vParallel.h>
 #include <Anvil/vTexelImage.h>
 
 #include <algorithm>
@@ -83,36 +84,14 @@ private:
     std::array<Row, 2> m_Rows;
 };
 
-}  // namespace
-
-vTexelTaps vTexelTaps::Get(uint32_t index, uint32_t count, uint32_t sourceCount) {
-    const double position = (index + 0.5) * sourceCount / count - 0.5;
-    const double limited = std::clamp(position, 0.0, sourceCount - 1.0);
-    const auto first = static_cast<uint32_t>(limited);
-    return {first, std::min(first + 1, sourceCount - 1), limited - first};
-}
-
-void vTexelImages::Fill(const vTexelImage& image, const vTexel& texel) {
-    std::array<uint8_t, 16> bytes;
-    vTexelCodec::Encode(image.m_Format, &texel, 1, bytes.data());
-    const uint64_t size = vTextureFormat::GetInfo(image.m_Format).m_Bytes;
-    const uint64_t total = uint64_t{image.m_Width} * image.m_Height * size;
-    std::memcpy(image.m_Texels, bytes.data(), size);
-    // What is filled so far is copied behind itself, so that few large copies do it.
-    for (uint64_t filled = size; filled < total;) {
-        const uint64_t step = std::min(filled, total - filled);
-        std::memcpy(image.m_Texels + filled, image.m_Texels, step);
-        filled += step;
-    }
-}
-
-void vTexelImages::CopyNearest(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
-                               const vTexelZone& to) {
+// Of the target zone, from the nearest texels.
+void CopyRows(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
+              const vTexelZone& to, uint32_t first, uint32_t end) {
     const uint32_t size = vTextureFormat::GetInfo(source.m_Format).m_Bytes;
     const bool isSameFormat = source.m_Format == target.m_Format;
     std::vector<uint8_t> gathered(uint64_t{to.m_Width} * size);
     std::vector<vTexel> texels(isSameFormat ? 0 : to.m_Width);
-    for (uint32_t y = 0; y < to.m_Height; ++y) {
+    for (uint32_t y = first; y < end; ++y) {
         const uint8_t* row = source.GetTexel(from.m_X, from.m_Y + GetNearest(y, to.m_Height, from.m_Height));
         if (from.m_Width == to.m_Width) {
             std::memcpy(gathered.data(), row, gathered.size());
@@ -129,6 +108,42 @@ void vTexelImages::CopyNearest(const vTexelImage& source, const vTexelZone& from
             vTexelCodec::Decode(source.m_Format, gathered.data(), to.m_Width, texels.data());
             vTexelCodec::Encode(target.m_Format, texels.data(), to.m_Width, written);
         }
+    }
+}
+
+}  // namespace
+
+vTexelTaps vTexelTaps::Get(uint32_t index, uint32_t count, uint32_t sourceCount) {
+    const double position = (index + 0.5) * sourceCount / count - 0.5;
+    const double limited = std::clamp(position, 0.0, sourceCount - 1.0);
+    const auto first = static_cast<uint32_t>(limited);
+    return {first, std::min(first + 1, sourceCount - 1), limited - first};
+}
+
+void vTexelImages::Fill(const vTexelImage& image, const vTexel& texel) {
+    std::array<uint8_t, 16> bytes;
+    vTexelCodec::Encode(image.m_Format, &texel, 1, bytes.data());
+    const uint64_t size = vTextureFormat::GetInfo(image.m_Format).m_Bytes;
+    vParallel::RunRows(image.m_Width, image.m_Height, [&](uint32_t first, uint32_t end) {
+        uint8_t* const start = image.GetTexel(0, first);
+        const uint64_t total = uint64_t{image.m_Width} * (end - first) * size;
+        std::memcpy(start, bytes.data(), size);
+        // What is filled so far is copied behind itself, so that few large copies do it.
+        for (uint64_t filled = size; filled < total;) {
+            const uint64_t step = std::min(filled, total - filled);
+            std::memcpy(start + filled, start, step);
+            filled += step;
+        }
+    });
+}
+
+void vTexelImages::CopyNearest(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
+                               const vTexelZone& to) {
+    const auto copy = [&](uint32_t first, uint32_t end) { CopyRows(source, from, target, to, first, end); };
+    if (source.m_Texels == target.m_Texels) {
+        copy(0, to.m_Height);  // zones may overlap
+    } else {
+        vParallel::RunRows(to.m_Width, to.m_Height, copy);
     }
 }
 

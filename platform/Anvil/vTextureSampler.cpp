@@ -52,13 +52,15 @@ struct Taps {
         constexpr float kLimit = 1e9f;  // beyond it, and for a NaN, there are no places between texels
         const float position = coordinate * static_cast<float>(count);
         const float limited = std::fabs(position) < kLimit ? position : 0.0f;
-        const float start = filter == vFilter::Linear ? limited - 0.5f : limited;
-        const float first = std::floor(start);
-        m_First = Wrap(static_cast<int64_t>(first), count, mode);
+        // Weights have eight bits, as on GPUs: a copy texel by texel is exact then, and reads each one once.
+        const float place = limited * 256 - (filter == vFilter::Linear ? 127.5f : 0.0f);
+        auto steps = static_cast<int64_t>(place);
+        steps -= static_cast<float>(steps) > place;  // down, without a call
+        m_First = Wrap(steps >> 8, count, mode);
         m_Second = m_First;
-        if (filter == vFilter::Linear) {
-            m_Second = Wrap(static_cast<int64_t>(first) + 1, count, mode);
-            m_Weight = start - first;
+        if (filter == vFilter::Linear && (steps & 255) != 0) {
+            m_Second = Wrap((steps >> 8) + 1, count, mode);
+            m_Weight = static_cast<float>(steps & 255) / 256;
         }
     }
 

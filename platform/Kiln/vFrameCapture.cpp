@@ -4,6 +4,7 @@
 #include "Kiln/vPassResourceManager.h"
 
 #include <Anvil/vGraphicsCore.h>
+#include <Anvil/vParallel.h>
 #include <Anvil/vTexelCodec.h>
 #include <Anvil/vTextureOperations.h>
 
@@ -94,10 +95,12 @@ void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
     }
     const uint64_t sourceSize = Format::GetInfo(desc->m_Format).m_Bytes;
     auto* const out = static_cast<uint8_t*>(capture.m_Data);
-    std::vector<vTexel> row(width);
-    for (uint32_t y = 0; y < height; ++y) {
-        const uint64_t first = uint64_t{capture.m_Y + y} * desc->m_Width + capture.m_X;
-        vTexelCodec::Decode(desc->m_Format, texels + first * sourceSize, width, row.data());
-        vTexelCodec::Encode(format, row.data(), width, out + uint64_t{y} * capture.m_Width * texelSize);
-    }
+    vParallel::RunRows(width, height, [&](uint32_t firstRow, uint32_t endRow) {
+        std::vector<vTexel> row(width);
+        for (uint32_t y = firstRow; y < endRow; ++y) {
+            const uint64_t first = uint64_t{capture.m_Y + y} * desc->m_Width + capture.m_X;
+            vTexelCodec::Decode(desc->m_Format, texels + first * sourceSize, width, row.data());
+            vTexelCodec::Encode(format, row.data(), width, out + uint64_t{y} * capture.m_Width * texelSize);
+        }
+    });
 }
