@@ -25,11 +25,12 @@
 
 // What the steps read of the host. What it doesn't have is there, but empty.
 struct vNEAlgorithmDecisions::vInput {
-    vInput(KelSupport& support, bool dynamic)
+    vInput(KelSupport& support, bool dynamic, bool hasRayTracedEffects)
         : m_Support(support),
           m_Letter(*support.GetLetter()),
           m_Window(KelSysDynamicCast<KelGraphicWindow>(&support)),
-          m_Dynamic(dynamic) {
+          m_Dynamic(dynamic),
+          m_HasRayTracedEffects(hasRayTracedEffects) {
         if (const KelRurInfiniteEnvironment* const environment = m_Letter.GetResultInfEnv()) {
             m_Environment = environment;
             m_Data = environment->GetData() ? environment->GetData() : m_Data;
@@ -50,6 +51,7 @@ struct vNEAlgorithmDecisions::vInput {
     const l_KelSupport& m_Letter;
     const KelGraphicWindow* m_Window;  // null when the support is none
     bool m_Dynamic;
+    bool m_HasRayTracedEffects;
     const KelRurInfiniteEnvironment* m_Environment = &GetNoEnvironment();
     const KelRurInfiniteEnvironmentExtendedData* m_Data = GetNoEnvironment().GetData();
 };
@@ -76,9 +78,10 @@ bool NeedsTransparentDepth(const KelRurHighlightRenderingData& highlight) {
 
 }  // namespace
 
-void vNEAlgorithmDecisions::_ComputeAlgoProperties(KelSupport& support, bool dynamic) {
+void vNEAlgorithmDecisions::_ComputeAlgoProperties(KelSupport& support, bool dynamic,
+                                                   bool hasRayTracedEffects) {
     m_Algo = {};
-    const vInput input(support, dynamic);
+    const vInput input(support, dynamic, hasRayTracedEffects);
     m_Frame.m_Quality = input.m_Letter.GetCurrentQuality(!dynamic);
     m_Algo.ViewMode = static_cast<uint32_t>(support.ViewMode(-1));
 
@@ -362,7 +365,10 @@ void vNEAlgorithmDecisions::_DecideClipping(const vInput& input) {
 
 void vNEAlgorithmDecisions::_DecideRayTracedEffects(const vInput& input) {
     vNEPassSystemFactory::RTXAlgoProperties& rtx = m_Frame.m_RTX;
-    rtx = input.m_Dynamic ? m_Settings.m_RTXDynamic : m_Settings.m_RTXStatic;
+    rtx = {};
+    if (input.m_HasRayTracedEffects) {
+        rtx = input.m_Dynamic ? m_Settings.m_RTXDynamic : m_Settings.m_RTXStatic;
+    }
     if (m_Algo.SinglePassStereo && m_Algo.StereoMode != 0 &&
         (m_Algo.XRMode & vNEAlgoProperties::XRSLI) == 0) {
         // The grid belongs to one view, and here two are drawn at once.

@@ -9,8 +9,9 @@ class vNEAlgorithmDecisions final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
-    // At the start of each group, before any pass.
-    void _ComputeAlgoProperties(KelSupport& support, bool dynamic);
+    // At the start of each group, before any pass. A group without passes for ray-traced effects gets what
+    // these would replace.
+    void _ComputeAlgoProperties(KelSupport& support, bool dynamic, bool hasRayTracedEffects = true);
     // Which maps follow from m_Algo; again after a change to it.
     void _ComputeRequiredMaps();
 

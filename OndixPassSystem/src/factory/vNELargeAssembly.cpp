@@ -57,7 +57,7 @@ EStep GetStep(vTechnique::EType technique) {
 }  // namespace
 
 void vNELargeAssembly::_DecideAlgorithms(KelSupport& support, EStep step) {
-    vNEAlgorithmDecisions(m_Frame)._ComputeAlgoProperties(support, false);
+    vNEAlgorithmDecisions(m_Frame)._ComputeAlgoProperties(support, false, false);
     m_Algo.LargeAsmStep = step;
     m_Algo.ShadowMaps = false;
     m_Algo.FragmentDepthOffset = false;
@@ -67,7 +67,7 @@ void vNELargeAssembly::_DecideAlgorithms(KelSupport& support, EStep step) {
     m_Algo.SectioningAllowed = false;
     m_Algo.ClippingVolAllowed &= ~vNEAlgoProperties::ClippingVolConic;
     m_Algo.SSR = false;
-    m_Frame.m_RTX = {};
+    m_Algo.GPUSectionProfile = 0;
     if (step == LargeAsmComposition) {
         m_Algo.RequiredMaps.reset();
         m_Algo.GroundShadowMode = 0;

@@ -92,12 +92,20 @@ TEST_F(vNELargeAssemblyTest, ShowsTheLayersSideBySide) {
 }
 
 TEST_F(vNELargeAssemblyTest, DoesWithoutRayTracedEffects) {
-    m_Settings.m_RTXStatic.m_Reflections = m_Settings.m_RTXStatic.m_HashGridAO = true;
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(vCapabilitiesManager::eRayTracing, true);
+    vNEPassSystemFactory::RTXAlgoProperties& rtx = m_Settings.m_RTXStatic;
+    rtx.m_Reflections = rtx.m_AmbientOcclusion = rtx.m_HashGridAO = true;
+    m_Support.m_Host.m_StaticQuality.m_AOAllowed = 1;
+    m_Support.m_Host.m_GPUSectionProfile = 1;
+    m_Support.UseEnvironment().m_GlobalLighting.m_SSAO.emplace();
     vNELargeAssembly(m_Frame)._GenerateLargeAsmTechnique(vTechnique::eLargeAsmInit, m_Support);
     vNELargeAssembly(m_Frame)._GenerateLargeAsmTechnique(vTechnique::eLargeAsmDraw, m_Support);
     const PassText::Pass solids = TakeGroup()["RenderSG : Opaque"];
     EXPECT_EQ(solids.m_Options["SO_HRTAO"] + solids.m_Options["SO_REFLECTIONS"], "");
+    EXPECT_EQ(solids.m_Options["GPUSectionProfile"], "") << "nobody draws it";
     // What one step draws a later one reads.
     const vNEPassSystemRenderTargetPool& pool = m_Frame.m_Resources.m_Pool;
     EXPECT_EQ(pool.GetContext("NormalMap"), vNEPassSystemContext::PassSystemRuntimePersistent);
+    // The occlusion that rays would replace is there.
+    EXPECT_NE(Generate(vTechnique::eLargeAsmFinal).find("SSAO"), std::string::npos);
 }
