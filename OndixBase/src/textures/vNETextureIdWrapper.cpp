@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "engine/vNEDriverRegistry.h"
 #include "textures/vNETextureTables.h"
@@ -63,8 +64,8 @@ void vNETextureIdWrapper::ReleaseGPUResources() {
         m_StoppedResource = m_Resource;
     }
     ReleaseGPUTexture();
-    // The stop ends all objects of the rasterizer, this one too.
-    m_Sampler = {};
+    // All samplers end with the stop: others tell by one of theirs whether they need new ones.
+    vGraphicsCore::DeleteSampler(nullptr, std::exchange(m_Sampler, {}));
     m_SamplerUpToDate = false;
 }
 

@@ -205,7 +205,9 @@ TEST_F(vNEMaterialParametersTest, VisuTexturesBringTheirSampler) {
     m_Host->GetLetter()->m_VisuTexture = texture.Get();
     for (const bool isStopped : {false, true}) {
         if (isStopped) {
+            const handletd<vSampler> sampler = texture->GetSampler();
             texture->ReleaseGPUResources();
+            EXPECT_EQ(vGraphicsCore::GetSamplerDesc(sampler), nullptr);
         }
         SetFromHost();
         ASSERT_TRUE(texture->GetResource());
