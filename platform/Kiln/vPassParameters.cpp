@@ -43,16 +43,15 @@ bool ReadDataSource(const vRenderDataReader* renderData, const vPassParameter& p
 
 }  // namespace
 
-vTexturePart FindPassTexture(vPushContext& context, std::string_view name) {
-    const vTexturePart target = context.GetRuntime()->FindTarget(name, vPassSystemRuntime::Use::Color);
-    if (target.m_Texture != 0) {
+uint32_t FindPassTexture(vPushContext& context, std::string_view name) {
+    if (const uint32_t target = context.GetRuntime()->GetTexture(name)) {
         return target;
     }
     vResourceManager* const manager = vResourceManager::GetInstance();
     auto* const texture = manager != nullptr
                               ? dynamic_cast<vTextureResource*>(manager->Access("Texture", name.data()))
                               : nullptr;
-    return texture != nullptr ? vTexturePart::GetWhole(texture->GetHandle()) : vTexturePart();
+    return texture != nullptr ? texture->GetHandle() : 0;
 }
 
 bool ReadPassParameter(vPushContext& context, const vPassParameter& parameter,
@@ -62,7 +61,7 @@ bool ReadPassParameter(vPushContext& context, const vPassParameter& parameter,
     }
     if (parameter.m_HasValue) {
         words = parameter.m_Type == vPassParameter::Type::Texture
-                    ? std::array<uint32_t, 4>{FindPassTexture(context, parameter.m_Texture).m_Texture}
+                    ? std::array<uint32_t, 4>{FindPassTexture(context, parameter.m_Texture)}
                     : parameter.m_Words;
     }
     return parameter.m_HasValue;

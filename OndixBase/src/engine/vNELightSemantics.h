@@ -1,33 +1,14 @@
 #pragma once
+#include <Kiln/vLightRecords.h>
+
 #include "engine/vNESemanticWriter.h"
 
 // Shader values of the lights. "View" values are in the camera's space, all others in world space.
 namespace vNESemantics {
 
-// One light as a record of the shaders' light arrays.
-struct PointLight {
-    Float3 m_Position;
-    float m_Intensity;
-    Float3 m_Color;
-    int32_t m_ShadowLayer;
-    Float3 m_Attenuation;
-};
-struct DirectionalLight {
-    Float3 m_Direction;
-    float m_Power;
-    Float3 m_Color;
-    int32_t m_ShadowLayer;
-};
-struct SpotLight {
-    Float3 m_Color;
-    float m_Intensity;
-    Float3 m_Position;
-    float m_CosPhi;
-    Float3 m_Direction;
-    float m_CosTheta;
-    Float3 m_Attenuation;
-    int32_t m_ShadowLayer;
-};
+using vLightRecords::DirectionalLight;
+using vLightRecords::PointLight;
+using vLightRecords::SpotLight;
 
 PointLight ToPointLight(const vLight& light, const vCamera& camera, const Data& data, const Context& context);
 DirectionalLight ToDirectionalLight(const vLight& light, const vCamera& camera, const Data& data,

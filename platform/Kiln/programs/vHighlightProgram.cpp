@@ -42,7 +42,10 @@ struct Constants {
 
 }  // namespace
 
-vHighlightProgram::vHighlightProgram() : vMaterialProgram({"_SBPosition"}, 2) {}
+const std::vector<std::string_view>& vHighlightProgram::GetAttributes() const {
+    static const std::vector<std::string_view> s_Attributes = {"_SBPosition"};
+    return s_Attributes;
+}
 
 std::shared_ptr<const void> vHighlightProgram::Bind(const vProgramInputs& inputs) const {
     return std::make_shared<Constants>(inputs);

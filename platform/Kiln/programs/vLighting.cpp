@@ -5,6 +5,9 @@
 #include <numbers>
 
 using namespace vProgramMath;
+using vLightRecords::DirectionalLight;
+using vLightRecords::PointLight;
+using vLightRecords::SpotLight;
 
 namespace {
 

@@ -18,9 +18,7 @@
 
 vProgramInputs::vProgramInputs(const vMaterial& material, vShaderOptions::Options passOptions,
                                const vConstantBuffers& constantBuffers, uint32_t pass, uint32_t view)
-    : m_Material(material),
-      m_Options(vShaderOptions::CombineOptions(passOptions, material.GetOptions())),
-      m_View(view) {
+    : m_Material(material), m_Options(vShaderOptions::CombineOptions(passOptions, material.GetOptions())) {
     for (const ONK::vSmartPtr<vConstantBufferDesc>& buffer : material.GetEffect()->GetConstantBuffers()) {
         if (const uint8_t* const values = constantBuffers.Find(pass, material, *buffer, view)) {
             m_Buffers.push_back({buffer, values});
@@ -57,24 +55,23 @@ void vProgramInputs::_GetFloats(const char* name, std::array<float, 16>& values)
 
 vTextureSampler vProgramInputs::GetTexture(const char* name, const char* sampler,
                                            const vSampler::Desc& missing) const {
-    vTexturePart part;
+    uint32_t handle = 0;
     const auto ofPass = std::ranges::find(m_PassTextures, name, &Texture::m_Name);
     if (ofPass != m_PassTextures.end()) {
-        part = ofPass->m_Part;
+        handle = ofPass->m_Texture;
     } else if (vTextureResource* texture = nullptr; m_Material.GetParameterTexture(name, texture) >= 0) {
-        part = vTexturePart::GetWhole(texture->GetHandle());
+        handle = texture->GetHandle();
     }
-    if (part.m_Texture == 0) {
+    if (handle == 0) {
         return {};
     }
-    const bool isTarget = std::ranges::find(m_Targets, part.m_Texture) != m_Targets.end();
     if (const vSampler::Desc* const desc =
             vGraphicsCore::GetSamplerDesc(m_Material.GetParameterSampler(sampler))) {
-        return {part, *desc, isTarget};
+        return {handle, *desc};
     }
     const std::vector<vEffect::Sampler>& declared = m_Material.GetEffect()->GetSamplers();
     const auto found = std::ranges::find(declared, sampler, &vEffect::Sampler::m_Name);
-    return {part, found != declared.end() ? found->m_Desc : missing, isTarget};
+    return {handle, found != declared.end() ? found->m_Desc : missing};
 }
 
 std::span<const uint8_t> vProgramInputs::FindVariable(std::string_view name) const {

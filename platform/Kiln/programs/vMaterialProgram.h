@@ -12,7 +12,6 @@
 #include <memory>
 #include <span>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 class vConstantBuffers;
@@ -24,15 +23,13 @@ class vProgramInputs {
 public:
     struct Texture {
         std::string_view m_Name;
-        vTexturePart m_Part;
+        uint32_t m_Texture = 0;
     };
 
     vProgramInputs(const vMaterial& material, vShaderOptions::Options passOptions,
                    const vConstantBuffers& constantBuffers, uint32_t pass, uint32_t view);
 
     std::string_view GetTechnique() const;
-    // Of a pass that draws several at once, else 0.
-    uint32_t GetView() const { return m_View; }
     // -1 for an option that isn't set.
     template <class Option>
     int32_t GetOption(Option option) const {
@@ -65,19 +62,19 @@ public:
         }
         return missing;
     }
-    // As many records as the variable has room for.
+    // As many records as the variable has room for. Each begins at a multiple of 16 bytes.
     template <class Record>
     std::vector<Record> GetRecords(std::string_view name, uint32_t count) const {
+        constexpr size_t kStride = (sizeof(Record) + 15) / 16 * 16;
         const std::span<const uint8_t> bytes = FindVariable(name);
-        std::vector<Record> records(std::min<size_t>(count, bytes.size() / sizeof(Record)));
-        if (!records.empty()) {
-            std::memcpy(records.data(), bytes.data(), records.size() * sizeof(Record));
+        std::vector<Record> records(std::min<size_t>(count, bytes.size() / kStride));
+        for (size_t i = 0; i < records.size(); ++i) {
+            std::memcpy(&records[i], bytes.data() + i * kStride, sizeof(Record));
         }
         return records;
     }
 
     std::vector<Texture> m_PassTextures;
-    std::vector<uint32_t> m_Targets;  // textures that the pass draws into
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;
@@ -92,7 +89,6 @@ private:
 
     const vMaterial& m_Material;
     vShaderOptions::Options m_Options;
-    uint32_t m_View;
     std::vector<Buffer> m_Buffers;  // those that are filled
 };
 
@@ -125,21 +121,8 @@ public:
     // Null for a name that no program has.
     static const vMaterialProgram* Find(std::string_view name);
 
-    // Reads what all draws of a material in one pass have in common. Null: it can't draw them.
+    // Reads what all draws of a material in one pass have in common.
     virtual std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const = 0;
-
-    const std::vector<std::string_view>& GetAttributes() const final { return m_Attributes; }
-    uint32_t GetVaryingCount() const final { return m_VaryingCount; }
-    uint32_t GetClipDistanceCount(const void*) const override { return 0; }
-    bool UsesNeighbours(const void*) const override { return false; }
-
-protected:
-    vMaterialProgram(std::vector<std::string_view> attributes, uint32_t varyingCount)
-        : m_Attributes(std::move(attributes)), m_VaryingCount(varyingCount) {}
-
-private:
-    const std::vector<std::string_view> m_Attributes;
-    const uint32_t m_VaryingCount;
 };
 
 namespace vProgramMath {

@@ -1,0 +1,35 @@
+#pragma once
+#include <array>
+#include <cstdint>
+
+// One light as a record of the shaders' light arrays, in the camera's space. The engine's semantics write
+// them.
+namespace vLightRecords {
+
+using Float3 = std::array<float, 3>;
+
+struct PointLight {
+    Float3 m_Position;
+    float m_Intensity;
+    Float3 m_Color;
+    int32_t m_ShadowLayer;
+    Float3 m_Attenuation;
+};
+struct DirectionalLight {
+    Float3 m_Direction;  // towards the light
+    float m_Power;
+    Float3 m_Color;
+    int32_t m_ShadowLayer;
+};
+struct SpotLight {
+    Float3 m_Color;
+    float m_Intensity;
+    Float3 m_Position;
+    float m_CosPhi;
+    Float3 m_Direction;  // towards the light
+    float m_CosTheta;
+    Float3 m_Attenuation;
+    int32_t m_ShadowLayer;
+};
+
+}  // namespace vLightRecords
