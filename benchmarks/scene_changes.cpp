@@ -1,8 +1,8 @@
 // What a host's scene costs, from the first frame to the last part: each change should cost what it changes,
 // whatever else the scene holds. A part is a placed bag with one of a hundred meshes that all parts share.
-#include <Anvil/vSoftwareDevice.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
@@ -26,7 +26,6 @@ public:
         static const bool s_IsStarted = [] {
             setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 0);
             Driver_InitializeRenderEngine();
-            vSoftwareDevice::SetDrawing(false);
             KelVisualizationScheduler::CreateInstance();
             KelVisualizationScheduler::SetNewFrameFunction([](list<KelGraphicWindow>& windows) {
                 Driver_NotifyNewFrame(&windows);
@@ -42,7 +41,7 @@ public:
             mesh->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, x, 0, 0, 0, x, 0, 0, 0, x});
             mesh->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2};
             auto& look = RurSGOccurrenceHook::Of(*mesh).Edit<RurSGAttributesFeature>();
-            look.m_AttributesA = 0xFF000030;
+            look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
             look.m_AttributesB = 0x8080FFFF;
         }
         while (m_Parts.size() < partCount) {
@@ -53,7 +52,7 @@ public:
         MoveCamera(0);
         m_Viewpoint->AddRootRep(m_Root.Get());
         m_Window = KelReference<KelGraphicWindow>::Adopt(Driver_CreateGraphicWindow(640, 360, 0));
-        m_Window->m_Settings.m_ViewMode = 0xB;
+        m_Window->m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
         m_Window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 640, 360})));
         m_Window->AddViewpoint(m_Viewpoint.Get());
         m_Window->Expose();

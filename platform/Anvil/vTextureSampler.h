@@ -1,6 +1,5 @@
 #pragma once
 #include <Anvil/vSampler.h>
-#include <Anvil/vTexturePart.h>
 
 #include <array>
 #include <cstdint>
@@ -22,8 +21,7 @@ public:
     };
 
     vTextureSampler() = default;
-    // isTarget: the draws also write the texture. They see it as it was before them.
-    vTextureSampler(const vTexturePart& part, const vSampler::Desc& sampler, bool isTarget = false);
+    vTextureSampler(uint32_t texture, const vSampler::Desc& sampler);
 
     bool HasTexture() const { return m_Source != nullptr; }
     // Of the first level; 0 without texture.

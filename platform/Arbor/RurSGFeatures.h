@@ -4,6 +4,7 @@
 #include <Arbor/IRurTexture.h>
 #include <Arbor/KelRurAnnotation.h>
 #include <Arbor/RurMaterialApplication.h>
+#include <Arbor/vDrawInformation.h>
 
 #include <array>
 #include <cstdint>
@@ -82,7 +83,7 @@ struct RurSGAttributesFeature final : RurSGFeature {
     uint32_t m_State = 0;
     uint16_t m_FourthWord = 0;  // bits 0 and 1 are read
     // As m_Attributes and m_Color of vGfxAttrib. A mesh needs eSurface in the first.
-    uint32_t m_AttributesA = 0xFD040400;
+    uint32_t m_AttributesA = vGfxAttrib::kDefaultAttributes;
     uint32_t m_AttributesB = 255;
     uint32_t m_ViewModeWord = 0;
     uint32_t m_FlagsForRender = 0;  // ERenderFlags, in the low 20 bits

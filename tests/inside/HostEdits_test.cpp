@@ -2,6 +2,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGFeatures.h>
@@ -71,7 +72,7 @@ public:
         m_Viewpoint->SetFocusDistance(40);
         m_Viewpoint->Set({0, 0, 40}, {0, 0, -1}, {0, 1, 0});
         m_Viewpoint->AddRootRep(&root);
-        m_Window->m_Settings.m_ViewMode = 0xB;  // shaded, with edges and materials
+        m_Window->m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
         m_Window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, kWidth, kHeight})));
         m_Window->AddViewpoint(m_Viewpoint.Get());
         m_Window->Expose();
@@ -238,7 +239,7 @@ private:
     }
     void _Paint(KelRep& rep) {
         auto& look = RurSGOccurrenceHook::Of(rep).Edit<RurSGAttributesFeature>();
-        look.m_AttributesA = 0xFF0000B0;  // an ordinary surface with a colour and an alpha of its own
+        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor | vGfxAttrib::eAlphaCounts;
         look.m_AttributesB = static_cast<uint32_t>(m_Random()) | 0xFF;
     }
     void _ChangeMaterial(KelGraphicMaterial& material) {

@@ -3,6 +3,7 @@
 #include <Arbor/CustomPassDesc.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <OndixMath/vTMatrix44.h>
@@ -53,17 +54,17 @@ bool vNEAppearance::HasSameStyle(const vNEAppearance& other) const {
 void vNEAppearance::ComputeViewModeMask() {
     const auto has = [this](uint32_t bit) { return (m_ViewMode & bit) != 0; };
     int32_t mask = -16;
-    if (has(0x2) && !has(0x8000)) {
-        if (has(0x2000)) {
-            mask = has(0x1) ? -9 : -14;
+    if (has(eKelViewEdges) && !has(eKelView15)) {
+        if (has(eKelView13)) {
+            mask = has(eKelViewShading) ? -9 : -14;
         } else {
-            mask = has(0x1) ? -1 : -6;
+            mask = has(eKelViewShading) ? -1 : -6;
         }
     }
-    if (has(0x20000)) {
+    if (has(eKelView17)) {
         mask &= ~0xB;
     }
-    if (has(0x80000) || !has(0x100)) {
+    if (has(eKelView19) || !has(eKelViewPlain)) {
         mask = -16;
     }
     m_ViewModeMask = mask;

@@ -146,10 +146,9 @@ void vNEViewpoint::_ReadMainAppearance(vNEAppearance& out, const KelSupport& sup
 
 // Backgrounds, overlays and dialogs always look the same.
 void vNEViewpoint::_ReadOtherAppearance(vNEAppearance& out) const {
-    constexpr uint32_t kShadedWithEdges = 11;
     out.SetDefaultMaterialApplication(nullptr);
     out.SetGASLookMaterial(nullptr);
-    out.m_ViewMode = kShadedWithEdges;
+    out.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     out.m_DefaultMaterialValues = {0.7f, 0.2f, 1.0f};
 }
 
@@ -176,7 +175,7 @@ void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& s
     if (_IsRenderingStyleObserved()) {
         out.m_CustomRenderingStyle = KelReference(letter.GetCustomRenderingStyle());
         if (out.m_CustomRenderingStyle) {
-            out.m_ViewMode |= 8;
+            out.m_ViewMode |= eKelViewMaterials;
         }
     }
 }

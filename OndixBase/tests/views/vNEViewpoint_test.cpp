@@ -11,6 +11,7 @@
 #include <Arbor/KelRurSensorEmul.h>
 #include <Arbor/KelSceneGraph.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVizBasePathElementRep.h>
 #include <Arbor/RurGPGPUScheduler.h>
 #include <Arbor/l_KelSupport.h>
@@ -23,6 +24,7 @@
 #include <functional>
 
 #include "cameras/vNEHaltonJitter.h"
+#include "model/vNEPassSwitches.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -59,13 +61,16 @@ protected:
         return *m_Viewpoint;
     }
     vNEViewpointRenderData& GetData() { return *m_Viewpoint->GetRenderData(); }
-    bool IsSkipped(uint32_t filter) { return GetData().IsPassSkipped(filter - 1); }
+    bool IsSkipped(vNEPassFilter::EType passes) {
+        return GetData().IsPassSkipped(vNEPassFilter::GetFilter(passes));
+    }
 
     // As the support's viewport drives it.
     void Refresh() {
         m_Viewpoint->Refresh(m_Support, m_RenderBuffer, nullptr, ++m_FrameIndex);
-        for (const unsigned flag : {3, 7, 9}) {
-            m_Letter.SetUpToDateFlag(flag);
+        for (const unsigned consumer :
+             {l_KelSupport::eLights, l_KelSupport::eViewpoints, l_KelSupport::eScene}) {
+            m_Letter.SetUpToDateFlag(consumer);
         }
     }
     const vFrame& DrawFrame() {
@@ -192,11 +197,11 @@ TEST_F(vNEViewpointTest, DoesNothingAgainOnAnUnchangedFrame) {
     Refresh();
     EXPECT_EQ(m_Host->GetSpriteUpToDateFlag(), 1);
     EXPECT_FALSE(m_Viewpoint->IsPassSystemDirty());
-    EXPECT_TRUE(IsSkipped(24));
+    EXPECT_TRUE(IsSkipped(vNEPassSwitches::eAccumulationStart));
     EXPECT_EQ(GetData().m_HRTAOFrameIndex, frameIndex);
 
     const std::function<void()> changes[] = {
-        [&] { m_Support.m_Settings.m_ViewMode = 0x20; },
+        [&] { m_Support.m_Settings.m_ViewMode = eKelViewHiddenLines; },
         [&] { m_Support.m_Settings.m_BackgroundColor.m_Red = 0.5f; },
         [&] { m_Host->SetAlgo(KelViewpoint::eAlgoPass, R"({"Default":[]})"); },
         [&] { m_Host->SetWorldScale(1, 1, 2); },
@@ -228,7 +233,7 @@ TEST_F(vNEViewpointTest, CountsFramesSinceTheLastRestart) {
     EXPECT_EQ(GetData().m_HRTAOFrameIndex, 0xFFFF0001u);
     m_Viewpoint->InvalidateScene();
     Refresh();
-    EXPECT_FALSE(IsSkipped(24));
+    EXPECT_FALSE(IsSkipped(vNEPassSwitches::eAccumulationStart));
     EXPECT_EQ(GetData().m_HRTAOFrameIndex, 0u);
 }
 
@@ -257,7 +262,7 @@ TEST_F(vNEViewpointTest, RendersAtTheSizeThatDLSSAsksFor) {
     using vFloats = std::array<float, 2>;
     vCapabilitiesManager& capabilities = *vCapabilitiesManager::GetInstance();
     capabilities.SetDLSSResolution(0, 100, 50);
-    m_Settings.m_Downsampling = {.m_Mode = 4, .m_DLSSValue = 7, .m_DLSSMode = 4};
+    m_Settings.m_Downsampling = {.m_Mode = RurDownsamplingInfo::eDLSS, .m_DLSSValue = 7, .m_DLSSMode = 4};
     Create();
     Refresh();
     EXPECT_EQ(GetData().m_RenderSize, (vFloats{200, 100}));
@@ -310,43 +315,46 @@ TEST_F(vNEViewpointTest, RequestsRayTracingWhileAnAlgorithmNeedsIt) {
 }
 
 TEST_F(vNEViewpointTest, LeavesOutThePassesThatHaveNothingToDraw) {
+    using namespace vNEPassSwitches;
     const auto rep = KelReference<Kel3DFinalRep>::Adopt(Kel3DFinalRep::CreateRep());
     Create();
     Refresh();
-    for (const uint32_t filter : {6, 7, 8, 9, 11, 21, 27}) {
-        EXPECT_TRUE(IsSkipped(filter)) << filter;
+    for (const EType passes :
+         {eHighlight, ePreHighlight, eOnTop, eFurtive, ePlainScene, eHiddenLines, eOutlines}) {
+        EXPECT_TRUE(IsSkipped(passes)) << static_cast<uint32_t>(passes);
     }
     m_Host->GetMultiColorHighlightRepList().Append(rep.Get());
     m_Host->GetOnTopRepList().Append(rep.Get());
-    m_Support.m_Settings.m_ViewMode = 0x804;
+    m_Support.m_Settings.m_ViewMode = eKelViewByElement | eKelViewOutlines;
     Refresh();
-    for (const uint32_t filter : {6, 8, 21, 27}) {
-        EXPECT_FALSE(IsSkipped(filter)) << filter;
+    for (const EType passes : {eHighlight, eOnTop, eHiddenLines, eOutlines}) {
+        EXPECT_FALSE(IsSkipped(passes)) << static_cast<uint32_t>(passes);
     }
     // On a sub-support the rep stands for those below it, and there are none.
     m_Settings.m_SubSupport = true;
     Refresh();
-    EXPECT_TRUE(IsSkipped(6));
+    EXPECT_TRUE(IsSkipped(eHighlight));
 
     // A retained scene knows what is in it.
     Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_IsMain3D = 1});
-    const auto isSkipped = [&](std::initializer_list<uint32_t> filters) {
-        return std::ranges::all_of(filters, [&](uint32_t filter) { return IsSkipped(filter); });
-    };
     Refresh();
-    EXPECT_TRUE(isSkipped({10, 12, 13, 17, 22}));
-    EXPECT_FALSE(IsSkipped(11));
+    constexpr EType kOfClipping[] = {eCappedScene, eSectionProfiles, eClippingVolumes, eCurveClipping};
+    for (const EType passes : kOfClipping) {
+        EXPECT_TRUE(IsSkipped(passes)) << static_cast<uint32_t>(passes);
+    }
+    EXPECT_TRUE(IsSkipped(eZMap));
+    EXPECT_FALSE(IsSkipped(ePlainScene));
     m_Support.m_Settings.m_ClippingPlaneMode = 1;
     m_Support.m_Settings.m_ClippingPlanes.m_Count = 1;
     Refresh();
-    EXPECT_FALSE(IsSkipped(10));
-    EXPECT_TRUE(IsSkipped(11));
+    EXPECT_FALSE(IsSkipped(eCappedScene));
+    EXPECT_TRUE(IsSkipped(ePlainScene));
     // But not while the host's culling draws it.
     m_Support.m_Settings.m_ClippingPlanes.m_Count = 0;
     m_Host->SetPLMViewMode(0);
     Refresh();
-    for (const uint32_t filter : {10, 12, 13, 17}) {
-        EXPECT_FALSE(IsSkipped(filter)) << filter;
+    for (const EType passes : kOfClipping) {
+        EXPECT_FALSE(IsSkipped(passes)) << static_cast<uint32_t>(passes);
     }
 }
 

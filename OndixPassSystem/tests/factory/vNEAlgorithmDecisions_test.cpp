@@ -75,7 +75,7 @@ TEST_F(vNEAlgorithmDecisionsTest, LeavesSmoothingToDLSS) {
     m_Quality.m_MSAASampleCount = 4;
     m_Quality.m_PostAntiAliasingMode = 1;
     m_Settings.m_ViewportSize = m_Settings.m_RenderResolution = {1280, 720};
-    m_Support.m_Host.m_Downsampling.m_Mode = 4;
+    m_Support.m_Host.m_Downsampling.m_Mode = RurDownsamplingInfo::eDLSS;
     const vNEAlgoProperties& algo = Compute();
     EXPECT_EQ(algo.MSAASamples, 1u);
     EXPECT_EQ(algo.PostAAMode, 0u);

@@ -1,4 +1,5 @@
 #include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 
 #include "VolatileFixture.h"
@@ -34,7 +35,7 @@ TEST_F(vVolRenderAttributesTest, OffsetsCanBeLocked) {
 TEST_F(vVolRenderAttributesTest, WireframeEndsWithItsLastRequest) {
     m_Render.SetPolygonMode(0);
     m_Render.SetPolygonMode(1);
-    m_Render.SetRepViewMode(eDLVolume, 0x80);
+    m_Render.SetRepViewMode(eDLVolume, eKelViewWireframe);
     EXPECT_FALSE(m_Tracker.IsSolidFill());
     m_Render.SetRepViewMode(eDLVolume, -1);
     m_Render.SetRepViewMode(eDLVolume, -1);  // never begun
@@ -46,7 +47,7 @@ TEST_F(vVolRenderAttributesTest, WireframeEndsWithItsLastRequest) {
 TEST_F(vVolRenderAttributesTest, ARepresentationMayBeHiddenOnItsOwn) {
     const auto getWriteMask = [&] { return m_Tracker.GetBlendDesc().m_Targets[0].m_WriteMask; };
     m_Render.m_ShaderFlags |= eVolCapping;
-    m_Render.SetRepViewMode(eDLVolume, 0x20);
+    m_Render.SetRepViewMode(eDLVolume, eKelViewHiddenLines);
     EXPECT_EQ(getWriteMask(), 0);
     EXPECT_FALSE(m_Render.m_ShaderFlags & eVolCapping);
     m_Render.SetRepViewMode(eDLVolume, -1);

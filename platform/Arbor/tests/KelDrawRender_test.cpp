@@ -2,6 +2,7 @@
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/TesselationOpt.h>
 #include <gtest/gtest.h>
 
@@ -38,16 +39,16 @@ TEST(KelDrawRender, ReplaysOneElementTypeAndSkipsOnlyDraws) {
 
 TEST(KelDrawRender, ForgetsViewModesWithTheViewpoint) {
     KelSupport support(4, 4, nullptr);
-    support.m_Settings.m_ViewMode = 32;
+    support.m_Settings.m_ViewMode = eKelViewHiddenLines;
     KelDrawRender render(&support);
     Kel3DViewpoint viewpoint;
-    render.SetViewMode(8);
+    render.SetViewMode(eKelViewMaterials);
     render.BeginDraw(&viewpoint);
-    render.SetViewMode(32, 0);
-    EXPECT_FALSE(render.ViewMode(32));
+    render.SetViewMode(eKelViewHiddenLines, 0);
+    EXPECT_FALSE(render.ViewMode(eKelViewHiddenLines));
     render.EndDraw(&viewpoint);
-    EXPECT_TRUE(render.ViewMode(32));
-    EXPECT_TRUE(render.ViewMode(8));
+    EXPECT_TRUE(render.ViewMode(eKelViewHiddenLines));
+    EXPECT_TRUE(render.ViewMode(eKelViewMaterials));
 }
 
 TEST(TesselationOpt, FillsAPolygonButForItsHole) {
