@@ -33,18 +33,21 @@ uint8_t ToByte(float value) {
 }
 
 // red, blue: where they lie in the texel.
-template <int red, int blue>
+template <int red, int blue, bool hasAlpha = true>
 Float4 DecodeBytes(const uint8_t* bytes) {
     constexpr float kScale = 1.0f / 255.0f;
-    return {bytes[red] * kScale, bytes[1] * kScale, bytes[blue] * kScale, bytes[3] * kScale};
+    return {bytes[red] * kScale, bytes[1] * kScale, bytes[blue] * kScale,
+            hasAlpha ? bytes[3] * kScale : 1.0f};
 }
 
-template <int red, int blue>
+template <int red, int blue, bool hasAlpha = true>
 void EncodeBytes(const Float4& color, uint8_t* bytes) {
     bytes[red] = ToByte(color[0]);
     bytes[1] = ToByte(color[1]);
     bytes[blue] = ToByte(color[2]);
-    bytes[3] = ToByte(color[3]);
+    if constexpr (hasAlpha) {
+        bytes[3] = ToByte(color[3]);
+    }
 }
 
 // The codes of sRGB and where in linear light the next one begins.
@@ -164,6 +167,10 @@ constexpr Access GetAccess() {
         return {};
     }
     switch (format) {
+        case Format::RGB8:
+            return {DecodeBytes<0, 2, false>, EncodeBytes<0, 2, false>};
+        case Format::BGR8:
+            return {DecodeBytes<2, 0, false>, EncodeBytes<2, 0, false>};
         case Format::RGBA8:
             return {DecodeBytes<0, 2>, EncodeBytes<0, 2>};
         case Format::BGRA8:

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <numeric>
 #include <thread>
 
 namespace {
@@ -65,6 +66,21 @@ TEST(vTextureOperations, UploadsMakeTheLevelsBehindThem) {
     const uint32_t texture = MakeTexture<uint8_t>(desc, {0, 2, 4, 6});
     EXPECT_EQ(GetTexels<uint8_t>(texture, 1), (std::vector<uint8_t>{1, 5}));
     EXPECT_EQ(GetTexels<uint8_t>(texture, 2), (std::vector<uint8_t>{3}));
+}
+
+// On several threads.
+TEST(vTextureOperations, LargeImagesAreFilledAndCopiedWhole) {
+    constexpr uint32_t width = 300;
+    constexpr uint32_t height = 701;
+    std::vector<uint32_t> numbers(width * height);
+    std::iota(numbers.begin(), numbers.end(), 0u);
+    const uint32_t source = MakeTexture(Describe(F::R32UI, width, height), numbers);
+    const uint32_t target =
+        MakeTexture(Describe(F::R32UI, width, height), std::vector<uint32_t>(numbers.size()));
+    ASSERT_TRUE(vTextureOperations::Blit({source}, {target}, vFilter::Nearest));
+    EXPECT_TRUE(GetTexels<uint32_t>(target) == numbers);
+    ASSERT_TRUE(vTextureOperations::Clear(target, 0, 0, {7, 0, 0, 0}));
+    EXPECT_TRUE(GetTexels<uint32_t>(target) == std::vector<uint32_t>(numbers.size(), 7));
 }
 
 TEST(vTextureOperations, BlitScalesAndConverts) {

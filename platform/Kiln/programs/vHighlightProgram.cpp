@@ -2,6 +2,9 @@
 
 #include "Kiln/programs/vMapProgram.h"
 
+#include <algorithm>
+#include <utility>
+
 using namespace vProgramMath;
 
 namespace {
@@ -16,25 +19,21 @@ struct Constants {
     }
 
     bool HasElement(int x, int y) const {
-        const auto isInside = [](int place, uint32_t size) {
-            return place >= 0 && static_cast<uint32_t>(place) < size;
-        };
-        return isInside(x, m_Map.GetWidth()) && isInside(y, m_Map.GetHeight()) &&
+        return x >= 0 && x < m_Width && y >= 0 && y < m_Height &&
                m_Map.Load(static_cast<uint32_t>(x), static_cast<uint32_t>(y))[0] < 0.5f;
     }
+    // For a place without one.
     bool HasElementNear(int x, int y) const {
-        constexpr int kThickness = 2;
-        for (const int i : {-kThickness, 0, kThickness}) {
-            for (const int j : {-kThickness, 0, kThickness}) {
-                if (HasElement(x + i, y + j)) {
-                    return true;
-                }
-            }
-        }
-        return false;
+        constexpr int kFar = 2;  // the outline's thickness
+        constexpr std::pair<int, int> kSteps[] = {{-kFar, -kFar}, {0, -kFar},    {kFar, -kFar}, {-kFar, 0},
+                                                  {kFar, 0},      {-kFar, kFar}, {0, kFar},     {kFar, kFar}};
+        return std::ranges::any_of(
+            kSteps, [&](const auto& step) { return HasElement(x + step.first, y + step.second); });
     }
 
     vTextureSampler m_Map;
+    int m_Width = static_cast<int>(m_Map.GetWidth());
+    int m_Height = static_cast<int>(m_Map.GetHeight());
     Float4 m_Outline;
     Float4 m_Scan;
     bool m_IsUpsideDown;
@@ -59,8 +58,8 @@ void vHighlightProgram::RunVertex(const void* constants, const VertexInput& inpu
 
 bool vHighlightProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    const int x = static_cast<int>(input.m_Varyings[0] * static_cast<float>(material.m_Map.GetWidth()));
-    const int y = static_cast<int>(input.m_Varyings[1] * static_cast<float>(material.m_Map.GetHeight()));
+    const int x = static_cast<int>(input.m_Varyings[0] * static_cast<float>(material.m_Width));
+    const int y = static_cast<int>(input.m_Varyings[1] * static_cast<float>(material.m_Height));
     if (material.HasElement(x, y)) {
         output.m_Colors[0] = material.m_Scan;
     } else {
