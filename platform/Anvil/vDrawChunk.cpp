@@ -58,9 +58,7 @@ void vDrawChunk::Clear() {
 void vDrawChunk::Run(const vScreenTiles& tiles) {
     const Section* last = nullptr;
     for (const Section& section : m_Sections) {
-        const bool sharesVertices =
-            last != nullptr && last->m_State == section.m_State && last->m_Instance == section.m_Instance;
-        m_Section += !sharesVertices;
+        m_Section += last == nullptr || last->m_State != section.m_State;
         last = &section;
         _RunSection(section);
     }
@@ -114,20 +112,18 @@ uint32_t vDrawChunk::_GetVertex(const Section& section, uint32_t place) {
     }
     CachedVertex& cached = m_Cache[number % m_Cache.size()];
     if (cached.m_Section != m_Section || cached.m_Number != number) {
-        cached = {m_Section, number, _RunVertex(section, number)};
+        cached = {m_Section, number, _RunVertex(*section.m_State, number)};
     }
     return cached.m_Vertex;
 }
 
-uint32_t vDrawChunk::_RunVertex(const Section& section, uint32_t number) {
-    const vDrawState& state = *section.m_State;
+uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
     std::array<Float4, vDrawSource::kMaxAttributes> attributes;
     attributes.fill({0, 0, 0, 1});
     state.m_Source.ReadAttributes(number, attributes.data());
     vDrawProgram::VertexOutput output;
-    state.m_Draw->m_Program->RunVertex(
-        state.m_Draw->m_Constants.get(),
-        {attributes.data(), state.m_Source.GetHasAttribute(), number, section.m_Instance}, output);
+    state.m_Draw->m_Program->RunVertex(state.m_Draw->m_Constants.get(),
+                                       {attributes.data(), state.m_Source.GetHasAttribute()}, output);
     if (!IsFinite(output.m_Position)) {
         return kNone;
     }

@@ -28,7 +28,6 @@ public:
     struct Section {
         const vDrawState* m_State = nullptr;
         const vDrawSource::Run* m_Run = nullptr;
-        uint32_t m_Instance = 0;
         uint32_t m_First = 0;  // primitive of the run
         uint32_t m_Count = 0;
     };
@@ -93,7 +92,7 @@ private:
 
     void _RunSection(const Section& section);
     uint32_t _GetVertex(const Section& section, uint32_t place);
-    uint32_t _RunVertex(const Section& section, uint32_t number);
+    uint32_t _RunVertex(const vDrawState& state, uint32_t number);
     uint32_t _AddVertex(const vDrawState& state, const vDrawProgram::Float4& position, float pointSize);
     void _Place(const vDrawState& state, Vertex& vertex) const;
     bool _IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const;

@@ -177,10 +177,11 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
                          const vBlendState::Desc& blend)
     : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
     if (m_Depth.m_Texels != nullptr) {
+        // Without the test nothing is written either, as on every GPU.
         if (depthStencil.m_DepthTest != 0) {
             m_DepthComparison = static_cast<Comparison>(std::min(depthStencil.m_Comparison, 7u));
+            m_WritesDepth = depthStencil.m_DepthWrite != 0;
         }
-        m_WritesDepth = depthStencil.m_DepthWrite != 0;
         if (depthStencil.m_Stencil != 0 && m_Depth.m_Format == Format::D32F_S8) {
             m_Stencil = m_Depth.m_Texels + 4;
         } else if (depthStencil.m_Stencil != 0 && m_Depth.m_Format == Format::D24_S8) {

@@ -19,8 +19,6 @@ public:
         // In the order of GetAttributes. What the mesh doesn't have is (0, 0, 0, 1).
         const Float4* m_Attributes = nullptr;
         const bool* m_HasAttribute = nullptr;
-        uint32_t m_Vertex = 0;
-        uint32_t m_Instance = 0;
     };
 
     struct VertexOutput {
@@ -31,10 +29,6 @@ public:
     };
 
     struct TexelInput {
-        float m_X = 0;  // centre of the texel, in pixels of the target, row 0 first
-        float m_Y = 0;
-        float m_Depth = 0;
-        float m_InverseW = 1;
         bool m_IsFrontFace = true;
         float m_PointX = 0;  // place within a point, 0 to 1
         float m_PointY = 0;

@@ -181,7 +181,7 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     const auto biased = static_cast<float>(place + m_Primitive->m_DepthBias);
     const float depth = biased > 0 ? std::min(biased, 1.0f) : 0.0f;
     const vDrawOutput& output = m_State->m_Output;
-    if (output.IsHidden(x, y, depth) || !_GetValues(shares, m_Values, m_Input.m_InverseW)) {
+    if (output.IsHidden(x, y, depth) || !_GetValues(shares, m_Values)) {
         return;
     }
     if (m_Primitive->m_IsCut) {
@@ -191,19 +191,15 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
             }
         }
     }
-    m_Input.m_X = static_cast<float>(x) + 0.5f;
-    m_Input.m_Y = static_cast<float>(y) + 0.5f;
-    m_Input.m_Depth = depth;
     m_Input.m_Varyings = m_Values.data();
     m_Input.m_VaryingsRight = m_Input.m_VaryingsNext = m_Values.data();
     if (m_State->m_UsesNeighbours) {
-        float inverseW;
         if (_GetValues({shares.m_Second + m_StepRight.m_Second, shares.m_Third + m_StepRight.m_Third},
-                       m_ValuesRight, inverseW)) {
+                       m_ValuesRight)) {
             m_Input.m_VaryingsRight = m_ValuesRight.data();
         }
         if (_GetValues({shares.m_Second + m_StepDown.m_Second, shares.m_Third + m_StepDown.m_Third},
-                       m_ValuesNext, inverseW)) {
+                       m_ValuesNext)) {
             m_Input.m_VaryingsNext = m_ValuesNext.data();
         }
     }
@@ -214,13 +210,12 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     }
 }
 
-bool vDrawRaster::_GetValues(const Shares& shares, Values& values, float& inverseW) const {
+bool vDrawRaster::_GetValues(const Shares& shares, Values& values) const {
     auto second = static_cast<float>(shares.m_Second);
     auto third = static_cast<float>(shares.m_Third);
-    inverseW = m_InverseW[0];
     if (!m_IsFlat) {
         const auto [a, b, c] = m_InverseW;
-        inverseW = a + (b - a) * second + (c - a) * third;
+        const float inverseW = a + (b - a) * second + (c - a) * third;
         if (!(inverseW > 0)) {
             return false;
         }

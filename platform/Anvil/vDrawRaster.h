@@ -29,7 +29,7 @@ private:
     void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
     void _DrawTexel(int32_t x, int32_t y, const Shares& shares);
     // The perspective-correct values there; false where the plane of the primitive has no place.
-    bool _GetValues(const Shares& shares, Values& values, float& inverseW) const;
+    bool _GetValues(const Shares& shares, Values& values) const;
 
     vSoftwareDevice::Rectangle m_Tile;
 

@@ -26,10 +26,8 @@ public:
     void Add(const vDrawState& state) {
         const vGeometryTopology::Type topology = state.m_Source.GetTopology();
         for (const auto& runs : state.m_Source.GetCommands()) {
-            for (uint32_t instance = 0; instance < state.m_Draw->m_InstanceCount; ++instance) {
-                for (const vDrawSource::Run& run : runs) {
-                    _Add({&state, &run, instance, 0, run.GetPrimitiveCount(topology)});
-                }
+            for (const vDrawSource::Run& run : runs) {
+                _Add({&state, &run, 0, run.GetPrimitiveCount(topology)});
             }
         }
     }
@@ -69,6 +67,12 @@ private:
     }
 
     void _Add(vDrawChunk::Section section) {
+        // A chunk starts the pattern anew. So that it doesn't depend on what was drawn before, a strip starts
+        // with a chunk of its own when the rest of the last one is too small for it.
+        if (section.m_State->m_StippleFactor != 0 && m_Used != 0 &&
+            m_Chunks[m_Used - 1]->GetRoom() < section.m_Count) {
+            _AddChunk();
+        }
         for (uint32_t left = section.m_Count; left > 0; left -= section.m_Count) {
             if (m_Used == 0 || m_Chunks[m_Used - 1]->GetRoom() == 0) {
                 _AddChunk();

@@ -44,7 +44,6 @@ public:
         uint32_t m_Mesh = 0;
         // Its draw commands run in order; null: none.
         const vCommandList* m_Commands = nullptr;
-        uint32_t m_InstanceCount = 1;
 
         vRasterizerState::Desc m_Rasterizer;
         vDepthStencilState::Desc m_DepthStencil;

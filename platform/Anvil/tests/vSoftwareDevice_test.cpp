@@ -225,6 +225,19 @@ TEST_F(vSoftwareDeviceTest, LinesHaveWidthAndStipple) {
     m_Draw.m_Rasterizer.m_Flags |= Rasterizer::eLineStipple | 0x5;
     Draw(T::LineStrip, {{At(0, 0.5f)}, {At(3, 0.5f)}, {At(8, 0.5f)}});
     EXPECT_EQ(TakeRows()[0], "11..11..");
+
+    // The same after much else.
+    Device::Draw other = m_Draw;
+    vCommandList points;
+    points.Append({{}, vDrawCommand{511, 0}});
+    other.m_Commands = &points;
+    vGraphicsCore::CreateMesh(nullptr, DescribeMesh(T::Points, std::vector<Vertex>(511, {At(4, 4)})),
+                              other.m_Mesh);
+    vCommandList line;
+    line.Append({{}, vDrawCommand{3, 0}});
+    m_Draw.m_Commands = &line;
+    Device::Run(m_Output, {other, m_Draw});
+    EXPECT_EQ(TakeRows()[0], "11..11..");
 }
 
 TEST_F(vSoftwareDeviceTest, PointsAreSquaresOfTheirSize) {
@@ -271,6 +284,12 @@ TEST_F(vSoftwareDeviceTest, NearerHidesFartherInAnyOrder) {
         const Rows rows = TakeRows();
         EXPECT_EQ(rows[1], "22222222") << format;
         EXPECT_EQ(rows[4], "22111122") << format;
+        // Without the test it leaves no depth behind.
+        m_Draw.m_DepthStencil.m_DepthTest = 0;
+        DrawSquare(1, -1);
+        m_Draw.m_DepthStencil.m_DepthTest = 1;
+        DrawSquare(2, 0.4f);
+        EXPECT_EQ(TakeRows()[1], "22222222") << format;
     }
 }
 
