@@ -94,6 +94,16 @@ std::shared_ptr<vGraphicsTexture> vGraphicsTexture::Create(const vTexture::Resou
     return texture->m_Texels ? texture : nullptr;
 }
 
+std::shared_ptr<vGraphicsTexture> vGraphicsTexture::Copy() const {
+    std::shared_ptr<vGraphicsTexture> copy = Create(m_Desc);
+    if (copy) {
+        const uint32_t last = vTexture::GetLevelCount(m_Desc) - 1;
+        std::memcpy(copy->m_Texels.get(), m_Texels.get(),
+                    m_LevelOffsets[last] + vTexture::GetBufferSize(m_Desc, last));
+    }
+    return copy;
+}
+
 uint8_t* vGraphicsTexture::GetData(uint32_t level, uint64_t layer) const {
     if (layer >= vTexture::GetLevelExtent(m_Desc, level).m_Layers) {
         return nullptr;

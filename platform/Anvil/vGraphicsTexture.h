@@ -17,6 +17,8 @@ public:
     static bool IsComplete(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer);
     // Null for a description without texels or beyond the memory.
     static std::shared_ptr<vGraphicsTexture> Create(const vTexture::ResourceDesc& desc);
+    // The texels as they are now; null beyond the memory.
+    std::shared_ptr<vGraphicsTexture> Copy() const;
 
     const vTexture::ResourceDesc& GetDesc() const { return m_Desc; }
     // Null outside the texture.

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
+#include <utility>
 
 namespace {
 
@@ -209,8 +211,14 @@ struct vTextureSampler::Source {
     std::vector<Level> m_Levels;
 };
 
-vTextureSampler::vTextureSampler(uint32_t handle, const vSampler::Desc& sampler) : m_Sampler(sampler) {
-    const std::shared_ptr<const vGraphicsTexture> texture = GetHandleTable<vGraphicsTexture>().Find(handle);
+vTextureSampler::vTextureSampler(const vTexturePart& part, const vSampler::Desc& sampler, bool isTarget)
+    : m_Sampler(sampler) {
+    std::shared_ptr<vGraphicsTexture> texture = GetHandleTable<vGraphicsTexture>().Find(part.m_Texture);
+    if (texture != nullptr && isTarget) {
+        const std::shared_ptr<vGraphicsTexture> target = std::move(texture);
+        const std::lock_guard lock(target->m_Mutex);
+        texture = target->Copy();
+    }
     if (texture == nullptr) {
         return;
     }
@@ -222,14 +230,27 @@ vTextureSampler::vTextureSampler(uint32_t handle, const vSampler::Desc& sampler)
     if (source->m_Decode == nullptr && source->m_DecodeBlock == nullptr) {
         return;
     }
-    source->m_Type = desc.m_Type;
+    // A volume's slices aren't layers.
+    const bool isVolume = desc.m_Type == vTexture::Type3D;
+    const uint64_t firstLayer = isVolume ? 0 : part.m_FirstLayer;
+    const uint64_t layerCount = isVolume ? vTexturePart::kAll : part.m_LayerCount;
+    const bool isFace = desc.m_Type == vTexture::TypeCube && layerCount < kFaces;
+    source->m_Type = isFace ? vTexture::Type2D : desc.m_Type;
     source->m_Swizzle = desc.m_Swizzle;
     source->m_IsSwizzled = desc.m_Swizzle != vTexture::kIdentitySwizzle;
     source->m_TexelSize = vTextureFormat::GetInfo(desc.m_Format).m_Bytes;
-    for (uint32_t i = 0; i < vTexture::GetLevelCount(desc); ++i) {
+    const uint64_t end =
+        std::min<uint64_t>(uint64_t{part.m_FirstLevel} + part.m_LevelCount, vTexture::GetLevelCount(desc));
+    for (uint32_t i = part.m_FirstLevel; i < end; ++i) {
         const vTexture::LevelExtent extent = vTexture::GetLevelExtent(desc, i);
-        source->m_Levels.push_back({texture->GetData(i, 0), extent.m_Width, extent.m_Height, extent.m_Layers,
-                                    vTexture::GetImageSize(desc, i)});
+        if (firstLayer < extent.m_Layers) {
+            source->m_Levels.push_back({texture->GetData(i, firstLayer), extent.m_Width, extent.m_Height,
+                                        std::min(layerCount, extent.m_Layers - firstLayer),
+                                        vTexture::GetImageSize(desc, i)});
+        }
+    }
+    if (source->m_Levels.empty()) {
+        return;
     }
     m_Source = std::move(source);
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <Anvil/vSampler.h>
+#include <Anvil/vTexturePart.h>
 
 #include <array>
 #include <cstdint>
@@ -21,7 +22,8 @@ public:
     };
 
     vTextureSampler() = default;
-    vTextureSampler(uint32_t texture, const vSampler::Desc& sampler);
+    // isTarget: the draws also write the texture. They see it as it was before them.
+    vTextureSampler(const vTexturePart& part, const vSampler::Desc& sampler, bool isTarget = false);
 
     bool HasTexture() const { return m_Source != nullptr; }
     // Of the first level; 0 without texture.

@@ -27,13 +27,13 @@ vPass::Outcome vPass::_PrepareTargets(vPushContext& context, const vPassDesc& de
 
     const std::string_view depthName = desc.GetText(vPassKey::DepthStencilTarget);
     if (!depthName.empty()) {
-        const vPassTarget target = runtime->FindTarget(depthName, Use::Depth);
+        const vTexturePart target = runtime->FindTarget(depthName, Use::Depth);
         const uint32_t layer = desc.GetWord(vPassKey::DepthStencilTargetSlice, vTargetClear::kAllLayers);
         isComplete = target.m_Texture != 0 &&
                      clear.ClearDepthStencil(target, isLayered ? vTargetClear::kAllLayers : layer);
     }
     for (uint32_t i = 0; i < desc.GetCount(vPassKey::RenderTargets); ++i) {
-        const vPassTarget target = runtime->FindTarget(desc.GetText(vPassKey::RenderTargets, i), Use::Color);
+        const vTexturePart target = runtime->FindTarget(desc.GetText(vPassKey::RenderTargets, i), Use::Color);
         const uint32_t layer = desc.GetWord(vPassKey::RenderTargetSlices, i, 0);
         isComplete = target.m_Texture != 0 &&
                      clear.ClearColor(target, desc.GetWord(vPassKey::RenderTargetMipSlice),

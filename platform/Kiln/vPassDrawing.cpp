@@ -92,6 +92,11 @@ void Apply(const vBlendState::Override& source, vBlendState::Desc& desc) {
     }
 }
 
+int32_t ToPixels(float value) {
+    constexpr float kFarthest = 32768;
+    return static_cast<int32_t>(std::lround(std::clamp(value, -kFarthest, kFarthest)));
+}
+
 vDrawValues::Matrix ToFloats(const Matrix& matrix) {
     vDrawValues::Matrix result;
     std::transform(matrix.Data(), matrix.Data() + 16, result.begin(),
@@ -163,7 +168,9 @@ void SetParameters(vPushContext& context, const vPassDesc& desc, vMaterial& mate
                 material.SetParameterFloat4(name, numbers.data());
                 break;
             case vPassParameter::Type::Texture:
-                textures.push_back({parameter.m_Name, words[0]});
+                textures.push_back({parameter.m_Name, parameter.m_DataSource.empty()
+                                                          ? FindPassTexture(context, parameter.m_Texture)
+                                                          : vTexturePart::GetWhole(words[0])});
                 break;
             default:
                 material.SetParameterInt(name, static_cast<int32_t>(words[0]));
@@ -184,7 +191,7 @@ void vPassDrawing::DrawElements(vPushContext& context) {
         return;
     }
     for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
-        vPassDrawing drawing(context, view, list.GetPacketCount());
+        vPassDrawing drawing(context, view);
         for (const vSortKeyEntry& entry : list.GetSorted()) {
             for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
                 drawing._AddPacket(list.GetPacket(entry.m_FirstPacket + i));
@@ -209,7 +216,7 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
     std::vector<vProgramInputs::Texture> textures;
     SetParameters(context, desc, source, textures);
     for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
-        vPassDrawing drawing(context, view, rectangles.size() / 4);
+        vPassDrawing drawing(context, view);
         drawing.m_PassTextures = textures;
         const Material& material = drawing._GetMaterial(source);
         if (material.m_Program == nullptr) {
@@ -235,15 +242,12 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
     }
 }
 
-vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view, size_t drawCount)
+vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
     : m_Context(context),
       m_Step(context.GetProgram()->m_Steps[context.GetCurrentPass()]),
       m_View(view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
-      m_PassStates{{}, m_Step.m_Rasterizer, m_Step.m_DepthStencil, m_Step.m_Blend},
-      m_Values(std::make_shared<std::vector<vDrawValues>>()) {
-    m_Values->reserve(drawCount);
-    m_Draws.reserve(drawCount);
+      m_PassStates{{}, m_Step.m_Rasterizer, m_Step.m_DepthStencil, m_Step.m_Blend} {
     _FindOutput();
     if (const vCamera* const camera = _FindCamera()) {
         m_ViewMatrix = camera->m_View;
@@ -263,12 +267,14 @@ void vPassDrawing::_FindOutput() {
     const vPassDesc& desc = *m_Step.m_Desc;
     vPassSystemRuntime& runtime = *m_Context.GetRuntime();
     const uint32_t level = desc.GetWord(vPassKey::RenderTargetMipSlice);
-    const auto add = [&](const vPassTarget& target, uint32_t targetLevel, uint32_t layer) -> Device::Target {
+    const auto add = [&](const vTexturePart& target, uint32_t targetLevel, uint32_t layer) -> Device::Target {
         const vTexture::ResourceDesc* const texture = vGraphicsCore::GetTextureDesc(target.m_Texture);
         if (texture == nullptr || targetLevel >= target.m_LevelCount || layer >= target.m_LayerCount) {
             return {};
         }
-        m_Height = vTexture::GetLevelExtent(*texture, target.m_FirstLevel + targetLevel).m_Height;
+        const uint32_t height =
+            vTexture::GetLevelExtent(*texture, target.m_FirstLevel + targetLevel).m_Height;
+        m_Height = std::min(m_Height, height);
         return {target.m_Texture, target.m_FirstLevel + targetLevel, target.m_FirstLayer + layer};
     };
     const auto getLayer = [&](uint32_t slice) {
@@ -287,11 +293,8 @@ void vPassDrawing::_FindOutput() {
     }
     float viewport[6];
     if (desc.GetFloats(vPassKey::Viewport, viewport)) {
-        const auto toPixels = [](float value) {
-            return static_cast<int32_t>(std::lround(std::clamp(value, -32768.0f, 32768.0f)));
-        };
-        m_Output.m_Viewport = {toPixels(viewport[0]), toPixels(viewport[1]),
-                               toPixels(viewport[0] + viewport[2]), toPixels(viewport[1] + viewport[3])};
+        m_Output.m_Viewport = {ToPixels(viewport[0]), ToPixels(viewport[1]),
+                               ToPixels(viewport[0] + viewport[2]), ToPixels(viewport[1] + viewport[3])};
         m_Output.m_DepthRange = {viewport[4], viewport[5]};
     }
 }
@@ -402,8 +405,15 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             buffers.Add(m_Context, source, *m_Semantics, nullptr);
             vProgramInputs inputs(source, m_Step.m_Options, buffers, m_Context.GetCurrentPass(), m_View);
             inputs.m_PassTextures = m_PassTextures;
+            inputs.m_Targets.push_back(m_Output.m_DepthStencil.m_Texture);
+            for (const Device::Target& target : m_Output.m_Colors) {
+                inputs.m_Targets.push_back(target.m_Texture);
+            }
             material.m_Constants = material.m_Program->Bind(inputs);
             material.m_States = effect.GetStates(source.GetTechniqueName());
+            if (material.m_Constants == nullptr) {
+                material.m_Program = nullptr;
+            }
         }
     }
     return material;
@@ -440,12 +450,9 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, D
 }
 
 void vPassDrawing::_SetScissor(const float (&corners)[4], Device::Draw& draw) const {
-    const auto toPixels = [](float value) {
-        return static_cast<int32_t>(std::lround(std::clamp(value, -32768.0f, 32768.0f)));
-    };
     // Scissors count from the upper edge, the rows of the targets from the lower one.
     const auto height = static_cast<int32_t>(m_Height);
     draw.m_HasScissor = true;
-    draw.m_Scissor = {toPixels(corners[0]), height - toPixels(corners[3]), toPixels(corners[2]),
-                      height - toPixels(corners[1])};
+    draw.m_Scissor = {ToPixels(corners[0]), height - ToPixels(corners[3]), ToPixels(corners[2]),
+                      height - ToPixels(corners[1])};
 }

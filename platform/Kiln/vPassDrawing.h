@@ -1,9 +1,11 @@
 #pragma once
 #include <Anvil/vSoftwareDevice.h>
+#include <Anvil/vTexture.h>
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vPassProgram.h>
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -33,7 +35,7 @@ private:
     };
 
     // Passes that draw several views at once draw one after the other here.
-    vPassDrawing(vPushContext& context, uint32_t view, size_t drawCount);
+    vPassDrawing(vPushContext& context, uint32_t view);
 
     static uint32_t _GetViewCount(const vPushContext& context);
     void _FindOutput();
@@ -57,14 +59,14 @@ private:
     const vEffect::States m_PassStates;
     std::vector<vProgramInputs::Texture> m_PassTextures;
     Device::Output m_Output;
-    uint32_t m_Height = 0;  // of the targets
+    uint32_t m_Height = vTexture::kAll;  // of the lowest target
     vCamera::Matrix m_ViewMatrix;
     vCamera::Matrix m_Projection;
     vDrawValues::Matrix m_ViewProjection = {};
 
     std::vector<Device::Draw> m_Draws;
-    // The device keeps parts of it, so it never grows.
-    const std::shared_ptr<std::vector<vDrawValues>> m_Values;
+    // The device keeps pointers into it.
+    const std::shared_ptr<std::deque<vDrawValues>> m_Values = std::make_shared<std::deque<vDrawValues>>();
     std::unordered_map<const vMaterial*, Material> m_Materials;
     std::unordered_map<uint32_t, const vStateGroup*> m_StateGroups;
 };

@@ -43,15 +43,16 @@ bool ReadDataSource(const vRenderDataReader* renderData, const vPassParameter& p
 
 }  // namespace
 
-uint32_t FindPassTexture(vPushContext& context, std::string_view name) {
-    if (const uint32_t target = context.GetRuntime()->GetTexture(name)) {
+vTexturePart FindPassTexture(vPushContext& context, std::string_view name) {
+    const vTexturePart target = context.GetRuntime()->FindTarget(name, vPassSystemRuntime::Use::Color);
+    if (target.m_Texture != 0) {
         return target;
     }
     vResourceManager* const manager = vResourceManager::GetInstance();
     auto* const texture = manager != nullptr
                               ? dynamic_cast<vTextureResource*>(manager->Access("Texture", name.data()))
                               : nullptr;
-    return texture != nullptr ? texture->GetHandle() : 0;
+    return texture != nullptr ? vTexturePart::GetWhole(texture->GetHandle()) : vTexturePart();
 }
 
 bool ReadPassParameter(vPushContext& context, const vPassParameter& parameter,
@@ -61,7 +62,7 @@ bool ReadPassParameter(vPushContext& context, const vPassParameter& parameter,
     }
     if (parameter.m_HasValue) {
         words = parameter.m_Type == vPassParameter::Type::Texture
-                    ? std::array<uint32_t, 4>{FindPassTexture(context, parameter.m_Texture)}
+                    ? std::array<uint32_t, 4>{FindPassTexture(context, parameter.m_Texture).m_Texture}
                     : parameter.m_Words;
     }
     return parameter.m_HasValue;

@@ -1,4 +1,6 @@
 #pragma once
+#include <Anvil/vTexturePart.h>
+
 #include <array>
 #include <cstdint>
 #include <string_view>
@@ -8,8 +10,8 @@ struct vPassParameter;
 
 // What a pass's text gives its material.
 
-// A target of the pass system, else what the resource manager knows by that name; 0 without either.
-uint32_t FindPassTexture(vPushContext& context, std::string_view name);
+// A target of the pass system or a view of one, else what the resource manager knows by that name.
+vTexturePart FindPassTexture(vPushContext& context, std::string_view name);
 
 // Bits of the numbers, or the texture's handle. False, and nothing written, when the material's default
 // stays.

@@ -88,15 +88,15 @@ uint32_t GetLayerCount(uint32_t texture) {
     return desc != nullptr ? static_cast<uint32_t>(vTexture::GetLevelExtent(*desc, 0).m_Layers) : 0;
 }
 
-vPassTarget GetWholeTexture(uint32_t texture) {
+vTexturePart GetWholeTexture(uint32_t texture) {
     const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
     return desc != nullptr
-               ? vPassTarget{texture, 0, vTexture::GetLevelCount(*desc), 0, GetLayerCount(texture)}
-               : vPassTarget();
+               ? vTexturePart{texture, 0, vTexture::GetLevelCount(*desc), 0, GetLayerCount(texture)}
+               : vTexturePart();
 }
 
 // The part of a texture that a view sees; none when it lies outside.
-vPassTarget GetView(const vPassTarget& parent, const Desc& desc) {
+vTexturePart GetView(const vTexturePart& parent, const Desc& desc) {
     if (desc.m_ViewFirstMip >= parent.m_LevelCount || desc.m_ViewFirstSlice >= parent.m_LayerCount) {
         return {};
     }
@@ -160,7 +160,7 @@ const char* vPassSystemRuntime::GetFilterName(uint32_t bit) const {
     return bit < names.size() ? names[bit].data() : nullptr;
 }
 
-vPassTarget vPassSystemRuntime::FindTarget(std::string_view name, Use use) {
+vTexturePart vPassSystemRuntime::FindTarget(std::string_view name, Use use) {
     if (const BackBufferName* const backBuffer = FindBackBuffer(name)) {
         const bool isDepth = backBuffer->m_Use.value_or(use) == Use::Depth;
         const vRenderBufferTarget target = isDepth ? vPassResourceManager::GetDepthTarget(m_RenderBuffer)
@@ -169,7 +169,7 @@ vPassTarget vPassSystemRuntime::FindTarget(std::string_view name, Use use) {
         return {target.m_Texture, 0, 1, layer < GetLayerCount(target.m_Texture) ? layer : target.m_Layer, 1};
     }
     std::unique_ptr<Resource>* const place = _FindPlace(name);
-    return place != nullptr ? _GetTarget(**place) : vPassTarget();
+    return place != nullptr ? _GetTarget(**place) : vTexturePart();
 }
 
 uint32_t vPassSystemRuntime::GetBuffer(std::string_view name) {
@@ -226,7 +226,7 @@ bool vPassSystemRuntime::_TakeMemory(Resource& resource, uint64_t size) {
 }
 
 // The chain of references was found to end when the texts were read.
-vPassTarget vPassSystemRuntime::_GetTarget(Resource& resource) {
+vTexturePart vPassSystemRuntime::_GetTarget(Resource& resource) {
     const Desc& desc = resource.m_Desc;
     if (desc.m_Type == Desc::Type::Texture) {
         return GetWholeTexture(resource.GetFileTexture());
@@ -255,7 +255,7 @@ vPassTarget vPassSystemRuntime::_GetTarget(Resource& resource) {
 vPassSize vPassSystemRuntime::_GetSize(Resource& resource) {
     const Desc& desc = resource.m_Desc;
     if (desc.m_Type != Desc::Type::RenderTarget || !desc.m_ViewOf.empty()) {
-        const vPassTarget target = _GetTarget(resource);
+        const vTexturePart target = _GetTarget(resource);
         const vTexture::ResourceDesc* const texture = vGraphicsCore::GetTextureDesc(target.m_Texture);
         if (texture == nullptr) {
             return {};

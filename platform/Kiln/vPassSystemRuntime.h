@@ -1,4 +1,5 @@
 #pragma once
+#include <Anvil/vTexturePart.h>
 #include <Kiln/vPassSystemDesc.h>
 #include <OndixKernel/vPointers.h>
 
@@ -11,15 +12,6 @@ class vBVH;
 class vShaderBindingTable;
 class vTextureResource;
 struct vPassProgram;
-
-// Part of a texture that a pass reads or writes. Texture 0: there is none.
-struct vPassTarget {
-    uint32_t m_Texture = 0;
-    uint32_t m_FirstLevel = 0;
-    uint32_t m_LevelCount = 1;
-    uint32_t m_FirstLayer = 0;
-    uint32_t m_LayerCount = 1;
-};
 
 // In texels; 0 where there is no texture.
 struct vPassSize {
@@ -48,7 +40,7 @@ public:
     // The texture of a listed resource or a back buffer, 0 without one.
     uint32_t GetTexture(std::string_view name) { return FindTarget(name, Use::Color).m_Texture; }
     // The use decides which texture a back buffer's name means.
-    vPassTarget FindTarget(std::string_view name, Use use);
+    vTexturePart FindTarget(std::string_view name, Use use);
     uint32_t GetBuffer(std::string_view name);
     // Null for a name that is no acceleration structure.
     vBVH* GetBVH(std::string_view name);
@@ -65,7 +57,7 @@ private:
 
     // Null for a name that isn't listed.
     std::unique_ptr<Resource>* _FindPlace(std::string_view name);
-    vPassTarget _GetTarget(Resource& resource);
+    vTexturePart _GetTarget(Resource& resource);
     vPassSize _GetSize(Resource& resource);
     bool _TakeMemory(Resource& resource, uint64_t size);
 

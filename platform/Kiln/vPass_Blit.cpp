@@ -13,11 +13,11 @@ namespace {
 using Region = vTextureOperations::Region;
 
 struct Pair {
-    vPassTarget m_Source;
-    vPassTarget m_Destination;
+    vTexturePart m_Source;
+    vTexturePart m_Destination;
 };
 
-bool IsDepth(const vPassTarget& target) {
+bool IsDepth(const vTexturePart& target) {
     const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(target.m_Texture);
     return desc != nullptr && vTextureFormat::GetInfo(desc->m_Format).IsDepth();
 }
@@ -35,7 +35,7 @@ Pair FindPair(vPassSystemRuntime& runtime, const vPassDesc& desc) {
 }
 
 // The corners of a zone, cut to the texture; without zone the whole of it.
-Region GetRegion(const vPassDesc& desc, vPassKey zoneKey, const vPassTarget& target, uint32_t layer) {
+Region GetRegion(const vPassDesc& desc, vPassKey zoneKey, const vTexturePart& target, uint32_t layer) {
     Region region;
     region.m_Texture = target.m_Texture;
     region.m_Level = target.m_FirstLevel;

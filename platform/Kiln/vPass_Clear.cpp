@@ -17,12 +17,12 @@ vPass::Outcome vPass_Clear::Execute(vPushContext& context, const vPassDesc& desc
     for (const vPassKey key :
          {vPassKey::DepthStencilTargets, vPassKey::DepthTargets, vPassKey::StencilTargets}) {
         for (uint32_t i = 0; i < desc.GetCount(key); ++i) {
-            const vPassTarget target = runtime->FindTarget(desc.GetText(key, i), Use::Depth);
+            const vTexturePart target = runtime->FindTarget(desc.GetText(key, i), Use::Depth);
             isComplete = target.m_Texture != 0 && clear.ClearDepthStencil(target, layer) && isComplete;
         }
     }
     for (uint32_t i = 0; i < desc.GetCount(vPassKey::RenderTargets); ++i) {
-        const vPassTarget target = runtime->FindTarget(desc.GetText(vPassKey::RenderTargets, i), Use::Color);
+        const vTexturePart target = runtime->FindTarget(desc.GetText(vPassKey::RenderTargets, i), Use::Color);
         isComplete = target.m_Texture != 0 && clear.ClearColor(target, 0, layer) && isComplete;
     }
     return isComplete ? Outcome::Run : Outcome::MissingResource;

@@ -17,7 +17,7 @@ vTargetClear::vTargetClear(const vPassDesc& desc) : m_ViewCount(desc.GetWord(vPa
     }
 }
 
-bool vTargetClear::ClearColor(const vPassTarget& target, uint32_t level, uint32_t layer) const {
+bool vTargetClear::ClearColor(const vTexturePart& target, uint32_t level, uint32_t layer) const {
     if (!m_Color) {
         return true;
     }
@@ -26,7 +26,7 @@ bool vTargetClear::ClearColor(const vPassTarget& target, uint32_t level, uint32_
            });
 }
 
-bool vTargetClear::ClearDepthStencil(const vPassTarget& target, uint32_t layer) const {
+bool vTargetClear::ClearDepthStencil(const vTexturePart& target, uint32_t layer) const {
     if (!m_Depth && !m_Stencil) {
         return true;
     }
@@ -36,7 +36,7 @@ bool vTargetClear::ClearDepthStencil(const vPassTarget& target, uint32_t layer) 
 }
 
 template <class Clear>
-bool vTargetClear::_ClearLayers(const vPassTarget& target, uint32_t layer, const Clear& clear) const {
+bool vTargetClear::_ClearLayers(const vTexturePart& target, uint32_t layer, const Clear& clear) const {
     uint32_t first = layer;
     uint32_t end = layer + 1;
     if (layer == kAllLayers) {

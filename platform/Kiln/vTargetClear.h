@@ -16,12 +16,12 @@ public:
 
     // Layers count from the target's first one, kAllLayers = every layer. Nothing to clear counts as done;
     // false for a level or layer that the target doesn't have.
-    bool ClearColor(const vPassTarget& target, uint32_t level, uint32_t layer) const;
-    bool ClearDepthStencil(const vPassTarget& target, uint32_t layer) const;
+    bool ClearColor(const vTexturePart& target, uint32_t level, uint32_t layer) const;
+    bool ClearDepthStencil(const vTexturePart& target, uint32_t layer) const;
 
 private:
     template <class Clear>
-    bool _ClearLayers(const vPassTarget& target, uint32_t layer, const Clear& clear) const;
+    bool _ClearLayers(const vTexturePart& target, uint32_t layer, const Clear& clear) const;
 
     std::optional<std::array<float, 4>> m_Color;
     std::optional<float> m_Depth;

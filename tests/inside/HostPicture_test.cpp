@@ -134,7 +134,9 @@ TEST_F(HostPictureTest, PartsLieWhereTheirMatricesPutThem) {
     Place(*mirror, At(6, 0, 0, -1));
     AddSquare(*mirror, kGreen, At(1, 1, 0));
     AddSquare(*m_Root, kRed, {{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}, {7, 1, 0}});  // shows its back
-    EXPECT_EQ(Look(), (Rows{"........", "....GG..", "....GG..", "........", "........", ".RR.....",
+    const Part shared = AddSquare(*m_Root, kRed, At(0, 4, 0));
+    shared->m_Instances.m_Matrices = {At(0, 0, 0), At(6, -1, 0)};
+    EXPECT_EQ(Look(), (Rows{"........", "....GG..", "RR..GG..", "RR....RR", "......RR", ".RR.....",
                             ".RR.....", "........"}));
 }
 

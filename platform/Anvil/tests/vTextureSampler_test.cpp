@@ -11,12 +11,12 @@ using F = vTextureFormat;
 using Float4 = vTextureSampler::Float4;
 
 template <class T>
-uint32_t MakeTexture(const vTexture::ResourceDesc& desc, const std::vector<T>& texels) {
+vTexturePart MakeTexture(const vTexture::ResourceDesc& desc, const std::vector<T>& texels) {
     vTexture::TransferDesc transfer;
     transfer.m_Data = vDataBlob(texels.data(), texels.size() * sizeof(T));
     uint32_t handle = 0;
     EXPECT_TRUE(vGraphicsCore::CreateTexture(nullptr, desc, transfer, handle));
-    return handle;
+    return vTexturePart::GetWhole(handle);
 }
 
 vSampler::Desc Describe(vFilter::Type filter, vWrapMode::Type wrap) {
@@ -31,7 +31,8 @@ vSampler::Desc Describe(vFilter::Type filter, vWrapMode::Type wrap) {
 }  // namespace
 
 TEST(vTextureSampler, FiltersAndWraps) {
-    const uint32_t row = MakeTexture<float>({vTexture::Type2D, F::R32F, 71, 4, 1, 1, 1, false}, {0, 1, 2, 3});
+    const vTexturePart row =
+        MakeTexture<float>({vTexture::Type2D, F::R32F, 71, 4, 1, 1, 1, false}, {0, 1, 2, 3});
     const struct {
         vFilter::Type m_Filter;
         vWrapMode::Type m_Wrap;
@@ -58,7 +59,7 @@ TEST(vTextureSampler, FiltersAndWraps) {
 }
 
 TEST(vTextureSampler, TakesTheLevelThatFitsTheTexels) {
-    const uint32_t texture =
+    const vTexturePart texture =
         MakeTexture<float>({vTexture::Type2D, F::R32F, 71, 4, 1, 1, 3, false}, {0, 0, 0, 0, 1, 1, 2});
     const vTextureSampler sampler(texture, Describe(vFilter::Linear, vWrapMode::Repeat));
     const auto sample = [&](float step) { return sampler.Sample({}, {.m_U = step}, {.m_V = 0.01f})[0]; };
@@ -87,7 +88,7 @@ TEST(vTextureSampler, FindsFacesSlicesAndLayers) {
     EXPECT_FLOAT_EQ(array.Load(0, 0, 1)[0], 4);
     EXPECT_FLOAT_EQ(array.Load(1, 0, 1)[0], 0);
 
-    const vTextureSampler missing(0, linear);
+    const vTextureSampler missing({}, linear);
     EXPECT_FALSE(missing.HasTexture());
     EXPECT_EQ(missing.Sample({0.5f, 0.5f}), (Float4{0, 0, 0, 1}));
 }

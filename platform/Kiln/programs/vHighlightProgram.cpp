@@ -41,10 +41,7 @@ struct Constants {
 
 }  // namespace
 
-const std::vector<std::string_view>& vHighlightProgram::GetAttributes() const {
-    static const std::vector<std::string_view> s_Attributes = {"_SBPosition"};
-    return s_Attributes;
-}
+vHighlightProgram::vHighlightProgram() : vMaterialProgram({"_SBPosition"}, 2) {}
 
 std::shared_ptr<const void> vHighlightProgram::Bind(const vProgramInputs& inputs) const {
     return std::make_shared<Constants>(inputs);

@@ -5,10 +5,7 @@
 // around them. Where the map's red is 1 there is none.
 class vHighlightProgram final : public vMaterialProgram {
 public:
-    const std::vector<std::string_view>& GetAttributes() const override;
-    uint32_t GetVaryingCount() const override { return 2; }
-    uint32_t GetClipDistanceCount(const void*) const override { return 0; }
-    bool UsesNeighbours(const void*) const override { return false; }
+    vHighlightProgram();
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;

@@ -42,10 +42,7 @@ struct Constants {
 
 }  // namespace
 
-const std::vector<std::string_view>& vImageProgram::GetAttributes() const {
-    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBTexCoord0"};
-    return s_Attributes;
-}
+vImageProgram::vImageProgram() : vMaterialProgram({"_SBPosition", "_SBTexCoord0"}, 2) {}
 
 std::shared_ptr<const void> vImageProgram::Bind(const vProgramInputs& inputs) const {
     return std::make_shared<Constants>(inputs);

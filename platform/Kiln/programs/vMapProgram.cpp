@@ -18,21 +18,18 @@ struct Constants {
     explicit Constants(const vProgramInputs& inputs)
         : m_Map(inputs.GetTexture("s_SourceTex", "s_SourceTex", GetSampler(inputs.GetTechnique()))),
           m_Color(inputs.GetFloats<4>("u_Color", {1, 1, 1, 1})),
-          m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0))),
+          m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0)) + inputs.GetView()),
           m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")) {}
 
     vTextureSampler m_Map;
     Float4 m_Color;
-    uint32_t m_Layer;
+    uint32_t m_Layer;  // each view has its own, as far as there are some
     bool m_IsUpsideDown;
 };
 
 }  // namespace
 
-const std::vector<std::string_view>& vMapProgram::GetAttributes() const {
-    static const std::vector<std::string_view> s_Attributes = {"_SBPosition"};
-    return s_Attributes;
-}
+vMapProgram::vMapProgram() : vMaterialProgram({"_SBPosition"}, 2) {}
 
 std::shared_ptr<const void> vMapProgram::Bind(const vProgramInputs& inputs) const {
     return std::make_shared<Constants>(inputs);

@@ -18,7 +18,9 @@
 
 vProgramInputs::vProgramInputs(const vMaterial& material, vShaderOptions::Options passOptions,
                                const vConstantBuffers& constantBuffers, uint32_t pass, uint32_t view)
-    : m_Material(material), m_Options(vShaderOptions::CombineOptions(passOptions, material.GetOptions())) {
+    : m_Material(material),
+      m_Options(vShaderOptions::CombineOptions(passOptions, material.GetOptions())),
+      m_View(view) {
     for (const ONK::vSmartPtr<vConstantBufferDesc>& buffer : material.GetEffect()->GetConstantBuffers()) {
         if (const uint8_t* const values = constantBuffers.Find(pass, material, *buffer, view)) {
             m_Buffers.push_back({buffer, values});
@@ -55,23 +57,24 @@ void vProgramInputs::_GetFloats(const char* name, std::array<float, 16>& values)
 
 vTextureSampler vProgramInputs::GetTexture(const char* name, const char* sampler,
                                            const vSampler::Desc& missing) const {
-    uint32_t handle = 0;
+    vTexturePart part;
     const auto ofPass = std::ranges::find(m_PassTextures, name, &Texture::m_Name);
     if (ofPass != m_PassTextures.end()) {
-        handle = ofPass->m_Texture;
+        part = ofPass->m_Part;
     } else if (vTextureResource* texture = nullptr; m_Material.GetParameterTexture(name, texture) >= 0) {
-        handle = texture->GetHandle();
+        part = vTexturePart::GetWhole(texture->GetHandle());
     }
-    if (handle == 0) {
+    if (part.m_Texture == 0) {
         return {};
     }
+    const bool isTarget = std::ranges::find(m_Targets, part.m_Texture) != m_Targets.end();
     if (const vSampler::Desc* const desc =
             vGraphicsCore::GetSamplerDesc(m_Material.GetParameterSampler(sampler))) {
-        return {handle, *desc};
+        return {part, *desc, isTarget};
     }
     const std::vector<vEffect::Sampler>& declared = m_Material.GetEffect()->GetSamplers();
     const auto found = std::ranges::find(declared, sampler, &vEffect::Sampler::m_Name);
-    return {handle, found != declared.end() ? found->m_Desc : missing};
+    return {part, found != declared.end() ? found->m_Desc : missing, isTarget};
 }
 
 std::span<const uint8_t> vProgramInputs::FindVariable(std::string_view name) const {

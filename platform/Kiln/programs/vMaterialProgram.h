@@ -12,6 +12,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 class vConstantBuffers;
@@ -23,13 +24,15 @@ class vProgramInputs {
 public:
     struct Texture {
         std::string_view m_Name;
-        uint32_t m_Texture = 0;
+        vTexturePart m_Part;
     };
 
     vProgramInputs(const vMaterial& material, vShaderOptions::Options passOptions,
                    const vConstantBuffers& constantBuffers, uint32_t pass, uint32_t view);
 
     std::string_view GetTechnique() const;
+    // Of a pass that draws several at once, else 0.
+    uint32_t GetView() const { return m_View; }
     // -1 for an option that isn't set.
     template <class Option>
     int32_t GetOption(Option option) const {
@@ -75,6 +78,7 @@ public:
     }
 
     std::vector<Texture> m_PassTextures;
+    std::vector<uint32_t> m_Targets;  // textures that the pass draws into
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;
@@ -89,6 +93,7 @@ private:
 
     const vMaterial& m_Material;
     vShaderOptions::Options m_Options;
+    uint32_t m_View;
     std::vector<Buffer> m_Buffers;  // those that are filled
 };
 
@@ -121,8 +126,21 @@ public:
     // Null for a name that no program has.
     static const vMaterialProgram* Find(std::string_view name);
 
-    // Reads what all draws of a material in one pass have in common.
+    // Reads what all draws of a material in one pass have in common. Null: it can't draw them.
     virtual std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const = 0;
+
+    const std::vector<std::string_view>& GetAttributes() const final { return m_Attributes; }
+    uint32_t GetVaryingCount() const final { return m_VaryingCount; }
+    uint32_t GetClipDistanceCount(const void*) const override { return 0; }
+    bool UsesNeighbours(const void*) const override { return false; }
+
+protected:
+    vMaterialProgram(std::vector<std::string_view> attributes, uint32_t varyingCount)
+        : m_Attributes(std::move(attributes)), m_VaryingCount(varyingCount) {}
+
+private:
+    const std::vector<std::string_view> m_Attributes;
+    const uint32_t m_VaryingCount;
 };
 
 namespace vProgramMath {

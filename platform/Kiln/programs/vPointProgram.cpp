@@ -30,10 +30,7 @@ struct Constants {
 
 }  // namespace
 
-const std::vector<std::string_view>& vPointProgram::GetAttributes() const {
-    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBColor"};
-    return s_Attributes;
-}
+vPointProgram::vPointProgram() : vMaterialProgram({"_SBPosition", "_SBColor"}, 4) {}
 
 uint32_t vPointProgram::GetClipDistanceCount(const void* constants) const {
     return vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();

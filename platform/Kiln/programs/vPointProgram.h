@@ -4,10 +4,8 @@
 // Points of a size in pixels, with the shape of their marker texture.
 class vPointProgram final : public vMaterialProgram {
 public:
-    const std::vector<std::string_view>& GetAttributes() const override;
-    uint32_t GetVaryingCount() const override { return 4; }
+    vPointProgram();
     uint32_t GetClipDistanceCount(const void* constants) const override;
-    bool UsesNeighbours(const void*) const override { return false; }
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;

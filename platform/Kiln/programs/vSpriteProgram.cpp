@@ -25,10 +25,7 @@ struct Constants {
 
 }  // namespace
 
-const std::vector<std::string_view>& vSpriteProgram::GetAttributes() const {
-    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBColor", "_SBTexCoord0"};
-    return s_Attributes;
-}
+vSpriteProgram::vSpriteProgram() : vMaterialProgram({"_SBPosition", "_SBColor", "_SBTexCoord0"}, 7) {}
 
 std::shared_ptr<const void> vSpriteProgram::Bind(const vProgramInputs& inputs) const {
     return std::make_shared<Constants>(inputs);
@@ -47,7 +44,9 @@ bool vSpriteProgram::RunTexel(const void* constants, const TexelInput& input, Te
     Float4& color = output.m_Colors[0];
     std::copy_n(input.m_Varyings + eVertexColor, 4, color.begin());
     const float* const uv = input.m_Varyings + eUV;
-    const vTextureSampler::Place place = {uv[0], uv[1], 0, static_cast<uint32_t>(std::max(uv[2], 0.0f))};
+    constexpr float kMostLayers = 65536;
+    const float layer = uv[2] > 0 ? std::min(uv[2], kMostLayers) : 0;  // 0 for a NaN
+    const vTextureSampler::Place place = {uv[0], uv[1], 0, static_cast<uint32_t>(layer)};
     if (material.m_Image.HasTexture()) {
         const Float4 texel = material.m_Image.Sample(place);
         for (size_t i = 0; i < (material.m_TakesAlpha ? 4 : 3); ++i) {

@@ -62,8 +62,8 @@ Constants::Constants(const vProgramInputs& inputs)
     if (m_Clipping.GetCount() != 0 && inputs.HasOption(vShaderOptions::eCapping)) {
         m_CapColor = inputs.GetFloats<4>("u_CappingColor", m_Diffuse);
     }
-    constexpr uint32_t kUnlit = 47;
-    if (inputs.HasOption("StdLighting") && !inputs.HasOption(kUnlit) && !inputs.HasOption("LinePrimitives")) {
+    if (inputs.HasOption("StdLighting") && !inputs.HasOption(vShaderOptions::eUnlit) &&
+        !inputs.HasOption("LinePrimitives")) {
         m_Lighting.emplace(inputs);
     }
     if (inputs.HasOption("UseTexture")) {
@@ -142,15 +142,9 @@ Float3 GetNormal(const Constants& constants, const vDrawProgram::TexelInput& inp
 
 }  // namespace
 
-const std::vector<std::string_view>& vSurfaceProgram::GetAttributes() const {
-    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBNormal", "_SBTexCoord0",
-                                                               "_SBLegacyUV", "_SBColor"};
-    return s_Attributes;
-}
-
-uint32_t vSurfaceProgram::GetVaryingCount() const {
-    return eVaryingCount;
-}
+vSurfaceProgram::vSurfaceProgram()
+    : vMaterialProgram({"_SBPosition", "_SBNormal", "_SBTexCoord0", "_SBLegacyUV", "_SBColor"},
+                       eVaryingCount) {}
 
 uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
     return vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();
@@ -163,7 +157,8 @@ bool vSurfaceProgram::UsesNeighbours(const void* constants) const {
 }
 
 std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {
-    return std::make_shared<Constants>(inputs);
+    // The box around what a decal's projector reaches would hide the part under it.
+    return inputs.HasOption(vShaderOptions::eDecalProjection) ? nullptr : std::make_shared<Constants>(inputs);
 }
 
 void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {

@@ -4,8 +4,7 @@
 // Everything that lies in the scene: surfaces, lit and textured, and lines. Clipping planes cut it.
 class vSurfaceProgram final : public vMaterialProgram {
 public:
-    const std::vector<std::string_view>& GetAttributes() const override;
-    uint32_t GetVaryingCount() const override;
+    vSurfaceProgram();
     uint32_t GetClipDistanceCount(const void* constants) const override;
     bool UsesNeighbours(const void* constants) const override;
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;

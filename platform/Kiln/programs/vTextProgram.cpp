@@ -84,11 +84,8 @@ float GetSoftness(const Constants& material, const vDrawProgram::TexelInput& inp
 
 }  // namespace
 
-const std::vector<std::string_view>& vTextProgram::GetAttributes() const {
-    static const std::vector<std::string_view> s_Attributes = {"_SBPosition", "_SBTexCoord0",
-                                                               "_SBAnchorPosition"};
-    return s_Attributes;
-}
+vTextProgram::vTextProgram(Kind kind)
+    : vMaterialProgram({"_SBPosition", "_SBTexCoord0", "_SBAnchorPosition"}, 2), m_Kind(kind) {}
 
 std::shared_ptr<const void> vTextProgram::Bind(const vProgramInputs& inputs) const {
     return std::make_shared<Constants>(inputs);

@@ -10,11 +10,8 @@ public:
         DistanceField,
     };
 
-    explicit vTextProgram(Kind kind) : m_Kind(kind) {}
+    explicit vTextProgram(Kind kind);
 
-    const std::vector<std::string_view>& GetAttributes() const override;
-    uint32_t GetVaryingCount() const override { return 2; }
-    uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     bool UsesNeighbours(const void*) const override { return m_Kind == Kind::DistanceField; }
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;

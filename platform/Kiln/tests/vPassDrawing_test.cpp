@@ -84,6 +84,16 @@ protected:
         return packet;
     }
 
+    // A material that draws the first input of its pass.
+    static vMaterial& DeclareCopy() {
+        vEffect::Desc map;
+        map.m_Program = "Map";
+        vMaterial* const copy = vMaterial::CreateInstance(vEffect::CreateInstance(std::move(map)));
+        copy->SetSamplerNames({"s_SourceTex"});
+        vResourceManager::GetInstance()->Declare("Material", "Copy", copy);
+        return *copy;
+    }
+
     static constexpr Matrix At(double z, double scaleX = 1) {
         return {scaleX, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, z, 1};
     }
@@ -187,11 +197,7 @@ TEST_F(vPassDrawingTest, DamagedTextsDrawHarmlessly) {
  {"Name": "Z", "Type": "RenderTarget", "Format": "D32F_S8", "SizeMode": "FixedSize", "Width": 8, "Height": 4}],
  "PassSlots": []})"};
     vResourceManager::CreateInstance();
-    vEffect::Desc map;
-    map.m_Program = "Map";
-    const auto copy = vMaterial::CreateInstance(vEffect::CreateInstance(std::move(map)));
-    copy->SetSamplerNames({"s_SourceTex"});
-    vResourceManager::GetInstance()->Declare("Material", "Copy", copy);
+    DeclareCopy();
     Add(MakeMaterial(kRed), At(0.5));
     Add(MakeMaterial(kGreen), At(0, -1));
     Update(texts[0], texts[1]);
@@ -215,8 +221,72 @@ TEST_F(vPassDrawingTest, DamagedTextsDrawHarmlessly) {
     vResourceManager::DestroyInstance();
 }
 
+TEST_F(vPassDrawingTest, DrawsIntoAndReadsPartsOfTextures) {
+    vResourceManager::CreateInstance();
+    DeclareCopy();
+    Read(
+        R"({"Action": "RenderSceneGraph", "Sort": "None", "RenderTargets": ["Part"]},
+           {"Action": "RenderFullscreen", "MaterialName": "Copy", "Inputs": ["Part"], "RenderTargets": ["Map"],
+            "RenderTargetSlices": [2], "RenderTargetMipSlice": 1},
+           {"Action": "RenderFullscreen", "MaterialName": "Copy", "Inputs": ["Map"], "RenderTargets": ["BackBuffer"]})",
+        R"({"Name": "Map", "Type": "RenderTarget", "Format": "RGBA8", "SizeMode": "FixedSize", "Width": 8, "Height": 4,
+            "Depth": 3, "MipLevels": 2},
+           {"Name": "Part", "Type": "RenderTarget", "Format": "RGBA8", "TextureView": true, "ViewOf": "Map",
+            "ViewFirstSlice": 1, "ViewFirstMip": 1, "ViewSliceCount": 1, "ViewMipCount": 1})");
+    Add(MakeMaterial(kRed), At(0));
+    EXPECT_EQ(Draw(), Texel{});
+    for (uint32_t level = 0; level < 2; ++level) {
+        for (uint32_t layer = 0; layer < 3; ++layer) {
+            EXPECT_EQ(Get("Map", 0, 0, layer, level)[0], level == 1 && layer > 0 ? 255 : 0)
+                << level << ", " << layer;
+        }
+    }
+    vResourceManager::DestroyInstance();
+}
+
+TEST_F(vPassDrawingTest, ViewsDrawnAtOnceHaveALayerEach) {
+    vResourceManager::CreateInstance();
+    DeclareCopy();
+    Read(
+        R"({"Action": "Clear", "ClearColor": [1, 0, 0, 1], "Slice": 0, "RenderTargets": ["Eyes"]},
+           {"Action": "Clear", "ClearColor": [0, 1, 0, 1], "Slice": 1, "RenderTargets": ["Eyes"]},
+           {"Action": "RenderFullscreen", "MaterialName": "Copy", "Inputs": ["Eyes"], "RenderTargets": ["Copies"],
+            "MultiviewSliceCount": 2}, {"Action": "RenderFullscreen", "MaterialName": "Copy", "Inputs": ["BackBuffer"],
+            "RenderTargets": ["Eyes"], "MultiviewSliceCount": 2})",
+        R"({"Name": "Eyes", "Type": "RenderTarget", "Format": "RGBA8", "SizeMode": "FixedSize", "Width": 8, "Height": 4,
+            "Depth": 2},
+           {"Name": "Copies", "Type": "RenderTarget", "Format": "RGBA8", "SizeMode": "FixedSize", "Width": 8,
+            "Height": 4, "Depth": 2})");
+    Run();
+    EXPECT_EQ(Get("Copies", 0, 0, 0), (Texel{255, 0, 0, 255}));
+    EXPECT_EQ(Get("Copies", 0, 0, 1), (Texel{0, 255, 0, 255}));
+    EXPECT_EQ(Get("Eyes", 0, 0, 1), Get("BackBuffer")) << "both see the only layer";
+    vResourceManager::DestroyInstance();
+}
+
+// Turns a map over into itself.
+TEST_F(vPassDrawingTest, ReadsItsOwnTargetAsItWas) {
+    vResourceManager::CreateInstance();
+    DeclareCopy().EnableOption("POSTEFFECT_INVERTY", 1);
+    Read(
+        R"({"Action": "RenderSceneGraph", "Sort": "None", "RenderTargets": ["Map"], "ClearColor": [0, 0, 0, 1]},
+           {"Action": "RenderFullscreen", "MaterialName": "Copy", "Inputs": ["Map"], "RenderTargets": ["Map"]})",
+        R"({"Name": "Map", "Type": "RenderTarget", "Format": "RGBA8", "SizeMode": "FixedSize", "Width": 8, "Height": 4})");
+    Matrix upwards = At(0);
+    upwards[13] = 1;
+    Add(MakeMaterial(kRed), upwards);
+    Run();
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        EXPECT_EQ(Get("Map", 0, y)[0], y < kHeight / 2 ? 255 : 0) << y;
+    }
+    vResourceManager::DestroyInstance();
+}
+
 TEST_F(vPassDrawingTest, DrawsNothingWithoutProgramOrWhenSwitchedOff) {
     Add(MakeMaterial(kRed, {}), At(0));
+    vMaterial& decal = MakeMaterial(kGreen);
+    decal.SetOptions(vShaderOptions::EnableOption(decal.GetOptions(), vShaderOptions::eDecalProjection, 1));
+    Add(decal, At(0));
     EXPECT_EQ(Draw(), (Texel{0, 0, 0, 255}));
     Add(MakeMaterial(kRed), At(0));
     vSoftwareDevice::SetDrawing(false);
