@@ -1,13 +1,18 @@
-// Drawing a million small triangles at 1280 x 720, on one thread and on all eight.
+// Drawing a million small triangles, and the frame of the sample, at 1280 x 720 on one thread and on eight.
 #include <Anvil/vDrawProgram.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vSoftwareDevice.h>
-#include <Anvil/vTextureOperations.h>
+#include <Arbor/KelSupport.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixBase/Driver.h>
 #include <benchmark/benchmark.h>
 #include <oneapi/tbb/global_control.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <vector>
+
+#include "Scene.h"
 
 namespace {
 
@@ -123,5 +128,23 @@ BENCHMARK(DrawMillionTriangles)
     ->ArgsProduct({{1, 8}, {1, 10000}})
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
+
+// All of it: the engine's part, the passes and the copy into the host's picture. A part moves in each frame.
+void DrawSampleFrame(benchmark::State& state) {
+    setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 0);
+    Driver_InitializeRenderEngine();
+    const tbb::global_control control(tbb::global_control::max_allowed_parallelism,
+                                      static_cast<size_t>(state.range(0)));
+    KelPixelImage picture(1280, 720, RGB_8BIT);
+    Scene scene;
+    const KelReference<KelSupport> support = scene.ShowIn(picture);
+    support->Draw();
+    double distance = 0;
+    for (auto _ : state) {
+        scene.PullBolt(distance = 20 - distance);
+        support->Draw();
+    }
+}
+BENCHMARK(DrawSampleFrame)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

@@ -1,5 +1,6 @@
 // What a host's scene costs, from the first frame to the last part: each change should cost what it changes,
 // whatever else the scene holds. A part is a placed bag with one of a hundred meshes that all parts share.
+#include <Anvil/vSoftwareDevice.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelViewMode.h>
@@ -26,6 +27,7 @@ public:
         static const bool s_IsStarted = [] {
             setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 0);
             Driver_InitializeRenderEngine();
+            vSoftwareDevice::SetDrawing(false);
             KelVisualizationScheduler::CreateInstance();
             KelVisualizationScheduler::SetNewFrameFunction([](list<KelGraphicWindow>& windows) {
                 Driver_NotifyNewFrame(&windows);

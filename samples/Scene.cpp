@@ -2,10 +2,15 @@
 
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixBase/Driver.h>
 
 #include <cmath>
 #include <numbers>
@@ -90,6 +95,23 @@ Scene::Scene() : m_Picture(MakePicture()) {
     LookFrom({130, -330, 215});
     m_Viewpoint->AddRootRep(m_Root.Get());
     m_Viewpoint->AddRep(KelReference<Note>::Adopt(new Note).Get());
+}
+
+KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) const {
+    int width = 0;
+    int height = 0;
+    picture.GetSize(width, height);
+    KelSupport model(width, height, nullptr);
+    model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
+    model.m_Settings.m_BackgroundColor = KelRurColorf(0.16f, 0.22f, 0.32f, 1.0f);
+    model.m_Settings.m_GlobalAmbientLight = {0.2f, 0.2f, 0.2f};
+    auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, 2));
+    KelRurHighlightRenderingData& selection = support->GetLetter()->m_Settings.m_HighlightRendering[0];
+    selection.m_OutlineOn = selection.m_ScanOn = 1;
+    selection.m_OutlineColor = selection.m_ScanColor = {255, 140, 0, 255};
+    selection.m_ScanIntensity = 0.5f;
+    support->AddViewpoint(m_Viewpoint.Get());
+    return support;
 }
 
 void Scene::LookFrom(const KelMathPoint& eye) {

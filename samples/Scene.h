@@ -7,13 +7,17 @@
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/RurMaterialApplication.h>
 
+class KelPixelImage;
+class KelSupport;
+
 // What the small host shows: a shaft in its bearing on a base plate. The housing is cut open, its cover is
 // transparent, the plate has a texture, and one of the bolts, which all share their meshes, is selected.
 class Scene {
 public:
     Scene();
 
-    Kel3DViewpoint* GetViewpoint() const { return m_Viewpoint.Get(); }
+    // An off-screen support whose frames land in the picture, which must outlive it.
+    KelReference<KelSupport> ShowIn(KelPixelImage& picture) const;
     // Looks at the scene from there.
     void LookFrom(const KelMathPoint& eye);
     // Along its axis, out of the flange.

@@ -5,8 +5,6 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelSupport.h>
-#include <Arbor/KelViewMode.h>
-#include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
 #include <Kiln/vFrameRecord.h>
 #include <Kiln/vMaterial.h>
@@ -92,19 +90,9 @@ void PrintFrame(const vFrameRecord& frame) {
 bool DrawPicture(const char* path, bool printsDraws) {
     constexpr int kWidth = 960;
     constexpr int kHeight = 600;
-    KelSupport model(kWidth, kHeight, nullptr);
-    model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
-    model.m_Settings.m_BackgroundColor = KelRurColorf(0.16f, 0.22f, 0.32f, 1.0f);
-    model.m_Settings.m_GlobalAmbientLight = {0.2f, 0.2f, 0.2f};
     KelPixelImage picture(kWidth, kHeight, RGB_8BIT);
-    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, 2));
-    KelRurHighlightRenderingData& selection = support->GetLetter()->m_Settings.m_HighlightRendering[0];
-    selection.m_OutlineOn = selection.m_ScanOn = 1;
-    selection.m_OutlineColor = selection.m_ScanColor = {255, 140, 0, 255};
-    selection.m_ScanIntensity = 0.5f;
-
     Scene scene;
-    support->AddViewpoint(scene.GetViewpoint());
+    const KelReference<KelSupport> support = scene.ShowIn(picture);
     constexpr int kFrames = 4;
     for (int i = 1; i <= kFrames; ++i) {
         scene.PullBolt(6.0 + 4.0 * i);
