@@ -1,6 +1,5 @@
-#include "Kiln/programs/vHighlightProgram.h"
-
-#include "Kiln/programs/vMapProgram.h"
+#include "Kiln/programs/vMapCorner.h"
+#include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
 #include <utility>
@@ -39,18 +38,23 @@ struct Constants {
     bool m_IsUpsideDown;
 };
 
+// Makes the picture of the highlighted elements from their map: the scan colour over them and an outline
+// around them. Where the map's red is 1 there is none.
+class vHighlightProgram final : public vProgramOf<Constants> {
+public:
+    vHighlightProgram();
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+};
+
 }  // namespace
 
-vHighlightProgram::vHighlightProgram() : vMaterialProgram({"_SBPosition"}, 2) {}
-
-std::shared_ptr<const void> vHighlightProgram::Bind(const vProgramInputs& inputs) const {
-    return std::make_shared<Constants>(inputs);
-}
+vHighlightProgram::vHighlightProgram() : vProgramOf({"_SBPosition"}, 2) {}
 
 void vHighlightProgram::RunVertex(const void* constants, const VertexInput& input,
                                   VertexOutput& output) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
-    vMapProgram::PlaceCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
+    PlaceMapCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
 }
 
 bool vHighlightProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
@@ -63,4 +67,9 @@ bool vHighlightProgram::RunTexel(const void* constants, const TexelInput& input,
         output.m_Colors[0] = material.HasElementNear(x, y) ? material.m_Outline : Float4{};
     }
     return true;
+}
+
+const vMaterialProgram& GetHighlightProgram() {
+    static const vHighlightProgram s_Program;
+    return s_Program;
 }

@@ -1,4 +1,4 @@
-#include "Kiln/programs/vImageProgram.h"
+#include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
 
@@ -40,13 +40,18 @@ struct Constants {
     float m_AlphaLimit;
 };
 
+// Pictures that lie flat on the screen. All vertices stand at the anchor; their texture coordinates move them
+// apart by the picture's size in pixels.
+class vImageProgram final : public vProgramOf<Constants> {
+public:
+    vImageProgram();
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+};
+
 }  // namespace
 
-vImageProgram::vImageProgram() : vMaterialProgram({"_SBPosition", "_SBTexCoord0"}, 2) {}
-
-std::shared_ptr<const void> vImageProgram::Bind(const vProgramInputs& inputs) const {
-    return std::make_shared<Constants>(inputs);
-}
+vImageProgram::vImageProgram() : vProgramOf({"_SBPosition", "_SBTexCoord0"}, 2) {}
 
 void vImageProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
@@ -66,4 +71,9 @@ bool vImageProgram::RunTexel(const void* constants, const TexelInput& input, Tex
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
     output.m_Colors[0] = material.m_Image.Sample({input.m_Varyings[0], input.m_Varyings[1], 0, 0});
     return material.m_Image.HasTexture() && material.Passes(output.m_Colors[0][3]);
+}
+
+const vMaterialProgram& GetImageProgram() {
+    static const vImageProgram s_Program;
+    return s_Program;
 }

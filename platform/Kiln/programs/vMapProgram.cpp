@@ -1,6 +1,8 @@
-#include "Kiln/programs/vMapProgram.h"
+#include "Kiln/programs/vMapCorner.h"
+#include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
+#include <functional>
 
 using namespace vProgramMath;
 
@@ -27,25 +29,21 @@ struct Constants {
     bool m_IsUpsideDown;
 };
 
+// Draws a map, a colour or a map times a colour over a rectangle of the targets.
+class vMapProgram final : public vProgramOf<Constants> {
+public:
+    vMapProgram();
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+};
+
 }  // namespace
 
-vMapProgram::vMapProgram() : vMaterialProgram({"_SBPosition"}, 2) {}
-
-std::shared_ptr<const void> vMapProgram::Bind(const vProgramInputs& inputs) const {
-    return std::make_shared<Constants>(inputs);
-}
+vMapProgram::vMapProgram() : vProgramOf({"_SBPosition"}, 2) {}
 
 void vMapProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
-    PlaceCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
-}
-
-void vMapProgram::PlaceCorner(const vDrawValues& draw, bool isUpsideDown, const VertexInput& input,
-                              VertexOutput& output) {
-    const Float4& corner = input.m_Attributes[0];
-    output.m_Position = Transform(draw.m_World, {corner[0], corner[1], 0, 1});
-    output.m_Varyings[0] = corner[0];
-    output.m_Varyings[1] = isUpsideDown ? 1 - corner[1] : corner[1];
+    PlaceMapCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
 }
 
 bool vMapProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
@@ -58,4 +56,9 @@ bool vMapProgram::RunTexel(const void* constants, const TexelInput& input, Texel
         std::transform(color.begin(), color.end(), texel.begin(), color.begin(), std::multiplies());
     }
     return true;
+}
+
+const vMaterialProgram& GetMapProgram() {
+    static const vMapProgram s_Program;
+    return s_Program;
 }

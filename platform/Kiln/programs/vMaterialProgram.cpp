@@ -1,12 +1,6 @@
 #include "Kiln/programs/vMaterialProgram.h"
 
-#include "Kiln/programs/vHighlightProgram.h"
-#include "Kiln/programs/vImageProgram.h"
-#include "Kiln/programs/vMapProgram.h"
-#include "Kiln/programs/vPointProgram.h"
-#include "Kiln/programs/vSpriteProgram.h"
-#include "Kiln/programs/vSurfaceProgram.h"
-#include "Kiln/programs/vTextProgram.h"
+#include "Kiln/programs/vPrograms.h"
 #include "Kiln/vConstantBuffers.h"
 #include "Kiln/vMaterial.h"
 #include "Kiln/vTextureResource.h"
@@ -89,30 +83,21 @@ std::span<const uint8_t> vProgramInputs::FindVariable(std::string_view name) con
 }
 
 const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
-    static const vSurfaceProgram s_Surface;
-    static const vPointProgram s_Point;
-    static const vImageProgram s_Image;
-    static const vSpriteProgram s_Sprite;
-    static const vTextProgram s_Text(vTextProgram::Kind::Coverage);
-    static const vTextProgram s_SubpixelText(vTextProgram::Kind::Subpixels);
-    static const vTextProgram s_FieldText(vTextProgram::Kind::DistanceField);
-    static const vMapProgram s_Map;
-    static const vHighlightProgram s_Highlight;
-    static const struct {
+    static constexpr struct {
         std::string_view m_Name;
-        const vMaterialProgram* m_Program;
-    } s_Programs[] = {{"Surface", &s_Surface},
-                      {"Point", &s_Point},
-                      {"Image", &s_Image},
-                      {"Text", &s_Text},
-                      {"SubpixelText", &s_SubpixelText},
-                      {"DistanceFieldText", &s_FieldText},
-                      {"Sprite", &s_Sprite},
-                      {"Map", &s_Map},
-                      {"Highlight", &s_Highlight}};
+        const vMaterialProgram& (*m_Get)();
+    } s_Programs[] = {{"Surface", GetSurfaceProgram},
+                      {"Point", GetPointProgram},
+                      {"Image", GetImageProgram},
+                      {"Text", GetTextProgram},
+                      {"SubpixelText", GetSubpixelTextProgram},
+                      {"DistanceFieldText", GetDistanceFieldTextProgram},
+                      {"Sprite", GetSpriteProgram},
+                      {"Map", GetMapProgram},
+                      {"Highlight", GetHighlightProgram}};
 
     const auto found = std::ranges::find(s_Programs, name, [](const auto& entry) { return entry.m_Name; });
-    return found != std::end(s_Programs) ? found->m_Program : nullptr;
+    return found != std::end(s_Programs) ? &found->m_Get() : nullptr;
 }
 
 vProgramMath::Float3 vProgramMath::Normalize(const Float3& v) {

@@ -143,6 +143,18 @@ private:
     const uint32_t m_VaryingCount;
 };
 
+// One whose draws of a material have the Constants in common, which are made from the inputs.
+template <class Constants>
+class vProgramOf : public vMaterialProgram {
+public:
+    std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override {
+        return std::make_shared<Constants>(inputs);
+    }
+
+protected:
+    using vMaterialProgram::vMaterialProgram;
+};
+
 namespace vProgramMath {
 
 using Float3 = std::array<float, 3>;

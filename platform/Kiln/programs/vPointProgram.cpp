@@ -1,6 +1,5 @@
-#include "Kiln/programs/vPointProgram.h"
-
 #include "Kiln/programs/vClippingPlanes.h"
+#include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
 
@@ -28,16 +27,21 @@ struct Constants {
     vClippingPlanes m_Clipping;
 };
 
+// Points of a size in pixels, with the shape of their marker texture.
+class vPointProgram final : public vProgramOf<Constants> {
+public:
+    vPointProgram();
+    uint32_t GetClipDistanceCount(const void* constants) const override;
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+};
+
 }  // namespace
 
-vPointProgram::vPointProgram() : vMaterialProgram({"_SBPosition", "_SBColor"}, 4) {}
+vPointProgram::vPointProgram() : vProgramOf({"_SBPosition", "_SBColor"}, 4) {}
 
 uint32_t vPointProgram::GetClipDistanceCount(const void* constants) const {
     return vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();
-}
-
-std::shared_ptr<const void> vPointProgram::Bind(const vProgramInputs& inputs) const {
-    return std::make_shared<Constants>(inputs);
 }
 
 void vPointProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
@@ -59,4 +63,9 @@ bool vPointProgram::RunTexel(const void* constants, const TexelInput& input, Tex
     constexpr float kLimit = 0.5f;
     return !material.m_Marker.HasTexture() ||
            material.m_Marker.Sample({input.m_PointX, 1 - input.m_PointY, 0, 0})[3] >= kLimit;
+}
+
+const vMaterialProgram& GetPointProgram() {
+    static const vPointProgram s_Program;
+    return s_Program;
 }

@@ -1,4 +1,4 @@
-#include "Kiln/programs/vSpriteProgram.h"
+#include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
 
@@ -23,13 +23,18 @@ struct Constants {
     bool m_TakesAlpha;
 };
 
+// Coloured vertices times an image and the coverage of a glyph, for hosts that fill their vertices
+// themselves.
+class vSpriteProgram final : public vProgramOf<Constants> {
+public:
+    vSpriteProgram();
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+};
+
 }  // namespace
 
-vSpriteProgram::vSpriteProgram() : vMaterialProgram({"_SBPosition", "_SBColor", "_SBTexCoord0"}, 7) {}
-
-std::shared_ptr<const void> vSpriteProgram::Bind(const vProgramInputs& inputs) const {
-    return std::make_shared<Constants>(inputs);
-}
+vSpriteProgram::vSpriteProgram() : vProgramOf({"_SBPosition", "_SBColor", "_SBTexCoord0"}, 7) {}
 
 void vSpriteProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
     Float4 position = input.m_Attributes[ePosition];
@@ -57,4 +62,9 @@ bool vSpriteProgram::RunTexel(const void* constants, const TexelInput& input, Te
         color[3] *= material.m_Glyphs.Sample(place)[0];
     }
     return true;
+}
+
+const vMaterialProgram& GetSpriteProgram() {
+    static const vSpriteProgram s_Program;
+    return s_Program;
 }

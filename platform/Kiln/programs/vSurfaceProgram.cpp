@@ -1,7 +1,6 @@
-#include "Kiln/programs/vSurfaceProgram.h"
-
 #include "Kiln/programs/vClippingPlanes.h"
 #include "Kiln/programs/vLighting.h"
+#include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
 #include <bit>
@@ -140,11 +139,21 @@ Float3 GetNormal(const Constants& constants, const vDrawProgram::TexelInput& inp
                            Subtract(Read3(input.m_VaryingsNext, eViewPosition), position)));
 }
 
+// Everything that lies in the scene: surfaces, lit and textured, and lines. Clipping planes cut it.
+class vSurfaceProgram final : public vProgramOf<Constants> {
+public:
+    vSurfaceProgram();
+    uint32_t GetClipDistanceCount(const void* constants) const override;
+    bool UsesNeighbours(const void* constants) const override;
+    std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+};
+
 }  // namespace
 
 vSurfaceProgram::vSurfaceProgram()
-    : vMaterialProgram({"_SBPosition", "_SBNormal", "_SBTexCoord0", "_SBLegacyUV", "_SBColor"},
-                       eVaryingCount) {}
+    : vProgramOf({"_SBPosition", "_SBNormal", "_SBTexCoord0", "_SBLegacyUV", "_SBColor"}, eVaryingCount) {}
 
 uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
     return vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();
@@ -230,4 +239,9 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     }
     output.m_Colors[0] = color;
     return true;
+}
+
+const vMaterialProgram& GetSurfaceProgram() {
+    static const vSurfaceProgram s_Program;
+    return s_Program;
 }

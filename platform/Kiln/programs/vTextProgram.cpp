@@ -1,4 +1,4 @@
-#include "Kiln/programs/vTextProgram.h"
+#include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
 #include <cmath>
@@ -82,14 +82,29 @@ float GetSoftness(const Constants& material, const vDrawProgram::TexelInput& inp
                     1e-4f);
 }
 
+// Glyphs from a texture that holds their coverage, or the distance to their outline.
+class vTextProgram final : public vProgramOf<Constants> {
+public:
+    enum class Kind {
+        Coverage,
+        Subpixels,  // three coverages a pixel, side by side
+        DistanceField,
+    };
+
+    explicit vTextProgram(Kind kind);
+
+    bool UsesNeighbours(const void*) const override { return m_Kind == Kind::DistanceField; }
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+
+private:
+    const Kind m_Kind;
+};
+
 }  // namespace
 
 vTextProgram::vTextProgram(Kind kind)
-    : vMaterialProgram({"_SBPosition", "_SBTexCoord0", "_SBAnchorPosition"}, 2), m_Kind(kind) {}
-
-std::shared_ptr<const void> vTextProgram::Bind(const vProgramInputs& inputs) const {
-    return std::make_shared<Constants>(inputs);
-}
+    : vProgramOf({"_SBPosition", "_SBTexCoord0", "_SBAnchorPosition"}, 2), m_Kind(kind) {}
 
 void vTextProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
@@ -131,4 +146,19 @@ bool vTextProgram::RunTexel(const void* constants, const TexelInput& input, Texe
         color[3] *= inside;
     }
     return color[3] > 0;
+}
+
+const vMaterialProgram& GetTextProgram() {
+    static const vTextProgram s_Program(vTextProgram::Kind::Coverage);
+    return s_Program;
+}
+
+const vMaterialProgram& GetSubpixelTextProgram() {
+    static const vTextProgram s_Program(vTextProgram::Kind::Subpixels);
+    return s_Program;
+}
+
+const vMaterialProgram& GetDistanceFieldTextProgram() {
+    static const vTextProgram s_Program(vTextProgram::Kind::DistanceField);
+    return s_Program;
 }

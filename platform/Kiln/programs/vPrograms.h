@@ -1,0 +1,13 @@
+#pragma once
+#include <Kiln/programs/vMaterialProgram.h>
+
+// The programs; each has a file of its name. They live as long as the process.
+const vMaterialProgram& GetSurfaceProgram();
+const vMaterialProgram& GetPointProgram();
+const vMaterialProgram& GetImageProgram();
+const vMaterialProgram& GetSpriteProgram();
+const vMaterialProgram& GetTextProgram();
+const vMaterialProgram& GetSubpixelTextProgram();
+const vMaterialProgram& GetDistanceFieldTextProgram();
+const vMaterialProgram& GetMapProgram();
+const vMaterialProgram& GetHighlightProgram();
