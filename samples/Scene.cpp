@@ -116,7 +116,9 @@ KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) const {
 
 void Scene::LookFrom(const KelMathPoint& eye) {
     const KelMathPoint center(0, 0, 16);
+    m_Viewpoint->BeginModification();
     m_Viewpoint->Set(eye, KelMathDirection(center - eye), {0, 0, 1});
+    m_Viewpoint->EndModification();  // tells those who show it
 }
 
 void Scene::PullBolt(double distance) {
