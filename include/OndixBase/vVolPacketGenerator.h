@@ -99,7 +99,7 @@ public:
     void Update(vPushContext* context, uint32_t id, bool prepare);
     // Only takes the place of the draws; the caller adds their packets.
     void StartUpdate(uint32_t id, vPushContext* context);
-    // Two words: a storage id and its kind, 0 vertices, 2 primitives, 3 a GPU buffer.
+    // Two words: a storage id and its KelStorageID::Kind.
     void Delete(const uint32_t* storage);
     void Reset();
     void ResetData();

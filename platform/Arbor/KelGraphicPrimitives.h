@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/KelReference.h>
+#include <Arbor/KelStorageID.h>
 #include <Arbor/KelVizPrimitives.h>
 
 #include <cstdint>
@@ -21,12 +22,11 @@ public:
     KelStoredGP& operator=(const KelStoredGP&) = delete;
     virtual ~KelStoredGP() = default;
 
-    // 0: none, 0x7FFFFFFF: invalid
-    virtual uint32_t GetStorageID() const { return m_StorageID; }
-    virtual void SetStorageID(uint32_t id) { m_StorageID = id; }
+    virtual uint32_t GetStorageID() const { return m_StorageID.Get(); }
+    virtual void SetStorageID(uint32_t id) { m_StorageID.Set(id); }
 
 private:
-    uint32_t m_StorageID = 0;
+    KelStorageID m_StorageID{KelStorageID::ePrimitive};
 };
 
 // A primitive over vertices and a KelViz object.

@@ -1,4 +1,5 @@
 #pragma once
+#include <Arbor/KelStorageID.h>
 #include <Spindle/KelUnicodeString.h>
 
 #include <cstdint>
@@ -25,12 +26,12 @@ public:
     // The engine has its own copy.
     void FreeHostCopy() { std::vector<float>().swap(m_Coordinates); }
 
-    uint32_t GetStorageID() const { return m_StorageID; }
-    void SetStorageID(uint32_t id) { m_StorageID = id; }
+    uint32_t GetStorageID() const { return m_StorageID.Get(); }
+    void SetStorageID(uint32_t id) { m_StorageID.Set(id); }
 
 private:
     KelUnicodeString m_Name;
     uint32_t m_Dimension;
-    uint32_t m_StorageID = 0;
+    KelStorageID m_StorageID{KelStorageID::eVertices};
     std::vector<float> m_Coordinates;
 };

@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/KelRurTextureCoordinateSet.h>
+#include <Arbor/KelStorageID.h>
 
 #include <array>
 #include <cstdint>
@@ -32,11 +33,11 @@ public:
     // The engine has its own copy; the vertex count stays known.
     virtual void FreeHostCopy(int* flags);
 
-    uint32_t GetStorageID() const { return m_StorageID; }
-    void SetStorageID(uint32_t id) { m_StorageID = id; }
+    uint32_t GetStorageID() const { return m_StorageID.Get(); }
+    void SetStorageID(uint32_t id) { m_StorageID.Set(id); }
 
 private:
     std::array<std::vector<float>, eArrayCount> m_Arrays;
     uint32_t m_VertexCount = 0;  // once the arrays are gone
-    uint32_t m_StorageID = 0;
+    KelStorageID m_StorageID{KelStorageID::eVertices};
 };

@@ -1,6 +1,7 @@
 #include "engine/vNEHostServices.h"
 
 #include <Arbor/KelMeshDrawable.h>
+#include <Arbor/KelStorageID.h>
 #include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMaterialModel.h>
 #include <Arbor/RurTextureFactory.h>
@@ -24,6 +25,7 @@ void vNEHostServices_Install() {
     if (!RurMaterialModel::HasBuilderFactory()) {
         RurMaterialModel::SetBuilderFactory(&Driver_GetMaterialBuilder);
     }
+    KelStorageID::SetDeleter(&Driver_DeleteRenderData);
     if (KelVizStaticCodeExtensionDictionary::GetStaticCodeExtension(KelRep::MetaObject(),
                                                                     vIDrawable::MetaObject()) == nullptr) {
         KelVizStaticCodeExtensionDictionary::Register(KelRep::MetaObject(), vIDrawable::MetaObject(),
@@ -35,6 +37,7 @@ void vNEHostServices_Install() {
 }
 
 void vNEHostServices_Remove() {
+    KelStorageID::SetDeleter(nullptr);
     if (s_IsDrawableOurs) {
         // With the geometry that it has made, while the engine can still release it.
         KelVizStaticCodeExtensionDictionary::Register(KelRep::MetaObject(), vIDrawable::MetaObject(),

@@ -1,5 +1,6 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Arbor/KelDrawRender.h>
+#include <Arbor/KelStorageID.h>
 #include <Kiln/vPrimitive.h>
 #include <Kiln/vPrimitiveTable.h>
 #include <Kiln/vPushContext.h>
@@ -215,23 +216,21 @@ void vVolPacketGenerator::StartUpdate(uint32_t id, vPushContext* context) {
 }
 
 void vVolPacketGenerator::Delete(const uint32_t* storage) {
-    enum Kind : uint32_t { eVertices = 0, ePrimitives = 2, eBuffer = 3 };
-
     const uint32_t id = storage[0];
     switch (storage[1]) {
-        case eVertices:
+        case KelStorageID::eVertices:
             if (IsVertexBufferIndexValid(id)) {
                 m_VertexSlots[id] = nullptr;
                 m_FreeVertexSlots.insert(id);
             }
             break;
-        case ePrimitives:
+        case KelStorageID::ePrimitive:
             if (id < m_PrimitiveSlots.size() && !m_PrimitiveSlots[id].m_Primitives.empty()) {
                 m_PrimitiveSlots[id] = {};
                 m_FreePrimitiveSlots.insert(id);
             }
             break;
-        case eBuffer:
+        case KelStorageID::eBuffer:
             vGraphicsCore::DeleteBuffer(nullptr, id);
             break;
     }

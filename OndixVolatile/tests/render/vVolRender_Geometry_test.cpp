@@ -1,8 +1,12 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vRenderEngineConfig.h>
 
+#include <algorithm>
+#include <array>
+
 #include "HostBlocks.h"
 #include "VolatileFixture.h"
+#include "engine/vNEHostServices.h"
 
 namespace {
 
@@ -118,6 +122,27 @@ TEST_F(vVolRenderGeometryTest, KeepsWhatItBuiltOfAFace) {
     EXPECT_EQ(face.GetStorageID(), id);
     face.SetStorageID(0);
     EXPECT_EQ(GetVertices(DrawFace(face)), (std::vector{4, 5, 6}));
+}
+
+// Else all geometry that the host has ever shown would stay.
+TEST_F(vVolRenderGeometryTest, GivesBackWhatItKeptOfObjectsThatEnd) {
+    vNEHostServices_Install();
+    const auto draw = [this] {
+        KelVizVertexBuffer vertices;
+        vertices.Set(KelVizVertexBuffer::ePositions, MakePositions(3));
+        vertices.m_CoordinateSets.emplace_back(KelRurTextureCoordinateSet::s_DefaultTCSet, 2,
+                                               MakePositions(3));
+        Kel3DFaceGP face;
+        Fill(face, {.m_Triangles = {0, 1, 2}});
+        face.m_VertexBuffer = &vertices;
+        EXPECT_EQ(DrawFace(face).size(), 1u);
+        return std::array{face.GetStorageID(), vertices.GetStorageID(),
+                          vertices.m_CoordinateSets[0].GetStorageID()};
+    };
+    const auto ids = draw();
+    EXPECT_EQ(std::ranges::count(ids, 0u), 0);
+    EXPECT_EQ(draw(), ids);
+    vNEHostServices_Remove();
 }
 
 TEST_F(vVolRenderGeometryTest, FindsTheVerticesOfAFace) {
