@@ -30,8 +30,9 @@ public:
 
     // Undoes an upload; nothing in any other state.
     void Unload(const std::function<void()>& unload);
-    // Lets work that is under way end, then empties the stream if `release` gives true.
-    void Release(const std::function<bool()>& release);
+    // Lets work that is under way end. If `release` then gives true, the stream is empty, or what `left`
+    // says.
+    void Release(const std::function<bool()>& release, State left = Empty);
 
 private:
     void _DoOnce(State from, const std::function<void()>& work);

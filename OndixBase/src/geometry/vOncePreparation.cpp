@@ -62,11 +62,11 @@ void vOncePreparation::Unload(const std::function<void()>& unload) {
     }
 }
 
-void vOncePreparation::Release(const std::function<bool()>& release) {
+void vOncePreparation::Release(const std::function<bool()>& release, State left) {
     std::unique_lock lock(m_Mutex);
     m_Changed.wait(lock, [this] { return !IsBusy(m_State); });
     if (release()) {
-        m_State = Empty;
+        m_State = left;
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/vIDrawInfoStream.h>
+#include <Kiln/vStaticStreams.h>
 #include <OndixBase/vOncePreparation.h>
 #include <OndixBase/vOptimizedIndexStream.h>
 #include <OndixBase/vOptimizedVertexStream.h>
@@ -89,9 +90,7 @@ protected:
     virtual vIDrawInfoDataStrategy* _GetSource() { return this->m_Strategy.get(); }
 
     bool _Prepare() override {
-        if (kIsShared) {
-            _FollowSharedBuffers();
-        }
+        _FollowEngine();
         if (m_Preparation.GetState() == vOncePreparation::Uploaded) {
             return true;
         }
@@ -106,12 +105,31 @@ protected:
     vOncePreparation m_Preparation;
 
 private:
-    // What was uploaded before the engine was stopped is gone: then the stream is filled anew.
-    void _FollowSharedBuffers() {
+    // The class below the streams that stay when the host unloads them.
+    using OwnStream = std::conditional_t<std::is_base_of_v<vStaticIndexStream, Drawable>, vStaticIndexStream,
+                                         vStaticVertexStream>;
+
+    // What was uploaded before the engine was stopped is gone. A stream in the shared buffers is filled anew
+    // then; others have kept their data.
+    void _FollowEngine() {
         const std::uint32_t resetCount = vSharedBuffers::s_ResetCount.load(std::memory_order_acquire);
-        if (m_ResetCount.load(std::memory_order_acquire) != resetCount) {
-            m_Preparation.Release([&] { return m_ResetCount.exchange(resetCount) != resetCount; });
+        if (m_ResetCount.load(std::memory_order_acquire) == resetCount) {
+            return;
         }
+        m_Preparation.Release(
+            [&] {
+                const bool isLost =
+                    m_ResetCount != resetCount && m_Preparation.GetState() == vOncePreparation::Uploaded;
+                if constexpr (!kIsShared) {
+                    if (isLost) {
+                        this->OwnStream::UnloadFromGPU();
+                    }
+                }
+                return isLost;
+            },
+            kIsShared ? vOncePreparation::Empty : vOncePreparation::Filled);
+        // Only now: until then nobody may take the old upload for a current one.
+        m_ResetCount.store(resetCount, std::memory_order_release);
     }
 
     std::atomic<std::uint32_t> m_ResetCount{vSharedBuffers::s_ResetCount.load()};

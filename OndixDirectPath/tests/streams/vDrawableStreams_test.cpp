@@ -251,6 +251,34 @@ TEST_F(vDrawableStreamsTest, GraphicPrimitiveVerticesFillAllTheirStreams) {
     }
 }
 
+// The stop ends what lies on the GPU, and knows nothing of streams that no view shows.
+TEST_F(vDrawableStreamsTest, AreUploadedAgainAfterAnEngineStop) {
+    for (const bool isShared : {true, false}) {
+        SCOPED_TRACE(isShared);
+        const KelReference<vIDrawInfoStream> stream(CreateGraphicPrimitiveIndexStream(isShared));
+        vIndexStream& engine = *stream->GetEngineIndexStream();
+        auto* const strategy = new CountingStrategy;
+        stream->SetDataStrategy(strategy);
+        engine.Create(8, vIndexFormat::UInt32);
+        const auto upload = [&engine] {
+            EXPECT_TRUE(engine.Prepare());
+            vCommandData_IndexBuffer command;
+            engine.Record(command);
+            EXPECT_NE(vGraphicsCore::GetBufferSize(command.m_Buffer), 0u);
+            return command.m_Buffer;
+        };
+        EXPECT_TRUE(stream->FillData());
+        vNERenderEngine::GetInstance()->ResetBufferAllocators();
+        const uint32_t buffer = upload();
+        EXPECT_EQ(strategy->m_Copies, 1) << "the stop is nothing to data that aren't there yet";
+        EXPECT_EQ(upload(), buffer);
+        vNERenderEngine::GetInstance()->ResetBufferAllocators();
+        EXPECT_NE(upload(), buffer);
+        EXPECT_EQ(vGraphicsCore::GetBufferSize(buffer), 0u);
+        EXPECT_EQ(strategy->m_Copies, isShared ? 2 : 1) << "its own data are kept";
+    }
+}
+
 TEST_F(vDrawableStreamsTest, BagStreamsStayWhenTheHostUnloadsThem) {
     const ONK::vRefPtr<vDrawInfoOptimizedIndexStream> stream =
         vDrawInfoOptimizedIndexStream::CreateInstance();
