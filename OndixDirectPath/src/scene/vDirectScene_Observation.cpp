@@ -88,8 +88,14 @@ void vDirectScene::FindRoot(KelViewpoint& hostViewpoint) {
         return;
     }
     m_Notifier.reset(_CreateNotifier(m_SGObs, *this, hostViewpoint, 0));
-    if (m_Notifier && IsObservationSuspended()) {
+    if (!m_Notifier) {
+        return;
+    }
+    if (m_SuspensionReasons != 0) {
         m_SGObs->UnregisterRep();
+    } else {
+        // Without a root nothing could resume.
+        m_State &= static_cast<uint16_t>(~eSuspended);
     }
 }
 

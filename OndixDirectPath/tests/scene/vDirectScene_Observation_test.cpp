@@ -89,6 +89,26 @@ TEST_F(vDirectSceneObservationTest, ASuspendedSceneIsEmpty) {
     EXPECT_EQ(GetNodes(rep).size(), 1u);
 }
 
+TEST_F(vDirectSceneObservationTest, TheRootMayComeLater) {
+    m_Host.Add();
+    for (const bool isSuspended : {false, true}) {
+        const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+        const uint32_t directMode = 1;
+        const std::unique_ptr<vDirectScene, vDirectScene::vReleaser> scene(vDirectScene::Create(
+            *m_Viewpoint, &directMode, *viewpoint, m_MaterialCache, &m_CullingServices, false));
+        scene->SetDrawOrder(true);  // observes anew, if there is something to observe
+        scene->SuspendObservation(vDirectScene::e2DMode, isSuspended);
+        viewpoint->AddRootRep(m_Host.m_Root.Get());
+        scene->FindRoot(*viewpoint);
+        EXPECT_EQ(scene->IsObservationSuspended(), isSuspended);
+        scene->RefreshCompilableReps(m_Appearance, -1);
+        EXPECT_EQ(scene->GetNodes().empty(), isSuspended);
+        scene->SuspendObservation(vDirectScene::e2DMode, false);
+        scene->RefreshCompilableReps(m_Appearance, -1);
+        EXPECT_FALSE(scene->GetNodes().empty());
+    }
+}
+
 TEST_F(vDirectSceneObservationTest, TheDrawOrderDecidesWhatIsObserved) {
     KelRep& plan = m_Host.Add<Kel3DPlanRep>();
     Refresh();
