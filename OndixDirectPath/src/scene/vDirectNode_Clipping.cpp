@@ -31,6 +31,7 @@ bool GetFlag(const Collection& collection) {
 template <class ClipIds, class Shapes>
 void ListShapes(ClipIds& list, const Filters& filters, Collection RurSGFilterFeature::*member,
                 const Shapes* shapes) {
+    list.m_Any = 0;
     uint32_t count = 0;
     for (const RurSGFilterFeature* const filter : filters) {
         if (count == ClipIds::kCount) {
@@ -70,10 +71,18 @@ void vDirectNode::_UpdateClipping(const RurSGFilterFeature* feature,
 
     ListShapes(m_Properties.GetOrCreate<vDirectClipPlanes>(), filters, &RurSGFilterFeature::m_Planes,
                observer.GetClippingPlanes());
-    ListShapes(m_Properties.GetOrCreate<vDirectClipSpheres>(), filters, &RurSGFilterFeature::m_Spheres,
-               observer.GetClippingSpheres());
-    ListShapes(m_Properties.GetOrCreate<vDirectClipCurves>(), filters, &RurSGFilterFeature::m_Curves,
-               observer.GetClippingCurves());
+    auto* const spheres = m_Properties.TryGetOrCreate<vDirectClipSpheres>();
+    if (spheres == nullptr) {
+        Check_Pointer_Failed__("spheresdata");
+        return;
+    }
+    ListShapes(*spheres, filters, &RurSGFilterFeature::m_Spheres, observer.GetClippingSpheres());
+    auto* const curves = m_Properties.TryGetOrCreate<vDirectClipCurves>();
+    if (curves == nullptr) {
+        Check_Pointer_Failed__("curvesdata");
+        return;
+    }
+    ListShapes(*curves, filters, &RurSGFilterFeature::m_Curves, observer.GetClippingCurves());
 
     // Only one volume can clip a node.
     const RurSGClippingVolumes* const volumes = observer.GetClippingVolumes();

@@ -1,6 +1,7 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/vIDrawable.h>
 #include <Bedrock/KelFatalError.h>
+#include <Trowel/KelChecks.h>
 
 #include <algorithm>
 
@@ -192,8 +193,10 @@ void vDirectNode::_UpdateGeometryIds(const RurSGGeometryFeature* feature) {
     }
     if (feature->m_Ids.empty()) {
         m_Properties.Remove<vDirectGeometryIds>();
+    } else if (auto* const ids = m_Properties.TryGetOrCreate<vDirectGeometryIds>()) {
+        ids->m_Ids = feature->m_Ids;
     } else {
-        m_Properties.GetOrCreate<vDirectGeometryIds>().m_Ids = feature->m_Ids;
+        Check_Pointer_Failed__("pfMat");
     }
     SetFlag(eGeometryFlag, (feature->m_State & RurSGGeometryFeature::eGeometryFlag) == 0);
     SetFlag(eContentDirty | eBoundsPending, true);

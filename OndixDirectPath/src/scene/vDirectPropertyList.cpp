@@ -32,9 +32,14 @@ void* vDirectPropertyList::_Get(uint32_t id) const {
     return entry->m_Value;
 }
 
-void vDirectPropertyList::_Set(uint32_t id, void* value) {
-    m_Head = new Entry{m_Head, id, value};
+bool vDirectPropertyList::_Set(uint32_t id, void* value) {
+    auto* const entry = new (std::nothrow) Entry{m_Head, id, value};
+    if (entry == nullptr) {
+        return false;
+    }
+    m_Head = entry;
     m_Mask |= 1u << id;
+    return true;
 }
 
 bool vDirectPropertyList::_Remove(uint32_t id) {

@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <new>
 #include <vector>
 
 class KelRurClipVolOctreeDataComputer;
@@ -108,7 +109,7 @@ struct vDirectClipIds {
     std::array<uint32_t, Count> m_Ids;
     std::array<uint16_t, Count> m_Kinds = {};  // GetKindBit of the draws that it clips
     std::array<uint8_t, Count> m_Flags;        // uncut draws are spared
-    uint8_t m_Any = 0;                         // once set, it stays
+    uint8_t m_Any = 0;                         // planes: whether their cuts are capped
 };
 struct vDirectClipPlanes : vDirectClipIds<6, 0xFFFFFFFF> {
     static constexpr uint32_t kId = 9;
@@ -173,7 +174,9 @@ public:
     // Only for a property that the node doesn't have yet.
     template <class Property>
     Property& Set(std::unique_ptr<Property> property) {
-        _Set(Property::kId, property.get());
+        if (!_Set(Property::kId, property.get())) {
+            throw std::bad_alloc();
+        }
         return *property.release();
     }
     // The property, made when the node doesn't have it yet.
@@ -181,6 +184,15 @@ public:
     Property& GetOrCreate() {
         Property* const property = Get<Property>();
         return property != nullptr ? *property : Set(std::make_unique<Property>());
+    }
+    // The same; null when there is no memory for it.
+    template <class Property>
+    Property* TryGetOrCreate() {
+        if (Property* const property = Get<Property>()) {
+            return property;
+        }
+        std::unique_ptr<Property> property(new (std::nothrow) Property);
+        return property && _Set(Property::kId, property.get()) ? property.release() : nullptr;
     }
     // False when there was none.
     template <class Property>
@@ -203,7 +215,8 @@ private:
     };
 
     void* _Get(uint32_t id) const;
-    void _Set(uint32_t id, void* value);
+    // False, with nothing done, without memory.
+    bool _Set(uint32_t id, void* value);
     bool _Remove(uint32_t id);
     static void DestroyValue(const Entry& entry);
 

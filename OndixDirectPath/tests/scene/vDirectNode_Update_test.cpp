@@ -1,8 +1,21 @@
 #include <Arbor/KelMaterialIBLParameters.h>
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
 
+#include <new>
+
 #include "DirectFixture.h"
+#include "Reports.h"
 #include "scene/vDirectNode.h"
+
+namespace {
+
+bool s_IsMemoryExhausted = false;  // for those who can do without
+
+}  // namespace
+
+void* operator new(size_t size, const std::nothrow_t&) noexcept {
+    return s_IsMemoryExhausted ? nullptr : ::operator new(size);
+}
 
 namespace {
 
@@ -126,6 +139,7 @@ TEST_F(vDirectNodeUpdate, ListsAsManyClippingPlanesAsThereIsRoomFor) {
     auto& filter = Edit<RurSGFilterFeature>();
     filter.m_Planes = {inner, 1 << 4};
     filter.m_Next = &above;
+    filter.m_Any = 1;
     KelRurClipVolOctreeDataComputer computer;
     computer.m_IsSignedDistances = true;
     filter.m_Volumes = {m_Observer->GetClippingVolumes()->Add({this, &computer, 7}, Kel4x4Matrix()), 1 << 2};
@@ -151,17 +165,34 @@ TEST_F(vDirectNodeUpdate, ListsAsManyClippingPlanesAsThereIsRoomFor) {
     EXPECT_EQ(list->m_Kinds[1], 0x0475);
     EXPECT_EQ(list->m_Flags[0], 0);
     EXPECT_EQ(list->m_Flags[1], 1);
+    EXPECT_EQ(list->m_Any, 1);
 
     for (int i = 0; i < 4; ++i) {
         planes.AddClippingPlane(inner, vector, vector);
     }
-    Edit<RurSGFilterFeature>();
+    Edit<RurSGFilterFeature>().m_Any = 0;
     Update();
     EXPECT_EQ(m_Node.m_Properties.Get<vDirectClipPlanes>()->m_Ids[5], inner << 16 | 4);
+    EXPECT_EQ(m_Node.m_Properties.Get<vDirectClipPlanes>()->m_Any, 0) << "capping can be switched off";
     Remove<RurSGFilterFeature>();
     Update();
     EXPECT_FALSE(m_Node.m_Properties.Has(vDirectClipPlanes::kId));
     EXPECT_TRUE(m_Node.HasFlag(vDirectNode::eFilterChanged));
+}
+
+TEST_F(vDirectNodeUpdate, DoesWithoutWhatThereIsNoMemoryFor) {
+    Edit<RurSGMaterialFeature>().m_MaterialId = 8;
+    Edit<RurSGGeometryFeature>().m_Ids = {1, 2};
+    Edit<RurSGFilterFeature>();
+    m_Node.m_Properties.GetOrCreate<vDirectClipPlanes>();
+    s_IsMemoryExhausted = true;
+    Update();
+    s_IsMemoryExhausted = false;
+    EXPECT_TRUE(WasReported("pfMat"));
+    EXPECT_TRUE(WasReported("spheresdata"));
+    EXPECT_EQ(m_Node.m_MaterialId, 8u);
+    EXPECT_TRUE(m_Node.HasFlag(vDirectNode::eContentDirty));
+    EXPECT_FALSE(m_Node.m_Properties.Has(vDirectGeometryIds::kId));
 }
 
 TEST_F(vDirectNodeUpdate, AnnotationsDecideWhatIsShown) {
