@@ -25,3 +25,13 @@ enum KelViewMode : uint32_t {
     eKelViewWireframeOnMesh = 1u << 28,  // the borders of the triangles on the surfaces
     eKelViewDefaultMaterial = 1u << 30,  // by element, too, no material means the support's default one
 };
+
+// The bits of a support's background 3D view mode: what becomes of the elements of the space that isn't
+// shown.
+enum KelBackground3DViewMode : uint32_t {
+    eKelBackgroundSurfaces = 1u << 0,  // their surfaces look different
+    eKelBackgroundNone = 1u << 1,      // they aren't drawn
+    eKelBackgroundLook = 1u << 3,      // they look different
+    eKelBackgroundGhosts = 1u << 4,    // they are ghosts
+    eKelBackgroundIsOther = 1u << 5,   // the main space is the one that is shown
+};

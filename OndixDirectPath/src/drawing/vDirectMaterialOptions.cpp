@@ -1,5 +1,6 @@
 // Which shader options a draw of the retained scene needs.
 #include <Anvil/vRenderEngineConfig.h>
+#include <Arbor/KelViewMode.h>
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
@@ -91,19 +92,19 @@ void AddClipping(OptionSet& options, const Key& key, bool isLit) {
 
 // What is drawn in the other space than the one shown looks different, as the settings say.
 void AddOtherSpace(OptionSet& options, const vNEAppearance& appearance, const Key& key, uint32_t flags) {
-    const uint32_t settings = appearance.m_Background3DViewMode;
-    if (((flags & Flags::eMainSpace) != 0) == ((settings & 1u << 5) != 0)) {
+    const uint32_t background = appearance.m_Background3DViewMode;
+    if (((flags & Flags::eMainSpace) != 0) == ((background & eKelBackgroundIsOther) != 0)) {
         return;
     }
-    if ((settings & 1u << 4) != 0) {
+    if ((background & eKelBackgroundGhosts) != 0) {
         options.Enable(vShaderOptions::eOtherSpaceA);
     }
-    if ((settings & 1u << 3) != 0) {
+    if ((background & eKelBackgroundLook) != 0) {
         options.Enable(vShaderOptions::eOtherSpaceB);
     }
     // Here alone sparse textured surfaces count as well.
     const bool isSurface = IsSurface(key.m_Kind) || key.m_Kind == vDirectDrawKind::SparseTextured;
-    if ((settings & 1u) != 0 && (flags & Flags::eUnlit) == 0 && isSurface) {
+    if ((background & eKelBackgroundSurfaces) != 0 && (flags & Flags::eUnlit) == 0 && isSurface) {
         options.Enable(vShaderOptions::eOtherSpaceSurface);
     }
 }

@@ -2,6 +2,7 @@
 
 #include <Arbor/KelRepDrawInfoServices.h>
 #include <Arbor/KelRurAlternateRepManager.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/RurSGOccurrenceNode.h>
 #include <Arbor/vDrawInformation.h>
 #include <Arbor/vIDrawable.h>
@@ -118,14 +119,12 @@ void vDirectNode::MarkRemoved() {
 }
 
 bool vDirectNode::ComputeVisibility(uint32_t background3DViewMode, uint32_t showSpace) const {
-    constexpr uint32_t kOneSpaceOnly = 1u << 1;
-    constexpr uint32_t kMainSpace = 1u << 5;
     if (GetRep() == nullptr || HasFlag(eHidden)) {
         return false;
     }
     const bool isOfOtherSpace = (m_RenderFlags & eOtherSpace) != 0;
-    if ((background3DViewMode & kOneSpaceOnly) != 0 &&
-        isOfOtherSpace == ((background3DViewMode & kMainSpace) != 0)) {
+    if ((background3DViewMode & eKelBackgroundNone) != 0 &&
+        isOfOtherSpace == ((background3DViewMode & eKelBackgroundIsOther) != 0)) {
         return false;
     }
     const bool isShown = (m_AttributesA & vGfxAttrib::eHidden) == 0;

@@ -5,6 +5,7 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/RurMaterial.h>
+#include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vMaterial.h>
@@ -22,6 +23,7 @@ namespace {
 
 using Rasterizer = vRasterizerState::Override;
 using Attributes = vGfxAttrib;
+using Look = RurSGAttributesFeature;
 using Kind = vDirectDrawKind;
 
 constexpr void SetField(uint32_t& word, uint32_t mask, uint32_t source) {
@@ -326,7 +328,7 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
     }
     // All of a ghost has one colour.
     if (!build.m_IsGhost) {
-        AdjustAlpha(build, HasBit(m_RenderFlags, 12) || build.m_IsAlphaAnnotated, draw);
+        AdjustAlpha(build, (m_RenderFlags & Look::eAlpha) != 0 || build.m_IsAlphaAnnotated, draw);
     }
     draw.m_Key.m_Attributes |= Attributes::eOwnColor;
     if ((viewMode & eKelViewWireframe) != 0 && draw.m_Kind != Kind::Other) {
@@ -372,7 +374,7 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
         key.m_Color = GetMapColor(build, KelColorMap::eSecondState);
         return;
     }
-    if ((states & Attributes::eFirstState) != 0 || HasBit(m_RenderFlags, 0)) {
+    if ((states & Attributes::eFirstState) != 0 || (m_RenderFlags & Look::eShowFirstState) != 0) {
         key.m_Color = GetMapColor(build, KelColorMap::eFirstState);
         return;
     }
@@ -385,9 +387,9 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
             draw.m_Rasterizer.m_Mask |= Rasterizer::eLineWidth;
         }
     }
-    const bool isNodeAlpha = HasBit(m_RenderFlags, 12) || build.m_IsAlphaAnnotated;
+    const bool isNodeAlpha = (m_RenderFlags & Look::eAlpha) != 0 || build.m_IsAlphaAnnotated;
     const bool isNodeColor =
-        HasBit(m_RenderFlags, 2) || HasBit(m_RenderFlags, 10) || build.m_IsColorAnnotated;
+        (m_RenderFlags & (Look::eColor | Look::eColorAndBlackEdges)) != 0 || build.m_IsColorAnnotated;
     if (!isNodeColor) {
         SetColor(build, own, key);
         if (isNodeAlpha && Attributes::HasOwnColor(node.m_Attributes)) {
@@ -396,7 +398,7 @@ void vDirectNode::_ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const
         }
         return;
     }
-    const bool isOutline = HasBit(m_RenderFlags, 10) &&
+    const bool isOutline = (m_RenderFlags & Look::eColorAndBlackEdges) != 0 &&
                            (IsLine(kind) || kind == Kind::Point || kind == Kind::Other) &&
                            (viewMode & eKelViewShading) != 0 && (viewMode & eKelViewEdges) != 0 &&
                            (viewMode & eKelViewHiddenLines) == 0;
@@ -416,8 +418,8 @@ void vDirectNode::_SetLineStyle(const vDirectNodeBuild& build, vDirectDraw& draw
     const uint32_t node = build.m_NodeAttributes.m_Attributes;
     uint32_t& attributes = draw.m_Key.m_Attributes;
     SetField(attributes, Attributes::eElement, own);
-    SetField(attributes, Attributes::eThickness, HasBit(m_RenderFlags, 4) ? node : own);
-    SetField(attributes, Attributes::eLineType, HasBit(m_RenderFlags, 6) ? node : own);
+    SetField(attributes, Attributes::eThickness, (m_RenderFlags & Look::eThickness) != 0 ? node : own);
+    SetField(attributes, Attributes::eLineType, (m_RenderFlags & Look::eLineType) != 0 ? node : own);
     _SetLineWidth(build, draw, Attributes::GetThickness(attributes));
 
     const auto lineType = static_cast<int>(Attributes::GetLineType(attributes));

@@ -86,8 +86,10 @@ void SetViewMode(const vDirectNode& node, vDirectNodeBuild& build) {
         SetBits(viewMode, eKelViewWireframe, true);
     }
 
-    const uint32_t settings = appearance.m_Background3DViewMode;
-    build.m_IsGhost = HasBit(settings, 4) && HasBit(settings, 5) == HasBit(node.m_RenderFlags, 8);
+    const uint32_t background = appearance.m_Background3DViewMode;
+    build.m_IsGhost =
+        (background & eKelBackgroundGhosts) != 0 &&
+        ((background & eKelBackgroundIsOther) != 0) == ((node.m_RenderFlags & vDirectNode::eOtherSpace) != 0);
     if (build.m_IsGhost) {
         constexpr uint32_t kOff =
             eKelViewEdges | eKelViewOutlines | eKelViewDashedGrids | eKelViewFaintGrids | eKelViewTranslucent;

@@ -2,6 +2,7 @@
 
 #include <Arbor/KelRurBaseEnv.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
+#include <Arbor/KelViewMode.h>
 #include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
 #include <OndixBase/vZEFXEffect.h>
@@ -84,6 +85,7 @@ protected:
 };
 
 TEST_F(DirectMaterials, HaveTheShaderOptionsOfTheirDraw) {
+    constexpr uint32_t kOther = eKelBackgroundGhosts | eKelBackgroundSurfaces;
     const struct {
         std::function<void(Key&, vNEAppearance&)> m_Change;
         uint32_t m_Flags;
@@ -107,13 +109,13 @@ TEST_F(DirectMaterials, HaveTheShaderOptionsOfTheirDraw) {
         {[](Key&, auto&) {}, 0, vShaderOptions::eNoReceivedShadows, 1},
         {[](Key&, auto&) {}, Flags::eReceivesShadows, vShaderOptions::eNoReceivedShadows, -1},
         // Only what lies in the other space than the one shown.
-        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x11; }, 0,
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = kOther; }, 0,
          vShaderOptions::eOtherSpaceA, -1},
-        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x31; }, 0,
-         vShaderOptions::eOtherSpaceA, 1},
-        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x31; }, Flags::eMainSpace,
-         vShaderOptions::eOtherSpaceA, -1},
-        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = 0x11; }, Flags::eMainSpace,
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = kOther | eKelBackgroundIsOther; },
+         0, vShaderOptions::eOtherSpaceA, 1},
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = kOther | eKelBackgroundIsOther; },
+         Flags::eMainSpace, vShaderOptions::eOtherSpaceA, -1},
+        {[](Key&, auto& appearance) { appearance.m_Background3DViewMode = kOther; }, Flags::eMainSpace,
          vShaderOptions::eOtherSpaceSurface, 1},
         {[](Key& key, auto&) { key.m_ProjectorMode = 4; }, Flags::eDecalMaterial,
          vShaderOptions::eProjectorMode, 4},
@@ -168,7 +170,7 @@ TEST_F(DirectMaterials, SuitTheirVerticesAndColours) {
     EXPECT_FLOAT_EQ(color[1], 0.2f);
     EXPECT_FLOAT_EQ(color[3], 128 / 255.0f);
 
-    m_Appearance.m_ViewMode = 1u << 14;
+    m_Appearance.m_ViewMode = eKelViewTranslucent;
     SetUp(MakeKey(0x0000FFFF));
     EXPECT_TRUE(IsTransparent());
     SetUp(MakeKey(0x00000080));
@@ -317,8 +319,8 @@ TEST_F(DirectHostMaterials, AreTransparentByThemselvesOrByTheDraw) {
         {false, 0, 0, 0, vDirectDrawKind::Face, kTranslucentRed, attribute, true},
         {false, 0, 0, 0, vDirectDrawKind::Face, kTranslucentRed, 0, false},
         {false, 1, 0.25f, 0, vDirectDrawKind::Face, kTranslucentRed, attribute, false},
-        {false, 0, 0, 1u << 14, vDirectDrawKind::Face, kRed, attribute, true},
-        {false, 0, 0, 1u << 14, vDirectDrawKind::Edge, kRed, attribute, false},
+        {false, 0, 0, eKelViewTranslucent, vDirectDrawKind::Face, kRed, attribute, true},
+        {false, 0, 0, eKelViewTranslucent, vDirectDrawKind::Edge, kRed, attribute, false},
     };
     for (const auto& test : cases) {
         m_Graphic->GetLetter()->m_Transparent = test.m_IsTransparent;
@@ -357,9 +359,9 @@ TEST_F(DirectHostMaterials, AreImposedByTheAppearance) {
 
     // The look mode shows it without a default material, but only among materials.
     m_Appearance.SetDefaultMaterialApplication(nullptr);
-    m_Appearance.m_ViewMode = 1u << 11 | 1u << 3;
+    m_Appearance.m_ViewMode = eKelViewByElement | eKelViewMaterials;
     EXPECT_EQ(SetUp(surface), look);
-    m_Appearance.m_ViewMode = 1u << 11;
+    m_Appearance.m_ViewMode = eKelViewByElement;
     EXPECT_TRUE(Has(SetUp(surface), Effect::BaseShaded));
 
     // A style's material comes before that of the draw, whose application has no say in it.

@@ -1,4 +1,5 @@
 #include <Arbor/KelDecalTree.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 
 #include <optional>
@@ -45,7 +46,9 @@ TEST_F(vDirectNodeDraws, TypeFollowsTheHostsDraw) {
 }
 
 TEST_F(vDirectNodeDraws, ColorComesFromTheDrawTheNodeOrItsAnnotation) {
+    using Look = RurSGAttributesFeature;
     constexpr uint32_t kAlphaCounts = vGfxAttrib::eAlphaCounts;
+    constexpr uint32_t kGhosts = eKelBackgroundGhosts | eKelBackgroundIsOther;
     struct Case {
         const char* m_Name;
         uint32_t m_DrawAttributes;
@@ -58,15 +61,15 @@ TEST_F(vDirectNodeDraws, ColorComesFromTheDrawTheNodeOrItsAnnotation) {
     const Case cases[] = {
         {"draw, opaque", 0, 0, {}, 1, 0, 0x102030FF},
         {"draw, with alpha", kAlphaCounts, 0, {}, 1, 0, 0x10203040},
-        {"node", 0, 1u << 2, {}, 1, 0, 0x0A0B0C80},
-        {"node, alpha of the draw", kAlphaCounts, 1u << 2, {}, 1, 0, 0x0A0B0C40},
-        {"alpha of the node", 0, 1u << 12, {}, 1, 0, 0x10203080},
+        {"node", 0, Look::eColor, {}, 1, 0, 0x0A0B0C80},
+        {"node, alpha of the draw", kAlphaCounts, Look::eColor, {}, 1, 0, 0x0A0B0C40},
+        {"alpha of the node", 0, Look::eAlpha, {}, 1, 0, 0x10203080},
         {"annotated colour", 0, 0, {{4, 0}, {0xFFFFFF00, 0x11223300}}, 1, 0, 0x112233FF},
         {"annotated alpha", 0, 0, {{8, 0}, {0xFF, 25}}, 1, 0, 0x10203019},
         {"annotated alpha beyond the range", 0, 0, {{8, 0}, {0xFF, 256}}, 1, 0, 0x102030FF},
-        {"half transparent faces", 0, 0, {}, 1u << 10, 0, 0x10203080},
-        {"ghost", 0, 1u << 8, {}, 1u << 10, 3u << 4, 0xFFFFFF19},
-        {"ghosts are the others", 0, 0, {}, 1, 3u << 4, 0x102030FF},
+        {"half transparent faces", 0, 0, {}, eKelViewTransparent, 0, 0x10203080},
+        {"ghost", 0, Look::eOtherSpace, {}, eKelViewTransparent, kGhosts, 0xFFFFFF19},
+        {"ghosts are the others", 0, 0, {}, 1, kGhosts, 0x102030FF},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.m_Name);
@@ -131,7 +134,7 @@ TEST_F(vDirectNodeDraws, DrawsUnderADecalMarkTheirPixels) {
     decal.m_DecalIndex = 3;
     vDirectNode& node = AddNode(AddDrawnRep());
     node.m_Properties.GetOrCreate<vDirectMapping>().m_Value = reinterpret_cast<uintptr_t>(&decal);
-    m_Appearance.m_ViewMode = 1u << 3;
+    m_Appearance.m_ViewMode = eKelViewMaterials;
     const vDirectPrimitiveRecord record = BuildDraw(node).m_Levels.at(0);
     EXPECT_EQ(record.m_GeometryIndex, 12u);
     const auto* const states = vStatesOverride::Get(record.m_StatesOverride);
@@ -152,7 +155,7 @@ TEST_F(vDirectNodeDraws, MaterialsCanForceBackFaces) {
     vDrawDescription draw = MakeDraw(rep);
     draw.m_Attribute = m_Host.GetDrawInfo(rep).AddMatAttrib(attribute);
     m_Host.GetDrawInfo(rep).AddDraws({&draw, 1});
-    m_Appearance.m_ViewMode = 1u << 3;
+    m_Appearance.m_ViewMode = eKelViewMaterials;
     vDirectNode& node = AddNode(rep);
     for (const int32_t forced : {1, 2, 3}) {
         material.EditValue(0).m_Integers = {forced};

@@ -1,5 +1,6 @@
 #include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelRurAlternateRepManager.h>
+#include <Arbor/KelViewMode.h>
 
 #include <tuple>
 
@@ -82,20 +83,24 @@ TEST_F(vDirectNodeGeometry, BoundsFollowTheRep) {
 TEST_F(vDirectNodeGeometry, AnnotationsDecideTheViewMode) {
     using Properties = std::map<uint32_t, KelRurAnnotationValue::Property>;
     constexpr uint32_t kBitByBit = 0x200000;
-    constexpr uint32_t kBefore = 1u << 1 | 1u << 2 | 1u << 28;
+    constexpr uint32_t kBefore = eKelViewEdges | eKelViewOutlines | eKelViewWireframeOnMesh;
     const struct {
         uint32_t m_Type;
         Properties m_Properties;
         uint32_t m_Expected;
     } cases[] = {
-        {0, {{0x10, {true, 0, 0}}, {0x40, {false, 1}}, {0x100, {false, 1}}}, 1u | 1u << 2 | 1u << 17},
+        {0,
+         {{0x10, {true, 0, 0}}, {0x40, {false, 1}}, {0x100, {false, 1}}},
+         eKelViewShading | eKelViewOutlines | eKelView17},
         {0,
          {{0x10, {true, 0, 0}}, {0x40, {false, 1}}, {0x400, {false, 1}}, {0x800, {false, 1}}},
-         1u | 1u << 19},
+         eKelViewShading | eKelView19},
         {0, {{0x10, {true, 0, 2}}, {0x40, {false, 1}}}, kBefore},
-        {kBitByBit, {{0x40, {false, 1}}, {0x4000, {true}}, {0x200, {false, 1}}}, 1u | 1u << 1 | 1u << 2},
-        {kBitByBit, {{0x800, {false, 1}}}, 1u << 1 | 1u << 2},
-        {kBitByBit, {{0x800, {false, 1}}, {0x80000, {true}}}, 1u << 1},
+        {kBitByBit,
+         {{0x40, {false, 1}}, {0x4000, {true}}, {0x200, {false, 1}}},
+         eKelViewShading | eKelViewEdges | eKelViewOutlines},
+        {kBitByBit, {{0x800, {false, 1}}}, eKelViewEdges | eKelViewOutlines},
+        {kBitByBit, {{0x800, {false, 1}}, {0x80000, {true}}}, eKelViewEdges},
         {1, {{0x10, {true, 0, 0}}, {0x40, {false, 1}}}, kBefore},
     };
     m_Appearance.m_ViewMode = kBefore;
@@ -129,7 +134,7 @@ TEST_F(vDirectNodeGeometry, MappedMaterialsAskForTheirCoordinates) {
     node.m_MaterialLayer = 5;
     node.m_RenderFlags |= 1u << vDirectNode::eMaterialInheritShift;
     node.m_MaterialBindings = {{1, KelUnicodeString("Own")}};
-    m_Appearance.m_ViewMode = 1u << 3;
+    m_Appearance.m_ViewMode = eKelViewMaterials;
     Build(node);
     EXPECT_TRUE(rep.m_Calls.empty());
     node.SetFlag(vDirectNode::eGeometryFlag, true);
@@ -175,10 +180,10 @@ TEST_F(vDirectNodeGeometry, ViewModesAddFilters) {
         uint32_t m_RenderFlags;
         uint64_t m_Filters;
     } cases[] = {
-        {1, 0, 0},
-        {1u << 21, kPlain, 0},
-        {1u << 21, vDirectNode::eNoMaterial, vNEFilter::GetFilter(EType::NoRayTracing).to_ullong()},
-        {1u << 28, kPlain, vNEFilter::GetFilter(EType::Triangles).to_ullong()},
+        {eKelViewShading, 0, 0},
+        {eKelViewRayTracing, kPlain, 0},
+        {eKelViewRayTracing, vDirectNode::eNoMaterial, vNEFilter::GetFilter(EType::NoRayTracing).to_ullong()},
+        {eKelViewWireframeOnMesh, kPlain, vNEFilter::GetFilter(EType::Triangles).to_ullong()},
     };
     const uint64_t mask =
         (vNEFilter::GetFilter(EType::NoRayTracing) | vNEFilter::GetFilter(EType::Triangles)).to_ullong();

@@ -1,5 +1,7 @@
 #include "scene/vDirectNode.h"
 
+#include <Arbor/KelViewMode.h>
+
 #include "DirectFixture.h"
 
 namespace {
@@ -7,8 +9,8 @@ namespace {
 TEST(vDirectNode, IsShownAsItsAttributesAndAnnotationsSay) {
     constexpr uint32_t kHidden = vGfxAttrib::eHidden;
     constexpr uint32_t kInAllModes = vGfxAttrib::eSameInAllSpaces;
-    constexpr uint32_t kOneSpace = 1 << 1;
-    constexpr uint32_t kMainSpace = 1 << 5;
+    constexpr uint32_t kOneSpace = eKelBackgroundNone;
+    constexpr uint32_t kMainSpace = eKelBackgroundIsOther;
     const struct {
         uint32_t m_Attributes, m_Flags, m_RenderFlags, m_Settings;
         bool m_InMode1, m_InMode2;

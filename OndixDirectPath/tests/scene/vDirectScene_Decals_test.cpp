@@ -1,5 +1,6 @@
 #include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelDecalTree.h>
+#include <Arbor/KelViewMode.h>
 #include <Kiln/vRenderMatrix.h>
 #include <Kiln/vResourceManager.h>
 #include <OndixBase/vNEFilter.h>
@@ -16,7 +17,7 @@ protected:
     vDirectSceneDecals() {
         vResourceManager::GetInstance()->Declare("PZEFX_1", "BaseShaded", vEffect::CreateInstance());
         vNEDefaultResources::CreateInstance();
-        m_Appearance.m_ViewMode |= 1u << 3;
+        m_Appearance.m_ViewMode |= eKelViewMaterials;
 
         KelRep& rep = m_Host.Add();
         double matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 10, 0, 0, 1};
@@ -116,7 +117,7 @@ TEST_F(vDirectSceneDecals, SkipIncompleteItems) {
 
 TEST_F(vDirectSceneDecals, WaitForAViewModeThatShowsThem) {
     KelDecalTree::Node* const decal = Add(0);
-    m_Appearance.m_ViewMode &= ~(1u << 3);
+    m_Appearance.m_ViewMode &= ~eKelViewMaterials;
     Refresh();
     EXPECT_TRUE(Prepare(vNEFilter::EType::Decal).empty());
 
@@ -132,7 +133,7 @@ TEST_F(vDirectSceneDecals, WaitForAViewModeThatShowsThem) {
     GetTree().UpdateTransform(decal, Kel4x4Matrix(matrix));
     GetTree().m_HaveTransformsChanged = 1;
     Refresh();
-    m_Appearance.m_ViewMode |= 1u << 3;
+    m_Appearance.m_ViewMode |= eKelViewMaterials;
     GetScene().DirtifyNodes(vDirectScene::eAppearance);
     Refresh();
     EXPECT_EQ(Prepare(vNEFilter::EType::Decal).size(), 2u);

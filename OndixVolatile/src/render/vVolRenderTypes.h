@@ -30,6 +30,9 @@ enum vVolSetupFlag : uint32_t {
 enum class vVolStateKind : uint32_t { Points = 0, Triangles = 1, Lines = 2, All = 3 };
 constexpr uint32_t kVolStateKindCount = 4;
 
+// Among the element types of dialogs, the one that is drawn transparent.
+constexpr uint32_t kVolTransparentDialogType = 30;
+
 // What a pass draws of the host's display lists.
 enum vVolDrawListMask : uint32_t {
     eVolDrawOpaque = 0x1,

@@ -208,9 +208,8 @@ void vVolRender::SetRepViewMode(uint32_t elementType, int mode) {
 }
 
 vVolRender::RepViewMode vVolRender::_BeginRepViewMode(uint32_t elementType, uint32_t mode) {
-    constexpr uint32_t kTransparentDialogType = 30;
     RepViewMode begun;
-    if ((mode & eKelViewWireframe) && elementType != kTransparentDialogType) {
+    if ((mode & eKelViewWireframe) && elementType != kVolTransparentDialogType) {
         SetPolygonMode(1);
         m_Tracker->SetCullMode(0);
         begun.m_IsWireframe = true;

@@ -17,8 +17,6 @@ namespace {
 
 using Tracker = vVolStateTracker;
 
-// In this view mode surfaces are drawn into depth alone: nothing is capped.
-
 }  // namespace
 
 vVolClipState::Scene vVolRender::_GetClipScene() const {
@@ -60,6 +58,7 @@ void vVolRender::DrawClippingPlanes(const KelClippingPlaneBlock* block) {
     _SetShaderFlag(eVolClipPlanes, true);
     MarkMaterialDirty();
     if (clips) {
+        // Hidden lines are drawn with surfaces in depth alone: nothing is capped.
         const auto isCapped = [](uint32_t bits) { return (bits & 1) != 0; };
         if (!ViewMode(eKelViewHiddenLines) &&
             std::any_of(block->m_Capping.begin(), block->m_Capping.begin() + m_Clip.GetPlaneCount(),

@@ -45,7 +45,6 @@ struct ElementState {
 };
 
 constexpr uint32_t kFirstDialogType = 13;
-constexpr uint32_t kTransparentDialogType = 30;
 constexpr uint32_t kLastDialogType = 45;
 constexpr uint32_t k2DType = 50;
 constexpr uint32_t kElementStateCount = 52;
@@ -72,7 +71,7 @@ constexpr std::array<ElementState, kElementStateCount> MakeElementStates() {
     for (uint32_t type = kFirstDialogType; type <= kLastDialogType; ++type) {
         states[type] = {Cull::Never, eOpaque, eDepthWrite, Never, eOverlay | eFollowsAllInZ};
     }
-    states[kTransparentDialogType] = {Cull::Never, eAlphaBlend, eDepthWrite, Never, eSmooth};
+    states[kVolTransparentDialogType] = {Cull::Never, eAlphaBlend, eDepthWrite, Never, eSmooth};
     states[eDLDialog2] = {Cull::Never, eOpaque, eDepthTestWrite, Never, 0};
     states[eDLDialog] = {Cull::Never, eOpaque, eNoDepth, Never, 0};
     states[eDLFurtive] = {Cull::Never, eOpaque, eDepthTest, Never, eLogic | eEnablesLogic};
@@ -226,7 +225,7 @@ void vVolRender::_BeginElementState(uint32_t elementType) {
         state.m_Blend = Tracker::eAlphaBlend;
         state.m_Depth = m_State.m_AllInZ ? state.m_Depth : Tracker::eDepthWrite;
     }
-    if (elementType == kTransparentDialogType && ViewMode(eKelViewTranslucent)) {
+    if (elementType == kVolTransparentDialogType && ViewMode(eKelViewTranslucent)) {
         state.m_Blend = Tracker::eAlphaBlendAddAlpha;
     }
     if ((state.m_Flags & eHas2DDepth) && m_State.m_2DViewpoint && m_State.m_2DViewpoint->GetDepth()) {

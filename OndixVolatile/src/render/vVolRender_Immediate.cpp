@@ -117,7 +117,6 @@ void vVolRender::_AdvanceLayeredDraws() {
 // --- Markers ---
 
 bool vVolRender::_OpenMarkers(int count, KelSymbolType symbol, float size, vVolVertexCursor& cursor) {
-    constexpr uint32_t kTransparentDialogType = 30;
     if (!vNEDefaultResources::GetInstance() || !m_MaterialPool || !m_Tracker || count <= 0) {
         return false;
     }
@@ -131,7 +130,7 @@ bool vVolRender::_OpenMarkers(int count, KelSymbolType symbol, float size, vVolV
     const vVolValueGuard flags(m_ShaderFlags);
     m_MaterialPool->m_Options.Enable(vShaderOptions::eVertexFlag1);
     uint32_t setup = eVolSetupPlain;
-    if (m_State.m_ElementType == eDLEdge || m_State.m_ElementType == kTransparentDialogType) {
+    if (m_State.m_ElementType == eDLEdge || m_State.m_ElementType == kVolTransparentDialogType) {
         m_ShaderFlags &= ~eVolTwoSided;
         setup = eVolSetupUnlitPrimitive;
     }

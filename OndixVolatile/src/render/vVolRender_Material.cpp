@@ -27,7 +27,6 @@ using Effect = vNEDefaultResources::Effect;
 
 constexpr int s_NoisyMaterial = 5;  // a KelGraphicMaterial::GetMaterialType
 constexpr int s_PhysicallyBasedAmbiance = 3;
-constexpr uint32_t s_TextAtlasOption = 60;
 
 vEffect* GetEffect(Effect effect) {
     const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
@@ -117,7 +116,7 @@ vVolRender::MaterialSetup vVolRender::_BeginMaterialSetup(vVolMaterialSlot slot,
     setup.m_IsSurface = !(m_ShaderFlags & kEffects) && ((m_ShaderFlags & eVolLit) || m_State.m_Unlit ||
                                                         m_IsOverlay || m_State.m_2DViewpoint);
     setup.m_HasTextAtlas = (m_ShaderFlags & eVolCameraFacingArrow) ||
-                           vShaderOptions::GetValue(m_DrawInfoOptions, s_TextAtlasOption) > 0;
+                           vShaderOptions::GetValue(m_DrawInfoOptions, vShaderOptions::eTextAtlas) > 0;
     setup.m_IsLit = key.IsLit();
     setup.m_MayPushColor = (flags & eVolSetupPushedColor) != 0;
     if (key.m_OptionFlags & eVolOptCapping) {

@@ -1,5 +1,6 @@
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/RurPrimitive.h>
 #include <Arbor/l_KelSupport.h>
@@ -209,7 +210,7 @@ vVolRender::PassSteps vVolRender::_ReadPass(const vDisplayList& pass) {
     }
     if (effects & ePoliteLook) {
         // They stay for the later passes of the request.
-        for (const int mode : {64, 2, 8}) {
+        for (const KelViewMode mode : {eKelViewDashedGrids, eKelViewEdges, eKelViewMaterials}) {
             SetViewMode(mode, 1);
         }
         EnableAlphaOnLine();

@@ -1,4 +1,5 @@
 #include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Kiln/vRenderMatrix.h>
 
@@ -83,7 +84,7 @@ TEST_F(vVolRenderFrameTest, EveryElementTypeStartsFromTheSameStates) {
 TEST_F(vVolRenderFrameTest, HostModesChangeTheStates) {
     OpenVolRender& render = GetRender();
     render.BeginDraw(m_Viewpoint.Get());
-    render.SetViewMode(32);
+    render.SetViewMode(eKelViewHiddenLines);
     render.BeginDrawDL(eDLVolume);
     EXPECT_EQ(GetTracker().GetBlendDesc().m_Targets[0].m_WriteMask, 0);
     render.m_DrawListMask = eVolDrawHighlightVariant;

@@ -2,6 +2,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelMaterialIBLParameters.h>
 #include <Arbor/KelRurAlgo.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuTexture.h>
 #include <Arbor/l_KelSupport.h>
 #include <Kiln/vPrimitiveTable.h>
@@ -354,7 +355,7 @@ TEST_F(vVolRenderMaterialTest, ColorsAreFilteredAndPremultiplied) {
         render.SetColor(1, 0.5f, 0, 1);
         EXPECT_EQ(render.m_Color, (Color{0.5f, 0.25f, 0, 0.5f}));
 
-        render.SetViewMode(16384);
+        render.SetViewMode(eKelViewTranslucent);
         const vBlendState::Target& blend = vVolStateTracker::GetInstance()->GetBlendDesc().m_Targets[0];
         render.SetColor(0.5f, 0, 0, 1);
         EXPECT_EQ(render.m_Color, (Color{0.5f, 0, 0, 0.4f}));
