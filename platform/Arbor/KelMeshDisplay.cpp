@@ -4,6 +4,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelMeshRep.h>
 #include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
@@ -28,13 +29,13 @@ vDrawInformation* ComputeDrawInformation(const KelMeshRep& mesh) {
 }
 
 KelGraphicAttributeSet GetColor(const RurSGAttributesFeature& look) {
-    constexpr uint32_t kAlphaCounts = 1u << 7;
     KelGraphicAttributeSet color;
     color.m_ColorIndex = static_cast<uint8_t>(look.m_AttributesA >> 24);
     for (uint32_t i = 0; i < 3; ++i) {
         color.m_RGB[i] = static_cast<uint8_t>(look.m_AttributesB >> (24 - 8 * i));
     }
-    color.m_Alpha = (look.m_AttributesA & kAlphaCounts) != 0 ? static_cast<uint8_t>(look.m_AttributesB) : 255;
+    color.m_Alpha =
+        (look.m_AttributesA & vGfxAttrib::eAlphaCounts) != 0 ? static_cast<uint8_t>(look.m_AttributesB) : 255;
     return color;
 }
 
@@ -61,12 +62,11 @@ void DrawRanges(KelDrawRender& render, const vDrawInformation& drawInfo, bool ar
 
 // The elements of one type.
 void Draw(KelDrawRender& render, const KelMeshRep& mesh, const KelCulledPlace& place, KelDLElementType type) {
-    constexpr uint32_t kHidden = 1u << 3;
     static const RurSGAttributesFeature s_Default;
     const auto* const own = place.FindFeature<RurSGAttributesFeature>();
     const RurSGAttributesFeature& look = own != nullptr ? *own : s_Default;
-    const bool isHidden =
-        (look.m_State & RurSGAttributesFeature::eHidden) != 0 || (look.m_AttributesA & kHidden) != 0;
+    const bool isHidden = (look.m_State & RurSGAttributesFeature::eHidden) != 0 ||
+                          (look.m_AttributesA & vGfxAttrib::eHidden) != 0;
     const KelGraphicAttributeSet color = GetColor(look);
     const bool areFaces = type != eDLEdge;
     if ((isHidden && !place.ShowsHidden()) || (areFaces && (type == eDLTranspar) != (color.m_Alpha != 255))) {
@@ -76,7 +76,9 @@ void Draw(KelDrawRender& render, const KelMeshRep& mesh, const KelCulledPlace& p
     if (drawInfo == nullptr) {
         return;
     }
-    RurMaterialApplication* const material = areFaces ? GetMaterial(place) : nullptr;
+    // Without that bit of the view mode surfaces have a colour only.
+    RurMaterialApplication* const material =
+        areFaces && render.ViewMode(eKelViewMaterials) ? GetMaterial(place) : nullptr;
     render.SetCurrentAttribute(color);
     render.SetCurrentRurMaterialApplication(material);
     render.SetCurrentMaterial(material != nullptr ? material->GetGraphicMaterial() : nullptr);

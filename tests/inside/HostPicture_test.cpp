@@ -1,13 +1,16 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDrawRender.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
+#include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGFeatures.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
@@ -92,7 +95,7 @@ protected:
     Rows Look(int side = kSide) {
         KelColorMap colors;
         KelSupport model(side, side, nullptr);
-        model.m_Settings.m_ViewMode = eKelViewShading | eKelViewMaterials;
+        model.m_Settings.m_ViewMode = m_ViewMode;
         model.m_Settings.m_ColorMap = &colors;
         const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
         m_Viewpoint->SetMain3DViewpoint(1);
@@ -117,6 +120,7 @@ protected:
         return rows;
     }
 
+    uint32_t m_ViewMode = eKelViewShading | eKelViewMaterials;
     const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
     const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
 
@@ -138,6 +142,27 @@ TEST_F(HostPictureTest, PartsLieWhereTheirMatricesPutThem) {
     shared->m_Instances.m_Matrices = {At(0, 0, 0), At(6, -1, 0)};
     EXPECT_EQ(Look(), (Rows{"........", "....GG..", "RR..GG..", "RR....RR", "......RR", ".RR.....",
                             ".RR.....", "........"}));
+}
+
+TEST_F(HostPictureTest, MaterialsAreUpToTheViewMode) {
+    const Part part = AddSquare(*m_Root, kRed, At(0, 0, 0));
+    const auto green = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    green->m_PropertiesActivation = 1;
+    green->m_Colors[KelGraphicMaterial::eDiffuse][1] = 1;
+    green->m_Coefficients[KelGraphicMaterial::eDiffuse] = 1;
+    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    application->SetGraphicMaterial(green.Get());
+    auto& material = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
+    material.m_MaterialId =
+        RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
+    material.m_InheritMode = RurSGMaterialFeature::eInherited;
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        m_ViewMode = eKelViewShading | eKelViewMaterials;
+        EXPECT_EQ(Look(2), (Rows{"GG", "GG"}));
+        m_ViewMode = eKelViewShading;
+        EXPECT_EQ(Look(2), (Rows{"RR", "RR"}));
+    }
 }
 
 TEST_F(HostPictureTest, NearerPartsHideFartherOnes) {
