@@ -33,18 +33,19 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
         KelDisplayListPool* pool = viewpoint->GetDisplayListPool();
         auto displayList = pool ? pool->Take() : std::make_unique<KelPooledDisplayList>();
         for (const KelRep* rep : viewpoint->GetRepList()) {
-            _CullListed(*rep, *displayList);
+            _CullListed(*rep, *viewpoint, *displayList);
         }
         // Where the engine retains the scene, that is the first one.
         for (uint32_t i = GetIgnoreCompiledRep() != 0 ? 1 : 0;
              const KelRep* const root = viewpoint->GetRootRep(i); ++i) {
-            _CullListed(*root, *displayList);
+            _Cull(*root, nullptr, *displayList);
         }
         viewpoint->AddFilledDisplayList(displayList.release());
     }
 }
 
-void KelCullingRender::_CullListed(const KelRep& rep, KelPooledDisplayList& displayList) const {
+void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpoint,
+                                   KelPooledDisplayList& displayList) const {
     if (const auto* const element = KelSysDynamicCast<KelVizBasePathElementRep>(&rep)) {
         const KelRep* last = nullptr;
         Place above;
@@ -59,20 +60,31 @@ void KelCullingRender::_CullListed(const KelRep& rep, KelPooledDisplayList& disp
         }
         return;
     }
-    _ForEachPlaceAbove(rep, [&](const Place& above) { _Cull(rep, above, displayList); });
+    std::vector<Place> shown;
+    std::vector<Place> others;
+    _ForEachPlaceAbove(rep, viewpoint, [&](const Place& above, bool isShown) {
+        (isShown ? shown : others).push_back(above);
+    });
+    for (const Place& above : shown.empty() ? others : shown) {
+        _Cull(rep, above, displayList);
+    }
 }
 
-void KelCullingRender::_ForEachPlaceAbove(const KelRep& rep,
-                                          const std::function<void(const Place&)>& function) const {
-    bool isHeld = false;
-    rep.ForEachParent([&](const KelRep& parent) {
-        isHeld = true;
-        _ForEachPlaceAbove(parent, [&](const Place& above) {
-            function(std::make_shared<KelCulledPlace>(parent, above, m_HighlightOnHidden != 0));
+void KelCullingRender::_ForEachPlaceAbove(const KelRep& rep, const KelViewpoint& viewpoint,
+                                          const PlaceFunction& function) const {
+    const bool isShown = viewpoint.IsTop(rep);
+    bool isTop = true;
+    if (!isShown) {
+        rep.ForEachParent([&](const KelRep& parent) {
+            isTop = false;
+            _ForEachPlaceAbove(parent, viewpoint, [&](const Place& above, bool isAboveShown) {
+                function(std::make_shared<KelCulledPlace>(parent, above, m_HighlightOnHidden != 0),
+                         isAboveShown);
+            });
         });
-    });
-    if (!isHeld) {
-        function(nullptr);
+    }
+    if (isTop) {
+        function(nullptr, isShown);
     }
 }
 

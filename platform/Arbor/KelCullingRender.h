@@ -9,7 +9,8 @@ class KelRep;
 struct KelPooledDisplayList;
 
 // Fills the display lists of viewpoints with what their reps draw anew each frame. A rep that stands
-// somewhere in the scene graph is drawn there. Runs on the culling thread.
+// somewhere in the viewpoint's scene is drawn there, not where another scene or a group that was taken out
+// holds it, too. Runs on the culling thread.
 class KelCullingRender : public KelRepRender {
 public:
     using KelRepRender::KelRepRender;
@@ -29,9 +30,13 @@ public:
 private:
     using Place = std::shared_ptr<const KelCulledPlace>;  // null: nothing holds the rep
 
-    void _CullListed(const KelRep& rep, KelPooledDisplayList& displayList) const;
+    void _CullListed(const KelRep& rep, const KelViewpoint& viewpoint,
+                     KelPooledDisplayList& displayList) const;
     void _Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const;
-    void _ForEachPlaceAbove(const KelRep& rep, const std::function<void(const Place&)>& function) const;
+    // Also tells whether the place is in the viewpoint's scene.
+    using PlaceFunction = std::function<void(const Place& above, bool isShown)>;
+    void _ForEachPlaceAbove(const KelRep& rep, const KelViewpoint& viewpoint,
+                            const PlaceFunction& function) const;
 
     int m_EnableVDrawInfo = 0;
 };

@@ -32,6 +32,7 @@ KelViewpoint& KelViewpoint::operator=(const KelViewpoint& other) {
     m_PixelRatio = other.m_PixelRatio;
     m_SceneGraph = other.m_SceneGraph;
     m_DisplayListPool = other.m_DisplayListPool;
+    m_SourceReps = other.m_SourceReps;
     ShareReps(other);
     return *this;
 }
@@ -115,6 +116,9 @@ void KelViewpoint::ShareReps(const KelViewpoint& other) {
 }
 
 void KelViewpoint::RemoveAllReps() {
+    for (const list<KelRep>* const reps : {&m_RootReps, &m_RepLists[eReps]}) {
+        m_SourceReps.insert(reps->begin(), reps->end());
+    }
     m_RepLists = {};
     m_RootReps.Clear();
     m_HeldReps.clear();

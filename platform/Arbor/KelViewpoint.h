@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -115,6 +116,9 @@ public:
     // Adds to the ordinary list and keeps a reference. The way in for what is drawn anew in each frame, as
     // help lines are: all reps of the lists draw themselves, meshes too.
     void AddRep(KelRep* rep);
+    // Whether the rep is where a scene begins, for this viewpoint or, in a clone without reps, for its
+    // source.
+    bool IsTop(const KelRep& rep) const { return m_RootReps.Contains(&rep) || m_SourceReps.contains(&rep); }
     void RemoveRep(KelRep* rep);
 
     // Where new display lists come from; null: from the heap. Not owned.
@@ -148,7 +152,7 @@ protected:
     const list<KelRep>& GetRepList(RepList which) const { return m_RepLists[which]; }
     // Shares the other viewpoint's reps in place of the own ones.
     void ShareReps(const KelViewpoint& other);
-    void RemoveAllReps();
+    void RemoveAllReps();  // of a clone
 
 private:
     int m_PLMViewMode = -1;
@@ -165,6 +169,7 @@ private:
     std::array<list<KelRep>, eRepListCount> m_RepLists;
     // The lists may be changed by anybody, so the references are kept apart.
     std::vector<KelReference<KelRep>> m_HeldReps;
+    std::set<const KelRep*> m_SourceReps;  // only names
     KelDisplayListPool* m_DisplayListPool = nullptr;
     list<KelPooledDisplayList> m_FilledDisplayLists;
     list<KelPooledDisplayList> m_Shared;

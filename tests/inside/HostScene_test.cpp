@@ -245,7 +245,9 @@ TEST_F(HostSceneTest, PutsTogetherWhatAHostNests) {
     Place(*outer, At(0, 0, -500));
     EXPECT_EQ(DrawFrames(), (Draws{GetMesh("0 0.25 -498"), GetMesh("0 0.25 -497")}));
 
-    // In the host's lists it is drawn once more, where it stands.
+    // In the host's lists it is drawn once more, where it stands in this scene.
+    const auto elsewhere = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    elsewhere->AddChild(m_Mesh.Get());
     const Draws retained = DrawFrames();
     const auto getAdded = [&] {
         Draws draws = DrawFrames();
