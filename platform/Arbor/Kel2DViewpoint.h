@@ -22,8 +22,14 @@ public:
     // 0: without depth
     int GetDepth() const { return m_Depth; }
     void SetDepth(int depth) { m_Depth = depth; }
-    void SetOrigin(const KelMathPoint2D& origin) { m_Origin = origin; }
-    void SetZoom(float zoom) { m_Zoom = zoom; }
+    void SetOrigin(const KelMathPoint2D& origin) {
+        const CameraChange change(*this);
+        m_Origin = origin;
+    }
+    void SetZoom(float zoom) {
+        const CameraChange change(*this);
+        m_Zoom = zoom;
+    }
 
     // Around the 2D reps of the ordinary list.
     Kel2DBoundingBox GetBoundingBox() const;

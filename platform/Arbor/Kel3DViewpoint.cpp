@@ -57,6 +57,7 @@ KelViewpoint* Kel3DViewpoint::Clone() const {
 
 void Kel3DViewpoint::Set(const KelMathPoint& position, const KelMathDirection& sight,
                          const KelMathDirection& up) {
+    const CameraChange change(*this);
     m_Placement = {};
     m_Origin = position;
     m_Target = position + KelMathPoint(Normalized(sight)) * m_FocusDistance;
@@ -68,6 +69,7 @@ KelMathPoint Kel3DViewpoint::GetOrigin() const {
 }
 
 void Kel3DViewpoint::SetOrigin(const KelMathPoint& origin) {
+    const CameraChange change(*this);
     _ApplyPlacement();
     m_Origin = origin;
 }
@@ -77,6 +79,7 @@ KelMathPoint Kel3DViewpoint::GetTarget() const {
 }
 
 void Kel3DViewpoint::SetTarget(const KelMathPoint& target) {
+    const CameraChange change(*this);
     _ApplyPlacement();
     m_Target = target;
 }
@@ -86,6 +89,7 @@ KelMathDirection Kel3DViewpoint::GetUpVector() const {
 }
 
 void Kel3DViewpoint::SetUpVector(const KelMathDirection& up) {
+    const CameraChange change(*this);
     _ApplyPlacement();
     m_Up = up;
 }
@@ -96,6 +100,7 @@ KelMathDirection Kel3DViewpoint::GetSightDirection() const {
 }
 
 void Kel3DViewpoint::SetSightDirection(const KelMathDirection& sight) {
+    const CameraChange change(*this);
     _ApplyPlacement();
     const double distance = (m_Target - m_Origin).Length();
     m_Target = m_Origin + KelMathPoint(Normalized(sight)) * (distance > 0 ? distance : m_FocusDistance);
@@ -164,6 +169,7 @@ Kel4x4Matrix Kel3DViewpoint::GetInverseMatrix(double* determinant) const {
 }
 
 Kel3DViewpoint& Kel3DViewpoint::operator*=(const Kel4x4Matrix& matrix) {
+    const CameraChange change(*this);
     m_Placement = matrix * m_Placement;
     return *this;
 }
@@ -221,6 +227,7 @@ void Kel3DViewpoint::GetFrustum(float width, float height, float, float ratioWH,
 
 void Kel3DViewpoint::SetFrustum(float left, float right, float bottom, float top, float nearPlane,
                                 float farPlane, int) {
+    const CameraChange change(*this);
     m_FixedFrustum = {left, right, bottom, top};
     m_Near = nearPlane;
     m_Far = farPlane;
@@ -267,6 +274,7 @@ void Kel3DViewpoint::GetClippingValue(float& first, float& second) const {
 }
 
 void Kel3DViewpoint::SetClipping(int mode, float first, float second) {
+    const CameraChange change(*this);
     m_ClippingMode = mode;
     m_ClippingValues[0] = first;
     m_ClippingValues[1] = second;

@@ -39,19 +39,29 @@ public:
 
     // 0 orthographic, 1 perspective
     uint32_t GetProjectionType() const override { return m_ProjectionType; }
-    void SetProjectionType(uint32_t type) { m_ProjectionType = type; }
+    void SetProjectionType(uint32_t type) {
+        const CameraChange change(*this);
+        m_ProjectionType = type;
+    }
     // An oblique projection has a direction of its own.
     bool HasProjectionDirection() const { return m_ProjectionDirection.has_value(); }
     // The sight direction when there is none.
     KelMathDirection GetProjectionDirection() const {
         return m_ProjectionDirection.value_or(GetSightDirection());
     }
-    void SetProjectionDirection(const KelMathDirection& direction) { m_ProjectionDirection = direction; }
+    void SetProjectionDirection(const KelMathDirection& direction) {
+        const CameraChange change(*this);
+        m_ProjectionDirection = direction;
+    }
     void SetProjectionDirectionAs(const Kel3DViewpoint& other) {
+        const CameraChange change(*this);
         m_ProjectionDirection = other.m_ProjectionDirection;
     }
     // Left-handed axes: the picture is mirrored.
-    void SetIndirectAxisMode(int indirect = 1) { m_IndirectAxes = indirect; }
+    void SetIndirectAxisMode(int indirect = 1) {
+        const CameraChange change(*this);
+        m_IndirectAxes = indirect;
+    }
     int IsIndirectAxisMode() const { return m_IndirectAxes; }
 
     // Orthonormal axes of the picture; the normal points to the viewer.
@@ -82,7 +92,10 @@ public:
 
     // Scale of the world before the camera sees it.
     void GetWorldScale(double& x, double& y, double& z) const;
-    void SetWorldScale(double x, double y, double z) { m_WorldScale = {x, y, z}; }
+    void SetWorldScale(double x, double y, double z) {
+        const CameraChange change(*this);
+        m_WorldScale = {x, y, z};
+    }
     bool IsWorldUniformlyScaled() const;
 
     int GetClippingMode() const { return m_ClippingMode; }
@@ -91,15 +104,27 @@ public:
     // In an orthographic view the visible width grows with it: 2 * distance * tan(field angle). A target that
     // stands already stays.
     float GetFocusDistance() const { return m_FocusDistance; }
-    void SetFocusDistance(float distance) { m_FocusDistance = distance; }
+    void SetFocusDistance(float distance) {
+        const CameraChange change(*this);
+        m_FocusDistance = distance;
+    }
     float GetAperture() const { return m_Aperture; }
-    void SetAperture(float aperture) { m_Aperture = aperture; }
+    void SetAperture(float aperture) {
+        const CameraChange change(*this);
+        m_Aperture = aperture;
+    }
     // Degrees
     float GetFieldAngle() const { return m_FieldAngle; }
-    void SetFieldAngle(float angle) { m_FieldAngle = angle; }
+    void SetFieldAngle(float angle) {
+        const CameraChange change(*this);
+        m_FieldAngle = angle;
+    }
     // Seconds; 0.005 means no motion blur.
     float GetShutterSpeed() const { return m_ShutterSpeed; }
-    void SetShutterSpeed(float seconds) { m_ShutterSpeed = seconds; }
+    void SetShutterSpeed(float seconds) {
+        const CameraChange change(*this);
+        m_ShutterSpeed = seconds;
+    }
 
     // Around the valid reps of the ordinary list and the bag.
     Kel3DBoundingSphere GetBoundingSphere() const;

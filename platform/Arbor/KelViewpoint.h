@@ -78,7 +78,8 @@ public:
     int GetSpriteUpToDateFlag() const { return m_SpriteUpToDate; }
     void SetSpriteUpToDateFlag(int upToDate) { m_SpriteUpToDate = upToDate; }
 
-    // Changes between the outermost pair are told at its end, once, when asked for.
+    // Setters of the camera tell of each change; between the outermost pair they are told at its end, once,
+    // when asked for.
     void BeginModification() { ++m_Modifications; }
     void EndModification(int notify = 1);
 
@@ -146,6 +147,20 @@ protected:
         eDialog,
         eMultiColorHighlight,
         eRepListCount
+    };
+
+    // A change of the camera while it lives.
+    class CameraChange {
+    public:
+        explicit CameraChange(KelViewpoint& viewpoint) : m_Viewpoint(viewpoint) {
+            m_Viewpoint.BeginModification();
+        }
+        ~CameraChange() { m_Viewpoint.EndModification(); }
+        CameraChange(const CameraChange&) = delete;
+        CameraChange& operator=(const CameraChange&) = delete;
+
+    private:
+        KelViewpoint& m_Viewpoint;
     };
 
     list<KelRep>& GetRepList(RepList which) { return m_RepLists[which]; }

@@ -375,11 +375,7 @@ TEST_F(HostSceneShortOfMemory, TakesUnseenGeometryOffTheGPU) {
             m_Mesh->GetDrawInfo()->GetVertexAssembly(0)->GetVertexStream()->GetEngineVertexStream());
         return stream->GetHardwareBuffer() != 0;
     };
-    const auto moveTo = [this](double x) {
-        m_Viewpoint->BeginModification();
-        m_Viewpoint->Set({x, 0, 10}, {0, 0, -1}, {0, 1, 0});
-        m_Viewpoint->EndModification();
-    };
+    const auto moveTo = [this](double x) { m_Viewpoint->Set({x, 0, 10}, {0, 0, -1}, {0, 1, 0}); };
     EXPECT_TRUE(isLoaded());
     moveTo(100);
     for (int i = 0; i < 20; ++i) {

@@ -14,13 +14,13 @@ namespace {
 using Collection = RurSGFilterFeature::Collection;
 using Filters = std::vector<const RurSGFilterFeature*>;
 
-// The kinds of draws that a collection clips.
+// The kinds of draws that a collection clips. Surfaces take their edges along, and hide only what lies behind
+// the rest of them.
 uint16_t GetKinds(const Collection& collection) {
     using enum vDirectDrawKind;
-    constexpr uint16_t kAlways = GetKindBit(Face) | GetKindBit(Skin) | GetKindBit(AlphaTested) |
-                                 GetKindBit(Edge) | GetKindBit(Grid) | GetKindBit(TransparentFace);
     constexpr uint16_t kOnDemand = GetKindBit(Point) | GetKindBit(Wire) | GetKindBit(Other);
-    return (collection.m_Flags & 1u << 2) != 0 ? kAlways | kOnDemand : kAlways;
+    constexpr uint16_t kAll = (1u << kDirectDrawKindCount) - 1;
+    return (collection.m_Flags & 1u << 2) != 0 ? kAll : kAll & ~kOnDemand;
 }
 
 bool GetFlag(const Collection& collection) {

@@ -151,7 +151,7 @@ TEST_F(vDirectNodeUpdate, ListsAsManyClippingPlanesAsThereIsRoomFor) {
     ASSERT_NE(volume, nullptr);
     EXPECT_EQ(volume->m_VolumeData, this);
     EXPECT_EQ(volume->m_DistanceMode, 2);
-    EXPECT_EQ(volume->m_Kinds, 0x07F5);
+    EXPECT_EQ(volume->m_Kinds, 0x0FFF);
     const auto* const curveList = m_Node.m_Properties.Get<vDirectClipCurves>();
     ASSERT_NE(curveList, nullptr);
     EXPECT_EQ(curveList->m_Ids[0], curve);
@@ -161,8 +161,8 @@ TEST_F(vDirectNodeUpdate, ListsAsManyClippingPlanesAsThereIsRoomFor) {
     EXPECT_EQ(list->m_Ids,
               (std::array<uint32_t, 6>{outer << 16, inner << 16, inner << 16 | 1, inner << 16 | 2,
                                        inner << 16 | 3, vDirectClipPlanes::kEnd}));
-    EXPECT_EQ(list->m_Kinds[0], 0x07F5);
-    EXPECT_EQ(list->m_Kinds[1], 0x0475);
+    EXPECT_EQ(list->m_Kinds[0], 0x0FFF);
+    EXPECT_EQ(list->m_Kinds[1], 0x0C7F);
     EXPECT_EQ(list->m_Flags[0], 0);
     EXPECT_EQ(list->m_Flags[1], 1);
     EXPECT_EQ(list->m_Any, 1);
