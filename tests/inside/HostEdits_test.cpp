@@ -66,18 +66,26 @@ public:
     static constexpr int kWidth = 48;
     static constexpr int kHeight = 32;
 
-    explicit View(KelRep& root) {
+    View(KelRep& root, const KelSupportSettings& settings) {
         m_Viewpoint->SetMain3DViewpoint(1);
         m_Viewpoint->SetProjectionType(eKelProjectionConic);
         m_Viewpoint->SetFocusDistance(40);
         m_Viewpoint->Set({0, 0, 40}, {0, 0, -1}, {0, 1, 0});
         m_Viewpoint->AddRootRep(&root);
-        m_Window->m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
+        m_Window->m_Settings = settings;
         m_Window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, kWidth, kHeight})));
         m_Window->AddViewpoint(m_Viewpoint.Get());
         m_Window->Expose();
     }
 
+    void Follow(const KelSupportSettings& settings) {
+        // Hosts announce what only new passes can show.
+        if (m_Window->m_Settings.m_TransparencyMode != settings.m_TransparencyMode ||
+            m_Window->m_Settings.m_WireframeMode != settings.m_WireframeMode) {
+            m_Window->SetUpdatePassAlgoFlag(1);
+        }
+        m_Window->m_Settings = settings;
+    }
     void Request() { m_Window->Draw(); }
     std::vector<uint8_t> GetPicture() {
         const auto image = KelReference<KelPixelImage>::Adopt(
@@ -95,6 +103,8 @@ private:
 // A host whose user edits at random.
 class HostEditsTest : public testing::TestWithParam<uint32_t> {
 protected:
+    static constexpr uint32_t kViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
+
     HostEditsTest() : m_Random(GetParam()) {
         setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
         Driver_InitializeRenderEngine();
@@ -120,13 +130,14 @@ protected:
         m_Cut = planes.CreateCollection(this);
         planes.AddClippingPlane(m_Cut, point, normal);
         m_Reps.emplace_back(m_Root.Get());
-        m_Views.push_back(std::make_unique<View>(*m_Root));
+        m_Settings.m_ViewMode = kViewMode;
+        m_Views.push_back(std::make_unique<View>(*m_Root, m_Settings));
     }
 
     void Edit() {
         KelRep& rep = *_Pick(m_Reps);
         RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(rep);
-        const uint32_t kind = m_Random() % 20;
+        const uint32_t kind = m_Random() % 22;
         if (kind < 5) {
             _Add();
         } else if (kind < 8) {
@@ -155,7 +166,7 @@ protected:
         } else if (kind == 18) {
             if (m_Views.size() < 3) {
                 m_Log << "open ";
-                m_Views.push_back(std::make_unique<View>(*m_Root));
+                m_Views.push_back(std::make_unique<View>(*m_Root, m_Settings));
             } else {
                 m_Log << "close ";
                 m_Views.erase(m_Views.begin() + m_Random() % 3);
@@ -164,6 +175,11 @@ protected:
             m_Log << "restart ";
             Driver_StopRenderEngine();
             Driver_RestartRenderEngine();
+        } else {
+            _ChangeSettings();
+            for (const auto& view : m_Views) {
+                view->Follow(m_Settings);
+            }
         }
     }
     void RunFrames(uint32_t count) {
@@ -179,6 +195,7 @@ protected:
     std::mt19937 m_Random;
     KelVisualizationScheduler* m_Scheduler;
     std::ostringstream m_Log;
+    KelSupportSettings m_Settings;
     const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
     std::vector<std::unique_ptr<View>> m_Views;
 
@@ -250,6 +267,27 @@ private:
         material.NotifyModified();
     }
 
+    void _ChangeSettings() {
+        const uint32_t kind = m_Random() % 5;
+        m_Log << "setting" << kind << ' ';
+        const bool isOn = m_Random() % 2 == 0;
+        if (kind == 0) {
+            constexpr uint32_t changes[] = {eKelViewShading, eKelViewEdges, eKelViewMaterials, 0};
+            m_Settings.m_ViewMode = kViewMode ^ changes[m_Random() % std::size(changes)];
+        } else if (kind == 1) {
+            m_Settings.m_BackgroundColor.m_Red = isOn ? 0.5f : 0.0f;
+        } else if (kind == 2) {
+            m_Settings.m_WireframeMode = isOn;
+        } else if (kind == 3) {
+            m_Settings.m_ClippingPlaneMode = isOn;
+            m_Settings.m_ClippingPlanes.m_Count = isOn;
+            m_Settings.m_ClippingPlanes.m_Normals[0] = {0, 1, 0};
+        } else {
+            constexpr uint32_t modes[] = {0, 2, 4, 6};
+            m_Settings.m_TransparencyMode = modes[m_Random() % std::size(modes)];
+        }
+    }
+
     std::vector<Rep> m_Reps;
     std::vector<KelReference<KelGraphicMaterial>> m_Materials;
     std::vector<KelReference<RurMaterialApplication>> m_Applications;
@@ -268,7 +306,7 @@ TEST_P(HostEditsTest, LeaveThePictureOfAFreshView) {
         }
         const Rep copy = Copy(*m_Root);
         RurSGOccurrenceHook::Of(*copy).EditScene() = RurSGOccurrenceHook::Of(*m_Root).EditScene();
-        View fresh(*copy);
+        View fresh(*copy, m_Settings);
         fresh.Request();
         RunFrames(5);
         const std::vector<uint8_t> expected = fresh.GetPicture();
@@ -277,7 +315,7 @@ TEST_P(HostEditsTest, LeaveThePictureOfAFreshView) {
         }
         colorfulRounds += std::set(expected.begin(), expected.end()).size() > 10;
     }
-    EXPECT_GT(colorfulRounds, kRounds / 2);
+    EXPECT_GT(colorfulRounds, kRounds / 3);
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, HostEditsTest, testing::Range(1u, 5u));
 
