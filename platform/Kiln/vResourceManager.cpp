@@ -215,6 +215,11 @@ vResource* vResourceManager::Get(const char* type, const char* name, bool load) 
     return shared;
 }
 
+vResource* vResourceManager::GetIfThere(const char* type, const char* name) {
+    std::string path;
+    return IsLoaded(type, name) || SUCCEEDED(FindResourceW(type, name, path)) ? Get(type, name) : nullptr;
+}
+
 vResource* vResourceManager::Access(const char* type, const char* name) {
     const std::lock_guard lock(m_Tables->m_Mutex);
     return m_Tables->Find(MakeKey(type, name));

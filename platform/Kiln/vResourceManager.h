@@ -26,7 +26,9 @@ public:
     // can't be read. Adds no reference: the manager holds it until the next purge, the caller takes a smart
     // pointer to keep it longer.
     vResource* Get(const char* type, const char* name, bool load = true);
-    // The same without loading.
+    // For what can be done without: the log has no line when it isn't there.
+    vResource* GetIfThere(const char* type, const char* name);
+    // The same as Get without loading.
     vResource* Access(const char* type, const char* name);
     bool IsLoaded(const char* type, const char* name) const;
 

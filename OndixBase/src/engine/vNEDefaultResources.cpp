@@ -8,6 +8,7 @@
 #include <Kiln/vTextureResource.h>
 #include <OndixKernel/vLog.h>
 
+#include <algorithm>
 #include <new>
 
 #include "engine/vNEMarkerTextures.h"
@@ -18,6 +19,7 @@ namespace {
 vNEDefaultResources* s_Instance = nullptr;
 
 constexpr int s_Revision = 558;
+constexpr const char* s_VolumeNoise = "volumeNoise3D";
 
 struct EffectSource {
     vNEDefaultResources::Effect m_Effect;
@@ -48,6 +50,12 @@ constexpr EffectSource s_EffectSources[] = {
 static_assert(std::size(s_EffectSources) == static_cast<size_t>(vNEDefaultResources::Effect::Count));
 
 constexpr int s_PhysicallyBasedAmbiance = 3;
+
+const char* GetName(const EffectSource& source) {
+    const bool isPhysicallyBased = source.m_Effect == vNEDefaultResources::Effect::DefaultLook &&
+                                   KelRurBaseEnv::IsAmbianceActivated(s_PhysicallyBasedAmbiance);
+    return isPhysicallyBased ? "TaviPBR" : source.m_Name;
+}
 
 }  // namespace
 
@@ -105,21 +113,43 @@ void vNEDefaultResources::_LoadEffects() {
         return;
     }
     for (const EffectSource& source : s_EffectSources) {
-        const bool isPhysicallyBased = source.m_Effect == Effect::DefaultLook &&
-                                       KelRurBaseEnv::IsAmbianceActivated(s_PhysicallyBasedAmbiance);
-        const char* name = isPhysicallyBased ? "TaviPBR" : source.m_Name;
         m_Effects[static_cast<size_t>(source.m_Effect)] =
-            dynamic_cast<vEffect*>(resources->Get(source.m_Type, name));
+            dynamic_cast<vEffect*>(resources->GetIfThere(source.m_Type, GetName(source)));
     }
     m_EffectsLoaded = true;
 }
 
 void vNEDefaultResources::_LoadVolumeNoise() {
     if (auto* resources = vResourceManager::GetInstance()) {
-        m_VolumeNoise = dynamic_cast<vTextureResource*>(resources->Get("Texture", "volumeNoise3D"));
+        m_VolumeNoise = dynamic_cast<vTextureResource*>(resources->GetIfThere("Texture", s_VolumeNoise));
     }
     // Asked for once: without the texture, noise is left out until the engine restarts.
     m_NoiseLoaded = true;
+}
+
+// Asks once more, for the line that it leaves in the log.
+void vNEDefaultResources::_TellMissing(size_t index, const char* type, const char* name) const {
+    auto* const resources = vResourceManager::GetInstance();
+    if (resources != nullptr && !m_ToldMissing[index]) {
+        m_ToldMissing.set(index);
+        resources->Get(type, name);
+    }
+}
+
+vEffect* vNEDefaultResources::GetEffect(Effect effect) const {
+    const auto index = static_cast<size_t>(effect);
+    if (m_EffectsLoaded && !m_Effects[index]) {
+        const EffectSource& source = *std::ranges::find(s_EffectSources, effect, &EffectSource::m_Effect);
+        _TellMissing(index, source.m_Type, GetName(source));
+    }
+    return m_Effects[index].Get();
+}
+
+vTextureResource* vNEDefaultResources::GetVolumeNoise() const {
+    if (m_NoiseLoaded && !m_VolumeNoise) {
+        _TellMissing(static_cast<size_t>(Effect::Count), "Texture", s_VolumeNoise);
+    }
+    return m_VolumeNoise.Get();
 }
 
 void vNEDefaultResources::_HoldScheduler() {

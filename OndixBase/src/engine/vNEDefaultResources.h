@@ -3,6 +3,7 @@
 #include <OndixKernel/vPointers.h>
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 
 class KelVisualizationScheduler;
@@ -42,9 +43,9 @@ public:
     static void DestroyInstance();
     static vNEDefaultResources* GetInstance();
 
-    // Null when the installation doesn't have it.
-    vEffect* GetEffect(Effect effect) const { return m_Effects[static_cast<uint32_t>(effect)].Get(); }
-    vTextureResource* GetVolumeNoise() const { return m_VolumeNoise.Get(); }
+    // Null when the installation doesn't have it, which only those are told who ask for it.
+    vEffect* GetEffect(Effect effect) const;
+    vTextureResource* GetVolumeNoise() const;
     // Empty for markers that are plain squares. Unknown types are type 0. The factor scales the point size.
     ONK::vSmartPtr<vTextureResource> GetMarkerTexture(uint32_t type, float& factor) const;
 
@@ -62,8 +63,10 @@ private:
     void _LoadEffects();
     void _LoadVolumeNoise();
     void _HoldScheduler();
+    void _TellMissing(size_t index, const char* type, const char* name) const;
 
     std::array<ONK::vSmartPtr<vEffect>, static_cast<size_t>(Effect::Count)> m_Effects;
+    mutable std::bitset<static_cast<size_t>(Effect::Count) + 1> m_ToldMissing;  // the noise comes last
     std::array<ONK::vSmartPtr<vTextureResource>, kMarkerCount> m_Markers;
     ONK::vSmartPtr<vTextureResource> m_VolumeNoise;
     KelReference<KelVisualizationScheduler> m_Scheduler;

@@ -249,7 +249,9 @@ vTextureResource* vNERenderEngine::CreateTexture(const char* name) {
 
 vTextureResource* vNERenderEngine::GetFallbackTexture() {
     if (!m_FallbackTexture) {
-        m_FallbackTexture = FindTexture("TextureNotFound");
+        auto* const resources = vResourceManager::GetInstance();
+        m_FallbackTexture = dynamic_cast<vTextureResource*>(
+            resources != nullptr ? resources->GetIfThere("Texture", "TextureNotFound") : nullptr);
     }
     if (!m_FallbackTexture) {
         m_FallbackTexture = BuildFallbackTexture();
