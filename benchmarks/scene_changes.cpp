@@ -5,7 +5,6 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisualizationScheduler.h>
-#include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <OndixBase/Driver.h>
 #include <Plinth/KelGraphicWindow.h>
@@ -77,8 +76,7 @@ public:
     }
     void AddPart() {
         auto part = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
-        const uint32_t matrix = RurMatrixPool::GetInstance().Add(GetPlace(m_Count));
-        RurSGOccurrenceHook::Of(*part).Edit<RurSGMatrixFeature>().m_MatrixId = matrix;
+        RurSGOccurrenceHook::Of(*part).SetMatrix(GetPlace(m_Count));
         part->AddChild(m_Meshes[m_Count++ % m_Meshes.size()].Get());
         m_Root->AddChild(part.Get());
         m_Parts.push_back(std::move(part));
@@ -89,9 +87,7 @@ public:
         m_Parts.pop_front();
     }
     void MovePart(uint32_t step) {
-        KelRep& part = *m_Parts[m_Parts.size() / 2];
-        auto& feature = RurSGOccurrenceHook::Of(part).Edit<RurSGMatrixFeature>();
-        RurMatrixPool::GetInstance().Set(feature.m_MatrixId, GetPlace(step % 1000));
+        RurSGOccurrenceHook::Of(*m_Parts[m_Parts.size() / 2]).SetMatrix(GetPlace(step % 1000));
     }
     void Close() {
         m_Window->RemoveViewpoint(m_Viewpoint.Get());

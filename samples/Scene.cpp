@@ -4,7 +4,6 @@
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
-#include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
@@ -49,17 +48,6 @@ Kel4x4Matrix MoveTo(double x, double y, double z) {
 Kel4x4Matrix MoveToHole(int index, double distance) {
     const double angle = 2 * std::numbers::pi * index / kBoltCount;
     return MoveTo(kHoleRadius * std::cos(angle), kHoleRadius * std::sin(angle), 6 + distance);
-}
-
-// A part moves by its own entry of the pool, which it gets when it is first placed.
-void Place(KelRep& part, const Kel4x4Matrix& matrix) {
-    RurMatrixPool& pool = RurMatrixPool::GetInstance();
-    auto& feature = RurSGOccurrenceHook::Of(part).Edit<RurSGMatrixFeature>();
-    if (feature.m_MatrixId == 0) {
-        feature.m_MatrixId = pool.Add(matrix);
-    } else {
-        pool.Set(feature.m_MatrixId, matrix);
-    }
 }
 
 // Red in the highest byte, alpha in the lowest.
@@ -122,14 +110,14 @@ void Scene::LookFrom(const KelMathPoint& eye) {
 }
 
 void Scene::PullBolt(double distance) {
-    Place(*m_PulledBolt, MoveToHole(kPulledBolt, distance));
+    RurSGOccurrenceHook::Of(*m_PulledBolt).SetMatrix(MoveToHole(kPulledBolt, distance));
 }
 
 Scene::Bag Scene::_MakeBearing() {
     const auto bearing = Bag::Adopt(new Kel3DBagRep);
     const auto add = [&](const Mesh& part, uint32_t color, double z) {
         Paint(*part, color);
-        Place(*part, MoveTo(0, 0, z));
+        RurSGOccurrenceHook::Of(*part).SetMatrix(MoveTo(0, 0, z));
         bearing->AddChild(part.Get());
         return part;
     };
@@ -141,7 +129,7 @@ Scene::Bag Scene::_MakeBearing() {
     const Bag bolt = _MakeBolt();
     for (int i = 0; i < kBoltCount; ++i) {
         const auto place = Bag::Adopt(new Kel3DBagRep);
-        Place(*place, MoveToHole(i, 0));
+        RurSGOccurrenceHook::Of(*place).SetMatrix(MoveToHole(i, 0));
         place->AddChild(bolt.Get());
         bearing->AddChild(place.Get());
         if (i == kSelectedBolt) {
@@ -159,7 +147,7 @@ Scene::Bag Scene::_MakeBolt() {
     const Mesh shank = MakeCylinder(2.5f, 11);
     Paint(*head, 0xE0B040FF);
     Paint(*shank, 0xA0A4A8FF);
-    Place(*shank, MoveTo(0, 0, -11));
+    RurSGOccurrenceHook::Of(*shank).SetMatrix(MoveTo(0, 0, -11));
     bolt->AddChild(head.Get());
     bolt->AddChild(shank.Get());
     return bolt;
@@ -174,7 +162,7 @@ void Scene::_AddPlate() {
 
     const Mesh plate = MakeBox({110, 110, 6});
     Paint(*plate, 0xB8A888FF);
-    Place(*plate, MoveTo(0, 0, -3));
+    RurSGOccurrenceHook::Of(*plate).SetMatrix(MoveTo(0, 0, -3));
     auto& material = RurSGOccurrenceHook::Of(*plate).Edit<RurSGMaterialFeature>();
     material.m_MaterialId =
         RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, m_Application.Get());

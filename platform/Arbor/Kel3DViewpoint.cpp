@@ -287,7 +287,7 @@ Kel3DBoundingSphere Kel3DViewpoint::GetBoundingSphere() const {
     }
     const auto add = [&sphere](const KelRep& rep) {
         if (rep.Is3D() && rep.IsValid()) {
-            sphere += rep.GetPlacedBoundingSphere();
+            sphere += rep.GetSceneBoundingSphere();
         }
     };
     for (const RepList which : {eReps, eOnTop}) {

@@ -1,5 +1,7 @@
 #include <Arbor/KelCulledPlace.h>
 
+#include <optional>
+
 Kel4x4Matrix KelCulledPlace::GetMatrix() const {
     Kel4x4Matrix matrix;
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
@@ -12,4 +14,19 @@ Kel4x4Matrix KelCulledPlace::GetMatrix() const {
         }
     }
     return matrix;
+}
+
+RurSGAttributesFeature KelCulledPlace::GetLook() const {
+    std::optional<RurSGAttributesFeature> look;
+    for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
+        const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook();
+        if (const auto* const feature = hook != nullptr ? hook->Get<RurSGAttributesFeature>() : nullptr) {
+            if (look) {
+                look->InheritStates(*feature);
+            } else {
+                look = *feature;
+            }
+        }
+    }
+    return look.value_or(RurSGAttributesFeature());
 }

@@ -25,6 +25,8 @@ public:
         }
         return nullptr;
     }
+    // The attributes that count here.
+    RurSGAttributesFeature GetLook() const;
     // Whether hidden reps are drawn, too, as in a highlight.
     bool ShowsHidden() const { return m_ShowsHidden; }
 

@@ -51,7 +51,7 @@ void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpo
         Place above;
         for (const KelRep* const next : element->GetPath().m_Reps) {
             if (last != nullptr) {
-                above = std::make_shared<KelCulledPlace>(*last, above, m_HighlightOnHidden != 0);
+                above = std::make_shared<KelCulledPlace>(*last, above, _ShowsHidden());
             }
             last = next;
         }
@@ -78,8 +78,7 @@ void KelCullingRender::_ForEachPlaceAbove(const KelRep& rep, const KelViewpoint&
         rep.ForEachParent([&](const KelRep& parent) {
             isTop = false;
             _ForEachPlaceAbove(parent, viewpoint, [&](const Place& above, bool isAboveShown) {
-                function(std::make_shared<KelCulledPlace>(parent, above, m_HighlightOnHidden != 0),
-                         isAboveShown);
+                function(std::make_shared<KelCulledPlace>(parent, above, _ShowsHidden()), isAboveShown);
             });
         });
     }
@@ -89,7 +88,7 @@ void KelCullingRender::_ForEachPlaceAbove(const KelRep& rep, const KelViewpoint&
 }
 
 void KelCullingRender::_Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const {
-    const Place place = std::make_shared<KelCulledPlace>(rep, above, m_HighlightOnHidden != 0);
+    const Place place = std::make_shared<KelCulledPlace>(rep, above, _ShowsHidden());
     std::array<size_t, eDLElementTypeCount> counts;
     std::ranges::transform(displayList.m_Entries, counts.begin(), &std::vector<Entry>::size);
     displayList.m_Place = place;

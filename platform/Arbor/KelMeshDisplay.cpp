@@ -1,4 +1,5 @@
 // How a mesh is drawn anew in each frame: highlighted, on top, or listed in a viewpoint.
+#include <Arbor/KelColorMap.h>
 #include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelGraphicMaterial.h>
@@ -28,8 +29,22 @@ vDrawInformation* ComputeDrawInformation(const KelMeshRep& mesh) {
     return drawInfo;
 }
 
+// In the colour map, or 0: neither selected nor in the other state.
+uint8_t GetStateColor(const RurSGAttributesFeature& look) {
+    if ((look.m_AttributesA & vGfxAttrib::eSecondState) != 0) {
+        return KelColorMap::eSecondState;
+    }
+    const bool isFirst = (look.m_AttributesA & vGfxAttrib::eFirstState) != 0 ||
+                         (look.m_FlagsForRender & RurSGAttributesFeature::eShowFirstState) != 0;
+    return isFirst ? KelColorMap::eFirstState : 0;
+}
+
 KelGraphicAttributeSet GetColor(const RurSGAttributesFeature& look) {
     KelGraphicAttributeSet color;
+    if (const uint8_t state = GetStateColor(look)) {
+        color.m_ColorIndex = state;
+        return color;
+    }
     color.m_ColorIndex = static_cast<uint8_t>(look.m_AttributesA >> 24);
     for (uint32_t i = 0; i < 3; ++i) {
         color.m_RGB[i] = static_cast<uint8_t>(look.m_AttributesB >> (24 - 8 * i));
@@ -47,9 +62,11 @@ RurMaterialApplication* GetMaterial(const KelCulledPlace& place) {
 }
 
 void DrawRanges(KelDrawRender& render, const vDrawInformation& drawInfo, bool areFaces) {
+    const uint32_t viewMode = (render.ViewMode(eKelViewShading) ? eKelViewShading : 0u) |
+                              (render.ViewMode(eKelViewEdges) ? eKelViewEdges : 0u);
     uint32_t cursor = 0;
     while (const vDrawLODList* const levels =
-               vDrawInformation::DrawDesc::NextDraw(drawInfo.GetDrawDescPool(), cursor, 0)) {
+               vDrawInformation::DrawDesc::NextDraw(drawInfo.GetDrawDescPool(), cursor, viewMode)) {
         for (const vDrawDescription& draw : levels->GetDraws(0)) {
             if ((draw.m_DrawType == kFaces) == areFaces) {
                 render.SetVertexAssembly(drawInfo.GetVertexAssembly(draw.m_VertexAssembly));
@@ -62,9 +79,7 @@ void DrawRanges(KelDrawRender& render, const vDrawInformation& drawInfo, bool ar
 
 // The elements of one type.
 void Draw(KelDrawRender& render, const KelMeshRep& mesh, const KelCulledPlace& place, KelDLElementType type) {
-    static const RurSGAttributesFeature s_Default;
-    const auto* const own = place.FindFeature<RurSGAttributesFeature>();
-    const RurSGAttributesFeature& look = own != nullptr ? *own : s_Default;
+    const RurSGAttributesFeature look = place.GetLook();
     const bool isHidden = (look.m_State & RurSGAttributesFeature::eHidden) != 0 ||
                           (look.m_AttributesA & vGfxAttrib::eHidden) != 0;
     const KelGraphicAttributeSet color = GetColor(look);
@@ -78,15 +93,17 @@ void Draw(KelDrawRender& render, const KelMeshRep& mesh, const KelCulledPlace& p
     }
     // Without that bit of the view mode surfaces have a colour only.
     RurMaterialApplication* const material =
-        areFaces && render.ViewMode(eKelViewMaterials) ? GetMaterial(place) : nullptr;
+        areFaces && GetStateColor(look) == 0 && render.ViewMode(eKelViewMaterials) ? GetMaterial(place)
+                                                                                   : nullptr;
     render.SetCurrentAttribute(color);
     render.SetCurrentRurMaterialApplication(material);
     render.SetCurrentMaterial(material != nullptr ? material->GetGraphicMaterial() : nullptr);
     render.BeginDrawSurfacicRep();
-    if (mesh.m_Instances.m_Matrices.empty()) {
+    const std::vector<Kel4x4Matrix>& instances = mesh.GetInstances().m_Matrices;
+    if (instances.empty()) {
         DrawRanges(render, *drawInfo, areFaces);
     }
-    for (const Kel4x4Matrix& matrix : mesh.m_Instances.m_Matrices) {
+    for (const Kel4x4Matrix& matrix : instances) {
         render.PushMatrix(matrix);
         DrawRanges(render, *drawInfo, areFaces);
         render.PopMatrix(&render);

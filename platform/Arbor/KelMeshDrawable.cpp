@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 namespace {
 
@@ -19,16 +20,19 @@ std::unique_ptr<vExtIDrawable::VisuBufferFactory> CreateFactory(KelRep& rep) {
 }  // namespace
 
 KelMeshDrawable::~KelMeshDrawable() {
-    for (const auto& [key, drawing] : m_Drawings) {
-        if (KelRep* const rep = drawing.m_Rep.Get()) {
-            vIDrawable::DropDrawableData(rep);
+    for (const auto& [key, pointer] : std::exchange(m_Drawn, {})) {
+        if (KelRep* const rep = pointer.Get()) {
+            DropDrawableData(rep);
         }
     }
 }
 
 void KelMeshDrawable::DropDrawableData(KelRep* rep) {
     vIDrawable::DropDrawableData(rep);
-    m_Drawings.erase(rep);
+    if (auto* const mesh = dynamic_cast<KelMeshRep*>(rep)) {
+        mesh->m_Drawing.reset();
+    }
+    m_Drawn.erase(rep);
 }
 
 void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) {
@@ -37,20 +41,22 @@ void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDr
         mesh && !mesh->GetDrawInfo() && !mesh->GetCompositeRing() ? CreateFactory(*rep) : nullptr;
     if (factory) {
         _ForgetDeadReps();
-        m_Drawings.erase(rep);  // of an earlier rep at this address
-        Drawing& drawing = m_Drawings[rep];
-        drawing.m_Rep.Set(rep);
-        KelDrawMesh(*mesh, *factory, drawing.m_DrawInfo);
-        drawing.m_Ring.GetHolder(-1)->Borrow(10)->m_DrawInfos.assign(
-            std::max<size_t>(rep->m_Instances.m_Matrices.size(), 1), &drawing.m_DrawInfo);
-        rep->m_CompositeRing = &drawing.m_Ring;
+        m_Drawn[rep].Set(rep);
+        mesh->m_Drawing = std::make_shared<KelOwnDrawing>();
+        KelDrawMesh(*mesh, *factory, mesh->m_Drawing->m_DrawInfo);
+        rep->m_CompositeRing = &mesh->m_Drawing->m_Ring;
+    }
+    if (mesh && mesh->m_Drawing) {
+        // All instances draw the same.
+        mesh->m_Drawing->m_Ring.GetHolder(-1)->Borrow(10)->m_DrawInfos.resize(
+            std::max<size_t>(rep->GetInstances().m_Matrices.size(), 1), &mesh->m_Drawing->m_DrawInfo);
     }
     vIDrawable::ComputeDrawInformation(rep, instance, drawInfo);
 }
 
 void KelMeshDrawable::_ForgetDeadReps() {
-    if (m_Drawings.size() >= m_NextCleaning) {
-        std::erase_if(m_Drawings, [](const auto& entry) { return !entry.second.m_Rep.Get(); });
-        m_NextCleaning = 64 + 2 * m_Drawings.size();
+    if (m_Drawn.size() >= m_NextCleaning) {
+        std::erase_if(m_Drawn, [](const auto& entry) { return !entry.second.Get(); });
+        m_NextCleaning = 64 + 2 * m_Drawn.size();
     }
 }

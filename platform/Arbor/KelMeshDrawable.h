@@ -6,6 +6,12 @@
 
 #include <unordered_map>
 
+// What the drawable below makes of a mesh.
+struct KelOwnDrawing {
+    vDrawInformation m_DrawInfo;
+    KelCompositeRing m_Ring;  // the engine's road to what it may unload
+};
+
 // A drawable for hosts whose scene is made of meshes: draws each one when the renderer first asks for it, and
 // anew after its data was dropped, as an engine stop does. It serves all other reps too: the engine registers
 // one for KelRep when it starts, unless the host has its own.
@@ -19,13 +25,9 @@ public:
     void ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) override;
 
 private:
-    struct Drawing {
-        vCycleBreakerWeakRefPointer m_Rep;
-        vDrawInformation m_DrawInfo;
-        KelCompositeRing m_Ring;  // the engine's road to what it may unload
-    };
     void _ForgetDeadReps();
 
-    std::unordered_map<const KelRep*, Drawing> m_Drawings;
+    // Those with a drawing, which must end before the engine does.
+    std::unordered_map<const KelRep*, vCycleBreakerWeakRefPointer> m_Drawn;
     size_t m_NextCleaning = 64;
 };

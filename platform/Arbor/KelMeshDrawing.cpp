@@ -74,7 +74,7 @@ void AddDraws(const KelMeshRep& rep, const Part& part, uint32_t assembly, vDrawI
         first += draw.m_Count;
         ++index;
     }
-    drawInfo.AddDraws(draws);
+    drawInfo.AddDraws(draws, part.m_Kind == Stream::eEdges);
 }
 
 }  // namespace

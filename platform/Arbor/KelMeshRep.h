@@ -9,6 +9,8 @@
 #include <variant>
 #include <vector>
 
+struct KelOwnDrawing;
+
 // Vertex numbers in the width in which the host keeps them.
 class KelMeshIndices {
 public:
@@ -71,7 +73,11 @@ protected:
     bool _HasGeometry() const override { return true; }
 
 private:
+    friend class KelMeshDrawable;
+
     // As long as they are the same, the sphere is known.
     mutable const float* m_SpherePositions = nullptr;
     mutable Kel3DBoundingSphere m_PositionSphere;
+    // The drawable's, which ends with the mesh.
+    std::shared_ptr<KelOwnDrawing> m_Drawing;
 };

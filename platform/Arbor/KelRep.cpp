@@ -180,6 +180,32 @@ void KelRep::_CloseGaps() {
     m_ChildBounds.m_Blocks.clear();
 }
 
+// --- What observers follow ---
+
+void KelRep::SetObservable(int observable) {
+    if (std::exchange(m_Observable, observable) != observable) {
+        _ObserveAnew();
+    }
+}
+
+void KelRep::SetInstances(Instances instances) {
+    m_Instances = std::move(instances);
+    _ReportBounds();
+    _ObserveAnew();
+}
+
+void KelRep::_ObserveAnew() {
+    for (const ParentEntry& entry : m_ParentEntries) {
+        if (const RurSGOccurrenceHook* const hook = entry.m_Rep->m_ObserverHook.get()) {
+            hook->_OnChildRemoved(*this);
+            hook->_OnChildAdded(*this);
+        }
+    }
+    if (m_ObserverHook) {
+        m_ObserverHook->_OnRootChanged();
+    }
+}
+
 // --- Bounds ---
 
 void KelRep::SetBoundingSphere(const Kel3DBoundingSphere& sphere) {
@@ -206,6 +232,18 @@ Kel3DBoundingSphere KelRep::GetPlacedBoundingSphere() const {
         sphere += _GetChildrenSphere();
     }
     return m_ObserverHook ? Transform(m_ObserverHook->GetMatrix(), sphere) : sphere;
+}
+
+Kel3DBoundingSphere KelRep::_MoveUp(const Kel3DBoundingSphere& sphere) const {
+    if (m_ParentEntries.empty()) {
+        return sphere;
+    }
+    Kel3DBoundingSphere all;
+    ForEachParent([&](const KelRep& parent) {
+        const RurSGOccurrenceHook* const hook = parent.GetObserverHook();
+        all += parent._MoveUp(hook != nullptr ? Transform(hook->GetMatrix(), sphere) : sphere);
+    });
+    return all;
 }
 
 const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {

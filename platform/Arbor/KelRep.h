@@ -60,7 +60,7 @@ public:
     virtual bool Is3D() const { return true; }
     // Whether the rep counts in the bounds of a camera.
     virtual bool IsValid() const { return m_Valid; }
-    // In the order in which they were added.
+    // In the order in which they were added. Made anew after a removal: who takes out many goes over a copy.
     const list<KelRep>& GetChildren() const;
     // The same ones. Also good on the culling thread.
     template <class Function>
@@ -88,6 +88,8 @@ public:
     virtual const Kel3DBoundingSphere& GetOwnBoundingSphere() const { return m_BoundingSphere; }
     // The rep with all below it, where its matrix and its instances put them in the space of what holds it.
     Kel3DBoundingSphere GetPlacedBoundingSphere() const;
+    // Around all places in which the reps above put it.
+    Kel3DBoundingSphere GetSceneBoundingSphere() const { return _MoveUp(GetPlacedBoundingSphere()); }
     virtual bool IsAnnotationParent() const { return m_AnnotationParent; }
     virtual void SetTextureMapping(KelDecalProjector*, uint32_t, int, const KelUnicodeString&) {}
 
@@ -98,24 +100,26 @@ public:
     void SetBoundingSphere(const Kel3DBoundingSphere& sphere);
 
     vDrawInformation* GetDrawInfo() const { return m_DrawInfo; }
+    // 0: the retained scene leaves the rep out, with all below it.
     int IsObservable() const { return m_Observable; }
+    void SetObservable(int observable);
+    // The places in which the rep is drawn; empty for an ordinary rep. Without spheres each place has that of
+    // the rep.
+    struct Instances {
+        std::vector<Kel4x4Matrix> m_Matrices;
+        std::vector<Kel3DBoundingSphere> m_Spheres;
+    };
+    const Instances& GetInstances() const { return m_Instances; }
+    void SetInstances(Instances instances);
     KelCompositeRing* GetCompositeRing() const { return m_CompositeRing; }
     RurSGOccurrenceHook* GetObserverHook() const { return m_ObserverHook.get(); }
 
     // Set by the host side. Nothing here is owned.
     bool m_Valid = true;
     bool m_AnnotationParent = false;
-    int m_Observable = 1;
     vDrawInformation* m_DrawInfo = nullptr;
     KelCompositeRing* m_CompositeRing = nullptr;
     KelBoxProvider* m_BoxProvider = nullptr;
-    // The places in which the rep is drawn; empty for an ordinary rep. Set before the rep is added. Without
-    // spheres each place has that of the rep.
-    struct Instances {
-        std::vector<Kel4x4Matrix> m_Matrices;
-        std::vector<Kel3DBoundingSphere> m_Spheres;
-    };
-    Instances m_Instances;
     // Made and filled through RurSGOccurrenceHook::Of.
     std::shared_ptr<RurSGOccurrenceHook> m_ObserverHook;
 
@@ -127,6 +131,7 @@ protected:
 
 private:
     friend class RurSGOccurrenceHook;
+    friend class vIDrawable;
 
     // Each names the other, so that neither a crowd of children nor one of parents is ever searched for a
     // link.
@@ -148,6 +153,8 @@ private:
         Kel3DBoundingSphere m_Sphere;
     };
 
+    // From the space of what holds the rep.
+    Kel3DBoundingSphere _MoveUp(const Kel3DBoundingSphere& sphere) const;
     bool _IsAtOrAbove(const KelRep& rep) const;
     void _Unlink(uint32_t child);
     void _CloseGaps();
@@ -155,7 +162,11 @@ private:
     void _ForgetChildBounds(uint32_t child) const;
     // Tells the reps above that this one takes other room now.
     void _ReportBounds() const;
+    // Has the observers look at the rep as if it were new.
+    void _ObserveAnew();
 
+    int m_Observable = 1;
+    Instances m_Instances;
     std::vector<ChildEntry> m_ChildEntries;
     std::vector<ParentEntry> m_ParentEntries;
     uint32_t m_GapCount = 0;

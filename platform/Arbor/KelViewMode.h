@@ -5,7 +5,7 @@
 // eKelViewMaterials; without any bit reps with markers aren't drawn.
 enum KelViewMode : uint32_t {
     eKelViewShading = 1u << 0,      // shaded surfaces; with edges alone primitive groups are wireframes
-    eKelViewEdges = 1u << 1,        // edges stay opaque on transparent reps
+    eKelViewEdges = 1u << 1,        // edges on the surfaces, as transparent as their part
     eKelViewOutlines = 1u << 2,     // outlines of what has some
     eKelViewMaterials = 1u << 3,    // materials, textures and decals; without it surfaces have a colour only
     eKelViewHiddenLines = 1u << 5,  // surfaces hide what is behind them, but aren't seen themselves

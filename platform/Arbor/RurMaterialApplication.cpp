@@ -18,6 +18,7 @@ void RurMaterialApplication::NotifyModified() {
 
 void RurMaterialApplication::SetGraphicMaterial(KelGraphicMaterial* material) {
     m_GraphicMaterial = KelReference<KelGraphicMaterial>(material);
+    NotifyModified();
 }
 
 KelGraphicMaterial* RurMaterialApplication::GetGraphicMaterial() const {

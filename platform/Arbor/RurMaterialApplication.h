@@ -51,7 +51,7 @@ public:
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
-    // Keeps a reference.
+    // Keeps a reference, and notifies.
     void SetGraphicMaterial(KelGraphicMaterial* material);
     KelGraphicMaterial* GetGraphicMaterial() const;
     // The application's own scene material. Without one it counts as its graphic material.

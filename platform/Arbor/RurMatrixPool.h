@@ -20,6 +20,17 @@ public:
     // Once no feature names the entry any more. Its id goes to a later one.
     void Remove(uint32_t id);
 
+    // An entry that ends with its owner.
+    class Entry {
+    public:
+        Entry() : m_Id(GetInstance().Add({})) {}
+        ~Entry() { GetInstance().Remove(m_Id); }
+        Entry(const Entry&) = delete;
+        Entry& operator=(const Entry&) = delete;
+
+        const uint32_t m_Id;
+    };
+
 private:
     std::vector<Kel4x4Matrix> m_Matrices{1};
     std::vector<bool> m_IsUsed{true};

@@ -59,10 +59,9 @@ struct RurSGMaterialFeature final : RurSGFeature {
     int m_InheritMode = eNotInherited;
 };
 
+// The look of a rep. The nearest one on the way up counts, and with it what those above hide or select.
 struct RurSGAttributesFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 2;
-    // The nearest attributes on the way up count as a whole: eHidden doesn't reach reps below that have some
-    // of their own. To hide an assembly, take it out with RemoveChild.
     enum State : uint32_t { eHidden = 1 << 13 };
     enum ViewMode : uint32_t { eViewModeActive = 1 << 15 };
     // What counts of these attributes in place of the geometry's own.
@@ -79,6 +78,8 @@ struct RurSGAttributesFeature final : RurSGFeature {
     uint32_t GetFlagsForRender() const { return m_FlagsForRender; }
     int GetZModeFilterValue() const { return m_ZModeFilterValue; }
     uint64_t GetRepViewMode() const { return m_RepViewMode; }
+    // What holds for all reps below one, whatever looks they have of their own.
+    void InheritStates(const RurSGAttributesFeature& above);
 
     uint32_t m_State = 0;
     uint16_t m_FourthWord = 0;  // bits 0 and 1 are read

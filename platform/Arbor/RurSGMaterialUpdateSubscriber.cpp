@@ -18,9 +18,7 @@ uint32_t RurSGMaterialUpdateSubscriber::AddRefMat(const RurSGOccurrenceObserver*
         id = ++m_LastId;
         m_Entries[id].m_Application = application;
         SubscribeForMaterialApplicationUpdates(application->GetCallbackManager());
-        if (KelGraphicMaterial* const material = application->GetGraphicMaterial()) {
-            SubscribeForMaterialUpdates(material);
-        }
+        SubscribeForMaterialUpdates(application->GetGraphicMaterial());
     }
     ++m_Entries[id].m_References;
     return id;
@@ -49,6 +47,7 @@ void RurSGMaterialUpdateSubscriber::OnMaterialModified(KelGraphicMaterial* mater
 
 void RurSGMaterialUpdateSubscriber::OnMaterialApplicationModified(RurMaterialApplication* application) {
     if (const auto found = m_Ids.find(application); found != m_Ids.end()) {
+        SubscribeForMaterialUpdates(application->GetGraphicMaterial());  // it may have a new one
         _Report(found->second);
     }
 }

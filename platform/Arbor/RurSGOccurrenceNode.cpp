@@ -1,5 +1,6 @@
 #include <Arbor/RurSGOccurrenceNode.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
 
 #include <atomic>
 #include <utility>
@@ -23,6 +24,15 @@ Kel4x4Matrix RurSGMatrixFeature::GetMatrix() const {
     const RurMatrixPool& pool = RurMatrixPool::GetInstance();
     const Kel4x4Matrix& own = pool.GetMatrix(m_MatrixId);
     return IsLinked() && m_Linked != nullptr ? pool.GetMatrix(m_Linked->m_MatrixId) * own : own;
+}
+
+void RurSGAttributesFeature::InheritStates(const RurSGAttributesFeature& above) {
+    m_State |= above.m_State & eHidden;
+    m_FlagsForRender |= above.m_FlagsForRender & eShowFirstState;
+    m_AttributesA |= above.m_AttributesA & (vGfxAttrib::eFirstState | vGfxAttrib::eSecondState);
+    if ((above.m_AttributesA & vGfxAttrib::eHidden) != 0) {
+        m_AttributesA |= above.m_AttributesA & (vGfxAttrib::eHidden | vGfxAttrib::eSameInAllSpaces);
+    }
 }
 
 RurSGOccurrenceNode::RurSGOccurrenceNode(RurSGOccurrenceObserver& observer, KelRep& rep,
@@ -67,7 +77,7 @@ const RurSGMatrixFeature* RurSGOccurrenceNode::GetMatrixFeature() const {
     }
     if (!std::exchange(m_Placement->m_IsKnown, true)) {
         RurMatrixPool& pool = RurMatrixPool::GetInstance();
-        const uint32_t id = m_Placement->m_Feature.m_MatrixId;
+        const uint32_t id = m_Placement->m_Matrix.m_Id;
         pool.Set(id, pool.GetMatrix(above->m_MatrixId) * pool.GetMatrix(own->m_MatrixId));
         m_Placement->m_Feature = *above;  // with what that one is linked to
         m_Placement->m_Feature.m_MatrixId = id;

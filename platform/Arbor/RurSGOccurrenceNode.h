@@ -104,9 +104,7 @@ private:
 
     // The matrix of a rep below others that have one, too.
     struct Placement {
-        Placement() { m_Feature.m_MatrixId = RurMatrixPool::GetInstance().Add({}); }
-        ~Placement() { RurMatrixPool::GetInstance().Remove(m_Feature.m_MatrixId); }
-
+        RurMatrixPool::Entry m_Matrix;
         RurSGMatrixFeature m_Feature;
         bool m_IsKnown = false;
     };

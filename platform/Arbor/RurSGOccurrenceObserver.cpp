@@ -67,6 +67,14 @@ Kel4x4Matrix RurSGOccurrenceHook::GetMatrix() const {
     return feature != nullptr ? feature->GetMatrix() : Kel4x4Matrix();
 }
 
+void RurSGOccurrenceHook::SetMatrix(const Kel4x4Matrix& matrix) {
+    if (!m_Matrix) {
+        m_Matrix = std::make_unique<RurMatrixPool::Entry>();
+    }
+    RurMatrixPool::GetInstance().Set(m_Matrix->m_Id, matrix);
+    Edit<RurSGMatrixFeature>().m_MatrixId = m_Matrix->m_Id;
+}
+
 RurSGSceneFeatures& RurSGOccurrenceHook::EditScene() {
     if (!m_Scene) {
         m_Scene = std::make_unique<RurSGSceneFeatures>();
@@ -84,6 +92,14 @@ void RurSGOccurrenceHook::_OnChildAdded(KelRep& child) const {
 void RurSGOccurrenceHook::_OnChildRemoved(KelRep& child) const {
     for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
         occurrence->m_Observer._OnChildRemoved(*occurrence, child);
+    }
+}
+
+void RurSGOccurrenceHook::_OnRootChanged() const {
+    for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
+        if (occurrence->m_Parent == nullptr && !occurrence->m_IsRemoved) {
+            occurrence->m_Observer._OnObservedRepChanged();
+        }
     }
 }
 
@@ -139,8 +155,7 @@ RurSGOccurrenceObserver::~RurSGOccurrenceObserver() {
 }
 
 void RurSGOccurrenceObserver::EndNotificationCycle() {
-    m_NewChildren.clear();
-    m_GoneChildren.clear();
+    m_ChildEvents.clear();
     m_Added.clear();
     m_Modified.clear();
     m_Reordered.clear();
@@ -154,6 +169,9 @@ void RurSGOccurrenceObserver::_OnObservedRepChanged() {
 }
 
 void RurSGOccurrenceObserver::_MarkModified(RurSGOccurrenceNode& node, uint32_t type) {
+    if (node.m_IsRemoved) {
+        return;
+    }
     if (type == RurSGMatrixFeature::s_Type) {
         m_ArePlacesSame = false;
         if (node.m_Placement) {
@@ -181,15 +199,7 @@ void RurSGOccurrenceObserver::_UpdateGraph() {
     } else if (!m_Root) {
         m_Root = _CreateNode(*rep, nullptr);
     }
-    for (const auto& [node, child] : std::exchange(m_NewChildren, {})) {
-        const auto gone = m_GoneChildren.find({node, child});
-        if (gone != m_GoneChildren.end() && gone->second != 0) {
-            --gone->second;
-        } else if (!node->m_IsRemoved) {
-            _AddNode(*child, *node);
-        }
-    }
-    m_GoneChildren.clear();
+    _AddNewChildren();
     if (m_Root && m_IsDrawOrderActivated && !std::exchange(m_IsOrderKnown, true)) {
         uint32_t order = 0;
         _UpdateOrder(*m_Root, order);
@@ -211,6 +221,7 @@ RurSGOccurrenceObserver::NodePtr RurSGOccurrenceObserver::_CreateNode(KelRep& re
         return nullptr;
     }
     m_IsOrderKnown = m_AreOccurrencesSame = false;
+    m_AreClippedSame = m_AreClippedSame && !node->m_Hook->Has(RurSGFilterFeature::s_Type);
     rep.ForEachChild([&](KelRep& child) { _AddNode(child, *node); });
     return node;
 }
@@ -222,7 +233,39 @@ void RurSGOccurrenceObserver::_AddNode(KelRep& rep, RurSGOccurrenceNode& parent)
     }
 }
 
-void RurSGOccurrenceObserver::_OnChildRemoved(RurSGOccurrenceNode& node, const KelRep& child) {
+void RurSGOccurrenceObserver::_AddNewChildren() {
+    const std::vector<ChildEvent> events = std::exchange(m_ChildEvents, {});
+    std::vector<bool> isOver(events.size());
+    if (std::ranges::any_of(events, &ChildEvent::m_IsGone)) {
+        std::map<std::pair<const RurSGOccurrenceNode*, const KelRep*>, std::vector<size_t>> waiting;
+        for (size_t i = 0; i < events.size(); ++i) {
+            std::vector<size_t>& same = waiting[{events[i].m_Parent, events[i].m_Child}];
+            if (!events[i].m_IsGone) {
+                same.push_back(i);
+                continue;
+            }
+            isOver[i] = true;
+            // Without any, it was one that isn't observed.
+            if (!same.empty()) {
+                isOver[same.back()] = true;
+                same.pop_back();
+            }
+        }
+    }
+    for (size_t i = 0; i < events.size(); ++i) {
+        if (!isOver[i] && !events[i].m_Parent->m_IsRemoved) {
+            _AddNode(*events[i].m_Child, *events[i].m_Parent);
+        }
+    }
+}
+
+void RurSGOccurrenceObserver::_OnChildAdded(RurSGOccurrenceNode& node, KelRep& child) {
+    if (!node.m_IsRemoved) {
+        m_ChildEvents.push_back({&node, &child, false});
+    }
+}
+
+void RurSGOccurrenceObserver::_OnChildRemoved(RurSGOccurrenceNode& node, KelRep& child) {
     if (node.m_IsRemoved) {
         return;
     }
@@ -231,7 +274,7 @@ void RurSGOccurrenceObserver::_OnChildRemoved(RurSGOccurrenceNode& node, const K
         ++node.m_GapCount;
         _CloseGaps(node);
     } else {
-        ++m_GoneChildren[{&node, &child}];
+        m_ChildEvents.push_back({&node, &child, true});
     }
 }
 
@@ -281,23 +324,25 @@ void RurSGOccurrenceObserver::_UpdateOrder(RurSGOccurrenceNode& node, uint32_t& 
 // --- What the host says about the whole scene ---
 
 void RurSGOccurrenceObserver::_UpdateScene() {
+    static const RurSGSceneFeatures& s_None = *new RurSGSceneFeatures;
     const RurSGOccurrenceHook* const hook = m_Root ? m_Root->m_Hook.get() : nullptr;
-    const RurSGSceneFeatures* const scene = hook != nullptr ? hook->m_Scene.get() : nullptr;
-    const bool isNew = scene != nullptr && (hook != m_SceneHook || hook->m_SceneVersion != m_SceneVersion);
+    const RurSGSceneFeatures& scene = hook != nullptr && hook->m_Scene ? *hook->m_Scene : s_None;
+    const uint32_t version = hook != nullptr ? hook->m_SceneVersion : 0;
+    const bool isNew = hook != m_SceneHook || version != m_SceneVersion;
     if (isNew) {
         m_SceneHook = hook;
-        m_SceneVersion = hook->m_SceneVersion;
-        _CopyScene(*scene);
+        m_SceneVersion = version;
+        _CopyScene(scene);
     }
     const uint32_t filterVersion = GetClippedHooks().m_Version;
-    if (isNew || !m_AreOccurrencesSame || filterVersion != m_FilterVersion) {
+    if (isNew || !m_AreClippedSame || filterVersion != m_FilterVersion) {
         m_FilterVersion = filterVersion;
         _UpdateFlags(scene);
     }
     if (isNew || !m_AreOccurrencesSame || !m_ArePlacesSame) {
         _UpdateDecals(scene, isNew);
     }
-    m_AreOccurrencesSame = m_ArePlacesSame = true;
+    m_AreOccurrencesSame = m_AreClippedSame = m_ArePlacesSame = true;
 }
 
 void RurSGOccurrenceObserver::_CopyScene(const RurSGSceneFeatures& scene) {
@@ -324,11 +369,11 @@ void RurSGOccurrenceObserver::_CopyScene(const RurSGSceneFeatures& scene) {
     }
 }
 
-void RurSGOccurrenceObserver::_UpdateFlags(const RurSGSceneFeatures* scene) {
+void RurSGOccurrenceObserver::_UpdateFlags(const RurSGSceneFeatures& scene) {
     bool isFiltered = false;
     bool isCapped = false;
-    bool hasVolumes = scene != nullptr && scene->m_HasDrawnVolumes;
-    bool hasCurves = scene != nullptr && scene->m_HasDrawnCurves;
+    bool hasVolumes = scene.m_HasDrawnVolumes;
+    bool hasCurves = scene.m_HasDrawnCurves;
     const auto holds = [](const auto& shapes, const RurSGFilterFeature::Collection& collection) {
         const auto* const ids = shapes ? shapes->GetCollectionIdentifiers(collection.m_Id) : nullptr;
         return ids != nullptr && !ids->empty();
@@ -357,17 +402,15 @@ void RurSGOccurrenceObserver::_UpdateFlags(const RurSGSceneFeatures* scene) {
     }
     if (auto* const properties =
             static_cast<RurSGRenderPropHandler*>(GetFeatureHandler(RurSGRenderPropBitfield::s_Type))) {
-        const bool hasSections = scene != nullptr && scene->m_HasDrawnSections;
-        properties->m_Observed.m_Flags = {hasSections, hasVolumes, hasCurves};
+        properties->m_Observed.m_Flags = {scene.m_HasDrawnSections, hasVolumes, hasCurves};
     }
 }
 
 // Each decal is there once for each place of its rep.
-void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures* scene, bool isNew) {
+void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures& scene, bool isNew) {
     std::vector<std::pair<const KelDecalItem*, RurSGOccurrenceNode*>> places;
-    static const std::list<RurSGSceneFeatures::Decal>& s_None = *new std::list<RurSGSceneFeatures::Decal>;
     // The places name the host's own items, so none may be a copy.
-    for (const auto& decal : scene != nullptr ? scene->m_Decals : s_None) {
+    for (const auto& decal : scene.m_Decals) {
         const KelRep* const rep = decal.m_Rep.Get();
         if (rep == nullptr || !rep->m_ObserverHook) {
             continue;
@@ -424,6 +467,7 @@ void RurSGOccurrenceObserver::_Remove(NodePtr node) {
 
 void RurSGOccurrenceObserver::_MarkRemoved(RurSGOccurrenceNode& node) {
     node.m_IsRemoved = true;
+    m_AreClippedSame = m_AreClippedSame && !node.m_Hook->Has(RurSGFilterFeature::s_Type);
     for (const NodePtr& child : node.m_Children) {
         if (child) {
             _MarkRemoved(*child);
@@ -433,12 +477,14 @@ void RurSGOccurrenceObserver::_MarkRemoved(RurSGOccurrenceNode& node) {
 
 void RurSGOccurrenceObserver::DispatchNotification(IRurSGOccurrenceNotifier* notifier) {
     _UpdateGraph();
-    for (const NodePtr& node : m_Removed) {
+    // They live until the other lists were read, which may name them. What the notifier has the host take
+    // away meanwhile is reported next time.
+    const std::vector<NodePtr> removed = std::exchange(m_Removed, {});
+    for (const NodePtr& node : removed) {
         _ReportRemoved(*node, *notifier);
     }
     _ReportAdded(*notifier);
     _ReportChanges(*notifier);
-    m_Removed.clear();
 }
 
 void RurSGOccurrenceObserver::_ReportRemoved(const RurSGOccurrenceNode& node,
@@ -494,8 +540,13 @@ void RurSGOccurrenceObserver::GetOccurrenceFeatures(const RurSGOccurrenceNode* o
     };
     for (const auto* node = occurrence; node != nullptr; node = node->GetParent()) {
         for (const auto& [type, feature] : node->m_Hook->m_Features) {
+            const auto* const look = type == RurSGAttributesFeature::s_Type
+                                         ? static_cast<const RurSGAttributesFeature*>(feature.get())
+                                         : nullptr;
             if ((out.presence >> type & 1) == 0) {
-                set(type, feature.get());
+                set(type, look != nullptr ? &(m_Look = *look) : feature.get());
+            } else if (look != nullptr) {
+                m_Look.InheritStates(*look);
             }
         }
     }

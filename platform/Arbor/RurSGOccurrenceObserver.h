@@ -65,8 +65,10 @@ public:
     const Feature* Get() const {
         return static_cast<const Feature*>(Get(Feature::s_Type));
     }
-    // Where the matrix feature puts the rep; the identity without one.
+    // Where the matrix feature puts the rep in the space of what holds it; the identity without one.
     Kel4x4Matrix GetMatrix() const;
+    // Puts the rep there. The matrix is in an entry of the pool that ends with the rep.
+    void SetMatrix(const Kel4x4Matrix& matrix);
 
     NodeSet GetOccurrencesNodesForObserver(const RurSGOccurrenceObserver* observer) const;
 
@@ -78,11 +80,14 @@ private:
     void _ReportModified(uint32_t type) const;
     void _OnChildAdded(KelRep& child) const;
     void _OnChildRemoved(KelRep& child) const;
+    // The rep itself is to be looked at again, where it is a root.
+    void _OnRootChanged() const;
 
     const KelRep* m_Rep = nullptr;  // null once it is gone
     std::unique_ptr<RurSGSceneFeatures> m_Scene;
     uint32_t m_SceneVersion = 0;
     std::map<uint32_t, std::shared_ptr<RurSGFeature>> m_Features;
+    std::unique_ptr<RurMatrixPool::Entry> m_Matrix;  // null until the rep is placed
     std::vector<RurSGOccurrenceNode*> m_Occurrences;
 };
 
@@ -139,7 +144,7 @@ public:
         m_IsOrderKnown = false;
     }
 
-    // A rep without a feature has that of the nearest rep above it.
+    // A rep without a feature has that of the nearest rep above it. Good until the next call.
     void GetOccurrenceFeatures(const RurSGOccurrenceNode* occurrence,
                                const RurSGOccurrenceModifiedFlags& flags, RurSGLeafFeatures& out) const;
 
@@ -200,20 +205,20 @@ private:
     // With all below it. Null for what isn't observed.
     NodePtr _CreateNode(KelRep& rep, RurSGOccurrenceNode* parent);
     void _AddNode(KelRep& rep, RurSGOccurrenceNode& parent);
-    void _OnChildAdded(RurSGOccurrenceNode& node, KelRep& child) {
-        m_NewChildren.emplace_back(&node, &child);
-    }
-    void _OnChildRemoved(RurSGOccurrenceNode& node, const KelRep& child);
+    void _OnChildAdded(RurSGOccurrenceNode& node, KelRep& child);
+    void _OnChildRemoved(RurSGOccurrenceNode& node, KelRep& child);
+    // Adds the children that came and stayed.
+    void _AddNewChildren();
     static RurSGOccurrenceNode* _FindChild(const RurSGOccurrenceNode& node, const KelRep& child);
     static void _CloseGaps(RurSGOccurrenceNode& node);
     void _UpdateOrder(RurSGOccurrenceNode& node, uint32_t& order);
     void _Remove(NodePtr node);
-    static void _MarkRemoved(RurSGOccurrenceNode& node);
+    void _MarkRemoved(RurSGOccurrenceNode& node);
     // What the host says about the whole scene
     void _UpdateScene();
     void _CopyScene(const RurSGSceneFeatures& scene);
-    void _UpdateFlags(const RurSGSceneFeatures* scene);
-    void _UpdateDecals(const RurSGSceneFeatures* scene, bool isNew);
+    void _UpdateFlags(const RurSGSceneFeatures& scene);
+    void _UpdateDecals(const RurSGSceneFeatures& scene, bool isNew);
     void _RemoveDecals();
     static void _ReportRemoved(const RurSGOccurrenceNode& node, IRurSGOccurrenceNotifier& notifier);
     void _ReportAdded(IRurSGOccurrenceNotifier& notifier);
@@ -227,6 +232,7 @@ private:
     uint32_t m_FilterVersion = 0;
     // Since the last dispatch
     bool m_AreOccurrencesSame = false;
+    bool m_AreClippedSame = false;  // those with a filter of their own
     bool m_ArePlacesSame = false;
     // The observed place of one of the host's decals, as the decal tree names it.
     struct Decal {
@@ -236,16 +242,20 @@ private:
     };
     std::vector<std::unique_ptr<Decal>> m_Decals;
     NodePtr m_Root;
-    // Children that came since the last dispatch, and those of them that have gone again.
-    using NewChild = std::pair<RurSGOccurrenceNode*, KelRep*>;
-    std::vector<NewChild> m_NewChildren;
-    std::map<std::pair<const RurSGOccurrenceNode*, const KelRep*>, uint32_t> m_GoneChildren;
+    // What happened to children without occurrence since the last dispatch, in order.
+    struct ChildEvent {
+        RurSGOccurrenceNode* m_Parent;
+        KelRep* m_Child;  // may be dead when it has gone again
+        bool m_IsGone;
+    };
+    std::vector<ChildEvent> m_ChildEvents;
     // What waits to be reported. Removed nodes stay until then, so that the other lists may name them.
     std::vector<NodePtr> m_Removed;
     std::vector<RurSGOccurrenceNode*> m_Added;
     std::vector<RurSGOccurrenceNode*> m_Modified;
     std::vector<RurSGOccurrenceNode*> m_Reordered;
     std::vector<std::pair<uint32_t, uint32_t>> m_FeatureEvents;
+    mutable RurSGAttributesFeature m_Look;  // of the occurrence that was asked for last
 };
 
 class RurSGOccurrenceGraphBuilder {

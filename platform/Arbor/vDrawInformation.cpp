@@ -1,3 +1,4 @@
+#include <Arbor/KelViewMode.h>
 #include <Arbor/vDrawInformation.h>
 #include <Arbor/vIDrawInfoStream.h>
 #include <Spindle/KelUnicodeString.h>
@@ -54,10 +55,15 @@ std::span<const vDrawDescription> vDrawLODList::GetDraws(uint32_t level) const {
 }
 
 const vDrawLODList* vDrawInformation::DrawDesc::NextDraw(const DrawDesc& descriptions, uint32_t& cursor,
-                                                         uint32_t /*viewMode*/) {
-    return cursor < descriptions.m_Lists.size()
-               ? reinterpret_cast<const vDrawLODList*>(descriptions.m_Lists[cursor++].get())
-               : nullptr;
+                                                         uint32_t viewMode) {
+    const bool showsEdges = (viewMode & (eKelViewShading | eKelViewEdges)) != eKelViewShading;
+    while (cursor < descriptions.m_Lists.size()) {
+        const uint32_t index = cursor++;
+        if (showsEdges || !descriptions.m_AreEdges[index]) {
+            return reinterpret_cast<const vDrawLODList*>(descriptions.m_Lists[index].get());
+        }
+    }
+    return nullptr;
 }
 
 uint32_t vDrawInformation::AddVertexAssembly(vIVertexAssembly* assembly) {
@@ -69,10 +75,11 @@ vIVertexAssembly* vDrawInformation::GetVertexAssembly(uint32_t index) const {
     return index < m_Assemblies.size() ? m_Assemblies[index].Get() : nullptr;
 }
 
-void vDrawInformation::AddDraws(std::span<const vDrawDescription> draws) {
+void vDrawInformation::AddDraws(std::span<const vDrawDescription> draws, bool areEdges) {
     auto words = std::make_unique<uint32_t[]>(2 + draws.size() * kDescriptionWords);
     WriteDraws(words.get() + 1, draws);
     m_Draws.m_Lists.push_back(std::move(words));
+    m_Draws.m_AreEdges.push_back(areEdges);
     m_Draws.m_Count += static_cast<uint32_t>(draws.size());
 }
 
@@ -92,6 +99,7 @@ void vDrawInformation::AddLODs(std::span<const Level> levels) {
         m_Draws.m_Count += static_cast<uint32_t>(level.m_Draws.size());
     }
     m_Draws.m_Lists.push_back(std::move(words));
+    m_Draws.m_AreEdges.push_back(false);
 }
 
 uint32_t vDrawInformation::AddGAS(const vGfxAttrib& attribute) {

@@ -131,8 +131,7 @@ public:
     // All draw lists, in the order in which they were added.
     class DrawDesc {
     public:
-        // Moves the cursor, which starts at 0, over the lists; null at the end. A stored list serves every
-        // view mode.
+        // Moves the cursor, which starts at 0, over the lists that the view mode shows; null at the end.
         static const vDrawLODList* NextDraw(const DrawDesc& descriptions, uint32_t& cursor,
                                             uint32_t viewMode);
         // Number of draw descriptions.
@@ -141,6 +140,7 @@ public:
     private:
         friend class vDrawInformation;
         std::vector<std::unique_ptr<uint32_t[]>> m_Lists;
+        std::vector<bool> m_AreEdges;  // for each list
         uint32_t m_Count = 0;
     };
 
@@ -158,7 +158,8 @@ public:
     uint32_t GetNumVertexAssembly() const { return static_cast<uint32_t>(m_Assemblies.size()); }
     vIVertexAssembly* GetVertexAssembly(uint32_t index) const;
 
-    void AddDraws(std::span<const vDrawDescription> draws);
+    // Edges aren't drawn in a view mode with shading alone.
+    void AddDraws(std::span<const vDrawDescription> draws, bool areEdges = false);
     void AddLODs(std::span<const Level> levels);
     const DrawDesc& GetDrawDescPool() const { return m_Draws; }
 

@@ -4,7 +4,6 @@
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisualizationScheduler.h>
-#include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
@@ -144,7 +143,7 @@ protected:
             _HangOrTakeAway(rep);
         } else if (kind < 11 && &rep != m_Root.Get()) {
             _Move(rep);
-        } else if (kind < 13) {
+        } else if (kind < 13 && &rep != m_Root.Get()) {
             m_Log << "hide ";
             hook.Edit<RurSGAttributesFeature>().m_State ^= RurSGAttributesFeature::eHidden;
         } else if (kind < 15) {
@@ -233,6 +232,10 @@ private:
         if (parent != nullptr && m_Random() % 2 == 0) {
             m_Log << "remove ";
             parent->RemoveChild(&rep);
+            if (m_Random() % 4 == 0) {
+                m_Log << "delete ";
+                std::erase_if(m_Reps, [&](const Rep& other) { return other.Get() == &rep; });
+            }
         } else if (&rep != m_Root.Get()) {
             m_Log << "hang ";
             bag.AddChild(&rep);
@@ -246,13 +249,7 @@ private:
         const double s = std::sin(angle);
         const Kel4x4Matrix matrix({side * c, side * s, 0}, {-s, c, 0}, {0, 0, 1},
                                   {_Get(-5, 5), _Get(-3, 3), _Get(-3, 3)});
-        auto& feature = RurSGOccurrenceHook::Of(rep).Edit<RurSGMatrixFeature>();
-        RurMatrixPool& pool = RurMatrixPool::GetInstance();
-        if (feature.m_MatrixId == 0) {
-            feature.m_MatrixId = pool.Add(matrix);
-        } else {
-            pool.Set(feature.m_MatrixId, matrix);
-        }
+        RurSGOccurrenceHook::Of(rep).SetMatrix(matrix);
     }
     void _Paint(KelRep& rep) {
         auto& look = RurSGOccurrenceHook::Of(rep).Edit<RurSGAttributesFeature>();

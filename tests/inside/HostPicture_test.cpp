@@ -8,7 +8,6 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/RurMaterialApplication.h>
-#include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
@@ -48,8 +47,7 @@ Kel4x4Matrix At(double x, double y, double z, double scaleX = 1) {
 }
 
 void Place(KelRep& rep, const Kel4x4Matrix& matrix) {
-    RurSGOccurrenceHook::Of(rep).Edit<RurSGMatrixFeature>().m_MatrixId =
-        RurMatrixPool::GetInstance().Add(matrix);
+    RurSGOccurrenceHook::Of(rep).SetMatrix(matrix);
 }
 
 // The colour, small when it is dark; '.' for black.

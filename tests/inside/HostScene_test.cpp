@@ -5,10 +5,10 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
 #include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurMaterialApplication.h>
-#include <Arbor/RurMatrixPool.h>
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
@@ -195,13 +195,7 @@ Kel4x4Matrix At(double x, double y, double z) {
 }
 
 void Place(KelRep& rep, const Kel4x4Matrix& matrix) {
-    auto& feature = RurSGOccurrenceHook::Of(rep).Edit<RurSGMatrixFeature>();
-    RurMatrixPool& pool = RurMatrixPool::GetInstance();
-    if (feature.m_MatrixId == 0) {
-        feature.m_MatrixId = pool.Add(matrix);
-    } else {
-        pool.Set(feature.m_MatrixId, matrix);
-    }
+    RurSGOccurrenceHook::Of(rep).SetMatrix(matrix);
 }
 
 std::string GetMesh(const std::string& place, const std::string& pass = "Opaque") {
@@ -211,8 +205,7 @@ std::string GetMesh(const std::string& place, const std::string& pass = "Opaque"
 TEST_F(HostSceneTest, ReachesTheFrameWithItsChanges) {
     EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
 
-    constexpr double place[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0.25, 0.5, 0, 1};
-    Edit<RurSGMatrixFeature>().m_MatrixId = RurMatrixPool::GetInstance().Add(Kel4x4Matrix(place));
+    Place(*m_Mesh, At(0.25, 0.5, 0));
     EXPECT_EQ(DrawFrames(), (Draws{kMovedMesh, kLine, kMarker}));
 
     Edit<RurSGAttributesFeature>().m_State = RurSGAttributesFeature::eHidden;
@@ -236,7 +229,7 @@ TEST_F(HostSceneTest, PutsTogetherWhatAHostNests) {
     EXPECT_FALSE(inner->AddChild(outer.Get()));
     inner->AddChild(m_Mesh.Get());
     m_Mesh->SetBoundingSphere({});
-    m_Mesh->m_Instances.m_Matrices = {At(0, 0, 0), At(0, 0, 1)};
+    m_Mesh->SetInstances({{At(0, 0, 0), At(0, 0, 1)}, {}});
     Place(*outer, At(0.125, 0, 0));
     Place(*inner, At(0, 0.25, 0));
     Place(*m_Mesh, At(0, 0, 2));
@@ -244,6 +237,14 @@ TEST_F(HostSceneTest, PutsTogetherWhatAHostNests) {
     // Along the sight, out of all room that the scene took so far.
     Place(*outer, At(0, 0, -500));
     EXPECT_EQ(DrawFrames(), (Draws{GetMesh("0 0.25 -498"), GetMesh("0 0.25 -497")}));
+
+    // Who hides or selects an assembly means its parts, whatever attributes they have.
+    const Draws seen = DrawFrames();
+    auto& look = RurSGOccurrenceHook::Of(*outer).Edit<RurSGAttributesFeature>();
+    look.m_State = RurSGAttributesFeature::eHidden;
+    EXPECT_EQ(DrawFrames(), Draws());
+    RurSGOccurrenceHook::Of(*outer).Edit<RurSGAttributesFeature>() = {};
+    EXPECT_EQ(DrawFrames(), seen);
 
     // In the host's lists it is drawn once more, where it stands in this scene.
     const auto elsewhere = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
@@ -400,6 +401,40 @@ TEST_F(HostSceneTest, DrawsNoDeletedReps) {
         rep = {};
         EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
     }
+}
+
+TEST_F(HostSceneTest, FollowsWhatIsDrawnOfAPart) {
+    m_Viewpoint->RemoveRep(m_Line.Get());
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+    m_Mesh->SetInstances({{At(0, 0, 1), At(0, 0, 2)}, {}});
+    EXPECT_EQ(DrawFrames(), (Draws{GetMesh("0 0 1"), GetMesh("0 0 2")}));
+    m_Mesh->SetObservable(0);
+    EXPECT_EQ(DrawFrames(), Draws());
+    m_Mesh->SetInstances({});
+    m_Mesh->SetObservable(1);
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+}
+
+TEST_F(HostSceneTest, HasEdgesWhenTheViewModeSays) {
+    m_Viewpoint->RemoveRep(m_Line.Get());
+    m_Mesh->m_Edges = std::vector<uint16_t>{0, 1};
+    EXPECT_EQ(DrawFrames().size(), 2u);
+    m_Window->m_Settings.m_ViewMode = eKelViewShading | eKelViewMaterials;
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+    m_Window->m_Settings.m_ViewMode = kShaded;
+    EXPECT_EQ(DrawFrames().size(), 2u);
+}
+
+TEST_F(HostSceneTest, IsShownByEachViewpoint) {
+    m_Viewpoint->RemoveRep(m_Line.Get());
+    const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    Place(*root, At(0, 0, 3));
+    root->AddChild(m_Mesh.Get());
+    const Viewpoint second = Viewpoint::Adopt(new Kel3DViewpoint);
+    second->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
+    second->AddRootRep(root.Get());
+    m_Window->AddViewpoint(second.Get());
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh, GetMesh("0 0 3")}));
 }
 
 TEST_F(HostSceneTest, FollowsTheHostsLists) {

@@ -202,7 +202,7 @@ Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpo
     }
     for (const KelRep* const rep : viewpoint.GetHighlightRepList()) {
         if (rep->IsValid()) {
-            bounds += rep->GetPlacedBoundingSphere();
+            bounds += rep->GetSceneBoundingSphere();
         }
     }
     if (data.m_GroundShadowCatcher != 0) {

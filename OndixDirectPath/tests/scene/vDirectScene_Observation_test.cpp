@@ -17,10 +17,12 @@ protected:
 TEST_F(vDirectSceneObservationTest, ARepHasANodeForEachInstance) {
     KelRep& plain = m_Host.Add();
     KelRep& instanced = m_Host.Add();
+    KelRep::Instances instances;
     for (int i = 0; i < 3; ++i) {
-        instanced.m_Instances.m_Matrices.push_back(At(i * 10));
-        instanced.m_Instances.m_Spheres.emplace_back(KelMathPoint(), i + 2.0f);
+        instances.m_Matrices.push_back(At(i * 10));
+        instances.m_Spheres.emplace_back(KelMathPoint(), i + 2.0f);
     }
+    instanced.SetInstances(instances);
     Refresh();
     ASSERT_EQ(GetNodes(plain).size(), 1u);
     EXPECT_EQ(GetNodes(plain)[0]->m_InstanceIndex, -1);
@@ -39,8 +41,7 @@ TEST_F(vDirectSceneObservationTest, ARepHasANodeForEachInstance) {
 // It is registered only when it is shown, long after the host gave its matrix.
 TEST_F(vDirectSceneObservationTest, AnInstanceHiddenAtFirstAppearsAtItsPlace) {
     KelRep& rep = m_Host.Add();
-    rep.m_Instances.m_Matrices = {At(30)};
-    rep.m_Instances.m_Spheres = {Kel3DBoundingSphere(KelMathPoint(), 2)};
+    rep.SetInstances({{At(30)}, {Kel3DBoundingSphere(KelMathPoint(), 2)}});
     m_Appearance.m_ShowSpace = 0;
     Refresh();
     ASSERT_EQ(GetNodes(rep).size(), 1u);
@@ -58,8 +59,8 @@ TEST_F(vDirectSceneObservationTest, InstancesStayInSight) {
     KelRep& rep = m_Host.AddMesh();
     m_Host.GetDrawInfo(rep, 1);
     rep.SetBoundingSphere(Kel3DBoundingSphere(KelMathPoint(70.5, 0, 0), 11));
-    rep.m_Instances.m_Matrices = {At(60), At(80)};
-    rep.m_Instances.m_Spheres.assign(2, Kel3DBoundingSphere(KelMathPoint(), 2));
+    const Kel3DBoundingSphere sphere(KelMathPoint(), 2);
+    rep.SetInstances({{At(60), At(80)}, {sphere, sphere}});
     for (int i = 0; i < 3; ++i) {
         SCOPED_TRACE(i);
         Refresh();

@@ -11,8 +11,7 @@ Kel4x4Matrix At(double x) {
 }
 
 void Place(KelRep& rep, double x) {
-    RurSGOccurrenceHook::Of(rep).Edit<RurSGMatrixFeature>().m_MatrixId =
-        RurMatrixPool::GetInstance().Add(At(x));
+    RurSGOccurrenceHook::Of(rep).SetMatrix(At(x));
 }
 
 KelReference<Kel3DBagRep> MakeBag(KelRep* parent = nullptr) {
@@ -35,13 +34,14 @@ TEST(KelRep, HoldsItsChildrenWhereTheyArePut) {
     const auto inner = MakeBag(outer.Get());
     const auto mesh = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
     mesh->m_Vertices.Set(KelVizVertexBuffer::ePositions, {-1, 0, 0, 1, 0, 0});
-    mesh->m_Instances.m_Matrices = {At(0), At(4)};
+    mesh->SetInstances({{At(0), At(4)}, {}});
     inner->AddChild(mesh.Get());
     Place(*outer, 100);
     Place(*inner, 10);
     Place(*mesh, 1);
     EXPECT_NEAR(GetRoom(*root).first, 110, 1e-4);
     EXPECT_NEAR(GetRoom(*root).second, 116, 1e-4);
+    EXPECT_NEAR(mesh->GetSceneBoundingSphere().GetCenter().x, 113, 1e-4);
     // What is known of a bag follows changes at any depth.
     Place(*inner, 20);
     EXPECT_NEAR(GetRoom(*root).first, 120, 1e-4);

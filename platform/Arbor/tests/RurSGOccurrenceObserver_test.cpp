@@ -4,6 +4,7 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 #include <string>
 
@@ -23,6 +24,7 @@ public:
     void OnOccurrenceModified(RurSGOccurrenceObserver*, RurSGOccurrenceNode*,
                               const RurSGOccurrenceModifiedFlags& flags, void* userData) override {
         m_Log += "*" + GetName(userData) + (flags.HasMatrixUpdate() ? "m " : " ");
+        m_OnModified();
     }
     void OnFeatureEvent(void*, uint32_t kind, uint32_t value) override {
         m_Log += std::to_string(kind) + ":" + std::to_string(value) + " ";
@@ -34,6 +36,7 @@ public:
     std::map<const KelRep*, std::string> m_Names;
     std::map<const KelRep*, RurSGOccurrenceNode*> m_Occurrences;
     std::string m_Log;
+    std::function<void()> m_OnModified = [] {};
 
 private:
     static const std::string& GetName(void* userData) { return *static_cast<std::string*>(userData); }
@@ -110,6 +113,38 @@ TEST_F(Observer, OnlyTellsOfChildrenThatStay) {
     m_Bag->RemoveChild(c.Get());
     m_Bag->AddChild(c.Get());
     EXPECT_EQ(Dispatch(), "+c #b ");
+}
+
+TEST_F(Observer, FollowsWhetherRepsAreObservable) {
+    m_A->SetObservable(0);
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    EXPECT_EQ(Dispatch(), "+b ");
+    m_A->SetObservable(1);
+    EXPECT_EQ(Dispatch(), "+a #b ");
+    m_Bag->SetObservable(0);
+    EXPECT_EQ(Dispatch(), "-a #b ");
+    // Taken out and put back, it is looked at anew.
+    m_Root->RemoveChild(m_Bag.Get());
+    m_Bag->SetObservable(1);
+    m_Root->AddChild(m_Bag.Get());
+    EXPECT_EQ(Dispatch(), "+a ");
+    m_Root->SetInstances({});
+    EXPECT_EQ(Dispatch(), "-b -a +b +a ");
+}
+
+TEST_F(Observer, ReportsWhatGoesDuringAReportTheNextTime) {
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    Dispatch();
+    m_Notifier.m_OnModified = [this] {
+        m_Root->RemoveChild(m_Bag.Get());
+        RurSGOccurrenceHook::Of(*m_A).Edit<RurSGMaterialFeature>();
+        m_Bag->AddChild(m_B.Get());
+    };
+    RurSGOccurrenceHook::Of(*m_B).Edit<RurSGMaterialFeature>();
+    EXPECT_EQ(Dispatch(), "*b ");
+    m_Notifier.m_OnModified = [] {};
+    EXPECT_EQ(Dispatch(), "-a #b ");
+    EXPECT_EQ(Dispatch(), "");
 }
 
 TEST_F(Observer, AddsUpTheMatricesOnTheWayDown) {
