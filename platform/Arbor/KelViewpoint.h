@@ -29,7 +29,7 @@ struct KelViewportRectangle {
 
 // A camera of a support with its reps and display lists. Owned by count; copies, also by value, are cameras
 // of their own that share the reps and start without callbacks and display lists. Every list of reps ends at
-// its first null.
+// its first null, and only AddRep and AddRootRep keep references.
 class KelViewpoint : public KelBaseUnknown {
 public:
     // How many samples a pixel the viewpoint gets.

@@ -164,7 +164,9 @@ void RurSGOccurrenceObserver::EndNotificationCycle() {
 }
 
 void RurSGOccurrenceObserver::_OnObservedRepChanged() {
-    m_SceneHook = nullptr;
+    if (m_SceneHook != nullptr) {
+        m_SceneVersion = UINT32_MAX;  // another one may come to its address
+    }
     _Remove(std::move(m_Root));
 }
 
@@ -325,8 +327,9 @@ void RurSGOccurrenceObserver::_UpdateOrder(RurSGOccurrenceNode& node, uint32_t& 
 
 void RurSGOccurrenceObserver::_UpdateScene() {
     static const RurSGSceneFeatures& s_None = *new RurSGSceneFeatures;
-    const RurSGOccurrenceHook* const hook = m_Root ? m_Root->m_Hook.get() : nullptr;
-    const RurSGSceneFeatures& scene = hook != nullptr && hook->m_Scene ? *hook->m_Scene : s_None;
+    const RurSGOccurrenceHook* const hook =
+        m_Root && m_Root->m_Hook->m_Scene ? m_Root->m_Hook.get() : nullptr;
+    const RurSGSceneFeatures& scene = hook != nullptr ? *hook->m_Scene : s_None;
     const uint32_t version = hook != nullptr ? hook->m_SceneVersion : 0;
     const bool isNew = hook != m_SceneHook || version != m_SceneVersion;
     if (isNew) {

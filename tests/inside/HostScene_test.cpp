@@ -79,6 +79,13 @@ protected:
         m_Window->AddViewpoint(&viewpoint);
         m_Window->Expose();
     }
+    static KelReference<KelSupport> MakeTextureSupport() {
+        const IRurTexturePtr target = vNETexture_WrapResource(vTextureResource::CreateInstance(
+            {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 200, 100, 1, 1, false}));
+        auto support = KelReference<KelSupport>::Adopt(Driver_CreateGPUSupport(nullptr, target, 0, 0));
+        support->m_Settings.m_ViewMode = kShaded;
+        return support;
+    }
     // Has the viewpoint look at the scene.
     void Show(Kel3DViewpoint& viewpoint) {
         viewpoint.SetMain3DViewpoint(1);
@@ -510,10 +517,7 @@ TEST_F(HostSceneTest, StaysUntilItIsDrawn) {
 
 TEST_F(HostSceneTest, IsCompleteInTheSingleDrawOfASupport) {
     m_Window = {};
-    const IRurTexturePtr target = vNETexture_WrapResource(vTextureResource::CreateInstance(
-        {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 200, 100, 1, 1, false}));
-    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateGPUSupport(nullptr, target, 0, 0));
-    support->m_Settings.m_ViewMode = kShaded;
+    const auto support = MakeTextureSupport();
     const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
     Show(*viewpoint);
     support->AddViewpoint(viewpoint.Get());
@@ -527,10 +531,7 @@ TEST_F(HostSceneTest, IsCompleteInTheSingleDrawOfASupport) {
 
 TEST_F(HostSceneTest, MayComeAfterTheFirstDraw) {
     m_Window = {};
-    const IRurTexturePtr target = vNETexture_WrapResource(vTextureResource::CreateInstance(
-        {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 200, 100, 1, 1, false}));
-    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateGPUSupport(nullptr, target, 0, 0));
-    support->m_Settings.m_ViewMode = kShaded;
+    const auto support = MakeTextureSupport();
     const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
     viewpoint->SetMain3DViewpoint(1);
     support->AddViewpoint(viewpoint.Get());
@@ -551,6 +552,68 @@ TEST_F(HostSceneTest, IsInImagesToo) {
     support->AddViewpoint(viewpoint.Get());
     support->Draw();
     EXPECT_EQ(ReadFrame().size(), 3u);
+    RurSGOccurrenceHook::Of(*m_Root).Edit<RurSGAttributesFeature>().m_State = RurSGAttributesFeature::eHidden;
+    support->Draw();
+    EXPECT_EQ(ReadFrame().size(), 2u);
+}
+
+// A host lets go of its things between frames and from its callbacks, in any order.
+class Closer : public KelEventSubscriber {
+public:
+    explicit Closer(KelGraphicWindow& window) {
+        AddCallback(window.GetCallbackManager(), KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, &Closer::_OnEnd,
+                    nullptr);
+    }
+    std::vector<std::function<void()>> m_Steps;
+
+private:
+    void _OnEnd(KelCallbackEvent, void*, void*) {
+        for (const auto& step : std::exchange(m_Steps, {})) {
+            step();
+        }
+    }
+};
+
+TEST_F(HostSceneTest, EndsInAnyOrder) {
+    m_Window = {};
+    std::array<size_t, 4> order{0, 1, 2, 3};
+    do {
+        for (const bool isInFrame : {false, true}) {
+            Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+            auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+            part->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});
+            part->m_Triangles = std::vector<uint16_t>{0, 1, 2};
+            m_Root->AddChild(part.Get());
+            OpenWindow(*viewpoint);
+            viewpoint->AddRep(part.Get());
+            Closer closer(*m_Window);
+            const std::function<void()> steps[] = {
+                [&] { m_Window = {}; },
+                [&] { m_Window ? m_Window->RemoveViewpoint(viewpoint.Get()) : void(); },
+                [&] { viewpoint = {}; },
+                [&] {
+                    m_Root->RemoveChild(part.Get());
+                    part = {};
+                },
+            };
+            m_Window->Draw();
+            for (const size_t step : order) {
+                if (isInFrame) {
+                    closer.m_Steps.push_back(steps[step]);
+                } else {
+                    m_Scheduler->RunFrame();
+                    steps[step]();
+                }
+            }
+            m_Scheduler->RunFrame();
+            for (const auto& step : std::exchange(closer.m_Steps, {})) {
+                step();
+            }
+        }
+    } while (std::ranges::next_permutation(order).found);
+    const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+    OpenWindow(*viewpoint);
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
 }
 
 }  // namespace
