@@ -137,7 +137,7 @@ TEST_F(HostPictureTest, PartsLieWhereTheirMatricesPutThem) {
     AddSquare(*mirror, kGreen, At(1, 1, 0));
     AddSquare(*m_Root, kRed, {{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}, {7, 1, 0}});  // shows its back
     const Part shared = AddSquare(*m_Root, kRed, At(0, 4, 0));
-    shared->m_Instances.m_Matrices = {At(0, 0, 0), At(6, -1, 0)};
+    shared->SetInstances({{At(0, 0, 0), At(6, -1, 0)}, {}});
     EXPECT_EQ(Look(), (Rows{"........", "....GG..", "RR..GG..", "RR....RR", "......RR", ".RR.....",
                             ".RR.....", "........"}));
 }
