@@ -9,7 +9,7 @@
 
 namespace {
 
-bool s_IsMemoryExhausted = false;  // for those who can do without
+thread_local bool s_IsMemoryExhausted = false;  // for those who can do without
 
 }  // namespace
 
