@@ -11,6 +11,7 @@
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
@@ -97,11 +98,13 @@ protected:
         model.m_Settings.m_ColorMap = &colors;
         const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
         m_Viewpoint->SetMain3DViewpoint(1);
-        m_Viewpoint->SetFieldAngle(45);
-        m_Viewpoint->SetFocusDistance(static_cast<float>(side) / 2);
-        m_Viewpoint->Set({side / 2.0, side / 2.0, 100}, {0, 0, -1}, {0, 1, 0});
         m_Viewpoint->AddRootRep(m_Root.Get());
-        support->AddViewpoint(m_Viewpoint.Get());
+        for (Kel3DViewpoint* const viewpoint : {m_Viewpoint.Get(), m_Second.Get()}) {
+            viewpoint->SetFieldAngle(45);
+            viewpoint->SetFocusDistance(static_cast<float>(side) / 2);
+            viewpoint->Set({side / 2.0, side / 2.0, 100}, {0, 0, -1}, {0, 1, 0});
+            support->AddViewpoint(viewpoint);
+        }
         support->Draw();
 
         const auto size = static_cast<uint32_t>(side);
@@ -121,6 +124,8 @@ protected:
     uint32_t m_ViewMode = eKelViewShading | eKelViewMaterials;
     const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
     const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    // Another one in the same picture, with a scene of its own.
+    const KelReference<Kel3DViewpoint> m_Second = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
 
 private:
     KelRurLightSourceManager m_Lights;
@@ -221,6 +226,29 @@ TEST_F(HostPictureTest, ViewsStayInTheirPartOfTheWindow) {
     m_Viewpoint->SetGLViewport(3, 1, 4, 2);
     EXPECT_EQ(Look(), (Rows{"........", "........", "........", "........", "........", "...RRGG.",
                             "...RRGG.", "........"}));
+}
+
+// Whatever looks they have of their own.
+TEST_F(HostPictureTest, PartsShowTheStateOfTheirAssembly) {
+    const std::pair<double, uint32_t> states[] = {
+        {0, 0}, {3, vGfxAttrib::eFirstState}, {6, vGfxAttrib::eHidden}};
+    for (const auto& [x, state] : states) {
+        const Bag bag = Bag::Adopt(new Kel3DBagRep);
+        m_Root->AddChild(bag.Get());
+        RurSGOccurrenceHook::Of(*bag).Edit<RurSGAttributesFeature>().m_AttributesA |= state;
+        AddSquare(*bag, kGreen, At(x, 3, 0));
+    }
+    EXPECT_EQ(Look(), (Rows{"........", "........", "........", "GG.YY...", "GG.YY...", "........",
+                            "........", "........"}));
+}
+
+TEST_F(HostPictureTest, ASecondViewShowsItsOwnScene) {
+    AddSquare(*m_Root, kRed, At(1, 1, 0));
+    const Bag other = Bag::Adopt(new Kel3DBagRep);
+    AddSquare(*other, kGreen, At(5, 5, 0));
+    m_Second->AddRootRep(other.Get());
+    EXPECT_EQ(Look(), (Rows{"........", ".....GG.", ".....GG.", "........", "........", ".RR.....",
+                            ".RR.....", "........"}));
 }
 
 TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {

@@ -15,10 +15,12 @@
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
+#include <Kiln/vBufferAlloc_v2.h>
 #include <Kiln/vFrameRecord.h>
 #include <Kiln/vGPUMemoryParameters.h>
 #include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
+#include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vOptimizedVertexStream.h>
 #include <Plinth/KelGraphicWindow.h>
 #include <Windows/Windows.h>
@@ -395,8 +397,11 @@ TEST_F(HostSceneShortOfMemory, TakesUnseenGeometryOffTheGPU) {
     EXPECT_TRUE(isLoaded());
 }
 
-// The host keeps no rep alive for the engine's sake.
+// The host keeps no rep alive for the engine's sake, nor the engine any geometry.
 TEST_F(HostSceneTest, DrawsNoDeletedReps) {
+    DrawFrames();
+    const auto getSize = [] { return vNERenderEngine::GetInstance()->GetBufferAllocVBO()->GetUsedSize(); };
+    const uint64_t size = getSize();
     for (int i = 0; i < 3; ++i) {
         auto rep = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
         rep->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
@@ -405,8 +410,10 @@ TEST_F(HostSceneTest, DrawsNoDeletedReps) {
         m_Root->AddChild(rep.Get());
         EXPECT_EQ(DrawFrames().size(), 4u);
         m_Root->RemoveChild(rep.Get());
+        EXPECT_GT(getSize(), size);
         rep = {};
         EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+        EXPECT_EQ(getSize(), size);
     }
 }
 
