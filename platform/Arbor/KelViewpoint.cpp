@@ -32,7 +32,7 @@ KelViewpoint& KelViewpoint::operator=(const KelViewpoint& other) {
     m_PixelRatio = other.m_PixelRatio;
     m_SceneGraph = other.m_SceneGraph;
     m_DisplayListPool = other.m_DisplayListPool;
-    m_SourceReps = other.m_SourceReps;
+    m_SourceRoots = other.m_SourceRoots;
     ShareReps(other);
     return *this;
 }
@@ -116,9 +116,7 @@ void KelViewpoint::ShareReps(const KelViewpoint& other) {
 }
 
 void KelViewpoint::RemoveAllReps() {
-    for (const list<KelRep>* const reps : {&m_RootReps, &m_RepLists[eReps]}) {
-        m_SourceReps.insert(reps->begin(), reps->end());
-    }
+    m_SourceRoots.insert(m_RootReps.begin(), m_RootReps.end());
     m_RepLists = {};
     m_RootReps.Clear();
     m_HeldReps.clear();

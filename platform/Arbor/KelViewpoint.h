@@ -119,7 +119,7 @@ public:
     void AddRep(KelRep* rep);
     // Whether the rep is where a scene begins, for this viewpoint or, in a clone without reps, for its
     // source.
-    bool IsTop(const KelRep& rep) const { return m_RootReps.Contains(&rep) || m_SourceReps.contains(&rep); }
+    bool IsTop(const KelRep& rep) const { return m_RootReps.Contains(&rep) || m_SourceRoots.contains(&rep); }
     void RemoveRep(KelRep* rep);
 
     // Where new display lists come from; null: from the heap. Not owned.
@@ -184,7 +184,7 @@ private:
     std::array<list<KelRep>, eRepListCount> m_RepLists;
     // The lists may be changed by anybody, so the references are kept apart.
     std::vector<KelReference<KelRep>> m_HeldReps;
-    std::set<const KelRep*> m_SourceReps;  // only names
+    std::set<const KelRep*> m_SourceRoots;  // only names
     KelDisplayListPool* m_DisplayListPool = nullptr;
     list<KelPooledDisplayList> m_FilledDisplayLists;
     list<KelPooledDisplayList> m_Shared;
