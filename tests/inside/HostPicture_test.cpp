@@ -4,6 +4,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
@@ -11,6 +12,7 @@
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
@@ -71,6 +73,7 @@ protected:
         lamp->m_Diffuse = {1, 1, 1};
         lamp->m_Direction = {0, 0, -1};
         m_Lights.AddLight(lamp.Get());
+        m_Viewpoint->AddRootRep(m_Root.Get());
     }
 
     // A square of 2 x 2 units that faces the viewer, in the bag.
@@ -98,13 +101,13 @@ protected:
         model.m_Settings.m_ColorMap = &colors;
         const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
         m_Viewpoint->SetMain3DViewpoint(1);
-        m_Viewpoint->AddRootRep(m_Root.Get());
         for (Kel3DViewpoint* const viewpoint : {m_Viewpoint.Get(), m_Second.Get()}) {
             viewpoint->SetFieldAngle(45);
             viewpoint->SetFocusDistance(static_cast<float>(side) / 2);
             viewpoint->Set({side / 2.0, side / 2.0, 100}, {0, 0, -1}, {0, 1, 0});
             support->AddViewpoint(viewpoint);
         }
+        m_Adjust(*support);
         support->Draw();
 
         const auto size = static_cast<uint32_t>(side);
@@ -122,6 +125,7 @@ protected:
     }
 
     uint32_t m_ViewMode = eKelViewShading | eKelViewMaterials;
+    std::function<void(KelSupport&)> m_Adjust = [](KelSupport&) {};  // further settings
     const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
     const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     // Another one in the same picture, with a scene of its own.
@@ -183,6 +187,57 @@ TEST_F(HostPictureTest, TransparentPartsLetTheColorBehindThrough) {
     AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
     EXPECT_EQ(Look(), (Rows{"........", "........", "........", "...bb...", "..RMb...", ".gYR....",
                             ".gg.....", "........"}));
+}
+
+TEST_F(HostPictureTest, EffectsLetThePictureThrough) {
+    struct Settings {
+        KelSupportSettings& m_Support;
+        l_KelSupportSettings& m_Letter;
+        RurQualityData& m_Quality;
+        KelRurInfiniteEnvironmentExtendedData& m_Environment;
+    };
+    static constexpr struct {
+        const char* m_Name;
+        void (*m_SwitchOn)(const Settings&);
+    } kEffects[] = {
+        {"FXAA", [](const Settings& s) { s.m_Quality.m_PostAntiAliasingMode = 1; }},
+        {"TAA", [](const Settings& s) { s.m_Quality.m_PostAntiAliasingMode = 2; }},
+        {"supersampling", [](const Settings& s) { s.m_Quality.m_SupersamplingMode = 2; }},
+        {"lower resolution",
+         [](const Settings& s) {
+             s.m_Letter.m_Downsampling = {RurDownsamplingInfo::eLanczos, 0.5f};
+         }},
+        {"HDR",
+         [](const Settings& s) {
+             s.m_Environment.m_HDRMode = 2;
+             s.m_Environment.m_Effects.m_ToneMapping = KelRurToneMappingReinhardData();
+         }},
+        {"multisampled colour processing",
+         [](const Settings& s) {
+             s.m_Quality.m_MSAASampleCount = 4;
+             s.m_Environment.m_ColorProcessing = 1;
+         }},
+        {"depth of field",
+         [](const Settings& s) {
+             s.m_Quality.m_DepthOfFieldAllowed = 1;
+             s.m_Environment.m_Effects.m_DOF = KelRurDOFBokehData();
+         }},
+        {"motion blur", [](const Settings& s) { s.m_Environment.m_Effects.m_CameraMotion = 0.5f; }},
+        {"weighted transparency", [](const Settings& s) { s.m_Support.m_TransparencyMode = 2; }},
+        {"sorted transparency", [](const Settings& s) { s.m_Support.m_TransparencyMode = 4; }},
+        {"anaglyph", [](const Settings& s) { s.m_Support.m_StereoMode = 5; }},
+    };
+    AddSquare(*m_Root, kRed, {{9, 0, 0}, {0, 9, 0}, {0, 0, 1}, {-8, -8, 0}});
+    AddSquare(*m_Root, 0x0000FF80, {{9, 0, 0}, {0, 9, 0}, {0, 0, 1}, {-8, -8, 1}});
+    for (const auto& effect : kEffects) {
+        KelRurInfiniteEnvironment environment;
+        m_Adjust = [&](KelSupport& support) {
+            l_KelSupportSettings& letter = support.GetLetter()->m_Settings;
+            letter.m_Environment = &environment;
+            effect.m_SwitchOn({support.m_Settings, letter, letter.m_StaticQuality, *environment.m_Data});
+        };
+        EXPECT_EQ(Look(2), (Rows{"MM", "MM"})) << effect.m_Name;
+    }
 }
 
 TEST_F(HostPictureTest, ClippingPlanesCut) {

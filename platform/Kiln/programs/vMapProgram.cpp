@@ -16,9 +16,15 @@ vSampler::Desc GetSampler(std::string_view technique) {
     return sampler;
 }
 
+// An effect that has several textures, or another name for its map, declares which one is the map.
+const char* GetMapName(const vProgramInputs& inputs) {
+    const std::vector<std::string>& names = inputs.GetTextureNames();
+    return names.empty() ? "s_SourceTex" : names.front().c_str();
+}
+
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
-        : m_Map(inputs.GetTexture("s_SourceTex", "s_SourceTex", GetSampler(inputs.GetTechnique()))),
+        : m_Map(inputs.GetTexture(GetMapName(inputs), "s_SourceTex", GetSampler(inputs.GetTechnique()))),
           m_Color(inputs.GetFloats<4>("u_Color", {1, 1, 1, 1})),
           m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0)) + inputs.GetView()),
           m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")) {}

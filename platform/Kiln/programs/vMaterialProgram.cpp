@@ -49,6 +49,10 @@ void vProgramInputs::_GetFloats(const char* name, std::array<float, 16>& values)
     m_Material.GetParameterMatrix(name, values.data());
 }
 
+const std::vector<std::string>& vProgramInputs::GetTextureNames() const {
+    return m_Material.GetEffect()->GetTextureNames();
+}
+
 vTextureSampler vProgramInputs::GetTexture(const char* name, const char* sampler,
                                            const vSampler::Desc& missing) const {
     vTexturePart part;

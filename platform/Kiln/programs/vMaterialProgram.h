@@ -11,6 +11,7 @@
 #include <cstring>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -51,6 +52,8 @@ public:
         _GetFloats(name, missing);
         return missing;
     }
+    // Those that the effect declares.
+    const std::vector<std::string>& GetTextureNames() const;
     // The pass's own textures come before the material's. Without a sampler of that name, the given one
     // counts.
     vTextureSampler GetTexture(const char* name, const char* sampler,

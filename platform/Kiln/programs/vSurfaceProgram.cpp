@@ -166,8 +166,11 @@ bool vSurfaceProgram::UsesNeighbours(const void* constants) const {
 }
 
 std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {
-    // The box around what a decal's projector reaches would hide the part under it.
-    return inputs.HasOption(vShaderOptions::eDecalProjection) ? nullptr : std::make_shared<Constants>(inputs);
+    // The box around what a decal's projector reaches would hide the part under it, and a pass that only
+    // sorts the depths of transparent parts gives no colours.
+    const bool hasColors =
+        !inputs.HasOption(vShaderOptions::eDecalProjection) && !inputs.HasOption("OIT_SORT_DEPTH");
+    return hasColors ? std::make_shared<Constants>(inputs) : nullptr;
 }
 
 void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {

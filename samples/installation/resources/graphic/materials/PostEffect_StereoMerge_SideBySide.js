@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_DrawMap", "Technique": "Replace", "Samplers": ["s_SourceTex"]}
