@@ -30,3 +30,12 @@ RurSGAttributesFeature KelCulledPlace::GetLook() const {
     }
     return look.value_or(RurSGAttributesFeature());
 }
+
+const RurSGSceneFeatures* KelCulledPlace::GetScene() const {
+    const KelCulledPlace* top = this;
+    while (top->m_Above) {
+        top = top->m_Above.get();
+    }
+    const RurSGOccurrenceHook* const hook = top->m_Rep->GetObserverHook();
+    return hook != nullptr ? hook->GetScene() : nullptr;
+}

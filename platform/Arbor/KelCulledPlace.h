@@ -27,6 +27,8 @@ public:
     }
     // The attributes that count here.
     RurSGAttributesFeature GetLook() const;
+    // What is said about the scene at whose top the way down begins. May be null.
+    const RurSGSceneFeatures* GetScene() const;
     // Whether hidden reps are drawn, too, as in a highlight.
     bool ShowsHidden() const { return m_ShowsHidden; }
 

@@ -47,6 +47,9 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
 void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpoint,
                                    KelPooledDisplayList& displayList) const {
     if (const auto* const element = KelSysDynamicCast<KelVizBasePathElementRep>(&rep)) {
+        if (element->IsInvalidDraw()) {
+            return;  // its reps may be gone
+        }
         const KelRep* last = nullptr;
         Place above;
         for (const KelRep* const next : element->GetPath().m_Reps) {
@@ -55,7 +58,7 @@ void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpo
             }
             last = next;
         }
-        if (last != nullptr && !element->IsInvalidDraw()) {
+        if (last != nullptr) {
             _Cull(*last, above, displayList);
         }
         return;

@@ -11,6 +11,7 @@
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/vDrawInformation.h>
 #include <Arbor/vIDrawable.h>
+#include <OndixKernel/vHash.h>
 
 namespace {
 
@@ -61,6 +62,45 @@ RurMaterialApplication* GetMaterial(const KelCulledPlace& place) {
                : nullptr;
 }
 
+// Gathers the planes of one collection, as many as there is room for.
+class PlaneCollector final : public RurSGClippingVisitor {
+public:
+    void Collect(const RurSGClippingPlanes& planes, uint32_t collection) {
+        m_Collection = collection;
+        planes.VisitPlanes(*this);
+    }
+    void VisitPlane(uint32_t id, const float plane[4]) override {
+        if (id >> 16 != m_Collection || m_Block.m_Count == KelClippingPlaneBlock::kMaxCount) {
+            return;
+        }
+        const uint32_t i = m_Block.m_Count++;
+        const float square = plane[0] * plane[0] + plane[1] * plane[1] + plane[2] * plane[2];
+        for (size_t axis = 0; axis < 3; ++axis) {
+            m_Block.m_Normals[i][axis] = plane[axis];
+            m_Block.m_Points[i][axis] = -plane[3] * plane[axis] / square;
+        }
+        m_Block.m_Keys[i] = static_cast<int32_t>(ONK::MurmurHash3_x86_32(plane, 4 * sizeof(float), 0));
+    }
+    void VisitSphere(uint32_t, const double[3], double) override {}
+    void VisitCurves(const std::vector<std::array<float, 4>>&,
+                     const std::map<uint32_t, Kel4x4Matrix>&) override {}
+
+    KelClippingPlaneBlock m_Block;
+
+private:
+    uint32_t m_Collection = 0;
+};
+
+KelClippingPlaneBlock GetClippingPlanes(const KelCulledPlace& place) {
+    PlaneCollector collector;
+    const RurSGSceneFeatures* const scene = place.GetScene();
+    for (const auto* filter = place.FindFeature<RurSGFilterFeature>(); scene != nullptr && filter != nullptr;
+         filter = filter->m_Next) {
+        collector.Collect(scene->m_ClippingPlanes, filter->m_Planes.m_Id);
+    }
+    return collector.m_Block;
+}
+
 void DrawRanges(KelDrawRender& render, const vDrawInformation& drawInfo, bool areFaces) {
     const uint32_t viewMode = (render.ViewMode(eKelViewShading) ? eKelViewShading : 0u) |
                               (render.ViewMode(eKelViewEdges) ? eKelViewEdges : 0u);
@@ -99,6 +139,13 @@ void Draw(KelDrawRender& render, const KelMeshRep& mesh, const KelCulledPlace& p
     render.SetCurrentRurMaterialApplication(material);
     render.SetCurrentMaterial(material != nullptr ? material->GetGraphicMaterial() : nullptr);
     render.BeginDrawSurfacicRep();
+    const KelClippingPlaneBlock planes = GetClippingPlanes(place);
+    if (planes.m_Count != 0) {
+        // They stand still while the mesh moves.
+        render.PushMatrix(place.GetMatrix().GetInverse());
+        render.DrawClippingPlanes(&planes);
+        render.PopMatrix(&render);
+    }
     const std::vector<Kel4x4Matrix>& instances = mesh.GetInstances().m_Matrices;
     if (instances.empty()) {
         DrawRanges(render, *drawInfo, areFaces);
@@ -107,6 +154,9 @@ void Draw(KelDrawRender& render, const KelMeshRep& mesh, const KelCulledPlace& p
         render.PushMatrix(matrix);
         DrawRanges(render, *drawInfo, areFaces);
         render.PopMatrix(&render);
+    }
+    if (planes.m_Count != 0) {
+        render.EndDrawClippingPlanes(&planes);
     }
     render.EndDrawSurfacicRep();
     render.SetCurrentMaterial(nullptr);

@@ -65,7 +65,7 @@ public:
 
     // Without a sphere set by the host, that of the positions.
     const Kel3DBoundingSphere& GetOwnBoundingSphere() const override;
-    // Draws the mesh as the retained scene does, with the colour and the material of its features.
+    // Draws the mesh as the retained scene does, with colour, material and clipping planes.
     void FillDisplayList(KelPooledDisplayList& displayList) const override;
 
 protected:

@@ -44,6 +44,8 @@ public:
     // What is said about the whole scene below the rep, when that is a root: made when it is first asked for.
     // Observers take over the changes that are made before their next dispatch.
     RurSGSceneFeatures& EditScene();
+    // Null when nothing was said.
+    const RurSGSceneFeatures* GetScene() const { return m_Scene.get(); }
 
     // The feature, made when it is first asked for. The observers report it as changed. It also counts for
     // the reps below that have none of their own; matrices add up on the way down.

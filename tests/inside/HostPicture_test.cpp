@@ -301,8 +301,15 @@ TEST_F(HostPictureTest, ASecondViewShowsItsOwnScene) {
     AddSquare(*m_Root, kRed, At(1, 1, 0));
     const Bag other = Bag::Adopt(new Kel3DBagRep);
     AddSquare(*other, kGreen, At(5, 5, 0));
+    const Part cut = AddSquare(*other, kGreen, At(1, 5, 0));
+    constexpr float point[] = {2, 0, 0};
+    constexpr float normal[] = {2, 0, 0};
+    RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*other).EditScene().m_ClippingPlanes;
+    auto& filter = RurSGOccurrenceHook::Of(*cut).Edit<RurSGFilterFeature>();
+    filter.m_Planes.m_Id = planes.CreateCollection(this);
+    planes.AddClippingPlane(filter.m_Planes.m_Id, point, normal);
     m_Second->AddRootRep(other.Get());
-    EXPECT_EQ(Look(), (Rows{"........", ".....GG.", ".....GG.", "........", "........", ".RR.....",
+    EXPECT_EQ(Look(), (Rows{"........", "..G..GG.", "..G..GG.", "........", "........", ".RR.....",
                             ".RR.....", "........"}));
 }
 
