@@ -26,6 +26,8 @@ class vPass_RenderSceneGraph final : public vRegisteredPass<vPass_RenderSceneGra
 public:
     Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
     bool TakesElements() const override { return true; }
+    // Without filters the pass is there for its clears.
+    bool TakesAllByDefault() const override { return false; }
 };
 
 // Draws a material over the targets, or over rectangles of them.

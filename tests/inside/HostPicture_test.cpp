@@ -227,8 +227,8 @@ TEST_F(HostPictureTest, EffectsLetThePictureThrough) {
         {"sorted transparency", [](const Settings& s) { s.m_Support.m_TransparencyMode = 4; }},
         {"anaglyph", [](const Settings& s) { s.m_Support.m_StereoMode = 5; }},
     };
-    AddSquare(*m_Root, kRed, {{9, 0, 0}, {0, 9, 0}, {0, 0, 1}, {-8, -8, 0}});
-    AddSquare(*m_Root, 0x0000FF80, {{9, 0, 0}, {0, 9, 0}, {0, 0, 1}, {-8, -8, 1}});
+    // Fills the picture; it is brighter when it hides what lies behind or is drawn twice.
+    AddSquare(*m_Root, 0x0000FF80, {{9, 0, 0}, {0, 9, 0}, {0, 0, 1}, {-8, -8, 0}});
     for (const auto& effect : kEffects) {
         KelRurInfiniteEnvironment environment;
         m_Adjust = [&](KelSupport& support) {
@@ -236,7 +236,7 @@ TEST_F(HostPictureTest, EffectsLetThePictureThrough) {
             letter.m_Environment = &environment;
             effect.m_SwitchOn({support.m_Settings, letter, letter.m_StaticQuality, *environment.m_Data});
         };
-        EXPECT_EQ(Look(2), (Rows{"MM", "MM"})) << effect.m_Name;
+        EXPECT_EQ(Look(2), (Rows{"bb", "bb"})) << effect.m_Name;
     }
 }
 

@@ -106,11 +106,12 @@ TEST_F(vRenderManagerTest, DrawsTheNodesThatAPassLetsThroughInKeyOrder) {
     EXPECT_EQ(getDrawn(), (std::vector<uint32_t>{4, 1}));
 }
 
-TEST_F(vRenderManagerTest, OnlyPassesThatDrawTakeElementsUnasked) {
+TEST_F(vRenderManagerTest, OnlyPassesForOneKindOfElementsTakeThemUnasked) {
+    vPass_CreateBVH::Register();
     vPass_Occlusion::Register();
     vPass_TraceRays::Register();
-    Read(R"({"Action": "RenderSceneGraph", "Sort": "None"}, {"Action": "Occlusion"}, {"Action": "TraceRays"},
-            {"Action": "TraceRays", "Filters": ["Opaque"]})");
+    Read(R"({"Action": "CreateBVH"}, {"Action": "RenderSceneGraph"}, {"Action": "Occlusion"},
+            {"Action": "TraceRays"}, {"Action": "TraceRays", "Filters": ["Opaque"]})");
     vNullCS* const system = vNullCS::CreateInstance();
     m_Scene->AddCullingSystem(system);
     const ONK::vRefPtr<vNode3D> node(vNode3D::CreateInstance());
@@ -121,7 +122,7 @@ TEST_F(vRenderManagerTest, OnlyPassesThatDrawTakeElementsUnasked) {
     for (const vFrameRecord::Pass& pass : Run().m_Passes) {
         counts.push_back(pass.m_Packets.size());
     }
-    EXPECT_EQ(counts, (std::vector<size_t>{1, 0, 0, 1}));
+    EXPECT_EQ(counts, (std::vector<size_t>{1, 0, 0, 0, 1}));
 }
 
 // As a system does that culls one frame while it draws the one before.
