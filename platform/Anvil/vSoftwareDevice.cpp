@@ -44,7 +44,9 @@ public:
 
 private:
     using Chunks = std::vector<std::unique_ptr<vDrawChunk>>;
-    static constexpr size_t kMostChunks = 256;
+    // At most some 80 MB. With a quarter of them the threads wait for each other more often: a million
+    // triangles take 30 ms on eight threads instead of 23.
+    static constexpr size_t kMostChunks = 1024;
 
     // Chunks of earlier runs wait here, with their memory.
     static std::pair<std::mutex, Chunks>& GetWaitingChunks() {
