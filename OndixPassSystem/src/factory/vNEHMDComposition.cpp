@@ -60,7 +60,8 @@ void vNEHMDComposition::_GenerateOpenVRMirror(KelSupport& support) {
 
 void vNEHMDComposition::_AddOcclusionPass(KelSupport& support, const std::string& left,
                                           const std::string& depthLeft) {
-    if (m_Algo.OcclusionCulling) {
+    // Scenes that end early keep no depth for it.
+    if (m_Algo.OcclusionCulling && !m_Targets.m_OcclusionDepth[1].empty()) {
         m_Targets.m_OcclusionDepth[0] = depthLeft;
         const auto& [leftCamera, rightCamera] = m_Stacks.m_StereoCameras;
         vNEOcclusion(m_Frame)._AddOcclusionPass(support, left, vNEOcclusion::eStereo, leftCamera,

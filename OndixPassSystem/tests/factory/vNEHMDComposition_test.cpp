@@ -41,6 +41,8 @@ TEST_F(vNEHMDCompositionTest, MergesTheEyesByTheStereoMode) {
         }
     }
     m_Frame.m_Algo.OcclusionCulling = true;
+    EXPECT_EQ(Submit(vNEAlgoProperties::StereoOutputs).List(), "");  // the scene has ended early
+    m_Frame.m_Targets.m_OcclusionDepth[1] = "RightDepth";
     const PassText::Group passes = Submit(vNEAlgoProperties::StereoOutputs);
     EXPECT_EQ(passes.List(), "Occlusion > BackBufferColor BackBufferZ\n");
     EXPECT_EQ(passes["Occlusion"].m_Members["DepthLeft"], "LeftDepth");
