@@ -117,10 +117,10 @@ public:
     // Adds to the ordinary list and keeps a reference. The way in for what is drawn anew in each frame, as
     // help lines are: all reps of the lists draw themselves, meshes too.
     void AddRep(KelRep* rep);
+    void RemoveRep(KelRep* rep);
     // Whether the rep is where a scene begins, for this viewpoint or, in a clone without reps, for its
     // source.
     bool IsTop(const KelRep& rep) const { return m_RootReps.Contains(&rep) || m_SourceRoots.contains(&rep); }
-    void RemoveRep(KelRep* rep);
 
     // Where new display lists come from; null: from the heap. Not owned.
     KelDisplayListPool* GetDisplayListPool() const { return m_DisplayListPool; }
