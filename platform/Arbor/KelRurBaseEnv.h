@@ -15,7 +15,7 @@ struct KelRurBaseEnvSettings {
 
 class KelRurBaseEnv {
 public:
-    static inline constinit KelRurBaseEnvSettings s_Settings;
+    static KelRurBaseEnvSettings s_Settings;
 
     static bool IsAmbianceActivated(int mode) {
         return (mode == 1 && s_Settings.m_AmbianceMode1) || (mode == 3 && s_Settings.m_AmbianceMode3);

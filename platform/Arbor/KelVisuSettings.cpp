@@ -16,6 +16,8 @@ constexpr Stipple kStipples[] = {{0xFFFF, 1}, {0x0F0F, 1}, {0x5555, 1}, {0x1C47,
 
 }  // namespace
 
+constinit KelVisuSettings g_KelVisuSettings;
+
 void KelGetLinetype(int type, uint16_t& pattern, uint16_t& factor, uint16_t& enabled, KelVizDisplayContext*) {
     const Stipple& stipple = kStipples[std::clamp<int>(type, 1, std::size(kStipples)) - 1];
     pattern = stipple.m_Pattern;

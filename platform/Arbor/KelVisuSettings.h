@@ -19,7 +19,7 @@ struct KelVisuSettings {
     int m_MeshCompressionNormal = 0;
     int m_VIDBufferedDraw = 0;
 };
-inline constinit KelVisuSettings g_KelVisuSettings;
+extern KelVisuSettings g_KelVisuSettings;
 
 inline int KelGetAllZBufferElementMode() {
     return g_KelVisuSettings.m_AllZBufferElementMode;

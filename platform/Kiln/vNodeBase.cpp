@@ -19,3 +19,12 @@ void vNodeIds::GiveBack(uint32_t id) {
     m_Free.push_back(id);
     std::ranges::push_heap(m_Free, std::greater());
 }
+
+// Here, so that the host's nodes and the library's share them. Never destroyed: nodes may end during exit.
+template <class T>
+vNodeIds& vNodeBaseTpl<T>::_GetIds() {
+    static vNodeIds& s_Ids = *new vNodeIds;
+    return s_Ids;
+}
+template vNodeIds& vNodeBaseTpl<vGeometry>::_GetIds();
+template vNodeIds& vNodeBaseTpl<vRenderable>::_GetIds();

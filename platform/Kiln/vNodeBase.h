@@ -56,11 +56,7 @@ public:
     float m_BoundingSphere[4] = {};  // centre and radius
 
 private:
-    // Never destroyed: nodes may end during exit.
-    static vNodeIds& _GetIds() {
-        static vNodeIds& s_Ids = *new vNodeIds;
-        return s_Ids;
-    }
+    static vNodeIds& _GetIds();
 };
 
 // Base of the retained scene's nodes.

@@ -9,5 +9,5 @@ public:
     static void SetTechVizCaptured(bool captured) { s_Captured = captured; }
 
 private:
-    static inline constinit bool s_Captured = false;
+    static bool s_Captured;
 };

@@ -1,0 +1,3 @@
+#include <Arbor/KelRurBaseEnv.h>
+
+constinit KelRurBaseEnvSettings KelRurBaseEnv::s_Settings;

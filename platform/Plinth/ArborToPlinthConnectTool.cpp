@@ -1,0 +1,3 @@
+#include <Plinth/ArborToPlinthConnectTool.h>
+
+constinit bool ArborToPlinthConnectTool::s_Captured = false;
