@@ -44,9 +44,10 @@ ONDIXBASE_API void Driver_PrepareNewFrame(const list<KelGraphicWindow>* windows)
 ONDIXBASE_API void Driver_DeleteRenderData(uint32_t* storage);
 ONDIXBASE_API void Driver_SetVideoMemoryUnloading(bool allow);
 ONDIXBASE_API void Driver_UseOSMesaMode();
-// Triangles of a planar polygon. `vertices` (x, y) is replaced by an array with the vertices that were added
-// where edges cross; it and the other arrays come from malloc and calloc and are the caller's. Indices are
-// 1-based, and the vertex count is the next free index. Nothing is written for an empty or unusable polygon.
+// Triangles of a planar polygon. `vertices` (x, y) must come from malloc: it is freed and replaced by an
+// array that also has the vertices that were added where edges cross. This one and the other arrays come from
+// malloc and calloc and are the caller's. Indices are 1-based, and the vertex count is the next free index.
+// Nothing is written or freed for an empty or unusable polygon.
 ONDIXBASE_API void Driver_Tesselation(float*& vertices, int32_t contourCount, const int32_t* contourSizes,
                                       int32_t* primitiveCount, int32_t*& indexCounts, int32_t*& types,
                                       int32_t*& indices, int32_t* vertexCount, int32_t windingRule);

@@ -18,8 +18,9 @@ public:
     Kel3DViewpoint* GetViewpoint() const { return m_Viewpoint; }
 };
 
-// The passes, render targets and cameras that the host adds to the frames of a support. Held by shared
-// pointer; the descriptions stay the host's. Answers what the host side wrote into its public members.
+// The passes, render targets and cameras that the host adds to the frames of one support: each support needs
+// a manager of its own, because the first that has seen a change takes the mark off. Held by shared pointer;
+// the descriptions stay the host's. Answers what the host side wrote into its public members.
 class CustomPassManager {
 public:
     // Why a custom camera is asked about.
