@@ -93,6 +93,9 @@ uint32_t vDirectCSImpl::AddRecord(vDirectPrimitiveRecord&& record) {
 
 void vDirectCSImpl::_FreeChain(uint32_t chain) {
     for (const uint32_t index : m_Chains.GetRecords(chain)) {
+        if (index == vDirectLODChainPools::kNoRecord) {
+            continue;
+        }
         m_Records[index] = {};
         m_Records[index].m_Matrix = static_cast<uint32_t>(m_FreeRecord);
         m_FreeRecord = static_cast<int32_t>(index);

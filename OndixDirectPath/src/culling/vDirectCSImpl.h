@@ -44,10 +44,12 @@ struct vDirectPrimitiveRecord {
 };
 static_assert(sizeof(vDirectPrimitiveRecord) <= 64, "One cache line");
 
-// Levels of detail: a threshold and a draw record each. Chains of one length lie together. Recycles them.
+// Levels of detail: a threshold and a draw record each, or none where nothing is drawn. Chains of one length
+// lie together. Recycles them.
 class vDirectLODChainPools {
 public:
     static constexpr uint32_t kMaxLevels = 16;
+    static constexpr uint32_t kNoRecord = 0xFFFFFFFF;
 
     // Length and place of a chain in one word.
     static uint32_t MakeHandle(uint32_t levels, uint32_t element) { return levels << 27 | element; }
@@ -133,7 +135,9 @@ public:
             const vDirectRecordPage& page = *m_Pages[link >> 24];
             const uint32_t slot = link & vDirectRecordPage::kNoSlot;
             for (const uint32_t record : m_Chains.GetRecords(page.m_Entries[slot].m_Chain)) {
-                visitor(m_Records[record]);
+                if (record != vDirectLODChainPools::kNoRecord) {
+                    visitor(m_Records[record]);
+                }
             }
             link = onlyNewest ? kNoChain : page.m_Links[slot];
         }

@@ -244,6 +244,9 @@ void vDirectCS::_DrawChain(uint32_t chain, const vDirectCullRecord& cullRecord, 
     }
 
     const uint32_t index = m_impl->m_Chains.GetRecords(chain)[level];
+    if (index == vDirectLODChainPools::kNoRecord) {
+        return;
+    }
     const vDirectPrimitiveRecord& record = m_impl->m_Records[index];
     vDirectPacketRecord& packet = m_Packets.emplace_back();
     packet.m_Packet = MakePacket(record);

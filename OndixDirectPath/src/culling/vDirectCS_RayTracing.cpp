@@ -74,6 +74,9 @@ void vDirectCS::_CompleteStructures() {
 // Rays also hit what no camera sees, and always in the finest level.
 void vDirectCS::_AddRayTracingInstance(uint32_t chain, uint32_t entryIndex, uint32_t passId) {
     const uint32_t index = m_impl->m_Chains.GetRecords(chain).front();
+    if (index == vDirectLODChainPools::kNoRecord) {
+        return;
+    }
     vDirectPrimitiveRecord& record = m_impl->m_Records[index];
     if (record.m_Preparation == vDirectPrimitiveRecord::eToPrepare) {
         m_IsRayTracingDirty = true;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <span>
 #include <utility>
 
 #include "culling/vDirectCS.h"
@@ -24,9 +25,32 @@ public:
     ChainBuilder(vDirectCSImpl& impl, const vDirectNode& node, const vGeometry& geometry)
         : m_Impl(impl), m_Node(node), m_Geometry(geometry) {}
 
-    void Start() { m_Levels = 0; }
-    // threshold: where the next level takes over.
+    void Start() { m_Levels = m_DrawnLevels = 0; }
+    // threshold: where the next level takes over. Without a primitive the level is left empty.
     void Add(const vGeometry::Entry& entry, vPrimitive* primitive, uint32_t orderKey, float threshold) {
+        m_Thresholds[m_Levels] = threshold;
+        m_Records[m_Levels] =
+            primitive != nullptr ? _AddRecord(entry, *primitive, orderKey) : vDirectLODChainPools::kNoRecord;
+        ++m_Levels;
+        m_DrawnLevels = primitive != nullptr ? m_Levels : m_DrawnLevels;
+    }
+    // The chain ends with its last primitive.
+    void Finish(uint64_t mask) {
+        if (m_DrawnLevels == 0) {
+            return;
+        }
+        const int32_t element =
+            m_Impl.m_Chains.Allocate({m_Thresholds.data(), m_DrawnLevels}, {m_Records.data(), m_DrawnLevels});
+        const uint32_t chain =
+            vDirectLODChainPools::MakeHandle(m_DrawnLevels, static_cast<uint32_t>(element));
+        if (!m_Impl.AddChain(m_Node.m_Id, mask, chain)) {
+            Check_TRUE_Failed__("m_impl->AddChain(nodeID, mask, chain)",
+                                "Too many filter masks or draws: a primitive is not drawn");
+        }
+    }
+
+private:
+    uint32_t _AddRecord(const vGeometry::Entry& entry, vPrimitive& primitive, uint32_t orderKey) {
         vDirectPrimitiveRecord record;
         record.m_Material = entry.m_Material;
         record.m_Matrix = m_Node.m_WorldMatrix;
@@ -36,27 +60,16 @@ public:
         record.m_GeometryIndex = m_Geometry.GetGeomIndex();
         record.m_GeometryIndexHigh = m_Geometry.GetGeomIndexHigh();
         record.m_Priority = entry.m_Priority;
-        record.m_Primitive = primitive;
-        record.m_Structure = primitive->m_BLAS;
-        m_Records[m_Levels] = m_Impl.AddRecord(std::move(record));
-        m_Thresholds[m_Levels] = threshold;
-        ++m_Levels;
-    }
-    void Finish(uint64_t mask) {
-        const int32_t element =
-            m_Impl.m_Chains.Allocate({m_Thresholds.data(), m_Levels}, {m_Records.data(), m_Levels});
-        const uint32_t chain = vDirectLODChainPools::MakeHandle(m_Levels, static_cast<uint32_t>(element));
-        if (!m_Impl.AddChain(m_Node.m_Id, mask, chain)) {
-            Check_TRUE_Failed__("m_impl->AddChain(nodeID, mask, chain)",
-                                "Too many filter masks or draws: a primitive is not drawn");
-        }
+        record.m_Primitive = &primitive;
+        record.m_Structure = primitive.m_BLAS;
+        return m_Impl.AddRecord(std::move(record));
     }
 
-private:
     vDirectCSImpl& m_Impl;
     const vDirectNode& m_Node;
     const vGeometry& m_Geometry;
     uint32_t m_Levels = 0;
+    uint32_t m_DrawnLevels = 0;  // up to the last one with a primitive
     std::array<float, vDirectLODChainPools::kMaxLevels> m_Thresholds = {};
     std::array<uint32_t, vDirectLODChainPools::kMaxLevels> m_Records = {};
 };
@@ -65,50 +78,42 @@ vPrimitive* GetPrimitive(const vGeometry::Entry& entry, size_t j) {
     return j < entry.m_Primitives.size() ? entry.m_Primitives[j] : nullptr;
 }
 
-// The first entry is the one that the group's coarser levels replace.
-void AddFirstEntry(ChainBuilder& chain, const vGeometry::Group& group, uint64_t mask) {
-    const vGeometry::Entry& first = group.m_Entries.front();
-    for (uint32_t j = 0; j < first.m_Primitives.size(); ++j) {
-        if (first.m_Primitives[j] == nullptr) {
-            continue;
-        }
+// The group's coarser levels replace its first entry: each primitive the one at its place in the finer level.
+// Where a level has none at that place, nothing is drawn.
+void AddLevels(ChainBuilder& chain, const vGeometry::Group& group, uint64_t mask) {
+    std::span<const vGeometry::Level> levels = group.m_Levels;
+    if (levels.size() >= vDirectLODChainPools::kMaxLevels) {
+        Check_TRUE_Failed__("levels <= kMaxLevels", "The coarsest levels of detail are not drawn");
+        levels = levels.first(vDirectLODChainPools::kMaxLevels - 1);
+    }
+    const vGeometry::Entry none;
+    const vGeometry::Entry& first = group.m_Entries.empty() ? none : group.m_Entries.front();
+    size_t count = first.m_Primitives.size();
+    for (const vGeometry::Level& level : levels) {
+        count = std::max(count, level.m_Primitives.size());
+    }
+    for (uint32_t j = 0; j < count; ++j) {
         chain.Start();
-        const vGeometry::Entry* entry = &first;
-        uint32_t orderKey = first.m_GeometryId + j;
-        for (uint32_t l = 0; entry != nullptr; ++l) {
-            vPrimitive* const primitive = GetPrimitive(*entry, j);
-            if (primitive == nullptr) {
-                break;  // nothing of it is left to see from here on
-            }
-            const vGeometry::Level* next = l < group.m_Levels.size() ? &group.m_Levels[l] : nullptr;
-            if (next != nullptr && l + 1 == vDirectLODChainPools::kMaxLevels) {
-                Check_TRUE_Failed__("levels <= kMaxLevels", "The coarsest levels of detail are not drawn");
-                next = nullptr;
-            }
-            chain.Add(*entry, primitive, orderKey, next != nullptr ? next->m_Sag : kAlways);
-            entry = next;
-            orderKey = next != nullptr ? next->m_GeometryId + l + 1 : 0;
+        chain.Add(first, GetPrimitive(first, j), first.m_GeometryId + j,
+                  levels.empty() ? kAlways : levels.front().m_Sag);
+        for (uint32_t l = 0; l < levels.size(); ++l) {
+            chain.Add(levels[l], GetPrimitive(levels[l], j), levels[l].m_GeometryId + l + 1,
+                      l + 1 < levels.size() ? levels[l + 1].m_Sag : kAlways);
         }
         chain.Finish(mask);
     }
 }
 
 void AddGroup(ChainBuilder& chain, const vGeometry::Group& group, uint64_t mask) {
-    if (group.m_Entries.empty()) {
-        return;
-    }
-    AddFirstEntry(chain, group, mask);
-    // The others are only drawn in the finest level.
-    const bool hasLevels = !group.m_Levels.empty() && !group.m_Entries.front().m_Primitives.empty();
-    const float threshold = hasLevels ? group.m_Levels.front().m_Sag : kAlways;
+    AddLevels(chain, group, mask);
+    // The other entries are only drawn in the finest level.
+    const float threshold = group.m_Levels.empty() ? kAlways : group.m_Levels.front().m_Sag;
     for (size_t i = 1; i < group.m_Entries.size(); ++i) {
         const vGeometry::Entry& entry = group.m_Entries[i];
         for (uint32_t j = 0; j < entry.m_Primitives.size(); ++j) {
-            if (entry.m_Primitives[j] != nullptr) {
-                chain.Start();
-                chain.Add(entry, entry.m_Primitives[j], entry.m_GeometryId + j, threshold);
-                chain.Finish(mask);
-            }
+            chain.Start();
+            chain.Add(entry, entry.m_Primitives[j], entry.m_GeometryId + j, threshold);
+            chain.Finish(mask);
         }
     }
 }

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <memory_resource>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -113,14 +114,13 @@ struct vDirectLODEntry {
     std::pmr::map<std::pair<uint32_t, uint32_t>, vDirectMaterialGroup> m_Groups;  // material index, states
 };
 
-// The draws that go to the same passes, by level of detail: the finest has key 0.
+// The draws that go to the same passes and change their level of detail together, from the finest level on.
 struct vDirectFilterGroup {
     using allocator_type = std::pmr::polymorphic_allocator<>;
 
     explicit vDirectFilterGroup(allocator_type allocator) : lods(allocator) {}
 
     std::pmr::map<float, vDirectLODEntry> lods;
-    uint32_t m_MaterialGroupCount = 0;
 };
 
 // The state of one BuildGeometry.
@@ -159,6 +159,11 @@ struct vDirectNodeBuild {
     uint64_t m_GPGPUFilterMask = 0;
     bool m_HasCustomPasses = false;
 
-    std::pmr::vector<vDirectFilterGroup> m_FilterGroups{kDirectDrawKindCount, &m_Context.m_Arena};  // by kind
+    // By kind and by the index of the levels.
+    std::pmr::map<std::pair<vDirectDrawKind, uint32_t>, vDirectFilterGroup> m_FilterGroups{
+        &m_Context.m_Arena};
+    // The levels that have draws of any kind, for each draw list with values of its own. The other lists
+    // share the first ones.
+    std::pmr::vector<std::pmr::set<float>> m_Levels{1, &m_Context.m_Arena};
     std::map<const vMaterial*, uint32_t> m_MaterialIndices;  // in the order of their first use
 };

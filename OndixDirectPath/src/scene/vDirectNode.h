@@ -235,7 +235,8 @@ private:
 
     // vDirectNode_Geometry.cpp: each may stop the build
     void _SortDraws(vDirectNodeBuild& build);
-    void _AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, float lodKey);
+    void _AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, uint32_t levels,
+                  float lodKey);
     // Tells the culling system, too. sphere: centre and radius
     void _UpdateBounds(KelRep& rep, float sphere[4]);
     void _CreateGeometry(vDirectNodeBuild& build, vIDrawable& drawable, const float sphere[4]);

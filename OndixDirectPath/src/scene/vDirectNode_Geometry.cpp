@@ -173,14 +173,6 @@ const vDrawInformation* FindDrawInformation(vDirectNode& node, const vDirectNode
     return drawInformation;
 }
 
-// Each coarser level is drawn with one material.
-bool HasSimpleLODs(const vDirectNodeBuild& build) {
-    return std::ranges::none_of(build.m_FilterGroups, [](const vDirectFilterGroup& group) {
-        return std::ranges::any_of(
-            group.lods, [](const auto& lod) { return lod.first > 0 && lod.second.m_Groups.size() > 1; });
-    });
-}
-
 // --- Filters ---
 
 void AddFilter(vDirectNodeBuild& build, vNEFilter::EType type) {
@@ -251,11 +243,7 @@ void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearanc
                 float sphere[4];
                 std::copy_n(m_BoundingSphere, 4, sphere);
                 _UpdateBounds(*rep, sphere);
-                if (HasSimpleLODs(build)) {
-                    _CreateGeometry(build, *drawable, sphere);
-                } else {
-                    Check_TRUE_Failed__("maxNumLodMat <= 1");
-                }
+                _CreateGeometry(build, *drawable, sphere);
             }
         }
     }
@@ -274,6 +262,10 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
                vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, build.m_ViewMode)) {
         const uint32_t levelCount = std::max(list->GetLODCount(), 1u);
         const bool hasValues = info.m_LODField != 1 && (levelCount > 1 || info.GetLODMode() == 1);
+        if (hasValues) {
+            build.m_Levels.emplace_back();
+        }
+        const auto levels = static_cast<uint32_t>(hasValues ? build.m_Levels.size() - 1 : 0);
         for (uint32_t level = 0; level < levelCount; ++level) {
             float key = 0;
             if (hasValues && (level > 0 || info.m_LODField != 0)) {
@@ -281,8 +273,11 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
                 key = static_cast<float>(scale) * list->GetLODValue(level);
                 key = std::isnan(key) ? 0 : key;  // would break the map
             }
+            if (key > 0 && build.m_Levels[levels].contains(key)) {
+                continue;  // never seen beside the finer one
+            }
             for (const vDrawDescription& description : list->GetDraws(level)) {
-                _AddDraw(build, description, key);
+                _AddDraw(build, description, levels, key);
                 if (build.m_IsStopped) {
                     return;
                 }
@@ -291,7 +286,8 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
     }
 }
 
-void vDirectNode::_AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, float lodKey) {
+void vDirectNode::_AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, uint32_t levels,
+                           float lodKey) {
     vDirectDraw draw(description);
     if (!_ClassifyDraw(build, draw)) {
         return;
@@ -302,20 +298,20 @@ void vDirectNode::_AddDraw(vDirectNodeBuild& build, const vDrawDescription& desc
     const auto nextIndex = static_cast<uint32_t>(build.m_MaterialIndices.size());
     const uint32_t materialIndex = build.m_MaterialIndices.try_emplace(material, nextIndex).first->second;
     _ApplyEffectStates(draw, material);
-    vDirectFilterGroup& filterGroup = build.m_FilterGroups[static_cast<uint32_t>(_ChooseFilterGroup(draw))];
+    const vDirectDrawKind kind = _ChooseFilterGroup(draw);
     const uint32_t states = vStatesOverride::Create(draw.m_Rasterizer, draw.m_DepthStencil, draw.m_Blend);
     if (description.m_Count == 0 || !vNEToGeometryTopology(description.m_Topology) ||
         build.m_DrawInformation->GetVertexAssembly(description.m_VertexAssembly) == nullptr) {
         return;
     }
 
-    vDirectLODEntry& lod = filterGroup.lods.try_emplace(lodKey).first->second;
+    build.m_Levels[levels].insert(lodKey);
+    vDirectLODEntry& lod = build.m_FilterGroups[{kind, levels}].lods.try_emplace(lodKey).first->second;
     const auto groupIndex = static_cast<uint32_t>(lod.m_Groups.size());
     const auto [found, isNew] = lod.m_Groups.try_emplace({materialIndex, states});
     vDirectMaterialGroup& group = found->second;
     if (isNew) {
         group = {material, states, groupIndex, 0, build.m_Priority, draw.m_MaterialFlags};
-        ++filterGroup.m_MaterialGroupCount;
     }
     ++group.m_DrawCount;
     lod.m_Draws.push_back(

@@ -4,7 +4,8 @@
 #include <OndixBase/vNEFilter.h>
 #include <OndixKernel/vSystem.h>
 
-#include <utility>
+#include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "drawing/vDirectBuild.h"
@@ -15,13 +16,13 @@
 
 namespace {
 
-uint64_t GetFilterBit(const vDirectNode& node, uint32_t kind) {
+uint64_t GetFilterBit(const vDirectNode& node, vDirectDrawKind kind) {
     using EType = vNEFilter::EType;
     constexpr EType kTypes[kDirectDrawKindCount] = {
         EType::Opaque,    EType::SparseTexture, EType::Skin,        EType::HRD,
         EType::AlphaTest, EType::Edge,          EType::Edge,        EType::Other,
         EType::Other,     EType::Other,         EType::Transparent, EType::TransparentEdge};
-    const EType type = kTypes[kind];
+    const EType type = kTypes[static_cast<uint32_t>(kind)];
     const bool isEdge = type == EType::Other && node.HasFlag(vDirectNode::eZModeZero);
     return vNEFilter::GetFilter(isEdge ? EType::Edge : type).to_ullong();
 }
@@ -97,7 +98,16 @@ private:
     ONK::vRefPtr<vVertexStream> m_Vertices;
 };
 
-// The finest level: every draw, by material.
+// place(group, n): where the primitive of the group's draw n belongs
+template <class Place>
+void PlaceDraws(const vDirectLODEntry& level, PrimitiveMaker& maker, const Place& place) {
+    std::vector<uint32_t> placed(level.m_Groups.size());
+    for (const vDirectDrawRecord& draw : level.m_Draws) {
+        place(draw.m_Group, placed[draw.m_Group]++) = maker.Make(draw);
+    }
+}
+
+// The finest level: one filter with all materials.
 void BuildBaseLevel(const vDirectNode& node, const vDirectNodeBuild& build, const vDirectLODEntry& level,
                     uint32_t filter, vGeometry& geometry, PrimitiveMaker& maker) {
     geometry.SetMaterialCount(filter, static_cast<uint32_t>(level.m_Groups.size()));
@@ -110,57 +120,81 @@ void BuildBaseLevel(const vDirectNode& node, const vDirectNodeBuild& build, cons
         const uint32_t id = ONK::IsDrawOrderActivated() ? node.m_DrawOrder : (*node.m_GeometryIds)++;
         geometry.SetGeometryID(filter, group.m_Index, (uint32_t{group.m_Priority.m_Priority} << 16) + id);
     }
-    std::vector<uint32_t> placed(level.m_Groups.size());
-    for (const vDirectDrawRecord& draw : level.m_Draws) {
-        geometry.GetPrimitive(filter, draw.m_Group, placed[draw.m_Group]++) = maker.Make(draw);
-    }
+    PlaceDraws(level, maker, [&](uint32_t group, uint32_t n) -> vPrimitive*& {
+        return geometry.GetPrimitive(filter, group, n);
+    });
 }
 
-// A coarser level: one draw.
+// A coarser level, which has one material in each filter, from the given one on.
 void BuildLevel(const vDirectNode& node, const vDirectNodeBuild& build, const vDirectLODEntry& level,
-                float sag, uint32_t filter, uint32_t index, vGeometry& geometry, PrimitiveMaker& maker) {
-    const vDirectMaterialGroup& group = level.m_Groups.begin()->second;
-    geometry.SetLODPrimitiveCount(filter, index, 1);
-    geometry.SetLODMaterial(filter, index, group.m_Material);
-    geometry.SetLODSag(filter, index, sag);
-    geometry.SetLODStateOverride(filter, index, group.m_StatesOverride);
-    geometry.SetLODPriority(filter, index, group.m_Priority.m_Layer);
-    geometry.SetLODRasterizerAction(filter, index, GetAction(build, group));
-    // The draw order stands alone here, without the priority.
-    geometry.SetLODGeometryID(filter, index,
-                              ONK::IsDrawOrderActivated()
-                                  ? node.m_DrawOrder
-                                  : (uint32_t{group.m_Priority.m_Priority} << 16) + (*node.m_GeometryIds)++);
-    geometry.GetLODPrimitive(filter, index, 0) = maker.Make(level.m_Draws.front());
+                uint32_t firstFilter, uint32_t index, vGeometry& geometry, PrimitiveMaker& maker) {
+    for (const auto& [key, group] : level.m_Groups) {
+        const uint32_t filter = firstFilter + group.m_Index;
+        geometry.SetLODPrimitiveCount(filter, index, group.m_DrawCount);
+        geometry.SetLODMaterial(filter, index, group.m_Material);
+        geometry.SetLODStateOverride(filter, index, group.m_StatesOverride);
+        geometry.SetLODPriority(filter, index, group.m_Priority.m_Layer);
+        geometry.SetLODRasterizerAction(filter, index, GetAction(build, group));
+        // The draw order stands alone here, without the priority.
+        const uint32_t id = ONK::IsDrawOrderActivated()
+                                ? node.m_DrawOrder
+                                : (uint32_t{group.m_Priority.m_Priority} << 16) + (*node.m_GeometryIds)++;
+        geometry.SetLODGeometryID(filter, index, id);
+    }
+    PlaceDraws(level, maker, [&](uint32_t group, uint32_t n) -> vPrimitive*& {
+        return geometry.GetLODPrimitive(firstFilter + group, index, n);
+    });
+}
+
+// As many as the materials of the coarser level that has most.
+uint32_t CountFilters(const vDirectFilterGroup& group) {
+    size_t count = 1;
+    for (auto level = std::next(group.lods.begin()); level != group.lods.end(); ++level) {
+        count = std::max(count, level->second.m_Groups.size());
+    }
+    return static_cast<uint32_t>(count);
+}
+
+void SetLevels(const vDirectFilterGroup& group, uint32_t filter, vGeometry& geometry) {
+    geometry.SetLODCount(filter, static_cast<uint32_t>(group.lods.size()) - 1);
+    uint32_t index = 0;
+    for (auto level = std::next(group.lods.begin()); level != group.lods.end(); ++level, ++index) {
+        geometry.SetLODSag(filter, index, level->first);
+    }
 }
 
 }  // namespace
 
 void vDirectNode::_BuildPrimitives(vDirectNodeBuild& build, vGeometry& geometry) {
-    std::vector<uint32_t> used;
-    for (uint32_t kind = 0; kind < kDirectDrawKindCount; ++kind) {
-        if (build.m_FilterGroups[kind].m_MaterialGroupCount != 0) {
-            used.push_back(kind);
+    uint32_t filterCount = 0;
+    for (auto& [key, group] : build.m_FilterGroups) {
+        // Where others have a level, the finer draws of this kind end, too.
+        for (const float level : build.m_Levels[key.second]) {
+            group.lods.try_emplace(level);
         }
+        filterCount += CountFilters(group);
     }
-    geometry.SetFilterCount(static_cast<uint32_t>(used.size()));
+    geometry.SetFilterCount(filterCount);
     PrimitiveMaker maker(*this, *build.m_DrawInformation);
-    for (uint32_t filter = 0; filter < used.size(); ++filter) {
+    uint32_t first = 0;
+    for (const auto& [key, group] : build.m_FilterGroups) {
         uint64_t mask = build.m_FilterMask;
         if (!build.m_HasCustomPasses) {
-            const uint64_t own = GetFilterBit(*this, used[filter]);
+            const uint64_t own = GetFilterBit(*this, key.first);
             build.m_GPGPUFilterMask |= own;
             mask |= own;
         }
-        geometry.SetFilterValue(filter, mask);
-
-        const auto& levels = build.m_FilterGroups[used[filter]].lods;
-        BuildBaseLevel(*this, build, levels.begin()->second, filter, geometry, maker);
-        geometry.SetLODCount(filter, static_cast<uint32_t>(levels.size()) - 1);
-        uint32_t index = 0;
-        for (auto level = std::next(levels.begin()); level != levels.end(); ++level, ++index) {
-            BuildLevel(*this, build, level->second, level->first, filter, index, geometry, maker);
+        const uint32_t end = first + CountFilters(group);
+        for (uint32_t filter = first; filter < end; ++filter) {
+            geometry.SetFilterValue(filter, mask);
+            SetLevels(group, filter, geometry);
         }
+        BuildBaseLevel(*this, build, group.lods.begin()->second, first, geometry, maker);
+        uint32_t index = 0;
+        for (auto level = std::next(group.lods.begin()); level != group.lods.end(); ++level, ++index) {
+            BuildLevel(*this, build, level->second, first, index, geometry, maker);
+        }
+        first = end;
     }
     geometry.AddPrimitiveAssemblyReferences(maker.GetAssemblies());
 }

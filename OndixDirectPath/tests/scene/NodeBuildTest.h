@@ -2,6 +2,7 @@
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <OndixBase/vNEFilter.h>
 
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <map>
@@ -78,9 +79,15 @@ protected:
     struct Draw {
         uint64_t m_Mask = 0;
         std::vector<float> m_Thresholds;  // from each one on the next level is drawn
+        float m_End = 0;                  // nothing from here on
         std::vector<vDirectPrimitiveRecord> m_Levels;
 
-        const vPrimitive* GetPrimitive() const { return m_Levels.at(0).m_Primitive; }
+        const vPrimitive* GetPrimitive(size_t level = 0) const { return m_Levels.at(level).m_Primitive; }
+        // Whether something of it is drawn where the levels are chosen by that value.
+        bool IsSeen(float metric) const {
+            const auto level = std::ranges::lower_bound(m_Thresholds, metric) - m_Thresholds.begin();
+            return metric <= m_End && GetPrimitive(static_cast<size_t>(level)) != nullptr;
+        }
         vRasterizerState::Override GetRasterizer() const {
             const auto* const states = vStatesOverride::Get(m_Levels.at(0).m_StatesOverride);
             return states != nullptr ? states->m_Rasterizer : vRasterizerState::Override();
@@ -101,8 +108,10 @@ protected:
                     Draw& draw = draws.emplace_back();
                     draw.m_Mask = page->m_Mask;
                     draw.m_Thresholds.assign(thresholds.begin(), thresholds.end() - 1);
+                    draw.m_End = thresholds.back();
                     for (const uint32_t record : impl.m_Chains.GetRecords(entry.m_Chain)) {
-                        draw.m_Levels.push_back(impl.m_Records[record]);
+                        const bool isEmpty = record == vDirectLODChainPools::kNoRecord;
+                        draw.m_Levels.push_back(isEmpty ? vDirectPrimitiveRecord() : impl.m_Records[record]);
                     }
                 }
             }
@@ -113,7 +122,7 @@ protected:
     Draw BuildDraw(vDirectNode& node) {
         const std::vector<Draw> draws = Build(node);
         EXPECT_EQ(draws.size(), 1u);
-        return draws.empty() ? Draw{0, {}, {1, vDirectPrimitiveRecord()}} : draws.front();
+        return draws.empty() ? Draw{0, {}, 0, {1, vDirectPrimitiveRecord()}} : draws.front();
     }
     // What the only draw of the node asks for.
     vDirectMaterialKey BuildKey(vDirectNode& node) {

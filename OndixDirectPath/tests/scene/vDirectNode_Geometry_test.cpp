@@ -40,17 +40,27 @@ TEST_F(vDirectNodeGeometry, EqualLevelsOfDetailAreOne) {
     EXPECT_EQ(BuildDraw(AddNode(rep)).m_Thresholds, (std::vector<float>{5, 9}));
 }
 
-TEST_F(vDirectNodeGeometry, CoarseLevelsHaveOneMaterial) {
+TEST_F(vDirectNodeGeometry, EachListHasLevelsOfItsOwn) {
     KelRep& rep = AddRep();
-    const std::vector draws{MakeDraw(rep), MakeDraw(rep, 1, 3u << 4, 0xFF)};
+    const vDrawDescription face = MakeDraw(rep);
+    const vDrawDescription other = MakeDraw(rep, 1, vGfxAttrib::eSurface, 0xFF);
+    const vDrawDescription line = MakeDraw(rep, 5, vGfxAttrib::eLine);
     vDrawInformation& info = m_Host.GetDrawInfo(rep);
-    info.AddLODs(std::vector<vDrawInformation::Level>{{1, draws}, {5, draws}});
+    using Levels = std::vector<vDrawInformation::Level>;
+    info.AddLODs(Levels{{0, {face, line}}, {5, {face, other, other}}, {20, {line}}});
+    info.AddLODs(Levels{{0, {face}}, {10, {other}}});
+    info.AddDraws({&line, 1});
     vDirectNode& node = AddNode(rep);
-    EXPECT_TRUE(Build(node).empty());
-    EXPECT_TRUE(WasReported("maxNumLodMat <= 1"));
+    const auto countSeen = [&](float metric) {
+        return std::ranges::count_if(Build(node), [=](const Draw& draw) { return draw.IsSeen(metric); });
+    };
+    EXPECT_EQ(countSeen(1), 2 + 1 + 1);
+    EXPECT_EQ(countSeen(6), 3 + 1 + 1);
+    EXPECT_EQ(countSeen(11), 3 + 1 + 1);
+    EXPECT_EQ(countSeen(1000), 1 + 1 + 1);
 
     info.m_LODField = 1;  // all are drawn at once
-    EXPECT_EQ(Build(node).size(), 4u);
+    EXPECT_EQ(countSeen(1), 6 + 2 + 1);
 }
 
 TEST_F(vDirectNodeGeometry, BoundsFollowTheRep) {
