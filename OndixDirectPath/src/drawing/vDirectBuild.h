@@ -138,7 +138,6 @@ struct vDirectNodeBuild {
     const KelRurPLMRenderingStyleData* m_Style = nullptr;  // may be null
     uint32_t m_ViewMode = 0;
     bool m_IsGhost = false;
-    bool m_IsStopped = false;  // the node stays as it was
 
     // The material that the node gives to its draws.
     uint32_t m_MaterialId = 0;

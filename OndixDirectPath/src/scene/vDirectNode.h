@@ -233,7 +233,7 @@ private:
 
     // Steps of BuildGeometry
 
-    // vDirectNode_Geometry.cpp: each may stop the build
+    // vDirectNode_Geometry.cpp
     void _SortDraws(vDirectNodeBuild& build);
     void _AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, uint32_t levels,
                   float lodKey);
@@ -243,8 +243,7 @@ private:
 
     // vDirectNode_Draws.cpp: what one draw looks like
     void _SetNodeColor(vDirectNodeBuild& build) const;
-    // Decides type, colour and states of the draw. False when it isn't drawn; build.m_IsStopped when the
-    // whole build ends.
+    // Decides type, colour and states of the draw. False when it isn't drawn.
     bool _ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) const;
     // What the material, which may be null, asks of the states.
     static void _ApplyEffectStates(vDirectDraw& draw, const vMaterial* material);

@@ -304,7 +304,6 @@ bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) cons
     const uint32_t viewMode = build.m_ViewMode;
     const vDrawDescription& description = draw.m_Description;
     if (viewMode == 0 && NeedsViewMode(description.m_DrawType)) {
-        build.m_IsStopped = true;
         return false;
     }
     ReadAttributes(build, draw);

@@ -239,12 +239,10 @@ void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearanc
         if (build.m_DrawInformation != nullptr) {
             _SetNodeColor(build);
             _SortDraws(build);
-            if (!build.m_IsStopped) {
-                float sphere[4];
-                std::copy_n(m_BoundingSphere, 4, sphere);
-                _UpdateBounds(*rep, sphere);
-                _CreateGeometry(build, *drawable, sphere);
-            }
+            float sphere[4];
+            std::copy_n(m_BoundingSphere, 4, sphere);
+            _UpdateBounds(*rep, sphere);
+            _CreateGeometry(build, *drawable, sphere);
         }
     }
     context.m_Arena.Reset();
@@ -278,9 +276,6 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
             }
             for (const vDrawDescription& description : list->GetDraws(level)) {
                 _AddDraw(build, description, levels, key);
-                if (build.m_IsStopped) {
-                    return;
-                }
             }
         }
     }

@@ -124,6 +124,16 @@ TEST_F(vDirectNodeGeometry, AnnotationsDecideTheViewMode) {
     }
 }
 
+TEST_F(vDirectNodeGeometry, MarkersLeaveWithTheViewMode) {
+    KelRep& rep = AddRep();
+    const vDrawDescription draws[] = {MakeDraw(rep), MakeDraw(rep, 10)};
+    m_Host.GetDrawInfo(rep).AddDraws(draws);
+    vDirectNode& node = AddNode(rep);
+    EXPECT_EQ(Build(node).size(), 2u);
+    m_Appearance.m_ViewMode = 0;
+    EXPECT_EQ(Build(node).size(), 1u);
+}
+
 TEST_F(vDirectNodeGeometry, MappedMaterialsAskForTheirCoordinates) {
     struct Rep final : KelSurfacicRep {
         void SetTextureMapping(KelDecalProjector* projector, uint32_t layer, int inheritance,
