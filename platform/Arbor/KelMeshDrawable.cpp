@@ -28,9 +28,15 @@ KelMeshDrawable::~KelMeshDrawable() {
 }
 
 void KelMeshDrawable::DropDrawableData(KelRep* rep) {
-    vIDrawable::DropDrawableData(rep);
-    if (auto* const mesh = dynamic_cast<KelMeshRep*>(rep)) {
-        mesh->m_Drawing.reset();
+    auto* const mesh = dynamic_cast<KelMeshRep*>(rep);
+    if (const auto drawing = mesh ? std::exchange(mesh->m_Drawing, nullptr) : nullptr) {
+        // The host may have stored its own since.
+        if (mesh->m_DrawInfo == &drawing->m_DrawInfo) {
+            mesh->m_DrawInfo = nullptr;
+        }
+        if (mesh->m_CompositeRing == &drawing->m_Ring) {
+            mesh->m_CompositeRing = nullptr;
+        }
     }
     m_Drawn.erase(rep);
 }

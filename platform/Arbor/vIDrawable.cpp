@@ -7,11 +7,6 @@ const KelMetaClass* vIDrawable::MetaObject() {
     return &meta;
 }
 
-void vIDrawable::DropDrawableData(KelRep* rep) {
-    rep->m_DrawInfo = nullptr;
-    rep->m_CompositeRing = nullptr;
-}
-
 HRESULT vIDrawable::GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matrix*& matrices,
                                  const Kel3DBoundingSphere*& spheres, KelBoxProvider*& provider) {
     static const Kel4x4Matrix identity;

@@ -22,8 +22,8 @@ public:
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
-    // Makes the rep forget its draw informations.
-    virtual void DropDrawableData(KelRep* rep);
+    // Makes the rep forget what the drawable computed for it. What the host stored in it stays.
+    virtual void DropDrawableData(KelRep*) {}
     // The arrays belong to the rep. An ordinary rep has one instance with the identity; the provider may be
     // null.
     virtual HRESULT GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matrix*& matrices,

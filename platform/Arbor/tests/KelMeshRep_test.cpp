@@ -1,3 +1,4 @@
+#include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/vDrawInformation.h>
@@ -178,6 +179,19 @@ public:
     std::vector<uint32_t> m_VertexCounts;
     std::vector<uint32_t> m_IndexSizes;
 };
+
+// As a stop of the engine asks it to.
+TEST(KelMeshDrawable, LeavesWhatTheHostDraws) {
+    const auto drawable = KelReference<KelMeshDrawable>::Adopt(new KelMeshDrawable);
+    const auto rep = MakeRep();
+    vDrawInformation info;
+    KelCompositeRing ring{{&info}};
+    rep->m_CompositeRing = &ring;
+    drawable->DropDrawableData(rep.Get());
+    vDrawInformation* drawn = nullptr;
+    drawable->ComputeDrawInformation(rep.Get(), 0, drawn);
+    EXPECT_EQ(drawn, &info);
+}
 
 TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
     const auto rep = MakeRep();
