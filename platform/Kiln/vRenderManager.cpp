@@ -37,8 +37,7 @@ struct Manager {
     size_t m_MostRequests = 0;  // that ran together, and so were in use at once
     uint32_t m_LastId = 0;
     bool m_IsLocked = false;
-    uint32_t m_ExecutionsOfFrame = 0;  // still to come
-    bool m_HasFrameBegun = false;      // the first of them has run
+    bool m_HasFrameBegun = false;  // the record holds the first execution of the frame
     vRecyclePool<vPushContext> m_Contexts;
     vFrameRecorder m_Recorder;
 };
@@ -149,12 +148,8 @@ void Draw(Manager& manager, const vRenderRequest& request, vFrameRecord::Request
     context->SetRequest(nullptr);
 }
 
-void RunRequests(Manager& manager) {
-    const bool continues = manager.m_ExecutionsOfFrame != 0 && manager.m_HasFrameBegun;
-    if (manager.m_ExecutionsOfFrame != 0) {
-        --manager.m_ExecutionsOfFrame;
-        manager.m_HasFrameBegun = true;
-    }
+void RunRequests(Manager& manager, bool isInFrame) {
+    const bool continues = std::exchange(manager.m_HasFrameBegun, isInFrame) && isInFrame;
     manager.m_Recorder.BeginFrame(vGraphicsCore::GetCurrentFrameIndex(), continues);
     for (const RecordedRequest& recorded : manager.m_Running) {
         if (recorded.m_IsAborted) {
@@ -209,7 +204,8 @@ uint32_t vRenderManager::Render(vRenderRequest&& request) {
     return manager.m_LastId;
 }
 
-void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture) {
+void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture,
+                                     bool isInFrame) {
     Manager& manager = GetManager();
     if (manager.m_IsLocked) {
         return;
@@ -223,7 +219,7 @@ void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptur
     });
     // A capture alone only reads, and leaves the record of what it reads.
     if (hasScene || capture == nullptr) {
-        RunRequests(manager);
+        RunRequests(manager, isInFrame);
     }
     if (capture != nullptr && !manager.m_Running.empty()) {
         ReadFrameBuffer(manager.m_Running.back().m_Request.m_FrameBuffer, *capture);
@@ -237,8 +233,7 @@ void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptur
     }
 }
 
-void vRenderManager::BeginFrame(uint32_t executionCount) {
-    GetManager().m_ExecutionsOfFrame = executionCount;
+void vRenderManager::BeginFrame() {
     GetManager().m_HasFrameBegun = false;
 }
 

@@ -19,10 +19,11 @@ public:
     // Keeps the request until it has run and gives its id, never 0xFFFFFFFF. Nothing is drawn yet.
     static uint32_t Render(vRenderRequest&& request);
     static uint32_t Render(const vRenderRequest& request);
-    // Runs every recorded request in order. Both descriptions may be null.
-    static void ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture);
-    // The next executions, one for each window, make one frame for the record.
-    static void BeginFrame(uint32_t executionCount);
+    // Runs every recorded request in order. Both descriptions may be null. isInFrame: for the record, the
+    // execution belongs to the same frame as the others since BeginFrame; else it is a frame of its own.
+    static void ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture,
+                                bool isInFrame = false);
+    static void BeginFrame();
     // Drops a request that hasn't run; an unknown id does nothing.
     static void AbortRequest(uint32_t id);
 

@@ -93,7 +93,7 @@ void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows) {
             openWindows.Append(window);
         }
     }
-    vRenderManager::BeginFrame(openWindows.GetCount());
+    vRenderManager::BeginFrame();
     if (auto* controller = vVolController::GetInstance()) {
         controller->NotifyNewFrame(openWindows);
     }

@@ -58,9 +58,11 @@ auto vNEDrawnSupport<Host>::_GetSize() const -> vSize {
 }
 
 template <class Host>
-void vNEDrawnSupport<Host>::_ExecuteRequests() {
+void vNEDrawnSupport<Host>::_ExecuteRequests(bool isInFrame) {
     const uint32_t frameBuffer = vPassResourceManager::GetFramebuffer(m_Viewport.GetRenderBuffer());
-    vRenderManager::ExecuteRequests(nullptr, m_Streaming.Follow(frameBuffer));
+    // Held here, because the host may end the streaming while it draws.
+    const std::shared_ptr<vSyncedCaptureDescription> capture = m_Streaming.Follow(frameBuffer);
+    vRenderManager::ExecuteRequests(nullptr, capture.get(), isInFrame);
 }
 
 // --- Captures

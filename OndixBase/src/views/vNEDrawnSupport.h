@@ -55,8 +55,8 @@ protected:
         uint32_t m_Height;
     };
     virtual vSize _GetSize() const;
-    // Runs what was recorded, here and by others.
-    void _ExecuteRequests();
+    // Runs what was recorded, here and by others. isInFrame: as vRenderManager::ExecuteRequests says
+    void _ExecuteRequests(bool isInFrame);
 
     vNEViewport m_Viewport;
     uint32_t m_Device = 0;  // of the rasterizer; 0 until the window was shown

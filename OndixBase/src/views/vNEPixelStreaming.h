@@ -15,11 +15,14 @@ public:
     // Without a description streaming ends, but the host may go on using the one it has.
     void Disable(const RurSyncedCaptureDescription* description);
 
-    // For the next execution; null while streaming is off. The size stays as it was when streaming began.
-    vSyncedCaptureDescription* Follow(uint32_t frameBuffer);
+    // For the next execution, which holds it to its end; null while streaming is off. The size stays as it
+    // was when streaming began.
+    std::shared_ptr<vSyncedCaptureDescription> Follow(uint32_t frameBuffer);
 
 private:
+    struct Stream;
+
     // What the host was given and hasn't given back.
-    std::vector<std::unique_ptr<RurSyncedCaptureDescription>> m_HostDescriptions;
-    std::unique_ptr<vSyncedCaptureDescription> m_Capture;
+    std::vector<std::shared_ptr<RurSyncedCaptureDescription>> m_HostDescriptions;
+    std::shared_ptr<vSyncedCaptureDescription> m_Capture;
 };

@@ -201,6 +201,7 @@ void vNESupport::_PerformDraw(KelViewpoint* extra) {
         _PerformDraw(nullptr);
         return;
     }
+    const KelReference<vNESupport> held(this);  // the host may let go of it while it draws
     GetLetter()->RefreshFromScene();
     // Without a buffer the engine is stopped, and what a frame would refresh is released.
     if (vRenderManager::IsLocked() || m_Viewport.GetRenderBuffer() == 0) {
@@ -211,7 +212,7 @@ void vNESupport::_PerformDraw(KelViewpoint* extra) {
         controller->UpdateBuffers();
     }
     m_Viewport.PrepareRenderRequest(*this, m_Device, nullptr, m_DrawnFrames++);
-    _ExecuteRequests();
+    _ExecuteRequests(false);
     m_Viewport.EndRenderRequest(*this);
 }
 

@@ -130,6 +130,7 @@ void vNEWindow::DrawRequest() {
 }
 
 void vNEWindow::NotifyNewFrame() {
+    m_IsInFrame = true;
     if (_IsFrameNeeded()) {
         GenerateBeginDrawingEvent();
     }
@@ -343,7 +344,7 @@ void vNEWindow::_PrepareSlave(vNEWindow& slave) {
 
 void vNEWindow::ExecuteAndEnd() {
     const KelReference<vNEWindow> held(this);
-    _ExecuteRequests();
+    _ExecuteRequests(std::exchange(m_IsInFrame, false));
     if (std::exchange(m_IsEndPending, false)) {
         _EndRenderRequest(m_HadVolatileWork);
         m_IsSynchroForced = false;
@@ -563,6 +564,7 @@ void vNEWindow::_ReleaseGPUResources() {
 }
 
 void vNEWindow::RestoreGPUResources() {
+    const KelReference<vNEWindow> held(this);
     vNETextureIdWrapper::Renew(m_Target);
     if (std::exchange(m_IsDeviceSetUp, false)) {
         Expose();

@@ -124,6 +124,7 @@ private:
     bool m_IsDrawing = false;
     bool m_IsRedrawRequested = false;  // while it was drawing
     bool m_IsEndPending = false;       // recorded but not executed
+    bool m_IsInFrame = false;          // one of the host's frames waits for the window's execution
     bool m_HadVolatileWork = false;
     bool m_IsTellingEnd = false;
 };

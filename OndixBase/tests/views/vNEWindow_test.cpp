@@ -3,6 +3,7 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vRasterizerManager.h>
 #include <Arbor/KelCullingRender.h>
+#include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelRurSensorEmul.h>
 #include <Arbor/KelVisuTexture.h>
 #include <Arbor/KelVisualizationScheduler.h>
@@ -16,9 +17,11 @@
 #include <Satchel/KelRecord.h>
 #include <malloc.h>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <thread>
+#include <utility>
 
 #include "DrawnView.h"
 #include "StartedWith.h"
@@ -416,6 +419,7 @@ TEST_F(vNEWindowTest, MayBeClosedByItsCallbacks) {
         {KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, "a", "a", true},
         {KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, "slave", "slave", false},
         {KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW, "slave", "wall", true},
+        {KelGraphicWindow::GRAPHICWINDOW_EXPOSE, "other", "other", false},
     };
     for (const auto& c : cases) {
         vWindows windows;
@@ -435,6 +439,10 @@ TEST_F(vNEWindowTest, MayBeClosedByItsCallbacks) {
             for (const auto& [name, window] : windows) {
                 (*window)->_ForceSynchro();
             }
+        }
+        if (c.m_Event == KelGraphicWindow::GRAPHICWINDOW_EXPOSE) {
+            Driver_StopRenderEngine();
+            Driver_RestartRenderEngine();  // shows them again
         }
         const std::string events = RunFrames({*windows["a"], *windows["b"], *windows["wall"]});
         EXPECT_FALSE(windows.contains(c.m_Closed));
@@ -464,6 +472,49 @@ TEST_F(vNEWindowTest, TellsStreamingThreadsOfEveryFrame) {
         Driver_DisablePixelStreaming(a, first);
         Driver_DisablePixelStreaming(a, second);
     }
+}
+
+TEST_F(vNEWindowTest, MayEndStreamingWhileItDraws) {
+    mallopt(M_PERTURB, 1);  // whoever still uses the description, fails
+    struct Drawing final : KelRep {
+        void FillDisplayList(KelPooledDisplayList& displayList) const override {
+            displayList.m_Entries[eDLEdge].push_back({0, nullptr, [this](KelDrawRender&) { m_Draw(); }});
+        }
+        std::function<void()> m_Draw;
+    };
+    const vShownWindow a("a");
+    const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    const auto rep = KelReference<Drawing>::Adopt(new Drawing);
+    viewpoint->AddRep(rep.Get());
+    a->AddViewpoint(viewpoint.Get());
+    a->Expose();
+    RurSyncedCaptureDescription* description = Driver_EnablePixelStreaming(a, 0, nullptr);
+    rep->m_Draw = [&] { Driver_DisablePixelStreaming(a, std::exchange(description, nullptr)); };
+    RunFrames({a});
+    EXPECT_EQ(description, nullptr);
+}
+
+// What is drawn after a frame isn't recorded as a part of it, whether or not all its windows lived to its
+// end.
+TEST_F(vNEWindowTest, LeavesNoFrameOpenWhenItIsClosed) {
+    struct vCloser : KelEventSubscriber {
+        void OnEvent(KelCallbackEvent, void*, void*) { m_Closed.reset(); }
+        std::unique_ptr<vShownWindow> m_Closed = std::make_unique<vShownWindow>("b");
+    } closer;
+    const vShownWindow a("a");
+    a->Expose();
+    (*closer.m_Closed)->Expose();
+    closer.AddCallback<vCloser>(a->GetCallbackManager(), KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW,
+                                &vCloser::OnEvent);
+    RunFrames({a, *closer.m_Closed});
+    ASSERT_EQ(closer.m_Closed, nullptr);
+
+    const KelSupport model(20, 10, nullptr);
+    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
+    const DrawnView view("c");
+    support->AddViewpoint(view);
+    support->Draw();
+    EXPECT_EQ(GetExecutedRequests(), "ClearQuad : Depth Stencil, c");
 }
 
 TEST_F(vNEWindowTest, MayOnlyDrawOnTheMainThread) {

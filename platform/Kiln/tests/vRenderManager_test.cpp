@@ -251,12 +251,17 @@ TEST_F(vRenderManagerTest, RequestsAreRecordedAbortedAndExecutedInOrder) {
 // Each of them executes for itself.
 TEST_F(vRenderManagerTest, RecordsAllWindowsOfAFrame) {
     Read(kScenePass);
-    vRenderManager::BeginFrame(2);
-    for (const size_t count : {1, 2, 1, 1}) {
-        Run();
+    for (const size_t count : {1, 2, 3, 1, 2}) {
+        if (count == 1) {
+            vRenderManager::BeginFrame();
+        }
+        vRenderManager::Render(MakeRequest());
+        vRenderManager::ExecuteRequests(nullptr, nullptr, true);
         EXPECT_EQ(vRenderManager::GetFrameRecord().GetRequests().size(), count);
         EXPECT_EQ(vRenderManager::GetFrameRecord().GetRequests().back().m_Passes.size(), 2u);
     }
+    Run();
+    EXPECT_EQ(vRenderManager::GetFrameRecord().GetRequests().size(), 1u) << "a frame of its own";
 }
 
 TEST_F(vRenderManagerTest, RunsNothingForAGroupThatIsNotThere) {
