@@ -156,6 +156,10 @@ void vNEViewpoint::_StartRenderStep(const KelSupport& support, uint32_t pass) {
         m_RenderData->m_InitPass = m_PassSystemUpdater.UpdateAmbianceFlag(skippedPasses);
         m_PassSystemUpdater.UpdateProceduralIBL(m_RenderData->m_DataSources, skippedPasses,
                                                 m_RenderData->m_FrameIndex, support, m_Desc.m_DeferredDraw);
+    } else if (m_IsMain3D && isStep(vTechnique::eLargeAsmInit)) {
+        // A large assembly begins once a picture: the sky's light must be whole at once.
+        m_PassSystemUpdater.UpdateProceduralIBL(m_RenderData->m_DataSources, m_RenderData->m_EnabledFilters,
+                                                m_RenderData->m_FrameIndex, support, false);
     }
 }
 

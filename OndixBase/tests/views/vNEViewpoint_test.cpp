@@ -150,6 +150,26 @@ TEST_F(vNEViewpointTest, DrawsThePassesOfTheFramesStep) {
     EXPECT_EQ(DrawFrame().m_GroupName, "Default");
 }
 
+// A large assembly begins once a picture, and finished maps stay.
+TEST_F(vNEViewpointTest, FiltersTheSkysLightOnceForALargeAssembly) {
+    KelRurInfiniteEnvironment environment;
+    KelRurProceduralIBLData sky;
+    sky.m_DiffuseMapSize = sky.m_SpecularMapSize = 16;
+    sky.m_DiffuseSampleCount = sky.m_SpecularSampleCount = 512;
+    environment.m_Data->m_GlobalLighting.m_SkyLighting = sky;
+    m_Settings.m_Environment = &environment;
+    m_Settings.m_LargeAsmComposition = 1;
+    m_Settings.m_LargeAsmStep = l_KelSupport::eLargeAsmInit;
+    Create();
+    for (const bool isFinished : {false, true}) {
+        DrawFrame();
+        for (const auto passes :
+             {vNEPassSwitches::eSkySource, vNEPassSwitches::eSkyDiffuse, vNEPassSwitches::eSkySpecular}) {
+            EXPECT_EQ(IsSkipped(passes), isFinished);
+        }
+    }
+}
+
 TEST_F(vNEViewpointTest, GeneratesThePassesThatTheHostDoesNotGive) {
     vPass_Clear::Register();
     for (const int text : {0, 1, 2}) {

@@ -59,6 +59,7 @@ EStep GetStep(vTechnique::EType technique) {
 void vNELargeAssembly::_DecideAlgorithms(KelSupport& support, EStep step) {
     vNEAlgorithmDecisions(m_Frame)._ComputeAlgoProperties(support, false, false);
     m_Algo.LargeAsmStep = step;
+    m_Algo.Background = true;  // the host's ray tracer draws none here
     m_Algo.ShadowMaps = false;
     m_Algo.FragmentDepthOffset = false;
     m_Algo.ZPrepass = false;
@@ -70,6 +71,7 @@ void vNELargeAssembly::_DecideAlgorithms(KelSupport& support, EStep step) {
     m_Algo.GPUSectionProfile = 0;
     if (step == LargeAsmComposition) {
         m_Algo.RequiredMaps.reset();
+        m_Algo.Decals = false;  // they need these maps
         m_Algo.GroundShadowMode = 0;
         m_Algo.GroundMirror = false;
         m_Algo.SSAO = false;

@@ -14,6 +14,7 @@
 #include "generation/vNEMapDrawing.h"
 #include "generation/vNETargetCopies.h"
 #include "scenepasses/vNE3DScene.h"
+#include "scenepasses/vNEClippingPasses.h"
 #include "scenepasses/vNECustomPasses.h"
 #include "scenepasses/vNEOcclusion.h"
 #include "scenepasses/vNEScenePasses.h"
@@ -94,6 +95,10 @@ void vNEMainRendering::_GenerateMainRendering(KelSupport& support, bool dynamic,
     }
     _CopyToCaller();
 
+    if (m_Algo.RasterMode == 0 && (m_Algo.Highlight || m_Algo.PreHighlight)) {
+        // The ray tracer cuts its scene by itself, but not what lies over it.
+        vNEClippingPasses(m_Frame)._GenerateSectionAndClipping();
+    }
     vNEHighlight highlight(m_Frame);
     highlight._GenerateHighlight(support, vNEHighlight::eHighlight);
     highlight._GenerateHighlight(support, vNEHighlight::ePreHighlight);

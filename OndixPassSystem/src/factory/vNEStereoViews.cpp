@@ -103,8 +103,9 @@ void vNEStereoViews::_GenerateStereoSinglePass(KelSupport& support, bool dynamic
         m_Resources.m_Pool.RestoreLastSuffix();
         _FinishEye(support, dynamic, eye, eyes[eye]);
     }
-    // No eye's own scene pass has named it.
-    m_Targets.m_OcclusionDepth[1] = eyes[1].m_Depth;
+    // No eye's own scene pass has named it. Without a depth of both eyes there is none of the right one.
+    auto& [leftOcclusion, rightOcclusion] = m_Targets.m_OcclusionDepth;
+    rightOcclusion = leftOcclusion.empty() ? std::string() : eyes[1].m_Depth;
     vNEHMDComposition(m_Frame)._GenerateOpenVRSubmit(support, eyes[0].m_Color, eyes[1].m_Color,
                                                      eyes[0].m_Depth);
     _LeaveViewportBuffers();
@@ -307,9 +308,11 @@ void vNEStereoViews::_CopyToEyeOutput(size_t eye, const std::string& color, cons
     copies._BlitToCurrentFBO(depth);
 }
 
-// Nobody drew into them: what still follows goes over the pictures in the outputs.
 void vNEStereoViews::_LeaveViewportBuffers() {
-    if (_ShowsPartOfOutputs()) {
+    const bool showsEyesElsewhere = m_Algo.StereoMode == vNEAlgoProperties::StereoOutputs ||
+                                    m_Algo.StereoMode == vNEAlgoProperties::StereoHeadset ||
+                                    m_Algo.StereoMode == vNEAlgoProperties::StereoInnerDisplays;
+    if (showsEyesElsewhere && m_State.m_ViewportMode == vNEFrameState::eViewportBuffers) {
         m_FrameBuffers.m_Stack._PopFBO();
         m_State.m_ViewportMode = vNEFrameState::eViewportRectangle;
     }

@@ -18,6 +18,8 @@ public:
     // Each graphics card draws one eye. View 1 is that of the inner displays.
     void _GenerateViveSLIVR(KelSupport& support, bool dynamic, uint32_t view, bool declareViews);
     void _GenerateStereoHighRes(KelSupport& support, bool dynamic, bool inner, bool declareViews);
+    // When the eyes are shown elsewhere: what still follows goes straight into the window.
+    void _LeaveViewportBuffers();
 
 private:
     using ECamera = vNEPassSystemCamera::EType;
@@ -41,7 +43,6 @@ private:
     vNEScope _PushEyeOutput(size_t eye);
     void _CopyToEyeOutput(size_t eye, const std::string& color, const std::string& depth);
     bool _ShowsPartOfOutputs() const;
-    void _LeaveViewportBuffers();
 
     void _DrawSceneOfBothEyes(KelSupport& support, bool dynamic);
     std::array<vEye, 2> _SplitTargets(int firstFBO);

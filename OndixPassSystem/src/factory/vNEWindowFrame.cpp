@@ -100,11 +100,12 @@ void vNEWindowFrame::_SynchronizeSensors(const KelSupport& support) {
 
 // Sprites lie over the scene, which needn't be drawn again.
 void vNEWindowFrame::_DrawSavedPicture(KelSupport& support) {
-    vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportBuffers);
     const l_KelSupport& letter = *support.GetLetter();
     if (!letter.GetStayReadyForSpriteFlag()) {
         return;
     }
+    vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportBuffers);
+    m_Targets.m_MainColor = m_Targets.m_MainColorMSAA = m_Targets.m_SpriteColor;
     vNETargetCopies copies(m_Frame);
     copies._BlitToCurrentFBO(m_Targets.m_SpriteColor);
     copies._BlitToCurrentFBO(m_Targets.m_SpriteDepth);
@@ -159,6 +160,7 @@ void vNEWindowFrame::_DrawHeadsetViews(KelSupport& support, bool dynamic, bool p
     if (m_Algo.XRMode & vNEAlgoProperties::XRSLI) {
         _DrawSLIViews(support, dynamic, passThrough);
         _SubmitSLIViews(support);
+        stereo._LeaveViewportBuffers();
     } else if (m_Algo.SinglePassStereo) {
         stereo._GenerateStereoSinglePass(support, dynamic, passThrough);
     } else if (m_Algo.StereoMode == vNEAlgoProperties::StereoInnerDisplays) {
@@ -167,6 +169,7 @@ void vNEWindowFrame::_DrawHeadsetViews(KelSupport& support, bool dynamic, bool p
             stereo._GenerateStereoHighRes(support, dynamic, inner, passThrough);
         }
         vNEHMDComposition(m_Frame)._GenerateOpenVRMirror(support);
+        stereo._LeaveViewportBuffers();
     } else {
         stereo._GenerateStereo(support, dynamic, passThrough);
     }
@@ -178,7 +181,8 @@ void vNEWindowFrame::_DrawSLIViews(KelSupport& support, bool dynamic, bool passT
         const vNEScope highRes = vNEMainRendering(m_Frame)._SetHighResView(view != 0);
         vNEStereoViews(m_Frame)._GenerateViveSLIVR(support, dynamic, view, passThrough);
     }
-    m_Targets.m_OcclusionDepth[0] = m_Targets.m_Stereo.m_Depth[0];
+    std::string& occlusionDepth = m_Targets.m_OcclusionDepth[0];
+    occlusionDepth = occlusionDepth.empty() ? std::string() : m_Targets.m_Stereo.m_Depth[0];
 }
 
 // Each card has drawn its eye into the left one's targets.
@@ -186,8 +190,10 @@ void vNEWindowFrame::_SubmitSLIViews(const KelSupport& support) {
     vNEStereoTargets& targets = m_Targets.m_Stereo;
     std::string& color = targets.m_Color[0];
     std::string& highResColor = targets.m_HighResColor[0];
-    vNEOcclusion(m_Frame)._AddOcclusionPass(support, color, vNEOcclusion::eWindow,
-                                            m_Stacks._GetCurrentCamera());
+    if (!m_Targets.m_OcclusionDepth[0].empty()) {  // a scene that ends early keeps none
+        vNEOcclusion(m_Frame)._AddOcclusionPass(support, color, vNEOcclusion::eWindow,
+                                                m_Stacks._GetCurrentCamera());
+    }
 
     const auto* const window = KelSysDynamicCast<KelGraphicWindow>(&support);
     const RurImmersiveData* const immersive = window ? window->GetImmersiveData() : nullptr;

@@ -38,6 +38,7 @@ void vNE3DScene::_Generate3DScene(KelSupport& support, vTechnique::EType techniq
     // That of the group before.
     _GetOcclusionDepth().clear();
     if (m_Algo.RasterMode == eRayTracedOnly) {
+        _GenerateEmptyMaps(support);
         vNERayTracedScene(m_Frame)._DrawRayTracingResultInScene(support, dynamic);
         return;
     }
@@ -59,6 +60,19 @@ void vNE3DScene::_Generate3DScene(KelSupport& support, vTechnique::EType techniq
     _GenerateOverlays(support, technique);
     if (m_Algo.DebugBVH) {
         _GenerateDebugBVH(support);
+    }
+}
+
+// The ray tracer writes none of the maps that effects read: they find a scene at rest.
+void vNE3DScene::_GenerateEmptyMaps(KelSupport& support) {
+    vNEAuxiliaryMaps maps(m_Frame);
+    if (m_Algo.RequiredMaps[vNERequiredMap::MotionVectorMap]) {
+        maps._GenerateMotionVectorMap(support);
+        _DetachMap(vNERequiredMap::MotionVectorMap);
+    }
+    if (m_Algo.RequiredMaps[vNERequiredMap::NormalMap]) {
+        maps._GenerateNormalMap(support);
+        _DetachMap(vNERequiredMap::NormalMap);
     }
 }
 

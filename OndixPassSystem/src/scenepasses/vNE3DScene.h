@@ -13,6 +13,7 @@ public:
 
 private:
     // The parts of the scene, in their order
+    void _GenerateEmptyMaps(KelSupport& support);
     void _GenerateBackground(KelSupport& support);
     void _GenerateAuxiliaryMaps(KelSupport& support);
     void _GenerateRayTracedMaps(KelSupport& support, bool dynamic);

@@ -60,9 +60,12 @@ vNEBackgroundPasses::ECamera vNEBackgroundPasses::_GetCameraType() const {
 void vNEBackgroundPasses::_ClearForHMD(const KelRurColorf& color) {
     vNEPassClear clear;
     clear.m_Color = color;
-    clear.m_Slice = static_cast<uint32_t>(std::max(m_State.m_View, 0));
+    clear.m_Slice =
+        m_State.m_View >= 0 ? static_cast<uint32_t>(m_State.m_View) : m_FrameBuffers._GetColorBufferSlice(0);
     m_Passes._AddPass(clear);
-
+    if (m_Algo.ForceZ) {
+        return;  // the sky is captured all around, not only where the lenses show it
+    }
     vNEPassOpenVRStencil stencil("OpenVR Stencil");
     stencil.m_Eye = _GetCameraType() == ECamera::StereoRight ? 1 : 0;
     m_Passes._AddPass(stencil);

@@ -53,7 +53,7 @@ void vNEScenePassOptions::_SetSceneEffectOptions(vNEPassRenderSceneGraph& pass, 
         }
         _SetCappingOptions(pass);
     }
-    if (support.GetLetter()->IsProfilingOn()) {
+    if (!m_Targets.m_ProfilingData.empty()) {
         m_Resources._Bind(pass, m_Targets.m_ProfilingData, EBinding::UnorderedBuffer, "ProfilingData");
         pass.SetShaderOption("PROFILING_STATS", 1);
     }

@@ -135,6 +135,8 @@ std::string vNEProceduralIBL::_CaptureBackground(const KelRurProceduralIBLData& 
     // The scene copies the picture that it begins with under the same name, but in its own colours.
     const vNEScope suffix = m_Resources._PushSuffix("_IBL");
     const vNESavedValue forceZ(m_Algo.ForceZ, true);
+    // Also when the frame itself shows none, because the host's ray tracer draws it.
+    const vNESavedValue background(m_Algo.Background, true);
     const auto [x, y, z] = data.m_CapturePosition;
     const vNECameraSet::vVector position(x, y, z);
     vNECameraSet::vMatrix view;

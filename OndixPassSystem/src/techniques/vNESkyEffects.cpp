@@ -47,7 +47,9 @@ void vNESkyEffects::_GenerateSkyScattering(KelSupport& support) {
     vNEPostEffectDesc desc;
     desc.m_MaterialName = "PostEffect_SkyScattering";
     desc.m_Parameters.SetParamTexture("s_EyeMap", KelString("EyeMap"), KelRurParameters::s_Constant);
-    desc.m_Parameters.SetParamTexture("s_ZMap", KelString("ZMap"), KelRurParameters::s_Constant);
+    if (!m_Algo.ForceZ) {
+        desc.m_Parameters.SetParamTexture("s_ZMap", KelString("ZMap"), KelRurParameters::s_Constant);
+    }
     vNEPassSystemEffectSets::FillMediaSkyScatteringParameters(desc.m_Parameters, desc.m_DataSourceName, data);
     if (data.m_ReflectedLightAttenuation != 0) {
         desc.m_Options.emplace_back("SCATTERING_REFLECTEDLIGHT_ATTENUATION");
