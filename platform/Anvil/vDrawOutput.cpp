@@ -174,7 +174,7 @@ vDrawTargets::Image vDrawTargets::_Find(const vSoftwareDevice::Target& target, b
 }
 
 vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
-                         const vBlendState::Desc& blend)
+                         const vBlendState::Desc& blend, bool areTexelsMoved)
     : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
     if (m_Depth.m_Texels != nullptr) {
         // Without the test nothing is written either, as on every GPU.
@@ -188,7 +188,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
             m_Stencil = m_Depth.m_Texels + 3;
         }
     }
-    m_IsTestedFirst = m_DepthComparison != Comparison::Always && m_Stencil == nullptr;
+    m_IsTestedFirst = m_DepthComparison != Comparison::Always && m_Stencil == nullptr && !areTexelsMoved;
 
     for (uint32_t i = 0; i < targets.m_Colors.size(); ++i) {
         const vDrawTargets::Image& image = targets.m_Colors[i];
@@ -303,10 +303,10 @@ bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNe
     return passes;
 }
 
-void vDrawOutput::Write(int32_t x, int32_t y, float depth, bool isFrontFace,
+void vDrawOutput::Write(int32_t x, int32_t y, bool isFrontFace,
                         const vDrawProgram::TexelOutput& texel) const {
     if (m_Depth.m_Texels != nullptr) {
-        const uint32_t code = _ToCode(depth);
+        const uint32_t code = _ToCode(texel.m_Depth);
         if (!m_IsTestedFirst) {
             const bool isNear = m_DepthComparison == Comparison::Always ||
                                 _Compares(m_DepthComparison, code, _LoadDepth(x, y));

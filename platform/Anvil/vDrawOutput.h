@@ -47,7 +47,7 @@ class vDrawOutput {
 public:
     vDrawOutput() = default;
     vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
-                const vBlendState::Desc& blend);
+                const vBlendState::Desc& blend, bool areTexelsMoved);
 
     // Size of the smallest step between depths near `depth`.
     float GetDepthStep(float depth) const;
@@ -56,8 +56,7 @@ public:
     bool IsHidden(int32_t x, int32_t y, float depth) const {
         return m_IsTestedFirst && !_Compares(m_DepthComparison, _ToCode(depth), _LoadDepth(x, y));
     }
-    void Write(int32_t x, int32_t y, float depth, bool isFrontFace,
-               const vDrawProgram::TexelOutput& texel) const;
+    void Write(int32_t x, int32_t y, bool isFrontFace, const vDrawProgram::TexelOutput& texel) const;
 
 private:
     // In the order of the states' codes.

@@ -29,6 +29,9 @@ public:
     };
 
     struct TexelInput {
+        int32_t m_X = 0;  // the texel
+        int32_t m_Y = 0;
+        float m_Depth = 0;  // as the state doesn't bias it
         bool m_IsFrontFace = true;
         float m_PointX = 0;  // place within a point, 0 to 1
         float m_PointY = 0;
@@ -41,6 +44,7 @@ public:
     struct TexelOutput {
         std::array<Float4, kMaxTargets> m_Colors = {};
         Float4 m_SecondColor = {};  // second source of blend factors
+        float m_Depth = 0;          // given; only a program that MovesTexels may change it
     };
 
     virtual ~vDrawProgram() = default;
@@ -51,6 +55,8 @@ public:
     virtual uint32_t GetClipDistanceCount(const void* constants) const = 0;
     // Whether RunTexel reads the varyings of the neighbouring texels; false saves their interpolation.
     virtual bool UsesNeighbours(const void* /*constants*/) const { return true; }
+    // Whether RunTexel changes depths; then texels are tested only after it.
+    virtual bool MovesTexels(const void* /*constants*/) const { return false; }
 
     virtual void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const = 0;
     // False: the texel isn't drawn, neither colour nor depth.

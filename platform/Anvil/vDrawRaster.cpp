@@ -2,10 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace {
 
 constexpr int32_t kTexel = vDrawChunk::kTexel;
+
+float Limit(float depth) {
+    return depth > 0 ? std::min(depth, 1.0f) : 0.0f;  // 0 for a NaN
+}
 
 // One side of a triangle: positive on its inner half, by twice the area up to the side, in square subpixels.
 struct Side {
@@ -178,8 +183,7 @@ void vDrawRaster::_DrawPoint() {
 
 void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     const double place = m_Depths[0] + shares.m_Second * m_Depths[1] + shares.m_Third * m_Depths[2];
-    const auto biased = static_cast<float>(place + m_Primitive->m_DepthBias);
-    const float depth = biased > 0 ? std::min(biased, 1.0f) : 0.0f;
+    const float depth = Limit(static_cast<float>(place + m_Primitive->m_DepthBias));
     const vDrawOutput& output = m_State->m_Output;
     if (output.IsHidden(x, y, depth) || !_GetValues(shares, m_Values)) {
         return;
@@ -203,11 +207,34 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
             m_Input.m_VaryingsNext = m_ValuesNext.data();
         }
     }
+    m_Input.m_X = x;
+    m_Input.m_Y = y;
+    m_Input.m_Depth = static_cast<float>(place);
     vDrawProgram::TexelOutput texel;
+    texel.m_Depth = depth;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
-    if (draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
-        output.Write(x, y, depth, m_Primitive->m_IsFrontFace, texel);
+    if (!draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
+        return;
     }
+    texel.m_Depth = Limit(texel.m_Depth);
+    if (m_State->m_IsSorted) {
+        m_SortedTexels.push_back({m_State, x, y, texel.m_Depth, m_Primitive->m_IsFrontFace, texel.m_Colors[0],
+                                  texel.m_SecondColor});
+    } else {
+        output.Write(x, y, m_Primitive->m_IsFrontFace, texel);
+    }
+}
+
+void vDrawRaster::WriteSorted() {
+    std::ranges::stable_sort(m_SortedTexels, std::greater(), &SortedTexel::m_Depth);
+    for (const SortedTexel& sorted : m_SortedTexels) {
+        vDrawProgram::TexelOutput texel;
+        texel.m_Colors[0] = sorted.m_Color;
+        texel.m_SecondColor = sorted.m_SecondColor;
+        texel.m_Depth = sorted.m_Depth;
+        sorted.m_State->m_Output.Write(sorted.m_X, sorted.m_Y, sorted.m_IsFrontFace, texel);
+    }
+    m_SortedTexels.clear();
 }
 
 bool vDrawRaster::_GetValues(const Shares& shares, Values& values) const {

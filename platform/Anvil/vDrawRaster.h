@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <vector>
 
 // Draws primitives into one tile of the screen: finds the texels whose centres they cover, and runs the
 // program for those that aren't hidden. What a texel gets doesn't depend on the tiles.
@@ -11,6 +12,8 @@ public:
     explicit vDrawRaster(const vSoftwareDevice::Rectangle& tile) : m_Tile(tile) {}
 
     void Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive);
+    // Writes the texels of draws that are sorted by depth.
+    void WriteSorted();
 
 private:
     using Vertex = vDrawChunk::Vertex;
@@ -20,6 +23,17 @@ private:
     struct Shares {
         double m_Second = 0;
         double m_Third = 0;
+    };
+
+    // A texel that waits for those behind it.
+    struct SortedTexel {
+        const vDrawState* m_State;
+        int32_t m_X;
+        int32_t m_Y;
+        float m_Depth;
+        bool m_IsFrontFace;
+        vDrawProgram::Float4 m_Color;
+        vDrawProgram::Float4 m_SecondColor;
     };
 
     void _DrawTriangle();
@@ -49,4 +63,5 @@ private:
     Values m_ValuesRight;
     Values m_ValuesNext;
     vDrawProgram::TexelInput m_Input;
+    std::vector<SortedTexel> m_SortedTexels;
 };

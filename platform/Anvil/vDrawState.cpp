@@ -33,10 +33,11 @@ vDrawViewport::vDrawViewport(const Rectangle& rectangle, const std::array<float,
 }
 
 vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawTargets& targets,
-                       const vDrawViewport& viewport, const Rectangle& bounds)
+                       const vDrawViewport& viewport, const Rectangle& bounds, bool isSortedByDepth)
     : m_Draw(&draw),
       m_Source(draw),
-      m_Output(targets, draw.m_DepthStencil, draw.m_Blend),
+      m_Output(targets, draw.m_DepthStencil, draw.m_Blend,
+               draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get())),
       m_Viewport(viewport),
       m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds) {
     if (m_Source.GetCommands().empty()) {
@@ -48,6 +49,8 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawTargets& ta
     m_ValueCount =
         m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
     m_UsesNeighbours = program.UsesNeighbours(constants);
+    m_IsSorted =
+        isSortedByDepth && draw.m_Blend.m_Targets[0].m_Blend != 0 && draw.m_DepthStencil.m_DepthTest != 0;
 
     const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
     const uint32_t flags = rasterizer.m_Flags;

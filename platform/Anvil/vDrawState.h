@@ -30,7 +30,7 @@ struct vDrawState {
 
     vDrawState() = default;
     vDrawState(const vSoftwareDevice::Draw& draw, const vDrawTargets& targets, const vDrawViewport& viewport,
-               const vSoftwareDevice::Rectangle& bounds);
+               const vSoftwareDevice::Rectangle& bounds, bool isSortedByDepth);
 
     const vSoftwareDevice::Draw* m_Draw = nullptr;
     vDrawSource m_Source;
@@ -42,6 +42,7 @@ struct vDrawState {
     uint32_t m_VaryingCount = 0;
     uint32_t m_ValueCount = 0;
     bool m_UsesNeighbours = true;
+    bool m_IsSorted = false;  // its texels wait for those that lie behind them
 
     bool m_IsWireframe = false;
     bool m_IsFrontCulled = false;

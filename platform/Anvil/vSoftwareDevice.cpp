@@ -105,6 +105,7 @@ private:
                 raster.Draw(chunk, chunk.GetPrimitive(number));
             }
         }
+        raster.WriteSorted();
     }
 
     const vScreenTiles m_Tiles;
@@ -130,8 +131,9 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
                   std::min(place.m_Right, bounds.m_Right), std::min(place.m_Bottom, bounds.m_Bottom)};
     }
     std::vector<vDrawState> states(draws.size());
-    vParallel::RunAll(draws.size(),
-                      [&](size_t i) { states[i] = vDrawState(draws[i], targets, viewport, bounds); });
+    vParallel::RunAll(draws.size(), [&](size_t i) {
+        states[i] = vDrawState(draws[i], targets, viewport, bounds, output.m_IsSortedByDepth);
+    });
     for (const vDrawState& state : states) {
         batch.Add(state);
     }

@@ -35,6 +35,9 @@ public:
         // Where clip space lies; empty: the whole of the targets.
         Rectangle m_Viewport;
         std::array<float, 2> m_DepthRange = {0, 1};
+        // Texels that are blended and tested for depth come from the farthest to the nearest, whatever the
+        // order of the draws and their triangles. They have one colour.
+        bool m_IsSortedByDepth = false;
     };
 
     // The whole states: what passes and draws override is in them already.

@@ -76,18 +76,37 @@ protected:
         m_Viewpoint->AddRootRep(m_Root.Get());
     }
 
-    // A square of 2 x 2 units that faces the viewer, in the bag.
-    static Part AddSquare(KelRep& bag, uint32_t color, const Kel4x4Matrix& place) {
+    static Part AddPart(KelRep& bag, uint32_t color) {
         auto part = Part::Adopt(new KelSurfacicRep);
-        part->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 2, 0, 0, 2, 2, 0, 0, 2, 0});
-        part->m_Vertices.Set(KelVizVertexBuffer::eNormals, {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1});
-        part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
         auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
         look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor | vGfxAttrib::eAlphaCounts;
         look.m_AttributesB = color;
-        Place(*part, place);
         bag.AddChild(part.Get());
         return part;
+    }
+    // A square of 2 x 2 units that faces the viewer, in the bag.
+    static Part AddSquare(KelRep& bag, uint32_t color, const Kel4x4Matrix& place) {
+        Part part = AddPart(bag, color);
+        part->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 2, 0, 0, 2, 2, 0, 0, 2, 0});
+        part->m_Vertices.Set(KelVizVertexBuffer::eNormals, {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1});
+        part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+        Place(*part, place);
+        return part;
+    }
+    // A solid between two corners, with its edges.
+    static void AddBox(KelRep& bag, uint32_t color, const KelMathPoint& from, const KelMathPoint& to) {
+        const Part part = AddPart(bag, color);
+        std::vector<float> corners;
+        for (int i = 0; i < 8; ++i) {
+            corners.push_back(static_cast<float>(i & 1 ? to.x : from.x));
+            corners.push_back(static_cast<float>(i & 2 ? to.y : from.y));
+            corners.push_back(static_cast<float>(i & 4 ? to.z : from.z));
+        }
+        part->m_Vertices.Set(KelVizVertexBuffer::ePositions, corners);
+        part->m_Triangles = std::vector<uint16_t>{0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
+                                                  2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5};
+        part->m_Edges =
+            std::vector<uint16_t>{0, 1, 2, 3, 4, 5, 6, 7, 0, 2, 1, 3, 4, 6, 5, 7, 0, 4, 1, 5, 2, 6, 3, 7};
     }
     void Draw(std::function<void(KelDrawRender&)> draw) {
         m_Viewpoint->AddRep(KelReference<Drawing>::Adopt(new Drawing(std::move(draw))).Get());
@@ -251,6 +270,34 @@ TEST_F(HostPictureTest, ClippingPlanesCut) {
     AddSquare(*m_Root, kGreen, At(1, 5, 0));
     EXPECT_EQ(Look(), (Rows{"........", ".GG.....", ".GG.....", "........", "........", "..R.....",
                             "..R.....", "........"}));
+}
+
+TEST_F(HostPictureTest, TransparentSolidsWithinEachOtherAreSeenFromTheBackToTheFront) {
+    for (const bool isInnerFirst : {false, true}) {
+        const Bag bag = Bag::Adopt(new Kel3DBagRep);
+        m_Root->AddChild(bag.Get());
+        for (const bool isInner : {isInnerFirst, !isInnerFirst}) {
+            isInner ? AddBox(*bag, 0x00FF0080, {2, 2, 2}, {6, 6, 4})
+                    : AddBox(*bag, 0xFF0000C0, {0, 0, 0}, {8, 8, 6});
+        }
+        EXPECT_EQ(Look(), Rows(8, "RRRRRRRR")) << isInnerFirst;
+        m_Root->RemoveChild(bag.Get());
+    }
+}
+
+TEST_F(HostPictureTest, LargeAssembliesShowTheirTransparentParts) {
+    AddSquare(*m_Root, 0x0000FF80, At(0, 0, 0));
+    AddSquare(*m_Root, kRed, At(1, 0, 1));
+    m_Adjust = [](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_LargeAsmComposition = 1;
+        for (const int step : {l_KelSupport::eLargeAsmInit, l_KelSupport::eLargeAsmDraw}) {
+            settings.m_LargeAsmStep = step;
+            support.Draw();
+        }
+        settings.m_LargeAsmStep = l_KelSupport::eLargeAsmFinal;
+    };
+    EXPECT_EQ(Look(2), (Rows{"bR", "bR"}));
 }
 
 TEST_F(HostPictureTest, ScissorsHold) {

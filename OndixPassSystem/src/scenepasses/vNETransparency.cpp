@@ -125,6 +125,10 @@ void vNETransparency::_SetTechnique(vNEPassRenderSceneGraph& pass) {
 
 void vNETransparency::_Draw(KelSupport& support, vNEPassRenderSceneGraph& pass) {
     switch (m_Algo.TransparencyMode) {
+        default:
+            // Unknown to the frame or not: the parts are to be seen.
+            CheckFailure__("Not an handled case for transparency");
+            [[fallthrough]];
         case eSorted:
         case eSortedToo:
         case eUnsorted:
@@ -139,9 +143,6 @@ void vNETransparency::_Draw(KelSupport& support, vNEPassRenderSceneGraph& pass) 
         case eColored:
             vNEOrderIndependentTransparency(m_Frame)._GenerateOIT(support, pass,
                                                                   m_Algo.TransparencyMode == eColored);
-            break;
-        default:
-            CheckFailure__("Not an handled case for transparency");
             break;
     }
 }

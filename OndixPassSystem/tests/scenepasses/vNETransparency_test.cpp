@@ -44,7 +44,9 @@ TEST_F(vNETransparencyTest, DrawsByTheMethodOfTheFrame) {
          "RenderSceneGraph RenderSG : TransparentEdge > WA_ColorAccumulation_MSAAx4 "
          "WA_DepthAccumulation_MSAAx4 ZMap\n"
          "Render2DQuad WeightedAverageFinal > Picture\n"},
-        {3, ""},
+        {3,  // unknown, but the parts are to be seen
+         "RenderSceneGraph RenderSG : Transparent > Picture ZMap\n"
+         "RenderSceneGraph RenderSG : TransparentEdge > Picture ZMap\n"},
         {4,
          "ComputeShader PostEffect_ClearOIT > Picture ZMap\n"
          "RenderSceneGraph RenderSG : Transparent > WA_ColorAccumulation_MSAAx4.1 ZMap\n"

@@ -25,20 +25,24 @@ const char* GetMapName(const vProgramInputs& inputs) {
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
         : m_Map(inputs.GetTexture(GetMapName(inputs), "s_SourceTex", GetSampler(inputs.GetTechnique()))),
+          m_Depths(inputs.GetTexture("s_SourceZMap", "s_SourceZMap", GetSampler("ReplaceNearest"))),
           m_Color(inputs.GetFloats<4>("u_Color", {1, 1, 1, 1})),
           m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0)) + inputs.GetView()),
           m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")) {}
 
     vTextureSampler m_Map;
+    vTextureSampler m_Depths;  // of what the map shows; without, it lies in front of everything
     Float4 m_Color;
     uint32_t m_Layer;  // each view has its own, as far as there are some
     bool m_IsUpsideDown;
 };
 
-// Draws a map, a colour or a map times a colour over a rectangle of the targets.
+// Draws a map, a colour or a map times a colour over a rectangle of the targets. A map with depths is tested
+// like a part.
 class vMapProgram final : public vProgramOf<Constants> {
 public:
     vMapProgram();
+    bool MovesTexels(const void* constants) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
 };
@@ -46,6 +50,10 @@ public:
 }  // namespace
 
 vMapProgram::vMapProgram() : vProgramOf({"_SBPosition"}, 2) {}
+
+bool vMapProgram::MovesTexels(const void* constants) const {
+    return vDrawValues::Of(constants).GetMaterial<Constants>().m_Depths.HasTexture();
+}
 
 void vMapProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
@@ -60,6 +68,10 @@ bool vMapProgram::RunTexel(const void* constants, const TexelInput& input, Texel
         const Float4 texel =
             material.m_Map.Sample({input.m_Varyings[0], input.m_Varyings[1], 0, material.m_Layer});
         std::transform(color.begin(), color.end(), texel.begin(), color.begin(), std::multiplies());
+    }
+    if (material.m_Depths.HasTexture()) {
+        output.m_Depth =
+            material.m_Depths.Sample({input.m_Varyings[0], input.m_Varyings[1], 0, material.m_Layer})[0];
     }
     return true;
 }

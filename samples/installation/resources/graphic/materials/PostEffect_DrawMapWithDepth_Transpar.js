@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_DrawMapWithDepth", "Samplers": ["s_SourceTex", "s_SourceZMap"]}
