@@ -254,6 +254,7 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
         m_ViewMatrix = camera->m_View;
         m_Projection = camera->m_Projection;
         m_ViewProjection = ToFloats(camera->m_ViewProjection);
+        m_IsMirrored = m_ViewMatrix.Determinant() < 0;
     }
 }
 
@@ -447,6 +448,10 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, D
         Apply(records->m_Rasterizer, draw.m_Rasterizer);
         Apply(records->m_DepthStencil, draw.m_DepthStencil);
         Apply(records->m_Blend, draw.m_Blend);
+    }
+    // State groups know the view that they belong to.
+    if (m_IsMirrored && packet.m_StateGroup == 0) {
+        draw.m_Rasterizer.m_Flags ^= vRasterizerState::eFrontFace;
     }
 }
 

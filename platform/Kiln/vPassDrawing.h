@@ -60,6 +60,7 @@ private:
     std::vector<vProgramInputs::Texture> m_PassTextures;
     Device::Output m_Output;
     uint32_t m_Height = vTexture::kAll;  // of the lowest target
+    bool m_IsMirrored = false;  // the camera's axes are left-handed
     vCamera::Matrix m_ViewMatrix;
     vCamera::Matrix m_Projection;
     vDrawValues::Matrix m_ViewProjection = {};

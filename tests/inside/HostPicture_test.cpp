@@ -300,6 +300,14 @@ TEST_F(HostPictureTest, LargeAssembliesShowTheirTransparentParts) {
     EXPECT_EQ(Look(2), (Rows{"bR", "bR"}));
 }
 
+TEST_F(HostPictureTest, LeftHandedAxesMirrorThePictureAndNotTheSolids) {
+    AddSquare(*m_Root, kRed, At(1, 1, 0));
+    AddSquare(*m_Root, kGreen, At(3, 5, 0, -1));
+    m_Viewpoint->SetIndirectAxisMode();
+    EXPECT_EQ(Look(), (Rows{"........", ".....GG.", ".....GG.", "........", "........", ".....RR.",
+                            ".....RR.", "........"}));
+}
+
 TEST_F(HostPictureTest, ScissorsHold) {
     Draw([](KelDrawRender& render) {
         const auto fill = [&render] {

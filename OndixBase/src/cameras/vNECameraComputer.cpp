@@ -273,5 +273,5 @@ void vNECameraComputer::_Mirror(Kel3DViewpoint& out, const Kel3DViewpoint& viewp
     if (viewpoint.HasProjectionDirection()) {
         out.SetProjectionDirection(projection);
     }
-    out.SetIndirectAxisMode();
+    out.SetIndirectAxisMode(!viewpoint.IsIndirectAxisMode());
 }
