@@ -114,6 +114,13 @@ bool HasNormals(uint32_t handle) {
                        mesh->m_Layout.m_Attributes.begin() + mesh->m_Layout.m_Count, isNormal);
 }
 
+bool HasTriangles(uint32_t handle) {
+    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(handle);
+    return mesh != nullptr && (mesh->m_Topology == vGeometryTopology::TriangleList ||
+                               mesh->m_Topology == vGeometryTopology::TriangleStrip ||
+                               mesh->m_Topology == vGeometryTopology::TriangleFan);
+}
+
 // A square from (0, 0) to (1, 1). It lives as long as the process.
 uint32_t GetSquareMesh() {
     static const uint32_t s_Mesh = [] {
@@ -274,9 +281,10 @@ void vPassDrawing::_FindOutput() {
         if (texture == nullptr || targetLevel >= target.m_LevelCount || layer >= target.m_LayerCount) {
             return {};
         }
-        const uint32_t height =
-            vTexture::GetLevelExtent(*texture, target.m_FirstLevel + targetLevel).m_Height;
-        m_Height = std::min(m_Height, height);
+        const vTexture::LevelExtent extent =
+            vTexture::GetLevelExtent(*texture, target.m_FirstLevel + targetLevel);
+        m_Width = std::min(m_Width, extent.m_Width);
+        m_Height = std::min(m_Height, extent.m_Height);
         return {target.m_Texture, target.m_FirstLevel + targetLevel, target.m_FirstLayer + layer};
     };
     const auto getLayer = [&](uint32_t slice) {
@@ -379,16 +387,47 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;
     }
-    if (material.m_Program->GetClipDistanceCount(&values) != 0) {
-        // What is cut open shows its inside.
-        draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
-    }
     draw.m_Program = material.m_Program;
     draw.m_Constants = std::shared_ptr<const void>(m_Values, &values);
+    const auto surface = packet != nullptr && HasTriangles(draw.m_Mesh)
+                             ? material.m_Program->GetSurface(values.m_Material)
+                             : std::nullopt;
+    if (surface) {
+        _AddSurface(*surface, *packet, std::move(draw));
+    } else {
+        m_Draws.push_back(std::move(draw));
+    }
+}
+
+void vPassDrawing::_AddSurface(const vMaterialProgram::Surface& surface, const vPacket& packet,
+                               Device::Draw draw) {
+    constexpr uint32_t kBack = 2u << 17;
+    const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
+    const bool isSolid = surface.m_IsCapped || culled == kBack;
+    if (isSolid && !surface.m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
+        constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
+        const uint64_t part = packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
+        _GetCutSolids().Add(part, draw, surface.m_ClippingPlanes);
+    }
     m_Draws.push_back(std::move(draw));
 }
 
+vCutSolids& vPassDrawing::_GetCutSolids() {
+    if (!m_CutSolids) {
+        const Device::Rectangle& place = m_Output.m_Viewport;
+        const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
+        const Device::Rectangle targets = {0, 0, static_cast<int32_t>(m_Width),
+                                           static_cast<int32_t>(m_Height)};
+        m_CutSolids = std::make_unique<vCutSolids>(
+            m_Width, m_Height, vDrawViewport(isWhole ? targets : place, m_Output.m_DepthRange), m_Projection);
+    }
+    return *m_CutSolids;
+}
+
 void vPassDrawing::_Flush() {
+    if (m_CutSolids) {
+        m_CutSolids->Close(m_Draws);
+    }
     if (!m_Draws.empty()) {
         Device::Run(m_Output, m_Draws);
         m_Draws.clear();

@@ -2,6 +2,7 @@
 #include <Anvil/vSoftwareDevice.h>
 #include <Anvil/vTexture.h>
 #include <Kiln/programs/vMaterialProgram.h>
+#include <Kiln/vCutSolids.h>
 #include <Kiln/vPassProgram.h>
 
 #include <cstdint>
@@ -45,6 +46,9 @@ private:
     void _RunAction(uint32_t action);
     void _AddDraw(const Material& material, const double* world, Device::Draw draw,
                   const vPacket* packet = nullptr);
+    // Triangles of a part. What is cut open shows its inside.
+    void _AddSurface(const vMaterialProgram::Surface& surface, const vPacket& packet, Device::Draw draw);
+    vCutSolids& _GetCutSolids();
     // Draws what was added up to here.
     void _Flush();
 
@@ -59,13 +63,15 @@ private:
     const vEffect::States m_PassStates;
     std::vector<vProgramInputs::Texture> m_PassTextures;
     Device::Output m_Output;
+    uint32_t m_Width = vTexture::kAll;   // of the narrowest target
     uint32_t m_Height = vTexture::kAll;  // of the lowest target
-    bool m_IsMirrored = false;  // the camera's axes are left-handed
+    bool m_IsMirrored = false;           // the camera's axes are left-handed
     vCamera::Matrix m_ViewMatrix;
     vCamera::Matrix m_Projection;
     vDrawValues::Matrix m_ViewProjection = {};
 
     std::vector<Device::Draw> m_Draws;
+    std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     // The device keeps pointers into it.
     const std::shared_ptr<std::deque<vDrawValues>> m_Values = std::make_shared<std::deque<vDrawValues>>();
     std::unordered_map<const vMaterial*, Material> m_Materials;

@@ -250,6 +250,7 @@ void vDirectCS::_DrawChain(uint32_t chain, const vDirectCullRecord& cullRecord, 
     const vDirectPrimitiveRecord& record = m_impl->m_Records[index];
     vDirectPacketRecord& packet = m_Packets.emplace_back();
     packet.m_Packet = MakePacket(record);
+    packet.m_Packet.m_Part = cullRecord.m_NodeId + 1;
     packet.m_Record = index;
     packet.m_SortOrder = entry.m_DisplayList->m_SortOrder;
     packet.m_Priority = record.m_Priority;

@@ -260,9 +260,8 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
     if (planes.GetCount() == 0) {
         return;
     }
-    draw.SetCullMode(0);
-    if (hasOtherShapes || kind != vDirectDrawKind::Face || key.m_Topology == vDrawDescription::ePoints ||
-        !areCapped) {
+    if (hasOtherShapes || (kind != vDirectDrawKind::Face && kind != vDirectDrawKind::HRD) ||
+        key.m_Topology == vDrawDescription::ePoints || !areCapped) {
         return;
     }
     // The whole node has the cap of its first draw.

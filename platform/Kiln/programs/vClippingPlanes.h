@@ -14,6 +14,7 @@ public:
         }
     }
 
+    std::span<const vProgramMath::Float4> Get() const { return m_Planes; }
     uint32_t GetCount() const { return static_cast<uint32_t>(m_Planes.size()); }
 
     void Clip(const vProgramMath::Float4& inView, vDrawProgram::VertexOutput& output) const {

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -18,6 +19,7 @@
 
 class vConstantBuffers;
 class vMaterial;
+struct vCutDraw;
 
 // What a program may read besides a draw's own values: the material, its options together with those of the
 // pass, the pass's textures, and the constant buffers that the effect declares.
@@ -117,8 +119,9 @@ struct vDrawValues {
     Matrix m_World = {};
     Matrix m_WorldView = {};
     Matrix m_WorldViewProjection = {};
-    Matrix m_Normal = {};       // inverse, transposed m_WorldView
-    bool m_HasNormals = false;  // the mesh
+    Matrix m_Normal = {};             // inverse, transposed m_WorldView
+    bool m_HasNormals = false;        // the mesh
+    const vCutDraw* m_Cut = nullptr;  // set: only the inside that planes have laid open is drawn
     std::array<uint32_t, 4> m_PushConstants = {};
     uint32_t m_PushConstantCount = 0;
 };
@@ -131,6 +134,14 @@ public:
 
     // Reads what all draws of a material in one pass have in common. Null: it can't draw them.
     virtual std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const = 0;
+
+    // What the drawing of closed parts must know of such a material.
+    struct Surface {
+        std::span<const Float4> m_ClippingPlanes;  // in the camera's space
+        bool m_IsCapped = false;
+    };
+    // None: the program draws no surfaces of parts.
+    virtual std::optional<Surface> GetSurface(const void* /*material*/) const { return std::nullopt; }
 
     const std::vector<std::string_view>& GetAttributes() const final { return m_Attributes; }
     uint32_t GetVaryingCount() const final { return m_VaryingCount; }

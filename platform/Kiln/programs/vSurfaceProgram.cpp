@@ -1,4 +1,5 @@
 #include "Kiln/programs/vClippingPlanes.h"
+#include "Kiln/programs/vCutSolid.h"
 #include "Kiln/programs/vLighting.h"
 #include "Kiln/programs/vPrograms.h"
 
@@ -145,6 +146,8 @@ public:
     vSurfaceProgram();
     uint32_t GetClipDistanceCount(const void* constants) const override;
     bool UsesNeighbours(const void* constants) const override;
+    bool MovesTexels(const void* constants) const override;
+    std::optional<Surface> GetSurface(const void* material) const override;
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
@@ -156,13 +159,25 @@ vSurfaceProgram::vSurfaceProgram()
     : vProgramOf({"_SBPosition", "_SBNormal", "_SBTexCoord0", "_SBLegacyUV", "_SBColor"}, eVaryingCount) {}
 
 uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
-    return vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();
+    return MovesTexels(constants) ? 0
+                                  : vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();
 }
 
 bool vSurfaceProgram::UsesNeighbours(const void* constants) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
     const auto& material = draw.GetMaterial<Constants>();
     return material.m_Texture.HasTexture() || (material.m_Lighting && !draw.m_HasNormals);
+}
+
+// A cap lies in the section, wherever the face is that it is drawn with.
+bool vSurfaceProgram::MovesTexels(const void* constants) const {
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    return draw.m_Cut != nullptr && draw.GetMaterial<Constants>().m_CapColor;
+}
+
+std::optional<vMaterialProgram::Surface> vSurfaceProgram::GetSurface(const void* material) const {
+    const auto& constants = *static_cast<const Constants*>(material);
+    return Surface{constants.m_Clipping.Get(), constants.m_CapColor.has_value()};
 }
 
 std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {
@@ -203,12 +218,20 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     constexpr float kAlphaLimit = 0.5f;
     const vDrawValues& draw = vDrawValues::Of(constants);
     const auto& material = draw.GetMaterial<Constants>();
+    if (draw.m_Cut != nullptr && !draw.m_Cut->IsOpenAt(input)) {
+        return false;
+    }
+    const bool isCap = MovesTexels(constants);
+    if (isCap) {
+        output.m_Depth = draw.m_Cut->GetCapDepth(input);
+    }
     if (material.m_IsHighlightMap) {
         output.m_Colors[0] = {0, 1, 0, 1};
         return true;
     }
-    if (material.m_CapColor && !input.m_IsFrontFace) {
+    if (isCap) {
         output.m_Colors[0] = *material.m_CapColor;
+        output.m_Colors[0][3] = std::min(material.m_Diffuse[3], material.m_Opacity);
         return true;
     }
     Float4 color = material.m_Diffuse;
