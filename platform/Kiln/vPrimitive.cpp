@@ -2,10 +2,9 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vHandleTable.h>
 #include <Kiln/vPrimitive.h>
+#include <Kiln/vRetiredHandles.h>
 
-#include <deque>
 #include <functional>
-#include <mutex>
 #include <string>
 
 namespace {
@@ -53,38 +52,6 @@ uint32_t GetMeshKey(const vRstMesh::Desc& desc) {
     hash.Add(uint64_t{desc.m_VertexBuffers[0].m_Buffer} << 32 | desc.m_IndexBuffer);
     hash.Add(desc.m_Topology);
     return static_cast<uint32_t>(hash.Get() >> 32);
-}
-
-// Meshes and draw commands of primitives that ended or changed. Recorded packets may still name them, also
-// those of a culling that is drawn one frame later.
-class RetiredDraws {
-public:
-    void Add(uint32_t mesh, uint32_t drawCommand) {
-        const uint32_t frame = vGraphicsCore::GetCurrentFrameIndex();
-        const std::lock_guard lock(m_Mutex);
-        m_Draws.push_back({frame, mesh, drawCommand});
-        while (frame - m_Draws.front().m_Frame >= kFramesInFlight) {
-            vGraphicsCore::DeleteMesh(nullptr, m_Draws.front().m_Mesh);
-            vCmdGroupManager::Delete(m_Draws.front().m_DrawCommand);
-            m_Draws.pop_front();
-        }
-    }
-
-private:
-    static constexpr uint32_t kFramesInFlight = 2;
-    struct Draw {
-        uint32_t m_Frame;
-        uint32_t m_Mesh;
-        uint32_t m_DrawCommand;
-    };
-
-    std::mutex m_Mutex;
-    std::deque<Draw> m_Draws;
-};
-
-RetiredDraws& GetRetiredDraws() {
-    static RetiredDraws& s_Draws = *new RetiredDraws;
-    return s_Draws;
 }
 
 }  // namespace
@@ -184,7 +151,7 @@ void vPrimitive::_Build(const vRstMesh::Desc& desc, const vDrawRecorder& recorde
 
 void vPrimitive::_Release() {
     if (m_Mesh != 0) {
-        GetRetiredDraws().Add(m_Mesh, m_DrawCommand);
+        vRetiredHandles::AddDraw(m_Mesh, m_DrawCommand);
     }
     m_Mesh = 0;
     m_DrawCommand = 0;

@@ -9,6 +9,7 @@
 #include "Kiln/vPushContext.h"
 #include "Kiln/vRenderMatrix.h"
 #include "Kiln/vRenderRequest.h"
+#include "Kiln/vRetiredHandles.h"
 #include "Kiln/vScene.h"
 
 #include <Anvil/vCmdGroupManager.h>
@@ -231,6 +232,7 @@ void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptur
     if (hasScene) {
         vGraphicsCore::AdvanceFrame();
     }
+    vRetiredHandles::EndFrame();
 }
 
 void vRenderManager::BeginFrame() {

@@ -1,7 +1,12 @@
 #include <Anvil/vGraphicsCore.h>
+#include <Kiln/vRetiredHandles.h>
 #include <Kiln/vStaticStreams.h>
 
 #include <algorithm>
+
+vStaticBuffer::~vStaticBuffer() {
+    vRetiredHandles::AddBuffer(m_Buffer);
+}
 
 bool vStaticBuffer::Allocate(uint64_t size) {
     Clear();

@@ -10,7 +10,7 @@
 class vStaticBuffer {
 public:
     vStaticBuffer() = default;
-    ~vStaticBuffer() { Clear(); }
+    ~vStaticBuffer();
     vStaticBuffer(const vStaticBuffer&) = delete;
     vStaticBuffer& operator=(const vStaticBuffer&) = delete;
 

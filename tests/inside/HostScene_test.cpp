@@ -96,6 +96,17 @@ protected:
         viewpoint.AddRep(m_Line.Get());
     }
 
+    // Has all views drop what they have to draw of the mesh, when one has culled it but not drawn it yet.
+    Draws ChangeEdgesWhileAFrameWaits() {
+        const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+        m_Mesh->m_Edges = std::vector<uint16_t>{0, 1};
+        OpenWindow(*viewpoint);
+        m_Scheduler->RunFrame();
+        g_KelVisuSettings.m_BorderEdgesMode = 1;
+        const Draws draws = DrawFrames();
+        g_KelVisuSettings.m_BorderEdgesMode = 0;
+        return draws;
+    }
     // What the window shows in the end when it is asked to draw once.
     Draws DrawFrames() {
         m_Window->Draw();
@@ -512,14 +523,16 @@ TEST_F(HostSceneTest, StaysUntilItIsDrawn) {
     m_Scheduler->RunFrame();
     other = {};
     EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+    EXPECT_EQ(ChangeEdgesWhileAFrameWaits().count(kMesh), 1u);
+}
 
-    const Viewpoint next = Viewpoint::Adopt(new Kel3DViewpoint);
-    m_Mesh->m_Edges = std::vector<uint16_t>{0, 1};
-    OpenWindow(*next);
-    m_Scheduler->RunFrame();
-    g_KelVisuSettings.m_BorderEdgesMode = 1;
-    EXPECT_EQ(DrawFrames().count(kMesh), 1u);
-    g_KelVisuSettings.m_BorderEdgesMode = 0;
+struct WithoutSharedBuffers {
+    WithoutSharedBuffers() { setenv("RurDisableSharing", "1", 1); }
+};
+class HostSceneWithOwnBuffers : WithoutSharedBuffers, public HostSceneTest {};
+
+TEST_F(HostSceneWithOwnBuffers, StaysUntilItIsDrawn) {
+    EXPECT_EQ(ChangeEdgesWhileAFrameWaits().count(kMesh), 1u);
 }
 
 TEST_F(HostSceneTest, IsCompleteInTheSingleDrawOfASupport) {

@@ -2,6 +2,7 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Kiln/vCustomStreams.h>
 #include <Kiln/vPrimitiveTable.h>
+#include <Kiln/vRetiredHandles.h>
 #include <Kiln/vStaticStreams.h>
 #include <gtest/gtest.h>
 
@@ -73,9 +74,10 @@ TEST(vPrimitive, BuildsWhatItsStreamsRecord) {
     EXPECT_TRUE(primitive.NeedsPrepare());
 
     for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(vGraphicsCore::GetMeshDesc(oldMesh));
         vGraphicsCore::AdvanceFrame();
+        vRetiredHandles::EndFrame();
     }
-    primitive.Prepare(false);
     EXPECT_FALSE(vGraphicsCore::GetMeshDesc(oldMesh));
 }
 
