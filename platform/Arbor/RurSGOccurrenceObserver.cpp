@@ -18,6 +18,33 @@ ClippedHooks& GetClippedHooks() {
     return s_Hooks;
 }
 
+// Who draws an occurrence keeps what it isn't told otherwise: the end of a feature is told as one that asks
+// for nothing. Null for annotations and filters, whose absence is enough.
+const RurSGFeature* GetNeutralFeature(uint32_t type) {
+    static const RurSGMatrixFeature s_Matrix;
+    static const RurSGMaterialFeature s_Material;
+    static const RurSGAttributesFeature s_Attributes;
+    static const RurSGGeometryFeature s_Geometry{{}, RurSGGeometryFeature::eGeometryFlag, {}};
+    static const RurSGRenderPropBitfield s_RenderProperties{{}, 0, -1, nullptr, {}, {}, true};
+    static const RurSGLayerPriorityFeature s_LayerPriority;
+    switch (type) {
+        case RurSGMatrixFeature::s_Type:
+            return &s_Matrix;
+        case RurSGMaterialFeature::s_Type:
+            return &s_Material;
+        case RurSGAttributesFeature::s_Type:
+            return &s_Attributes;
+        case RurSGGeometryFeature::s_Type:
+            return &s_Geometry;
+        case RurSGRenderPropBitfield::s_Type:
+            return &s_RenderProperties;
+        case RurSGLayerPriorityFeature::s_Type:
+            return &s_LayerPriority;
+        default:
+            return nullptr;
+    }
+}
+
 }  // namespace
 
 uint32_t RurSGObserverDefaultRepStatusHandler::IsObservable(KelRep* rep, uint8_t& flag) const {
@@ -534,8 +561,6 @@ void RurSGOccurrenceObserver::_ReportChanges(IRurSGOccurrenceNotifier& notifier)
 void RurSGOccurrenceObserver::GetOccurrenceFeatures(const RurSGOccurrenceNode* occurrence,
                                                     const RurSGOccurrenceModifiedFlags& flags,
                                                     RurSGLeafFeatures& out) const {
-    static const RurSGMatrixFeature s_NoMatrix;
-    static const RurSGAttributesFeature s_DefaultAttributes;
     out = {};
     const auto set = [&out](uint32_t type, const RurSGFeature* feature) {
         out.presence |= static_cast<uint16_t>(1 << type);
@@ -556,12 +581,11 @@ void RurSGOccurrenceObserver::GetOccurrenceFeatures(const RurSGOccurrenceNode* o
     if (const RurSGMatrixFeature* const matrix = occurrence->GetMatrixFeature()) {
         set(RurSGMatrixFeature::s_Type, matrix);
     }
-    // Who draws the occurrence leaves these as they are when it isn't told: the end of the feature is the
-    // neutral value.
-    if (flags.HasMatrixUpdate() && !out.Has<RurSGMatrixFeature>()) {
-        set(RurSGMatrixFeature::s_Type, &s_NoMatrix);
-    }
-    if (flags.HasAttributesUpdate() && !out.Has<RurSGAttributesFeature>()) {
-        set(RurSGAttributesFeature::s_Type, &s_DefaultAttributes);
+    const uint32_t ended = flags.GetTypes() & ~out.presence;
+    for (uint32_t type = 0; type < RurSGFeature::s_TypeCount; ++type) {
+        const RurSGFeature* const neutral = (ended >> type & 1) != 0 ? GetNeutralFeature(type) : nullptr;
+        if (neutral != nullptr) {
+            set(type, neutral);
+        }
     }
 }

@@ -85,6 +85,8 @@ public:
     };
 
     static constexpr uint32_t kNoSceneIndex = 0xFFFFFFFF;
+    static constexpr uint32_t kDefaultIsoPriority = 1;
+    static constexpr uint32_t kNoMaterialLayer = 0xFFFFFFFF;
 
     // The counter numbers the scene's geometry and must outlive the node. A negative index: the rep has no
     // instances.
@@ -153,8 +155,8 @@ public:
     uint32_t m_PrimitiveCount = 0;
     uint32_t m_AnnotationMaterialId = 0;
     uint32_t m_MaterialId = 0;
-    uint32_t m_MaterialLayer = 0xFFFFFFFF;
-    uint32_t m_RenderFlags = 1u << eIsoPriorityShift | eNoRenderProps | eNoMaterial;
+    uint32_t m_MaterialLayer = kNoMaterialLayer;
+    uint32_t m_RenderFlags = kDefaultIsoPriority << eIsoPriorityShift | eNoRenderProps | eNoMaterial;
     uint32_t m_RenderingStyle = 0;  // index into the appearance's styles
     uint32_t m_UniqueOccurrenceId = 0;
     uint32_t m_RepViewMode = 0;

@@ -44,29 +44,27 @@ void vDirectNode::_UpdateMaterial(const RurSGMaterialFeature* feature,
     const auto* const placed = material != nullptr ? material : mapping;
     m_MaterialBindings = (placed != nullptr ? placed : feature)->m_Bindings;
 
-    if (placed != nullptr) {
-        const auto* const extra = occurrence.GetFeature<RurSGTextureMatrixFeature>();
-        const bool hasExtra = extra != nullptr && extra->m_Matrix.has_value();
-        if (hasExtra || placed->m_TextureTransform) {
-            Matrix matrix;
-            if (hasExtra) {
-                extra->m_Matrix->GetMatrixInFloat(matrix.Data());
-            }
-            if (placed->m_TextureTransform) {
-                Matrix::MultiplyAB(matrix, matrix, MakeTextureMatrix(*placed->m_TextureTransform));
-            }
-            m_Properties.GetOrCreate<vDirectTextureMatrix>().m_Matrix = matrix;
-        } else {
-            m_Properties.Remove<vDirectTextureMatrix>();
+    const auto* const extra = occurrence.GetFeature<RurSGTextureMatrixFeature>();
+    const bool hasExtra = extra != nullptr && extra->m_Matrix.has_value();
+    if (placed != nullptr && (hasExtra || placed->m_TextureTransform)) {
+        Matrix matrix;
+        if (hasExtra) {
+            extra->m_Matrix->GetMatrixInFloat(matrix.Data());
         }
+        if (placed->m_TextureTransform) {
+            Matrix::MultiplyAB(matrix, matrix, MakeTextureMatrix(*placed->m_TextureTransform));
+        }
+        m_Properties.GetOrCreate<vDirectTextureMatrix>().m_Matrix = matrix;
+    } else {
+        m_Properties.Remove<vDirectTextureMatrix>();
     }
     m_MaterialId = 0;
+    m_MaterialLayer = kNoMaterialLayer;
+    m_RenderFlags = (m_RenderFlags & ~(3u << eMaterialInheritShift)) | eNoMaterial;
     if (material != nullptr) {
-        const auto inheritMode = static_cast<uint32_t>(material->GetInheritMode()) & 3;
-        m_RenderFlags = (m_RenderFlags & ~(3u << eMaterialInheritShift)) | inheritMode
-                                                                               << eMaterialInheritShift;
         m_MaterialId = material->m_MaterialId;
         m_MaterialLayer = material->m_Layer;
+        m_RenderFlags |= (static_cast<uint32_t>(material->GetInheritMode()) & 3) << eMaterialInheritShift;
         if ((material->m_State & 1 << 7) == 0) {
             m_RenderFlags &= ~uint32_t{eNoMaterial};
         }

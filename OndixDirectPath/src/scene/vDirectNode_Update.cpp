@@ -46,26 +46,11 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
         SetFlag(eTransformPending, true);
     }
     if (flags.HasMaterialUpdate()) {
-        if (fetch().Has<RurSGMaterialFeature>()) {
-            _UpdateMaterial(fetch().Get<RurSGMaterialFeature>(), *occurrence);
-        } else {
-            m_RenderFlags |= eNoMaterial;
-            m_MaterialId = 0;
-            m_Properties.Remove<vDirectMapping>();
-            m_Properties.Remove<vDirectIBL>();
-            m_Properties.Remove<vDirectLightMap>();
-        }
+        _UpdateMaterial(fetch().Get<RurSGMaterialFeature>(), *occurrence);
         SetFlag(eContentDirty, true);
     }
     if (flags.HasRenderPropUpdate()) {
-        if (fetch().Has<RurSGRenderPropBitfield>()) {
-            _UpdateRenderProps(fetch().Get<RurSGRenderPropBitfield>());
-        } else {
-            m_Properties.Remove<vDirectRenderOverrides>();
-            m_Properties.Remove<vDirectIBL>();
-            m_Properties.Remove<vDirectLightMap>();
-            m_RenderFlags |= eNoRenderProps;
-        }
+        _UpdateRenderProps(fetch().Get<RurSGRenderPropBitfield>());
         SetFlag(eContentDirty, true);
     }
     if (flags.HasFilterUpdate()) {
@@ -150,21 +135,20 @@ void vDirectNode::_UpdateLayerPriority(const RurSGLayerPriorityFeature* feature)
     if (feature == nullptr) {
         return;
     }
-    if ((feature->m_State & RurSGLayerPriorityFeature::eHasIsoPriority) != 0) {
-        const auto priority = static_cast<uint32_t>(feature->GetIsoPriority()) & 3;
-        m_RenderFlags = (m_RenderFlags & ~(3u << eIsoPriorityShift)) | priority << eIsoPriorityShift;
-        SetFlag(eContentDirty, true);
-    }
+    const bool hasIsoPriority = (feature->m_State & RurSGLayerPriorityFeature::eHasIsoPriority) != 0;
+    const uint32_t isoPriority =
+        hasIsoPriority ? static_cast<uint32_t>(feature->GetIsoPriority()) & 3 : kDefaultIsoPriority;
+    m_RenderFlags = (m_RenderFlags & ~(3u << eIsoPriorityShift)) | isoPriority << eIsoPriorityShift;
     const auto priority = static_cast<uint16_t>(feature->m_State >> 9);
     const bool flag = (feature->m_State & RurSGLayerPriorityFeature::eFlag) != 0;
     if (priority != 0 || flag) {
         auto& layer = m_Properties.GetOrCreate<vDirectLayerPriority>();
         layer.m_Priority = priority;
         layer.m_Flag = flag;
-        SetFlag(eContentDirty, true);
-    } else if (m_Properties.Remove<vDirectLayerPriority>()) {
-        SetFlag(eContentDirty, true);
+    } else {
+        m_Properties.Remove<vDirectLayerPriority>();
     }
+    SetFlag(eContentDirty, true);
 }
 
 void vDirectNode::_UpdateAttributes(const RurSGAttributesFeature* feature) {

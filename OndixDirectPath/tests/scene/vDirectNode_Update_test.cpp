@@ -125,6 +125,44 @@ TEST_F(vDirectNodeUpdate, TakesOverRenderProperties) {
     EXPECT_TRUE(m_Node.HasFlag(vDirectNode::eContentDirty));
 }
 
+TEST_F(vDirectNodeUpdate, ForgetsWhatWasTakenAway) {
+    auto& properties = Edit<RurSGRenderPropBitfield>();
+    properties.m_State = 1 << 11;
+    properties.m_CustomPassFilters = {{70}};
+    properties.m_Textures = {{2, {}}};
+    auto& material = Edit<RurSGMaterialFeature>();
+    material.m_MaterialId = 8;
+    material.m_Layer = 2;
+    material.m_Value = 3;
+    material.m_InheritMode = RurSGMaterialFeature::eInherited;
+    material.m_TextureTransform = {2, 3, 0, 4};
+    Edit<RurSGGeometryFeature>().m_Ids = {9};
+    auto& priority = Edit<RurSGLayerPriorityFeature>();
+    priority.m_State = 5 << 9 | RurSGLayerPriorityFeature::eHasIsoPriority;
+    priority.m_IsoPriority = 2;
+    Update();
+    const vDirectPropertyList& list = m_Node.m_Properties;
+    EXPECT_TRUE(m_Node.HasFlag(vDirectNode::eGeometryFlag));
+
+    Remove<RurSGMaterialFeature>();
+    Update();
+    EXPECT_TRUE(list.Has(vDirectLightMap::kId)) << "it belongs to the render properties";
+    Remove<RurSGRenderPropBitfield>();
+    Remove<RurSGGeometryFeature>();
+    Remove<RurSGLayerPriorityFeature>();
+    Update();
+    const vDirectNode fresh;
+    EXPECT_EQ(m_Node.m_RenderFlags, fresh.m_RenderFlags);
+    EXPECT_EQ(m_Node.m_RenderingStyle, fresh.m_RenderingStyle);
+    EXPECT_EQ(m_Node.m_MaterialLayer, fresh.m_MaterialLayer);
+    EXPECT_FALSE(m_Node.HasFlag(vDirectNode::eGeometryFlag));
+    EXPECT_TRUE(list.Get<vDirectCustomPassFilters>()->m_Filters.empty());
+    for (const uint32_t id : {vDirectTextureMatrix::kId, vDirectLightMap::kId, vDirectGeometryIds::kId,
+                              vDirectLayerPriority::kId, vDirectRenderOverrides::kId}) {
+        EXPECT_FALSE(list.Has(id)) << id;
+    }
+}
+
 TEST_F(vDirectNodeUpdate, ListsAsManyClippingPlanesAsThereIsRoomFor) {
     RurSGClippingPlanes& planes = *m_Observer->GetClippingPlanes();
     const float vector[3] = {0, 0, 1};
