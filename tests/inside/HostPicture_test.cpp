@@ -1,5 +1,6 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
+#include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
@@ -206,6 +207,31 @@ TEST_F(HostPictureTest, TransparentPartsLetTheColorBehindThrough) {
     AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
     EXPECT_EQ(Look(), (Rows{"........", "........", "........", "...bb...", "..RMb...", ".gYR....",
                             ".gg.....", "........"}));
+}
+
+TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
+    AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
+    AddSquare(*m_Root, kRed, At(2, 2, 1));
+    const Part open = AddSquare(*m_Root, kGreen, At(1, 1, 0));
+    RurSGOccurrenceHook::Of(*open).Edit<RurSGAttributesFeature>().m_AttributesA =
+        vGfxAttrib::eOpenSurface | vGfxAttrib::eOwnColor;
+    const Rows without = Look();
+
+    const Part carrier = AddSquare(*m_Root, kGreen, At(6, 6, 0));
+    const auto picture = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    application->SetGraphicMaterial(picture.Get());
+    KelDecalProjector projector;
+    KelDecalItem item;
+    item.m_Projector = &projector;
+    item.rurMaterial = application.Get();
+    item.m_DecalId = 1;
+    RurSGOccurrenceHook::Of(*carrier).Edit<RurSGMaterialFeature>().m_MappingValue =
+        reinterpret_cast<uintptr_t>(&RurSGOccurrenceHook::Of(*m_Root).EditScene().AddDecal(item, *carrier));
+    Rows expected = without;
+    expected[0].replace(6, 2, "GG");
+    expected[1].replace(6, 2, "GG");
+    EXPECT_EQ(Look(), expected);
 }
 
 TEST_F(HostPictureTest, EffectsLetThePictureThrough) {

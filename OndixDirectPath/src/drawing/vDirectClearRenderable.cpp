@@ -14,9 +14,9 @@ vDirectClearRenderable* vDirectClearRenderable::Create(uint32_t order, vMaterial
 
 vDirectClearRenderable::vDirectClearRenderable(uint32_t order, vMaterial* material)
     : m_Order(order), m_Material(material) {
-    constexpr uint32_t kDepthAndStencil = 12;
+    constexpr uint32_t kStencil = 8;
     vActionRecorder clear;
-    clear.ClearFramebuffer({.m_Mask = kDepthAndStencil});
+    clear.ClearFramebuffer({.m_Mask = kStencil});  // the depth still hides what is drawn later
     m_ClearAction = vCmdGroupManager::CreateActionCommand(clear);
 }
 

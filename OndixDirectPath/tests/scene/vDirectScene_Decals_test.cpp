@@ -88,7 +88,8 @@ TEST_F(vDirectSceneDecals, LieOnEachOtherInTheHostsOrder) {
     EXPECT_EQ(packets[3].m_Mesh, 0u);
     const vCommandList* const clear = vCmdGroupManager::GetCommands(packets[3].m_Action);
     ASSERT_NE(clear, nullptr);
-    EXPECT_EQ(clear->GetCommands()[0].GetKind(), vCommand::Kind::ClearFramebuffer);
+    constexpr uint32_t kStencil = 8;
+    EXPECT_EQ(std::get<vClearCommand>(clear->GetCommands()[0].m_Values).m_Mask, kStencil);
     EXPECT_TRUE(Prepare(vNEFilter::EType::Opaque).empty());
 }
 

@@ -181,10 +181,10 @@ std::optional<vMaterialProgram::Surface> vSurfaceProgram::GetSurface(const void*
 }
 
 std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {
-    // The box around what a decal's projector reaches would hide the part under it, and a pass that only
-    // sorts the depths of transparent parts gives no colours.
-    const bool hasColors =
-        !inputs.HasOption(vShaderOptions::eDecalProjection) && !inputs.HasOption("OIT_SORT_DEPTH");
+    // The box around what a decal's projector reaches would hide the part under it, and passes that only
+    // gather the depths of transparent parts give no colours.
+    const bool hasColors = !inputs.HasOption(vShaderOptions::eDecalProjection) &&
+                           !inputs.HasOption("OIT_SORT_DEPTH") && !inputs.HasOption("DecalTranspar1");
     return hasColors ? std::make_shared<Constants>(inputs) : nullptr;
 }
 
