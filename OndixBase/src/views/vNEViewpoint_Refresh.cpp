@@ -45,6 +45,9 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
 
     _RefreshSize(support);
     _RefreshResolution(support);
+    if (m_DirectScene) {
+        m_DirectScene->FindRoot(*m_HostViewpoint);
+    }
     _RefreshAppearance(support);
     const bool hasGPUPickingChanged = _RefreshGPUPicking(support);
     m_RenderData->m_Appearance = m_CurrentAppearance;

@@ -26,7 +26,6 @@ void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPic
             return;
         }
     }
-    m_DirectScene->FindRoot(*m_HostViewpoint);
     // What the scene is otherwise told only when it changes.
     if (std::exchange(m_IsDirectSceneNew, false)) {
         m_DirectScene->SetGlobalClipping(letter.GetGlobalClippingPlanesActivationFlag());

@@ -83,11 +83,11 @@ struct vDirectMaterialKey {
     uint32_t m_InstanceBuffer = 0;
     const float* m_TextureMatrix = nullptr;  // 16 values; compared by address
 
-    // Slots of the light-probe records.
-    int32_t m_IBLLocalIndex = 0;
+    // Slots of the light-probe records, -1 for none.
+    int32_t m_IBLLocalIndex = -1;
     uint32_t m_IBLLocalTransformed = 0;
     uint32_t m_IBLCorrection = 0;
-    int32_t m_IBLCorrectionIndex = 0;
+    int32_t m_IBLCorrectionIndex = -1;
 
     uint32_t m_ProjectorMode = 1;
     uint32_t m_DecalId = 0;

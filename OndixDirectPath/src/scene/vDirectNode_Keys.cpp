@@ -173,7 +173,6 @@ void vDirectNode::_FillMaterialKey(vDirectNodeBuild& build, vDirectDraw& draw) {
 }
 
 void vDirectNode::_SetLightProbes(const vDirectNodeBuild& build, vDirectMaterialKey& key) const {
-    key.m_IBLLocalIndex = key.m_IBLCorrectionIndex = -1;
     const auto* const probe = m_Properties.Get<vDirectIBL>();
     vNEIBLRecords* const records = build.m_RenderData.m_AmbianceProbes;
     if (probe == nullptr || records == nullptr) {

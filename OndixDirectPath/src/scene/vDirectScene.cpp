@@ -204,6 +204,8 @@ bool vDirectScene::GetRenderFlags(std::array<bool, 4>& flags) const {
 }
 
 bool vDirectScene::AreThereDecals() const {
+    // This is asked before the frame's changes are dispatched.
+    RurSGOccurrenceGraphBuilder::ExecuteDelayedOperations(m_SGObs);
     const auto* const properties =
         static_cast<RurSGRenderPropHandler*>(m_SGObs->GetFeatureHandler(RurSGRenderPropBitfield::s_Type));
     return !IsObservationSuspended() && properties != nullptr && properties->AreThereDecals();

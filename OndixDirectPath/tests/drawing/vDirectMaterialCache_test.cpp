@@ -48,7 +48,6 @@ protected:
     static Key MakeKey(uint32_t color = kRed) {
         Key key;
         key.m_Color = color;
-        key.m_IBLLocalIndex = key.m_IBLCorrectionIndex = -1;
         key.m_CappingValue = 0;
         return key;
     }
