@@ -65,6 +65,6 @@ void RurSGMaterialUpdateSubscriber::OnMaterialApplicationDeleted(RurMaterialAppl
 
 void RurSGMaterialUpdateSubscriber::_Report(uint32_t id) const {
     for (RurSGOccurrenceObserver* const observer : m_Observers) {
-        observer->_AddFeatureEvent(1, id);
+        observer->_OnMaterialChanged(id);
     }
 }

@@ -465,6 +465,7 @@ void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures& scene, boo
             decal.m_Node = m_DecalTree->Add(*item);
             decal.m_Node->GetItem().m_MaterialFeature = &decal.m_Feature;
             decal.m_Node->GetItem().material = item->material != nullptr ? item->material : item->rurMaterial;
+            decal.m_MaterialId = GetMaterialSubscriber()->AddRefMat(this, item->rurMaterial);
         }
         const RurSGMatrixFeature* const feature = occurrence->GetMatrixFeature();
         const Kel4x4Matrix matrix = feature != nullptr ? feature->GetMatrix() : Kel4x4Matrix();
@@ -476,6 +477,17 @@ void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures& scene, boo
     if (auto* const properties =
             static_cast<RurSGRenderPropHandler*>(GetFeatureHandler(RurSGRenderPropBitfield::s_Type))) {
         properties->m_Observed.m_HasDecals = !m_Decals.empty();
+    }
+}
+
+void RurSGOccurrenceObserver::_OnMaterialChanged(uint32_t id) {
+    constexpr uint32_t kMaterialChanged = 1;
+    m_FeatureEvents.emplace_back(kMaterialChanged, id);
+    for (const auto& decal : m_Decals) {
+        if (m_DecalTree && decal->m_MaterialId == id) {
+            decal->m_Node->GetItem().rurMaterial = GetMaterialSubscriber()->GetMaterialApplication(id);
+            m_DecalTree->DirtifyMaterials();
+        }
     }
 }
 

@@ -199,7 +199,7 @@ private:
     ~RurSGOccurrenceObserver() override;
 
     void _OnObservedRepChanged() override;
-    void _AddFeatureEvent(uint32_t kind, uint32_t value) { m_FeatureEvents.emplace_back(kind, value); }
+    void _OnMaterialChanged(uint32_t id);
     // With all occurrences below it.
     void _MarkModified(RurSGOccurrenceNode& node, uint32_t type);
 
@@ -238,9 +238,12 @@ private:
     bool m_ArePlacesSame = false;
     // The observed place of one of the host's decals, as the decal tree names it.
     struct Decal {
+        ~Decal() { RurSGMaterialUpdateSubscriber::GetInstance().ReleaseMat(nullptr, m_MaterialId); }
+
         const KelDecalItem* m_Item;  // the host's
         KelDecalMaterialFeature m_Feature;
         KelDecalTree::Node* m_Node = nullptr;
+        uint32_t m_MaterialId = 0;  // holds a reference
     };
     std::vector<std::unique_ptr<Decal>> m_Decals;
     NodePtr m_Root;

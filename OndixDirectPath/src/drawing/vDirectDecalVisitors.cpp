@@ -135,11 +135,11 @@ void vDirectDecalMaterialVisitor::Visit(KelDecalTree::Node* iNode) {
     if (!m_CS.IsDirty(index)) {
         return;
     }
-    // Without a new one it stays dirty, for the next pass.
-    if (vRenderable* const renderable = _CreateRenderable(item)) {
-        m_CS.GetNode(index)->SetRenderable(renderable);
-        m_CS.SetDirty(index, false);
-    }
+    // Without a new one it stays dirty, for the next pass. The old one's material may be another part's by
+    // now.
+    vRenderable* const renderable = _CreateRenderable(item);
+    m_CS.GetNode(index)->SetRenderable(renderable);
+    m_CS.SetDirty(index, renderable == nullptr);
 }
 
 vRenderable* vDirectDecalMaterialVisitor::_CreateRenderable(const KelDecalItem& item) {
