@@ -15,6 +15,7 @@
 #include "environment/vNEIBLRecords.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
+#include "views/vNERawBufferUploads.h"
 #include "views/vNEViewpointRenderData.h"
 
 namespace {
@@ -23,11 +24,16 @@ using Key = vDirectMaterialKey;
 
 constexpr uint32_t kMaxPlanes = 6;
 
+// The key isn't built again for a buffer that gets its storage later.
 uint32_t GetStorage(RurRawBuffer* buffer) {
     uint32_t type = 0;
     const bool isUsable =
         buffer != nullptr && SUCCEEDED(buffer->GetType(type)) && type == RurRawBuffer::eIndexData;
-    return isUsable ? static_cast<l_RurRawBuffer*>(buffer)->GetStorageID() : 0;
+    if (!isUsable) {
+        return 0;
+    }
+    CreateRawBufferStorage(*buffer);
+    return static_cast<l_RurRawBuffer*>(buffer)->GetStorageID();
 }
 
 void SetInstances(const vGfxAttribSGInstance& instances, vDirectDraw& draw) {

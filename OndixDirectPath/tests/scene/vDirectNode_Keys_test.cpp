@@ -100,7 +100,6 @@ TEST_F(vDirectNodeKeys, InstancesBringTheirBuffers) {
     for (uint32_t i = 0; i < 4; ++i) {
         buffers.push_back(KelReference<l_RurRawBuffer>::Adopt(
             new l_RurRawBuffer(RurRawBuffer::eIndexData, std::vector<uint32_t>{i})));
-        buffers.back()->SetStorageID(20 + i);
     }
     vGfxAttribSGInstance instances;
     instances.m_Attributes = vGfxAttrib::eOwnColor | vGfxAttrib::eSurface;
@@ -117,13 +116,15 @@ TEST_F(vDirectNodeKeys, InstancesBringTheirBuffers) {
     m_Host.GetDrawInfo(rep).AddDraws({&draw, 1});
     const vPrimitive* const primitive = BuildDraw(AddNode(rep)).GetPrimitive();
     const vDirectMaterialKey& key = m_Materials.m_Keys.at(0);
-    EXPECT_EQ(key.m_InstanceBuffer, 20u);
-    EXPECT_EQ(key.m_BoneTransformationBuffer, 21u);
-    EXPECT_EQ(key.m_BonePositionBuffer, 22u);
+    // They may still have waited for their storage.
+    EXPECT_NE(key.m_InstanceBuffer, 0u);
+    EXPECT_EQ(key.m_InstanceBuffer, buffers[0]->GetStorageID());
+    EXPECT_EQ(key.m_BoneTransformationBuffer, buffers[1]->GetStorageID());
+    EXPECT_EQ(key.m_BonePositionBuffer, buffers[2]->GetStorageID());
     EXPECT_EQ(key.m_BoneCount, 4u);
     EXPECT_EQ(primitive->m_InstanceCount, 6u);
     EXPECT_EQ(primitive->m_DrawCount, 5u);
-    EXPECT_EQ(primitive->m_IndirectBuffer, 23u);
+    EXPECT_EQ(primitive->m_IndirectBuffer, buffers[3]->GetStorageID());
 }
 
 TEST_F(vDirectNodeKeys, OnlyPointsHaveMarkers) {
