@@ -269,7 +269,6 @@ protected:
     // What the end of a representation's view mode has to undo.
     struct RepViewMode {
         bool m_IsWireframe = false;
-        bool m_ChangedCapping = false;
         bool m_SkipsDraws = false;
     };
     // What the material of annotation texts takes besides the common values.
@@ -533,6 +532,7 @@ protected:
     vVolColor m_Color = {};
     vVolColor m_LatchedColor = {-1, -1, -1, -1};
     bool m_InSurfacicRep = false;
+    uint32_t m_SurfacicRepCount = 0;
     bool m_ColorIsLatched = false;
     std::deque<vVolColor> m_ColorStack;
 

@@ -197,10 +197,6 @@ void vVolRender::SetRepViewMode(uint32_t elementType, int mode) {
             SetPolygonMode(0);
         }
         m_Tracker->PopState(vVolStateTracker::eAllStates);
-        if (begun.m_ChangedCapping) {
-            m_ShaderFlags ^= eVolCapping;
-            MarkMaterialDirty();
-        }
         if (begun.m_SkipsDraws) {
             SkipDraw(eSkipRepViewMode, false);
         }
@@ -221,9 +217,6 @@ vVolRender::RepViewMode vVolRender::_BeginRepViewMode(uint32_t elementType, uint
     if (isHidden != ViewMode(eKelViewHiddenLines)) {
         // The representation differs from the rest of the scene.
         m_Tracker->SetWriteMask(isHidden ? 0 : 15);
-        begun.m_ChangedCapping = ((m_ShaderFlags & eVolCapping) != 0) == isHidden;
-        _SetShaderFlag(eVolCapping, !isHidden);
-        MarkMaterialDirty();
     } else if (ViewMode(eKelViewWireframeOnMesh) && _PassRequires(vNEFilter::EType::Triangles)) {
         SkipDraw(eSkipRepViewMode, true);
         begun.m_SkipsDraws = true;
@@ -259,6 +252,7 @@ void vVolRender::BeginDrawSurfacicRep() {
         MarkMaterialDirty(eVolSlotGeometry);
     }
     m_InSurfacicRep = true;
+    ++m_SurfacicRepCount;
     m_ColorIsLatched = false;
 }
 

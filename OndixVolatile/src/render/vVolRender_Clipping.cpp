@@ -35,7 +35,9 @@ void vVolRender::_BeginClipping(uint32_t flag, int32_t mask) {
     _SetShaderFlag(flag, true);
     MarkMaterialDirty();
     m_Tracker->PushState(mask);
-    m_Tracker->SetCullMode(0);
+    if (flag != eVolClipPlanes) {  // of what these cut open the device itself shows the inside
+        m_Tracker->SetCullMode(0);
+    }
 }
 
 void vVolRender::_EndClipping(uint32_t flag, bool isStillClipped, int32_t mask) {
@@ -58,10 +60,8 @@ void vVolRender::DrawClippingPlanes(const KelClippingPlaneBlock* block) {
     _SetShaderFlag(eVolClipPlanes, true);
     MarkMaterialDirty();
     if (clips) {
-        // Hidden lines are drawn with surfaces in depth alone: nothing is capped.
         const auto isCapped = [](uint32_t bits) { return (bits & 1) != 0; };
-        if (!ViewMode(eKelViewHiddenLines) &&
-            std::any_of(block->m_Capping.begin(), block->m_Capping.begin() + m_Clip.GetPlaneCount(),
+        if (std::any_of(block->m_Capping.begin(), block->m_Capping.begin() + m_Clip.GetPlaneCount(),
                         isCapped)) {
             _SetShaderFlag(eVolCapping, true);
         }
@@ -73,10 +73,7 @@ void vVolRender::EndDrawClippingPlanes(const KelClippingPlaneBlock*) {
     if (!m_Clip.IsInPlanes()) {
         return;
     }
-    _SetShaderFlag(eVolClipPlanes, false);
-    if (!ViewMode(eKelViewHiddenLines)) {
-        _SetShaderFlag(eVolCapping, false);
-    }
+    _SetShaderFlag(eVolClipPlanes | eVolCapping, false);
     MarkMaterialDirty();
     if (m_Clip.EndPlanes()) {
         _EndClipping(eVolClipPlanes);

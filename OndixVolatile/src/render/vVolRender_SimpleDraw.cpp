@@ -118,6 +118,10 @@ void vVolRender::PushSimpleDraw(const KelDrawRange& range) {
     packet.m_Mesh = primitive->m_Mesh;
     packet.m_MeshKey = primitive->m_MeshKey;
     packet.m_DrawCommand = primitive->m_DrawCommand;
+    if (m_InSurfacicRep) {
+        constexpr uint32_t kNoNode = 1u << 31;  // the retained scene counts its parts by their nodes
+        packet.m_Part = kNoNode | m_SurfacicRepCount;
+    }
     if (m_ColorIsPushed) {
         vVolColor color = m_PushedColor;
         if (m_GammaToLinear && Driver_IsGammaCorrectionAvailable()) {

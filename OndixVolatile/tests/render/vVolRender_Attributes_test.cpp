@@ -46,13 +46,10 @@ TEST_F(vVolRenderAttributesTest, WireframeEndsWithItsLastRequest) {
 
 TEST_F(vVolRenderAttributesTest, ARepresentationMayBeHiddenOnItsOwn) {
     const auto getWriteMask = [&] { return m_Tracker.GetBlendDesc().m_Targets[0].m_WriteMask; };
-    m_Render.m_ShaderFlags |= eVolCapping;
     m_Render.SetRepViewMode(eDLVolume, eKelViewHiddenLines);
     EXPECT_EQ(getWriteMask(), 0);
-    EXPECT_FALSE(m_Render.m_ShaderFlags & eVolCapping);
     m_Render.SetRepViewMode(eDLVolume, -1);
     EXPECT_EQ(getWriteMask(), 15);
-    EXPECT_TRUE(m_Render.m_ShaderFlags & eVolCapping);
 }
 
 TEST_F(vVolRenderAttributesTest, LinesFollowTheSupport) {

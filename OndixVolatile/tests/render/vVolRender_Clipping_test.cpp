@@ -32,7 +32,7 @@ protected:
         m_Render.BeginDrawDL(eDLVolume);
         m_Tracker.SetCullMode(2);
     }
-    // Every context takes the culling away and gives it back.
+    // Every context but that of planes takes the culling away and gives it back.
     bool IsCulling() const { return m_Tracker.GetCullMode() == 2; }
 
     ClippingRender m_Render;
@@ -56,7 +56,7 @@ TEST_F(vVolRenderClippingTest, PlanesLieInTheWorld) {
     for (int i = 0; i < 2; ++i) {  // known planes are capped too
         m_Render.DrawClippingPlanes(&block);
         EXPECT_EQ(getPlace(5), 5);
-        EXPECT_TRUE(m_Render.Has(eVolClipPlanes) && m_Render.Has(eVolCapping) && !IsCulling());
+        EXPECT_TRUE(m_Render.Has(eVolClipPlanes) && m_Render.Has(eVolCapping) && IsCulling());
         m_Render.EndDrawClippingPlanes(&block);
         EXPECT_FALSE(m_Render.Has(eVolClipPlanes) || m_Render.Has(eVolCapping) || !IsCulling());
     }
