@@ -36,7 +36,7 @@ public:
         Rectangle m_Viewport;
         std::array<float, 2> m_DepthRange = {0, 1};
         // Texels that are blended and tested for depth come from the farthest to the nearest, whatever the
-        // order of the draws and their triangles. They have one colour.
+        // order of the draws and their triangles, half a million of them at a time. They have one colour.
         bool m_IsSortedByDepth = false;
     };
 
