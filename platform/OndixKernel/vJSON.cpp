@@ -58,33 +58,44 @@ public:
         if (m_End - m_At >= 3 && std::memcmp(m_At, "\xEF\xBB\xBF", 3) == 0) {
             m_At += 3;
         }
+        // Most of what a pass text needs, so that the entries aren't moved again and again.
+        constexpr size_t bytesPerEntry = 12;
+        constexpr size_t maxReserved = size_t(1) << 20;
+        m_Entries.reserve(std::min(static_cast<size_t>(m_End - m_Begin) / bytesPerEntry + 1, maxReserved));
         m_Entries.emplace_back();  // the root, known last
-        vEntry root{};
+        m_Stack.emplace_back();
         _SkipSpace();
-        if (!_ReadValue(root, 0)) {
+        if (!_ReadValue(0, 0)) {
             return false;
         }
         _SkipSpace();
-        m_Entries.front() = root;
+        m_Entries.front() = m_Stack.front();
         return m_At == m_End;
     }
 
 private:
+    // Loops over characters move a place of their own: the compiler stores a member after every step, because
+    // a char may be any object's.
     void _SkipSpace() {
-        while (*m_At == ' ' || *m_At == '\n' || *m_At == '\r' || *m_At == '\t') {
-            ++m_At;
+        char* at = m_At;
+        while (*at == ' ' || *at == '\n' || *at == '\r' || *at == '\t') {
+            ++at;
         }
+        m_At = at;
     }
 
-    bool _ReadValue(vEntry& entry, uint32_t depth) {
+    // Into an entry of the stack, where it was made: one that is copied as soon as its parts are written has
+    // the processor wait for them.
+    bool _ReadValue(size_t place, uint32_t depth) {
+        vEntry& entry = m_Stack[place];
         switch (*m_At) {
             case '"':
                 entry.m_Type = vJSONParser::eString;
                 return _ReadString(entry.m_Text, entry.m_Size);
             case '{':
-                return _ReadContainer<true>(entry, depth + 1);
+                return _ReadContainer<true>(place, depth + 1);
             case '[':
-                return _ReadContainer<false>(entry, depth + 1);
+                return _ReadContainer<false>(place, depth + 1);
             case 't':
                 entry.m_Type = vJSONParser::eBoolean;
                 entry.m_Boolean = true;
@@ -112,7 +123,7 @@ private:
 
     // Children wait on the stack until their container ends, because those of inner containers come first.
     template <bool isObject>
-    bool _ReadContainer(vEntry& entry, uint32_t depth) {
+    bool _ReadContainer(size_t place, uint32_t depth) {
         constexpr char close = isObject ? '}' : ']';
         if (depth > s_MaxDepth) {
             return false;
@@ -124,7 +135,7 @@ private:
             ++m_At;
         } else {
             for (;;) {
-                vEntry child{};
+                vEntry& child = m_Stack.emplace_back();
                 if constexpr (isObject) {
                     if (*m_At != '"' || !_ReadString(child.m_Key, child.m_KeySize)) {
                         return false;
@@ -135,10 +146,9 @@ private:
                     }
                     _SkipSpace();
                 }
-                if (!_ReadValue(child, depth)) {
+                if (!_ReadValue(m_Stack.size() - 1, depth)) {
                     return false;
                 }
-                m_Stack.push_back(child);
                 _SkipSpace();
                 const char next = *m_At++;
                 if (next == close) {
@@ -150,6 +160,7 @@ private:
                 _SkipSpace();
             }
         }
+        vEntry& entry = m_Stack[place];
         entry.m_Type = isObject ? vJSONParser::eObject : vJSONParser::eArray;
         entry.m_Size = static_cast<uint32_t>(m_Stack.size() - first);
         entry.m_First = static_cast<uint32_t>(m_Entries.size());
@@ -160,11 +171,12 @@ private:
 
     // Decodes in place, a decoded string is never longer, and puts a zero behind it.
     bool _ReadString(uint32_t& offset, uint32_t& size) {
-        char* const begin = ++m_At;
-        while (!s_Escapes[static_cast<unsigned char>(*m_At)]) {
-            ++m_At;
+        char* const begin = m_At + 1;
+        char* out = begin;
+        while (!s_Escapes[static_cast<unsigned char>(*out)]) {
+            ++out;
         }
-        char* out = m_At;
+        m_At = out;
         while (*m_At != '"') {
             if (*m_At == '\\') {
                 _ReadEscape(out);
