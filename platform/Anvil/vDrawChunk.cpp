@@ -67,7 +67,7 @@ void vDrawChunk::Run(const vScreenTiles& tiles) {
 
 void vDrawChunk::_RunSection(const Section& section) {
     const vDrawState& state = *section.m_State;
-    const vGeometryTopology::Type topology = state.m_Source.GetTopology();
+    const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
     const auto get = [&](uint32_t place) { return _GetVertex(section, place); };
     const auto addLine = [&](uint32_t first, uint32_t second) {
         _AddLine(state, get(first), get(second), true);
@@ -106,8 +106,8 @@ void vDrawChunk::_RunSection(const Section& section) {
 }
 
 uint32_t vDrawChunk::_GetVertex(const Section& section, uint32_t place) {
-    const uint32_t number = section.m_State->m_Source.GetVertex(*section.m_Run, place);
-    if (number == vDrawSource::kNoVertex) {
+    const uint32_t number = section.m_State->m_Mesh->GetVertex(*section.m_Run, place);
+    if (number == vDrawMesh::kNoVertex) {
         return kNone;
     }
     CachedVertex& cached = m_Cache[number % m_Cache.size()];
@@ -118,12 +118,12 @@ uint32_t vDrawChunk::_GetVertex(const Section& section, uint32_t place) {
 }
 
 uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
-    std::array<Float4, vDrawSource::kMaxAttributes> attributes;
+    std::array<Float4, vDrawMesh::kMaxAttributes> attributes;
     attributes.fill({0, 0, 0, 1});
-    state.m_Source.ReadAttributes(number, attributes.data());
+    state.m_Mesh->ReadAttributes(number, attributes.data());
     vDrawProgram::VertexOutput output;
     state.m_Draw->m_Program->RunVertex(state.m_Draw->m_Constants.get(),
-                                       {attributes.data(), state.m_Source.GetHasAttribute()}, output);
+                                       {attributes.data(), state.m_Mesh->GetHasAttribute()}, output);
     if (!IsFinite(output.m_Position)) {
         return kNone;
     }

@@ -1,6 +1,6 @@
 #pragma once
+#include <Anvil/vDrawMesh.h>
 #include <Anvil/vDrawProgram.h>
-#include <Anvil/vDrawSource.h>
 #include <Anvil/vDrawState.h>
 
 #include <array>
@@ -27,7 +27,7 @@ public:
 
     struct Section {
         const vDrawState* m_State = nullptr;
-        const vDrawSource::Run* m_Run = nullptr;
+        const vDrawMesh::Run* m_Run = nullptr;
         uint32_t m_First = 0;  // primitive of the run
         uint32_t m_Count = 0;
     };

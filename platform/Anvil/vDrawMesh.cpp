@@ -1,4 +1,4 @@
-#include <Anvil/vDrawSource.h>
+#include <Anvil/vDrawMesh.h>
 #include <Anvil/vHandleTable.h>
 #include <Anvil/vVertexFormat.h>
 
@@ -18,7 +18,7 @@ bool IsStrip(vGeometryTopology::Type topology) {
 
 }  // namespace
 
-uint32_t vDrawSource::Run::GetPrimitiveCount(vGeometryTopology::Type topology) const {
+uint32_t vDrawMesh::Run::GetPrimitiveCount(vGeometryTopology::Type topology) const {
     switch (topology) {
         case vGeometryTopology::Points:
             return m_Count;
@@ -38,18 +38,18 @@ uint32_t vDrawSource::Run::GetPrimitiveCount(vGeometryTopology::Type topology) c
     }
 }
 
-vDrawSource::vDrawSource(const vSoftwareDevice::Draw& draw) {
-    const std::shared_ptr<const vRstMesh::Desc> mesh = GetHandleTable<vRstMesh::Desc>().Find(draw.m_Mesh);
-    if (mesh == nullptr || draw.m_Program == nullptr || draw.m_Commands == nullptr) {
+vDrawMesh::vDrawMesh(uint32_t mesh, const vDrawProgram* program) {
+    const std::shared_ptr<const vRstMesh::Desc> desc = GetHandleTable<vRstMesh::Desc>().Find(mesh);
+    if (desc == nullptr || program == nullptr) {
         return;
     }
-    m_Topology = mesh->m_Topology;
-    if (_FindAttributes(*mesh, *draw.m_Program) && _FindIndices(*mesh)) {
-        _AddCommands(*draw.m_Commands);
+    m_Topology = desc->m_Topology;
+    if (!_FindAttributes(*desc, *program) || !_FindIndices(*desc)) {
+        m_VertexCount = m_IndexCount = 0;
     }
 }
 
-bool vDrawSource::_FindAttributes(const vRstMesh::Desc& mesh, const vDrawProgram& program) {
+bool vDrawMesh::_FindAttributes(const vRstMesh::Desc& mesh, const vDrawProgram& program) {
     m_VertexCount = kMostBareVertices;
     const std::vector<std::string_view>& names = program.GetAttributes();
     const auto* const attributes = mesh.m_Layout.m_Attributes.begin();
@@ -93,7 +93,7 @@ bool vDrawSource::_FindAttributes(const vRstMesh::Desc& mesh, const vDrawProgram
     return true;
 }
 
-bool vDrawSource::_FindIndices(const vRstMesh::Desc& mesh) {
+bool vDrawMesh::_FindIndices(const vRstMesh::Desc& mesh) {
     const vCommandData_IndexBuffer& stored = mesh.m_StoredIndices;
     const uint32_t handle = mesh.m_IndexBuffer != 0 ? mesh.m_IndexBuffer : stored.m_Buffer;
     if (handle == 0) {
@@ -117,7 +117,8 @@ bool vDrawSource::_FindIndices(const vRstMesh::Desc& mesh) {
     return m_Indices != nullptr;
 }
 
-void vDrawSource::_AddCommands(const vCommandList& commands) {
+std::vector<std::vector<vDrawMesh::Run>> vDrawMesh::GetRuns(const vCommandList& commands) const {
+    std::vector<std::vector<Run>> all;
     for (const vCommand& command : commands.GetCommands()) {
         std::vector<Run> runs;
         if (const auto* const draw = std::get_if<vDrawCommand>(&command.m_Values)) {
@@ -136,12 +137,13 @@ void vDrawSource::_AddCommands(const vCommandList& commands) {
             }
         }
         if (!runs.empty()) {
-            m_Commands.push_back(std::move(runs));
+            all.push_back(std::move(runs));
         }
     }
+    return all;
 }
 
-void vDrawSource::_AddStrips(const Run& run, std::vector<Run>& strips) const {
+void vDrawMesh::_AddStrips(const Run& run, std::vector<Run>& strips) const {
     uint64_t first = run.m_First;
     const uint64_t end = run.m_First + run.m_Count;
     for (uint64_t i = first; i <= end; ++i) {
@@ -154,7 +156,7 @@ void vDrawSource::_AddStrips(const Run& run, std::vector<Run>& strips) const {
     }
 }
 
-uint32_t vDrawSource::_GetIndex(uint64_t place) const {
+uint32_t vDrawMesh::_GetIndex(uint64_t place) const {
     uint32_t index = 0;
     const uint8_t* const bytes = m_Indices + place * m_IndexSize;
     if (m_IndexSize == 4) {
@@ -169,7 +171,7 @@ uint32_t vDrawSource::_GetIndex(uint64_t place) const {
     return index;
 }
 
-uint32_t vDrawSource::GetVertex(const Run& run, uint32_t place) const {
+uint32_t vDrawMesh::GetVertex(const Run& run, uint32_t place) const {
     int64_t vertex = static_cast<int64_t>(run.m_First) + place;
     if (run.m_IsIndexed) {
         const uint32_t index = _GetIndex(run.m_First + place);
@@ -183,7 +185,7 @@ uint32_t vDrawSource::GetVertex(const Run& run, uint32_t place) const {
                                                                         : kNoVertex;
 }
 
-void vDrawSource::ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const {
+void vDrawMesh::ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const {
     for (const Attribute& attribute : m_Attributes) {
         attribute.m_Read(attribute.m_Data + vertex * attribute.m_Stride, attributes[attribute.m_Index]);
     }

@@ -9,9 +9,9 @@
 #include <memory>
 #include <vector>
 
-// What one draw reads from its mesh: the vertices that its commands name, and their attributes in the order
-// of the program. Every place is checked here, so that nothing outside of the buffers is ever read.
-class vDrawSource {
+// What the draws of a mesh by one program have in common: its vertices with their attributes, in the order of
+// the program, and its indices. Places are checked here, so that nothing outside of the buffers is ever read.
+class vDrawMesh {
 public:
     // An unbroken sequence of vertices: a whole command, or one strip of it.
     struct Run {
@@ -26,13 +26,12 @@ public:
     static constexpr uint32_t kNoVertex = 0xFFFFFFFF;
     static constexpr uint32_t kMaxAttributes = 32;  // that a program may name
 
-    vDrawSource() = default;
-    // Without runs when there is nothing to draw.
-    explicit vDrawSource(const vSoftwareDevice::Draw& draw);
+    // Without vertices when there is nothing to draw.
+    vDrawMesh(uint32_t mesh, const vDrawProgram* program);
 
     vGeometryTopology::Type GetTopology() const { return m_Topology; }
     // Those of each command in turn: a command's end where the next one begins.
-    const std::vector<std::vector<Run>>& GetCommands() const { return m_Commands; }
+    std::vector<std::vector<Run>> GetRuns(const vCommandList& commands) const;
 
     // The vertex at a place of the run; kNoVertex for one that the buffers don't have.
     uint32_t GetVertex(const Run& run, uint32_t place) const;
@@ -52,12 +51,10 @@ private:
 
     bool _FindAttributes(const vRstMesh::Desc& mesh, const vDrawProgram& program);
     bool _FindIndices(const vRstMesh::Desc& mesh);
-    void _AddCommands(const vCommandList& commands);
     void _AddStrips(const Run& run, std::vector<Run>& strips) const;
     uint32_t _GetIndex(uint64_t place) const;
 
     vGeometryTopology::Type m_Topology = vGeometryTopology::Points;
-    std::vector<std::vector<Run>> m_Commands;
 
     std::vector<Attribute> m_Attributes;
     std::array<bool, kMaxAttributes> m_HasAttribute = {};

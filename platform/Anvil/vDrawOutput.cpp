@@ -90,6 +90,11 @@ struct BlendInputs {
     const Float4& m_Second;
 };
 
+// Of the stored colour, when the source is (0, 0, 0, 0): one, or one less the source.
+bool IsOneUnderZero(uint32_t factor) {
+    return factor == 1 || factor == 3 || factor == 5;
+}
+
 // By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
 // inverse of what is there under a white texel.
 uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
@@ -208,6 +213,9 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
         color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
         color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
         color.m_IsPlain = mask == kAllChannels && !color.m_State.m_Blend && !color.m_State.m_Logic;
+        color.m_KeepsUnderZero = color.m_State.m_Blend && !color.m_State.m_Logic && state.m_ColorOp == 0 &&
+                                 state.m_AlphaOp == 0 && IsOneUnderZero(state.m_DstColor) &&
+                                 IsOneUnderZero(state.m_DstAlpha);
     }
 }
 
@@ -325,16 +333,36 @@ void vDrawOutput::Write(int32_t x, int32_t y, bool isFrontFace,
         if (color.m_IsPlain) {
             color.m_Encode(texel.m_Colors[color.m_Index], bytes);
         } else {
-            _WriteColor(color, bytes, texel);
+            _WriteColor(color, bytes, texel.m_Colors[color.m_Index], texel.m_SecondColor);
         }
     }
 }
 
-void vDrawOutput::_WriteColor(const Color& color, uint8_t* texel,
-                              const vDrawProgram::TexelOutput& output) const {
+bool vDrawOutput::TakesRows() const {
+    return m_DepthComparison == Comparison::Always && !m_WritesDepth && m_Stencil == nullptr &&
+           m_ColorCount == 1 && m_Colors[0].m_Index == 0;
+}
+
+void vDrawOutput::WriteRow(int32_t x, int32_t y, size_t count, const Float4* colors) const {
+    const Color& color = m_Colors[0];
+    uint8_t* const texels = color.m_Image.GetTexel(x, y);
+    if (color.m_IsPlain) {
+        vTexelFloats::GetEncodeRow(color.m_Image.m_Format)(colors, count, texels);
+        return;
+    }
+    for (size_t i = 0; i < count; ++i) {
+        if (!color.m_KeepsUnderZero || colors[i] != Float4{}) {
+            uint8_t* const texel = texels + i * color.m_Image.m_TexelSize;
+            _WriteColor(color, texel, colors[i], {});
+        }
+    }
+}
+
+void vDrawOutput::_WriteColor(const Color& color, uint8_t* texel, const Float4& given,
+                              const Float4& secondColor) {
     const Target& state = color.m_State;
     const Float4 stored = color.m_Decode(texel);
-    Float4 result = output.m_Colors[color.m_Index];
+    Float4 result = given;
     if (state.m_Logic != 0) {
         std::array<uint8_t, 16> bytes;
         color.m_Encode(result, bytes.data());
@@ -344,7 +372,7 @@ void vDrawOutput::_WriteColor(const Color& color, uint8_t* texel,
         result = color.m_Decode(bytes.data());
     } else if (state.m_Blend != 0) {
         const Float4 source = color.m_IsFraction ? Limit(result) : result;
-        const Float4 second = color.m_IsFraction ? Limit(output.m_SecondColor) : output.m_SecondColor;
+        const Float4 second = color.m_IsFraction ? Limit(secondColor) : secondColor;
         result = BlendInputs{source, stored, second}.Blend(state);
     }
     for (size_t c = 0; c < result.size(); ++c) {

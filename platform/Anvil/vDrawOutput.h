@@ -56,6 +56,9 @@ public:
     bool IsHidden(int32_t x, int32_t y, float depth) const {
         return m_IsTestedFirst && !_Compares(m_DepthComparison, _ToCode(depth), _LoadDepth(x, y));
     }
+    // Whether WriteRow can write the draw's texels: there is one target, and depth and stencil don't matter.
+    bool TakesRows() const;
+    void WriteRow(int32_t x, int32_t y, size_t count, const vDrawProgram::Float4* colors) const;
     void Write(int32_t x, int32_t y, bool isFrontFace, const vDrawProgram::TexelOutput& texel) const;
 
 private:
@@ -77,8 +80,9 @@ private:
         vTexelFloats::Encode m_Encode = nullptr;
         uint32_t m_Index = 0;
         vBlendState::Target m_State;
-        bool m_IsFraction = false;  // limited to 0 to 1
-        bool m_IsPlain = false;     // the colour replaces what was there
+        bool m_IsFraction = false;      // limited to 0 to 1
+        bool m_IsPlain = false;         // the colour replaces what was there
+        bool m_KeepsUnderZero = false;  // blending with (0, 0, 0, 0) changes nothing
     };
 
     static bool _Compares(Comparison comparison, uint32_t value, uint32_t stored);
@@ -87,7 +91,8 @@ private:
     uint32_t _LoadDepth(int32_t x, int32_t y) const;
     void _StoreDepth(int32_t x, int32_t y, uint32_t code) const;
     bool _TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const;
-    void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::TexelOutput& output) const;
+    static void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::Float4& given,
+                            const vDrawProgram::Float4& secondColor);
 
     vDrawTargets::Image m_Depth;
     Comparison m_DepthComparison = Comparison::Always;

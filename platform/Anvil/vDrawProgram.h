@@ -47,6 +47,12 @@ public:
         float m_Depth = 0;          // given; only a program that MovesTexels may change it
     };
 
+    // Texels side by side.
+    struct RowInput {
+        uint32_t m_Count = 0;
+        const float* m_Varyings = nullptr;  // those of each texel in turn
+    };
+
     virtual ~vDrawProgram() = default;
 
     // Names of the vertex attributes that it reads, as layouts name them.
@@ -61,4 +67,9 @@ public:
     virtual void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const = 0;
     // False: the texel isn't drawn, neither colour nor depth.
     virtual bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const = 0;
+
+    // A program that gives every texel one colour, whatever the face, can draw many at once: what fills the
+    // screen takes a fraction of the time then. RunRow gives what RunTexel would.
+    virtual bool RunsRows(const void* /*constants*/) const { return false; }
+    virtual void RunRow(const void* /*constants*/, const RowInput& /*input*/, Float4* /*colors*/) const {}
 };

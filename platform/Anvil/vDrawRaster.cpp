@@ -108,14 +108,40 @@ void vDrawRaster::_DrawTriangle() {
             m_StepDown = {static_cast<double>(second.m_StepY) * scale,
                           static_cast<double>(third.m_StepY) * scale};
         }
+        const auto getShares = [&](int32_t x) -> Shares {
+            return {static_cast<double>(second.m_Value + second.m_StepX * x) * scale,
+                    static_cast<double>(third.m_Value + third.m_StepX * x) * scale};
+        };
+        if (m_State->m_RunsRows && m_IsFlat && !m_Primitive->m_IsCut) {
+            _DrawRow(begin, end, y, getShares);
+            begin = end;
+        }
         for (int32_t x = begin; x < end; ++x) {
-            _DrawTexel(m_Texels.m_Left + x, y,
-                       {static_cast<double>(second.m_Value + second.m_StepX * x) * scale,
-                        static_cast<double>(third.m_Value + third.m_StepX * x) * scale});
+            _DrawTexel(m_Texels.m_Left + x, y, getShares(x));
         }
         first.m_Value += first.m_StepY;
         second.m_Value += second.m_StepY;
         third.m_Value += third.m_StepY;
+    }
+}
+
+template <class GetShares>
+void vDrawRaster::_DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares) {
+    constexpr int32_t kCount = 64;  // of texels at a time
+    std::array<vDrawProgram::Float4, kCount> colors;
+    std::array<float, size_t{kCount} * vDrawProgram::kMaxVaryings> varyings;
+    const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
+    for (int32_t first = begin; first < end; first += kCount) {
+        const int32_t count = std::min(end - first, kCount);
+        float* values = varyings.data();
+        for (int32_t x = first; x < first + count; ++x) {
+            const Shares shares = getShares(x);
+            _Mix(static_cast<float>(shares.m_Second), static_cast<float>(shares.m_Third), values);
+            values += m_State->m_VaryingCount;
+        }
+        draw.m_Program->RunRow(draw.m_Constants.get(), {static_cast<uint32_t>(count), varyings.data()},
+                               colors.data());
+        m_State->m_Output.WriteRow(m_Texels.m_Left + first, y, static_cast<size_t>(count), colors.data());
     }
 }
 
@@ -237,6 +263,13 @@ void vDrawRaster::WriteSorted() {
     m_SortedTexels.clear();
 }
 
+void vDrawRaster::_Mix(float second, float third, float* values) const {
+    const auto& [a, b, c] = m_CornerValues;
+    for (uint32_t i = 0; i < m_State->m_ValueCount; ++i) {
+        values[i] = a[i] + (b[i] - a[i]) * second + (c[i] - a[i]) * third;
+    }
+}
+
 bool vDrawRaster::_GetValues(const Shares& shares, Values& values) const {
     auto second = static_cast<float>(shares.m_Second);
     auto third = static_cast<float>(shares.m_Third);
@@ -249,9 +282,6 @@ bool vDrawRaster::_GetValues(const Shares& shares, Values& values) const {
         second *= b / inverseW;
         third *= c / inverseW;
     }
-    const auto& [a, b, c] = m_CornerValues;
-    for (uint32_t i = 0; i < m_State->m_ValueCount; ++i) {
-        values[i] = a[i] + (b[i] - a[i]) * second + (c[i] - a[i]) * third;
-    }
+    _Mix(second, third, values.data());
     return true;
 }

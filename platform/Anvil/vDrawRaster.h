@@ -41,9 +41,13 @@ private:
     void _DrawPoint();
 
     void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
+    // Texels [begin, end) of a row, by a program that runs rows.
+    template <class GetShares>
+    void _DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares);
     void _DrawTexel(int32_t x, int32_t y, const Shares& shares);
     // The perspective-correct values there; false where the plane of the primitive has no place.
     bool _GetValues(const Shares& shares, Values& values) const;
+    void _Mix(float second, float third, float* values) const;
 
     vSoftwareDevice::Rectangle m_Tile;
 

@@ -32,15 +32,19 @@ vDrawViewport::vDrawViewport(const Rectangle& rectangle, const std::array<float,
     m_DepthHalfSize = (depthRange[1] - depthRange[0]) / 2;
 }
 
-vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawTargets& targets,
+vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, const vDrawTargets& targets,
                        const vDrawViewport& viewport, const Rectangle& bounds, bool isSortedByDepth)
     : m_Draw(&draw),
-      m_Source(draw),
+      m_Mesh(&mesh),
       m_Output(targets, draw.m_DepthStencil, draw.m_Blend,
                draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get())),
       m_Viewport(viewport),
       m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds) {
-    if (m_Source.GetCommands().empty()) {
+    if (draw.m_Program == nullptr || draw.m_Commands == nullptr) {
+        return;
+    }
+    m_Runs = mesh.GetRuns(*draw.m_Commands);
+    if (m_Runs.empty()) {
         return;
     }
     const vDrawProgram& program = *draw.m_Program;
@@ -51,6 +55,8 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawTargets& ta
     m_UsesNeighbours = program.UsesNeighbours(constants);
     m_IsSorted =
         isSortedByDepth && draw.m_Blend.m_Targets[0].m_Blend != 0 && draw.m_DepthStencil.m_DepthTest != 0;
+    m_RunsRows =
+        program.RunsRows(constants) && !m_IsSorted && m_ValueCount == m_VaryingCount && m_Output.TakesRows();
 
     const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
     const uint32_t flags = rasterizer.m_Flags;

@@ -1,6 +1,6 @@
 #pragma once
+#include <Anvil/vDrawMesh.h>
 #include <Anvil/vDrawOutput.h>
-#include <Anvil/vDrawSource.h>
 #include <Anvil/vSoftwareDevice.h>
 
 #include <array>
@@ -29,11 +29,13 @@ struct vDrawState {
     static constexpr uint32_t kMaxValues = vDrawProgram::kMaxVaryings + vDrawProgram::kMaxClipDistances;
 
     vDrawState() = default;
-    vDrawState(const vSoftwareDevice::Draw& draw, const vDrawTargets& targets, const vDrawViewport& viewport,
-               const vSoftwareDevice::Rectangle& bounds, bool isSortedByDepth);
+    // The mesh must live as long as this.
+    vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, const vDrawTargets& targets,
+               const vDrawViewport& viewport, const vSoftwareDevice::Rectangle& bounds, bool isSortedByDepth);
 
     const vSoftwareDevice::Draw* m_Draw = nullptr;
-    vDrawSource m_Source;
+    const vDrawMesh* m_Mesh = nullptr;
+    std::vector<std::vector<vDrawMesh::Run>> m_Runs;  // of each command
     vDrawOutput m_Output;
     vDrawViewport m_Viewport;
     vSoftwareDevice::Rectangle m_Bounds;  // texels that may be drawn
@@ -43,6 +45,7 @@ struct vDrawState {
     uint32_t m_ValueCount = 0;
     bool m_UsesNeighbours = true;
     bool m_IsSorted = false;  // its texels wait for those that lie behind them
+    bool m_RunsRows = false;
 
     bool m_IsWireframe = false;
     bool m_IsFrontCulled = false;

@@ -24,9 +24,9 @@ public:
     Batch& operator=(const Batch&) = delete;
 
     void Add(const vDrawState& state) {
-        const vGeometryTopology::Type topology = state.m_Source.GetTopology();
-        for (const auto& runs : state.m_Source.GetCommands()) {
-            for (const vDrawSource::Run& run : runs) {
+        const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
+        for (const auto& runs : state.m_Runs) {
+            for (const vDrawMesh::Run& run : runs) {
                 _Add({&state, &run, 0, run.GetPrimitiveCount(topology)});
             }
         }
@@ -113,6 +113,25 @@ private:
     size_t m_Used = 0;
 };
 
+// Those of the draws, in `numbers` one for each. Neighbours that draw the same mesh share one: looked up by
+// every draw, its locks would have the threads wait for each other.
+std::vector<std::unique_ptr<const vDrawMesh>> FindMeshes(const std::vector<vSoftwareDevice::Draw>& draws,
+                                                         std::vector<size_t>& numbers) {
+    std::vector<const vSoftwareDevice::Draw*> first;
+    for (const vSoftwareDevice::Draw& draw : draws) {
+        if (first.empty() || first.back()->m_Mesh != draw.m_Mesh ||
+            first.back()->m_Program != draw.m_Program) {
+            first.push_back(&draw);
+        }
+        numbers.push_back(first.size() - 1);
+    }
+    std::vector<std::unique_ptr<const vDrawMesh>> meshes(first.size());
+    vParallel::RunAll(first.size(), [&](size_t i) {
+        meshes[i] = std::make_unique<vDrawMesh>(first[i]->m_Mesh, first[i]->m_Program);
+    });
+    return meshes;
+}
+
 void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftwareDevice::Draw>& draws) {
     const vDrawTargets targets(output);
     vSoftwareDevice::Rectangle bounds = targets.GetBounds();
@@ -130,9 +149,12 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
         bounds = {std::max(place.m_Left, 0), std::max(place.m_Top, 0),
                   std::min(place.m_Right, bounds.m_Right), std::min(place.m_Bottom, bounds.m_Bottom)};
     }
+    std::vector<size_t> numbers;
+    const std::vector<std::unique_ptr<const vDrawMesh>> meshes = FindMeshes(draws, numbers);
     std::vector<vDrawState> states(draws.size());
     vParallel::RunAll(draws.size(), [&](size_t i) {
-        states[i] = vDrawState(draws[i], targets, viewport, bounds, output.m_IsSortedByDepth);
+        states[i] =
+            vDrawState(draws[i], *meshes[numbers[i]], targets, viewport, bounds, output.m_IsSortedByDepth);
     });
     for (const vDrawState& state : states) {
         batch.Add(state);

@@ -158,31 +158,52 @@ void EncodeFloats(const Float4& color, uint8_t* bytes) {
 struct Access {
     vTexelFloats::Decode m_Decode;
     vTexelFloats::Encode m_Encode;
+    vTexelFloats::DecodeRow m_DecodeRow;
+    vTexelFloats::EncodeRow m_EncodeRow;
 };
+
+template <vTexelFloats::Decode decode, size_t size>
+void DecodeAll(const uint8_t* texels, size_t count, Float4* colors) {
+    for (size_t i = 0; i < count; ++i) {
+        colors[i] = decode(texels + i * size);
+    }
+}
+
+template <vTexelFloats::Encode encode, size_t size>
+void EncodeAll(const Float4* colors, size_t count, uint8_t* texels) {
+    for (size_t i = 0; i < count; ++i) {
+        encode(colors[i], texels + i * size);
+    }
+}
+
+template <vTexelFloats::Decode decode, vTexelFloats::Encode encode, size_t size>
+constexpr Access MakeAccess() {
+    return {decode, encode, DecodeAll<decode, size>, EncodeAll<encode, size>};
+}
 
 template <Format::Type format>
 constexpr Access GetAccess() {
-    const Format::Info& info = Format::GetInfo(format);
+    constexpr Format::Info info = Format::GetInfo(format);
     if (info.m_Bytes == 0 || info.IsBlockCompressed()) {
         return {};
     }
     switch (format) {
         case Format::RGB8:
-            return {DecodeBytes<0, 2, false>, EncodeBytes<0, 2, false>};
+            return MakeAccess<DecodeBytes<0, 2, false>, EncodeBytes<0, 2, false>, info.m_Bytes>();
         case Format::BGR8:
-            return {DecodeBytes<2, 0, false>, EncodeBytes<2, 0, false>};
+            return MakeAccess<DecodeBytes<2, 0, false>, EncodeBytes<2, 0, false>, info.m_Bytes>();
         case Format::RGBA8:
-            return {DecodeBytes<0, 2>, EncodeBytes<0, 2>};
+            return MakeAccess<DecodeBytes<0, 2>, EncodeBytes<0, 2>, info.m_Bytes>();
         case Format::BGRA8:
-            return {DecodeBytes<2, 0>, EncodeBytes<2, 0>};
+            return MakeAccess<DecodeBytes<2, 0>, EncodeBytes<2, 0>, info.m_Bytes>();
         case Format::RGBA8_SRGB:
-            return {DecodeSRGB, EncodeSRGB};
+            return MakeAccess<DecodeSRGB, EncodeSRGB, info.m_Bytes>();
         case Format::RGBA16F:
-            return {DecodeHalfs, EncodeHalfs};
+            return MakeAccess<DecodeHalfs, EncodeHalfs, info.m_Bytes>();
         case Format::RGBA32F:
-            return {DecodeFloats, EncodeFloats};
+            return MakeAccess<DecodeFloats, EncodeFloats, info.m_Bytes>();
         default:
-            return {DecodeAny<format>, EncodeAny<format>};
+            return MakeAccess<DecodeAny<format>, EncodeAny<format>, info.m_Bytes>();
     }
 }
 
@@ -201,4 +222,12 @@ vTexelFloats::Decode vTexelFloats::GetDecode(vTextureFormat::Type format) {
 
 vTexelFloats::Encode vTexelFloats::GetEncode(vTextureFormat::Type format) {
     return kAccess[format < kAccess.size() ? format : Format::None].m_Encode;
+}
+
+vTexelFloats::DecodeRow vTexelFloats::GetDecodeRow(vTextureFormat::Type format) {
+    return kAccess[format < kAccess.size() ? format : Format::None].m_DecodeRow;
+}
+
+vTexelFloats::EncodeRow vTexelFloats::GetEncodeRow(vTextureFormat::Type format) {
+    return kAccess[format < kAccess.size() ? format : Format::None].m_EncodeRow;
 }

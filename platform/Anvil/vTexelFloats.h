@@ -4,7 +4,7 @@
 #include <array>
 #include <cstdint>
 
-// Access to one texel at a time, for drawing and sampling: the formats that most pictures have are read and
+// Access to texels for drawing and sampling: the formats that most pictures have are read and
 // written without the exact codec's doubles.
 class vTexelFloats {
 public:
@@ -12,7 +12,12 @@ public:
     using Decode = Float4 (*)(const uint8_t* texel);
     using Encode = void (*)(const Float4& color, uint8_t* texel);
 
+    using DecodeRow = void (*)(const uint8_t* texels, size_t count, Float4* colors);
+    using EncodeRow = void (*)(const Float4* colors, size_t count, uint8_t* texels);
+
     // Null for block-compressed formats and None.
     static Decode GetDecode(vTextureFormat::Type format);
     static Encode GetEncode(vTextureFormat::Type format);
+    static DecodeRow GetDecodeRow(vTextureFormat::Type format);
+    static EncodeRow GetEncodeRow(vTextureFormat::Type format);
 };

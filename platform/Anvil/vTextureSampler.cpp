@@ -203,6 +203,7 @@ struct vTextureSampler::Source {
 
     std::shared_ptr<const vGraphicsTexture> m_Texture;  // keeps the texels
     vTexelFloats::Decode m_Decode = nullptr;            // or the other one
+    vTexelFloats::DecodeRow m_DecodeRow = nullptr;
     vTexelBlocks::Decode m_DecodeBlock = nullptr;
     vTexture::Type m_Type = vTexture::Type2D;
     vTexture::Swizzle m_Swizzle = vTexture::kIdentitySwizzle;
@@ -226,6 +227,7 @@ vTextureSampler::vTextureSampler(const vTexturePart& part, const vSampler::Desc&
     auto source = std::make_shared<Source>();
     source->m_Texture = texture;
     source->m_Decode = vTexelFloats::GetDecode(desc.m_Format);
+    source->m_DecodeRow = vTexelFloats::GetDecodeRow(desc.m_Format);
     source->m_DecodeBlock = vTexelBlocks::GetDecode(desc.m_Format);
     if (source->m_Decode == nullptr && source->m_DecodeBlock == nullptr) {
         return;
@@ -294,4 +296,54 @@ Float4 vTextureSampler::Load(uint32_t x, uint32_t y, uint32_t layer, uint32_t le
     return x < image.m_Width && y < image.m_Height && layer < image.m_Layers
                ? m_Source->Load(image, x, y, layer, {})
                : Float4{};
+}
+
+void vTextureSampler::SampleRow(const float* places, uint32_t layer, size_t count, Float4* colors) const {
+    if (count > 0 && _SampleTexels(places, layer, count, colors)) {
+        return;
+    }
+    for (size_t i = 0; i < count; ++i) {
+        colors[i] = Sample({places[2 * i], places[2 * i + 1], 0, layer});
+    }
+}
+
+// False unless every place is the middle of a texel, each next to the one before.
+bool vTextureSampler::_SampleTexels(const float* places, uint32_t layer, size_t count, Float4* colors) const {
+    if (!m_Source || m_Source->m_Type != vTexture::Type2D || m_Source->m_DecodeRow == nullptr ||
+        m_Source->m_IsSwizzled || std::max(m_Sampler.LODBias, m_Sampler.MinLOD) > 0) {
+        return false;
+    }
+    const Source::Level& level = m_Source->m_Levels[0];
+    const float* const last = places + 2 * (count - 1);
+    const auto getTaps = [this](float coordinate, uint32_t size) {
+        return Taps(coordinate, size, vWrapMode::ClampToBorder, m_Sampler.MagFilter);
+    };
+    const Taps left = getTaps(places[0], level.m_Width);
+    const Taps right = getTaps(last[0], level.m_Width);
+    const Taps row = getTaps(places[1], level.m_Height);
+    const Taps lastRow = getTaps(last[1], level.m_Height);
+    const bool isExact =
+        left.m_Weight == 0 && right.m_Weight == 0 && row.m_Weight == 0 && lastRow.m_Weight == 0;
+    if (!isExact || left.m_First == kOutside || row.m_First == kOutside || row.m_First != lastRow.m_First ||
+        right.m_First - left.m_First != static_cast<int64_t>(count) - 1) {
+        return false;
+    }
+    const uint64_t image = std::min<uint64_t>(layer, level.m_Layers - 1);
+    const uint64_t first =
+        static_cast<uint64_t>(row.m_First) * level.m_Width + static_cast<uint64_t>(left.m_First);
+    m_Source->m_DecodeRow(level.m_Texels + image * level.m_ImageSize + first * m_Source->m_TexelSize, count,
+                          colors);
+    return true;
+}
+
+void vTextureSampler::LoadRow(uint32_t x, uint32_t y, size_t count, Float4* colors) const {
+    const Source::Level& level = m_Source->m_Levels[0];
+    if (m_Source->m_DecodeRow != nullptr && !m_Source->m_IsSwizzled) {
+        m_Source->m_DecodeRow(level.m_Texels + (uint64_t{y} * level.m_Width + x) * m_Source->m_TexelSize,
+                              count, colors);
+        return;
+    }
+    for (size_t i = 0; i < count; ++i) {
+        colors[i] = m_Source->Load(level, static_cast<int64_t>(x + i), y, 0, {});
+    }
 }

@@ -33,11 +33,17 @@ public:
     // From the level that the distance to the places of the neighbouring texels asks for.
     Float4 Sample(const Place& place, const Place& right, const Place& next) const;
     Float4 Sample(const Place& place, float level = 0) const;
+    // The same for many places of one layer, side by side at equal distances; u and v of each in turn.
+    void SampleRow(const float* places, uint32_t layer, size_t count, Float4* colors) const;
+    // Texels of the first level, side by side, all inside of the texture.
+    void LoadRow(uint32_t x, uint32_t y, size_t count, Float4* colors) const;
     // The texel itself; outside of the texture all zero.
     Float4 Load(uint32_t x, uint32_t y, uint32_t layer = 0, uint32_t level = 0) const;
 
 private:
     struct Source;
+
+    bool _SampleTexels(const float* places, uint32_t layer, size_t count, Float4* colors) const;
 
     std::shared_ptr<const Source> m_Source;
     vSampler::Desc m_Sampler;

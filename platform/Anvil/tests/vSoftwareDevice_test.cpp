@@ -594,3 +594,43 @@ TEST_F(vSoftwareDeviceTest, ThreadsDontChangeThePicture) {
     EXPECT_LT(std::count(alone.begin(), alone.end(), 0), ptrdiff_t{width} * height);
     EXPECT_TRUE(alone == draw(8));
 }
+
+// As quick as a program may be, its picture is the same.
+TEST_F(vSoftwareDeviceTest, RowsAreDrawnLikeTheirTexels) {
+    class Gradient final : public TestProgram {
+    public:
+        explicit Gradient(bool runsRows) : m_RunsRows(runsRows) {}
+        bool UsesNeighbours(const void*) const override { return false; }
+        bool RunTexel(const void*, const TexelInput& input, TexelOutput& output) const override {
+            std::copy_n(input.m_Varyings, 4, output.m_Colors[0].begin());
+            return true;
+        }
+        bool RunsRows(const void*) const override { return m_RunsRows; }
+        void RunRow(const void*, const RowInput& input, Float4* colors) const override {
+            std::memcpy(colors, input.m_Varyings, input.m_Count * sizeof(Float4));
+        }
+
+    private:
+        bool m_RunsRows;
+    };
+    constexpr uint32_t kWidth = 150;
+    constexpr std::pair<uint32_t, uint32_t> kFactors[] = {{1, 0}, {4, 5}, {1, 5}, {6, 0}, {1, 1}};
+    for (const auto& [source, stored] : kFactors) {
+        std::array<std::vector<uint8_t>, 2> pictures;
+        for (const bool runsRows : {false, true}) {
+            const Gradient program(runsRows);
+            m_Draw.m_Program = &program;
+            m_Output.m_Colors[0].m_Texture = MakeTexture(F::RGBA8, kWidth, 5);
+            vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.3, 0.6, 0.9, 0.5});
+            SetBlend(source, stored);
+            m_Draw.m_Blend.m_Targets[0].m_Blend = stored != 0 || source != 1;
+            Draw(T::TriangleStrip, {{{-1, -0.9f, 0, 1}, {0, 0, 0, 0}},
+                                    {{0.8f, -1, 0, 1}, {0, 0, 0, 0}},
+                                    {{-0.9f, 1, 0, 1}, {0, 0, 0, 0}},
+                                    {{1, 0.7f, 0, 1}, {1, 0.5f, 0.2f, 1.5f}}});
+            const uint8_t* const texels = vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0);
+            pictures[runsRows].assign(texels, texels + kWidth * 5 * 4);
+        }
+        EXPECT_EQ(pictures[0], pictures[1]) << source << " " << stored;
+    }
+}

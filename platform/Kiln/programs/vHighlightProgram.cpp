@@ -2,7 +2,7 @@
 #include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
-#include <utility>
+#include <array>
 
 using namespace vProgramMath;
 
@@ -17,18 +17,27 @@ struct Constants {
         m_Scan[3] = inputs.GetFloat("u_ScanEffectIntensity");
     }
 
-    bool HasElement(int x, int y) const {
-        return x >= 0 && x < m_Width && y >= 0 && y < m_Height &&
-               m_Map.Load(static_cast<uint32_t>(x), static_cast<uint32_t>(y))[0] < 0.5f;
+    // Colours of `count` texels from (x, y) on, at most kPart.
+    void DrawPart(int x, int y, size_t count, Float4* colors) const {
+        std::array<std::array<bool, kPart + 2 * kFar>, 3> rows;
+        bool hasElements = false;
+        for (int i = 0; i < 3; ++i) {
+            hasElements |= _FindElements(x - kFar, y + (i - 1) * kFar, count + 2 * kFar, rows[i].data());
+        }
+        std::fill_n(colors, count, Float4{});
+        for (size_t i = 0; i < count && hasElements; ++i) {
+            const auto isBeside = [i](const auto& row) {
+                return row[i] || row[i + kFar] || row[i + 2 * kFar];
+            };
+            if (rows[1][i + kFar]) {
+                colors[i] = m_Scan;
+            } else if (std::ranges::any_of(rows, isBeside)) {
+                colors[i] = m_Outline;
+            }
+        }
     }
-    // For a place without one.
-    bool HasElementNear(int x, int y) const {
-        constexpr int kFar = 2;  // the outline's thickness
-        constexpr std::pair<int, int> kSteps[] = {{-kFar, -kFar}, {0, -kFar},    {kFar, -kFar}, {-kFar, 0},
-                                                  {kFar, 0},      {-kFar, kFar}, {0, kFar},     {kFar, kFar}};
-        return std::ranges::any_of(
-            kSteps, [&](const auto& step) { return HasElement(x + step.first, y + step.second); });
-    }
+
+    static constexpr size_t kPart = 64;
 
     vTextureSampler m_Map;
     int m_Width = static_cast<int>(m_Map.GetWidth());
@@ -36,6 +45,28 @@ struct Constants {
     Float4 m_Outline;
     Float4 m_Scan;
     bool m_IsUpsideDown;
+
+private:
+    static constexpr int kFar = 2;  // the outline's thickness
+
+    // False when there is none.
+    bool _FindElements(int x, int y, size_t count, bool* found) const {
+        std::fill_n(found, count, false);
+        const int first = std::max(x, 0);
+        const int end = std::min(x + static_cast<int>(count), m_Width);
+        if (y < 0 || y >= m_Height || first >= end) {
+            return false;
+        }
+        std::array<Float4, kPart + 2 * kFar> texels;
+        m_Map.LoadRow(static_cast<uint32_t>(first), static_cast<uint32_t>(y),
+                      static_cast<size_t>(end - first), texels.data());
+        bool hasElements = false;
+        for (int i = first; i < end; ++i) {
+            found[i - x] = texels[i - first][0] < 0.5f;
+            hasElements |= found[i - x];
+        }
+        return hasElements;
+    }
 };
 
 // Makes the picture of the highlighted elements from their map: the scan colour over them and an outline
@@ -45,6 +76,8 @@ public:
     vHighlightProgram();
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+    bool RunsRows(const void*) const override { return true; }
+    void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
 };
 
 }  // namespace
@@ -58,15 +91,25 @@ void vHighlightProgram::RunVertex(const void* constants, const VertexInput& inpu
 }
 
 bool vHighlightProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
-    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    const int x = static_cast<int>(input.m_Varyings[0] * static_cast<float>(material.m_Width));
-    const int y = static_cast<int>(input.m_Varyings[1] * static_cast<float>(material.m_Height));
-    if (material.HasElement(x, y)) {
-        output.m_Colors[0] = material.m_Scan;
-    } else {
-        output.m_Colors[0] = material.HasElementNear(x, y) ? material.m_Outline : Float4{};
-    }
+    RunRow(constants, {1, input.m_Varyings}, &output.m_Colors[0]);
     return true;
+}
+
+void vHighlightProgram::RunRow(const void* constants, const RowInput& input, Float4* colors) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    const auto getX = [&](size_t i) {
+        return static_cast<int>(input.m_Varyings[2 * i] * static_cast<float>(material.m_Width));
+    };
+    const auto getY = [&](size_t i) {
+        return static_cast<int>(input.m_Varyings[2 * i + 1] * static_cast<float>(material.m_Height));
+    };
+    // A picture of another size than the map has texels that aren't side by side there.
+    const size_t last = input.m_Count - 1;
+    const bool isSideBySide = getX(last) - getX(0) == static_cast<int>(last) && getY(0) == getY(last);
+    const size_t part = isSideBySide ? Constants::kPart : 1;
+    for (size_t i = 0; i < input.m_Count; i += part) {
+        material.DrawPart(getX(i), getY(i), std::min(input.m_Count - i, part), colors + i);
+    }
 }
 
 const vMaterialProgram& GetHighlightProgram() {

@@ -45,6 +45,8 @@ public:
     bool MovesTexels(const void* constants) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+    bool RunsRows(const void* constants) const override { return !MovesTexels(constants); }
+    void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
 };
 
 }  // namespace
@@ -61,19 +63,28 @@ void vMapProgram::RunVertex(const void* constants, const VertexInput& input, Ver
 }
 
 bool vMapProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+    RunRow(constants, {1, input.m_Varyings}, &output.m_Colors[0]);
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    Float4& color = output.m_Colors[0];
-    color = material.m_Color;
-    if (material.m_Map.HasTexture()) {
-        const Float4 texel =
-            material.m_Map.Sample({input.m_Varyings[0], input.m_Varyings[1], 0, material.m_Layer});
-        std::transform(color.begin(), color.end(), texel.begin(), color.begin(), std::multiplies());
-    }
     if (material.m_Depths.HasTexture()) {
         output.m_Depth =
             material.m_Depths.Sample({input.m_Varyings[0], input.m_Varyings[1], 0, material.m_Layer})[0];
     }
     return true;
+}
+
+void vMapProgram::RunRow(const void* constants, const RowInput& input, Float4* colors) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    if (!material.m_Map.HasTexture()) {
+        std::fill_n(colors, input.m_Count, material.m_Color);
+        return;
+    }
+    material.m_Map.SampleRow(input.m_Varyings, material.m_Layer, input.m_Count, colors);
+    if (material.m_Color != Float4{1, 1, 1, 1}) {
+        std::for_each_n(colors, input.m_Count, [&](Float4& color) {
+            std::transform(color.begin(), color.end(), material.m_Color.begin(), color.begin(),
+                           std::multiplies());
+        });
+    }
 }
 
 const vMaterialProgram& GetMapProgram() {
