@@ -217,6 +217,7 @@ private:
     // vDirectScene_Decals.cpp
     void _RebuildDecalNodes();
     void _DirtifyDecalMaterials();
+    void _HideDecals();
     void _RefreshDecalPass(const vNEAppearance& appearance, vNEViewpointRenderData& renderData);
 
     // vDirectScene_Stats.cpp

@@ -38,10 +38,26 @@ void vDirectScene::_DirtifyDecalMaterials() {
     }
 }
 
+// Until a pass builds them anew.
+void vDirectScene::_HideDecals() {
+    if (!std::exchange(m_DecalCullingSystem->m_HasRenderables, false)) {
+        return;
+    }
+    for (uint32_t i = 0; i < m_DecalCullingSystem->GetNumberOfNodes(); ++i) {
+        m_DecalCullingSystem->GetNode(i)->SetRenderable(nullptr);
+    }
+    m_DecalCullingSystem->SetAllDirty();
+    m_IsDecalPassNeeded = true;
+}
+
 void vDirectScene::_RefreshDecalPass(const vNEAppearance& appearance, vNEViewpointRenderData& renderData) {
-    // Decals are part of the materials.
     KelDecalTree* const tree = m_SGObs->GetDecalTree();
-    if (tree == nullptr || (appearance.m_ViewMode & eKelViewMaterials) == 0) {
+    if (tree == nullptr) {
+        return;
+    }
+    // Decals are part of the materials.
+    if ((appearance.m_ViewMode & eKelViewMaterials) == 0) {
+        _HideDecals();
         return;
     }
     if (std::exchange(m_HaveDecalsMoved, false)) {

@@ -105,6 +105,9 @@ void vDirectScene::DirtifyNodes(uint8_t flags) {
         }
         m_RefreshesAll = true;
     }
+    if ((flags & eAppearance) != 0) {
+        _DirtifyDecalMaterials();
+    }
     if ((flags & eMaterials) != 0) {
         _DirtifyMaterialUsers();
     }

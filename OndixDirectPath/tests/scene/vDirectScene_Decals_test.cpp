@@ -139,6 +139,10 @@ TEST_F(vDirectSceneDecals, WaitForAViewModeThatShowsThem) {
     Refresh();
     EXPECT_EQ(Prepare(vNEFilter::EType::Decal).size(), 2u);
     EXPECT_EQ(GetPlace(*GetSystem().GetNode(0)), (std::array<double, 2>{20, 5}));
+    m_Appearance.m_ViewMode &= ~eKelViewMaterials;
+    GetScene().DirtifyNodes(vDirectScene::eAppearance);
+    Refresh();
+    EXPECT_TRUE(Prepare(vNEFilter::EType::Decal).empty());
     GetTree().Remove(decal);
     Refresh();
     EXPECT_EQ(GetSystem().GetNumberOfNodes(), 0u);
