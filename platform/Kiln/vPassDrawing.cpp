@@ -199,7 +199,7 @@ void vPassDrawing::DrawElements(vPushContext& context) {
     }
     for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
         vPassDrawing drawing(context, view);
-        drawing.m_Output.m_IsSortedByDepth = list.m_SortOrder == vSortOrder::BackToFront;
+        drawing.m_Output.m_IsSortedByDepth = list.m_SortOrder <= vSortOrder::FrontToBack;
         for (const vSortKeyEntry& entry : list.GetSorted()) {
             for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
                 drawing._AddPacket(list.GetPacket(entry.m_FirstPacket + i));

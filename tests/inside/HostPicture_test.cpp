@@ -1,3 +1,4 @@
+#include <Anvil/vCapabilitiesManager.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDecalProjector.h>
@@ -271,6 +272,14 @@ TEST_F(HostPictureTest, EffectsLetThePictureThrough) {
         {"weighted transparency", [](const Settings& s) { s.m_Support.m_TransparencyMode = 2; }},
         {"sorted transparency", [](const Settings& s) { s.m_Support.m_TransparencyMode = 4; }},
         {"anaglyph", [](const Settings& s) { s.m_Support.m_StereoMode = 5; }},
+        {"unknown transparency", [](const Settings& s) { s.m_Support.m_TransparencyMode = 3; }},
+        {"multisampled transparency in images",
+         [](const Settings& s) {
+             vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(
+                 vCapabilitiesManager::eOrderIndependentTransparency, true);
+             s.m_Support.m_TransparencyMode = 4;
+             s.m_Quality.m_MSAASampleCount = 4;
+         }},
     };
     // Fills the picture; it is brighter when it hides what lies behind or is drawn twice.
     AddSquare(*m_Root, 0x0000FF80, {{9, 0, 0}, {0, 9, 0}, {0, 0, 1}, {-8, -8, 0}});

@@ -29,11 +29,11 @@ void vNEOrderIndependentTransparency::_GenerateOIT(KelSupport& support, vNEPassR
         accumulation = vNETransparency(m_Frame)._PushAccumulation();
     } else if (m_Algo.MSAASamples > 1) {
         // The passes write images; the multisampled picture is for the resolve alone.
-        const std::string color = m_Resources._AcquireRenderTarget(
+        accumulation.m_Color = m_Resources._AcquireRenderTarget(
             "WA_ColorAccumulation" + m_Targets.m_MSAASuffix,
             m_FrameBuffers._DescribeLikeCurrentFBO(m_FrameBuffers._GetColorFormat(0)));
         accumulation.m_FBO = m_FrameBuffers._PushFBO(
-            color, m_FrameBuffers.GetCurrentFBO().GetDepthStencilTarget(), m_Algo.MSAASamples);
+            accumulation.m_Color, m_FrameBuffers.GetCurrentFBO().GetDepthStencilTarget(), m_Algo.MSAASamples);
         m_Passes._ClearColor({0, 0, 0, 0});
     }
     if (m_Algo.HDRMode != 0) {
@@ -77,6 +77,10 @@ void vNEOrderIndependentTransparency::_GenerateOIT(KelSupport& support, vNEPassR
         resolve.AddInput(accumulation.m_Color);
         resolve.AddInput(accumulation.m_Depth);
         resolve.SetShaderOption("OIT_TAIL_WA", 1);
+    }
+    if (!accumulation.m_Color.empty()) {
+        // For effects that know no images: there the elements were blended.
+        resolve.SetTexture("WA_ColorAccumulation", accumulation.m_Color);
     }
     m_Passes._AddPass(resolve);
 }

@@ -42,6 +42,7 @@ struct Constants {
 class vMapProgram final : public vProgramOf<Constants> {
 public:
     vMapProgram();
+    std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     bool MovesTexels(const void* constants) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
@@ -52,6 +53,12 @@ public:
 }  // namespace
 
 vMapProgram::vMapProgram() : vProgramOf({"_SBPosition"}, 2) {}
+
+std::shared_ptr<const void> vMapProgram::Bind(const vProgramInputs& inputs) const {
+    const auto constants = std::make_shared<Constants>(inputs);
+    // Without the map that it declares an effect has nothing to add.
+    return inputs.GetTextureNames().empty() || constants->m_Map.HasTexture() ? constants : nullptr;
+}
 
 bool vMapProgram::MovesTexels(const void* constants) const {
     return vDrawValues::Of(constants).GetMaterial<Constants>().m_Depths.HasTexture();
