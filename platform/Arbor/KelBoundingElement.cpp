@@ -1,6 +1,34 @@
 #include <Arbor/KelBoundingElement.h>
+#include <Arbor/KelProjection.h>
 
 #include <algorithm>
+#include <cmath>
+
+// The root of the largest sum in a row of the matrix times its transpose: exact for axes at right angles.
+double GetLargestStretch(const double* matrix) {
+    const auto multiplyAxes = [matrix](int a, int b) {
+        const double* const v = matrix + a * 4;
+        const double* const w = matrix + b * 4;
+        return std::abs(v[0] * w[0] + v[1] * w[1] + v[2] * w[2]);
+    };
+    const double xy = multiplyAxes(0, 1);
+    const double xz = multiplyAxes(0, 2);
+    const double yz = multiplyAxes(1, 2);
+    return std::sqrt(
+        std::max({multiplyAxes(0, 0) + xy + xz, multiplyAxes(1, 1) + xy + yz, multiplyAxes(2, 2) + xz + yz}));
+}
+
+Kel3DBoundingSphere Kel3DBoundingSphere::GetMoved(const Kel4x4Matrix& matrix) const {
+    if (!IsFinite()) {
+        return *this;
+    }
+    double values[16];
+    matrix.GetMatrix(values);
+    Kel3DBoundingSphere moved(KelProjection::Transform(matrix, m_Center),
+                              static_cast<float>(m_Radius * GetLargestStretch(values)));
+    moved.m_RadiusMM = m_RadiusMM;
+    return moved;
+}
 
 Kel3DBoundingSphere& Kel3DBoundingSphere::operator+=(const Kel3DBoundingSphere& other) {
     if (other.IsEmpty()) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <Abacus/KelMathTypes.h>
+#include <Abacus/KelMatrices.h>
 
 #include <cstdint>
 
@@ -28,6 +29,10 @@ protected:
     uint32_t m_State = eEmpty;
 };
 
+// By how much a matrix (16 values, as Kel4x4Matrix has them) lengthens any direction at most: what a sphere
+// must grow by. The longest axis isn't enough where the axes lean towards each other.
+double GetLargestStretch(const double* matrix);
+
 class Kel3DBoundingSphere final : public KelBoundingElement {
 public:
     Kel3DBoundingSphere() = default;
@@ -41,6 +46,8 @@ public:
     float GetRadiusMM() const { return m_RadiusMM; }
     void SetRadiusMM(float radius) { m_RadiusMM = radius; }
 
+    // Around all to which the matrix takes what is inside. A size on the support stays.
+    Kel3DBoundingSphere GetMoved(const Kel4x4Matrix& matrix) const;
     // Grows until it encloses the other one too.
     Kel3DBoundingSphere& operator+=(const Kel3DBoundingSphere& other);
 

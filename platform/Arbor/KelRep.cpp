@@ -1,4 +1,3 @@
-#include <Arbor/KelProjection.h>
 #include <Arbor/KelRep.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <OndixKernel/vLog.h>
@@ -6,24 +5,6 @@
 #include <algorithm>
 #include <set>
 #include <utility>
-
-namespace {
-
-constexpr uint32_t kBoundsBlock = 256;
-
-Kel3DBoundingSphere Transform(const Kel4x4Matrix& matrix, const Kel3DBoundingSphere& sphere) {
-    if (!sphere.IsFinite()) {
-        return sphere;
-    }
-    const double scale =
-        std::max({matrix.GetScaleAlongAxis(0), matrix.GetScaleAlongAxis(1), matrix.GetScaleAlongAxis(2)});
-    Kel3DBoundingSphere moved(KelProjection::Transform(matrix, sphere.GetCenter()),
-                              static_cast<float>(sphere.GetRadius() * scale));
-    moved.SetRadiusMM(sphere.GetRadiusMM());
-    return moved;
-}
-
-}  // namespace
 
 int KelRepWeakRef::AddRef() {
     return ++m_cRef;
@@ -222,8 +203,7 @@ Kel3DBoundingSphere KelRep::GetPlacedBoundingSphere() const {
     const Kel3DBoundingSphere& own = GetOwnBoundingSphere();
     Kel3DBoundingSphere sphere;
     for (size_t i = 0; i < m_Instances.m_Matrices.size(); ++i) {
-        sphere += Transform(m_Instances.m_Matrices[i],
-                            i < m_Instances.m_Spheres.size() ? m_Instances.m_Spheres[i] : own);
+        sphere += _GetInstanceSphere(i);
     }
     if (m_Instances.m_Matrices.empty()) {
         sphere = own;
@@ -231,37 +211,71 @@ Kel3DBoundingSphere KelRep::GetPlacedBoundingSphere() const {
     if (own.IsEmpty() || _HasGeometry()) {
         sphere += _GetChildrenSphere();
     }
-    return m_ObserverHook ? Transform(m_ObserverHook->GetMatrix(), sphere) : sphere;
+    return m_ObserverHook ? sphere.GetMoved(m_ObserverHook->GetMatrix()) : sphere;
 }
 
-Kel3DBoundingSphere KelRep::_MoveUp(const Kel3DBoundingSphere& sphere) const {
-    if (m_ParentEntries.empty()) {
-        return sphere;
-    }
+Kel3DBoundingSphere KelRep::GetSceneBoundingSphere() const {
+    const Kel3DBoundingSphere placed = GetPlacedBoundingSphere();
     Kel3DBoundingSphere all;
-    ForEachParent([&](const KelRep& parent) {
-        const RurSGOccurrenceHook* const hook = parent.GetObserverHook();
-        all += parent._MoveUp(hook != nullptr ? Transform(hook->GetMatrix(), sphere) : sphere);
-    });
+    ForEachPlace([&](const Kel4x4Matrix& matrix) { all += placed.GetMoved(matrix); });
     return all;
+}
+
+void KelRep::ForEachPlace(const std::function<void(const Kel4x4Matrix&)>& function) const {
+    if (m_ParentEntries.empty()) {
+        function({});
+    }
+    ForEachParent([&](const KelRep& parent) {
+        parent.ForEachPlace([&](const Kel4x4Matrix& above) { function(above * parent._GetMatrix()); });
+    });
+}
+
+void KelRep::VisitBounds(const Kel4x4Matrix& toOutside, const BoundsVisitor& visit) const {
+    const Kel3DBoundingSphere whole = GetPlacedBoundingSphere();
+    if (whole.IsEmpty() || !visit(whole.GetMoved(toOutside), false)) {
+        return;
+    }
+    const Kel4x4Matrix matrix = toOutside * _GetMatrix();
+    if (_HasGeometry() || m_ChildEntries.empty()) {
+        for (size_t i = 0; i < m_Instances.m_Matrices.size(); ++i) {
+            visit(_GetInstanceSphere(i).GetMoved(matrix), true);
+        }
+        if (m_Instances.m_Matrices.empty()) {
+            visit(GetOwnBoundingSphere().GetMoved(matrix), true);
+        }
+    }
+    _GetChildrenSphere();  // makes the blocks known
+    for (size_t i = 0; i < m_ChildBounds.m_Blocks.size(); ++i) {
+        const Kel3DBoundingSphere& block = m_ChildBounds.m_Blocks[i].m_Sphere;
+        if (!block.IsEmpty() && visit(block.GetMoved(matrix), false)) {
+            _ForEachChildOfBlock(i, [&](const KelRep& child) { child.VisitBounds(matrix, visit); });
+        }
+    }
+}
+
+Kel4x4Matrix KelRep::_GetMatrix() const {
+    return m_ObserverHook ? m_ObserverHook->GetMatrix() : Kel4x4Matrix();
+}
+
+Kel3DBoundingSphere KelRep::_GetInstanceSphere(size_t i) const {
+    const Kel3DBoundingSphere& sphere =
+        i < m_Instances.m_Spheres.size() ? m_Instances.m_Spheres[i] : GetOwnBoundingSphere();
+    return sphere.GetMoved(m_Instances.m_Matrices[i]);
 }
 
 const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
     if (std::exchange(m_AreChildBoundsKnown, true)) {
         return m_ChildBounds.m_Sphere;
     }
-    const size_t count = m_ChildEntries.size();
     m_ChildBounds.m_Sphere = {};
-    m_ChildBounds.m_Blocks.resize((count + kBoundsBlock - 1) / kBoundsBlock);
+    m_ChildBounds.m_Blocks.resize((m_ChildEntries.size() + ChildBounds::kBlockSize - 1) /
+                                  ChildBounds::kBlockSize);
     for (size_t i = 0; i < m_ChildBounds.m_Blocks.size(); ++i) {
         ChildBounds::Block& block = m_ChildBounds.m_Blocks[i];
         if (!std::exchange(block.m_IsKnown, true)) {
             block.m_Sphere = {};
-            for (size_t k = i * kBoundsBlock; k < std::min(count, (i + 1) * kBoundsBlock); ++k) {
-                if (const KelRep* const child = m_ChildEntries[k].m_Rep) {
-                    block.m_Sphere += child->GetPlacedBoundingSphere();
-                }
-            }
+            _ForEachChildOfBlock(
+                i, [&](const KelRep& child) { block.m_Sphere += child.GetPlacedBoundingSphere(); });
         }
         m_ChildBounds.m_Sphere += block.m_Sphere;
     }
@@ -269,8 +283,8 @@ const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
 }
 
 void KelRep::_ForgetChildBounds(uint32_t child) const {
-    if (child / kBoundsBlock < m_ChildBounds.m_Blocks.size()) {
-        m_ChildBounds.m_Blocks[child / kBoundsBlock].m_IsKnown = false;
+    if (child / ChildBounds::kBlockSize < m_ChildBounds.m_Blocks.size()) {
+        m_ChildBounds.m_Blocks[child / ChildBounds::kBlockSize].m_IsKnown = false;
     }
     // Who doesn't know them has told those above already.
     if (std::exchange(m_AreChildBoundsKnown, false)) {

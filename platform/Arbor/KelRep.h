@@ -6,8 +6,10 @@
 #include <Bedrock/KelBaseUnknown.h>
 #include <Spindle/KelUnicodeString.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -89,7 +91,13 @@ public:
     // The rep with all below it, where its matrix and its instances put them in the space of what holds it.
     Kel3DBoundingSphere GetPlacedBoundingSphere() const;
     // Around all places in which the reps above put it.
-    Kel3DBoundingSphere GetSceneBoundingSphere() const { return _MoveUp(GetPlacedBoundingSphere()); }
+    Kel3DBoundingSphere GetSceneBoundingSphere() const;
+    // Calls the function with the matrix of each of these places, without the rep's own.
+    void ForEachPlace(const std::function<void(const Kel4x4Matrix&)>& function) const;
+    // Is asked about the sphere around some reps, whether to look inside; or told of one that is drawn.
+    using BoundsVisitor = std::function<bool(const Kel3DBoundingSphere& sphere, bool isPart)>;
+    // Goes through the bounds from here down. The matrix acts on the space of what holds the rep.
+    void VisitBounds(const Kel4x4Matrix& toOutside, const BoundsVisitor& visit) const;
     virtual bool IsAnnotationParent() const { return m_AnnotationParent; }
     virtual void SetTextureMapping(KelDecalProjector*, uint32_t, int, const KelUnicodeString&) {}
 
@@ -145,6 +153,7 @@ private:
     };
     // What is known of the sphere around the children, in blocks: one that moves concerns its block only.
     struct ChildBounds {
+        static constexpr uint32_t kBlockSize = 256;
         struct Block {
             Kel3DBoundingSphere m_Sphere;
             bool m_IsKnown = false;
@@ -153,8 +162,19 @@ private:
         Kel3DBoundingSphere m_Sphere;
     };
 
-    // From the space of what holds the rep.
-    Kel3DBoundingSphere _MoveUp(const Kel3DBoundingSphere& sphere) const;
+    template <class Function>
+    void _ForEachChildOfBlock(size_t block, const Function& function) const {
+        const size_t end = std::min(m_ChildEntries.size(), (block + 1) * ChildBounds::kBlockSize);
+        for (size_t i = block * ChildBounds::kBlockSize; i < end; ++i) {
+            if (m_ChildEntries[i].m_Rep != nullptr) {
+                function(*m_ChildEntries[i].m_Rep);
+            }
+        }
+    }
+    // To the space of what holds the rep.
+    Kel4x4Matrix _GetMatrix() const;
+    // Of the instance, in the rep's own space.
+    Kel3DBoundingSphere _GetInstanceSphere(size_t i) const;
     bool _IsAtOrAbove(const KelRep& rep) const;
     void _Unlink(uint32_t child);
     void _CloseGaps();

@@ -7,16 +7,6 @@
 
 // Matrices here are 16 values in the element order of ONK::vTMatrix44.
 
-// The largest of the lengths of the three axes.
-inline void ComputeMatrixScale(const double* matrix, double& scale) {
-    double squared = 0;
-    for (int axis = 0; axis < 3; ++axis) {
-        const double* v = matrix + axis * 4;
-        squared = std::max(squared, v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
-    }
-    scale = std::sqrt(squared);
-}
-
 // Whether the placement turns left hands into right ones.
 inline bool IsMirrored(const double* m) {
     return m[0] * (m[5] * m[10] - m[6] * m[9]) - m[1] * (m[4] * m[10] - m[6] * m[8]) +
@@ -34,10 +24,8 @@ inline void TransformSphere(double sphere[4], const double* m, bool isFixedSize)
         sphere[i] = x * m[i] + y * m[4 + i] + z * m[8 + i] + m[12 + i];
     }
     if (!isFixedSize) {
-        double scale = 1;
-        ComputeMatrixScale(m, scale);
         // An unlimited sphere must stay a finite number.
-        sphere[3] = std::min(sphere[3] * scale, double{ONK::vTConstants<float>::kMax});
+        sphere[3] = std::min(sphere[3] * GetLargestStretch(m), double{ONK::vTConstants<float>::kMax});
     }
 }
 

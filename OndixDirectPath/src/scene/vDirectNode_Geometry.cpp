@@ -250,10 +250,8 @@ void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearanc
 
 void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
     const vDrawInformation& info = *build.m_DrawInformation;
-    double scale = 1;
-    if (m_WorldRecord != nullptr && m_WorldRecord->m_Matrix != nullptr) {
-        ComputeMatrixScale(m_WorldRecord->m_Matrix, scale);
-    }
+    const double* const matrix = m_WorldRecord != nullptr ? m_WorldRecord->m_Matrix : nullptr;
+    const double scale = matrix != nullptr ? GetLargestStretch(matrix) : 1;
     m_Properties.Remove<vDirectDetailScale>();
     uint32_t cursor = 0;
     while (const vDrawLODList* const list =

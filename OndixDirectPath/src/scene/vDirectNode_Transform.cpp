@@ -171,10 +171,7 @@ bool vDirectNode::_HasDetailScale(const double* matrix) const {
     if (detail == nullptr) {
         return true;
     }
-    double scale = 1;
-    if (matrix != nullptr) {
-        ComputeMatrixScale(matrix, scale);
-    }
+    const double scale = matrix != nullptr ? GetLargestStretch(matrix) : 1;
     return std::abs(scale - detail->m_Scale) <= kTolerance * detail->m_Scale;
 }
 

@@ -49,6 +49,17 @@ TEST(KelRep, HoldsItsChildrenWhereTheyArePut) {
     EXPECT_TRUE(root->GetPlacedBoundingSphere().IsEmpty());
 }
 
+// A rod from -1 to 1, turned by 45 degrees and then pulled to ten times its length.
+TEST(KelRep, GrowsWithEveryStretch) {
+    const auto bag = MakeBag();
+    const auto rod = MakeBag(bag.Get());
+    rod->SetBoundingSphere({{0, 0, 0}, 1});
+    const double c = std::sqrt(0.5);
+    RurSGOccurrenceHook::Of(*rod).SetMatrix({{c, c, 0}, {-c, c, 0}, {0, 0, 1}, {}});
+    RurSGOccurrenceHook::Of(*bag).SetMatrix({{10, 0, 0}, {0, 1, 0}, {0, 0, 1}, {}});
+    EXPECT_NEAR(GetRoom(*bag).second, 10, 1e-4);
+}
+
 TEST(KelRep, KeepsTheOrderOfManyChildrenThatComeAndGo) {
     const auto root = MakeBag();
     std::vector<KelReference<Kel3DBagRep>> bags;
