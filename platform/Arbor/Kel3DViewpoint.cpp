@@ -241,13 +241,13 @@ float Kel3DViewpoint::GetScaleFactor(float width, float, float mmInSupportUnit, 
             pictureWidth /= m_Near;
         }
     }
-    const double factor = width * mmInSupportUnit / pictureWidth;
+    const double factor = pictureWidth / (width * mmInSupportUnit);
     return factor > 0 && std::isfinite(factor) ? static_cast<float>(factor) : 1.0f;
 }
 
 float Kel3DViewpoint::GetFixedSizeScale(float width, float height, float mmInSupportUnit,
                                         float ratioWH) const {
-    return 1.0f / GetScaleFactor(width, height, mmInSupportUnit, ratioWH);
+    return GetScaleFactor(width, height, mmInSupportUnit, ratioWH);
 }
 
 Kel4x4Matrix Kel3DViewpoint::ComputeProjectionMatrix(float width, float height, float ratioWH) const {

@@ -85,7 +85,7 @@ public:
     // Fixes the frustum, near and far included.
     void SetFrustum(float left, float right, float bottom, float top, float nearPlane, float farPlane,
                     int mode);
-    // Millimetres on the support for one unit of the model, at distance 1 in a perspective view.
+    // Units of the model that a millimetre on the support shows, at distance 1 in a perspective view.
     float GetScaleFactor(float width, float height, float mmInSupportUnit = 1.0f, float ratioWH = 0.0f) const;
     float GetFixedSizeScale(float width, float height, float mmInSupportUnit, float ratioWH) const override;
     Kel4x4Matrix ComputeProjectionMatrix(float width, float height, float ratioWH) const override;

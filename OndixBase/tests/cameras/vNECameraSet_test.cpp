@@ -74,7 +74,7 @@ TEST_F(vNECameraSetTest, ShowsWhatTheViewpointSees) {
     EXPECT_EQ(camera.GetFrustumForCulling()[0].z, -1);
     EXPECT_NEAR(camera.GetFrustumForCulling()[0].w, 2, 1e-5);
     EXPECT_EQ(camera.m_SagPrecision, 0.5f);
-    EXPECT_NEAR(camera.m_ScaledSagPrecision, 50, 1e-3);  // 200 pixels for two units at distance 1
+    EXPECT_NEAR(camera.m_ScaledSagPrecision, 0.005, 1e-6);  // 200 pixels for two units at distance 1
 
     // The upper left quarter of the picture
     m_Support.GetLetter()->m_Settings.m_SubSupport = true;

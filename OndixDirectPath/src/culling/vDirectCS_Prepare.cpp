@@ -118,6 +118,7 @@ void vDirectCS::_TouchDisplayLists(const vPushContext& context, vDLEntries& entr
             context.m_Cameras[displayList->m_CameraIndex] != nullptr) {
             const vCamera& camera = *context.m_Cameras[displayList->m_CameraIndex];
             entry.m_CameraIndex = displayList->m_CameraIndex;
+            entry.m_IsParallel = camera.m_ProjectionMode == 1;
             entry.m_DetailRadiusFactor = camera.m_SagPrecision * 0.5f - 1.0f;
             entry.m_DetailScale = camera.m_ScaledSagPrecision;
         }
@@ -230,10 +231,9 @@ void vDirectCS::_FillDisplayLists(vPushContext& context, const vDLEntries& entri
 
 void vDirectCS::_DrawChain(uint32_t chain, const vDirectCullRecord& cullRecord, const vDirectDLEntry& entry) {
     const float depth = cullRecord.GetDepths()[entry.m_CameraIndex];
+    const float distance = entry.m_IsParallel ? 1 : entry.m_DetailRadiusFactor * cullRecord.m_Radius + depth;
     // In this order a metric that isn't a number becomes the largest one.
-    const float metric =
-        std::min(std::numeric_limits<float>::max(),
-                 (entry.m_DetailRadiusFactor * cullRecord.m_Radius + depth) * entry.m_DetailScale);
+    const float metric = std::min(std::numeric_limits<float>::max(), distance * entry.m_DetailScale);
     const std::span<const float> thresholds = m_impl->m_Chains.GetThresholds(chain);
     if (metric > thresholds.back()) {
         return;

@@ -30,7 +30,9 @@ struct vDirectDLEntry {
     uint64_t m_IncludeMask = 0;
     uint64_t m_RequireMask = 0;
     uint32_t m_Flags = 0;
-    // A node's level of detail: (radius factor * radius + depth) * scale.
+    // The coarseness that a node may show: its distance, which is radius factor * radius + depth, times the
+    // scale. A parallel view shows all distances alike.
+    bool m_IsParallel = false;
     float m_DetailRadiusFactor = 0;
     float m_DetailScale = 0;
 };

@@ -28,10 +28,14 @@ TEST_F(vDirectCSPrepare, TheDistanceChoosesTheLevel) {
         const double sphere[4] = {0, 0, 500 - c.m_Distance, 1};
         m_System.UpdateNodeBounds(&node, sphere, false, vDirectCS::eInWorldSpace);
         DirectFrame frame(GetRenderData());
-        frame.AddCamera();
-        const vDisplayList& list = frame.AddPass(1);
+        frame.AddCamera().m_ProjectionMode = 0;
+        // A parallel view shows all distances alike: its scale alone counts.
+        frame.AddCamera().m_ScaledSagPrecision = c.m_Distance;
+        const vDisplayList& perspective = frame.AddPass(1);
+        const vDisplayList& parallel = frame.AddPass(1, 1);
         Draw(frame);
-        EXPECT_EQ(GetOrderKeys(list), c.m_OrderKeys) << c.m_Distance;
+        EXPECT_EQ(GetOrderKeys(perspective), c.m_OrderKeys) << c.m_Distance;
+        EXPECT_EQ(GetOrderKeys(parallel), c.m_OrderKeys) << c.m_Distance;
     }
 }
 
