@@ -8,8 +8,11 @@
 
 namespace {
 
-// A perspective near plane closer than this part of the far distance would waste the depth buffer.
-constexpr float kNearestPart = 1e-4f;
+// Shares of the far distance. The closer the near plane, the less depth is left to tell distant parts apart:
+// it comes closer than the first only for a part that is there, and never closer than the last.
+constexpr double kNearestShare = 1e-4;
+constexpr double kNearestShareOfPart = 1e-2;
+constexpr double kLeastShare = 1e-6;
 
 KelMathDirection Normalized(KelMathDirection direction) {
     direction.Normalize();
@@ -138,25 +141,6 @@ Kel4x4Matrix Kel3DViewpoint::GetMatrix() const {
     if (!m_Placement.IsIdentity()) {
         matrix = m_Placement * matrix;
     }
-    if (m_WorldScale != KelMathPoint(1, 1, 1)) {
-        const double unscale[16] = {1 / m_WorldScale.x,
-                                    0,
-                                    0,
-                                    0,
-                                    0,
-                                    1 / m_WorldScale.y,
-                                    0,
-                                    0,
-                                    0,
-                                    0,
-                                    1 / m_WorldScale.z,
-                                    0,
-                                    0,
-                                    0,
-                                    0,
-                                    1};
-        matrix = Kel4x4Matrix(unscale) * matrix;
-    }
     return matrix;
 }
 
@@ -174,7 +158,7 @@ Kel3DViewpoint& Kel3DViewpoint::operator*=(const Kel4x4Matrix& matrix) {
     return *this;
 }
 
-void Kel3DViewpoint::SetNearFar(float, float, float) {
+void Kel3DViewpoint::SetNearFar(float width, float height, float) {
     if (m_FixedFrustum) {
         return;
     }
@@ -184,20 +168,49 @@ void Kel3DViewpoint::SetNearFar(float, float, float) {
     if (!bounds.IsFinite()) {
         return;
     }
-    const double scale = std::max({m_WorldScale.x, m_WorldScale.y, m_WorldScale.z});
-    const double depth = -KelProjection::Transform(GetInverseMatrix(), bounds.GetCenter()).z;
-    const double radius = bounds.GetRadius() * scale;
-    const auto nearest = static_cast<float>(depth - radius);
-    const auto farthest = static_cast<float>(depth + radius);
-    if (m_ProjectionType == 1) {
-        if (farthest <= 0.0f) {
-            return;  // everything lies behind the eye
-        }
-        m_Near = std::max(nearest, farthest * kNearestPart);
-    } else {
-        m_Near = nearest;
+    const Kel3DBoundingSphere seen = bounds.GetMoved(GetInverseMatrix() * GetWorldScaleMatrix());
+    const double nearest = -seen.GetCenter().z - seen.GetRadius();
+    const double farthest = -seen.GetCenter().z + seen.GetRadius();
+    if (m_ProjectionType == 1 && farthest <= 0) {
+        return;  // everything lies behind the eye
     }
-    m_Far = farthest;
+    const bool isClose = m_ProjectionType == 1 && nearest < farthest * kNearestShare;
+    m_Near = static_cast<float>(isClose ? _ComputeNearPlane(farthest, width, height) : nearest);
+    m_Far = static_cast<float>(farthest);
+}
+
+double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float height) const {
+    // What is seen at some distance lies at least this part of it deep, in the corners of the picture, too.
+    const double side = _GetHalfWidth();
+    const double ratio = width > 0 ? std::max(height / width, 1.0f) : 1;
+    const double cosine = 1 / std::sqrt(1 + side * side * (1 + ratio * ratio));
+
+    double nearPlane = farthest * kNearestShare;
+    const KelRep::BoundsVisitor visit = [&](const Kel3DBoundingSphere& sphere, bool isPart) {
+        const double deepest = -sphere.GetCenter().z + sphere.GetRadius();
+        const double nearest = (KelMathPoint(sphere.GetCenter()).Length() - sphere.GetRadius()) * cosine;
+        if (deepest <= 0 || nearest >= nearPlane) {
+            return false;
+        }
+        if (isPart) {
+            // Around the eye, only its size hints at where the part begins.
+            nearPlane = std::min(nearPlane, std::max(nearest, deepest * kNearestShareOfPart));
+        }
+        return true;
+    };
+    const Kel4x4Matrix toView = GetInverseMatrix() * GetWorldScaleMatrix();
+    for (const RepList which : {eReps, eOnTop}) {
+        for (const KelRep* const rep : GetRepList(which)) {
+            if (rep->Is3D() && rep->IsValid()) {
+                rep->ForEachPlace(
+                    [&](const Kel4x4Matrix& place) { rep->VisitBounds(toView * place, visit); });
+            }
+        }
+    }
+    for (uint32_t i = 0; const KelRep* const root = GetRootRep(i); ++i) {
+        root->VisitBounds(toView, visit);
+    }
+    return std::max(nearPlane, farthest * kLeastShare);
 }
 
 double Kel3DViewpoint::_GetHalfWidth() const {
@@ -262,6 +275,10 @@ void Kel3DViewpoint::GetWorldScale(double& x, double& y, double& z) const {
     x = m_WorldScale.x;
     y = m_WorldScale.y;
     z = m_WorldScale.z;
+}
+
+Kel4x4Matrix Kel3DViewpoint::GetWorldScaleMatrix() const {
+    return {{m_WorldScale.x, 0, 0}, {0, m_WorldScale.y, 0}, {0, 0, m_WorldScale.z}, {}};
 }
 
 bool Kel3DViewpoint::IsWorldUniformlyScaled() const {

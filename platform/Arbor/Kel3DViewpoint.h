@@ -68,13 +68,14 @@ public:
     KelMathDirection GetRight() const;
     KelMathDirection GetUp() const;
     KelMathDirection GetNormal() const;
-    // From the viewpoint to the world. The view matrix is its inverse.
+    // From the viewpoint to the scaled world. The view matrix is its inverse.
     Kel4x4Matrix GetMatrix() const;
     Kel4x4Matrix GetInverseMatrix(double* determinant = nullptr) const;
     // Moves the camera as the matrix moves the world around it.
     Kel3DViewpoint& operator*=(const Kel4x4Matrix& matrix);
 
-    // Near and far plane from the bounds of all reps.
+    // Near and far plane from the bounds of all reps. A perspective near plane goes as close to the eye as
+    // the nearest part of them.
     void SetNearFar(float width, float height, float mmInSupportUnit);
     float GetNearPlane() const override { return m_Near; }
     float GetFarPlane() const { return m_Far; }
@@ -90,8 +91,10 @@ public:
     float GetFixedSizeScale(float width, float height, float mmInSupportUnit, float ratioWH) const override;
     Kel4x4Matrix ComputeProjectionMatrix(float width, float height, float ratioWH) const override;
 
-    // Scale of the world before the camera sees it.
+    // Scale of the world before the camera sees it. The camera itself stands in the scaled world, and so do
+    // the points that it projects.
     void GetWorldScale(double& x, double& y, double& z) const;
+    Kel4x4Matrix GetWorldScaleMatrix() const;
     void SetWorldScale(double x, double y, double z) {
         const CameraChange change(*this);
         m_WorldScale = {x, y, z};
@@ -148,6 +151,8 @@ private:
 
     // Takes the movements by operator*= into origin, target and up.
     void _ApplyPlacement();
+    // The near plane of a perspective view of reps that begin behind the eye or right before it.
+    double _ComputeNearPlane(double farthest, float width, float height) const;
     // Half the width of the picture: at the focus distance, or at distance 1 in a perspective view.
     double _GetHalfWidth() const;
 

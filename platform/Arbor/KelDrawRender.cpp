@@ -37,14 +37,28 @@ void KelDrawRender::BeginDraw(KelViewpoint* viewpoint) {
     }
     m_KeptViewModes = m_OwnViewModes;
     m_KeptValues = m_ViewMode;
+    if (_IsWorldScaled()) {
+        double x, y, z;
+        m_State.m_3DViewpoint->GetWorldScale(x, y, z);
+        PushMatrix(m_State.m_3DViewpoint->GetWorldScaleMatrix());
+        SetWorldScale(x, y, z);
+    }
 }
 
 void KelDrawRender::EndDraw(KelViewpoint*) {
+    if (_IsWorldScaled()) {
+        SetWorldScale(1, 1, 1);
+        PopMatrix(this);
+    }
     m_State.m_Viewpoint = nullptr;
     m_State.m_2DViewpoint = nullptr;
     m_State.m_3DViewpoint = nullptr;
     m_OwnViewModes = m_KeptViewModes;
     m_ViewMode = m_KeptValues;
+}
+
+bool KelDrawRender::_IsWorldScaled() const {
+    return m_State.m_3DViewpoint && !m_State.m_3DViewpoint->GetWorldScaleMatrix().IsIdentity();
 }
 
 void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint32_t elementType) {

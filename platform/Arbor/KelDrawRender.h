@@ -304,6 +304,7 @@ protected:
 
 private:
     float _GetPixelLength(const KelMathPoint& point) const;
+    bool _IsWorldScaled() const;
 
     uint32_t m_OwnViewModes = 0;   // set here and not answered by the support
     uint32_t m_KeptViewModes = 0;  // those of them that outlive the viewpoint, with their values

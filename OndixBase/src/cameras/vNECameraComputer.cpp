@@ -199,6 +199,7 @@ void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& 
     const KelReference<KelRep> bounds = KelReference<KelRep>::Adopt(Kel3DFinalRep::CreateRep());
     bounds->SetBoundingSphere(m_Bounds);
     Kel3DViewpoint bounded(viewpoint);
+    bounded._CopyRep(m_Viewpoint);
     bounded.AddRep(bounds.Get());
 
     const bool isInner = m_Info.IsInnerEye();

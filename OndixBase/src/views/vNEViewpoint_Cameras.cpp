@@ -277,7 +277,8 @@ std::shared_ptr<vPassThroughContext> vNEViewpoint::_CreateWallContext(const KelS
     info.ReadSupport(support);
     Kel3DBoundingSphere bounds;
     if (Kel3DViewpoint* const viewpoint = _Get3DViewpoint()) {
-        bounds = vNECameraSet::_ComputeViewpointBounds(*viewpoint, *m_RenderData);
+        bounds = vNECameraSet::_ComputeViewpointBounds(*viewpoint, *m_RenderData)
+                     .GetMoved(viewpoint->GetWorldScaleMatrix());
     }
     vContext context = CreateAlgoContext(&IVVPAlgoRepository::GetVPViewProjMatrixAlgo, support, info, bounds,
                                          isSinglePass, modeFlag);

@@ -3,7 +3,13 @@
 #include "views/vNEViewpointRenderData.h"
 
 void vDirectClippingVisitor::VisitPlane(uint32_t id, const float plane[4]) {
-    m_RenderData.m_ClipAndProbes.FindOrAddPlane(id, plane);
+    // The planes stand in the host's scene, what they cut in the scaled world.
+    const ONK::vTVec3<double> scale = m_RenderData.m_Appearance.GetWorldScale();
+    const ONK::vTVec3<double> normal(plane[0] / scale.x, plane[1] / scale.y, plane[2] / scale.z);
+    const double length = scale == ONK::vTVec3<double>(1, 1, 1) ? 1 : normal.Length();
+    const float scaled[4] = {static_cast<float>(normal.x / length), static_cast<float>(normal.y / length),
+                             static_cast<float>(normal.z / length), static_cast<float>(plane[3] / length)};
+    m_RenderData.m_ClipAndProbes.FindOrAddPlane(id, scaled);
 }
 
 // The volatile path gives centres in single precision; equal spheres must be found equal.

@@ -142,8 +142,12 @@ void SetFrustumOfCamera(Kel3DViewpoint& viewpoint, const vCamera& camera) {
 // The host's viewpoint as a camera that the host doesn't know sees it.
 KelReference<KelViewpoint> MakeViewpointOfCamera(KelViewpoint& source, const vDisplayList& pass,
                                                  const KelSupport* support) {
+    const auto& source3D = static_cast<const Kel3DViewpoint&>(source);
+    double x, y, z;
+    source3D.GetWorldScale(x, y, z);
     auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
-    viewpoint->SetMain3DViewpoint(static_cast<const Kel3DViewpoint&>(source).IsMain3DViewpoint());
+    viewpoint->SetMain3DViewpoint(source3D.IsMain3DViewpoint());
+    viewpoint->SetWorldScale(x, y, z);
     viewpoint->_CopyRep(source);
     viewpoint->SetShowSpace(source.IsShowSpace());
     viewpoint->SetSpriteUpToDateFlag(source.GetSpriteUpToDateFlag());

@@ -75,10 +75,12 @@ TEST(Kel3DViewpoint, FitsNearAndFarToTheReps) {
         EXPECT_FLOAT_EQ(viewpoint.GetNearPlane(), 8);
         EXPECT_FLOAT_EQ(viewpoint.GetFarPlane(), 12);
     }
-    // Inside the bounds the near plane stays in front of the eye.
+    // Around the eye and far away, others leave the near plane before the nearest one.
     viewpoint.AddRep(MakeRep({0, 0, 0}, 50).Get());
+    viewpoint.AddRep(MakeRep({0, 0, -1e6}, 1e5f).Get());
     viewpoint.SetNearFar(100, 100, 1);
     EXPECT_GT(viewpoint.GetNearPlane(), 0);
+    EXPECT_LT(viewpoint.GetNearPlane(), 8);
 }
 
 TEST(Kel3DViewpoint, ProjectsToPixelsAndBack) {
