@@ -109,8 +109,34 @@ void Kel3DViewpoint::SetSightDirection(const KelMathDirection& sight) {
     m_Target = m_Origin + KelMathPoint(Normalized(sight)) * (distance > 0 ? distance : m_FocusDistance);
 }
 
+KelMathDirection Kel3DViewpoint::GetProjectionDirection() const {
+    if (!m_ProjectionDirection) {
+        return GetSightDirection();
+    }
+    return m_Placement.IsIdentity() ? *m_ProjectionDirection
+                                    : TransformDirection(m_Placement, *m_ProjectionDirection);
+}
+
+void Kel3DViewpoint::SetProjectionDirection(const KelMathDirection& direction) {
+    const CameraChange change(*this);
+    _ApplyPlacement();
+    m_ProjectionDirection = direction;
+}
+
+void Kel3DViewpoint::SetProjectionDirectionAs(const Kel3DViewpoint& other) {
+    if (other.HasProjectionDirection()) {
+        SetProjectionDirection(other.GetProjectionDirection());
+    } else {
+        const CameraChange change(*this);
+        m_ProjectionDirection.reset();
+    }
+}
+
 void Kel3DViewpoint::_ApplyPlacement() {
     if (!m_Placement.IsIdentity()) {
+        if (m_ProjectionDirection) {
+            m_ProjectionDirection = GetProjectionDirection();
+        }
         const KelMathPoint origin = GetOrigin();
         const KelMathPoint target = GetTarget();
         m_Up = GetUpVector();
@@ -142,6 +168,21 @@ Kel4x4Matrix Kel3DViewpoint::GetMatrix() const {
         matrix = m_Placement * matrix;
     }
     return matrix;
+}
+
+Kel4x4Matrix Kel3DViewpoint::GetObliqueMatrix() const {
+    if (m_ProjectionType != 0 || !m_ProjectionDirection) {
+        return {};
+    }
+    const KelMathDirection direction = GetProjectionDirection();
+    const double depth = direction.Dot(GetSightDirection());
+    if (std::abs(depth) < 1e-6 * direction.Length()) {
+        return {};  // it would never meet the picture
+    }
+    // To the side for each unit towards the viewer.
+    const double x = direction.Dot(GetRight()) / depth;
+    const double y = direction.Dot(GetUp()) / depth;
+    return {{1, 0, 0}, {0, 1, 0}, {x, y, 1}, {x * m_FocusDistance, y * m_FocusDistance, 0}};
 }
 
 Kel4x4Matrix Kel3DViewpoint::GetInverseMatrix(double* determinant) const {
@@ -268,7 +309,7 @@ Kel4x4Matrix Kel3DViewpoint::ComputeProjectionMatrix(float width, float height, 
     GetFrustum(width, height, 1.0f, ratioWH, left, right, bottom, top, nearPlane, farPlane);
     const auto make =
         m_ProjectionType == 1 ? KelProjection::MakePerspective : KelProjection::MakeOrthographic;
-    return make(left, right, bottom, top, nearPlane, farPlane);
+    return make(left, right, bottom, top, nearPlane, farPlane) * GetObliqueMatrix();
 }
 
 void Kel3DViewpoint::GetWorldScale(double& x, double& y, double& z) const {

@@ -43,20 +43,15 @@ public:
         const CameraChange change(*this);
         m_ProjectionType = type;
     }
-    // An oblique projection has a direction of its own.
+    // An oblique projection: an orthographic view shows its points along this direction instead of the sight
+    // direction. What lies at the focus distance stays where it is. A perspective view takes no notice.
     bool HasProjectionDirection() const { return m_ProjectionDirection.has_value(); }
     // The sight direction when there is none.
-    KelMathDirection GetProjectionDirection() const {
-        return m_ProjectionDirection.value_or(GetSightDirection());
-    }
-    void SetProjectionDirection(const KelMathDirection& direction) {
-        const CameraChange change(*this);
-        m_ProjectionDirection = direction;
-    }
-    void SetProjectionDirectionAs(const Kel3DViewpoint& other) {
-        const CameraChange change(*this);
-        m_ProjectionDirection = other.m_ProjectionDirection;
-    }
+    KelMathDirection GetProjectionDirection() const;
+    void SetProjectionDirection(const KelMathDirection& direction);
+    void SetProjectionDirectionAs(const Kel3DViewpoint& other);
+    // Comes between the view matrix and the projection. The identity when nothing is oblique.
+    Kel4x4Matrix GetObliqueMatrix() const;
     // Left-handed axes: the picture is mirrored.
     void SetIndirectAxisMode(int indirect = 1) {
         const CameraChange change(*this);

@@ -410,6 +410,32 @@ TEST_F(HostPictureTest, PartsShowTheStateOfTheirAssembly) {
                             "........", "........"}));
 }
 
+// Parts of the retained scene and those that the host draws, cut or not.
+TEST_F(HostPictureTest, TheWorldScaleActsOnAllPartsOnce) {
+    constexpr float point[] = {1, 0, 0};
+    constexpr float normal[] = {1, 0, 0};
+    RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
+    const uint32_t cut = planes.CreateCollection(this);
+    planes.AddClippingPlane(cut, point, normal);
+    RurSGOccurrenceHook::Of(*AddSquare(*m_Root, kRed, At(0, 1, 0))).Edit<RurSGFilterFeature>().m_Planes.m_Id =
+        cut;
+    AddSquare(*m_Root, kRed, At(2, 5, 0));
+    m_Viewpoint->SetWorldScale(2, 1, 1);
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(), (Rows{"........", "....RRRR", "....RRRR", "........", "........", "..RR....",
+                                "..RR....", "........"}));
+    }
+}
+
+TEST_F(HostPictureTest, ObliqueViewsShowWhatLiesDeeperAside) {
+    AddSquare(*m_Root, kGreen, At(1, 1, 96));  // at the focus distance
+    AddSquare(*m_Root, kRed, At(1, 1, 94));
+    m_Viewpoint->SetProjectionDirection({-1, -1.5, -1});
+    EXPECT_EQ(Look(), (Rows{"........", "........", "...RR...", "...RR...", "........", ".GG.....",
+                            ".GG.....", "........"}));
+}
+
 TEST_F(HostPictureTest, ASecondViewShowsItsOwnScene) {
     AddSquare(*m_Root, kRed, At(1, 1, 0));
     const Bag other = Bag::Adopt(new Kel3DBagRep);

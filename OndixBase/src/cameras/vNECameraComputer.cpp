@@ -219,7 +219,7 @@ void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& 
     bounded.GetFrustum(width, height, mmPerUnit, ratio, left, right, bottom, top, nearPlane, farPlane);
     SetCameraFromFrustum(camera, m_Info,
                          {left, right, bottom, top, nearPlane, farPlane, bounded.GetProjectionType(),
-                          ToMatrix(bounded.GetMatrix())});
+                          ToMatrix(bounded.GetMatrix()), ToMatrix(bounded.GetObliqueMatrix())});
     camera.m_SagPrecision = m_Info.m_SagPrecision;
     camera.m_ScaledSagPrecision =
         m_Info.m_SagPrecision * bounded.GetScaleFactor(width, height, mmPerUnit, ratio);

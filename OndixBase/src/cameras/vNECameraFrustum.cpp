@@ -18,6 +18,7 @@ void SetCameraFromFrustum(vCamera& camera, const vNECameraViewInfo& info, vNECam
                                                            : vNECameraSet::ComputeOrthographicProjection;
         compute(projection, frustum.m_Left, frustum.m_Right, frustum.m_Bottom, frustum.m_Top, frustum.m_Near,
                 frustum.m_Far);
+        vMatrix::MultiplyAB(projection, projection, frustum.m_ObliqueMatrix);
     }
     vMatrix view;
     vMatrix::Invert(view, frustum.m_WorldMatrix);

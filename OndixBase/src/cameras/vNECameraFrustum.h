@@ -14,8 +14,9 @@ struct vNECameraFrustum {
     double m_Top = 0;
     double m_Near = 0;
     double m_Far = 0;
-    uint32_t m_ProjectionType = 1;          // 0 orthographic, 1 perspective; others don't project
-    ONK::vTMatrix44<double> m_WorldMatrix;  // from the viewer to the world
+    uint32_t m_ProjectionType = 1;              // 0 orthographic, 1 perspective; others don't project
+    ONK::vTMatrix44<double> m_WorldMatrix;      // from the viewer to the world
+    ONK::vTMatrix44<double> m_ObliqueMatrix{};  // what the viewer sees leans by it before it is projected
 };
 
 // Sets matrices and culling planes. On a sub-support the camera shows the sub-support's part of the picture.
