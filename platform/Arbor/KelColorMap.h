@@ -15,11 +15,14 @@ public:
     // Components 0 to 255; a stored value of 256 or more counts as 0.
     void GetColor(int index, uint32_t* red, uint32_t* green, uint32_t* blue) const;
     void SetColor(int index, uint32_t red, uint32_t green, uint32_t blue);
+    // Two tables of the same version have the same colours.
+    uint64_t GetVersion() const { return m_Version; }
     // Replaces a background colour by the text colour that stands out from it: black or white.
     void GetForegroundColor(float& red, float& green, float& blue) const;
 
 private:
     std::array<std::array<uint32_t, 3>, 256> m_Colors;
+    uint64_t m_Version = 0;  // 0: as it was made
 };
 
 // Line thicknesses of one display. Compared by address.

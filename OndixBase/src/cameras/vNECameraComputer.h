@@ -18,7 +18,6 @@ public:
                       const Kel3DBoundingSphere& bounds, vNECameraViewInfo& info)
         : m_Support(support), m_Data(data), m_Viewpoint(viewpoint), m_Bounds(bounds), m_Info(info) {}
 
-    const KelSupport& GetSupport() const { return m_Support; }
     vNEViewpointRenderData& GetRenderData() const { return m_Data; }
 
     // The record's build data must be up to date. Without the father that its type needs, the camera stays

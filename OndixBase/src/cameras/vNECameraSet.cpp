@@ -186,6 +186,9 @@ bool vNECameraSet::Update(const KelSupport& support, vNEViewpointRenderData& dat
         m_LastGroundMatrix = data.m_GroundWorldMatrix;
         m_Dirty = true;
     }
+    const vNECameraViewInfo lastInfo = m_ViewInfo;
+    m_ViewInfo.ReadSupport(support);
+    m_Dirty |= m_ViewInfo != lastInfo;
     if (!m_Dirty) {
         return false;
     }
@@ -213,7 +216,6 @@ Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpo
 }
 
 void vNECameraSet::_ComputeCameras(vNECameraComputer computer) {
-    m_ViewInfo.ReadSupport(computer.GetSupport());
     for (size_t i = 0; i < m_Entries.size(); ++i) {
         vNECameraEntry& entry = m_Entries[i];
         if (!entry.m_Camera) {

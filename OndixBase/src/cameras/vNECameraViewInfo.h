@@ -21,6 +21,8 @@ struct vNECameraViewInfo {
         int32_t m_Height = 0;
     };
 
+    bool operator==(const vNECameraViewInfo&) const = default;
+
     // Takes over all that the support itself knows: everything but the rectangles and sizes.
     void ReadSupport(const KelSupport& support);
 

@@ -68,6 +68,7 @@ public:
     uint32_t m_BorderEdgesThickness = 0;
     KelVizDisplayContext* m_DisplayContext = nullptr;
     KelColorMap* m_ColorMap = nullptr;
+    uint64_t m_ColorMapVersion = 0;
     uint32_t m_ProjectionType = 1;
     int32_t m_StereoMode = 0;
     float m_StereoValue = 0;

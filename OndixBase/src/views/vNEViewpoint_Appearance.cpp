@@ -29,7 +29,7 @@ bool NeedsNewNodes(const vNEAppearance& a, const vNEAppearance& b) {
                         x.m_MultiColorCapping, x.m_GPUSectionProfileActive, x.m_GPUSectionProfileColor,
                         x.m_AllZBufferElements, x.m_CustomFilters, x.m_PointToPixelScale,
                         x.m_AlternateRepVisu, x.m_ViewModeMask, x.m_PLMViewMode, x.m_HybridDiffVisu,
-                        x.m_QualityFlag);
+                        x.m_QualityFlag, x.m_ColorMap, x.m_ColorMapVersion);
     };
     return getSettings(a) != getSettings(b) || !a.HasSameStyle(b) ||
            (a.m_AntiAliasingMode == 1 && a.m_AntiAliasingOffset != b.m_AntiAliasingOffset) ||
@@ -131,6 +131,7 @@ void vNEViewpoint::_ReadMainAppearance(vNEAppearance& out, const KelSupport& sup
     out.m_AntiAliasingOffset = out.m_AntiAliasingMode != 0 ? KelGetAntiAliasingOffset() : 0;
     out.m_DisplayContext = support.GetDisplayContext();
     out.m_ColorMap = support.GetColorMap();
+    out.m_ColorMapVersion = out.m_ColorMap != nullptr ? out.m_ColorMap->GetVersion() : 0;
     out.ReadBorderEdges();
     out.m_DecalsPresent = m_DirectScene && m_DirectScene->AreThereDecals();
     if (const auto customPasses = letter.GetCustomPassManager()) {

@@ -163,14 +163,17 @@ void vNEViewpoint::_RefreshJitter(const KelSupport& support) {
     } else if (letter.GetCurrentQuality(!letter.IsDynamicMode()).m_PostAntiAliasingMode == 2) {
         period = 64;
     }
-    if (period == 0) {
-        return;
+    std::array<double, 4> jitter = {};
+    if (period != 0) {
+        const uint32_t index = m_RenderData->m_FrameIndex % period;
+        const double x = HaltonJitter(2, index);
+        const double y = HaltonJitter(3, index);
+        jitter = {x, y, 2 * x / renderWidth, 2 * y / renderHeight};
     }
-    const uint32_t index = m_RenderData->m_FrameIndex % period;
-    const double x = HaltonJitter(2, index);
-    const double y = HaltonJitter(3, index);
-    m_RenderData->m_Jitter = {x, y, 2 * x / renderWidth, 2 * y / renderHeight};
-    m_Cameras.ApplyJitter(m_RenderData->m_Jitter[2], m_RenderData->m_Jitter[3]);
+    // Cameras that nothing moves keep what they got last.
+    if (jitter != std::exchange(m_RenderData->m_Jitter, jitter) || period != 0) {
+        m_Cameras.ApplyJitter(jitter[2], jitter[3]);
+    }
 }
 
 void vNEViewpoint::_FillRenderRequestCameras(const KelSupport& support, vRenderRequest& request) {

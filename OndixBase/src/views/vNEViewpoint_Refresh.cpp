@@ -94,7 +94,7 @@ void vNEViewpoint::_RestartAccumulation(const KelSupport& support) {
     motion =
         m_RenderData->m_DeferredFrameIndex == 0 ? 1.0f : std::max(motion - occlusion.m_MotionDecay, 0.0f);
 
-    if (m_IsMain3D && !support.GetLetter()->GetUpToDateFlag(l_KelSupport::eScene)) {
+    if (!support.GetLetter()->GetUpToDateFlag(l_KelSupport::eScene)) {
         InvalidateScene();
     }
     const bool restarts =
