@@ -31,7 +31,7 @@ struct KelRurPlaneShaderData {
     KelRurParameters m_Parameters;
     uint32_t m_TessellationCount = 0;
     uint8_t m_Lit = 0;
-    uint8_t m_InBounds = 0;  // the ground counts in the bounds of the scene
+    uint8_t m_InBounds = 0;  // the host's: a ground that is drawn counts in the bounds anyhow
 
     bool operator==(const KelRurPlaneShaderData&) const = default;
 };

@@ -208,10 +208,7 @@ Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpo
             bounds += rep->GetSceneBoundingSphere();
         }
     }
-    if (data.m_GroundShadowCatcher != 0) {
-        const ONK::vTVec3<double>& ground = data.m_GroundPosition;
-        bounds += Kel3DBoundingSphere({ground.x, ground.y, ground.z}, data.m_GroundRadius);
-    }
+    bounds += data.m_GroundBounds.GetMoved(viewpoint.GetWorldScaleMatrix().GetInverse());
     return bounds;
 }
 

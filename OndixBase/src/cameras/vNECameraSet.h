@@ -72,7 +72,7 @@ public:
     vCamera* GetMainCamera() const { return m_MainCamera.Get(); }
     const vNECameraViewInfo& GetViewInfo() const { return m_ViewInfo; }
 
-    // Everything that near and far plane must enclose.
+    // Everything that near and far plane must enclose, before the viewpoint's world scale.
     static Kel3DBoundingSphere _ComputeViewpointBounds(Kel3DViewpoint& viewpoint,
                                                        const vNEViewpointRenderData& data);
 

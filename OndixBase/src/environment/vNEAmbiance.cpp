@@ -1,7 +1,6 @@
 #include "environment/vNEAmbiance.h"
 
 #include <Arbor/KelSupport.h>
-#include <Arbor/RurCustomizeQuality.h>
 #include <Arbor/l_KelSupport.h>
 #include <Bedrock/KelSystem.h>
 #include <Kiln/vNodeBase.h>
@@ -56,30 +55,6 @@ void WriteColors(const KelRurPlaneEnvExtendedData& plane, vNEViewpointRenderData
     data.m_GroundColor.MultiplyRGB(plane.m_Brightness);
     data.m_GroundBackgroundColor = plane.m_ColorMode == 2 ? plane.m_SecondColor : plane.m_Color;
     data.m_GroundBackgroundColor.MultiplyRGB(plane.m_Brightness);
-}
-
-// Whether the cameras must see the ground, because the scene and the ground show in each other.
-bool IsGroundInBounds(const KelRurInfiniteEnvironmentExtendedData& environment,
-                      const RurQualityData& quality) {
-    const KelRurPlaneEnvExtendedData& plane = *environment.GetPlane(0);
-    if (!plane.m_Active || !plane.m_Material) {
-        return false;
-    }
-    const KelRurPlaneShaderData* const shader = plane.GetShaderData();
-    if (shader && shader->m_InBounds) {
-        return true;
-    }
-    const KelRurGlobalLightingEnvExtendedData& lighting = *environment.GetGlobalLighting();
-    const KelRurSSRData* const reflections = lighting.GetSSRData();
-    if (reflections && (reflections->m_Enable || (plane.m_MirrorCoefficient > 0 && reflections->m_Mirror))) {
-        return true;
-    }
-    if (!lighting.GetSSAOData()) {
-        return false;
-    }
-    KelRurSSAOData occlusion = *lighting.GetSSAOData();
-    RurCustomizeAO::ApplyQualityOnData(occlusion, quality);
-    return occlusion.m_Mode == 1;
 }
 
 // Runs the passes of the grounds that have something to draw.
@@ -176,6 +151,7 @@ void vNEAmbiance::CheckAmbiance(const Environment* environment) {
 
 void vNEAmbiance::_RefreshGroundPlacementAndAO(const Environment* environment, const vNEShadows* shadows,
                                                const KelSupport& support, vNEViewpointRenderData& data) {
+    data.m_GroundBounds = {};
     if (environment) {
         const KelRurPlaneEnvExtendedData& plane = *environment->GetPlane(0);
         // Only the first ground takes the scene's shadows.
@@ -186,11 +162,14 @@ void vNEAmbiance::_RefreshGroundPlacementAndAO(const Environment* environment, c
         data.m_GroundActive = plane.m_Active && HasSurface(plane) && data.m_GroundRadius > 0;
         data.m_GroundPlanetMatrix = MakePlanetMatrix(environment->m_ReferentialMode, data);
         WriteColors(plane, data);
-        data.m_GroundShadowCatcher =
-            IsGroundInBounds(*environment, support.GetLetter()->GetCurrentQuality(true));
+        for (uint32_t i = 0; i < m_Grounds.size(); ++i) {
+            const KelRurPlaneEnvExtendedData& drawn = *environment->GetPlane(i);
+            if (drawn.m_Active && (HasSurface(drawn) || HasGrid(drawn))) {
+                data.m_GroundBounds += m_Grounds[i].GetBounds();
+            }
+        }
     } else {
         data.m_GroundActive = 0;
-        data.m_GroundShadowCatcher = 0;
     }
     SelectGroundPasses(environment, *support.GetLetter(), data);
 }

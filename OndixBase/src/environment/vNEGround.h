@@ -1,4 +1,5 @@
 #pragma once
+#include <Arbor/KelBoundingElement.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vNodeBase.h>
 #include <OndixKernel/vPointers.h>
@@ -42,6 +43,9 @@ public:
                          const KelSupport& support, vNEViewpointRenderData& data);
     // Makes this the ground that the frame's data describe.
     void WritePlacement(vNEViewpointRenderData& data) const;
+
+    // Around surface and grid.
+    Kel3DBoundingSphere GetBounds() const;
 
     // At the end of the viewpoint's refresh. The nodes are drawn by the culling system.
     void Refresh(const KelRurPlaneEnvExtendedData& plane,

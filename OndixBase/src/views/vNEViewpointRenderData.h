@@ -1,4 +1,5 @@
 #pragma once
+#include <Arbor/KelBoundingElement.h>
 #include <Arbor/KelRurColor.h>
 #include <Kiln/vShaderOptions.h>
 #include <OndixBase/vNEIBLApproxDirLightsInfo.h>
@@ -78,7 +79,7 @@ public:
     float m_GroundHeight = 6.371e9f;
     KelRurColorf m_GroundColor{1, 1, 1, 0};
     KelRurColorf m_GroundBackgroundColor{1, 1, 1, 0};
-    uint32_t m_GroundShadowCatcher = 0;
+    Kel3DBoundingSphere m_GroundBounds;  // around all grounds that are drawn
     // Up to eight lights shade the ground. A mask silences its light while the step's quality is reduced.
     std::array<float, 4> m_GroundShadowIntensity = {1, 1, 1, 1};
     std::array<float, 4> m_GroundShadowIntensity2 = {1, 1, 1, 1};

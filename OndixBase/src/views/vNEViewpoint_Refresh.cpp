@@ -112,22 +112,26 @@ void vNEViewpoint::_RefreshSceneBoundingElements(const KelSupport& support) {
         KelMathPoint minimum;
         KelMathPoint maximum;
         support.GetLetter()->GetBoundingBox(minimum, maximum);
+        const ONK::vTVec3<double> scale = _GetWorldScale();
         // A NaN, and an infinity on the wrong side, becomes the limit.
         constexpr double kMax = ONK::vTConstants<double>::kMax;
         const auto limitMinimum = [](double value) { return value < kMax ? value : kMax; };
         const auto limitMaximum = [](double value) { return value > -kMax ? value : -kMax; };
-        m_RenderData->m_SceneBoxMin = {limitMinimum(minimum.x), limitMinimum(minimum.y),
-                                       limitMinimum(minimum.z)};
-        m_RenderData->m_SceneBoxMax = {limitMaximum(maximum.x), limitMaximum(maximum.y),
-                                       limitMaximum(maximum.z)};
+        m_RenderData->m_SceneBoxMin = {limitMinimum(minimum.x * scale.x), limitMinimum(minimum.y * scale.y),
+                                       limitMinimum(minimum.z * scale.z)};
+        m_RenderData->m_SceneBoxMax = {limitMaximum(maximum.x * scale.x), limitMaximum(maximum.y * scale.y),
+                                       limitMaximum(maximum.z * scale.z)};
     }
-    if (_Get3DViewpoint() != nullptr) {
-        Kel3DBoundingSphere sphere;
+    if (const Kel3DViewpoint* const viewpoint = _Get3DViewpoint()) {
+        const KelRep* root = m_HostViewpoint->GetRootRep();
         KelSceneGraph* const graph = m_HostViewpoint->GetSceneGraph();
         if (graph != nullptr && graph->GetRootRep() != nullptr) {
             graph->m_ShowSpace = m_HostViewpoint->IsShowSpace() != 0;
-            sphere = graph->GetRootRep()->GetPlacedBoundingSphere();
+            root = graph->GetRootRep();
         }
+        const Kel3DBoundingSphere sphere =
+            root != nullptr ? root->GetPlacedBoundingSphere().GetMoved(viewpoint->GetWorldScaleMatrix())
+                            : Kel3DBoundingSphere();
         const KelMathPointf center(sphere.GetCenter());
         m_RenderData->m_SceneCenter = {center.x, center.y, center.z};
         m_RenderData->m_SceneRadius = sphere.GetRadius();

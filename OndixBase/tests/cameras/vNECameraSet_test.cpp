@@ -172,8 +172,9 @@ TEST_F(vNECameraSetTest, ComputesAnewOnlyAfterAChange) {
     EXPECT_TRUE(Update());
     m_Data.m_GroundWorldMatrix = Translation(0, 0, 1);
     EXPECT_TRUE(Update());
-    m_Data.m_GroundShadowCatcher = 1;
-    m_Data.m_GroundRadius = 5;
+    m_Data.m_GroundBounds = {{0, 0, 0}, 5};
+    EXPECT_TRUE(Update());
+    m_Support.m_Settings.m_MMInSupportUnit = 2;
     EXPECT_TRUE(Update());
     EXPECT_FALSE(Update());
 

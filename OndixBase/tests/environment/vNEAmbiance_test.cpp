@@ -137,7 +137,6 @@ TEST_F(Ambiance, ForgetsTheGroundOfAFormerEnvironment) {
     Plane& plane = environment.m_Planes[0];
     plane.m_Active = plane.m_Material = 1;
     plane.m_TextureType = Plane::eShader;
-    plane.m_ShaderData.m_InBounds = 1;
     plane.m_Color = {255, 0, 0, 255};
     plane.m_SecondColor = {0, 255, 0, 255};
     plane.m_ColorMode = 2;
@@ -146,7 +145,7 @@ TEST_F(Ambiance, ForgetsTheGroundOfAFormerEnvironment) {
     EXPECT_EQ(m_Data.m_UnitRatio, 25);
     EXPECT_EQ(m_Data.m_Gamma, 2);
     EXPECT_TRUE(m_Data.m_GroundActive);
-    EXPECT_TRUE(m_Data.m_GroundShadowCatcher);
+    EXPECT_FALSE(m_Data.m_GroundBounds.IsEmpty());
     EXPECT_EQ(m_Data.m_GroundColor, KelRurColorf(0.5f, 0, 0, 1));
     EXPECT_EQ(m_Data.m_GroundBackgroundColor, KelRurColorf(0, 0.5f, 0, 1));
 
@@ -156,7 +155,7 @@ TEST_F(Ambiance, ForgetsTheGroundOfAFormerEnvironment) {
     EXPECT_EQ(m_Data.m_UnitRatio, 1);
     EXPECT_EQ(m_Data.m_Gamma, 2);
     EXPECT_FALSE(m_Data.m_GroundActive);
-    EXPECT_FALSE(m_Data.m_GroundShadowCatcher);
+    EXPECT_TRUE(m_Data.m_GroundBounds.IsEmpty());
     EXPECT_EQ(m_Nodes->GetNumberOfNodes(), 0u);
 }
 
