@@ -195,8 +195,9 @@ void vDrawRaster::_DrawPoint() {
     _SetCorners(a, a, a);
     m_StepRight = m_StepDown = {};
     const float scale = 1 / (a.m_PointSize * kTexel);
+    // Half a step further than the texel's middle, which may lie between two texels of the point's texture.
     const auto getPlace = [scale](int32_t texel, int32_t center) {
-        return static_cast<float>(texel * kTexel + kTexel / 2 - center) * scale + 0.5f;
+        return (static_cast<float>(texel * kTexel + kTexel / 2 - center) + 0.5f) * scale + 0.5f;
     };
     for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
         m_Input.m_PointY = getPlace(y, a.m_Y);
