@@ -255,7 +255,8 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_Step(context.GetProgram()->m_Steps[context.GetCurrentPass()]),
       m_View(view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
-      m_PassStates{{}, m_Step.m_Rasterizer, m_Step.m_DepthStencil, m_Step.m_Blend} {
+      m_PassStates{{}, m_Step.m_Rasterizer, m_Step.m_DepthStencil, m_Step.m_Blend},
+      m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1) {
     _FindOutput();
     if (const vCamera* const camera = _FindCamera()) {
         m_ViewMatrix = camera->m_View;
@@ -387,7 +388,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;
     }
-    draw.m_Program = material.m_Program;
+    draw.m_Program = m_IsHighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
     draw.m_Constants = std::shared_ptr<const void>(m_Values, &values);
     const auto surface = packet != nullptr && HasTriangles(draw.m_Mesh)
                              ? material.m_Program->GetSurface(values.m_Material)

@@ -61,6 +61,7 @@ private:
     const uint32_t m_View;
     const ONK::vRefPtr<vSemanticContext> m_Semantics;
     const vEffect::States m_PassStates;
+    const bool m_IsHighlightMap;
     std::vector<vProgramInputs::Texture> m_PassTextures;
     Device::Output m_Output;
     uint32_t m_Width = vTexture::kAll;   // of the narrowest target

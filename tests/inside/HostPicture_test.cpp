@@ -485,4 +485,23 @@ TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
     }
 }
 
+// Also in the middle of the picture, where four pixels meet.
+TEST_F(HostPictureTest, ASelectedMarkerKeepsItsShapeWithinItsOutline) {
+    const auto marker = KelReference<Drawing>::Adopt(new Drawing([](KelDrawRender& render) {
+        const float point[] = {kSide / 2, kSide / 2, 0};
+        render.SetColor(0, 1, 0, 1);
+        render.ImmediateDraw3DMarker(point, 1, KelSymbolType(8));
+    }));
+    m_Viewpoint->AddRep(marker.Get());
+    m_Viewpoint->GetHighlightRepList().Append(marker.Get());
+    m_Adjust = [](KelSupport& support) {
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_OutlineOn = 1;
+        look.m_OutlineColor = {0, 0, 255, 255};
+    };
+    EXPECT_EQ(Look(), (Rows{"........", "BBBBBBB.", "BBBBBBB.", "BBGGGBB.", "BBGGGBB.", "BBGGGBB.",
+                            "BBBBBBB.", "BBBBBBB."}));
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 }  // namespace

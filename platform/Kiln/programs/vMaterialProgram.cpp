@@ -104,6 +104,14 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
     return found != std::end(s_Programs) ? &found->m_Get() : nullptr;
 }
 
+bool vMaterialProgram::Marking::RunTexel(const void* constants, const TexelInput& input,
+                                         TexelOutput& output) const {
+    const bool isSeen = m_Program.RunTexel(constants, input, output) && output.m_Colors[0][3] > 0;
+    output.m_Colors[0] = {0, 1, 0, 1};
+    output.m_SecondColor = {1, 1, 1, 1};
+    return isSeen;
+}
+
 vProgramMath::Float3 vProgramMath::Normalize(const Float3& v) {
     const float length = std::sqrt(Dot(v, v));
     return length > 0 ? Scale(v, 1 / length) : v;

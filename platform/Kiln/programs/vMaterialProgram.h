@@ -148,13 +148,41 @@ public:
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     bool UsesNeighbours(const void*) const override { return false; }
 
+    // Its twin for the map of highlighted elements, which tells only where something is seen.
+    const vDrawProgram& GetMarking() const { return m_Marking; }
+
 protected:
     vMaterialProgram(std::vector<std::string_view> attributes, uint32_t varyingCount)
         : m_Attributes(std::move(attributes)), m_VaryingCount(varyingCount) {}
 
 private:
+    class Marking final : public vDrawProgram {
+    public:
+        explicit Marking(const vMaterialProgram& program) : m_Program(program) {}
+
+        const std::vector<std::string_view>& GetAttributes() const override {
+            return m_Program.GetAttributes();
+        }
+        uint32_t GetVaryingCount() const override { return m_Program.GetVaryingCount(); }
+        uint32_t GetClipDistanceCount(const void* constants) const override {
+            return m_Program.GetClipDistanceCount(constants);
+        }
+        bool UsesNeighbours(const void* constants) const override {
+            return m_Program.UsesNeighbours(constants);
+        }
+        bool MovesTexels(const void* constants) const override { return m_Program.MovesTexels(constants); }
+        void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override {
+            m_Program.RunVertex(constants, input, output);
+        }
+        bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+
+    private:
+        const vMaterialProgram& m_Program;
+    };
+
     const std::vector<std::string_view> m_Attributes;
     const uint32_t m_VaryingCount;
+    const Marking m_Marking{*this};
 };
 
 // One whose draws of a material have the Constants in common, which are made from the inputs.

@@ -35,7 +35,6 @@ struct Constants {
     bool m_HasVertexColors;
     bool m_TakesPushedColor;
     bool m_IsAlphaTested;
-    bool m_IsHighlightMap;  // which tells only where elements are
 
     vTextureSampler m_Texture;
     TextureFunction m_TextureFunction = TextureFunction::Modulate;
@@ -57,7 +56,6 @@ Constants::Constants(const vProgramInputs& inputs)
       m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
       m_TakesPushedColor(inputs.HasOption("GlobalGASColor")),
       m_IsAlphaTested(inputs.HasOption("AlphaTest")),
-      m_IsHighlightMap(inputs.GetOption("HighlightAdvanced") == 1),
       m_Clipping(inputs) {
     if (m_Clipping.GetCount() != 0 && inputs.HasOption(vShaderOptions::eCapping)) {
         m_CapColor = inputs.GetFloats<4>("u_CappingColor", m_Diffuse);
@@ -224,10 +222,6 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     const bool isCap = MovesTexels(constants);
     if (isCap) {
         output.m_Depth = draw.m_Cut->GetCapDepth(input);
-    }
-    if (material.m_IsHighlightMap) {
-        output.m_Colors[0] = {0, 1, 0, 1};
-        return true;
     }
     if (isCap) {
         output.m_Colors[0] = *material.m_CapColor;
