@@ -1,3 +1,4 @@
+#include <Bedrock/KelFiles.h>
 #include <Easel/KelImageReaders.h>
 #include <Easel/KelPixelImage.h>
 
@@ -35,13 +36,20 @@ void OnMessage(j_common_ptr info, int level) {
 }
 
 // A progressive picture comes in about ten scans, but a file may repeat them without end, and an empty scan
-// takes a few bytes and goes over the whole picture. So large pictures may have fewer.
+// takes a few bytes and goes over the whole picture. So large pictures may have hardly more than they need.
 void CheckScans(j_common_ptr common) {
     constexpr double kMostPixels = 2e9;  // of all scans
+    constexpr double kUsualScans = 12;
     const auto* const info = reinterpret_cast<j_decompress_ptr>(common);
     const double pixels = double(info->image_width) * info->image_height;
-    if (info->input_scan_number > std::clamp(kMostPixels / pixels, 20.0, 500.0))
+    if (info->input_scan_number > std::clamp(kMostPixels / pixels, kUsualScans, 500.0))
         Fail(common);
+}
+
+// Each block of 8 x 8 pixels takes a bit at least. A progressive file could leave out the scan that has them.
+bool HasRoomForPicture(const jpeg_decompress_struct& info, std::FILE* file) {
+    constexpr uint64_t kMostPixelsPerByte = 8 * 8 * 8;
+    return uint64_t(info.image_width) * info.image_height <= kMostPixelsPerByte * KelFSize(file);
 }
 
 // Printers' colours as red, green and blue. Files with an Adobe marker hold them inverted.
@@ -64,7 +72,7 @@ bool Decode(Decoder& decoder, std::FILE* file) {
     const bool isCMYK = info.num_components == 4;
     info.out_color_space = isCMYK ? JCS_CMYK : info.num_components == 1 ? JCS_GRAYSCALE : JCS_RGB;
     const size_t rowSize = size_t(info.image_width) * std::min(info.num_components, 3);
-    if (rowSize * info.image_height > kKelMaxImageBytes)
+    if (rowSize * info.image_height > kKelMaxImageBytes || !HasRoomForPicture(info, file))
         return false;
     jpeg_start_decompress(&info);
     decoder.m_Pixels = static_cast<uint8_t*>(std::malloc(rowSize * info.output_height));
