@@ -108,6 +108,9 @@ KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR) {
     if (!stbi_info_from_callbacks(&Source::kCallbacks, &header, &width, &height, &channels) || width <= 0 ||
         height <= 0 || channels < 1 || channels > 4)
         return nullptr;
+    // An image's second channel would be green, not alpha.
+    if (channels == 2)
+        channels = 4;
     Source depth(file);
     const bool has16Bits = stbi_is_16_bit_from_callbacks(&Source::kCallbacks, &depth);
     const double pixels = double(width) * height;
@@ -120,10 +123,10 @@ KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR) {
     t_LargestBlock = std::max(size_t(bytes) + height, fileSize) * 2 + (1 << 20);
     stbi_set_flip_vertically_on_load_thread(1);
     Source source(file);
-    void* data = isHDR
-                     ? static_cast<void*>(stbi_loadf_from_callbacks(&Source::kCallbacks, &source, &width,
-                                                                    &height, &channels, 3))
-                     : stbi_load_from_callbacks(&Source::kCallbacks, &source, &width, &height, &channels, 0);
+    void* data =
+        isHDR ? static_cast<void*>(
+                    stbi_loadf_from_callbacks(&Source::kCallbacks, &source, &width, &height, nullptr, 3))
+              : stbi_load_from_callbacks(&Source::kCallbacks, &source, &width, &height, nullptr, channels);
     if (!data)
         return nullptr;
     if (source.IsExhausted()) {

@@ -57,30 +57,23 @@ std::optional<KelPixelImageFormat> GetPlainFormat(TIFF* file) {
             default:
                 return std::nullopt;
         }
-    const bool isGrey = meaning == PHOTOMETRIC_MINISBLACK && (samples == 1 || samples == 2);
+    const bool isGrey = meaning == PHOTOMETRIC_MINISBLACK && samples == 1;
     const bool isColor = meaning == PHOTOMETRIC_RGB && (samples == 3 || samples == 4);
     if (bits == 8 && encoding == SAMPLEFORMAT_UINT && (isGrey || isColor))
         return KelPixelImageFormat(samples - 1);
     return std::nullopt;
 }
 
-// The samples as they lie in the file. The image's last row comes first in most files.
+// The samples as they lie in the file.
 class PlainReader {
 public:
     PlainReader(TIFF* file, uint32_t width, uint32_t height, size_t pixelSize, uint8_t* pixels)
-        : m_File(file),
-          m_Width(width),
-          m_Height(height),
-          m_PixelSize(pixelSize),
-          m_Pixels(pixels),
-          m_IsBottomUp(GetField<uint16_t>(file, TIFFTAG_ORIENTATION) == ORIENTATION_BOTLEFT) {}
+        : m_File(file), m_Width(width), m_Height(height), m_PixelSize(pixelSize), m_Pixels(pixels) {}
 
     bool Read() const { return TIFFIsTiled(m_File) ? _ReadTiles() : _ReadRows(); }
 
 private:
-    uint8_t* _GetRow(uint32_t row) const {
-        return m_Pixels + (m_IsBottomUp ? row : m_Height - 1 - row) * (m_Width * m_PixelSize);
-    }
+    uint8_t* _GetRow(uint32_t row) const { return m_Pixels + row * (m_Width * m_PixelSize); }
 
     bool _ReadRows() const {
         if (TIFFScanlineSize64(m_File) != m_Width * m_PixelSize)
@@ -119,8 +112,49 @@ private:
     uint64_t m_Height;
     size_t m_PixelSize;
     uint8_t* m_Pixels;
-    bool m_IsBottomUp;
 };
+
+// How the file's rows and columns lie in the picture, whose first row is its lowest one.
+struct Orientation {
+    bool m_IsTurned;  // rows are columns
+    bool m_AreRowsBackwards;
+    bool m_AreColumnsBackwards;
+};
+
+Orientation GetOrientation(TIFF* file) {
+    static constexpr Orientation kOrientations[] = {
+        {false, true, false}, {false, true, true}, {false, false, true}, {false, false, false},
+        {true, false, true},  {true, true, true},  {true, true, false},  {true, false, false}};
+    const auto code = GetField<uint16_t>(file, TIFFTAG_ORIENTATION);
+    return kOrientations[code >= 1 && code <= std::size(kOrientations) ? code - 1 : 0];
+}
+
+// Puts the file's pixels into the picture's order. False without memory.
+bool Arrange(const Orientation& orientation, size_t pixelSize, uint32_t& width, uint32_t& height,
+             Block& pixels) {
+    const size_t rowSize = width * pixelSize;
+    if (!orientation.m_IsTurned && !orientation.m_AreColumnsBackwards) {
+        uint8_t* const rows = pixels.get();
+        for (uint32_t low = 0, high = height - 1; orientation.m_AreRowsBackwards && low < high; ++low, --high)
+            std::swap_ranges(rows + low * rowSize, rows + (low + 1) * rowSize, rows + high * rowSize);
+        return true;
+    }
+    Block arranged = Allocate(rowSize * height);
+    if (!arranged)
+        return false;
+    const uint8_t* from = pixels.get();
+    for (uint32_t fileRow = 0; fileRow < height; ++fileRow)
+        for (uint32_t fileColumn = 0; fileColumn < width; ++fileColumn, from += pixelSize) {
+            const size_t row = orientation.m_AreRowsBackwards ? height - 1 - fileRow : fileRow;
+            const size_t column = orientation.m_AreColumnsBackwards ? width - 1 - fileColumn : fileColumn;
+            const size_t place = orientation.m_IsTurned ? column * height + row : row * width + column;
+            std::memcpy(arranged.get() + place * pixelSize, from, pixelSize);
+        }
+    pixels = std::move(arranged);
+    if (orientation.m_IsTurned)
+        std::swap(width, height);
+    return true;
+}
 
 }  // namespace
 
@@ -128,8 +162,8 @@ KelPixelImage* KelReadTiffImage(const char* nativePath) {
     const File file = Open(nativePath);
     if (!file)
         return nullptr;
-    const uint32_t width = GetField<uint32_t>(file.get(), TIFFTAG_IMAGEWIDTH);
-    const uint32_t height = GetField<uint32_t>(file.get(), TIFFTAG_IMAGELENGTH);
+    uint32_t width = GetField<uint32_t>(file.get(), TIFFTAG_IMAGEWIDTH);
+    uint32_t height = GetField<uint32_t>(file.get(), TIFFTAG_IMAGELENGTH);
     const std::optional<KelPixelImageFormat> plainFormat = GetPlainFormat(file.get());
     const KelPixelImageFormat format = plainFormat.value_or(RGBA_8BIT);
     const size_t pixelSize = KelPixelImage::GetPixelSize(format);
@@ -140,11 +174,12 @@ KelPixelImage* KelReadTiffImage(const char* nativePath) {
     if (!pixels)
         return nullptr;
     // Everything else the library converts: palettes, other depths, other colour models.
-    const bool isRead = plainFormat ? PlainReader(file.get(), width, height, pixelSize, pixels.get()).Read()
-                                    : TIFFReadRGBAImageOriented(file.get(), width, height,
-                                                                reinterpret_cast<uint32_t*>(pixels.get()),
-                                                                ORIENTATION_BOTLEFT, 1) == 1;
-    if (!isRead)
+    const bool isRead =
+        plainFormat
+            ? PlainReader(file.get(), width, height, pixelSize, pixels.get()).Read()
+            : TIFFReadRGBAImageOriented(file.get(), width, height, reinterpret_cast<uint32_t*>(pixels.get()),
+                                        GetField<uint16_t>(file.get(), TIFFTAG_ORIENTATION), 1) == 1;
+    if (!isRead || !Arrange(GetOrientation(file.get()), pixelSize, width, height, pixels))
         return nullptr;
     return new KelPixelImage(int(width), int(height), format, pixels.release(), KelPixelImage::ADOPT);
 }

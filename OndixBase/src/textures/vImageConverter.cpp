@@ -43,7 +43,8 @@ POTSize ComputePOTSize(uint32_t width, uint32_t height, uint32_t tolerance) {
 
 // Here blue-first texels stay as they are; only grey ones answer in every channel.
 vNETextureTables::AdjustedFormat GetSampledFormat(vTextureFormat::Type format) {
-    return {format, format == vTextureFormat::R8 ? vTexture::kRedOnlySwizzle : vTexture::kIdentitySwizzle};
+    const bool isGrey = format == vTextureFormat::R8 || format == vTextureFormat::R32F;
+    return {format, isGrey ? vTexture::kRedOnlySwizzle : vTexture::kIdentitySwizzle};
 }
 
 vTexture::ResourceDesc Describe(const KelPixelImage& image, bool generateMips) {

@@ -133,6 +133,7 @@ struct AdjustedFormat {
 constexpr AdjustedFormat AdjustFormat(vTextureFormat::Type format) {
     switch (format) {
         case vTextureFormat::R8:
+        case vTextureFormat::R32F:
             return {format, vTexture::kRedOnlySwizzle};
         case vTextureFormat::BGR8:
             return {vTextureFormat::RGB8, vTexture::kRedBlueSwizzle};

@@ -13,6 +13,7 @@
 #include <fstream>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // Needs <cstdio> before it.
@@ -114,6 +115,16 @@ TEST_F(ImageFile, ReadsCommonFormats) {
     }
 }
 
+TEST_F(ImageFile, GreyPicturesMayHaveAlpha) {
+    constexpr uint8_t pixels[] = {10, 20, 30, 40};
+    Bytes file;
+    ASSERT_TRUE(stbi_write_png_to_func(Append, &file, 2, 1, 2, pixels, 4));
+    const Image image = Read(file);
+    ASSERT_NE(image, nullptr);
+    EXPECT_EQ(image->GetFormat(), RGBA_8BIT);
+    EXPECT_EQ(GetPixels(*image), (Bytes{10, 10, 10, 20, 30, 30, 30, 40}));
+}
+
 TEST_F(ImageFile, ReadsJpegAndHDR) {
     const Bytes grey(16 * 16, 100);
     Bytes file;
@@ -188,6 +199,17 @@ TEST_F(ImageFile, ProgressiveJpegsEnd) {
     };
     EXPECT_NE(Read(repeat(100)), nullptr);
     EXPECT_EQ(Read(repeat(1000)), nullptr);
+
+    // A few bytes that claim a picture of 16384 x 16384
+    constexpr uint8_t startOfFrame[] = {0xFF, 0xC2};
+    const auto frame =
+        std::search(file.begin(), file.end(), std::begin(startOfFrame), std::end(startOfFrame));
+    ASSERT_NE(frame, file.end());
+    frame[5] = frame[7] = 0x40;
+    frame[6] = frame[8] = 0;
+    const auto first = std::search(file.begin(), file.end(), std::begin(startOfScan), std::end(startOfScan));
+    file.erase(first, last);
+    EXPECT_EQ(Read(file), nullptr);
 }
 
 struct TiffCase {
@@ -247,6 +269,26 @@ TEST_F(ImageFile, ReadsTiff) {
         }
         CheckDamage(c.m_Name);
     }
+}
+
+TEST_F(ImageFile, TurnsTiffsAsTheyAsk) {
+    // The picture's first row is its lowest one; the file has 12, 34 and 56.
+    constexpr std::string_view pictures[] = {"563412", "654321", "214365", "123456",
+                                             "246135", "642531", "531642", "135246"};
+    for (int i = 0; i < 8; ++i)
+        for (const int samples : {1, 2}) {  // the second one is alpha
+            const std::string text = samples == 1 ? "123456" : "1a2a3a4a5a6a";
+            WriteTiff(m_Path.c_str(), {"", samples, 8, 0, i + 1, R_8BIT}, text.data());
+            const Image image = Read();
+            ASSERT_NE(image, nullptr);
+            int width, height;
+            image->GetSize(width, height);
+            EXPECT_EQ(width, i < 4 ? kWidth : kHeight);
+            std::string picture;
+            for (int pixel = 0; pixel < kWidth * kHeight; ++pixel)
+                picture += char(image->GetPixels()[pixel * image->GetPixelSize()]);
+            EXPECT_EQ(picture, pictures[i]) << i + 1 << " " << samples;
+        }
 }
 
 TEST_F(ImageFile, ConvertsOtherTiffs) {
