@@ -50,8 +50,15 @@ private:
 
 namespace {
 
-// All textures and buffers of a runtime together may take as much; what goes beyond is a damaged text.
-constexpr uint64_t kMaxMemory = uint64_t{1} << 32;
+// All textures and buffers of a runtime together may take as much; what goes beyond is a damaged text. The
+// richest frames have about sixteen targets of the picture's size, of 16 bytes a texel.
+uint64_t GetMostMemory(uint32_t renderBuffer) {
+    constexpr uint64_t kGigabyte = uint64_t{1} << 30;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    vPassResourceManager::GetSize(renderBuffer, width, height);
+    return std::clamp(uint64_t{width} * height * 16 * 16, kGigabyte, 4 * kGigabyte);
+}
 
 struct BackBufferName {
     std::string_view m_Name;
@@ -217,7 +224,8 @@ std::unique_ptr<vPassSystemRuntime::Resource>* vPassSystemRuntime::_FindPlace(st
 // In place of what the resource had. False when there isn't enough left.
 bool vPassSystemRuntime::_TakeMemory(Resource& resource, uint64_t size) {
     m_Memory -= std::exchange(resource.m_Memory, 0);
-    if (size > kMaxMemory - m_Memory) {
+    const uint64_t most = GetMostMemory(m_RenderBuffer);
+    if (size > most || m_Memory > most - size) {
         return false;
     }
     m_Memory += size;

@@ -185,6 +185,13 @@ TEST_F(vPassesTest, OnlyAnUnchangedResourceKeepsItsMemory) {
     EXPECT_EQ(vGraphicsCore::GetTextureDesc(kept), nullptr);
 }
 
+// A short text could name any number of gigabytes.
+TEST_F(vPassesTest, GiveNoMemoryBeyondWhatAPictureNeeds) {
+    Read("", R"({"Name": "Large", "Type": "RenderTarget", "Context": "PassSystemRuntimePersistent",
+                 "SizeMode": "FixedSize", "Width": 20000, "Height": 20000})");
+    EXPECT_EQ(m_Runtime->GetTexture("Large"), 0u);
+}
+
 TEST_F(vPassesTest, ClaimsTheCullingThatItsTextNames) {
     using State = vRasterizerState;
     for (const auto& [text, field, flags] :
