@@ -1,4 +1,5 @@
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelIShader.h>
 #include <Arbor/RurMaterialNotifDispatcher.h>
 
 #include <algorithm>
@@ -6,6 +7,14 @@
 const KelMetaClass* KelGraphicMaterial::MetaObject() {
     static const KelMetaClass meta("KelGraphicMaterial", KelBaseUnknown::MetaObject());
     return &meta;
+}
+
+bool l_KelGraphicMaterial::IsTransparent() const {
+    return m_Transparent || (m_Material.m_Shader != nullptr && m_Material.m_Shader->IsTransparent());
+}
+
+bool KelGraphicMaterial::IsAlphaTestEnabled() const {
+    return m_AlphaTest || (m_Shader != nullptr && m_Shader->IsAlphaTestEnabled());
 }
 
 KelGraphicMaterial::~KelGraphicMaterial() {

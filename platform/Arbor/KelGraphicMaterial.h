@@ -8,6 +8,7 @@
 #include <vector>
 
 class KelDecalProjector;
+class KelGraphicMaterial;
 class KelIPhysicalMaterial;
 class KelIShader;
 class KelTexturePixelImage;
@@ -16,12 +17,17 @@ class RurMaterial;
 // The part of a graphic material that only the visualization knows.
 class l_KelGraphicMaterial {
 public:
+    explicit l_KelGraphicMaterial(const KelGraphicMaterial& material) : m_Material(material) {}
+
     KelVisuTexture* GetVisuTexture() const { return m_VisuTexture; }
-    bool IsTransparent() const { return m_Transparent; }
+    bool IsTransparent() const;  // by itself or by its shader
 
     KelVisuTexture* m_VisuTexture = nullptr;  // not owned
     bool m_Transparent = false;
     uint8_t m_SparseTexture = 0;
+
+private:
+    const KelGraphicMaterial& m_Material;
 };
 
 // How a surface looks: classic colours, a physical material, a shader or a holder of scene materials. Kept
@@ -69,7 +75,7 @@ public:
     KelIShader* IsShader() const { return m_Shader; }
     KelIPhysicalMaterial* GetPhysicalMaterial() const { return m_PhysicalMaterial; }
     virtual KelDecalProjector* GetTextureProjector() const { return m_TextureProjector; }
-    bool IsAlphaTestEnabled() const { return m_AlphaTest; }
+    bool IsAlphaTestEnabled() const;  // by itself or by its shader
 
     const std::string& GetShaderFile() const { return m_ShaderFile; }
     void SetShaderParameter(const char* name, std::vector<float> values) {
@@ -103,7 +109,7 @@ public:
     RurMaterial* m_NonPerformanceMaterial = nullptr;
 
 private:
-    l_KelGraphicMaterial m_Letter;
+    l_KelGraphicMaterial m_Letter{*this};
     std::string m_ShaderFile;
     std::map<std::string, std::vector<float>> m_ShaderParameters;
 };

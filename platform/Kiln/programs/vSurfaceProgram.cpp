@@ -64,7 +64,9 @@ Constants::Constants(const vProgramInputs& inputs)
         !inputs.HasOption("LinePrimitives")) {
         m_Lighting.emplace(inputs);
     }
-    if (inputs.HasOption("UseTexture")) {
+    // An effect that lists its texture needs no option to show it.
+    if (inputs.HasOption("UseTexture") ||
+        std::ranges::find(inputs.GetTextureNames(), "diffuseTexture") != inputs.GetTextureNames().end()) {
         m_Texture = inputs.GetTexture("diffuseTexture", "diffuseSampler");
         m_TextureFunction = static_cast<TextureFunction>(inputs.GetInt("u_MaterialTextureFunction"));
         m_Projection = static_cast<Projection>(inputs.GetInt("u_MaterialTextureProjection"));
