@@ -37,6 +37,8 @@ bool vDirectMaterialKey::operator<(const vDirectMaterialKey& other) const {
         words(m_ClipVolumeValue, other.m_ClipVolumeValue) ||
         signedWords(m_CurveClippingIds, other.m_CurveClippingIds) ||
         words(m_CappingValue, other.m_CappingValue) ||
+        differ(vNECompareKeyValues(m_CappingColor, other.m_CappingColor)) ||
+        differ(vNECompareKeyValues(m_SectionProfileColor, other.m_SectionProfileColor)) ||
         differ(vNECompareKeyIndices(m_ClipPlanes, other.m_ClipPlanes)) ||
         differ(vNECompareKeyIndices(m_ClipSpheres, other.m_ClipSpheres)));
     return order < 0;

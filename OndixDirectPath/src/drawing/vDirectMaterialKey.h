@@ -57,7 +57,7 @@ struct vDirectMaterialKey {
         eVertexFlag11 = 128,
     };
 
-    // The order of the map of materials. What only describes colours of the capping isn't compared.
+    // The order of the map of materials.
     bool operator<(const vDirectMaterialKey& other) const;
 
     RurMaterialApplication* m_MaterialApplication = nullptr;
@@ -97,11 +97,10 @@ struct vDirectMaterialKey {
     uint32_t m_BonePositionBuffer = 0;
     uint32_t m_BoneCount = 0;
 
-    // Not compared, except for the capping value and the topology.
     std::array<float, 4> m_CappingColor = {0, 0, 0, 1};
     uint32_t m_CappingValue = 0xFFFFFFFF;  // 2 * index + 1, 0 without capping
     std::array<float, 3> m_SectionProfileColor = {1, 1, 1};
-    uint8_t m_NoPick = 0;
-    uint16_t m_Topology = 3;  // vDrawDescription::Topology
-    uint32_t m_RenderingStyle = 0;
+    uint16_t m_Topology = 3;        // vDrawDescription::Topology
+    uint8_t m_NoPick = 0;           // not compared: it is an option
+    uint32_t m_RenderingStyle = 0;  // not compared: it chooses a material of the host
 };

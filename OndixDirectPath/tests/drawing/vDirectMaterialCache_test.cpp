@@ -218,6 +218,22 @@ TEST_F(DirectMaterials, HaveTheBuffersOfTheirDraw) {
     }
 }
 
+TEST_F(DirectMaterials, KeepTheSectionColorsOfTheirDraw) {
+    for (const float red : {0.25f, 0.75f}) {
+        Key key = MakeKey();
+        key.m_SectionProfileColor[0] = key.m_CappingColor[0] = red;
+        key.m_CappingValue = 3;
+        const ONK::vSmartPtr<vMaterial> material = SetUp(key);
+        Refresh(true);
+        float profile[3] = {};
+        float cap[4] = {};
+        material->GetParameterFloat3("u_GPUSectionProfileColor", profile);
+        material->GetParameterFloat4("u_CappingColor", cap);
+        EXPECT_EQ(profile[0], red);
+        EXPECT_EQ(cap[0], red);
+    }
+}
+
 // A refresh writes it again, and not every material holds it.
 TEST_F(DirectMaterials, KeepTheLightMapOfTheirDraw) {
     ONK::vSmartPtr<vTextureResource> lightMap = MakeTexture();
