@@ -36,29 +36,13 @@ Double4 PlaneToView(const Double4& plane, const vCamera& camera) {
     return {component(0), component(1), component(2), component(3)};
 }
 
-// The index of a material's record tells whose records it is in.
-struct ProbeIndex {
-    explicit ProbeIndex(uint32_t index) : m_Entry(index / 2), m_IsOwn(index % 2 == 0) {}
-
-    uint32_t m_Entry;
-    bool m_IsOwn;  // filled during the frame; else the viewpoint's
-};
-
-const vNEIBLRecords& GetProbes(const Data& data, bool isOwn) {
-    static const vNEIBLRecords s_None;
-    if (isOwn) {
-        return data.m_ClipAndProbes.m_Probes;
-    }
-    return data.m_AmbianceProbes ? *data.m_AmbianceProbes : s_None;
-}
-
-ProbeCorrection ToOutput(const vNEIBLCorrectionRecord& record, bool isOwn, const Data& data,
+ProbeCorrection ToOutput(const vNEIBLCorrectionRecord& record, const vNEIBLRecords& probes, const Data& data,
                          const vCamera& camera) {
     const FloatMatrix* environment = &data.m_IBLTransform;
     Double3 place = data.m_IBLPlacement;
     if (record.m_LocalIndex >= 0) {
         const auto index = static_cast<uint32_t>(record.m_LocalIndex);
-        const vNEIBLLocalRecord& local = GetProbes(data, isOwn).GetLocal(index);
+        const vNEIBLLocalRecord& local = probes.GetLocal(index);
         environment = &local.m_Orientation;
         place = local.m_Origin;
     }
@@ -138,7 +122,7 @@ std::optional<ProbeCorrection> IBLDefaultCorrection(const Data& data, const vCam
     if (record.m_LocalIndex >= 0) {
         return std::nullopt;
     }
-    return ToOutput(record, false, data, camera);
+    return ToOutput(record, {}, data, camera);
 }
 
 std::optional<LocalProbe> IBLLocal(const Data& data, const vMaterial& material) {
@@ -146,8 +130,7 @@ std::optional<LocalProbe> IBLLocal(const Data& data, const vMaterial& material) 
     if (!index) {
         return std::nullopt;
     }
-    const ProbeIndex probe(*index);
-    const vNEIBLLocalRecord& local = GetProbes(data, probe.m_IsOwn).GetLocal(probe.m_Entry);
+    const vNEIBLLocalRecord& local = data.GetLocalProbe(*index);
     LocalProbe output;
     std::copy_n(local.m_Orientation.Data(), 16, output.m_First.data());
     output.m_First[16] = local.m_DiffuseFactor;
@@ -162,8 +145,8 @@ std::optional<ProbeCorrection> IBLCorrection(const Data& data, const vCamera& ca
     if (!index) {
         return std::nullopt;
     }
-    const ProbeIndex probe(*index);
-    return ToOutput(GetProbes(data, probe.m_IsOwn).GetCorrection(probe.m_Entry), probe.m_IsOwn, data, camera);
+    const vNEIBLRecords& probes = data.GetProbes(*index);
+    return ToOutput(probes.GetCorrection(*index / 2), probes, data, camera);
 }
 
 Float3 GroundPosition2(const Data& data, const vCamera& camera) {

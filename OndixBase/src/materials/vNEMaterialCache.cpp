@@ -8,6 +8,7 @@
 
 #include <utility>
 
+#include "materials/vNEMaterialParameters.h"
 #include "materials/vNEMaterialPool.h"
 #include "materials/vNESceneMaterials.h"
 #include "views/vNEViewpointRenderData.h"
@@ -21,6 +22,7 @@ bool IsHeldByPoolOnly(const vMaterial* material) {
     return material != nullptr && material->GetReferenceCount() == 1;
 }
 
+// What comes from the viewpoint.
 void ApplyLighting(const vNEMaterialKey& key, vMaterial* material, vShaderOptions::Options materialOptions,
                    const vNEViewpointRenderData& renderData) {
     if (material == nullptr) {
@@ -31,6 +33,7 @@ void ApplyLighting(const vNEMaterialKey& key, vMaterial* material, vShaderOption
     if (!renderData.m_ProfileLights.empty()) {
         material->SetParameterTexture("lightProfileMap", renderData.m_ClipAndProbes.m_LightProfileMap.Get());
     }
+    vNEMaterialParameters::SetLocalProbe(key.iblLocalIndex, renderData, material);
 }
 
 }  // namespace
@@ -153,6 +156,8 @@ void vNEMaterialCache::_Refresh(Owner& owner, Entries& entries, const vNEViewpoi
         vNEMaterialKey key = current->first;
         key.materialOptions = entry.m_MaterialOptions;
         if (entry.m_Material != nullptr) {
+            // What the host's material no longer has must go.
+            entry.m_Material->Reset();
             _SetUp(*entry.m_Material, owner, key);
         }
         entry.m_MaterialOptions = key.materialOptions;

@@ -1,10 +1,12 @@
 // How the cache fills a renderer material from the host's material and the key.
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReference.h>
+#include <Arbor/KelRurBaseEnv.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Kiln/vMaterial.h>
 #include <OndixBase/vZEFXEffect.h>
 
+#include "engine/vNEDefaultResources.h"
 #include "environment/vNEClippingVolumeCache.h"
 #include "materials/vNEMaterialCache.h"
 #include "materials/vNEMaterialParameters.h"
@@ -20,6 +22,16 @@ KelRurColorf ToColor(const vNEMaterialKey::Color& color) {
 void AddOptions(vMaterial& material, vNEMaterialKey& key) {
     key.materialOptions = material.GetOptions();
     material.SetOptions(vShaderOptions::CombineOptions(key.options, key.materialOptions));
+}
+
+void SetNoise(vMaterial& material) {
+    constexpr int kPhysicallyBasedAmbiance = 3;
+    const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
+    if (resources != nullptr &&
+        material.GetEffect() == resources->GetEffect(vNEDefaultResources::Effect::DefaultLook) &&
+        !KelRurBaseEnv::IsAmbianceActivated(kPhysicallyBasedAmbiance)) {
+        material.SetParameterTexture("NoiseVolumeTextureMap", resources->GetVolumeNoise());
+    }
 }
 
 void SetUpShader(vMaterial& material, const vMaterial& source, vNEMaterialKey& key) {
@@ -68,11 +80,10 @@ void vNEMaterialCache::_SetUp(vMaterial& material, KelGraphicMaterial& graphicMa
             vNEMaterialParameters::SetFromGraphicMaterial(&graphicMaterial, ToColor(key.colour), key.opacity,
                                                           _GetColorFactor(key), m_TextureLodBias, &material);
         } else {
-            // At a refresh these still hold the options of the lights, which would count as the host's own.
-            material.SetOptions({});
             vNEMaterialParameters::SetMarker(ToColor(key.colour), key.pointSize,
                                              static_cast<uint32_t>(key.markerType), &material);
         }
+        SetNoise(material);
         AddOptions(material, key);
         key.colourSignificant = graphicMaterial.GetMaterialPropertiesActivation() != 1;
     }

@@ -14,6 +14,7 @@
 
 #include "engine/vNEDefaultResources.h"
 #include "materials/vNESceneMaterials.h"
+#include "views/vNEViewpointRenderData.h"
 
 namespace vNEMaterialParameters {
 
@@ -138,6 +139,15 @@ void SetSectionColor(const std::array<float, 3>& color, vMaterial* material) {
     if (material) {
         material->SetParameterFloat3("u_GPUSectionProfileColor", color.data());
     }
+}
+
+void SetLocalProbe(int32_t index, const vNEViewpointRenderData& renderData, vMaterial* material) {
+    if (!material || index < 0) {
+        return;
+    }
+    const vNEIBLLocalRecord& probe = renderData.GetLocalProbe(static_cast<uint32_t>(index));
+    material->SetParameterTexture("IBLLocalDiffuseTexture", probe.m_DiffuseTexture.Lock().Get());
+    material->SetParameterTexture("IBLLocalSpecularTexture", probe.m_SpecularTexture.Lock().Get());
 }
 
 void SetLightMap(vTextureResource* texture, vMaterial* material) {

@@ -7,6 +7,7 @@
 class KelGraphicMaterial;
 class RurMaterialApplication;
 class vMaterial;
+class vNEViewpointRenderData;
 class vTextureResource;
 
 // What a material's builder is told about the geometry that is to be drawn.
@@ -41,6 +42,8 @@ void SetCurveClipping(int32_t curveIds, vMaterial* material);
 void SetCapping(int32_t id, const std::array<float, 4>& color, vMaterial* material);
 void SetSectionColor(const std::array<float, 3>& color, vMaterial* material);
 
+// The textures of the light probe whose index the material carries; nothing for a negative one.
+void SetLocalProbe(int32_t index, const vNEViewpointRenderData& renderData, vMaterial* material);
 void SetLightMap(vTextureResource* texture, vMaterial* material);
 void SetLightChannels(int32_t channels, vMaterial* material);
 void SetDecalId(int32_t id, vMaterial* material);

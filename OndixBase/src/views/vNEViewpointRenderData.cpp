@@ -31,6 +31,14 @@ vNEViewpointRenderData::vNEViewpointRenderData() {
     m_RasterizerCounters = AreCountersWanted();
 }
 
+const vNEIBLRecords& vNEViewpointRenderData::GetProbes(uint32_t index) const {
+    static const vNEIBLRecords s_None;
+    if (index % 2 == 0) {
+        return m_ClipAndProbes.m_Probes;
+    }
+    return m_AmbianceProbes != nullptr ? *m_AmbianceProbes : s_None;
+}
+
 void vNEViewpointRenderData::AddLight(const ONK::vSmartPtr<vLight>& light) {
     static constexpr vLights vNEViewpointRenderData::*s_ListByKind[] = {
         &vNEViewpointRenderData::m_PointLights, &vNEViewpointRenderData::m_DirectionalLights,

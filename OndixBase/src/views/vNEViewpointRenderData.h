@@ -35,6 +35,12 @@ public:
     // The same, by what becomes of the passes.
     void RunPasses(vNEPassFilter::EType type, bool run) { run ? DisableFilter(type) : EnableFilter(type); }
 
+    // By the index that a material carries: it tells whose records it is in, and where.
+    const vNEIBLLocalRecord& GetLocalProbe(uint32_t index) const {
+        return GetProbes(index).GetLocal(index / 2);
+    }
+    const vNEIBLRecords& GetProbes(uint32_t index) const;
+
     void RestartHRTAO() { m_HRTAOFrameIndex = ((m_HRTAOFrameIndex >> 16) + 1) << 16; }
 
     // Position of the frame's step in the pairs of values for the static and the dynamic one.

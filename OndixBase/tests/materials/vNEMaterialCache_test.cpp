@@ -274,6 +274,24 @@ TEST_F(MaterialCache, FollowsTheLightsAndTheAppearance) {
     EXPECT_EQ(vShaderOptions::GetValue(material->GetOptions(), "lamps"), 2);
 }
 
+TEST_F(MaterialCache, KeepsTheLocalProbeWhenTheAppearanceChanges) {
+    const auto sky = MakeTexture();
+    vNEIBLRecords probes;
+    vNEIBLLocalRecord probe;
+    probe.m_DiffuseTexture = sky.Get();
+    probes.SetLocal(2, probe);
+    m_RenderData.m_AmbianceProbes = &probes;
+    const GraphicMaterial host = MakeClassic();
+    Key key = MakeKey();
+    key.iblLocalIndex = 2 * 2 + 1;
+    const vMaterial* const material = Get(host, key);
+    m_Cache.m_AppearanceDirty = true;
+    Update();
+    vTextureResource* texture = nullptr;
+    material->GetParameterTexture("IBLLocalDiffuseTexture", texture);
+    EXPECT_EQ(texture, sky.Get());
+}
+
 TEST_F(MaterialCache, MarkersForgetLightsThatAreGone) {
     const GraphicMaterial host = MakeClassic();
     Key key = MakeKey();
@@ -326,18 +344,20 @@ TEST_F(MaterialCache, SceneMaterialsComeFromTheirBuilder) {
     HostMaterial scene({4, 4260}, {HostParameter::Integers("UseGASColor", {1})});
     const auto application = MakeHostApplication(&scene);
     const auto holder = MakeMaterialHolder(&scene);
-    const vMaterial* const applied = m_Cache.GetMaterial(application.Get(), MakeKey());
+    vMaterial* const applied = m_Cache.GetMaterial(application.Get(), MakeKey());
     EXPECT_EQ(vShaderOptions::GetValue(applied->GetOptions(), "built"), 1);
     EXPECT_EQ(m_Cache.GetMaterialCount(), 0u) << "applications aren't counted";
     EXPECT_FALSE(m_Cache.m_HasAuthoringMaterial);
     const vMaterial* const held = Get(holder, MakeKey());
     EXPECT_EQ(vShaderOptions::GetValue(held->GetOptions(), "built"), 2);
 
-    // Only the host's options change: the entries stay.
+    // Only the host's options change: the entries stay, but nothing that the host no longer sets.
+    applied->SetParameterInt("old", 1);
     application->NotifyModified();
     holder->NotifyModified();
     Update();
     EXPECT_GE(vShaderOptions::GetValue(applied->GetOptions(), "built"), 3);
+    EXPECT_EQ(GetInt(applied, "old"), -99);
     EXPECT_EQ(m_Cache.GetMaterial(application.Get(), MakeKey()), applied);
     EXPECT_EQ(Get(holder, MakeKey()), held);
 

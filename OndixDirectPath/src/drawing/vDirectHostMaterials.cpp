@@ -1,6 +1,5 @@
 // Materials of draws that are shown with one of the host's.
 #include <Arbor/KelGraphicMaterial.h>
-#include <Arbor/KelRurBaseEnv.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/RurMaterial.h>
@@ -165,7 +164,6 @@ vMaterial* GetPhysicalMaterial(vNEMaterialCache& cache, const HostMaterial& host
 
 vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const HostMaterial& host, vNEMaterialKey& key,
                               bool isPoint) {
-    constexpr int kPhysicallyBasedAmbiance = 3;
     if (isPoint) {
         key.effect = GetEffect(Effect::BasePoint);
     } else {
@@ -173,13 +171,7 @@ vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const HostMaterial& host,
     }
     key.colourSignificant = host.m_Graphic->GetMaterialPropertiesActivation() != 1;
     key.opacity = 1.0f;
-    vMaterial* const material = cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
-    if (material != nullptr && host.m_IsLook && !isPoint &&
-        !KelRurBaseEnv::IsAmbianceActivated(kPhysicallyBasedAmbiance)) {
-        material->SetParameterTexture("NoiseVolumeTextureMap",
-                                      vNEDefaultResources::GetInstance()->GetVolumeNoise());
-    }
-    return material;
+    return cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
 }
 
 }  // namespace
@@ -228,6 +220,6 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const
         (takesColor && color[3] != 1.0f && (key.m_Attributes & vGfxAttrib::eAlphaCounts) != 0)) {
         entry.m_Flags |= vDirectMaterialEntry::eTransparent;
     }
-    Rules::SetLocalProbe(*entry.m_Material, key, renderData);
+    vNEMaterialParameters::SetLocalProbe(hostKey.iblLocalIndex, renderData, entry.m_Material.Get());
     vNEMaterialParameters::SetLightMap(key.m_LightMap, entry.m_Material.Get());
 }

@@ -201,7 +201,8 @@ void vDirectMaterialCache::_ApplyParameters(vDirectMaterialEntry& entry, const v
         vMaterial& material = *entry.m_Material;
         material.SetOptions(key.m_ShaderOptions);
         SetColors(material, key, color, appearance, isLit);
-        Rules::SetLocalProbe(material, key, renderData);
+        vNEMaterialParameters::SetLocalProbe(Rules::GetProbeIndex(key.m_IBLLocalIndex), renderData,
+                                             &material);
         SetGeometryValues(material, key);
         SetClipping(material, key, renderData);
         if (isLit) {

@@ -1,9 +1,7 @@
 #pragma once
 #include <Arbor/KelRurColor.h>
-#include <Kiln/vMaterial.h>
 
 #include "drawing/vDirectMaterialKey.h"
-#include "views/vNEViewpointRenderData.h"
 
 // What holds for the retained scene's own materials and for those of the host alike.
 namespace vDirectMaterialRules {
@@ -24,16 +22,6 @@ inline KelRurColorf GetColor(const vDirectMaterialKey& key) {
 
 inline bool IsBlack(const KelRurColorf& color) {
     return color.m_Red == 0 && color.m_Green == 0 && color.m_Blue == 0;
-}
-
-inline void SetLocalProbe(vMaterial& material, const vDirectMaterialKey& key,
-                          const vNEViewpointRenderData& renderData) {
-    if (key.m_IBLLocalIndex >= 0 && renderData.m_AmbianceProbes != nullptr) {
-        const vNEIBLLocalRecord& probe =
-            renderData.m_AmbianceProbes->GetLocal(static_cast<uint32_t>(key.m_IBLLocalIndex));
-        material.SetParameterTexture("IBLLocalDiffuseTexture", probe.m_DiffuseTexture.Lock().Get());
-        material.SetParameterTexture("IBLLocalSpecularTexture", probe.m_SpecularTexture.Lock().Get());
-    }
 }
 
 }  // namespace vDirectMaterialRules

@@ -1,6 +1,5 @@
 // Which renderer material the draws get.
 #include <Arbor/KelGraphicMaterial.h>
-#include <Arbor/KelRurBaseEnv.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/RurMaterial.h>
 #include <Arbor/RurMaterialHolder.h>
@@ -26,7 +25,6 @@ namespace {
 using Effect = vNEDefaultResources::Effect;
 
 constexpr int s_NoisyMaterial = 5;  // a KelGraphicMaterial::GetMaterialType
-constexpr int s_PhysicallyBasedAmbiance = 3;
 
 vEffect* GetEffect(Effect effect) {
     const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
@@ -172,7 +170,6 @@ vMaterial* vVolRender::_GetHostMaterial(const MaterialSetup& setup, KelGraphicMa
     vNEMaterialKey key = _MakeMaterialKey(setup);
     key.colourSignificant = graphicMaterial.GetMaterialPropertiesActivation() != 1;
     RurMaterialApplication* application = nullptr;
-    const bool isNoisy = graphicMaterial.GetMaterialType() == s_NoisyMaterial;
     if (const auto shader = vZEFXEffect::GetvMaterial(graphicMaterial.IsShader())) {
         key.effect = shader->GetEffect();
         key.colourSignificant = true;
@@ -184,7 +181,7 @@ vMaterial* vVolRender::_GetHostMaterial(const MaterialSetup& setup, KelGraphicMa
         }
         key.effect = source->GetEffect();
         key.colourSignificant = false;
-    } else if (isNoisy) {
+    } else if (graphicMaterial.GetMaterialType() == s_NoisyMaterial) {
         key.effect = GetEffect(Effect::DefaultLook);
     } else if (graphicMaterial.GetMatType() == KelGraphicMaterial::eSceneMaterialHolder) {
         application = m_MaterialApplication;
@@ -206,15 +203,8 @@ vMaterial* vVolRender::_GetHostMaterial(const MaterialSetup& setup, KelGraphicMa
     if (!material) {
         return nullptr;
     }
-    if (isNoisy && !KelRurBaseEnv::IsAmbianceActivated(s_PhysicallyBasedAmbiance)) {
-        material->SetParameterTexture("NoiseVolumeTextureMap",
-                                      vNEDefaultResources::GetInstance()->GetVolumeNoise());
-    }
-    if (const vNEViewpointRenderData* const renderData = _GetRenderData(); renderData && m_IBLLocal >= 0) {
-        const vNEIBLLocalRecord& probe =
-            renderData->m_ClipAndProbes.m_Probes.GetLocal(static_cast<uint32_t>(m_IBLLocal));
-        material->SetParameterTexture("IBLLocalDiffuseTexture", probe.m_DiffuseTexture.Lock().Get());
-        material->SetParameterTexture("IBLLocalSpecularTexture", probe.m_SpecularTexture.Lock().Get());
+    if (const vNEViewpointRenderData* const renderData = _GetRenderData()) {
+        vNEMaterialParameters::SetLocalProbe(key.iblLocalIndex, *renderData, material);
     }
     const vEffect& effect = *material->GetEffect();
     if (!effect.GetDepthBiases().empty()) {
