@@ -63,7 +63,6 @@ void vNEDecalTransparency::_GenerateDecalTransparency(vNEPassRenderSceneGraph& p
         m_Resources._Bind(pass, m_GPUPickingMap, EBinding::Image, "GPUPickingDecalMap");
     }
     pass.SetEffect("WeightedAverage", "Default", "Default");
-    pass.m_Sort = "None";
     vNEPassRenderSceneGraph edges = pass;
     vNETransparency::_TurnIntoEdgePass(edges);
 
