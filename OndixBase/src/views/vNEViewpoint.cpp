@@ -169,6 +169,8 @@ void vNEViewpoint::_DirtifyMaterialLighting() {
 void vNEViewpoint::_AbortRequest() {
     if (m_VolatileCS) {
         m_VolatileCS->FlushDeferredReleases();
+        // It may have run already, with another window's.
+        m_VolatileCS->ResetDisplayLists(true);
     }
     if (m_RequestId != s_NoRequest) {
         vRenderManager::AbortRequest(std::exchange(m_RequestId, s_NoRequest));
