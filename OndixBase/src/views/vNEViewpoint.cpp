@@ -327,7 +327,8 @@ void vNEViewpoint::InvalidateVolatile() {
     m_VolatileCS->Invalidate();
 }
 
-void vNEViewpoint::SetVolatileQueuedFramesOnly() {
+void vNEViewpoint::DrawVolatileInSameFrame() {
+    RefreshVolatileOnly();  // what waits shows an earlier state
     m_VolatileCS->DrawInSameFrame();
 }
 

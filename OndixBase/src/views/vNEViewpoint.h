@@ -86,9 +86,8 @@ public:
     void SetSpritesUpToDate();
     // Has the host's scene culled anew.
     void InvalidateVolatile();
-    // The next request draws the host's scene in any case, culled at once when no culled frame waits. Until
-    // then only waiting frames count as work to do.
-    void SetVolatileQueuedFramesOnly();
+    // The next request culls the host's scene and draws it at once, instead of what was culled before.
+    void DrawVolatileInSameFrame();
 
     bool IsForViewpoint(const KelViewpoint* viewpoint) const { return m_HostViewpoint == viewpoint; }
     bool IsPassSystemDirty() const { return m_PassSystemDirty; }

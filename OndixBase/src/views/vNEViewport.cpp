@@ -157,7 +157,7 @@ void vNEViewport::_RefreshViewpoints(KelSupport& support, vTextureResource* targ
             viewpoint->InvalidateVolatile();
         }
         if (m_IsUploadRequested) {
-            viewpoint->SetVolatileQueuedFramesOnly();
+            viewpoint->DrawVolatileInSameFrame();
         }
         viewpoint->Refresh(support, GetRenderBuffer(), target, frameIndex);
         hasOutdatedFrames |= viewpoint->IsVolatileBusyAfterGeneration();
