@@ -118,6 +118,8 @@ private:
     void _RefreshViewpoints(KelSupport& support, vTextureResource* target, uint32_t frameIndex);
     // Only while no culling thread reads what the host changed.
     static void _Upload();
+    // To the current render buffer, after each change of it: the former one has ended.
+    void _MoveViewpoints();
 
     vViewpoints m_Viewpoints;
     KelReference<Kel2DViewpoint> m_BackgroundViewpoint;

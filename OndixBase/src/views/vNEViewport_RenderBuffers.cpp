@@ -107,12 +107,14 @@ void vNEViewport::CreateBackBuffer(const KelSupport& support, uint32_t device, H
         FollowCompositor(*compositor, desc);
     }
     vPassResourceManager::CreateRenderBuffer(desc, m_FirstBuffer);
+    _MoveViewpoints();
 }
 
 void vNEViewport::CreateColorBuffer(uint32_t device, uint32_t width, uint32_t height, bool isFloat) {
     Delete(m_FirstBuffer);
     vPassResourceManager::CreateRenderBuffer(DescribeColorBuffer(device, width, height, isFloat),
                                              m_FirstBuffer);
+    _MoveViewpoints();
 }
 
 void vNEViewport::CreateSecondBuffer(uint32_t device, uint32_t width, uint32_t height) {
@@ -120,6 +122,7 @@ void vNEViewport::CreateSecondBuffer(uint32_t device, uint32_t width, uint32_t h
     vPassResourceManager::CreateRenderBuffer(DescribeColorBuffer(device, width, height, false),
                                              m_SecondBuffer);
     m_UsesSecondBuffer = true;
+    _MoveViewpoints();
 }
 
 bool vNEViewport::CreateTargetBuffer(uint32_t device, vTextureResource& target, uint32_t layer,
@@ -131,6 +134,7 @@ bool vNEViewport::CreateTargetBuffer(uint32_t device, vTextureResource& target, 
     }
     Delete(m_FirstBuffer);
     vPassResourceManager::CreateRenderBuffer(desc, texture, layer, 0, 0, m_FirstBuffer);
+    _MoveViewpoints();
     return true;
 }
 
@@ -162,13 +166,17 @@ bool vNEViewport::Retarget(uint32_t device, vTextureResource* target, uint32_t l
     if (created == 0) {
         return false;
     }
-    uint32_t replaced = std::exchange(m_FirstBuffer, created);
+    Delete(m_FirstBuffer);
+    m_FirstBuffer = created;
+    _MoveViewpoints();
+    return true;
+}
+
+void vNEViewport::_MoveViewpoints() {
     for (const auto& viewpoint : m_Viewpoints) {
         viewpoint->RefreshVolatileOnly();
         viewpoint->SetRenderBuffer(GetRenderBuffer());
     }
-    Delete(replaced);
-    return true;
 }
 
 void vNEViewport::ResizeRenderBuffer(uint32_t width, uint32_t height) {
