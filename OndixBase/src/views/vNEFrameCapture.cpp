@@ -41,17 +41,25 @@ bool HasPixels(KelPixelImage& image) {
     return image.GetPixels() || image.GetFloatPixels() || image.GetCompressedPixels();
 }
 
-// Both formats that images are captured in have four bytes a pixel.
+// Both formats that images are captured in have four bytes a pixel. The image keeps what lies beyond the
+// area.
 void Copy(const vCaptureDescription& capture, KelPixelImageFormat format, KelPixelImage& image) {
     int width = 0;
     int height = 0;
     image.GetSize(width, height);
-    const uint64_t pixels = uint64_t{capture.m_Width} * capture.m_Height;
-    if (image.GetFormat() != format || uint64_t(width) * uint64_t(height) < pixels) {
+    if (image.GetFormat() != format || std::cmp_less(width, capture.m_Width) ||
+        std::cmp_less(height, capture.m_Height)) {
         return;
     }
-    void* const data = format == R_FLOAT ? static_cast<void*>(image.GetFloatPixels()) : image.GetPixels();
-    std::memcpy(data, capture.m_Data, pixels * 4);
+    constexpr size_t pixelSize = 4;
+    const size_t rowSize = capture.m_Width * pixelSize;
+    auto* target = format == R_FLOAT ? reinterpret_cast<uint8_t*>(image.GetFloatPixels()) : image.GetPixels();
+    const auto* source = static_cast<const uint8_t*>(capture.m_Data);
+    for (uint32_t row = 0; row < capture.m_Height; ++row) {
+        std::memcpy(target, source, rowSize);
+        target += static_cast<size_t>(width) * pixelSize;
+        source += rowSize;
+    }
     image.OnPixelsChanged();
 }
 

@@ -189,6 +189,10 @@ TEST_F(vNESupportTest, ReadsTheLastFrameIntoImages) {
         EXPECT_EQ(capture(image.Get()), image.Get());
         EXPECT_EQ(getPixel(*image, 0), isWritten ? kRed : vTexel{}) << width << " x " << height;
     }
+    const auto wider = vImage::Adopt(new KelPixelImage(9, 4, RGBA_8BIT));
+    capture(wider.Get());
+    EXPECT_EQ(getPixel(*wider, 8), vTexel{}) << "beside the picture";
+    EXPECT_EQ(getPixel(*wider, 3 * 9 + 7), kRed);
 
     const auto depths = vImage::Adopt(support->CaptureTexturePixelImage(0, 0, 3, 2, nullptr, 0));
     EXPECT_EQ(depths->GetFormat(), R_FLOAT);
