@@ -207,6 +207,10 @@ void vNESupport::_PerformDraw(KelViewpoint* extra) {
     if (vRenderManager::IsLocked() || m_Viewport.GetRenderBuffer() == 0) {
         return;
     }
+    if (!m_Target) {
+        const vSize size = _GetSize();
+        m_Viewport.ResizeRenderBuffer(size.m_Width, size.m_Height);
+    }
     m_Viewport.RequestUpload();
     if (auto* const controller = vVolController::GetInstance()) {
         controller->UpdateBuffers();

@@ -161,6 +161,15 @@ TEST_F(vNESupportTest, ReadsTheLastFrameIntoMemory) {
     EXPECT_EQ(TakeEvents(), "") << "a capture draws nothing";
 }
 
+TEST_F(vNESupportTest, FollowsItsSize) {
+    const vSupport support = Create(nullptr);
+    support->Draw();
+    support->SetViewportSize(40, 30);
+    support->Draw();
+    const auto image = vImage::Adopt(support->CapturePixelImage(39, 29, 1, 1, nullptr, 0));
+    EXPECT_EQ(image->GetPixels()[0], kRed[0]);
+}
+
 TEST_F(vNESupportTest, ReadsTheLastFrameIntoImages) {
     const vSupport support = Create(nullptr);
     support->Draw();
