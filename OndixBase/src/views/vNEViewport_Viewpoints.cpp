@@ -1,7 +1,6 @@
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
-#include <Plinth/KelGraphicWindow.h>
 
 #include <algorithm>
 #include <optional>
@@ -72,9 +71,8 @@ void vNEViewport::_SynchronizeViewpoints(KelSupport& support) {
     vViewpoints former = std::exchange(m_Viewpoints, {});
 
     const l_KelSupport& letter = *support.GetLetter();
-    const auto* const window = KelSysDynamicCast<KelGraphicWindow>(&support);
     const int type = letter.GetCIDSupportType();
-    if ((window == nullptr || !window->IsSlaveWindow()) && (type == 0 || type == 1)) {
+    if (type == 0 || type == 1) {
         _AddOwnViewpoint(support, m_BackgroundViewpoint, former, EKind::eBackground);
     }
     bool isLogoWaiting = type == 0 && letter.IsEngineWatermarkVisible(0);
