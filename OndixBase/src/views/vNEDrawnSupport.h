@@ -54,7 +54,7 @@ protected:
         uint32_t m_Width;
         uint32_t m_Height;
     };
-    virtual vSize _GetSize() const;
+    vSize _GetSize() const;
     // Runs what was recorded, here and by others. isInFrame: as vRenderManager::ExecuteRequests says
     void _ExecuteRequests(bool isInFrame);
 

@@ -283,7 +283,6 @@ void vNEWindow::_DrawWithoutContext() {
 void vNEWindow::_PrepareRenderRequest() {
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEWindow::_PrepareRenderRequest");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
-    _HalveWidth();
     const bool isFull = _MustDrawFully();
     const bool isPartial = m_PartialFrames != 0;
     m_Frame = isFull ? EFrame::eFull : isPartial ? EFrame::eVolatileOnly : EFrame::eNone;
@@ -356,7 +355,6 @@ void vNEWindow::_EndRenderRequest(bool isEnding) {
     if (wasFull) {
         m_Viewport.EndRenderRequest(*this);
     }
-    _RestoreWidth();
     if (IsVirtualWindow()) {
         _EndSlaves();
     } else {
@@ -383,43 +381,6 @@ void vNEWindow::_EndSlaves() {
             GetCallbackManager().Dispatch(GRAPHICWINDOW_ENDTIMEWARP);
         }
     }
-}
-
-// Two pictures side by side share the window: each is prepared for half of it.
-void vNEWindow::_HalveWidth() {
-    constexpr int sideBySide = 11;
-    _RestoreWidth();
-    int mode = 0;
-    GetStereoMode(&mode, nullptr);
-    if (mode == sideBySide) {
-        float width = 0;
-        float height = 0;
-        GetWidthAndHeight(width, height);
-        m_HalvedWidth = {width, width * 0.5f};
-        SetWidthAndHeight(m_HalvedWidth->m_Half, height);
-    }
-}
-
-void vNEWindow::_RestoreWidth() {
-    if (m_HalvedWidth) {
-        float width = 0;
-        float height = 0;
-        GetWidthAndHeight(width, height);
-        SetWidthAndHeight(_GetFullWidth(), height);
-        m_HalvedWidth.reset();
-    }
-}
-
-float vNEWindow::_GetFullWidth() const {
-    float width = 0;
-    float height = 0;
-    GetWidthAndHeight(width, height);
-    // The host may have resized the window meanwhile.
-    return m_HalvedWidth && m_HalvedWidth->m_Half == width ? m_HalvedWidth->m_Full : width;
-}
-
-auto vNEWindow::_GetSize() const -> vSize {
-    return {static_cast<uint32_t>(std::max(_GetFullWidth(), 0.0f)), vNEDrawnSupport::_GetSize().m_Height};
 }
 
 // A target with two layers has the picture of one eye in each.
@@ -577,7 +538,6 @@ void vNEWindow::_ForgetDevice() {
     m_Window = nullptr;
     m_IsEndPending = false;
     m_Frame = EFrame::eNone;
-    _RestoreWidth();
 }
 
 void vNEWindow::_ReleaseDevice() {

@@ -1,7 +1,6 @@
 #pragma once
 #include <Arbor/KelReference.h>
 
-#include <optional>
 #include <vector>
 
 #include "views/vNEDrawnSupport.h"
@@ -66,10 +65,6 @@ public:
 private:
     // What a frame consists of. With partial redraws many frames only forget outdated culled frames.
     enum class EFrame : uint8_t { eNone, eVolatileOnly, eFull };
-    struct vHalvedWidth {
-        float m_Full;
-        float m_Half;
-    };
 
     void _Register();
     // The references let callbacks of the host close slaves meanwhile.
@@ -92,11 +87,6 @@ private:
     void _PrepareSlave(vNEWindow& slave);
     void _EndRenderRequest(bool isEnding);
     void _EndSlaves();
-    void _HalveWidth();
-    void _RestoreWidth();
-    // Also while it is halved.
-    float _GetFullWidth() const;
-    vSize _GetSize() const override;
 
     void _SetupDevice();
     HWND _FindWindow() const;
@@ -118,7 +108,6 @@ private:
     uint32_t m_PartialFrames = 0;
     uint32_t m_DrawnFrames = 0;
     EFrame m_Frame = EFrame::eNone;  // that was prepared and not ended
-    std::optional<vHalvedWidth> m_HalvedWidth;
 
     bool m_IsSynchroForced = false;
     bool m_IsDrawing = false;

@@ -88,13 +88,6 @@ protected:
         window->ExecuteAndEnd();
         return TakeEvents();
     }
-    static float GetWidth(const vNEWindow* window) {
-        float width = 0;
-        float height = 0;
-        window->GetWidthAndHeight(width, height);
-        return width;
-    }
-
     KelVisualizationScheduler* m_Scheduler;
 };
 
@@ -205,33 +198,6 @@ TEST_F(vNEWindowTest, DrawsAtOnceWhenTheSchedulerIsSwitchedOff) {
         a->Draw();
         EXPECT_EQ(Finish(a), "a");
     }
-}
-
-TEST_F(vNEWindowTest, PreparesHalfTheWidthForPicturesSideBySide) {
-    const vShownWindow a("a");
-    a->Expose();
-    a->m_Settings.m_StereoMode = 11;
-    Record(a);
-    EXPECT_EQ(GetWidth(a), 10);
-    a->Resize();
-    void* const picture = a->CaptureColor(0, 0);
-    EXPECT_GE(malloc_usable_size(picture), 20u * 10 * 4) << "the whole window";
-    std::free(picture);
-    EXPECT_EQ(GetWidth(a), 20);
-
-    // Whatever comes between
-    Record(a);
-    a->m_Settings.m_StereoMode = 0;
-    Finish(a);
-    EXPECT_EQ(GetWidth(a), 20);
-    a->m_Settings.m_StereoMode = 11;
-    Record(a);
-    a->ResizeWindow(50, 10);
-    Finish(a);
-    EXPECT_EQ(GetWidth(a), 50);
-    Record(a);
-    Driver_StopRenderEngine();
-    EXPECT_EQ(GetWidth(a), 50);
 }
 
 TEST_F(vNEWindowTest, DrawsAgainAfterAStopOfTheEngine) {
