@@ -191,8 +191,7 @@ private:
     void _RefreshPassSytem(KelSupport& effectiveSupport, const KelSupport& support, uint32_t renderBuffer,
                            vTextureResource* target);
     void _CheckPassSystemRequests(const KelSupport& support);
-    vTexts _Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport, const KelSupport& support,
-                     vTextureResource* target);
+    vTexts _Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport, const KelSupport& support);
     bool _ReadTexts(const vTexts& texts, const char* filters);
     void _UpdateRuntime(uint32_t renderBuffer);
     void _FollowNewPassSystem();
@@ -282,6 +281,7 @@ private:
     uint32_t m_RenderBuffer = 0;  // of the runtime
     vNEPassSystemUpdater m_PassSystemUpdater;
     std::array<std::string, 3> m_LastTexts;
+    vTextureResource* m_Output = nullptr;  // that takes both eyes; the updater holds it
     vRenderSteps m_RenderStepPassIds;
     RTXAlgoProperties m_StaticRTX;
     RTXAlgoProperties m_DynamicRTX;

@@ -156,9 +156,7 @@ void vNEViewpoint::_ReadOtherAppearance(vNEAppearance& out) const {
 void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& support) const {
     const l_KelSupport& letter = *support.GetLetter();
     const Kel3DViewpoint* const viewpoint = _Get3DViewpoint();
-    if (viewpoint != nullptr) {
-        support.GetStereoMode(&out.m_StereoMode, &out.m_StereoValue);
-    }
+    support.GetStereoMode(&out.m_StereoMode, &out.m_StereoValue);
     out.m_WorldScale = _GetWorldScale();
     out.m_ProjectionType = viewpoint != nullptr ? viewpoint->GetProjectionType() : 0;
     out.m_HybridDiffVisu = letter.GetHybridDiffVisu() != 0;

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "frame/vVolCS.h"
 #include "model/vNEPassSwitches.h"
@@ -37,6 +38,8 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewpoint::_RefreshPassSytem");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
     _CheckPassSystemRequests(support);
+    vTextureResource* const output = TakesBothEyes(target, m_CurrentAppearance) ? target : nullptr;
+    m_PassSystemDirty |= std::exchange(m_Output, output) != output;
     if (!m_PassSystemDirty) {
         return;
     }
@@ -51,7 +54,7 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
                     m_HostViewpoint->GetAlgo(KelViewpoint::eAlgoTextures),
                     m_HostViewpoint->GetAlgo(KelViewpoint::eAlgoCameras)};
     if (std::ranges::all_of(texts, &std::string_view::empty)) {
-        texts = _Generate(factory, effectiveSupport, support, target);
+        texts = _Generate(factory, effectiveSupport, support);
     } else {
         m_PassSystemUpdater._MarkNotRegenerated();
     }
@@ -77,7 +80,7 @@ void vNEViewpoint::_CheckPassSystemRequests(const KelSupport& support) {
 }
 
 vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport,
-                                             const KelSupport& support, vTextureResource* target) {
+                                             const KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
     const auto* const window = KelSysDynamicCast<KelGraphicWindow>(&support);
     const auto [x0, y0, x1, y1] = m_ClippedViewport;
@@ -100,9 +103,9 @@ vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelS
 
     const bool isLargeAssembly = m_IsMain3D && letter.GetLargeAsmRenderComposition() != 0;
     m_PassSystemUpdater.SaveDataSources();
-    factory.Generate(
-        effectiveSupport, isLargeAssembly ? vNEPassSystemFactory::EType::eLargeAssembly : m_Desc.m_Kind,
-        m_Shadows.get(), &m_PassSystemUpdater, TakesBothEyes(target, m_CurrentAppearance) ? target : nullptr);
+    factory.Generate(effectiveSupport,
+                     isLargeAssembly ? vNEPassSystemFactory::EType::eLargeAssembly : m_Desc.m_Kind,
+                     m_Shadows.get(), &m_PassSystemUpdater, m_Output);
     m_PassSystemUpdater.CopyDataSourcesTo(m_RenderData->m_DataSources);
     return {factory.GetPassBuffer(), factory.GetTexturesBuffer(), factory.GetCamerasBuffer()};
 }

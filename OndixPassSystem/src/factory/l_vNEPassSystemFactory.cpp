@@ -155,8 +155,8 @@ void l_vNEPassSystemFactory::_DeclareBackBuffers(vTextureResource* output) {
         depth.m_SizeMode = vNEPassSystemTextureDesc::FixedSize;
         depth.m_Width = m_Settings.m_Viewport[2];
         depth.m_Height = m_Settings.m_Viewport[3];
+        depth.m_Depth = 2;
         targets.m_BackBufferDepth = resources._AcquireRenderTarget("FacticeBackBufferZ", depth);
-        // The renderer takes the only slice of a texture that has no second one.
         for (int32_t eye = 0; eye < 2; ++eye) {
             targets.m_EyeFBOs[static_cast<size_t>(eye)] =
                 makeFBO(targets.m_BackBufferColor, targets.m_BackBufferDepth, eye);

@@ -121,6 +121,10 @@ void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t 
         return;
     }
     vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportRectangle);
+    if (m_Targets.m_OutputToTexture) {
+        // The depth behind the texture is the viewpoint's own, which nobody else clears.
+        m_Passes._ClearDepth(1.0f);
+    }
     _DrawScene(support, type);
     vNEMapDrawing(m_Frame)._BlitColorAndDepth();
 }

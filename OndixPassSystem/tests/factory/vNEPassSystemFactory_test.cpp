@@ -202,7 +202,9 @@ TEST_F(vNEPassSystemFactoryTest, LeavesNothingBehind) {
     factory.Generate(m_Support, EType::eLogo, nullptr, nullptr, output.Get());
     EXPECT_TRUE(IsBalanced(factory.GetFrame()));
     EXPECT_STREQ(factory.GetCamerasBuffer(), s_Cameras);
-    EXPECT_EQ(PassText(factory.GetPassBuffer())["Default"].List(), "Render2DQuad PostEffect_DrawMap\n");
+    EXPECT_EQ(PassText(factory.GetPassBuffer())["Default"].List(),
+              "Render2DQuad PostEffect_DrawMap\nRender2DQuad PostEffect_DrawMap\n")
+        << "one for each eye";
 }
 
 TEST_F(vNEPassSystemFactoryTest, DrawsIntoATexture) {
