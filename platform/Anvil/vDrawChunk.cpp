@@ -168,7 +168,8 @@ void vDrawChunk::_Place(const vDrawState& state, Vertex& vertex) const {
 
 bool vDrawChunk::_IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const {
     isCut = false;
-    uint32_t outside = eAnywhere;
+    // Points and lines reach beyond their vertices: there their texels decide.
+    uint32_t outside = vertices.size() > 2 && !state.m_IsWireframe ? eAnywhere : eNear | eFar;
     for (const uint32_t vertex : vertices) {
         outside &= m_Vertices[vertex].m_Outside;
     }
