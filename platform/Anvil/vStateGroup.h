@@ -44,7 +44,8 @@ public:
         const vBlendStateResource* m_Blend = nullptr;
         const vRasterizerStateResource* m_Rasterizer = nullptr;
         const vDepthStencilStateResource* m_DepthStencil = nullptr;
-        float m_Scissor[4] = {};  // left, top, right, bottom in pixels
+        // Left, top, right, bottom as parts of the pass's viewport, which passes draw at different sizes.
+        float m_Scissor[4] = {};
         uint64_t m_Reserved[3] = {};
         uint8_t m_Byte0 = 0;
         uint8_t m_ScissorEnabled = 0;

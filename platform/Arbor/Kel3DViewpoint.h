@@ -134,7 +134,7 @@ public:
     KelViewpoint* FullClone() const override { return new Kel3DViewpoint(*this); }
     KelViewpoint* Clone() const override;
 
-    const KelViewportRectangle& Get3DViewport() const { return GetViewport(); }
+    KelViewportRectangle Get3DViewport() const { return GetViewport(); }
     // Pixels of the support in x and y, depth 0 to 1 in z; each the other's inverse.
     KelMathPoint ProjectToPixels(const KelMathPoint& point, const KelViewportRectangle& viewport) const;
     KelMathPoint UnprojectFromPixels(const KelMathPoint& pixels, const KelViewportRectangle& viewport) const;

@@ -76,6 +76,14 @@ void KelViewpoint::CreateViewportFrom(float x, float y, float halfWidth, float h
     m_Viewport = {x - halfWidth, y - halfHeight, 2 * halfWidth, 2 * halfHeight};
 }
 
+KelViewportRectangle KelViewpoint::GetViewport() const {
+    const auto& [x, y, width, height] = m_GLViewport;
+    return width > 0 && height > 0
+               ? KelViewportRectangle{static_cast<float>(x), static_cast<float>(y), static_cast<float>(width),
+                                      static_cast<float>(height)}
+               : m_Viewport;
+}
+
 void KelViewpoint::AddRootRep(KelRep* rep) {
     if (rep) {
         m_RootReps.Append(rep);

@@ -86,12 +86,12 @@ public:
     // 0 x 0: unset, the whole support.
     void GetGLViewport(int& x, int& y, int& width, int& height) const;
     void SetGLViewport(int x, int y, int width, int height) { m_GLViewport = {x, y, width, height}; }
-    // The part of the support that the viewpoint draws to: all of it, or a rectangle given by its centre and
-    // half size.
+    // The part of the support that the viewpoint draws to, unless it has a GL viewport: all of it, or a
+    // rectangle given by its centre and half size.
     void CreateViewport(float width, float height, float mmInSupportUnit, float ratioWH);
     void CreateViewportFrom(float x, float y, float halfWidth, float halfHeight, float supportWidth,
                             float supportHeight, float mmInSupportUnit, float ratioWH);
-    const KelViewportRectangle& GetViewport() const { return m_Viewport; }
+    KelViewportRectangle GetViewport() const;
     // Width of a pixel over its height.
     float GetRatioWH() const { return m_PixelRatio; }
     void SetRatioWH(float ratio) { m_PixelRatio = ratio; }

@@ -302,6 +302,7 @@ void vPassDrawing::_FindOutput() {
         m_Output.m_DepthStencil = add(runtime.FindTarget(name, Use::Depth), 0,
                                       getLayer(desc.GetWord(vPassKey::DepthStencilTargetSlice)));
     }
+    m_Output.m_Viewport = {0, 0, static_cast<int32_t>(m_Width), static_cast<int32_t>(m_Height)};
     float viewport[6];
     if (desc.GetFloats(vPassKey::Viewport, viewport)) {
         m_Output.m_Viewport = {ToPixels(viewport[0]), ToPixels(viewport[1]),
@@ -497,8 +498,13 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, D
 
 void vPassDrawing::_SetScissor(const float (&corners)[4], Device::Draw& draw) const {
     // Scissors count from the upper edge, the rows of the targets from the lower one.
-    const auto height = static_cast<int32_t>(m_Height);
+    const auto& [left, first, right, last] = m_Output.m_Viewport;
+    const auto getColumn = [&](float place) {
+        return left + ToPixels(place * static_cast<float>(right - left));
+    };
+    const auto getRow = [&](float place) {
+        return last - ToPixels(place * static_cast<float>(last - first));
+    };
     draw.m_HasScissor = true;
-    draw.m_Scissor = {ToPixels(corners[0]), height - ToPixels(corners[3]), ToPixels(corners[2]),
-                      height - ToPixels(corners[1])};
+    draw.m_Scissor = {getColumn(corners[0]), getRow(corners[3]), getColumn(corners[2]), getRow(corners[1])};
 }

@@ -139,9 +139,10 @@ void SetFrustumOfCamera(Kel3DViewpoint& viewpoint, const vCamera& camera) {
                          static_cast<float>(-get(0, 0, -1).z), static_cast<float>(-get(0, 0, 1).z), 2);
 }
 
-// The host's viewpoint as a camera that the host doesn't know sees it.
+// The host's viewpoint as a camera that the host doesn't know sees it: only what is shown of it.
 KelReference<KelViewpoint> MakeViewpointOfCamera(KelViewpoint& source, const vDisplayList& pass,
-                                                 const KelSupport* support) {
+                                                 const KelSupport* support,
+                                                 const vNEViewpointRenderData& data) {
     const auto& source3D = static_cast<const Kel3DViewpoint&>(source);
     double x, y, z;
     source3D.GetWorldScale(x, y, z);
@@ -152,6 +153,9 @@ KelReference<KelViewpoint> MakeViewpointOfCamera(KelViewpoint& source, const vDi
     viewpoint->SetShowSpace(source.IsShowSpace());
     viewpoint->SetSpriteUpToDateFlag(source.GetSpriteUpToDateFlag());
     viewpoint->SetDisplayListPool(source.GetDisplayListPool());
+    viewpoint->SetGLViewport(
+        static_cast<int>(data.m_ViewportOrigin[0]), static_cast<int>(data.m_ViewportOrigin[1]),
+        static_cast<int>(data.m_ViewportSize[0]), static_cast<int>(data.m_ViewportSize[1]));
 
     viewpoint->BeginModification();
     viewpoint->SetProjectionType(pass.m_Camera->m_ProjectionMode != 1 ? 1 : 0);
@@ -258,6 +262,6 @@ void vVolCullingFrame::_CloneCamera(vDisplayList& pass, KelSupport* support, Kel
         return;
     }
     vVolCameraViewpoints& viewpoints = m_Cameras[clone];
-    viewpoints.m_Main = MakeViewpointOfCamera(*viewpoint, pass, support);
+    viewpoints.m_Main = MakeViewpointOfCamera(*viewpoint, pass, support, *m_RenderData);
     AddListViewpoints(viewpoints, support);
 }

@@ -97,15 +97,15 @@ bool vVolRender::_PassRequires(vNEFilter::EType filter) const {
 uint32_t vVolRender::_GetViewportProjection() {
     vRenderMatrixHandle& projection = m_ViewportProjections[_Has2DDepth()];
     if (projection == kNoMatrix) {
+        const KelViewportRectangle area = _GetVisibleArea();
         const bool isTile = m_State.m_TiledMode == 1;
-        const double left = isTile ? 0 : m_ViewportOrigin[0];
-        const double bottom = isTile ? 0 : m_ViewportOrigin[1];
-        const double width = isTile ? m_State.m_TileWidth : m_State.m_ViewportWidth;
-        const double height = isTile ? m_State.m_TileHeight : m_State.m_ViewportHeight;
+        const double left = isTile ? 0 : area.m_X;
+        const double bottom = isTile ? 0 : area.m_Y;
         vMatrix matrix;
-        if (width != 0 && height != 0) {
-            vNECameraSet::ComputeOrthographicProjection(matrix, left, left + width, bottom, bottom + height,
-                                                        _Has2DDepth() ? -20 : 0, _Has2DDepth() ? 20 : 1);
+        if (area.m_Width > 0 && area.m_Height > 0) {
+            vNECameraSet::ComputeOrthographicProjection(matrix, left, left + area.m_Width, bottom,
+                                                        bottom + area.m_Height, _Has2DDepth() ? -20 : 0,
+                                                        _Has2DDepth() ? 20 : 1);
         }
         projection = vRenderMatrix::CreateVolatile(matrix.Data());
     }

@@ -328,6 +328,8 @@ protected:
     bool _IsWireframeFor(uint32_t elementType) const;
     void _BeginElementState(uint32_t elementType);
     void _ScissorTo2DViewpoint();
+    // In pixels of the picture from its upper left corner.
+    void _SetScissor(double x, double y, double width, double height);
 
     // --- Push: vVolRender_Push.cpp ---
 
@@ -462,8 +464,11 @@ protected:
     // Index of the font for a text of `size` in the model, which is `pixelSize` in the picture. Tiles may
     // need a font of their own.
     int _ChooseFont(vVolCharacterFont& font, float size, float pixelSize) const;
-    // What is drawn now, the viewport or a tile of it, in pixels of the picture with y up.
+    // What is drawn now, the part of the viewport that the support or the tile shows, in pixels of the
+    // picture with y up.
     KelViewportRectangle _GetVisibleArea() const;
+    // Without its enlargement.
+    float _GetPictureHeight() const;
     // A picture in tiles has more pixels than the support.
     float _GetEnlargement() const { return m_State.m_TiledMode == 1 ? m_State.m_TileScale : 1; }
     // Of the picture, from what GetPixelFromModelRatio answers.
@@ -560,7 +565,6 @@ protected:
     vVolMatrixTable m_MatrixCache;
     // Pixels to clip space, without and with a range of depths. Made when a draw asks for them.
     std::array<vRenderMatrixHandle, 2> m_ViewportProjections = {kNoMatrix, kNoMatrix};
-    std::array<float, 2> m_ViewportOrigin = {};
     std::array<float, 2> m_SavedViewportSize = {};  // 0: the viewpoint has no viewport of its own
 
     // Decals

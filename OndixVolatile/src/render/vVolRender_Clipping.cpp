@@ -251,13 +251,22 @@ void vVolRender::EndDrawScissor() {
 }
 
 void vVolRender::SetScissor(int x, int y, int width, int height) {
-    if (!m_Tracker) {
+    if (m_Tracker) {
+        _SetScissor(x, y, width, height);
+    }
+}
+
+void vVolRender::_SetScissor(double x, double y, double width, double height) {
+    const KelViewportRectangle area = _GetVisibleArea();
+    if (!(area.m_Width > 0 && area.m_Height > 0)) {
         return;
     }
     const bool isTile = m_State.m_TiledMode == 1;
-    const float left = static_cast<float>(x) - (isTile ? m_State.m_TileXOffset : 0);
-    const float top = static_cast<float>(y) - (isTile ? m_State.m_TileYOffset : 0);
-    m_Tracker->SetScissor(left, top, left + static_cast<float>(width), top + static_cast<float>(height));
+    const double left = x - area.m_X;
+    const double top = y - (isTile ? m_State.m_TileYOffset : _GetPictureHeight() - area.m_Y - area.m_Height);
+    m_Tracker->SetScissor(static_cast<float>(left / area.m_Width), static_cast<float>(top / area.m_Height),
+                          static_cast<float>((left + width) / area.m_Width),
+                          static_cast<float>((top + height) / area.m_Height));
 }
 
 void vVolRender::UnsetScissor() {

@@ -106,7 +106,6 @@ void vVolRender::BeginDraw(KelViewpoint* viewpoint) {
         m_SavedViewportSize = {m_State.m_ViewportWidth, m_State.m_ViewportHeight};
         m_State.m_ViewportWidth = static_cast<float>(width);
         m_State.m_ViewportHeight = static_cast<float>(height);
-        m_ViewportOrigin = {static_cast<float>(x), static_cast<float>(y)};
     }
     m_ViewportProjections.fill(kNoMatrix);
     if (m_State.m_3DViewpoint) {
@@ -125,22 +124,10 @@ void vVolRender::_ScissorTo2DViewpoint() {
     if (kind == Kel2DViewpoint::eEmpty) {
         return;
     }
-    // The corners are pixels of the whole support with y up, scissors have y down.
-    float supportWidth, supportHeight;
-    m_Support->GetWidthAndHeight(supportWidth, supportHeight);
-    double left = upperLeft.x;
-    double top = supportHeight - upperLeft.y;
-    double width = left > supportWidth ? 0 : std::max(lowerRight.x - left, 0.0);
-    double height = top > supportHeight ? 0 : std::max(upperLeft.y - lowerRight.y, 0.0);
-    if (m_State.m_TiledMode == 1) {
-        const double scale = kind == Kel2DViewpoint::eToBeTiled ? m_State.m_TileScale : 1;
-        left = left * scale - m_State.m_TileXOffset;
-        top = top * scale - m_State.m_TileYOffset;
-        width *= scale;
-        height *= scale;
-    }
-    m_Tracker->SetScissor(static_cast<float>(left), static_cast<float>(top), static_cast<float>(left + width),
-                          static_cast<float>(top + height));
+    const double scale = kind == Kel2DViewpoint::eToBeTiled ? _GetEnlargement() : 1;
+    _SetScissor(upperLeft.x * scale, (_GetPictureHeight() - upperLeft.y) * scale,
+                std::max(lowerRight.x - upperLeft.x, 0.0) * scale,
+                std::max(upperLeft.y - lowerRight.y, 0.0) * scale);
 }
 
 void vVolRender::EndDraw(KelViewpoint* viewpoint) {
@@ -155,7 +142,6 @@ void vVolRender::EndDraw(KelViewpoint* viewpoint) {
         m_State.m_ViewportHeight = m_SavedViewportSize[1];
     }
     m_SavedViewportSize = {};
-    m_ViewportOrigin = {};
     m_ViewportProjections.fill(kNoMatrix);
     KelMathPoint2D first, second;
     if (m_State.m_2DViewpoint &&

@@ -149,8 +149,8 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     }
     SetAlphaTest(*material, alphaMode);
     material->SetParameterTexture("imageTexture", texture);
-    material->SetParameterFloat2("Image_Viewport", isTile ? m_State.m_TileWidth : m_State.m_ViewportWidth,
-                                 isTile ? m_State.m_TileHeight : m_State.m_ViewportHeight);
+    const KelViewportRectangle area = _GetVisibleArea();
+    material->SetParameterFloat2("Image_Viewport", area.m_Width, area.m_Height);
     material->SetParameterFloat2("Image_Size", static_cast<float>(width), static_cast<float>(height));
     material->SetParameterFloat2("Image_Offset", offset.data());
 

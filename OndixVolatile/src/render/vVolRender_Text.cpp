@@ -4,6 +4,7 @@
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelProjection.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
 #include <Kiln/vDisplayList.h>
 #include <Kiln/vPushContext.h>
 
@@ -113,15 +114,33 @@ int vVolRender::_ChooseFont(vVolCharacterFont& font, float size, float pixelSize
 }
 
 KelViewportRectangle vVolRender::_GetVisibleArea() const {
-    if (m_State.m_TiledMode != 1) {
-        return m_State.m_Viewport;
+    if (m_State.m_TiledMode == 1) {
+        // Tiles are counted from the top.
+        return {m_State.m_TileXOffset,
+                _GetPictureHeight() * m_State.m_TileScale - m_State.m_TileYOffset - m_State.m_TileHeight,
+                m_State.m_TileWidth, m_State.m_TileHeight};
+    }
+    KelViewportRectangle shown;
+    m_Support->GetWidthAndHeight(shown.m_Width, shown.m_Height);
+    if (m_Support->GetLetter()->IsSubSupport()) {
+        m_Support->GetLetter()->GetSubSupportPositionAndSize(shown.m_X, shown.m_Y, shown.m_Width,
+                                                             shown.m_Height);
+    }
+    const KelViewportRectangle& viewport = m_State.m_Viewport;
+    const float left = std::max(shown.m_X, viewport.m_X);
+    const float bottom = std::max(shown.m_Y, viewport.m_Y);
+    return {left, bottom, std::min(shown.m_X + shown.m_Width, viewport.m_X + viewport.m_Width) - left,
+            std::min(shown.m_Y + shown.m_Height, viewport.m_Y + viewport.m_Height) - bottom};
+}
+
+float vVolRender::_GetPictureHeight() const {
+    if (m_Support->GetLetter()->IsSubSupport()) {
+        // A part doesn't know how high the whole is; most viewports are as high.
+        return m_State.m_Viewport.m_Y + m_State.m_Viewport.m_Height;
     }
     float width, height;
     m_Support->GetWidthAndHeight(width, height);
-    // Tiles are counted from the top.
-    return {m_State.m_TileXOffset,
-            height * m_State.m_TileScale - m_State.m_TileYOffset - m_State.m_TileHeight, m_State.m_TileWidth,
-            m_State.m_TileHeight};
+    return height;
 }
 
 float vVolRender::_GetPixelLength(float ratio) const {

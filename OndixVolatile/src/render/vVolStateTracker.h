@@ -92,7 +92,7 @@ public:
     void SetLineStipple(bool on, uint32_t factor, uint16_t pattern);
     void SetLineStipple(bool on);
     void SetScissorEnable(bool on);
-    // Turns the scissor on as well.
+    // In parts of the viewport. Turns the scissor on as well.
     void SetScissor(float left, float top, float right, float bottom);
 
     // Mode 0 none, 1, 2, or 3 for the remembered one. The last mode that was set without a lock is

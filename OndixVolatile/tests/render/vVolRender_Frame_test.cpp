@@ -29,6 +29,7 @@ TEST_F(vVolRenderFrameTest, MirrorsTurnTheWinding) {
     }
 }
 
+// Scissors are parts of the viewport, because its passes have different sizes.
 TEST_F(vVolRenderFrameTest, AViewpointDrawsInItsOwnPixels) {
     const auto project = [&](double x, double y) {
         const ONK::vTMatrix44<double> matrix(vRenderMatrix::Get(GetRender()._GetViewportProjection()));
@@ -39,7 +40,7 @@ TEST_F(vVolRenderFrameTest, AViewpointDrawsInItsOwnPixels) {
     viewpoint.UpdateMatrices(nullptr, 1, 1000, 800, 1);
     GetRender().BeginDraw(&viewpoint);
     EXPECT_EQ(project(1000, 800), std::pair(1.0, 1.0));
-    EXPECT_EQ(GetTracker().GetScissor(), (std::array<float, 4>{0, 0, 1000, 800}));
+    EXPECT_EQ(GetTracker().GetScissor(), (std::array<float, 4>{0, 0, 1, 1}));
     GetRender().EndDraw(&viewpoint);
     EXPECT_FALSE(GetTracker().IsScissorEnabled());
 
@@ -48,10 +49,11 @@ TEST_F(vVolRenderFrameTest, AViewpointDrawsInItsOwnPixels) {
     EXPECT_EQ(GetRender().m_State.m_ViewportWidth, 200);
     EXPECT_EQ(project(600, 100), std::pair(-1.0, -1.0));
     EXPECT_EQ(project(800, 150), std::pair(1.0, 1.0));
-    EXPECT_EQ(GetTracker().GetScissor(), (std::array<float, 4>{600, 650, 800, 700}));
+    EXPECT_EQ(GetTracker().GetScissor(), (std::array<float, 4>{0, 0, 1, 1}));
+    GetRender().SetScissor(650, 675, 100, 25);  // in pixels of the support
+    EXPECT_EQ(GetTracker().GetScissor(), (std::array<float, 4>{0.25f, 0.5f, 0.75f, 1}));
     GetRender().EndDraw(&viewpoint);
     EXPECT_EQ(GetRender().m_State.m_ViewportWidth, 1000);
-    EXPECT_EQ(project(1000, 800), std::pair(1.0, 1.0));
 
     OpenVolRender& render = GetRender();
     viewpoint.SetTiled(true);
@@ -59,8 +61,10 @@ TEST_F(vVolRenderFrameTest, AViewpointDrawsInItsOwnPixels) {
     render.m_State.m_TileScale = 2;
     render.m_State.m_TileXOffset = 1000;
     render.m_State.m_TileYOffset = 800;
+    render.m_State.m_TileWidth = 1000;
+    render.m_State.m_TileHeight = 800;
     render.BeginDraw(&viewpoint);
-    EXPECT_EQ(GetTracker().GetScissor(), (std::array<float, 4>{200, 500, 600, 600}));
+    EXPECT_EQ(GetTracker().GetScissor(), (std::array<float, 4>{0.2f, 0.625f, 0.6f, 0.75f}));
 }
 
 TEST_F(vVolRenderFrameTest, EveryElementTypeStartsFromTheSameStates) {
