@@ -16,21 +16,19 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
-#include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <functional>
-#include <string>
-#include <vector>
+
+#include "PictureRows.h"
 
 namespace {
 
 using Bag = KelReference<Kel3DBagRep>;
 using Part = KelReference<KelSurfacicRep>;
-using Rows = std::vector<std::string>;
+using Rows = PictureRows;
 
 constexpr uint32_t kRed = 0xFF0000FF;
 constexpr uint32_t kGreen = 0x00FF00FF;
@@ -53,14 +51,6 @@ Kel4x4Matrix At(double x, double y, double z, double scaleX = 1) {
 
 void Place(KelRep& rep, const Kel4x4Matrix& matrix) {
     RurSGOccurrenceHook::Of(rep).SetMatrix(matrix);
-}
-
-// The colour, small when it is dark; '.' for black.
-char GetLetter(const uint8_t* pixel) {
-    const int brightest = std::max({pixel[0], pixel[1], pixel[2]});
-    const auto isStrong = [&](int channel) { return pixel[channel] > brightest / 2; };
-    const char letter = ".RGYBMCW"[isStrong(0) + 2 * isStrong(1) + 4 * isStrong(2)];
-    return letter != '.' && brightest < 128 ? static_cast<char>(letter | 32) : letter;
 }
 
 // The host looks straight down on 8 x 8 pixels, one a unit, from 0 to 8; a lamp shines the same way.
@@ -132,17 +122,7 @@ protected:
         support->Draw();
 
         const auto size = static_cast<uint32_t>(side);
-        Rows rows;
-        for (uint32_t y = size; y-- > 0;) {  // an image begins with its lowest row
-            const auto row =
-                KelReference<KelPixelImage>::Adopt(support->CapturePixelImage(0, y, size, 1, nullptr, 0));
-            const uint8_t* pixel = row->GetPixels();
-            std::string& text = rows.emplace_back();
-            for (int x = 0; x < side; ++x, pixel += row->GetPixelSize()) {
-                text += GetLetter(pixel);
-            }
-        }
-        return rows;
+        return ReadRows(*support, size, size);
     }
 
     uint32_t m_ViewMode = eKelViewShading | eKelViewMaterials;

@@ -1,0 +1,270 @@
+#include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelColorMap.h>
+#include <Arbor/KelDrawRender.h>
+#include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelViewMode.h>
+#include <Arbor/KelVisuTexture.h>
+#include <Arbor/l_KelSupport.h>
+#include <OndixBase/Driver.h>
+#include <Plinth/KelGraphicWindow.h>
+#include <Windows/Windows.h>
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <utility>
+
+#include "PictureRows.h"
+
+namespace {
+
+using Window = KelReference<KelGraphicWindow>;
+
+// Draws what a function says, anew in each frame: in a 3D or in a 2D view.
+template <class Base>
+class Drawing : public Base {
+public:
+    explicit Drawing(std::function<void(KelDrawRender&)> draw) : m_Draw(std::move(draw)) {}
+    void FillDisplayList(KelPooledDisplayList& displayList) const override {
+        displayList.m_Entries[this->Is3D() ? eDLEdge : eDL2DFirst].push_back({0, nullptr, m_Draw});
+    }
+
+private:
+    const std::function<void(KelDrawRender&)> m_Draw;
+};
+
+// Windows of 6 x 4 pixels, which the host draws without its scheduler.
+class HostWindowTest : public testing::Test {
+protected:
+    static constexpr int kWidth = 6;
+    static constexpr int kHeight = 4;
+
+    HostWindowTest() {
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
+        Driver_InitializeRenderEngine();
+        m_View->SetMain3DViewpoint(1);
+        Look(*m_View, kHeight);
+        m_View->AddRep(m_Row.Get());
+    }
+
+    // One pixel a unit, from the middle.
+    static void Look(Kel3DViewpoint& view, int height) {
+        view.SetFieldAngle(45);
+        view.SetFocusDistance(static_cast<float>(height) / 2);
+        view.Set({0, 0, 100}, {0, 0, -1}, {0, 1, 0});
+    }
+    // Through the middle, from edge to edge.
+    static KelReference<KelRep> MakeRow(float red, float green) {
+        return KelReference<KelRep>::Adopt(new Drawing<KelRep>([=](KelDrawRender& render) {
+            constexpr float row[] = {-100, 0.5f, 0, 100, 0.5f, 0};
+            render.SetColor(red, green, 0, 1);
+            render.ImmediateDraw3DLine(row, 2, 1, eTessNone);
+        }));
+    }
+    static KelReference<KelRep> MakeFlat(std::function<void(KelDrawRender&)> draw) {
+        return KelReference<KelRep>::Adopt(new Drawing<Kel2DRep>(std::move(draw)));
+    }
+    Window Create(KelGraphicWindow* master = nullptr) {
+        auto window = Window::Adopt(master ? Driver_CreateSlaveGraphicWindow(kWidth, kHeight, master)
+                                           : Driver_CreateGraphicWindow(kWidth, kHeight, 0));
+        window->m_Settings.m_ColorMap = &m_Colors;
+        window->m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
+        window->m_Settings.m_BackgroundColor = {0, 0, 1, 1};
+        return window;
+    }
+    static void Draw(KelGraphicWindow& window) {
+        for (int i = 0; i < 2; ++i) {
+            window._PerformDraw(0, 0, 0);
+            window.ExecuteAndEnd();
+        }
+    }
+    static PictureRows Read(KelGraphicWindow& window, int mode = 0) {
+        return ReadRows(window, kWidth, kHeight, mode);
+    }
+    // With that row.
+    static PictureRows GetRow(char color) {
+        PictureRows rows(kHeight, std::string(kWidth, 'B'));
+        rows[kHeight / 2 - 1].assign(kWidth, color);
+        return rows;
+    }
+
+    KelColorMap m_Colors;
+    const KelReference<KelRep> m_Row = MakeRow(1, 0);
+    const KelReference<Kel3DViewpoint> m_View = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+};
+
+TEST_F(HostWindowTest, AForcedDrawShowsWhatTheHostHasNow) {
+    const Window window = Create();
+    window->AddViewpoint(m_View.Get());
+    window->Expose();
+    Draw(*window);
+    EXPECT_EQ(Read(*window), GetRow('R'));
+    window->DrawRequest();
+    window->_PerformDraw(0, 0, 0);
+    window->ExecuteAndEnd();
+    m_View->RemoveRep(m_Row.Get());
+    m_View->AddRep(MakeRow(0, 1).Get());
+    window->_ForceSynchro();
+    window->_PerformDraw(0, 0, 0);
+    EXPECT_EQ(Read(*window), GetRow('G'));
+}
+
+TEST_F(HostWindowTest, GoesOnInANewBuffer) {
+    const Window window = Create();
+    window->AddViewpoint(m_View.Get());
+    for (int i = 0; i < 2; ++i) {  // it has no handle to know again
+        window->Expose();
+        Draw(*window);
+        EXPECT_EQ(Read(*window), GetRow('R'));
+    }
+    window->ReleaseDevice();
+    Draw(*window);
+    window->Expose();
+    Draw(*window);
+    EXPECT_EQ(Read(*window), GetRow('R'));
+}
+
+// The first window's end runs the frames of both.
+TEST_F(HostWindowTest, ForgetsAFrameThatTheStoppedEngineHasRun) {
+    mallopt(M_PERTURB, 85);  // whoever uses freed memory fails
+    const Window first = Create();
+    const Window second = Create();
+    second->AddViewpoint(m_View.Get());
+    m_View->AddRep(KelReference<KelRep>::Adopt(new Drawing<KelRep>([](KelDrawRender& render) {
+                       constexpr float outside[] = {-90, 0, 0};
+                       render.ImmediateDraw3DMarker(outside, 1, KelSymbolType{7});
+                   })).Get());
+    for (const Window& window : {first, second}) {
+        window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, kWidth, kHeight})));
+        window->Expose();
+    }
+    Draw(*second);
+    first->_PerformDraw(0, 0, 0);
+    second->_PerformDraw(0, 0, 0);
+    first->ExecuteAndEnd();
+    Driver_StopRenderEngine();
+    Driver_RestartRenderEngine();
+    Draw(*second);
+    EXPECT_EQ(Read(*second), GetRow('R'));
+}
+
+TEST_F(HostWindowTest, APartOfAWallForgetsWhereAViewWas) {
+    const Window wall = Create();
+    const Window part = Create(wall.Get());
+    wall->AddSlaveWindow(part.Get());
+    part->AddViewpoint(m_View.Get());
+    wall->Expose();
+    part->Expose();
+    m_View->SetGLViewport(0, 0, 2, kHeight);
+    Draw(*wall);
+    EXPECT_EQ(Read(*part), (PictureRows{"BBBBBB", "RRBBBB", "BBBBBB", "BBBBBB"}));
+    m_View->SetGLViewport(3, 0, 2, kHeight);
+    Draw(*wall);
+    EXPECT_EQ(Read(*part), (PictureRows{"BBBBBB", "BBBRRB", "BBBBBB", "BBBBBB"}));
+}
+
+// With a view over the main one and others beside it.
+TEST_F(HostWindowTest, BothEyesSeeEverything) {
+    const std::unique_ptr<KelVisuContextFactory> factory(Driver_SpecificCreateVisuContextFactory());
+    const auto texture =
+        KelReference<KelVisuTexture>::Adopt(factory->NewVisuTexture(kWidth, kHeight, KelTextureFormat{5}, 0));
+    texture->SetExactSize();
+    texture->SetLayerCount(2);
+    const Window window = Create();
+    window->m_WindowSettings.m_FBO = true;
+    window->m_Settings.m_StereoMode = 1;
+    const auto beside = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    Look(*beside, kHeight);
+    beside->AddRep(m_Row.Get());
+    const auto over = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
+    over->AddRep(MakeFlat([](KelDrawRender& render) {
+                     constexpr float row[] = {-100, -1.5f, 100, -1.5f};
+                     render.SetColor(0, 1, 0, 1);
+                     render.ImmediateDraw2DLine(row, 2, 0, eTessNone);
+                 }).Get());
+    m_View->SetGLViewport(0, 0, 2, kHeight);
+    beside->SetGLViewport(4, 0, 2, kHeight);
+    for (KelViewpoint* const view :
+         std::initializer_list<KelViewpoint*>{m_View.Get(), beside.Get(), over.Get()}) {
+        window->AddViewpoint(view);
+    }
+    window->Expose();
+    Draw(*window);
+    ASSERT_TRUE(Driver_AttachVisuTextureToGW(window.Get(), texture.Get(), 0));
+    Draw(*window);
+    const PictureRows expected = {"BBBBBB", "RRBBRR", "BBBBBB", "GGGGGG"};
+    EXPECT_EQ(Read(*window, 2), expected) << "left";
+    EXPECT_EQ(Read(*window, 3), expected) << "right";
+}
+
+TEST_F(HostWindowTest, AFlatViewKeepsToItsPartWhateverItsSamples) {
+    const auto view = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
+    view->SetGLViewport(2, 1, 4, 3);
+    view->AddRep(MakeFlat([](KelDrawRender& render) {
+                     constexpr float row[] = {-100, 0, 100, 0};
+                     render.SetLineAttributes(20, 1);
+                     render.SetColor(1, 0, 0, 1);
+                     render.ImmediateDraw2DLine(row, 2, 0, eTessNone);
+                     render.SetColor(0, 1, 0, 1);
+                     render.SetScissor(3, 1, 2, 1);  // in pixels of the support, from its upper edge
+                     render.ImmediateDraw2DLine(row, 2, 0, eTessNone);
+                     render.UnsetScissor();
+                 }).Get());
+    for (const int samples : {1, 4}) {
+        const Window window = Create();
+        window->m_Settings.m_AAFactor = samples;
+        window->AddViewpoint(view.Get());
+        window->Expose();
+        Draw(*window);
+        EXPECT_EQ(Read(*window), (PictureRows{"BBRRRR", "BBRGGR", "BBRRRR", "BBBBBB"})) << samples;
+    }
+}
+
+TEST_F(HostWindowTest, PartsOfAPictureFitTogether) {
+    constexpr int width = 40;
+    constexpr int height = 20;
+    m_View->AddRep(KelReference<KelRep>::Adopt(new Drawing<KelRep>([](KelDrawRender& render) {
+                       constexpr float middle[] = {0, 0, 0};
+                       render.SetColor(0, 1, 0, 1);
+                       render.ImmediateDraw3DAnnotationText(middle, KelUnicodeString("HHH"), eKelAnchorCenter,
+                                                            0, 0);
+                   })).Get());
+    const auto flat = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
+    flat->AddRep(MakeFlat([](KelDrawRender& render) {
+                     constexpr float place[] = {0.5f, 7.5f};
+                     constexpr float column[] = {-0.5f, -10, -0.5f, -6};
+                     render.SetColor(1, 1, 0, 1);
+                     render.ImmediateDraw2DMarker(place, 1, KelSymbolType{7});
+                     render.SetLineAttributes(5, 1);
+                     render.ImmediateDraw2DLine(column, 2, 0, eTessNone);
+                 }).Get());
+    Look(*m_View, height);
+    m_View->SetGLViewport(0, 0, width, height);
+    flat->SetGLViewport(0, 0, width, height);
+    const auto look = [&](int left, int right) {
+        const KelSupport model(right - left, height, nullptr);
+        const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
+        support->m_Settings.m_ColorMap = &m_Colors;
+        support->m_Settings.m_ViewMode = eKelViewEdges | eKelViewMaterials;
+        l_KelSupportSettings& settings = support->GetLetter()->m_Settings;
+        settings.m_SubSupport = true;
+        settings.m_SubSupportRectangle = {static_cast<float>(left), 0, static_cast<float>(right - left),
+                                          height};
+        support->AddViewpoint(m_View.Get());
+        support->AddViewpoint(flat.Get());
+        support->Draw();
+        return ReadRows(*support, static_cast<uint32_t>(right - left), height);
+    };
+    PictureRows joined = look(0, width / 2);
+    const PictureRows rest = look(width / 2, width);
+    for (size_t y = 0; y < joined.size(); ++y) {
+        joined[y] += rest[y];
+    }
+    EXPECT_EQ(joined, look(0, width));
+}
+
+}  // namespace
