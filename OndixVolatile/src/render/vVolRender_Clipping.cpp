@@ -251,7 +251,7 @@ void vVolRender::EndDrawScissor() {
 }
 
 void vVolRender::SetScissor(int x, int y, int width, int height) {
-    if (m_Tracker) {
+    if (m_Tracker && m_Support) {
         _SetScissor(x, y, width, height);
     }
 }
