@@ -39,9 +39,10 @@ const Kel3DBoundingSphere& KelMeshRep::GetOwnBoundingSphere() const {
     }
     // The engine may have freed them since.
     const float* const positions = m_Vertices.Get(KelVizVertexBuffer::ePositions);
-    if (positions != nullptr && positions != m_SpherePositions) {
+    const uint32_t count = m_Vertices.GetCount(KelVizVertexBuffer::ePositions);
+    if (count != 0 && positions != m_SpherePositions) {
         m_SpherePositions = positions;
-        m_PositionSphere = MakeSphere(positions, m_Vertices.GetCount(KelVizVertexBuffer::ePositions));
+        m_PositionSphere = MakeSphere(positions, count);
     }
     return m_PositionSphere;
 }

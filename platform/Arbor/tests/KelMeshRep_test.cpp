@@ -133,6 +133,12 @@ TEST(vStrategyManager, CopiesVerticesInTheLayoutOfTheStream) {
               (std::vector<double>{6, 7, 8, 0, 1, 2}));
 }
 
+TEST(KelMeshRep, HasNoBoundsWithLessThanAVertex) {
+    const auto rep = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {1, 2});
+    EXPECT_TRUE(rep->GetOwnBoundingSphere().IsEmpty());
+}
+
 class Assembly : public vIVertexAssembly {
 public:
     void PreserveGeometry() override {}
