@@ -33,17 +33,19 @@ constexpr VertexArray kVertexArrays[] = {
     {KelVizVertexBuffer::eBinormals, Stream::eBinormal, 3},
 };
 
-// One index width for all runs, as they share a buffer. The factories know 16 and 32 bits in any case.
-Stream::AttributeType GetIndexType(const std::vector<const KelMeshIndices*>& runs) {
-    const bool wide = std::any_of(runs.begin(), runs.end(), [](const KelMeshIndices* run) {
-        return run->GetType() == Stream::eUInt32;
-    });
+// One index width for all runs, as they share a buffer. The factories know 16 and 32 bits in any case. In 16
+// bits the highest index ends a strip.
+Stream::AttributeType GetIndexType(const std::vector<const KelMeshIndices*>& runs, uint32_t largest) {
+    const bool wide =
+        largest >= 0xFFFF || std::any_of(runs.begin(), runs.end(), [](const KelMeshIndices* run) {
+            return run->GetType() == Stream::eUInt32;
+        });
     return wide ? Stream::eUInt32 : Stream::eUInt16;
 }
 
 Stream* CreateIndices(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, const Part& part,
-                      uint32_t count) {
-    const Stream::AttributeType type = GetIndexType(rep.GetIndices(part.m_Kind));
+                      uint32_t count, uint32_t largest) {
+    const Stream::AttributeType type = GetIndexType(rep.GetIndices(part.m_Kind), largest);
     Stream* const stream = factory.CreateIndexBuffer(count * Stream::GetAttributeSize(type), type, nullptr);
     if (stream) {
         stream->SetLazyLoadingData(rep, part.m_Kind, false,
@@ -127,7 +129,7 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
         vertices->SetLazyLoadingData(rep, part.m_Kind, false, false, 0, 0, 0);
         factory.SetVertexBuffer(assembly, vertices);
         if (part.m_Kind != Stream::eMarkers) {
-            Stream* const indices = CreateIndices(rep, factory, part, count);
+            Stream* const indices = CreateIndices(rep, factory, part, count, largest);
             if (!indices) {
                 return false;
             }

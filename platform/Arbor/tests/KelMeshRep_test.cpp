@@ -223,6 +223,19 @@ TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
               (std::vector<Draw>{{0, 3, 0, 3}, {3, 4, 0, 4}, {7, 3, 0, 5}, {0, 2, 1, 1}, {0, 2, 2, 0}}));
 }
 
+TEST(KelMeshDrawing, KeepsTheIndexThatEndsStripsOutOfThem) {
+    const auto rep = MakeRep();
+    rep->m_Fans.clear();
+    rep->m_Edges = rep->m_Markers = {};
+    for (const uint16_t last : {0xFFFE, 0xFFFF}) {
+        rep->m_Strips = {std::vector<uint16_t>{0, 1, last}};
+        vDrawInformation info;
+        Factory factory;
+        EXPECT_TRUE(KelDrawMesh(*rep.Get(), factory, info));
+        EXPECT_EQ(factory.m_IndexSizes, std::vector<uint32_t>{last == 0xFFFF ? 24u : 12u});
+    }
+}
+
 TEST(KelMeshDrawing, TellsOfIndicesOutsideTheVertices) {
     const auto rep = MakeRep();
     for (const uint16_t last : {2, 3, 3}) {
