@@ -18,18 +18,31 @@ public:
     std::vector<Stream::Layout> m_Layouts;
 };
 
-std::optional<KelVizVertexBuffer::Array> FindArray(uint8_t role) {
+// What the vertices have for a role.
+struct Values {
+    const float* m_First = nullptr;
+    uint32_t m_Count = 0;  // of vertices
+    uint32_t m_Step = 3;   // from one vertex to the next
+};
+
+Values GetArray(const KelVizVertexBuffer& vertices, KelVizVertexBuffer::Array array) {
+    return {vertices.Get(array), vertices.GetCount(array)};
+}
+
+std::optional<Values> FindValues(const KelMeshRep& rep, uint8_t role, uint32_t coordinateSet) {
     switch (role) {
         case Stream::ePosition:
-            return KelVizVertexBuffer::ePositions;
+            return GetArray(rep.m_Vertices, KelVizVertexBuffer::ePositions);
         case Stream::eNormal:
-            return KelVizVertexBuffer::eNormals;
-        case Stream::eTexCoord0:
-            return KelVizVertexBuffer::eUVs;
+            return GetArray(rep.m_Vertices, KelVizVertexBuffer::eNormals);
+        case Stream::eTexCoord0: {
+            const KelMeshCoordinates coordinates = KelGetMeshCoordinates(rep, coordinateSet);
+            return Values{coordinates.m_Values, coordinates.m_Count, coordinates.m_Step};
+        }
         case Stream::eTangent:
-            return KelVizVertexBuffer::eTangents;
+            return GetArray(rep.m_Vertices, KelVizVertexBuffer::eTangents);
         case Stream::eBinormal:
-            return KelVizVertexBuffer::eBinormals;
+            return GetArray(rep.m_Vertices, KelVizVertexBuffer::eBinormals);
         default:
             return {};
     }
@@ -121,16 +134,17 @@ bool WritePositionsAndNormals(const KelVizVertexBuffer& vertices, const std::vec
 
 // Writes one attribute of all vertices; `order` gives their numbers, or null for all as they come.
 template <class T>
-void WriteAttribute(const float* values, uint32_t count, const KelMeshIndices* order,
-                    const Stream::Layout& layout, Range& range) {
-    const uint32_t components = std::min<uint32_t>(layout.ComponentCount, 3);
+void WriteAttribute(const Values& values, const KelMeshIndices* order, const Stream::Layout& layout,
+                    Range& range) {
+    const uint32_t components = std::min<uint32_t>(layout.ComponentCount, values.m_Step);
+    const uint32_t count = values.m_Count;
     const uint32_t written = order ? order->GetCount() : count;
     uint32_t first = 0;
-    if (!order && components >= 2) {
+    if (!order && components >= 2 && values.m_Step == 3) {
         first = static_cast<uint32_t>(
             std::min<size_t>(count, range.CountBlocks(layout.Offset, components * sizeof(T), layout.Stride)));
         const auto write = components == 3 ? WriteWholeVertices<T, 3> : WriteWholeVertices<T, 2>;
-        write(values, range.GetBegin() + layout.Offset, first, layout.Stride);
+        write(values.m_First, range.GetBegin() + layout.Offset, first, layout.Stride);
     }
     for (uint32_t i = first; i < written; ++i) {
         const uint32_t vertex = order ? (*order)[i] : i;
@@ -139,7 +153,8 @@ void WriteAttribute(const float* values, uint32_t count, const KelMeshIndices* o
         }
         const size_t offset = size_t{i} * layout.Stride + layout.Offset;
         for (uint32_t c = 0; c < components; ++c) {
-            if (!range.Write(offset + c * sizeof(T), static_cast<T>(values[size_t{vertex} * 3 + c]))) {
+            if (!range.Write(offset + c * sizeof(T),
+                             static_cast<T>(values.m_First[size_t{vertex} * values.m_Step + c]))) {
                 return;
             }
         }
@@ -147,6 +162,31 @@ void WriteAttribute(const float* values, uint32_t count, const KelMeshIndices* o
 }
 
 }  // namespace
+
+uint32_t KelGetMeshCoordinateSetCount(const KelMeshRep& rep) {
+    const auto named = static_cast<uint32_t>(rep.m_Vertices.m_CoordinateSets.size());
+    const bool hasLegacy = !rep.m_Vertices.m_LegacyCoordinates.empty();
+    return named != 0 || hasLegacy ? named + 2 : 1;
+}
+
+KelMeshCoordinates KelGetMeshCoordinates(const KelMeshRep& rep, uint32_t set) {
+    const KelVizVertexBuffer& vertices = rep.m_Vertices;
+    if (set == 0) {
+        return {&KelRurTextureCoordinateSet::s_DefaultTCSet, 2, vertices.Get(KelVizVertexBuffer::eUVs),
+                vertices.GetCount(KelVizVertexBuffer::eUVs), 3};
+    }
+    if (set == 1) {
+        const std::vector<float>& legacy = vertices.m_LegacyCoordinates;
+        return {&KelRurTextureCoordinateSet::s_LegacyUVSet, 2, legacy.data(),
+                static_cast<uint32_t>(legacy.size() / 2), 2};
+    }
+    if (set - 2 >= vertices.m_CoordinateSets.size()) {
+        return {};
+    }
+    const KelRurTextureCoordinateSet& named = vertices.m_CoordinateSets[set - 2];
+    return {&named.GetName(), std::clamp(named.GetDimension(), 1u, 4u), named.GetCoordinates(),
+            named.GetVertexCount(), 3};
+}
 
 void KelCopyMeshIndices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind kind, void* begin, void* end,
                         vIDrawInfoStream& stream) {
@@ -161,7 +201,7 @@ void KelCopyMeshIndices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind k
 }
 
 void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind kind, void* begin, void* end,
-                         uint32_t slot, vIDrawInfoStream& stream) {
+                         uint32_t slot, uint32_t coordinateSet, vIDrawInfoStream& stream) {
     const std::vector<Stream::Layout> layouts = LayoutCollector(stream).m_Layouts;
     const KelMeshIndices* const order = kind == Stream::eMarkers ? &rep.m_Markers : nullptr;
     auto* const first = static_cast<std::byte*>(begin);
@@ -171,16 +211,14 @@ void KelCopyMeshVertices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind 
     }
     Range range(begin, end);
     for (const Stream::Layout& layout : layouts) {
-        const auto array = FindArray(layout.Role);
-        if (layout.StreamIndex != slot || !array) {
+        const auto values = FindValues(rep, layout.Role, coordinateSet);
+        if (layout.StreamIndex != slot || !values) {
             continue;
         }
-        const float* const values = rep.m_Vertices.Get(*array);
-        const uint32_t count = rep.m_Vertices.GetCount(*array);
         if (layout.DataType == Stream::eFloat32) {
-            WriteAttribute<float>(values, count, order, layout, range);
+            WriteAttribute<float>(*values, order, layout, range);
         } else if (layout.DataType == Stream::eFloat64) {
-            WriteAttribute<double>(values, count, order, layout, range);
+            WriteAttribute<double>(*values, order, layout, range);
         } else {
             // Above all compressed normals, which only a host with its own strategies can write.
             Check_TRUE_Failed__("layout.DataType == eFloat32 || layout.DataType == eFloat64",
@@ -198,7 +236,7 @@ bool KelMeshDataStrategy::Copy(vIDrawInfoStream& stream, void* base, uint32_t be
     if (stream.GetEngineIndexStream()) {
         KelCopyMeshIndices(*m_Mesh.Get(), m_Kind, memory + begin, memory + end, stream);
     } else {
-        KelCopyMeshVertices(*m_Mesh.Get(), m_Kind, memory + begin, memory + end, slot, stream);
+        KelCopyMeshVertices(*m_Mesh.Get(), m_Kind, memory + begin, memory + end, slot, 0, stream);
     }
     return true;
 }

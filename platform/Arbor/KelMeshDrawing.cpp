@@ -1,3 +1,4 @@
+#include <Arbor/KelMeshDataStrategy.h>
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/vDrawInformation.h>
 #include <OndixKernel/vLog.h>
@@ -79,16 +80,13 @@ void AddDraws(const KelMeshRep& rep, const Part& part, uint32_t assembly, vDrawI
     drawInfo.AddDraws(draws, part.m_Kind == Stream::eEdges);
 }
 
-}  // namespace
-
-vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
-                                                 vIDrawInfoStream::PrimitiveKind kind) {
+Stream::VBDesc DescribeVertices(const KelMeshRep& rep, Stream::PrimitiveKind kind, bool hasCoordinates) {
     Stream::VBDesc desc;
     desc.primitiveKind = kind;
     desc.vertexCount = kind == Stream::eMarkers ? rep.m_Markers.GetCount() : rep.m_Vertices.GetVertexCount();
     uint32_t stride = 0;
     for (const VertexArray& array : kVertexArrays) {
-        if (rep.m_Vertices.Get(array.m_Array)) {
+        if (rep.m_Vertices.Get(array.m_Array) && (hasCoordinates || array.m_Role != Stream::eTexCoord0)) {
             Stream::VBDesc::Attribute attribute;
             attribute.Role = array.m_Role;
             attribute.ComponentCount = array.m_ComponentCount;
@@ -103,9 +101,39 @@ vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
     return desc;
 }
 
+// A buffer for each set of texture coordinates.
+void AddCoordinates(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, const Part& part,
+                    vIVertexAssembly& assembly) {
+    for (uint32_t set = 0; set < KelGetMeshCoordinateSetCount(rep); ++set) {
+        const KelMeshCoordinates coordinates = KelGetMeshCoordinates(rep, set);
+        if (coordinates.m_Count == 0) {
+            continue;
+        }
+        Stream::VBDesc desc = DescribeVertices(rep, part.m_Kind, false);
+        Stream::VBDesc::Attribute attribute;
+        attribute.Role = Stream::eTexCoord0;
+        attribute.ComponentCount = static_cast<uint8_t>(coordinates.m_Dimension);
+        attribute.Stride = coordinates.m_Dimension * Stream::GetAttributeSize(attribute.DataType);
+        desc.m_attribs = {attribute};
+        if (Stream* const stream = factory.CreateTextureBuffer(desc, *coordinates.m_Name)) {
+            stream->SetLazyLoadingData(rep, part.m_Kind, false, false, set, 0, 0);
+            factory.AddTextureBuffer(&assembly, stream);
+        }
+    }
+}
+
+}  // namespace
+
+vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
+                                                 vIDrawInfoStream::PrimitiveKind kind) {
+    return DescribeVertices(rep, kind, true);
+}
+
 bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDrawInformation& drawInfo) {
     rep.m_DrawInfo = &drawInfo;
     const uint32_t vertexCount = rep.m_Vertices.GetVertexCount();
+    // Coordinates lie among the vertices when there is only one set.
+    const bool hasCoordinateSets = KelGetMeshCoordinateSetCount(rep) > 1;
     uint32_t id = 0;
     for (const Part& part : kParts) {
         uint32_t count = 0;
@@ -122,12 +150,16 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
                          vertexCount, largest);
         }
         vIVertexAssembly* const assembly = factory.CreateVertexAssembly();
-        Stream* const vertices = factory.CreateVertexBuffer(KelDescribeMeshVertices(rep, part.m_Kind));
+        Stream* const vertices =
+            factory.CreateVertexBuffer(DescribeVertices(rep, part.m_Kind, !hasCoordinateSets));
         if (!assembly || !vertices) {
             return false;
         }
         vertices->SetLazyLoadingData(rep, part.m_Kind, false, false, 0, 0, 0);
         factory.SetVertexBuffer(assembly, vertices);
+        if (hasCoordinateSets && part.m_Kind == Stream::eFaces) {
+            AddCoordinates(rep, factory, part, *assembly);
+        }
         if (part.m_Kind != Stream::eMarkers) {
             Stream* const indices = CreateIndices(rep, factory, part, count, largest);
             if (!indices) {

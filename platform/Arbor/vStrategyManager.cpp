@@ -8,8 +8,8 @@ void vFaceStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* be
 }
 
 void vFaceStrategy::CopyVertex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end,
-                               uint32_t slot, uint32_t, vIDrawInfoStream& stream) const {
-    KelCopyMeshVertices(rep, vIDrawInfoStream::eFaces, begin, end, slot, stream);
+                               uint32_t slot, uint32_t flags, vIDrawInfoStream& stream) const {
+    KelCopyMeshVertices(rep, vIDrawInfoStream::eFaces, begin, end, slot, flags, stream);
 }
 
 void vLineStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end, uint32_t,
@@ -18,8 +18,8 @@ void vLineStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* be
 }
 
 void vLineStrategy::CopyVertex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end,
-                               uint32_t slot, uint32_t, vIDrawInfoStream& stream) const {
-    KelCopyMeshVertices(rep, vIDrawInfoStream::eLines, begin, end, slot, stream);
+                               uint32_t slot, uint32_t flags, vIDrawInfoStream& stream) const {
+    KelCopyMeshVertices(rep, vIDrawInfoStream::eLines, begin, end, slot, flags, stream);
 }
 
 void vEdgeStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* begin, void* end, uint32_t,
@@ -28,9 +28,9 @@ void vEdgeStrategy::CopyIndex(const KelMeshRep& rep, vDrawInformation&, void* be
 }
 
 void vImplDrawable_MarkerGPStrategy::CopyVertex(const KelMeshRep& rep, vDrawInformation&, void* begin,
-                                                void* end, uint32_t slot, uint32_t,
+                                                void* end, uint32_t slot, uint32_t flags,
                                                 vIDrawInfoStream& stream) const {
-    KelCopyMeshVertices(rep, vIDrawInfoStream::eMarkers, begin, end, slot, stream);
+    KelCopyMeshVertices(rep, vIDrawInfoStream::eMarkers, begin, end, slot, flags, stream);
 }
 
 void vImplDrawable_MarkerGPStrategy::_CopyVertex(const KelSurfacicRep& rep, vDrawInformation& drawInfo,

@@ -9,7 +9,8 @@ class vIDrawInfoStream;
 // The strategies copy the stored mesh of a rep into the memory of a stream, in the layout that the stream
 // reports. They hold no state, may be used from any thread and write exactly the range from `begin` to `end`;
 // what the mesh doesn't fill becomes 0. `slot` tells which memory of a vertex stream is meant, 0 for indices.
-// `flags` is the word that the host put into the stream's lazy-loading data.
+// `flags` is the word that the host put into the stream's lazy-loading data: the set of texture coordinates
+// that a vertex stream holds, as KelGetMeshCoordinates numbers them.
 
 class vFaceStrategy {
 public:

@@ -133,6 +133,23 @@ TEST(vStrategyManager, CopiesVerticesInTheLayoutOfTheStream) {
               (std::vector<double>{6, 7, 8, 0, 1, 2}));
 }
 
+TEST(vStrategyManager, CopiesTheNamedCoordinates) {
+    const auto rep = MakeRep();
+    rep->m_Vertices.m_LegacyCoordinates = {20, 21, 22, 23, 24, 25};
+    rep->m_Vertices.m_CoordinateSets.emplace_back("Own", 2,
+                                                  std::vector<float>{30, 31, 0, 32, 33, 0, 34, 35, 0});
+    vDrawInformation info;
+    LayoutStream stream({{Stream::eTexCoord0, Stream::eFloat32, 2, 0, 0, 8}});
+    const std::vector<float> expected[] = {
+        {10, 11, 12, 13, 14, 15}, {20, 21, 22, 23, 24, 25}, {30, 31, 32, 33, 34, 35}, {0, 0, 0, 0, 0, 0}};
+    for (uint32_t set = 0; set < std::size(expected); ++set) {
+        const auto copy = [&](void* begin, void* end) {
+            vStrategyManager::GetFaceStrategy(false).CopyVertex(*rep.Get(), info, begin, end, 0, set, stream);
+        };
+        EXPECT_EQ(Copied<float>(24, copy), expected[set]) << "set " << set;
+    }
+}
+
 TEST(KelMeshRep, HasNoBoundsWithLessThanAVertex) {
     const auto rep = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
     rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {1, 2});
