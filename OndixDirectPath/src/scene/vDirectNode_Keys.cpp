@@ -1,3 +1,4 @@
+#include <Arbor/KelRenderEnums.h>
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
 #include <Arbor/RurRawBuffer.h>
 #include <Kiln/vTextureResource.h>
@@ -145,6 +146,7 @@ void vDirectNode::_FillMaterialKey(vDirectNodeBuild& build, vDirectDraw& draw) {
     key.m_Kind = draw.m_Kind;
     if (description.m_Topology == vDrawDescription::ePoints) {
         key.m_Kind = vDirectDrawKind::Point;  // whatever the points belong to
+        key.m_MarkerType = eKelSymbolDefault;
         if (draw.m_PointAttribute != nullptr) {
             key.m_MarkerType = draw.m_PointAttribute->m_MarkerType;
             key.m_PointSize = draw.m_PointAttribute->m_PointSize;
