@@ -65,8 +65,6 @@ public:
 
     // Without a sphere set by the host, that of the positions.
     const Kel3DBoundingSphere& GetOwnBoundingSphere() const override;
-    // Draws the mesh as the retained scene does, with colour, material and clipping planes.
-    void FillDisplayList(KelPooledDisplayList& displayList) const override;
 
 protected:
     KelMeshRep() = default;

@@ -23,6 +23,8 @@ public:
     virtual void SetFurtive(int furtive) { m_Furtive = furtive; }
     virtual int GetFurtive() const { return m_Furtive; }
 
+    // May be null.
+    const KelSupport* GetSupport() const { return m_Support; }
     void SetSemanticLevel(uint32_t level) { m_SemanticLevel = level; }
     uint32_t GetSemanticLevel() const { return m_SemanticLevel; }
     void ActivateSprites(bool on) { m_Sprites = on; }

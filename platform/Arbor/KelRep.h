@@ -80,8 +80,9 @@ public:
             function(*entry.m_Rep);
         }
     }
-    // Adds what the rep itself draws anew each frame, without its children. Called on the culling thread.
-    virtual void FillDisplayList(KelPooledDisplayList&) const {}
+    // Adds what the rep itself draws anew each frame, without its children: what its draw information says,
+    // as the retained scene shows it. Called on the culling thread.
+    virtual void FillDisplayList(KelPooledDisplayList& displayList) const;
     // Null without bounds.
     virtual const KelBoundingElement* GetBoundingElement() const { return &m_BoundingSphere; }
     // In the rep's own space: its own sphere, or the one around its children when it has none.

@@ -5,11 +5,13 @@
 
 // The classes of reps. Each is known by its own name in the host's object model.
 
-// Reps that group others.
+// Reps that group others. They have nothing to draw but their children.
 class Kel3DBagRep : public KelRep {
 public:
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    void FillDisplayList(KelPooledDisplayList&) const override {}
 };
 
 class KelISO3DBagRep : public Kel3DBagRep {
@@ -23,6 +25,10 @@ class Kel3DLDHBagRep : public Kel3DBagRep {
 public:
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    void FillDisplayList(KelPooledDisplayList& displayList) const override {
+        KelRep::FillDisplayList(displayList);
+    }
 };
 
 class Kel3DLDHGeomRep : public KelRep {

@@ -119,9 +119,7 @@ vVolRender::MaterialSetup vVolRender::_BeginMaterialSetup(vVolMaterialSlot slot,
     setup.m_MayPushColor = (flags & eVolSetupPushedColor) != 0;
     if (key.m_OptionFlags & eVolOptCapping) {
         setup.m_CCID = 2 * GetCappingGroup();
-        if (m_MayCapInColors) {
-            setup.m_CappingColor = _GetLatchedColor();
-        }
+        setup.m_CappingColor = _GetLatchedColor();
     }
     if (m_Support) {
         const KelRurColorf profile = m_Support->GetLetter()->GetGPUSectionProfileAttributes().m_Color;

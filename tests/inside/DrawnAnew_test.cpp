@@ -1,0 +1,207 @@
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelColorMap.h>
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelIBufferFactory.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixBase/Driver.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace {
+
+using Stream = vIDrawInfoStream;
+
+constexpr uint32_t kFirst = vGfxAttrib::eOwnColor | vGfxAttrib::eAlphaCounts;
+
+// A scene of one rep, which stands slanted before the viewer.
+struct Scene {
+    const char* m_Name;
+    uint32_t m_Attributes;
+    uint32_t m_Color;
+    std::function<void(KelSurfacicRep&)> m_Change = [](KelSurfacicRep&) {};
+    std::function<void(KelSupportSettings&)> m_Set = [](KelSupportSettings&) {};
+    // In place of the cube
+    std::function<KelReference<KelRep>()> m_Make = nullptr;
+
+    friend void PrintTo(const Scene& scene, std::ostream* out) { *out << scene.m_Name; }
+};
+
+// A square in raw buffers, which the host describes itself.
+KelReference<KelRep> MakeCanonical() {
+    static vDrawInformation s_Info;
+    const auto rep = KelReference<Kel3DCanonicalRep>::Adopt(new Kel3DCanonicalRep);
+    KelRawGeometry& geometry = rep->m_Geometry;
+    geometry.AddAttribute(Stream::ePosition, 3, {-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0});
+    geometry.SetIndices(std::vector<uint16_t>{0, 1, 2, 0, 2, 3});
+    rep->SetBoundingSphere(Kel3DBoundingSphere({}, 1.5));
+    const auto factories = KelReference<KelIBufferFactory>::Adopt(
+        static_cast<KelIBufferFactory*>(KelVizBaseCodeExtensionID::Find("KelIBufferFactory")->Create()));
+    const std::unique_ptr<KelIBufferFactory::Factory> factory(factories->CreateBufferFactory(rep.Get()));
+    vIVertexAssembly* const assembly = factory->CreateVertexAssembly();
+    vDrawDescription draw;
+    draw.m_Count = geometry.GetIndexCount();
+    draw.m_VertexAssembly = s_Info.AddVertexAssembly(assembly);
+    factory->SetVertexBuffer(assembly, factory->CreateVertexBuffer(geometry.GetVertices()));
+    factory->SetIndexBuffer(assembly,
+                            factory->CreateIndexBuffer(geometry.GetIndexCount(), geometry.GetIndexType(),
+                                                       geometry.GetIndexBuffer()));
+    s_Info.AddDraws({&draw, 1});
+    rep->m_DrawInfo = &s_Info;
+    return KelReference<KelRep>(rep.Get());
+}
+
+// A cube with edges, without normals.
+KelReference<KelSurfacicRep> MakeCube() {
+    auto cube = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    std::vector<float> positions;
+    for (int i = 0; i < 8; ++i) {
+        for (int axis = 0; axis < 3; ++axis) {
+            positions.push_back((i >> axis & 1) != 0 ? 1.0f : -1.0f);
+        }
+    }
+    cube->m_Vertices.Set(KelVizVertexBuffer::ePositions, std::move(positions));
+    cube->m_Triangles = std::vector<uint16_t>{0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
+                                              2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5};
+    cube->m_Edges =
+        std::vector<uint16_t>{0, 1, 1, 3, 3, 2, 2, 0, 4, 5, 5, 7, 7, 6, 6, 4, 0, 4, 1, 5, 2, 6, 3, 7};
+    return cube;
+}
+
+void CutOpen(KelSupportSettings& settings) {
+    settings.m_ClippingPlaneMode = 1;
+    settings.m_ClippingPlanes.m_Count = 1;
+    settings.m_ClippingPlanes.m_Normals[0] = {-1, 0, 0};
+}
+
+void GiveGlass(KelSurfacicRep& rep) {
+    // Both live as long as the scene that names them.
+    static const auto s_Glass = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    static const auto s_Application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    s_Glass->m_PropertiesActivation = 1;
+    for (const auto color : {KelGraphicMaterial::eAmbient, KelGraphicMaterial::eDiffuse}) {
+        s_Glass->m_Colors[color][0] = 1;
+        s_Glass->m_Coefficients[color] = 1;
+    }
+    s_Glass->m_Coefficients[KelGraphicMaterial::eTransparency] = 0.5f;
+    s_Glass->GetLetter()->m_Transparent = true;
+    s_Application->SetGraphicMaterial(s_Glass.Get());
+    auto& feature = RurSGOccurrenceHook::Of(rep).Edit<RurSGMaterialFeature>();
+    feature.m_MaterialId =
+        RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, s_Application.Get());
+    feature.m_InheritMode = RurSGMaterialFeature::eInherited;
+    rep.m_Edges = {};
+}
+
+const Scene kScenes[] = {
+    {"Solid", kFirst | vGfxAttrib::eSurface, 0xFF8000FF},
+    {"TransparentSolid", kFirst | vGfxAttrib::eSurface, 0xFF800080},
+    {"TransparentMaterial", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveGlass},
+    {"BackOfAnOpenSurface", kFirst | vGfxAttrib::eOpenSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) {
+         rep.m_Triangles = std::vector<uint16_t>{0, 2, 3};
+     }},
+    {"DashedThickEdges", kFirst | vGfxAttrib::eSurface | 3u << 12 | 2u << 18, 0xFF8000FF},
+    {"BlackEdges", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) {
+         RurSGOccurrenceHook::Of(rep).Edit<RurSGAttributesFeature>().m_FlagsForRender =
+             RurSGAttributesFeature::eColorAndBlackEdges;
+     }},
+    {"Markers", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) {
+         rep.m_Triangles = rep.m_Edges = {};
+         rep.m_Markers = std::vector<uint16_t>{0, 7};
+     }},
+    {"CappedSection", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, CutOpen},
+    {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
+     [](KelSupportSettings&) {}, MakeCanonical},
+};
+
+class DrawnAnewTest : public testing::TestWithParam<Scene> {
+protected:
+    enum Way { eRetained, eBySupport, eWithSixPlanes, eInASecondView, eListed };
+    static constexpr int kSide = 32;
+
+    DrawnAnewTest() {
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
+        Driver_InitializeRenderEngine();
+    }
+
+    // The pixels of a new view.
+    std::vector<uint8_t> Look(Way way) const {
+        const Scene& scene = GetParam();
+        KelColorMap colors;
+        KelSupport model(kSide, kSide, nullptr);
+        model.m_Settings.m_ColorMap = &colors;
+        model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
+        model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+        model.m_Settings.m_BoxNbPlane = way == eWithSixPlanes ? 6 : 0;
+        scene.m_Set(model.m_Settings);
+        KelPixelImage image(kSide, kSide, RGB_8BIT);
+        const auto support = KelReference<KelSupport>::Adopt(
+            Driver_CreateSupport(&model, &image, 0, way == eBySupport ? 0 : 2));
+
+        const auto cube = MakeCube();
+        const KelReference<KelRep> rep = scene.m_Make ? scene.m_Make() : KelReference<KelRep>(cube.Get());
+        auto& look = RurSGOccurrenceHook::Of(*rep).Edit<RurSGAttributesFeature>();
+        look.m_AttributesA = scene.m_Attributes;
+        look.m_AttributesB = scene.m_Color;
+        scene.m_Change(*cube);
+
+        const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+        root->AddChild(rep.Get());
+        const auto main = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+        const auto second = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+        main->SetMain3DViewpoint(1);
+        for (Kel3DViewpoint* const viewpoint : {main.Get(), second.Get()}) {
+            viewpoint->Set({6, 8, 10}, {-0.42426407, -0.56568542, -0.70710678}, {0, 1, 0});
+            viewpoint->SetFrustum(-2, 2, -2, 2, 1, 40, 0);
+        }
+        if (way == eListed) {
+            main->AddRep(root.Get());
+        } else {
+            (way == eInASecondView ? second : main)->AddRootRep(root.Get());
+        }
+        support->AddViewpoint(main.Get());
+        if (way == eInASecondView) {
+            support->AddViewpoint(second.Get());
+        }
+        support->Draw();
+        return {image.GetPixels(), image.GetPixels() + size_t{kSide} * kSide * 3};
+    }
+
+    // Pixels that differ by more than rounding.
+    static int CountDifferences(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
+        int count = 0;
+        for (size_t i = 0; i < a.size(); i += 3) {
+            count += !std::equal(&a[i], &a[i] + 3, &b[i], [](int x, int y) { return std::abs(x - y) <= 8; });
+        }
+        return count;
+    }
+};
+
+TEST_P(DrawnAnewTest, LooksAsRetained) {
+    const std::vector<uint8_t> retained = Look(eRetained);
+    EXPECT_NE(std::ranges::count(retained, retained[0]), std::ssize(retained)) << "nothing is seen";
+    for (const Way way : {eBySupport, eWithSixPlanes, eInASecondView, eListed}) {
+        EXPECT_LE(CountDifferences(Look(way), retained), 2) << "way " << way;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Scenes, DrawnAnewTest, testing::ValuesIn(kScenes),
+                         [](const auto& info) { return std::string(info.param.m_Name); });
+
+}  // namespace
