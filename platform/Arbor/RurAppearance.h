@@ -1,10 +1,10 @@
 #pragma once
 #include <Arbor/KelRurColor.h>
 
-// Colour and transparency that the view mode gives to everything.
+// Colour and opacity of the borders that eKelViewWireframeOnMesh draws.
 struct RurAppearance {
     KelRurColorf m_ViewModeColor;
-    float m_ViewModeAlpha = 0.0f;
+    float m_ViewModeAlpha = 1.0f;
 
     bool operator==(const RurAppearance&) const = default;
 };

@@ -175,6 +175,7 @@ TEST_F(vNEAlgorithmDecisionsTest, DoesWithoutWhatTheHardwareLacks) {
     m_Quality.m_MulticolorCapping = m_Quality.m_OcclusionCulling = 1;
     m_Support.m_Settings.m_TransparencyMode = 4;
     m_Support.m_Host.m_SinglePassStereoRequest = 1;
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(vCapabilitiesManager::eTransparentDepth, true);
     for (const bool isSupported : {true, false}) {
         for (const uint32_t algorithm : {3u, 4u, 5u, 6u, 8u}) {
             vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(algorithm, isSupported);

@@ -28,13 +28,15 @@ struct Constants {
           m_Depths(inputs.GetTexture("s_SourceZMap", "s_SourceZMap", GetSampler("ReplaceNearest"))),
           m_Color(inputs.GetFloats<4>("u_Color", {1, 1, 1, 1})),
           m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0)) + inputs.GetView()),
-          m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")) {}
+          m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")),
+          m_IsAlphaMap(inputs.GetTechnique() == "AlphaMap") {}
 
     vTextureSampler m_Map;
     vTextureSampler m_Depths;  // of what the map shows; without, it lies in front of everything
     Float4 m_Color;
     uint32_t m_Layer;  // each view has its own, as far as there are some
     bool m_IsUpsideDown;
+    bool m_IsAlphaMap;  // which tells only where the colour is
 };
 
 // Draws a map, a colour or a map times a colour over a rectangle of the targets. A map with depths is tested
@@ -86,6 +88,9 @@ void vMapProgram::RunRow(const void* constants, const RowInput& input, Float4* c
         return;
     }
     material.m_Map.SampleRow(input.m_Varyings, material.m_Layer, input.m_Count, colors);
+    if (material.m_IsAlphaMap) {
+        std::for_each_n(colors, input.m_Count, [](Float4& color) { std::fill_n(color.begin(), 3, 1.0f); });
+    }
     if (material.m_Color != Float4{1, 1, 1, 1}) {
         std::for_each_n(colors, input.m_Count, [&](Float4& color) {
             std::transform(color.begin(), color.end(), material.m_Color.begin(), color.begin(),

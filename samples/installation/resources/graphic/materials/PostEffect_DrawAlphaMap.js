@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_DrawMap", "Technique": "AlphaMap", "Samplers": ["s_SourceTex"]}
