@@ -23,36 +23,35 @@ Float4 Limit(const Float4& color) {
     return limited;
 }
 
-// What the codes 2, 3, 6, 7 and 14 stand for follows from the order of those that the states name. Others
-// count as one.
+// Other factors than those that are named count as one.
 struct BlendInputs {
     float GetFactor(uint32_t code, size_t channel) const {
         switch (code) {
-            case 0:
+            case vBlendFactor::Zero:
                 return 0;
-            case 2:
+            case vBlendFactor::SourceColor:
                 return m_Source[channel];
-            case 3:
+            case vBlendFactor::InverseSourceColor:
                 return 1 - m_Source[channel];
-            case 4:
+            case vBlendFactor::SourceAlpha:
                 return m_Source[3];
-            case 5:
+            case vBlendFactor::InverseSourceAlpha:
                 return 1 - m_Source[3];
-            case 6:
+            case vBlendFactor::StoredColor:
                 return m_Stored[channel];
-            case 7:
+            case vBlendFactor::InverseStoredColor:
                 return 1 - m_Stored[channel];
-            case 8:
+            case vBlendFactor::StoredAlpha:
                 return m_Stored[3];
-            case 9:
+            case vBlendFactor::InverseStoredAlpha:
                 return 1 - m_Stored[3];
-            case 12:
+            case vBlendFactor::SecondColor:
                 return m_Second[channel];
-            case 13:
+            case vBlendFactor::InverseSecondColor:
                 return 1 - m_Second[channel];
-            case 14:
+            case vBlendFactor::SecondAlpha:
                 return m_Second[3];
-            case 15:
+            case vBlendFactor::InverseSecondAlpha:
                 return 1 - m_Second[3];
             default:
                 return 1;
@@ -63,13 +62,13 @@ struct BlendInputs {
         const float source = m_Source[channel] * GetFactor(sourceFactor, channel);
         const float stored = m_Stored[channel] * GetFactor(storedFactor, channel);
         switch (operation) {
-            case 1:
+            case vBlendOperation::Subtract:
                 return source - stored;
-            case 2:
+            case vBlendOperation::SubtractSource:
                 return stored - source;
-            case 3:
+            case vBlendOperation::Minimum:
                 return std::min(m_Source[channel], m_Stored[channel]);
-            case 4:
+            case vBlendOperation::Maximum:
                 return std::max(m_Source[channel], m_Stored[channel]);
             default:
                 return source + stored;
@@ -92,7 +91,8 @@ struct BlendInputs {
 
 // Of the stored colour, when the source is (0, 0, 0, 0): one, or one less the source.
 bool IsOneUnderZero(uint32_t factor) {
-    return factor == 1 || factor == 3 || factor == 5;
+    return factor == vBlendFactor::One || factor == vBlendFactor::InverseSourceColor ||
+           factor == vBlendFactor::InverseSourceAlpha;
 }
 
 // By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
@@ -119,19 +119,19 @@ uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
 
 uint8_t ChangeStencil(uint32_t operation, uint8_t stored, uint8_t reference) {
     switch (operation) {
-        case 1:
+        case vStencilOperation::Zero:
             return 0;
-        case 2:
+        case vStencilOperation::Replace:
             return reference;
-        case 3:
+        case vStencilOperation::IncrementClamped:
             return stored == 255 ? stored : stored + 1;
-        case 4:
+        case vStencilOperation::DecrementClamped:
             return stored == 0 ? stored : stored - 1;
-        case 5:
+        case vStencilOperation::Invert:
             return ~stored;
-        case 6:
+        case vStencilOperation::Increment:
             return stored + 1;
-        case 7:
+        case vStencilOperation::Decrement:
             return stored - 1;
         default:
             return stored;
@@ -184,7 +184,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
     if (m_Depth.m_Texels != nullptr) {
         // Without the test nothing is written either, as on every GPU.
         if (depthStencil.m_DepthTest != 0) {
-            m_DepthComparison = static_cast<Comparison>(std::min(depthStencil.m_Comparison, 7u));
+            m_DepthComparison = depthStencil.m_Comparison;
             m_WritesDepth = depthStencil.m_DepthWrite != 0;
         }
         if (depthStencil.m_Stencil != 0 && m_Depth.m_Format == Format::D32F_S8) {
@@ -193,7 +193,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
             m_Stencil = m_Depth.m_Texels + 3;
         }
     }
-    m_IsTestedFirst = m_DepthComparison != Comparison::Always && m_Stencil == nullptr && !areTexelsMoved;
+    m_IsTestedFirst = m_DepthComparison != vComparison::Always && m_Stencil == nullptr && !areTexelsMoved;
 
     for (uint32_t i = 0; i < targets.m_Colors.size(); ++i) {
         const vDrawTargets::Image& image = targets.m_Colors[i];
@@ -213,9 +213,10 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
         color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
         color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
         color.m_IsPlain = mask == kAllChannels && !color.m_State.m_Blend && !color.m_State.m_Logic;
-        color.m_KeepsUnderZero = color.m_State.m_Blend && !color.m_State.m_Logic && state.m_ColorOp == 0 &&
-                                 state.m_AlphaOp == 0 && IsOneUnderZero(state.m_DstColor) &&
-                                 IsOneUnderZero(state.m_DstAlpha);
+        color.m_KeepsUnderZero = color.m_State.m_Blend && !color.m_State.m_Logic &&
+                                 state.m_ColorOp == vBlendOperation::Add &&
+                                 state.m_AlphaOp == vBlendOperation::Add &&
+                                 IsOneUnderZero(state.m_DstColor) && IsOneUnderZero(state.m_DstAlpha);
     }
 }
 
@@ -231,21 +232,21 @@ float vDrawOutput::GetDepthStep(float depth) const {
     }
 }
 
-bool vDrawOutput::_Compares(Comparison comparison, uint32_t value, uint32_t stored) {
+bool vDrawOutput::_Compares(uint32_t comparison, uint32_t value, uint32_t stored) {
     switch (comparison) {
-        case Comparison::Never:
+        case vComparison::Never:
             return false;
-        case Comparison::Equal:
+        case vComparison::Equal:
             return value == stored;
-        case Comparison::NotEqual:
+        case vComparison::NotEqual:
             return value != stored;
-        case Comparison::Less:
+        case vComparison::Less:
             return value < stored;
-        case Comparison::LessEqual:
+        case vComparison::LessEqual:
             return value <= stored;
-        case Comparison::Greater:
+        case vComparison::Greater:
             return value > stored;
-        case Comparison::GreaterEqual:
+        case vComparison::GreaterEqual:
             return value >= stored;
         default:
             return true;
@@ -303,9 +304,8 @@ bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNe
     const uint8_t mask = m_DepthStencil.m_StencilMask;
     const uint8_t reference = m_DepthStencil.m_StencilReference;
     uint8_t& stored = m_Stencil[m_Depth.GetTexel(x, y) - m_Depth.m_Texels];
-    const bool passes =
-        _Compares(static_cast<Comparison>(std::min(face[3], 7u)), reference & mask, stored & mask);
-    const uint32_t operation = !passes ? face[0] : !isNear ? face[1] : face[2];
+    const bool passes = _Compares(face.m_Comparison, reference & mask, stored & mask);
+    const uint32_t operation = !passes ? face.m_Fail : !isNear ? face.m_DepthFail : face.m_Pass;
     const uint8_t changed = ChangeStencil(operation, stored, reference);
     stored = static_cast<uint8_t>((stored & ~mask) | (changed & mask));
     return passes;
@@ -316,7 +316,7 @@ void vDrawOutput::Write(int32_t x, int32_t y, bool isFrontFace,
     if (m_Depth.m_Texels != nullptr) {
         const uint32_t code = _ToCode(texel.m_Depth);
         if (!m_IsTestedFirst) {
-            const bool isNear = m_DepthComparison == Comparison::Always ||
+            const bool isNear = m_DepthComparison == vComparison::Always ||
                                 _Compares(m_DepthComparison, code, _LoadDepth(x, y));
             const bool isMarked = m_Stencil == nullptr || _TestStencil(x, y, isFrontFace, isNear);
             if (!isNear || !isMarked) {
@@ -339,7 +339,7 @@ void vDrawOutput::Write(int32_t x, int32_t y, bool isFrontFace,
 }
 
 bool vDrawOutput::TakesRows() const {
-    return m_DepthComparison == Comparison::Always && !m_WritesDepth && m_Stencil == nullptr &&
+    return m_DepthComparison == vComparison::Always && !m_WritesDepth && m_Stencil == nullptr &&
            m_ColorCount == 1 && m_Colors[0].m_Index == 0;
 }
 

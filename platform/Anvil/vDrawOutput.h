@@ -62,18 +62,6 @@ public:
     void Write(int32_t x, int32_t y, bool isFrontFace, const vDrawProgram::TexelOutput& texel) const;
 
 private:
-    // In the order of the states' codes.
-    enum class Comparison : uint32_t {
-        Never,
-        Equal,
-        NotEqual,
-        Less,
-        LessEqual,
-        Greater,
-        GreaterEqual,
-        Always
-    };
-
     struct Color {
         vDrawTargets::Image m_Image;
         vTexelFloats::Decode m_Decode = nullptr;
@@ -85,7 +73,7 @@ private:
         bool m_KeepsUnderZero = false;  // blending with (0, 0, 0, 0) changes nothing
     };
 
-    static bool _Compares(Comparison comparison, uint32_t value, uint32_t stored);
+    static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
 
     uint32_t _ToCode(float depth) const;
     uint32_t _LoadDepth(int32_t x, int32_t y) const;
@@ -95,7 +83,7 @@ private:
                             const vDrawProgram::Float4& secondColor);
 
     vDrawTargets::Image m_Depth;
-    Comparison m_DepthComparison = Comparison::Always;
+    uint32_t m_DepthComparison = vComparison::Always;
     bool m_IsTestedFirst = false;
     bool m_WritesDepth = false;
     uint8_t* m_Stencil = nullptr;  // of the first texel; null: no stencil test

@@ -7,6 +7,47 @@
 // changes. All are plain values, zero by default, without hidden padding, so that they can be compared and
 // hashed byte by byte.
 
+struct vComparison {
+    enum Type : uint32_t { Never, Equal, NotEqual, Less, LessEqual, Greater, GreaterEqual, Always };
+};
+
+// Of the value that is stored.
+struct vStencilOperation {
+    enum Type : uint32_t {
+        Keep,
+        Zero,
+        Replace,  // by the reference
+        IncrementClamped,
+        DecrementClamped,
+        Invert,
+        Increment,  // beyond 255 from 0 again
+        Decrement,
+    };
+};
+
+struct vBlendFactor {
+    enum Type : uint32_t {
+        Zero = 0,
+        One = 1,
+        SourceColor = 2,
+        InverseSourceColor = 3,
+        SourceAlpha = 4,
+        InverseSourceAlpha = 5,
+        StoredColor = 6,
+        InverseStoredColor = 7,
+        StoredAlpha = 8,
+        InverseStoredAlpha = 9,
+        SecondColor = 12,  // of the program's second source
+        InverseSecondColor = 13,
+        SecondAlpha = 14,
+        InverseSecondAlpha = 15,
+    };
+};
+
+struct vBlendOperation {
+    enum Type : uint32_t { Add, Subtract, SubtractSource, Minimum, Maximum };
+};
+
 struct vRasterizerState {
     // Bits of Desc::m_Flags; bits 0 to 15 are the line-stipple pattern.
     enum Flag : uint32_t {
@@ -79,8 +120,17 @@ struct vRasterizerState {
 };
 
 struct vDepthStencilState {
-    // Fail, depth-fail and pass operation (2 replaces), comparison (7 always), then 255, 0, 0 by custom.
-    using Face = std::array<uint32_t, 7>;
+    struct Face {
+        static constexpr std::array<uint32_t, 3> kUsualRest = {255, 0, 0};
+
+        uint32_t m_Fail = vStencilOperation::Keep;       // the stencil test
+        uint32_t m_DepthFail = vStencilOperation::Keep;  // only the depth test
+        uint32_t m_Pass = vStencilOperation::Keep;
+        uint32_t m_Comparison = vComparison::Never;  // of the reference with the stored value
+        std::array<uint32_t, 3> m_Rest{};            // not known
+
+        bool operator==(const Face&) const = default;
+    };
 
     // Bits of Desc::m_FieldMask
     enum Field : uint32_t {
@@ -94,7 +144,7 @@ struct vDepthStencilState {
         uint8_t m_DepthTest = 0;
         uint8_t m_DepthWrite = 0;
         uint8_t m_Padding0[2] = {};
-        uint32_t m_Comparison = 0;  // 0 never, 1 =, 2 !=, 3 <, 4 <=, 5 >, 6 >=, 7 always
+        uint32_t m_Comparison = vComparison::Never;  // of the new depth with the stored one
         uint8_t m_Stencil = 0;
         uint8_t m_Padding1[3] = {};
         Face m_Front{};
@@ -113,7 +163,7 @@ struct vDepthStencilState {
 
         Face m_Front{};
         Face m_Back{};
-        uint32_t m_Comparison = 0;
+        uint32_t m_Comparison = vComparison::Never;
         uint8_t m_StencilMask = 0;
         uint8_t m_StencilReference = 0;
         uint8_t m_Mask = 0;
@@ -127,8 +177,6 @@ struct vDepthStencilState {
 };
 
 struct vBlendState {
-    // Factors: 0 zero, 1 one, 4 source alpha, 5 inverse source alpha, 8 destination alpha, 9 its inverse,
-    // 12 second source colour, 13 its inverse, 15 inverse second source alpha.
     struct Target {
         // Bits of m_FieldMask, one a field in their order
         enum Field : uint32_t {
@@ -149,12 +197,13 @@ struct vBlendState {
         uint8_t m_Blend = 0;
         uint8_t m_Logic = 0;
         uint8_t m_Padding[2] = {};
-        uint32_t m_SrcColor = 0;
-        uint32_t m_DstColor = 0;
-        uint32_t m_ColorOp = 0;
-        uint32_t m_SrcAlpha = 0;
-        uint32_t m_DstAlpha = 0;
-        uint32_t m_AlphaOp = 0;
+        // vBlendFactor and vBlendOperation
+        uint32_t m_SrcColor = vBlendFactor::Zero;
+        uint32_t m_DstColor = vBlendFactor::Zero;
+        uint32_t m_ColorOp = vBlendOperation::Add;
+        uint32_t m_SrcAlpha = vBlendFactor::Zero;
+        uint32_t m_DstAlpha = vBlendFactor::Zero;
+        uint32_t m_AlphaOp = vBlendOperation::Add;
         uint32_t m_LogicOp = 0;
         uint32_t m_FieldMask = 0;
         uint32_t m_Reserved = 0;

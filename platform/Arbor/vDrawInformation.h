@@ -90,6 +90,15 @@ struct vDrawDescription {
         eTriangleFan = 5,
         eLineLoop = 6,
     };
+    // What a draw shows. The host has others, whose meaning isn't known: 2 to 4, 6, 7, 9, 11, 12 and 14.
+    enum DrawType : uint8_t {
+        eFaces = 1,
+        eEdges = 5,
+        eGrid = 8,
+        eMarkers = 10,
+        eNothing = 13,
+        eLines = 15,
+    };
     enum AttributeKind : uint32_t { eNode = 0, eGAS = 1, eMaterial = 2, ePoint = 3, eSGInstance = 4 };
 
     static constexpr uint32_t MakeAttribute(AttributeKind kind, uint32_t index) { return kind | index << 3; }
@@ -100,7 +109,7 @@ struct vDrawDescription {
     uint16_t m_Topology = eTriangleList;
     uint16_t m_Reserved = 0;
     uint32_t m_Attribute = 0;  // MakeAttribute
-    uint8_t m_DrawType = 1;    // 1 to 15
+    uint8_t m_DrawType = eFaces;
     uint8_t m_DrawFlags = 0;
     uint16_t m_Reserved2 = 0;
 };

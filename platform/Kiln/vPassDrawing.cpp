@@ -22,15 +22,13 @@ namespace {
 using Matrix = vCamera::Matrix;
 using Override = vRasterizerStructs_Override;
 
-constexpr uint32_t kLessOrEqual = 4;
-
 // Of draws that say nothing else.
 vSoftwareDevice::Draw MakeDraw() {
     vSoftwareDevice::Draw draw;
     draw.m_Rasterizer.m_Flags = vRasterizerState::eSolidFill | vRasterizerState::eFrontFace;
     draw.m_Rasterizer.m_LineWidth = 1;
     draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 1;
-    draw.m_DepthStencil.m_Comparison = kLessOrEqual;
+    draw.m_DepthStencil.m_Comparison = vComparison::LessEqual;
     draw.m_Blend.m_TargetCount = 1;
     draw.m_Blend.m_Targets[0].m_WriteMask = 15;
     return draw;

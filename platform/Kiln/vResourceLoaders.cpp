@@ -203,17 +203,14 @@ private:
         if (!m_Object.Has("Blend")) {
             return;
         }
-        constexpr uint32_t kOne = 1;
-        constexpr uint32_t kSourceAlpha = 4;
-        constexpr uint32_t kInverseSourceAlpha = 5;
         vEffect::BlendMode mode = vEffect::BlendMode::Replace;
         m_Object.ReadNumber("Blend", mode, static_cast<int>(vEffect::BlendMode::Count));
         vBlendState::Target& target = m_States.m_Blend.m_Targets[0];
         target.m_WriteMask = 15;
         target.m_Blend = mode != vEffect::BlendMode::Replace;
-        target.m_SrcColor = mode == vEffect::BlendMode::Alpha ? kSourceAlpha : kOne;
-        target.m_SrcAlpha = kOne;
-        target.m_DstColor = target.m_DstAlpha = kInverseSourceAlpha;
+        target.m_SrcColor = mode == vEffect::BlendMode::Alpha ? vBlendFactor::SourceAlpha : vBlendFactor::One;
+        target.m_SrcAlpha = vBlendFactor::One;
+        target.m_DstColor = target.m_DstAlpha = vBlendFactor::InverseSourceAlpha;
         target.m_FieldMask = vBlendState::Target::eFieldAll & ~uint32_t{vBlendState::Target::eFieldWriteMask};
     }
 

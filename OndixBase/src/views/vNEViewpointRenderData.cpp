@@ -82,14 +82,8 @@ void vNEViewpointRenderData::UpdateLightShaderOptions() {
     }
 }
 
-void vNEViewpointRenderData::EnableFilter(vNEPassFilter::EType type) {
+void vNEViewpointRenderData::RunPasses(vNEPassFilter::EType type, bool run) {
     if (type != vNEPassFilter::EType::None) {
-        m_EnabledFilters.set(vNEPassFilter::GetFilter(type));
-    }
-}
-
-void vNEViewpointRenderData::DisableFilter(vNEPassFilter::EType type) {
-    if (type != vNEPassFilter::EType::None) {
-        m_EnabledFilters.reset(vNEPassFilter::GetFilter(type));
+        m_SkippedPasses.set(vNEPassFilter::GetFilter(type), !run);
     }
 }

@@ -29,11 +29,8 @@ public:
     // To be called when the lights are complete.
     void UpdateLightShaderOptions();
 
-    // Takes the filter's passes out of the frame, or puts them back. Nothing for the type None.
-    void EnableFilter(vNEPassFilter::EType type);
-    void DisableFilter(vNEPassFilter::EType type);
-    // The same, by what becomes of the passes.
-    void RunPasses(vNEPassFilter::EType type, bool run) { run ? DisableFilter(type) : EnableFilter(type); }
+    // Whether the frame runs the filter's passes or leaves them out. Nothing for the type None.
+    void RunPasses(vNEPassFilter::EType type, bool run);
 
     // By the index that a material carries: it tells whose records it is in, and where.
     const vNEIBLLocalRecord& GetLocalProbe(uint32_t index) const {

@@ -152,13 +152,13 @@ void vNEViewpoint::_StartRenderStep(const KelSupport& support, uint32_t pass) {
     };
     m_RenderData->m_IsDynamicStep = isStep(vTechnique::eDynamic);
     if (m_IsMain3D && (isStep(vTechnique::eStatic) || isStep(vTechnique::eDynamic))) {
-        auto& skippedPasses = m_RenderData->m_EnabledFilters;
+        auto& skippedPasses = m_RenderData->m_SkippedPasses;
         m_RenderData->m_InitPass = m_PassSystemUpdater.UpdateAmbianceFlag(skippedPasses);
         m_PassSystemUpdater.UpdateProceduralIBL(m_RenderData->m_DataSources, skippedPasses,
                                                 m_RenderData->m_FrameIndex, support, m_Desc.m_DeferredDraw);
     } else if (m_IsMain3D && isStep(vTechnique::eLargeAsmInit)) {
         // A large assembly begins once a picture: the sky's light must be whole at once.
-        m_PassSystemUpdater.UpdateProceduralIBL(m_RenderData->m_DataSources, m_RenderData->m_EnabledFilters,
+        m_PassSystemUpdater.UpdateProceduralIBL(m_RenderData->m_DataSources, m_RenderData->m_SkippedPasses,
                                                 m_RenderData->m_FrameIndex, support, false);
     }
 }

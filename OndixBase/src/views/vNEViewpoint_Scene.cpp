@@ -92,7 +92,7 @@ void vNEViewpoint::_RefreshHighlight(const KelSupport& support) {
 
     if (const auto customPasses = support.GetLetter()->GetCustomPassManager(); m_IsMain3D && customPasses) {
         const std::bitset<64> own(UINT32_MAX);
-        auto& skippedPasses = m_RenderData->m_EnabledFilters;
+        auto& skippedPasses = m_RenderData->m_SkippedPasses;
         skippedPasses = (skippedPasses & own) | std::bitset<64>(customPasses->GetSkipFlags()) << s_OwnCount;
     }
 }

@@ -25,7 +25,7 @@ public:
     };
 
     bool IsPassSkipped(uint32_t bit) const override {
-        return bit < m_EnabledFilters.size() && m_EnabledFilters[bit];
+        return bit < m_SkippedPasses.size() && m_SkippedPasses[bit];
     }
     bool FindDataSource(uint32_t hash, uint32_t& type, const void*& value,
                         vTextureResource*& texture) const override {
@@ -48,8 +48,8 @@ public:
 
     vClipAndProbeData m_ClipAndProbes;
 
-    // The passes to leave out: "enabled" filters take their passes away. Bit n - 1 for filter type n.
-    std::bitset<64> m_EnabledFilters;
+    // The passes to leave out: bit n - 1 for those of the filter type n. RunPasses changes it.
+    std::bitset<64> m_SkippedPasses;
 
     // Sky, in kilometres.
     float m_SkyPlanetRadius = 6370.0f;

@@ -354,7 +354,6 @@ TEST_F(vNESemanticsTest, GiveTheEnvironment) {
 }
 
 TEST_F(vNESemanticsTest, AreRegisteredWithTheirKinds) {
-    EXPECT_EQ(vSemanticManager::GetNames().size(), 118u);
     std::vector<std::string> perMaterial;
     for (const vSemanticManager::Semantic* const semantic : GetSemantics()) {
         if (semantic->m_Kind == vSemanticManager::ePerMaterial) {

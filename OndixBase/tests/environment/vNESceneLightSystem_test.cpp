@@ -71,7 +71,7 @@ protected:
         ++shadows.m_MainViewLightCount;
     }
     bool HasSceneShadows() const {
-        return !m_Data.m_EnabledFilters[vNEPassFilter::GetFilter(vNEPassSwitches::eSceneShadows)];
+        return !m_Data.m_SkippedPasses[vNEPassFilter::GetFilter(vNEPassSwitches::eSceneShadows)];
     }
 
     KelSceneGraph m_Graph;

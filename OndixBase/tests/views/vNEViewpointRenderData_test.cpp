@@ -42,15 +42,15 @@ TEST(vNEViewpointRenderData, KeepsLightsByKind) {
 TEST(vNEViewpointRenderData, TellsTheRendererWhichPassesToSkip) {
     vNEViewpointRenderData data;
     const auto type = [](uint32_t n) { return static_cast<vNEPassFilter::EType>(n); };
-    data.EnableFilter(vNEPassFilter::EType::None);
-    EXPECT_TRUE(data.m_EnabledFilters.none());
-    data.EnableFilter(type(64));
-    data.EnableFilter(type(23));
-    data.DisableFilter(type(64));
+    data.RunPasses(vNEPassFilter::EType::None, false);
+    EXPECT_TRUE(data.m_SkippedPasses.none());
+    data.RunPasses(type(64), false);
+    data.RunPasses(type(23), false);
+    data.RunPasses(type(64), true);
     EXPECT_TRUE(data.IsPassSkipped(22));
     EXPECT_FALSE(data.IsPassSkipped(63));
     EXPECT_FALSE(data.IsPassSkipped(64));
-    EXPECT_THROW(data.EnableFilter(type(65)), std::out_of_range);
+    EXPECT_THROW(data.RunPasses(type(65), false), std::out_of_range);
 }
 
 TEST(vNEViewpointRenderData, CountsWhenAskedTo) {

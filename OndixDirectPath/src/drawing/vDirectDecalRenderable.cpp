@@ -20,10 +20,10 @@ uint32_t CreateStates(uint8_t stencilValue) {
     rasterizer.m_Mask = vRasterizerState::Override::eCull | vRasterizerState::Override::eByte21;
     rasterizer.m_Byte21 = 1;
 
-    constexpr vDepthStencilState::Face kFace = {0, 0, 0, 1, 0, 0, 0};
+    constexpr vDepthStencilState::Face kFace = {.m_Comparison = vComparison::Equal};
     vDepthStencilState::Override depthStencil;
     depthStencil.m_Front = depthStencil.m_Back = kFace;
-    depthStencil.m_Comparison = 7;
+    depthStencil.m_Comparison = vComparison::Always;
     depthStencil.m_StencilMask = 255;
     depthStencil.m_StencilReference = stencilValue;
     depthStencil.m_Mask = vDepthStencilState::Override::eStencil | vDepthStencilState::Override::eDepthTest;
@@ -34,10 +34,9 @@ uint32_t CreateStates(uint8_t stencilValue) {
     vBlendState::Target& color = blend.m_Targets[0];
     color.m_WriteMask = 15;
     color.m_Blend = 1;
-    color.m_SrcColor = 4;
-    color.m_DstColor = 5;
-    color.m_SrcAlpha = 1;
-    color.m_DstAlpha = 5;
+    color.m_SrcColor = vBlendFactor::SourceAlpha;
+    color.m_SrcAlpha = vBlendFactor::One;
+    color.m_DstColor = color.m_DstAlpha = vBlendFactor::InverseSourceAlpha;
     blend.m_Targets[1].m_Blend = 1;  // writes nothing
     blend.m_Mask = 3;
     return vStatesOverride::Create(rasterizer, depthStencil, blend);

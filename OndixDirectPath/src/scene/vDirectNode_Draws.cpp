@@ -120,7 +120,7 @@ Kind ChooseKindByElement(const vDirectDraw& draw, Kind ofElement0) {
 std::optional<Kind> ChooseKind(const vDirectNode& node, const vDirectNodeBuild& build, vDirectDraw& draw,
                                bool& isDashed) {
     switch (draw.m_Description.m_DrawType) {
-        case 1:
+        case vDrawDescription::eFaces:
         case 4:
             return ChooseFaceKind(node, build, draw);
         case 2:
@@ -133,26 +133,26 @@ std::optional<Kind> ChooseKind(const vDirectNode& node, const vDirectNodeBuild& 
                                                              : ChooseKindByElement(draw, Kind::Wire);
         case 3:
             return ChooseKindByElement(draw, Kind::Wire);
-        case 5:
+        case vDrawDescription::eEdges:
         case 6:
         case 7:
             isDashed = true;
             return Kind::Edge;
-        case 8:
+        case vDrawDescription::eGrid:
             isDashed =
                 (build.m_ViewMode & eKelViewDashedGrids) != 0 && (build.m_ViewMode & eKelViewFaintGrids) == 0;
             return Kind::Grid;
         case 9:
             isDashed = true;
             return draw.GetElement() != 0 ? Kind::Edge : Kind::Wire;
-        case 10:
+        case vDrawDescription::eMarkers:
         case 11:
         case 12:
         case 14:
             return ChooseKindByElement(draw, Kind::Point);
-        case 13:
+        case vDrawDescription::eNothing:
             return std::nullopt;
-        case 15:
+        case vDrawDescription::eLines:
             isDashed = true;
             return draw.GetElement() == Attributes::eLine ? Kind::Edge : Kind::Wire;
         default:
@@ -204,7 +204,10 @@ void AdjustAlpha(const vDirectNodeBuild& build, bool isNodeAlpha, vDirectDraw& d
 
 // The draw marks where it is, so that the decal is only seen there.
 void SetDecal(const KelDecalItem& decal, vDirectNodeBuild& build, vDirectDraw& draw) {
-    constexpr vDepthStencilState::Face kReplace = {2, 0, 2, 7, 255, 0, 0};
+    constexpr vDepthStencilState::Face kReplace = {.m_Fail = vStencilOperation::Replace,
+                                                   .m_Pass = vStencilOperation::Replace,
+                                                   .m_Comparison = vComparison::Always,
+                                                   .m_Rest = vDepthStencilState::Face::kUsualRest};
     vDepthStencilState::Override& states = draw.m_DepthStencil;
     states.m_Front = states.m_Back = kReplace;
     states.m_StencilMask = 255;

@@ -143,7 +143,7 @@ void vVolRender::DrawScissor(const KelScissorBlock* block, const KelGraphicAttri
         _FillScissor(*block);
     }
     // What follows is drawn where the polygons left their mark.
-    constexpr vDepthStencilState::Face kInside = {0, 0, 0, 1, 0, 0, 0};
+    constexpr vDepthStencilState::Face kInside = {.m_Comparison = vComparison::Equal};
     m_Tracker->SetStencilEnable(true);
     m_Tracker->SetFrontStencilOps(kInside);
     m_Tracker->SetBackStencilOps(kInside);
@@ -204,7 +204,11 @@ void vVolRender::_FillScissor(const KelScissorBlock& block) {
     });
 
     const vVolStateGuard states(*m_Tracker);
-    constexpr vDepthStencilState::Face kMark = {2, 2, 2, 7, 255, 0, 0};
+    constexpr vDepthStencilState::Face kMark = {.m_Fail = vStencilOperation::Replace,
+                                                .m_DepthFail = vStencilOperation::Replace,
+                                                .m_Pass = vStencilOperation::Replace,
+                                                .m_Comparison = vComparison::Always,
+                                                .m_Rest = vDepthStencilState::Face::kUsualRest};
     m_Tracker->SetStencilReplace(1);
     m_Tracker->SetFrontStencilOps(kMark);
     m_Tracker->SetBackStencilOps(kMark);

@@ -21,10 +21,10 @@ using FontManager = vVolTextureFontManager;
 void ApplySubpixelBlending(vVolStateTracker& tracker) {
     tracker.SetBlendEnable(true);
     tracker.SetColorBlendOp(0);
-    tracker.SetSrcColorBlend(12);
-    tracker.SetDstColorBlend(13);
+    tracker.SetSrcColorBlend(vBlendFactor::SecondColor);
+    tracker.SetDstColorBlend(vBlendFactor::InverseSecondColor);
     tracker.SetAlphaBlendOp(0);
-    tracker.SetSrcAlphaBlend(1);
+    tracker.SetSrcAlphaBlend(vBlendFactor::One);
     tracker.SetDstAlphaBlend(15);
 }
 

@@ -54,8 +54,6 @@ void vVolRender::SetMaterialProperties(KelGraphicMaterial* material) {
 }
 
 void vVolRender::SetTexture(int on, KelGraphicMaterial* material) {
-    constexpr uint32_t kOne = 1;
-    constexpr uint32_t kInverseSourceAlpha = 5;
     if (!m_Tracker || !GetPremultipliedTexture(material)) {
         return;
     }
@@ -64,10 +62,10 @@ void vVolRender::SetTexture(int on, KelGraphicMaterial* material) {
         return;
     }
     m_Tracker->SaveBlendFactors();
-    m_Tracker->SetSrcColorBlend(kOne);
-    m_Tracker->SetDstColorBlend(kInverseSourceAlpha);
-    m_Tracker->SetSrcAlphaBlend(kOne);
-    m_Tracker->SetDstAlphaBlend(kInverseSourceAlpha);
+    m_Tracker->SetSrcColorBlend(vBlendFactor::One);
+    m_Tracker->SetDstColorBlend(vBlendFactor::InverseSourceAlpha);
+    m_Tracker->SetSrcAlphaBlend(vBlendFactor::One);
+    m_Tracker->SetDstAlphaBlend(vBlendFactor::InverseSourceAlpha);
 }
 
 void vVolRender::SetIBLParameters(const KelMaterialIBLParameters* parameters) {

@@ -19,12 +19,15 @@ constexpr uint8_t GetBit(vVolStateKind kind) {
 constexpr uint8_t kFaceKinds = GetBit(vVolStateKind::Triangles) | GetBit(vVolStateKind::All);
 constexpr uint8_t kLineKinds = GetBit(vVolStateKind::Lines) | GetBit(vVolStateKind::All);
 
-constexpr uint32_t kComparisonOfFrame = 3;
-constexpr uint32_t kComparisonOfPresets = 4;
-constexpr uint32_t kComparisonAlways = 7;
-constexpr DepthStencil::Face kStencilUnused = {0, 0, 0, 7, 255, 0, 0};
-constexpr DepthStencil::Face kStencilReplace = {2, 0, 2, 7, 255, 0, 0};
-constexpr DepthStencil::Face kStencilTest = {0, 0, 0, 4, 0, 0, 0};
+constexpr uint32_t kComparisonOfFrame = vComparison::Less;
+constexpr uint32_t kComparisonOfPresets = vComparison::LessEqual;
+constexpr DepthStencil::Face kStencilUnused = {.m_Comparison = vComparison::Always,
+                                               .m_Rest = DepthStencil::Face::kUsualRest};
+constexpr DepthStencil::Face kStencilReplace = {.m_Fail = vStencilOperation::Replace,
+                                                .m_Pass = vStencilOperation::Replace,
+                                                .m_Comparison = vComparison::Always,
+                                                .m_Rest = DepthStencil::Face::kUsualRest};
+constexpr DepthStencil::Face kStencilTest = {.m_Comparison = vComparison::LessEqual};
 
 constexpr uint32_t kRasterizerFlags = 0xD0000;  // solid, back faces culled, counter-clockwise
 
@@ -32,8 +35,7 @@ constexpr Blend::Desc InitBlendDesc() {
     Blend::Desc desc;
     for (Blend::Target& target : desc.m_Targets) {
         target.m_WriteMask = 15;
-        target.m_SrcColor = 1;
-        target.m_SrcAlpha = 1;
+        target.m_SrcColor = target.m_SrcAlpha = vBlendFactor::One;
         target.m_LogicOp = 2;
     }
     return desc;
@@ -50,8 +52,11 @@ constexpr Blend::Desc MakeBlendPreset(bool on, uint32_t srcColor, uint32_t dstCo
 }
 
 constexpr std::array<Blend::Desc, 4> s_BlendPresets = {
-    MakeBlendPreset(false, 1, 0, 0), MakeBlendPreset(true, 1, 1, 1), MakeBlendPreset(true, 4, 5, 5),
-    MakeBlendPreset(true, 4, 5, 1)};
+    MakeBlendPreset(false, vBlendFactor::One, vBlendFactor::Zero, vBlendFactor::Zero),
+    MakeBlendPreset(true, vBlendFactor::One, vBlendFactor::One, vBlendFactor::One),
+    MakeBlendPreset(true, vBlendFactor::SourceAlpha, vBlendFactor::InverseSourceAlpha,
+                    vBlendFactor::InverseSourceAlpha),
+    MakeBlendPreset(true, vBlendFactor::SourceAlpha, vBlendFactor::InverseSourceAlpha, vBlendFactor::One)};
 
 constexpr DepthStencil::Desc MakeDepthStencilDesc(bool test, bool write, uint32_t comparison) {
     return {.m_DepthTest = test,
@@ -436,7 +441,7 @@ void vVolStateTracker::SetStencilReplace(uint8_t reference) {
 }
 
 void vVolStateTracker::SetStencilTest(uint8_t reference) {
-    DepthStencil::Desc depthStencil = MakeDepthStencilDesc(true, false, kComparisonAlways);
+    DepthStencil::Desc depthStencil = MakeDepthStencilDesc(true, false, vComparison::Always);
     depthStencil.m_Stencil = 1;
     depthStencil.m_StencilReference = reference;
     depthStencil.m_Front = kStencilTest;

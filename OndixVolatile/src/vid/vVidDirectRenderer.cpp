@@ -26,14 +26,14 @@ uint32_t GetBlendFactor(uint32_t factor) {
         uint32_t m_Host;
         uint32_t m_Engine;
     } factors[] = {
-        {0, 0},       // zero
-        {1, 1},       // one
-        {770, 4},     // source alpha
-        {771, 5},     // one minus source alpha
-        {772, 8},     // destination alpha
-        {773, 9},     // one minus destination alpha
-        {35065, 12},  // second source colour
-        {35066, 13},  // one minus second source colour
+        {0, vBlendFactor::Zero},
+        {1, vBlendFactor::One},
+        {770, vBlendFactor::SourceAlpha},
+        {771, vBlendFactor::InverseSourceAlpha},
+        {772, vBlendFactor::StoredAlpha},
+        {773, vBlendFactor::InverseStoredAlpha},
+        {35065, vBlendFactor::SecondColor},
+        {35066, vBlendFactor::InverseSecondColor},
     };
     for (const auto& [host, engine] : factors) {
         if (host == factor) {
@@ -281,10 +281,12 @@ void vVidDirectRenderer::SetPolygonOffset(int units, float slope) {
 }
 
 void vVidDirectRenderer::SetStencilClipping(int mode, bool pop) {
-    // Shapes only count the stencil up or down: their colour isn't written.
-    constexpr vDepthStencilState::Face kCountUp = {6, 0, 0, 0, 255, 0, 0};
-    constexpr vDepthStencilState::Face kCountDown = {7, 0, 0, 0, 255, 0, 0};
-    constexpr vDepthStencilState::Face kInside = {0, 0, 0, 1, 0, 0, 0};
+    // Shapes only count the stencil up or down: they fail the test, which lets nothing pass, and their colour
+    // isn't written.
+    using Face = vDepthStencilState::Face;
+    constexpr Face kCountUp = {.m_Fail = vStencilOperation::Increment, .m_Rest = Face::kUsualRest};
+    constexpr Face kCountDown = {.m_Fail = vStencilOperation::Decrement, .m_Rest = Face::kUsualRest};
+    constexpr Face kInside = {.m_Comparison = vComparison::Equal};
     constexpr uint32_t kAllColors = 15;
 
     vVolStateTracker* const tracker = vVolStateTracker::GetInstance();

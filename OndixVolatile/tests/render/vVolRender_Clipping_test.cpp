@@ -196,7 +196,7 @@ TEST_F(vVolRenderClippingTest, AScissorMarksItsInside) {
         const HostScissor scissor({square}, isOutlined);
         m_Render.DrawScissor(scissor.GetBlock(), nullptr);
         const vDepthStencilState::Desc test = m_Tracker.GetDepthStencilDesc();
-        EXPECT_TRUE(m_Render.Has(eVolScissorStencil) && test.m_Stencil && test.m_Front[2] == 0);
+        EXPECT_TRUE(m_Render.Has(eVolScissorStencil) && test.m_Stencil && test.m_Front.m_Pass == 0);
         m_Render.EndDrawScissor();
         EXPECT_FALSE(m_Render.Has(eVolScissorStencil) || m_Tracker.GetDepthStencilDesc().m_Stencil);
 
@@ -210,7 +210,7 @@ TEST_F(vVolRenderClippingTest, AScissorMarksItsInside) {
         EXPECT_NE(draws.end()[-2].m_Packet.m_Action, 0u);
         EXPECT_EQ(draws.back().m_Indices.size(), 6u);
         const vStateGroup::Desc& states = draws.back().m_States;
-        EXPECT_EQ(states.m_DepthStencil->GetDesc().m_Front[2], 2u);
+        EXPECT_EQ(states.m_DepthStencil->GetDesc().m_Front.m_Pass, 2u);
         EXPECT_EQ(states.m_Blend->GetDesc().m_Targets[0].m_WriteMask, 0u);
     }
     m_Pass.m_List.Clear();

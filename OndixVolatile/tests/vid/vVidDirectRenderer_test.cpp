@@ -114,7 +114,7 @@ TEST_F(vVidDirectRenderTest, ClipShapesNest) {
         const auto& desc = tracker.GetDepthStencilDesc();
         EXPECT_EQ(desc.m_StencilReference, step.m_Reference);
         EXPECT_EQ(desc.m_Stencil != 0, step.m_IsOn);
-        EXPECT_EQ(desc.m_Front[0], step.m_Fails);
+        EXPECT_EQ(desc.m_Front.m_Fail, step.m_Fails);
         EXPECT_EQ(desc.m_Front, desc.m_Back);
         EXPECT_EQ(tracker.GetBlendDesc().m_Targets[0].m_WriteMask, step.m_WriteMask);
     }

@@ -365,18 +365,20 @@ TEST_F(vSoftwareDeviceTest, DrawsWhereTheStencilIsMarked) {
     state.m_Stencil = 1;
     state.m_StencilMask = 255;
     state.m_StencilReference = 3;
-    state.m_Front = state.m_Back = {2, 0, 2, 7, 255, 0, 0};
+    state.m_Front = state.m_Back = {.m_Fail = vStencilOperation::Replace,
+                                    .m_Pass = vStencilOperation::Replace,
+                                    .m_Comparison = vComparison::Always};
     DrawSquare(0, 0, 0.5f);
-    state.m_Front = state.m_Back = {0, 0, 0, 1, 0, 0, 0};
+    state.m_Front = state.m_Back = {.m_Comparison = vComparison::Equal};
     state.m_Comparison = 7;
     DrawSquare(1);
     EXPECT_EQ(TakeRows(), (Rows{"........", "........", "..1111..", "..1111..", "..1111..", "..1111..",
                                 "........", "........"}));
     // Counts clip shapes without ever passing, then draws inside of one.
-    state.m_Front = state.m_Back = {6, 0, 0, 0, 255, 0, 0};
+    state.m_Front = state.m_Back = {.m_Fail = vStencilOperation::Increment};
     DrawSquare(1, 0, 0.25f);
     EXPECT_EQ(TakeRows(), kEmpty);
-    state.m_Front = state.m_Back = {0, 0, 0, 1, 0, 0, 0};
+    state.m_Front = state.m_Back = {.m_Comparison = vComparison::Equal};
     state.m_StencilReference = 4;
     DrawSquare(1);
     EXPECT_EQ(TakeRows(), (Rows{"........", "........", "........", "...11...", "...11...", "........",
