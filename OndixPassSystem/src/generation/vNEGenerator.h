@@ -28,6 +28,13 @@
 //         m_Passes._AddPass(pass);
 //     }
 //
+// An effect that only changes the picture needs neither a target nor a pass of its own:
+//
+//     vNEPostEffectDesc effect;
+//     effect.m_MaterialName = "PostEffect_Grain";
+//     effect.SetTexture("s_EyeMap", "EyeMap");  // the picture so far
+//     vNEPostEffects(m_Frame)._ApplyPostEffect(effect, true);
+//
 // Another generator is made where it is needed: vNEBloom(m_Frame)._GenerateBloom(support). It costs nothing
 // and keeps nothing, so what others read later goes into m_Targets, and what holds for the calls below into
 // m_State or m_Algo. Whatever is pushed gives a vNEScope, other changes take a vNESavedValue: a generator
@@ -56,14 +63,16 @@
 //  3. techniques/vNEBloom: the generator, as above.
 //  4. Its calls: vNEMainRendering::_MeasureAndGlow, and vNELargeAssembly::_ApplyEffects for frames that are
 //     drawn in portions. Mobile frames have no post effects. vNEColorProcessing reads the result.
-//     An effect that changes the finished picture comes behind _ProcessColors. One that reads the picture
+//     An effect that changes the finished picture comes behind _CorrectColors. One that reads the picture
 //     stands in the condition by which _MeasureAndGlow resolves its samples.
 //  5. vNEPassSystemEffectSets::FillBloomPreProcessParameters: names and fills the set of the values that can
 //     change while the passes stay. The generator calls it for its pass, the updater to refresh the set.
 //  6. vNEPassSystemEnvironmentChanges: the bit eBloom, and CompareBloom, which Compare calls. It raises the
 //     bit when values of the set differ, and returns true when the passes would.
 //  7. vNEPassSystemUpdater::_PushEffects: refreshes the set when the bit is up.
-//  8. resources/graphic: the pass's material, materials/<name>.js, and the effect that it names.
+//  8. resources/graphic: the pass's material, materials/<name>.js, and the effect that it names;
+//     Kiln/vResourceLoaders.h says what stands in them.
+//  9. A test as tests/techniques/vNEBloom_test.cpp.
 // An effect without a set of its own leaves out 5 and 7, and its comparison returns true for every
 // difference: otherwise the picture keeps the old values.
 class vNEGenerator {
