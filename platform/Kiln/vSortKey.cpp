@@ -1,6 +1,7 @@
 #include "Kiln/vSortKey.h"
 
 #include "Kiln/vDisplayList.h"
+#include "Kiln/vMaterial.h"
 
 #include <algorithm>
 #include <bit>
@@ -16,44 +17,50 @@ uint32_t GetOrderedBits(float value) {
 
 // Brings the draws of one material together, and among them those of one matrix.
 uint32_t GetStateBits(const vMaterial* material, uint32_t matrix) {
-    const uint64_t address = reinterpret_cast<std::uintptr_t>(material);
-    return static_cast<uint32_t>(((address * 0x9E3779B97F4A7C15u) >> 44) << 12) | (matrix & 0xFFF);
+    return (material ? material->GetNumber() << 12 : 0) | (matrix & 0xFFF);
 }
 
 // 56 bits. Beside a depth or a state the sequence only breaks ties, in 24 bits.
-uint64_t GetRank(uint8_t sortOrder, const vMaterial* material, uint32_t matrix, float depth,
-                 uint32_t sequence) {
-    const uint64_t tie = std::min<uint32_t>(sequence, 0xFFFFFF);
+uint64_t MakeRank(uint32_t first, uint32_t sequence) {
+    return uint64_t{first} << 24 | std::min<uint32_t>(sequence, 0xFFFFFF);
+}
+
+uint64_t GetRank(uint8_t sortOrder, float depth, uint32_t sequence) {
     switch (sortOrder) {
         case vSortOrder::BackToFront:
-            return uint64_t{~GetOrderedBits(depth)} << 24 | tie;
+            return MakeRank(~GetOrderedBits(depth), sequence);
         case vSortOrder::FrontToBack:
-            return uint64_t{GetOrderedBits(depth)} << 24 | tie;
-        case vSortOrder::StateSort:
-            return uint64_t{GetStateBits(material, matrix)} << 24 | tie;
+            return MakeRank(GetOrderedBits(depth), sequence);
         default:
             return uint64_t{sequence} << 24;
     }
 }
 
+ONK::vUInt128 MakeKey(uint16_t scissorKey, uint32_t decalKey, uint16_t drawLayer, uint8_t layer,
+                      uint64_t rank) {
+    return {uint64_t{scissorKey} << 48 | uint64_t{decalKey} << 16 | drawLayer, uint64_t{layer} << 56 | rank};
+}
+
 }  // namespace
 
-ONK::vUInt128 vSortKey::Generate(uint16_t scissorKey, uint32_t decalKey, uint8_t sortOrder,
-                                 const vMaterial* material, uint32_t matrix, float depth, uint32_t sequence,
-                                 uint8_t layer, uint8_t, bool, bool, uint16_t drawLayer, uint32_t) {
-    return {uint64_t{scissorKey} << 48 | uint64_t{decalKey} << 16 | drawLayer,
-            uint64_t{layer} << 56 | GetRank(sortOrder, material, matrix, depth, sequence)};
+ONK::vUInt128 vSortKey::Generate(uint16_t scissorKey, uint32_t decalKey, uint8_t sortOrder, const vMaterial*,
+                                 uint32_t, float depth, uint32_t sequence, uint8_t layer, uint8_t, bool, bool,
+                                 uint16_t drawLayer, uint32_t) {
+    return MakeKey(scissorKey, decalKey, drawLayer, layer, GetRank(sortOrder, depth, sequence));
 }
 
 void vSortKey::GenerateDirect(ONK::vUInt128& key, uint32_t, uint8_t sortOrder, const vMaterial* material,
                               uint32_t matrix, float depth, uint32_t orderKey, uint8_t priority, uint32_t,
                               uint8_t) {
-    key = Generate(0, 0, sortOrder, material, matrix, depth, orderKey, priority, 0, false, false, 1, 0);
+    const uint64_t rank = sortOrder == vSortOrder::StateSort
+                              ? MakeRank(GetStateBits(material, matrix), orderKey)
+                              : GetRank(sortOrder, depth, orderKey);
+    key = MakeKey(0, 0, 1, priority, rank);
 }
 
 void vSortKey::GenerateUnifiedVolDirect(ONK::vUInt128& key, uint32_t, uint32_t, uint8_t sortOrder,
                                         const vMaterial* material, uint32_t matrix, float depth, uint32_t,
                                         uint8_t priority, uint32_t, bool, bool, uint8_t, uint32_t orderKey,
                                         bool) {
-    key = Generate(0, 0, sortOrder, material, matrix, depth, orderKey, priority, 0, false, false, 1, 0);
+    GenerateDirect(key, 0, sortOrder, material, matrix, depth, orderKey, priority, 0, 0);
 }

@@ -11,12 +11,15 @@ class vMaterial;
 // order. Keys made by hand may be smaller or larger than all of these.
 class vSortKey {
 public:
+    // The host's own drawing. Where neither depth nor layer tells draws apart the later one lies over the
+    // earlier one, so that passes sorted by state keep the sequence, too.
     static ONK::vUInt128 Generate(uint16_t scissorKey, uint32_t decalKey, uint8_t sortOrder,
                                   const vMaterial* material, uint32_t matrix, float depth, uint32_t sequence,
                                   uint8_t layer, uint8_t, bool, bool highlight, uint16_t drawLayer,
                                   uint32_t branchId);
 
-    // Draws of the retained scene: draw layer 1, the priority as layer and the order key as sequence.
+    // Draws of the retained scene: sorted by state where the pass wants it; draw layer 1, the priority as
+    // layer and the order key as sequence.
     static void GenerateDirect(ONK::vUInt128& key, uint32_t geometryIndex, uint8_t sortOrder,
                                const vMaterial* material, uint32_t matrix, float depth, uint32_t orderKey,
                                uint8_t priority, uint32_t meshKey, uint8_t geometryIndexHigh);

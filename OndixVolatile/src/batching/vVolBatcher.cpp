@@ -167,7 +167,7 @@ vVolBatcher::Entry& vVolBatcher::_SelectEntry(const vVolBatchKey& request, uint3
     const bool hasNewPlace =
         key.m_DrawLayer != m_LastDrawLayer || (isDepthSort && key.m_Depth != m_LastDepth);
     if (!m_Sort.m_IsGrouping && (!isCurrent || hasNewPlace)) {
-        m_Sort.Increment();
+        m_Sort.Advance();
     }
     m_CurrentEntry = index;
     m_LastDrawLayer = key.m_DrawLayer;

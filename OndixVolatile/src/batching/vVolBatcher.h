@@ -67,14 +67,8 @@ struct vVolSortState {
     uint8_t m_Layer = 0;
     bool m_IsHighlight = false;
 
-    // A draw of its own. Passes that sort by state have no sequence.
-    void Advance() {
-        if (m_Mode != eStateSort) {
-            Increment();
-        }
-    }
-    // Never into the half of the word that holds the priority.
-    void Increment() { m_Sequence += m_Mode != eAsCalled || m_Sequence < 0xFFFF; }
+    // A draw of its own, behind all before it. Never into the half of the word that holds the priority.
+    void Advance() { m_Sequence += m_Mode != eAsCalled || m_Sequence < 0xFFFF; }
     uint32_t GetWord() const {
         return m_Mode == eAsCalled ? m_Sequence + (uint32_t{m_Priority} << 16) : m_Sequence;
     }

@@ -184,7 +184,7 @@ void vVolRender::BeginDrawDL(uint32_t elementType) {
         vVolSortState& sort = batcher->m_Sort;
         sort.m_Layer = static_cast<uint8_t>(_Has2DDepth() ? 0 : 2 * elementType + 1);
         if (sort.m_IsGrouping != _Has2DDepth()) {
-            sort.Increment();
+            sort.Advance();
             sort.m_IsGrouping = _Has2DDepth();
         }
     }
