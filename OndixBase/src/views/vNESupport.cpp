@@ -213,6 +213,7 @@ void vNESupport::_PerformDraw(KelViewpoint* extra) {
     }
     m_Viewport.RequestUpload();
     if (auto* const controller = vVolController::GetInstance()) {
+        controller->BeginFrame();
         controller->UpdateBuffers();
     }
     m_Viewport.PrepareRenderRequest(*this, m_Device, nullptr, m_DrawnFrames++);

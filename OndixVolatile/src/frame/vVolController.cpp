@@ -85,16 +85,7 @@ void vVolController::NotifyNewFrame(const list<KelGraphicWindow>& windows) {
     ++m_FrameCount;
     vVolDeferredReleaseMap::GetInstance()->NextFrame();
     m_MayRenewCache = true;
-    if (auto* tracker = vVolStateTracker::GetInstance()) {
-        tracker->NotifyNewFrame();
-    }
-    if (auto* materials = vVolMaterialPool::GetInstance()) {
-        materials->NotifyNewFrame();
-    }
-    if (auto* textures = vNETextureManager::GetInstance()) {
-        textures->NotifyNewFrame();
-    }
-    vVidController::NotifyNewFrame();
+    BeginFrame();
     if (m_FrameCount % kFramesPerCollection == 0) {
         vTextureResourceManager* const texResourceMgr = vTextureResourceManager::GetInstance();
         if (!texResourceMgr) {
@@ -110,6 +101,19 @@ void vVolController::NotifyNewFrame(const list<KelGraphicWindow>& windows) {
             _UpdatePendingRawBuffers(*rawBufferManager);
         }
     }
+}
+
+void vVolController::BeginFrame() {
+    if (auto* tracker = vVolStateTracker::GetInstance()) {
+        tracker->NotifyNewFrame();
+    }
+    if (auto* materials = vVolMaterialPool::GetInstance()) {
+        materials->NotifyNewFrame();
+    }
+    if (auto* textures = vNETextureManager::GetInstance()) {
+        textures->NotifyNewFrame();
+    }
+    vVidController::NotifyNewFrame();
 }
 
 void vVolController::PrepareNewFrame(const list<KelGraphicWindow>& /*windows*/) {
