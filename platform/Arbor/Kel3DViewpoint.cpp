@@ -348,7 +348,7 @@ Kel3DBoundingSphere Kel3DViewpoint::GetBoundingSphere() const {
             sphere += rep.GetSceneBoundingSphere();
         }
     };
-    for (const RepList which : {eReps, eOnTop}) {
+    for (const RepList which : {eReps, eOnTop, eFurtive, eDialog}) {
         for (const KelRep* rep : GetRepList(which)) {
             add(*rep);
         }

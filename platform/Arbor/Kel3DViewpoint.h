@@ -124,7 +124,7 @@ public:
         m_ShutterSpeed = seconds;
     }
 
-    // Around the valid reps of the ordinary list and the bag.
+    // Around the bag and the valid reps of the lists, but for highlights.
     Kel3DBoundingSphere GetBoundingSphere() const;
     // Carries bounds that the reps don't have. Owned by the viewpoint.
     Kel3DBagRep* GetBag();

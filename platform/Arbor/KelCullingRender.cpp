@@ -32,8 +32,15 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
     for (KelViewpoint* viewpoint : viewpoints) {
         KelDisplayListPool* pool = viewpoint->GetDisplayListPool();
         auto displayList = pool ? pool->Take() : std::make_unique<KelPooledDisplayList>();
-        for (const KelRep* rep : viewpoint->GetRepList()) {
-            _CullListed(*rep, *viewpoint, *displayList);
+        const auto cullList = [&](const list<KelRep>& reps) {
+            for (const KelRep* rep : reps) {
+                _CullListed(*rep, *viewpoint, *displayList);
+            }
+        };
+        cullList(viewpoint->GetRepList());
+        cullList(viewpoint->GetDialogRepList());
+        if (!m_FurtiveDisabled) {
+            cullList(viewpoint->GetFurtiveRepList());
         }
         // Where the engine retains the scene, that is the first one.
         for (uint32_t i = GetIgnoreCompiledRep() != 0 ? 1 : 0;
