@@ -71,7 +71,9 @@ KelCharacterFont::FontEntry KelCharacterFont::_CreateFont(int style, int height)
 }
 
 int KelCharacterFont::GetFontIndex(float pixelSize) const {
-    const float wanted = pixelSize == 0.0f ? static_cast<float>(kDefaultHeight) : pixelSize;
+    // Sizes come from projections, which round them a little differently in each view.
+    constexpr float kRounding = 0.01f;
+    const float wanted = (pixelSize == 0.0f ? static_cast<float>(kDefaultHeight) : pixelSize) + kRounding;
     int size = 0;
     while (size + 1 < m_SizeCount &&
            static_cast<float>(m_Fonts[static_cast<size_t>(size + 1)].m_Height) <= wanted) {

@@ -75,7 +75,7 @@ TEST(KelCharacterFont, ChoosesTheLargestFontThatFits) {
         float size;
         int style;
         int index;
-    } cases[] = {{5, 0, 0},   {8, 0, 0}, {12, 0, 1}, {19.9f, 0, 1},
+    } cases[] = {{5, 0, 0},   {8, 0, 0}, {12, 0, 1}, {11.9999f, 0, 1}, {19.9f, 0, 1},
                  {500, 0, 2}, {0, 0, 1}, {12, 2, 7}, {5, 2, 0}};
     for (const auto& c : cases) {
         KelCharacterFont::_currentFont = c.style;
