@@ -10,6 +10,7 @@ namespace {
 
 constexpr uint32_t kAtlasSize = 2048;
 constexpr int kChannels = 4;
+constexpr uint32_t kAnyMode = 0xFFFFFFFF;
 
 struct AtlasDesc {
     uint32_t m_FormatHint;
@@ -22,9 +23,9 @@ using Manager = vVolTextureFontManager;
 constexpr AtlasDesc s_Atlases[] = {
     {KelFreeTypeTextFormat::eScreenText, 0, Manager::eDefault, 4, 4},
     {KelFreeTypeTextFormat::eScreenText, 31, Manager::eGamma, 1, 1},
-    {KelFreeTypeTextFormat::eDistanceField1, 0xFFFFFFFF, Manager::eColor, 4, 4},
+    {KelFreeTypeTextFormat::eDistanceField1, kAnyMode, Manager::eColor, 4, 4},
     {KelFreeTypeTextFormat::eScreenText, 480, Manager::eSubpixel, 3, 0},
-    {KelFreeTypeTextFormat::eDistanceField2, 0xFFFFFFFF, Manager::eOutline, 1, 1},
+    {KelFreeTypeTextFormat::eDistanceField2, kAnyMode, Manager::eOutline, 1, 1},
 };
 
 // Somebody who still held the object would draw with what is gone.
@@ -66,7 +67,7 @@ vVolTextureFontManager::~vVolTextureFontManager() {
 uint32_t vVolTextureFontManager::_ChooseAtlas(const KelFreeTypeTextFormat& format) const {
     const auto atlas = std::find_if(m_Atlases.begin(), m_Atlases.end(), [&format](const AtlasEntry& entry) {
         return entry.m_FormatHint == format.GetFormatHint() &&
-               (entry.m_RenderModes & format.GetRenderMode()) != 0;
+               (entry.m_RenderModes == kAnyMode || (entry.m_RenderModes & format.GetRenderMode()) != 0);
     });
     return atlas != m_Atlases.end() ? static_cast<uint32_t>(atlas - m_Atlases.begin()) : 0;
 }

@@ -79,7 +79,7 @@ TEST(vVolTextureFontManager, ChoosesTheAtlasByTheFormat) {
     } kCases[] = {
         {0, 0, Manager::eDefault}, {0, 2, Manager::eGamma},    {0, 32, Manager::eSubpixel},
         {1, 2, Manager::eColor},   {2, 32, Manager::eOutline}, {0, 512, Manager::eDefault},
-        {1, 0, Manager::eDefault},
+        {1, 0, Manager::eColor},   {2, 0, Manager::eOutline},
     };
     Manager manager;
     EXPECT_EQ(manager.GetRenderingResource(nullptr).m_Font, nullptr);
