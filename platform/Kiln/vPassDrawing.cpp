@@ -387,6 +387,9 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;
     }
+    if (!material.m_Program->HasBack()) {
+        draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
+    }
     draw.m_Program = m_IsHighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
     draw.m_Constants = std::shared_ptr<const void>(m_Values, &values);
     const auto surface = packet != nullptr && HasTriangles(draw.m_Mesh)

@@ -45,6 +45,7 @@ struct Constants {
 class vImageProgram final : public vProgramOf<Constants> {
 public:
     vImageProgram();
+    bool HasBack() const override { return false; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
 };

@@ -142,6 +142,8 @@ public:
     };
     // None: the program draws no surfaces of parts.
     virtual std::optional<Surface> GetSurface(const void* /*material*/) const { return std::nullopt; }
+    // What the program lays flat on the screen has none: it is seen whatever the pass culls.
+    virtual bool HasBack() const { return true; }
 
     const std::vector<std::string_view>& GetAttributes() const final { return m_Attributes; }
     uint32_t GetVaryingCount() const final { return m_VaryingCount; }

@@ -93,6 +93,7 @@ public:
 
     explicit vTextProgram(Kind kind);
 
+    bool HasBack() const override { return false; }
     bool UsesNeighbours(const void*) const override { return m_Kind == Kind::DistanceField; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
