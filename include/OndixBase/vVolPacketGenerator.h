@@ -7,6 +7,7 @@
 #include <OndixKernel/vUInt128.h>
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <set>
 #include <vector>
@@ -64,6 +65,10 @@ public:
     // Indices are offsets into arrays of three floats a vertex.
     void ShouldDivide(bool divide) { m_Divides = divide; }
 
+    // Which sets of texture coordinates the material reads, until Reset: a primitive is kept for each choice,
+    // named by its vTexCoordBinding_Hash. 0 for vertices without sets.
+    void SetTextureSets(uint32_t hash) { m_TextureSets = hash; }
+
     // Geometry of one draw, until Reset. Three floats an element, whatever the dimension.
     void SetVertices(const float* vertices, int count);
     void SetNormals(const float* normals, int count);
@@ -88,12 +93,14 @@ public:
     }
     // Whether the id names a slot that can be drawn as it is.
     bool IsPrimitiveIndexValid(uint32_t id) const;
+    // Whether Update draws all that Generate would.
+    bool IsKept(uint32_t id) const;
     bool IsVertexBufferIndexValid(uint32_t id) const;
     // Whether everything that draws may ask of the buffer is kept, so that the host's copy isn't needed.
     bool KeepsAllOf(const KelVizVertexBuffer& buffer) const;
 
-    // Draws the geometry into the current pass and keeps it under the id, which may change. False, with
-    // nothing drawn, without vertices.
+    // Draws the geometry into the current pass and keeps it under the id, which is chosen here when it names
+    // no slot. False, with nothing drawn, without vertices.
     bool Generate(vPushContext* context, uint32_t& id);
     // Draws what is kept under the id. prepare: its streams have changed.
     void Update(vPushContext* context, uint32_t id, bool prepare);
@@ -119,12 +126,11 @@ public:
                         vIndexStream* indices, uint32_t first, uint32_t count);
 
 private:
+    using Primitives = std::vector<std::unique_ptr<vPrimitive>>;
+    // One that is neither free nor keeps anything lost it with the engine's stop.
     struct PrimitiveSlot {
-        // Taken: somebody has the number, but there is nothing to draw (any more).
-        enum class State { Taken, Free, Generated };
-
-        std::vector<std::unique_ptr<vPrimitive>> m_Primitives;
-        State m_State = State::Free;
+        std::map<uint32_t, Primitives> m_Primitives;  // by the choice of texture sets; none may be needed
+        bool m_IsFree = true;
     };
 
     vVolPacketGenerator();
@@ -133,10 +139,12 @@ private:
     // Of the next draw: it comes behind all former ones, where the pass keeps an order.
     ONK::vUInt128 _MakeKey(const vPushContext& context) const;
     vPacket _MakePacket(const vPrimitive& primitive) const;
-    void _GeneratePointPackets(vPushContext& context, PrimitiveSlot& slot, vVertexStream* vertices);
-    void _GenerateLinePackets(vPushContext& context, PrimitiveSlot& slot, vVertexStream* vertices);
-    void _GenerateTrianglePackets(vPushContext& context, PrimitiveSlot& slot, vVertexStream* vertices);
-    const vPrimitive& _AddPrimitive(PrimitiveSlot& slot, vVertexStream* vertices, vIndexStream* indices,
+    // What the slot keeps for the current texture sets; null when that was never generated.
+    const Primitives* _FindPrimitives(uint32_t id) const;
+    void _GeneratePointPackets(vPushContext& context, Primitives& kept, vVertexStream* vertices);
+    void _GenerateLinePackets(vPushContext& context, Primitives& kept, vVertexStream* vertices);
+    void _GenerateTrianglePackets(vPushContext& context, Primitives& kept, vVertexStream* vertices);
+    const vPrimitive& _AddPrimitive(Primitives& kept, vVertexStream* vertices, vIndexStream* indices,
                                     vGeometryTopology::Type topology) const;
     // append(T(), target) writes indices of type T to the target and gives the place behind them; maxCount is
     // the most that it writes. Null when there are none.
@@ -186,6 +194,7 @@ private:
     uint32_t m_FanCount = 0;
     const uint32_t* m_FanLengths = nullptr;
     uint32_t m_IndexSize = 2;  // bytes
+    uint32_t m_TextureSets = 0;
     ONK::vRefPtr<vVertexStream> m_VertexStream;
 
     // Slot 0 of both tables is never given out. The smallest free number is taken first.

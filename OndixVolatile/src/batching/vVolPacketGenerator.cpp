@@ -75,9 +75,6 @@ void vVolPacketGenerator::Invalidate() {
     }
     for (PrimitiveSlot& slot : s_Instance->m_PrimitiveSlots) {
         slot.m_Primitives.clear();
-        if (slot.m_State == PrimitiveSlot::State::Generated) {
-            slot.m_State = PrimitiveSlot::State::Taken;
-        }
     }
     std::ranges::fill(s_Instance->m_VertexSlots, nullptr);
 }
@@ -89,6 +86,7 @@ void vVolPacketGenerator::Reset() {
     m_StripLengths = m_FanLengths = nullptr;
     m_IndexCount = m_StripCount = m_FanCount = 0;
     m_IndexSize = sizeof(uint16_t);
+    m_TextureSets = 0;
     m_VertexStream = nullptr;
 }
 
@@ -147,7 +145,17 @@ void vVolPacketGenerator::SetIndiceType(uint32_t type) {
 
 bool vVolPacketGenerator::IsPrimitiveIndexValid(uint32_t id) const {
     return id != 0 && id < m_PrimitiveSlots.size() &&
-           m_PrimitiveSlots[id].m_State != PrimitiveSlot::State::Taken;
+           (m_PrimitiveSlots[id].m_IsFree || !m_PrimitiveSlots[id].m_Primitives.empty());
+}
+
+bool vVolPacketGenerator::IsKept(uint32_t id) const {
+    return IsPrimitiveIndexValid(id) && (m_PrimitiveSlots[id].m_IsFree || _FindPrimitives(id));
+}
+
+const vVolPacketGenerator::Primitives* vVolPacketGenerator::_FindPrimitives(uint32_t id) const {
+    const auto& primitives = m_PrimitiveSlots[id].m_Primitives;
+    const auto found = primitives.find(m_TextureSets);
+    return found != primitives.end() ? &found->second : nullptr;
 }
 
 bool vVolPacketGenerator::IsVertexBufferIndexValid(uint32_t id) const {
@@ -155,9 +163,7 @@ bool vVolPacketGenerator::IsVertexBufferIndexValid(uint32_t id) const {
 }
 
 uint32_t vVolPacketGenerator::_GetFreeIndexPrimitive() {
-    const uint32_t id = TakeFreeSlot(m_PrimitiveSlots, m_FreePrimitiveSlots);
-    m_PrimitiveSlots[id].m_State = PrimitiveSlot::State::Taken;
-    return id;
+    return TakeFreeSlot(m_PrimitiveSlots, m_FreePrimitiveSlots);
 }
 
 uint32_t vVolPacketGenerator::_GetFreeIndexVertexStream() {
@@ -196,11 +202,13 @@ void vVolPacketGenerator::Update(vPushContext* context, uint32_t id, bool prepar
     }
     const ONK::vUInt128 key = _MakeKey(*context);
     const uint32_t firstPacket = list->GetPacketCount();
-    for (const auto& primitive : m_PrimitiveSlots[id].m_Primitives) {
-        if (prepare) {
-            primitive->Prepare(true);
+    if (const Primitives* const primitives = _FindPrimitives(id)) {
+        for (const auto& primitive : *primitives) {
+            if (prepare) {
+                primitive->Prepare(true);
+            }
+            list->AddPacket(_MakePacket(*primitive));
         }
-        list->AddPacket(_MakePacket(*primitive));
     }
     list->AddSortKey({key, firstPacket, list->GetPacketCount() - firstPacket}, context->GetCurrentPass(),
                      context->m_RenderBatch);
@@ -209,7 +217,8 @@ void vVolPacketGenerator::Update(vPushContext* context, uint32_t id, bool prepar
 void vVolPacketGenerator::StartUpdate(uint32_t id, vPushContext* context) {
     vDisplayList* const list = context ? context->GetCurrentList() : nullptr;
     if (list && id < m_PrimitiveSlots.size()) {
-        const auto count = static_cast<uint32_t>(m_PrimitiveSlots[id].m_Primitives.size());
+        const Primitives* const primitives = _FindPrimitives(id);
+        const auto count = static_cast<uint32_t>(primitives ? primitives->size() : 0);
         list->AddSortKey({_MakeKey(*context), list->GetPacketCount(), count}, context->GetCurrentPass(),
                          context->m_RenderBatch);
     }
@@ -225,7 +234,7 @@ void vVolPacketGenerator::Delete(const uint32_t* storage) {
             }
             break;
         case KelStorageID::ePrimitive:
-            if (id < m_PrimitiveSlots.size() && !m_PrimitiveSlots[id].m_Primitives.empty()) {
+            if (id != 0 && id < m_PrimitiveSlots.size()) {
                 m_PrimitiveSlots[id] = {};
                 m_FreePrimitiveSlots.insert(id);
             }

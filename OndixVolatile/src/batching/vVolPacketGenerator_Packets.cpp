@@ -55,10 +55,10 @@ ONK::vRefPtr<vIndexStream> vVolPacketGenerator::_BuildIndices(size_t maxCount, b
                                                  : build(uint16_t{}, uint16_t{});
 }
 
-const vPrimitive& vVolPacketGenerator::_AddPrimitive(PrimitiveSlot& slot, vVertexStream* vertices,
+const vPrimitive& vVolPacketGenerator::_AddPrimitive(Primitives& kept, vVertexStream* vertices,
                                                      vIndexStream* indices,
                                                      vGeometryTopology::Type topology) const {
-    auto& primitive = slot.m_Primitives.emplace_back(
+    auto& primitive = kept.emplace_back(
         std::make_unique<vPrimitive>(vertices, indices, 0, indices->GetIndexCount(), topology));
     primitive->m_InstanceCount = m_InstanceCount;
     primitive->m_DrawCount = m_DrawCount;
@@ -78,29 +78,29 @@ bool vVolPacketGenerator::Generate(vPushContext* context, uint32_t& id) {
     if (m_Topology == vVolTopology::None) {
         return false;
     }
-    if (id != 0 && id < m_PrimitiveSlots.size() &&
-        m_PrimitiveSlots[id].m_State == PrimitiveSlot::State::Free) {
+    if (id != 0 && id < m_PrimitiveSlots.size()) {
         m_FreePrimitiveSlots.erase(id);
     } else {
         id = _GetFreeIndexPrimitive();
     }
-    PrimitiveSlot& slot = m_PrimitiveSlots[id];
-    // Also when it stays empty: else each frame would take another slot for the same primitive.
-    slot.m_State = PrimitiveSlot::State::Generated;
+    m_PrimitiveSlots[id].m_IsFree = false;
+    // Also known when it stays empty: else each frame would build it again.
+    Primitives& kept = m_PrimitiveSlots[id].m_Primitives[m_TextureSets];
+    kept.clear();
     switch (m_Topology) {
         case vVolTopology::Points:
-            _GeneratePointPackets(*context, slot, m_VertexStream.Get());
+            _GeneratePointPackets(*context, kept, m_VertexStream.Get());
             break;
         case vVolTopology::Lines:
-            _GenerateLinePackets(*context, slot, m_VertexStream.Get());
+            _GenerateLinePackets(*context, kept, m_VertexStream.Get());
             break;
         default:
-            _GenerateTrianglePackets(*context, slot, m_VertexStream.Get());
+            _GenerateTrianglePackets(*context, kept, m_VertexStream.Get());
     }
     return true;
 }
 
-void vVolPacketGenerator::_GeneratePointPackets(vPushContext& context, PrimitiveSlot& slot,
+void vVolPacketGenerator::_GeneratePointPackets(vPushContext& context, Primitives& kept,
                                                 vVertexStream* vertices) {
     if (!m_List || m_IndexCount == 0) {
         return;
@@ -112,7 +112,7 @@ void vVolPacketGenerator::_GeneratePointPackets(vPushContext& context, Primitive
     if (!indices) {
         return;
     }
-    const vPrimitive& primitive = _AddPrimitive(slot, vertices, indices.Get(), vGeometryTopology::Points);
+    const vPrimitive& primitive = _AddPrimitive(kept, vertices, indices.Get(), vGeometryTopology::Points);
     vDisplayList* const list = context.GetCurrentList();
     if (list && list->AddPacket(_MakePacket(primitive))) {
         // Points come after everything else.
@@ -122,7 +122,7 @@ void vVolPacketGenerator::_GeneratePointPackets(vPushContext& context, Primitive
     vVolBatcher::GetInstance()->m_Sort.Advance();
 }
 
-void vVolPacketGenerator::_GenerateLinePackets(vPushContext& context, PrimitiveSlot& slot,
+void vVolPacketGenerator::_GenerateLinePackets(vPushContext& context, Primitives& kept,
                                                vVertexStream* vertices) {
     const ONK::vUInt128 key = _MakeKey(context);
     const vVolIndexRule rule{m_Divides};
@@ -137,7 +137,7 @@ void vVolPacketGenerator::_GenerateLinePackets(vPushContext& context, PrimitiveS
                 return vVolCopyIndices(values, isClosed, rule, end);
             });
         if (indices) {
-            vPacket packet = _MakePacket(_AddPrimitive(slot, vertices, indices.Get(), topology));
+            vPacket packet = _MakePacket(_AddPrimitive(kept, vertices, indices.Get(), topology));
             vVolPushPacket(context, key, packet);
         }
     };
@@ -146,7 +146,7 @@ void vVolPacketGenerator::_GenerateLinePackets(vPushContext& context, PrimitiveS
     add(m_Fans, true, vGeometryTopology::LineStrip);
 }
 
-void vVolPacketGenerator::_GenerateTrianglePackets(vPushContext& context, PrimitiveSlot& slot,
+void vVolPacketGenerator::_GenerateTrianglePackets(vPushContext& context, Primitives& kept,
                                                    vVertexStream* vertices) {
     const ONK::vUInt128 key = _MakeKey(context);
     const vVolIndexRule rule{m_Divides};
@@ -169,7 +169,7 @@ void vVolPacketGenerator::_GenerateTrianglePackets(vPushContext& context, Primit
     });
     if (indices) {
         vPacket packet =
-            _MakePacket(_AddPrimitive(slot, vertices, indices.Get(), vGeometryTopology::TriangleList));
+            _MakePacket(_AddPrimitive(kept, vertices, indices.Get(), vGeometryTopology::TriangleList));
         vVolPushPacket(context, key, packet);
     }
 }

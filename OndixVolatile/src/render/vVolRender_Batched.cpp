@@ -181,8 +181,7 @@ void vVolRender::_EmitEdgeIndices(vVolVertexCursor& cursor, const KelViz3DEdge& 
     uint32_t type = 0;
     edge.GetReadOnly(indices, count, type, 0);
     const bool areVertexNumbers = (edge.GetFlags() & KelViz3DEdge::kVertexNumbers) != 0;
-    const bool isInPairs = std::string_view(edge.GetClassName()) == "KelVizUV3DStdEdgeVBO";
-    const auto topology = isInPairs ? vGeometryTopology::LineList : vGeometryTopology::LineStrip;
+    const auto topology = vVolIsInPairs(edge) ? vGeometryTopology::LineList : vGeometryTopology::LineStrip;
     switch (type) {
         case 0:
             return EmitLine<uint8_t>(cursor, topology, indices, count, areVertexNumbers);

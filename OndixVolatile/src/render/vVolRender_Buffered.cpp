@@ -10,8 +10,12 @@ namespace {
 // One draw of the packet generator, which must be reset whatever comes of it.
 class KeptDraw {
 public:
-    KeptDraw(vVolPacketGenerator& generator, vPushContext* context, KelStoredGP& primitive)
-        : m_Generator(generator), m_Context(context), m_Primitive(primitive) {}
+    // textureSets: hash of those that the material reads
+    KeptDraw(vVolPacketGenerator& generator, vPushContext* context, KelStoredGP& primitive,
+             uint32_t textureSets = 0)
+        : m_Generator(generator), m_Context(context), m_Primitive(primitive) {
+        generator.SetTextureSets(textureSets);
+    }
     KeptDraw(const KeptDraw&) = delete;
     KeptDraw& operator=(const KeptDraw&) = delete;
     ~KeptDraw() { m_Generator.Reset(); }
@@ -19,7 +23,7 @@ public:
     // Draws what is kept of the primitive. False when there is nothing.
     bool Replay() {
         const uint32_t id = m_Primitive.GetStorageID();
-        if (!m_Generator.IsPrimitiveIndexValid(id)) {
+        if (!m_Generator.IsKept(id)) {
             return false;
         }
         m_Generator.Update(m_Context, id, false);
@@ -99,7 +103,7 @@ void vVolRender::Draw3DBufferedFace(Kel3DFaceGP& face, int) {
     }
     SetupMaterial(vVolMaterialKind::Triangles, vVolMaterialSlot::Geometry, eVolSetupPlain);
     _SetPerDrawValues();
-    KeptDraw draw(*m_Generator, m_PushContext, face);
+    KeptDraw draw(*m_Generator, m_PushContext, face, m_UVSetsHash);
     if (draw.Replay()) {
         return;
     }
@@ -140,7 +144,7 @@ void vVolRender::Draw3DBufferedEdge(Kel3DEdgeGP& edge) {
     }
     SetupMaterial(vVolMaterialKind::Lines, vVolMaterialSlot::Geometry, eVolSetupUnlitPrimitive);
     _SetPerDrawValues();
-    KeptDraw draw(*m_Generator, m_PushContext, edge);
+    KeptDraw draw(*m_Generator, m_PushContext, edge, m_UVSetsHash);
     if (draw.Replay()) {
         return;
     }
@@ -167,7 +171,11 @@ void vVolRender::Draw3DBufferedEdge(Kel3DEdgeGP& edge) {
         wide = AlignIndices(indices, count, 1);
         indices = wide.data();
     }
-    m_Generator->SetLineStrip(indices, static_cast<int>(count));
+    if (vVolIsInPairs(*data)) {
+        m_Generator->SetList(indices, static_cast<int>(count));
+    } else {
+        m_Generator->SetLineStrip(indices, static_cast<int>(count));
+    }
     m_Generator->SetIndiceType(std::max(type, 1u));
     m_Generator->ShouldDivide(!(data->GetFlags() & KelViz3DEdge::kVertexNumbers));
     m_Generator->SetTopology(vVolTopology::Lines);

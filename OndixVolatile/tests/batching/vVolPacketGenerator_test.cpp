@@ -145,12 +145,30 @@ TEST_F(vVolPacketGeneratorTest, DrawsAgainWhatAnIdNames) {
     EXPECT_EQ(sameId, id);
     EXPECT_NE(otherId, id);
 
-    // After an engine stop it is built anew under another id.
+    // After an engine stop it is built anew under its id, and what the host drops is free again.
     vVolPacketGenerator::Invalidate();
     EXPECT_FALSE(m_Generator.IsPrimitiveIndexValid(id));
-    uint32_t newId = id;
-    EXPECT_EQ(Generate(newId, [this] { SetTriangle(); }).size(), 1u);
-    EXPECT_NE(newId, id);
+    EXPECT_EQ(Generate(sameId, [this] { SetTriangle(); }).size(), 1u);
+    EXPECT_EQ(sameId, id);
+    Delete(otherId, 2);
+    uint32_t newId = 0;
+    Generate(newId, [this] { SetTriangle(); });
+    EXPECT_EQ(newId, otherId);
+
+    // Another choice of texture coordinates needs vertices of its own, which are kept beside the first ones.
+    m_Generator.SetTextureSets(1);
+    EXPECT_FALSE(m_Generator.IsKept(id));
+    Generate(sameId, [this] {
+        SetTriangle();
+        m_Generator.SetTextureSets(1);
+    });
+    EXPECT_EQ(sameId, id);
+    for (const uint32_t sets : {0, 1}) {
+        m_Generator.SetTextureSets(sets);
+        EXPECT_TRUE(m_Generator.IsKept(id));
+        EXPECT_EQ(Update(id).size(), 1u);
+    }
+    m_Generator.Reset();
 
     for (const uint32_t invalid : {0u, vVolPacketGenerator::s_InvalidStorageID, 0xFFFFFFFFu}) {
         EXPECT_FALSE(m_Generator.IsPrimitiveIndexValid(invalid));
