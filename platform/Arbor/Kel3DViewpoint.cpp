@@ -240,7 +240,7 @@ double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float hei
         return true;
     };
     const Kel4x4Matrix toView = GetInverseMatrix() * GetWorldScaleMatrix();
-    for (const RepList which : {eReps, eOnTop}) {
+    for (const RepList which : {eReps, eOnTop, eFurtive, eDialog}) {
         for (const KelRep* const rep : GetRepList(which)) {
             if (rep->Is3D() && rep->IsValid()) {
                 rep->ForEachPlace(

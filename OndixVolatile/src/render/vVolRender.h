@@ -477,8 +477,9 @@ protected:
     KelMathPoint2D _ProjectToPicture(const KelMathPoint2D& point) const;
     KelMathPoint _ProjectToPicture(const KelMathPoint& point) const;
     KelMathPoint2D _UnprojectFromPicture(const KelMathPoint2D& pixels) const;
-    // Where the 3D viewpoint sees a point of the model: in the world, or, while a dynamic primitive is drawn,
-    // in the primitive's own space.
+    // The space in which the 3D viewpoint stands: the world, or that of the dynamic primitive being drawn.
+    Kel4x4Matrix _GetViewedSpace() const;
+    // A point of the model in that space.
     KelMathPoint _GetViewedPlace(const KelMathPoint& anchor) const;
     void _DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeString& text,
                            KelAnchorPoint anchorPoint, const MeasuredText& measured, float ratio, int style);
@@ -515,6 +516,7 @@ protected:
 
     // Pass
     uint32_t m_DrawListMask = 0;  // vVolDrawListMask
+    bool m_DrawsOnTop = false;    // what lies over the picture; its mask has the highlight's bits, too
     uint32_t m_ShaderFlags = 0;   // vVolShaderFlag
     bool m_GammaToLinear = false;
 

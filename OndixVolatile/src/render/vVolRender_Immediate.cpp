@@ -167,9 +167,8 @@ void vVolRender::ImmediateDraw2DMarker(const float* xy, int count, KelSymbolType
         return;
     }
     {
-        constexpr auto kOutlineColor = ONK::vTVec4<float, 0>::kAxis0;
-        const vVolValueGuard color(
-            m_Color, vVolColor{kOutlineColor.x, kOutlineColor.y, kOutlineColor.z, kOutlineColor.w});
+        constexpr vVolColor kOutlineColor = {1, 0, 0, 1};
+        const vVolValueGuard color(m_Color, kOutlineColor);
         MarkMaterialDirty(eVolSlotMarker);
         _DrawMarkers2D(xy, count, outlined->m_Outline, outlined->m_Size);
     }

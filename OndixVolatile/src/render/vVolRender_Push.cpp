@@ -215,7 +215,8 @@ vVolRender::PassSteps vVolRender::_ReadPass(const vDisplayList& pass) {
         }
         EnableAlphaOnLine();
     }
-    return {(effects & eIsOnTop) != 0, (effects & eIsPoliteFirst) != 0, (effects & eIsPoliteSecond) != 0};
+    m_DrawsOnTop = (effects & eIsOnTop) != 0;
+    return {m_DrawsOnTop, (effects & eIsPoliteFirst) != 0, (effects & eIsPoliteSecond) != 0};
 }
 
 std::array<KelViewpoint*, 2> vVolRender::_ChooseViewpoints(const vVolCameraViewpoints& viewpoints,

@@ -7,6 +7,7 @@
 #include <Arbor/l_KelSupport.h>
 #include <Kiln/vDisplayList.h>
 #include <Kiln/vPushContext.h>
+#include <Kiln/vRenderMatrix.h>
 
 #include <algorithm>
 #include <cmath>
@@ -340,8 +341,18 @@ void vVolRender::ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicod
     }
 }
 
+Kel4x4Matrix vVolRender::_GetViewedSpace() const {
+    Kel4x4Matrix space;
+    for (const Kel4x4Matrix& matrix : m_KelDynGPMatrixStack) {
+        space = space * matrix;
+    }
+    return space;
+}
+
 KelMathPoint vVolRender::_GetViewedPlace(const KelMathPoint& anchor) const {
-    return m_KelDynGPMatrixStack.empty() ? Transform(m_ModelViewMatrixStack.back().m_Matrix, anchor) : anchor;
+    const KelMathPoint world = Transform(m_ModelViewMatrixStack.back().m_Matrix, anchor);
+    return m_KelDynGPMatrixStack.empty() ? world
+                                         : KelProjection::Transform(_GetViewedSpace().GetInverse(), world);
 }
 
 void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeString& text,
@@ -397,10 +408,15 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
     if (style == eFilled || style == eFilledUnderlined || style == eLabel) {
         constexpr uint32_t kAnyHighlight = eVolDrawHighlight | eVolDrawHighlightViewpoint |
                                            eVolDrawHighlightVariant | eVolDrawHighlightSecondVariant;
-        const bool isOutlined = style == eLabel && (m_DrawListMask & kAnyHighlight);
+        const bool isOutlined = style == eLabel && !m_DrawsOnTop && (m_DrawListMask & kAnyHighlight);
+        uint32_t space = 0;
+        if (!m_KelDynGPMatrixStack.empty()) {
+            double values[16];
+            _GetViewedSpace().GetMatrix(values);
+            space = vRenderMatrix::CreateVolatile(values);
+        }
         _DrawTextBox({lowerLeft, lowerLeft + right * width, upperRight, lowerLeft + up * height},
-                     viewpoint.GetNormal(), m_KelDynGPMatrixStack.empty() ? 0 : m_ModelViewMatrix,
-                     isOutlined);
+                     viewpoint.GetNormal(), space, isOutlined);
         if (isOutlined) {
             return;
         }
