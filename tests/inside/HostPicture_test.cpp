@@ -16,6 +16,9 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
+#include <Easel/KelPixelImage.h>
+#include <Kiln/vEffect.h>
+#include <Kiln/vMaterial.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
 
@@ -365,6 +368,58 @@ TEST_F(HostPictureTest, ScissorsHold) {
                             "......GG", "......GG"}));
 }
 
+TEST_F(HostPictureTest, LaterDrawingLiesOverEarlier) {
+    const auto fill = [](KelDrawRender& render, float x, float y, bool isRed) {
+        const float square[] = {x, y, x + 4, y, x + 4, y + 4, x, y + 4};
+        render.SetColor(isRed, !isRed, 0, 1);
+        render.ImmediateDraw2DPolygon(square, 4, 1, 0, nullptr, nullptr, nullptr, eTessNone);
+    };
+    KelPixelImage image(2, 2, RGBA_8BIT);
+    std::fill_n(image.GetPixels(), 16, uint8_t{255});
+    Draw([&](KelDrawRender& render) {
+        constexpr float anchor[] = {3, 3};
+        fill(render, 0, 0, true);
+        fill(render, 2, 2, false);
+        render.ImmediateDraw2DImagePixel(anchor, &image, 0, 0, 0);
+        fill(render, 4, 4, true);
+    });
+    EXPECT_EQ(Look(), (Rows{"....RRRR", "....RRRR", "..GGRRRR", "..GWRRRR", "RRGWWG..", "RRGGGG..",
+                            "RRRR....", "RRRR...."}));
+}
+
+TEST_F(HostPictureTest, AllListsOfRepsAreDrawn) {
+    const auto drawing = KelReference<Drawing>::Adopt(new Drawing([](KelDrawRender& render) {
+        constexpr float line[] = {0, 0.5f, 0, 2, 0.5f, 0};
+        render.SetColor(0, 1, 0, 1);
+        render.ImmediateDraw3DLine(line, 2, 1, eTessNone);
+    }));
+    for (list<KelRep>* const reps : {&m_Viewpoint->GetRepList(), &m_Viewpoint->GetFurtiveRepList(),
+                                     &m_Viewpoint->GetDialogRepList(), &m_Viewpoint->GetOnTopRepList()}) {
+        reps->Append(drawing.Get());
+        EXPECT_EQ(Look(2), (Rows{"..", "GG"}));
+        reps->Clear();
+    }
+}
+
+TEST_F(HostPictureTest, DrawingAgainMakesNoNewMaterials) {
+    Draw([](KelDrawRender& render) {
+        constexpr float point[] = {1, 1, 0};
+        render.ImmediateDraw3DMarker(point, 1, KelSymbolType(1));
+    });
+    m_Adjust = [](KelSupport& support) {
+        const auto count = [] {
+            return ONK::vSmartPtr<vMaterial>(vMaterial::CreateInstance(vEffect::CreateInstance()))
+                ->GetNumber();
+        };
+        support.Draw();
+        const uint32_t before = count();
+        support.Draw();
+        support.Draw();
+        EXPECT_EQ(count(), before + 1);
+    };
+    Look(2);
+}
+
 TEST_F(HostPictureTest, ViewsStayInTheirPartOfTheWindow) {
     for (int x = -8; x < 16; x += 2) {
         for (int y = -8; y < 16; y += 2) {
@@ -482,6 +537,40 @@ TEST_F(HostPictureTest, ASelectedMarkerKeepsItsShapeWithinItsOutline) {
     EXPECT_EQ(Look(), (Rows{"........", "BBBBBBB.", "BBBBBBB.", "BBGGGBB.", "BBGGGBB.", "BBGGGBB.",
                             "BBBBBBB.", "BBBBBBB."}));
     m_Viewpoint->GetHighlightRepList().Clear();
+}
+
+TEST_F(HostPictureTest, TextsStandWhereTheirViewAndTheirMatricesPutThem) {
+    struct Note : KelDynamicGP {
+        void Draw(KelDrawRender& render, KelViewpoint*, const KelViewportRectangle&) override {
+            constexpr float origin[] = {0, 0, 0};
+            render.PushMatrix(At(20, 0, 0));
+            render.ImmediateDraw3DAnnotationText(origin, KelUnicodeString("H"), eKelAnchorCenter, 0, 0);
+            render.PopMatrix(&render);
+        }
+    } note;
+    Draw([&](KelDrawRender& render) {
+        render.SetColor(0, 1, 0, 1);
+        render.PushMatrix(At(10, 30, 0));
+        render.DrawDynamicGP(&note, nullptr, {});
+        render.PopMatrix(&render);
+    });
+    m_Viewpoint->SetGLViewport(30, 20, 20, 20);  // its middle shows (30, 30)
+    const Rows rows = Look(60);
+    int x = 0;
+    int y = 0;
+    int count = 0;
+    for (int row = 0; row < 60; ++row) {
+        for (int column = 0; column < 60; ++column) {
+            if (rows[static_cast<size_t>(59 - row)][static_cast<size_t>(column)] != '.') {
+                x += column;
+                y += row;
+                ++count;
+            }
+        }
+    }
+    ASSERT_GT(count, 10);
+    EXPECT_NEAR(x / count, 40, 2);
+    EXPECT_NEAR(y / count, 34, 3);
 }
 
 }  // namespace

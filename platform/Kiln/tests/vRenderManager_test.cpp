@@ -380,6 +380,7 @@ TEST(vSortKey, RanksByPassOrder) {
         {key(vSortOrder::FrontToBack, -3, 9), key(vSortOrder::FrontToBack, -1, 0)},
         {key(vSortOrder::FrontToBack, -1, 9), key(vSortOrder::FrontToBack, 1, 0)},
         {key(vSortOrder::FrontToBack, 1, 1), key(vSortOrder::FrontToBack, 1, 2)},
+        {key(vSortOrder::StateSort, 9, 1), key(vSortOrder::StateSort, 0, 2)},
         {key(vSortOrder::None, 9, 1), key(vSortOrder::None, 1, 0x40000000)},
         {key(vSortOrder::None, 0, 9, 0, 1), key(vSortOrder::None, 0, 0, 0, 2)},
         {key(vSortOrder::None, 0, 9, 1, 9), key(vSortOrder::None, 0, 0, 2, 0)},
