@@ -160,10 +160,6 @@ std::optional<Kind> ChooseKind(const vDirectNode& node, const vDirectNodeBuild& 
     }
 }
 
-bool NeedsViewMode(uint32_t drawType) {
-    return (drawType >= 9 && drawType <= 12) || drawType == 14;
-}
-
 // --- Colour ---
 
 // The node's own material, or that of the draw where it counts more.
@@ -306,9 +302,6 @@ void vDirectNode::_SetNodeColor(vDirectNodeBuild& build) const {
 bool vDirectNode::_ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) const {
     const uint32_t viewMode = build.m_ViewMode;
     const vDrawDescription& description = draw.m_Description;
-    if (viewMode == 0 && NeedsViewMode(description.m_DrawType)) {
-        return false;
-    }
     ReadAttributes(build, draw);
     bool isDashed = false;
     const std::optional<Kind> kind = ChooseKind(*this, build, draw, isDashed);

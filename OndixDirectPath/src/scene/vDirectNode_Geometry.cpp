@@ -173,6 +173,11 @@ const vDrawInformation* FindDrawInformation(vDirectNode& node, const vDirectNode
     return drawInformation;
 }
 
+// Markers and the like.
+bool NeedsViewMode(uint32_t drawType) {
+    return (drawType >= 9 && drawType <= 12) || drawType == 14;
+}
+
 // --- Filters ---
 
 void AddFilter(vDirectNodeBuild& build, vNEFilter::EType type) {
@@ -273,6 +278,10 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
                 continue;  // never seen beside the finer one
             }
             for (const vDrawDescription& description : list->GetDraws(level)) {
+                if (build.m_ViewMode == 0 && NeedsViewMode(description.m_DrawType)) {
+                    build.m_FilterGroups.clear();  // nothing of the rep is seen then
+                    return;
+                }
                 _AddDraw(build, description, levels, key);
             }
         }

@@ -124,14 +124,15 @@ TEST_F(vDirectNodeGeometry, AnnotationsDecideTheViewMode) {
     }
 }
 
-TEST_F(vDirectNodeGeometry, MarkersLeaveWithTheViewMode) {
+TEST_F(vDirectNodeGeometry, RepsWithMarkersLeaveWithTheViewMode) {
     KelRep& rep = AddRep();
     const vDrawDescription draws[] = {MakeDraw(rep), MakeDraw(rep, 10)};
     m_Host.GetDrawInfo(rep).AddDraws(draws);
     vDirectNode& node = AddNode(rep);
     EXPECT_EQ(Build(node).size(), 2u);
     m_Appearance.m_ViewMode = 0;
-    EXPECT_EQ(Build(node).size(), 1u);
+    EXPECT_TRUE(Build(node).empty());
+    EXPECT_EQ(Build(AddNode(AddDrawnRep())).size(), 1u);
 }
 
 TEST_F(vDirectNodeGeometry, MappedMaterialsAskForTheirCoordinates) {
