@@ -174,7 +174,9 @@ bool vNESupport::RetargetGPUSupport(const ONK::vSmartPtr<vTextureResource>& targ
 
 // --- Drawing
 
+// The host may let go of the support while it draws, here and below.
 void vNESupport::Draw() {
+    const KelReference<vNESupport> held(this);
     if (m_Image == nullptr) {
         _PerformDraw(nullptr);
         return;
@@ -188,11 +190,13 @@ void vNESupport::Draw() {
 }
 
 void vNESupport::DrawWithDefaultRender(list<KelViewpoint>& viewpoints) {
+    const KelReference<vNESupport> held(this);
     const vListScope scope(m_Viewport, GetListOfViewpoint(), viewpoints);
     _PerformDraw(nullptr);
 }
 
 void vNESupport::_PerformDraw(KelViewpoint* extra) {
+    const KelReference<vNESupport> held(this);
     vNECheckMainThread();
     if (extra != nullptr) {
         list<KelViewpoint> viewpoints = GetListOfViewpoint();
@@ -201,7 +205,6 @@ void vNESupport::_PerformDraw(KelViewpoint* extra) {
         _PerformDraw(nullptr);
         return;
     }
-    const KelReference<vNESupport> held(this);  // the host may let go of it while it draws
     GetLetter()->RefreshFromScene();
     // Without a buffer the engine is stopped, and what a frame would refresh is released.
     if (vRenderManager::IsLocked() || m_Viewport.GetRenderBuffer() == 0) {

@@ -1,12 +1,14 @@
 #include "views/vNESupport.h"
 
 #include <Anvil/vGraphicsCore.h>
+#include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelVisuTexture.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 
 #include <cstring>
+#include <functional>
 
 #include "DrawnView.h"
 #include "textures/vNETexture.h"
@@ -207,6 +209,25 @@ TEST_F(vNESupportTest, ReadsTheLastFrameIntoImages) {
     EXPECT_EQ(depths->GetFormat(), R_FLOAT);
     // More than there is memory
     EXPECT_EQ(support->CapturePixelImage(0, 0, UINT32_MAX, UINT32_MAX, nullptr, 0), nullptr);
+}
+
+TEST_F(vNESupportTest, MayBeGivenUpWhileItDraws) {
+    struct Drawing final : KelRep {
+        void FillDisplayList(KelPooledDisplayList& displayList) const override {
+            displayList.m_Entries[eDLEdge].push_back({0, nullptr, [this](KelDrawRender&) { m_Draw(); }});
+        }
+        std::function<void()> m_Draw;
+    };
+    KelPixelImage image(20, 10, RGB_8BIT);
+    vSupport support = Create(&image);
+    const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    const auto rep = KelReference<Drawing>::Adopt(new Drawing);
+    viewpoint->AddRep(rep.Get());
+    support->AddViewpoint(viewpoint.Get());
+    rep->m_Draw = [&] { support = {}; };
+    support.Get()->Draw();
+    EXPECT_FALSE(support);
+    EXPECT_NE(image.GetPixels()[0], 0) << "the frame was finished";
 }
 
 TEST_F(vNESupportTest, ReadsTheLastFrameIntoTextures) {
