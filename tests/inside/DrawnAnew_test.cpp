@@ -126,6 +126,8 @@ const Scene kScenes[] = {
          rep.m_Markers = std::vector<uint16_t>{0, 7};
      }},
     {"CappedSection", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, CutOpen},
+    {"CappedGlass", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep& rep) { rep.m_Edges = {}; },
+     CutOpen},
     {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
      [](KelSupportSettings&) {}, MakeCanonical},
 };

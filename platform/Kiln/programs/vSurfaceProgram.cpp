@@ -225,17 +225,17 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     if (isCap) {
         output.m_Depth = draw.m_Cut->GetCapDepth(input);
     }
-    if (isCap) {
-        output.m_Colors[0] = *material.m_CapColor;
-        output.m_Colors[0][3] = std::min(material.m_Diffuse[3], material.m_Opacity);
-        return true;
-    }
     Float4 color = material.m_Diffuse;
     Float4 ambient = material.m_Ambient;
     if (material.m_TakesPushedColor && draw.m_PushConstantCount == 4) {
         color = ambient = std::bit_cast<Float4>(draw.m_PushConstants);
     } else {
         color[3] = std::min(color[3], material.m_Opacity);
+    }
+    if (isCap) {
+        output.m_Colors[0] = *material.m_CapColor;
+        output.m_Colors[0][3] = color[3];
+        return true;
     }
     if (material.m_HasVertexColors) {
         for (size_t i = 0; i < 4; ++i) {
