@@ -165,7 +165,6 @@ bool SetTexture(KelGraphicMaterial& graphicMaterial, float textureLodBias, vMate
     return true;
 }
 
-// Grey floats count as well.
 bool HasAlpha(KelPixelImageFormat format) {
     switch (format) {
         case R_8BIT:
@@ -174,6 +173,7 @@ bool HasAlpha(KelPixelImageFormat format) {
         case RGB_S3TC_DXT1:
         case RGB_FLOAT:
         case BGR_8BIT:
+        case R_FLOAT:
             return false;
         default:
             return true;
