@@ -73,7 +73,7 @@ public:
     struct DepthMode {
         uint8_t m_DepthTest = 1;
     };
-    enum class BlendMode { Replace, Alpha, Premultiplied, Count };
+    enum class BlendMode { Replace, Alpha, Premultiplied, Invert, Count };
     // Fixed-function states. They claim only what they set.
     struct States {
         std::string m_Technique;

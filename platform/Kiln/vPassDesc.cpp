@@ -79,6 +79,7 @@ vPassStates vPassDesc::GetStates() const {
     vPassStates states;
     m_Text->Read(m_Text->Find(entry, "Effect"), states.m_Effect);
     m_Text->Read(m_Text->Find(entry, "Technique"), states.m_Technique);
+    m_Text->Read(m_Text->Find(entry, "Pass"), states.m_Pass);
     return states;
 }
 

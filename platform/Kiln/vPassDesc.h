@@ -148,6 +148,7 @@ struct vPassParameter {
 struct vPassStates {
     std::string_view m_Effect;  // empty: nothing
     std::string_view m_Technique;
+    std::string_view m_Pass;  // of the technique
 };
 
 // One pass as its text gives it. Everything was checked when the text was read, so a getter gives the value

@@ -105,7 +105,8 @@ State::Desc GetRasterizer(const vPassDesc& desc) {
     return state;
 }
 
-// The states of the pass's effect, then those of its own keys.
+// The states of the pass's effect, where the name of its pass is one more word of the technique, then those
+// of its own keys.
 void SetStates(const vPassDesc& desc, vPassProgram::Step& step) {
     const vPassStates names = desc.GetStates();
     vResourceManager* const manager = vResourceManager::GetInstance();
@@ -113,7 +114,8 @@ void SetStates(const vPassDesc& desc, vPassProgram::Step& step) {
                                                    ? manager->Get("SceneEffect", names.m_Effect.data())
                                                    : nullptr;
     if (const auto* const effect = dynamic_cast<const vEffect*>(resource.Get())) {
-        const vEffect::States states = effect->GetStates(names.m_Technique);
+        const vEffect::States states =
+            effect->GetStates(std::string(names.m_Technique) + '.' + std::string(names.m_Pass));
         step.m_Rasterizer = states.m_Rasterizer;
         step.m_DepthStencil = states.m_DepthStencil;
         step.m_Blend = states.m_Blend;

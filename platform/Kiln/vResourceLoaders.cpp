@@ -206,6 +206,14 @@ private:
         vEffect::BlendMode mode = vEffect::BlendMode::Replace;
         m_Object.ReadNumber("Blend", mode, static_cast<int>(vEffect::BlendMode::Count));
         vBlendState::Target& target = m_States.m_Blend.m_Targets[0];
+        if (mode == vEffect::BlendMode::Invert) {
+            constexpr uint32_t kInverseOfStored = 5;
+            target.m_Logic = 1;
+            target.m_LogicOp = kInverseOfStored;
+            target.m_WriteMask = 7;  // without alpha
+            target.m_FieldMask = vBlendState::Target::eFieldAll;
+            return;
+        }
         target.m_WriteMask = 15;
         target.m_Blend = mode != vEffect::BlendMode::Replace;
         target.m_SrcColor = mode == vEffect::BlendMode::Alpha ? vBlendFactor::SourceAlpha : vBlendFactor::One;

@@ -9,23 +9,28 @@
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/RurTextureFactory.h>
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vMaterial.h>
 #include <OndixBase/Driver.h>
+#include <OndixBase/vZEFXEffect.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <functional>
 
 #include "PictureRows.h"
+
+#include "Installation.h"
 
 namespace {
 
@@ -517,6 +522,48 @@ TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
         constexpr int kRows[] = {1, 1, -1};  // on the line in the middle, too
         EXPECT_NEAR(x / count, 5 * kColumns[anchor % 3], 2) << anchor;
         EXPECT_NEAR(y / count, 7 * kRows[anchor / 3], 4) << anchor;
+    }
+}
+
+TEST_F(HostPictureTest, APreselectedPartMayBeInverted) {
+    const Part part = AddSquare(*m_Root, kRed, At(1, 1, 0));
+    AddSquare(*m_Root, kRed, At(5, 5, 0));
+    m_Viewpoint->GetPrehighlightRepList().Append(part.Get());
+    m_Adjust = [](KelSupport& support) {
+        support.GetLetter()->m_Settings.m_HighlightRendering[1].m_Mode = 1;
+    };
+    EXPECT_EQ(Look(), (Rows{"........", ".....RR.", ".....RR.", "........", "........", ".CC.....",
+                            ".CC.....", "........"}));
+    m_Viewpoint->GetPrehighlightRepList().Clear();
+}
+
+// Their texture is green, but its left half isn't there.
+TEST_F(HostPictureTest, EffectObjectsAreDrawnAsTheyDeclare) {
+    const Installation files;
+    AddSquare(*m_Root, kRed, At(0, 0, -1));
+    const Part part = AddSquare(*m_Root, 0xFFFFFFFF, At(0, 0, 0));
+    part->m_Vertices.Set(KelVizVertexBuffer::eUVs, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});
+    constexpr uint8_t pixels[] = {0, 255, 0, 0, 0, 255, 0, 255};
+    const auto image = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(2, 1, RGBA_8BIT));
+    std::ranges::copy(pixels, image->GetPixels());
+    for (const std::string declaration : {"Transparent", "AlphaTest"}) {
+        files.Write("pzefx1/" + declaration + ".xml",
+                    "{\"" + declaration + R"(": true, "Program": "Surface", "Textures": ["diffuseTexture"],
+                    "ConstantBuffers": ["Lighting", "PointLights", "DirectionalLights", "SpotLights"]})");
+        vZEFXEffect effect;
+        ASSERT_EQ(effect.setFileName((files.GetPath() + "/resources/graphic/pzefx1/" + declaration).c_str()),
+                  1);
+        effect.SetParameterTexture(effect.getParameter("diffuseTexture"),
+                                   RurTextureFactory::CreateTexture(image.Get(), false, false));
+        const auto material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+        material->m_Shader = &effect;
+        const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+        application->SetGraphicMaterial(material.Get());
+        auto& feature = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
+        feature.m_MaterialId =
+            RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
+        feature.m_InheritMode = RurSGMaterialFeature::eInherited;
+        EXPECT_EQ(Look(2), (Rows{"RG", "RG"})) << declaration;
     }
 }
 
