@@ -1,4 +1,5 @@
 #include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelColorMap.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurLightSourceManager.h>
@@ -130,6 +131,7 @@ protected:
         planes.AddClippingPlane(m_Cut, point, normal);
         m_Reps.emplace_back(m_Root.Get());
         m_Settings.m_ViewMode = kViewMode;
+        m_Settings.m_ColorMap = &m_Colors;
         m_Views.push_back(std::make_unique<View>(*m_Root, m_Settings));
     }
 
@@ -254,6 +256,9 @@ private:
     void _Paint(KelRep& rep) {
         auto& look = RurSGOccurrenceHook::Of(rep).Edit<RurSGAttributesFeature>();
         look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor | vGfxAttrib::eAlphaCounts;
+        if (m_Random() % 4 == 0) {
+            look.m_AttributesA |= vGfxAttrib::eFirstState;  // shown in a colour of the map
+        }
         look.m_AttributesB = static_cast<uint32_t>(m_Random()) | 0xFF;
     }
     void _ChangeMaterial(KelGraphicMaterial& material) {
@@ -265,7 +270,7 @@ private:
     }
 
     void _ChangeSettings() {
-        const uint32_t kind = m_Random() % 5;
+        const uint32_t kind = m_Random() % 6;
         m_Log << "setting" << kind << ' ';
         const bool isOn = m_Random() % 2 == 0;
         if (kind == 0) {
@@ -279,6 +284,8 @@ private:
             m_Settings.m_ClippingPlaneMode = isOn;
             m_Settings.m_ClippingPlanes.m_Count = isOn;
             m_Settings.m_ClippingPlanes.m_Normals[0] = {0, 1, 0};
+        } else if (kind == 4) {
+            m_Colors.SetColor(KelColorMap::eFirstState, m_Random() % 256, m_Random() % 256, 0);
         } else {
             constexpr uint32_t modes[] = {0, 2, 4, 6};
             m_Settings.m_TransparencyMode = modes[m_Random() % std::size(modes)];
@@ -289,6 +296,7 @@ private:
     std::vector<KelReference<KelGraphicMaterial>> m_Materials;
     std::vector<KelReference<RurMaterialApplication>> m_Applications;
     uint32_t m_Cut = 0;
+    KelColorMap m_Colors;
     KelRurLightSourceManager m_Lights;
 };
 
