@@ -6,6 +6,28 @@
 #include <set>
 #include <utility>
 
+namespace {
+
+// Moves many spheres by one matrix.
+class SphereMover {
+public:
+    explicit SphereMover(const Kel4x4Matrix& matrix) {
+        matrix.GetMatrix(m_Matrix.Data());
+        m_Stretch = GetLargestStretch(m_Matrix.Data());
+    }
+    Kel3DBoundingSphere operator()(const Kel3DBoundingSphere& sphere) const {
+        const KelMathPoint& center = sphere.GetCenter();
+        const ONK::vTVec3<double> moved = m_Matrix.TransformPoint({center.x, center.y, center.z});
+        return {{moved.x, moved.y, moved.z}, static_cast<float>(sphere.GetRadius() * m_Stretch)};
+    }
+
+private:
+    ONK::vTMatrix44<double> m_Matrix;
+    double m_Stretch = 1;
+};
+
+}  // namespace
+
 int KelRepWeakRef::AddRef() {
     return ++m_cRef;
 }
@@ -244,12 +266,21 @@ void KelRep::VisitBounds(const Kel4x4Matrix& toOutside, const BoundsVisitor& vis
             visit(GetOwnBoundingSphere().GetMoved(matrix), true);
         }
     }
+    const SphereMover move(matrix);
     _GetChildrenSphere();  // makes the blocks known
     for (size_t i = 0; i < m_ChildBounds.m_Blocks.size(); ++i) {
-        const Kel3DBoundingSphere& block = m_ChildBounds.m_Blocks[i].m_Sphere;
-        if (!block.IsEmpty() && visit(block.GetMoved(matrix), false)) {
-            _ForEachChildOfBlock(i, [&](const KelRep& child) { child.VisitBounds(matrix, visit); });
+        const ChildBounds::Block& block = m_ChildBounds.m_Blocks[i];
+        if (block.m_Sphere.IsEmpty() || !visit(move(block.m_Sphere), false)) {
+            continue;
         }
+        // Most of a crowd needs no closer look.
+        auto sphere = block.m_ChildSpheres.begin();
+        _ForEachChildOfBlock(i, [&](const KelRep& child) {
+            if (!sphere->IsEmpty() && visit(move(*sphere), false)) {
+                child.VisitBounds(matrix, visit);
+            }
+            ++sphere;
+        });
     }
 }
 
@@ -274,8 +305,11 @@ const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
         ChildBounds::Block& block = m_ChildBounds.m_Blocks[i];
         if (!std::exchange(block.m_IsKnown, true)) {
             block.m_Sphere = {};
-            _ForEachChildOfBlock(
-                i, [&](const KelRep& child) { block.m_Sphere += child.GetPlacedBoundingSphere(); });
+            block.m_ChildSpheres.clear();
+            _ForEachChildOfBlock(i, [&](const KelRep& child) {
+                block.m_ChildSpheres.push_back(child.GetPlacedBoundingSphere());
+                block.m_Sphere += block.m_ChildSpheres.back();
+            });
         }
         m_ChildBounds.m_Sphere += block.m_Sphere;
     }

@@ -157,6 +157,7 @@ private:
         static constexpr uint32_t kBlockSize = 256;
         struct Block {
             Kel3DBoundingSphere m_Sphere;
+            std::vector<Kel3DBoundingSphere> m_ChildSpheres;  // in the order of the children that there are
             bool m_IsKnown = false;
         };
         std::vector<Block> m_Blocks;
