@@ -244,8 +244,10 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
     if (const auto* const shapes = m_Properties.Get<vDirectClipSpheres>()) {
         ClipIdWriter spheres(key.m_ClipSpheres);
         ForEachShape(*shapes, kind, isUncut, [&](uint32_t id) { spheres.Add(id); });
-        hasOtherShapes = spheres.GetCount() != 0;
-        draw.SetCullMode(0);
+        if (spheres.GetCount() != 0) {
+            hasOtherShapes = true;
+            draw.SetCullMode(0);
+        }
     }
     if (const auto* const shapes = m_Properties.Get<vDirectClipCurves>()) {
         key.m_CurveClippingIds = 0;
@@ -264,10 +266,8 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
 
     key.m_CappingColor = {};
     key.m_CappingValue = 0;
-    if (planes.GetCount() == 0) {
-        return;
-    }
-    if (hasOtherShapes || (kind != vDirectDrawKind::Face && kind != vDirectDrawKind::HRD) ||
+    if (planes.GetCount() == 0 || hasOtherShapes ||
+        (kind != vDirectDrawKind::Face && kind != vDirectDrawKind::HRD) ||
         key.m_Topology == vDrawDescription::ePoints || !areCapped) {
         return;
     }

@@ -68,6 +68,10 @@ TEST_F(vDirectNodeKeys, SpheresAndVolumesShowWhatLiesBehindTheFaces) {
     spheres.m_Kinds = {1, 2, 1};
     EXPECT_TRUE(BuildDraw(node).GetRasterizer().m_Mask & Override::eCull);
     EXPECT_EQ(m_Materials.m_Keys.at(0).m_ClipSpheres, (ClipIds{7, 9, -1, 0, 0, 0, -1}));
+    // Whatever clips a node, it has a list of spheres.
+    spheres.m_Ids = {vDirectClipSpheres::kEnd};
+    spheres.m_Kinds = {};
+    EXPECT_FALSE(BuildDraw(node).GetRasterizer().m_Mask & Override::eCull);
 
     KelRurClipVolOctreeDataComputer computer;
     computer.m_UniqueIdentifier = 11;
