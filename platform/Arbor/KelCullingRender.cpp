@@ -8,16 +8,6 @@
 #include <algorithm>
 #include <array>
 
-namespace {
-
-using Entry = KelPooledDisplayList::Entry;
-
-Entry MakeStateEntry(std::function<void(KelDrawRender&)> call) {
-    return {.m_Call = std::move(call), .m_IsDraw = false};
-}
-
-}  // namespace
-
 const KelMetaClass* KelRepRender::MetaObject() {
     static const KelMetaClass meta("KelRepRender", KelRender::MetaObject());
     return &meta;
@@ -100,17 +90,17 @@ void KelCullingRender::_ForEachPlaceAbove(const KelRep& rep, const KelViewpoint&
 void KelCullingRender::_Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const {
     const Place place = std::make_shared<KelCulledPlace>(rep, above, _ShowsHidden());
     std::array<size_t, eDLElementTypeCount> counts;
-    std::ranges::transform(displayList.m_Entries, counts.begin(), &std::vector<Entry>::size);
+    std::ranges::transform(displayList.m_Entries, counts.begin(),
+                           [](const auto& list) { return list.size(); });
     displayList.m_Place = place;
     rep.FillDisplayList(displayList);
     displayList.m_Place = nullptr;
     for (size_t type = 0; type < counts.size(); ++type) {
-        std::vector<Entry>& entries = displayList.m_Entries[type];
-        if (entries.size() != counts[type]) {
-            entries.insert(
-                entries.begin() + static_cast<ptrdiff_t>(counts[type]),
-                MakeStateEntry([place](KelDrawRender& render) { render.PushMatrix(place->GetMatrix()); }));
-            entries.push_back(MakeStateEntry([](KelDrawRender& render) { render.PopMatrix(&render); }));
+        auto& entries = displayList.m_Entries[type];
+        for (size_t i = counts[type]; i < entries.size(); ++i) {
+            if (!entries[i].m_IsPlaced) {
+                entries[i].m_Place = place;
+            }
         }
     }
     rep.ForEachChild([&](const KelRep& child) { _Cull(child, place, displayList); });

@@ -1,6 +1,7 @@
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
+#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
@@ -66,13 +67,28 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
     if (elementType >= eDLElementTypeCount) {
         return;
     }
+    const KelCulledPlace* place = nullptr;
+    const auto moveTo = [&](const KelCulledPlace* next) {
+        if (next == place) {
+            return;
+        }
+        if (place != nullptr) {
+            PopMatrix(this);
+        }
+        if (next != nullptr) {
+            PushMatrix(next->GetMatrix());
+        }
+        place = next;
+    };
     for (const KelPooledDisplayList* displayList : displayLists) {
         for (const KelPooledDisplayList::Entry& entry : displayList->m_Entries[elementType]) {
             if (entry.m_Call && !(entry.m_IsDraw && m_SkipReasons)) {
+                moveTo(entry.m_Place.get());
                 entry.m_Call(*this);
             }
         }
     }
+    moveTo(nullptr);
 }
 
 bool KelDrawRender::ViewMode(int bit) const {

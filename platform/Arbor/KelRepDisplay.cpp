@@ -148,14 +148,9 @@ private:
                     const Kel4x4Matrix* matrix) {
         const KelClippingPlaneBlock planes = GetClippingPlanes(m_Render.GetSupport(), m_Place, look.m_Kind);
         if (planes.m_Count != 0) {
-            // They stand still while the rep moves.
-            m_Render.PushMatrix(m_Place.GetMatrix().GetInverse());
-            m_Render.DrawClippingPlanes(&planes);
-            m_Render.PopMatrix(&m_Render);
+            m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
         }
-        if (matrix != nullptr) {
-            m_Render.PushMatrix(*matrix);
-        }
+        m_Render.PushMatrix(matrix != nullptr ? m_Place.GetMatrix() * *matrix : m_Place.GetMatrix());
         m_Render.SetCurrentAttribute(look.m_Color);
         if (range.m_Type == vDrawDescription::ePoints) {
             m_Render.SetPointTypeAttribute(static_cast<int>(look.m_MarkerType));
@@ -169,9 +164,7 @@ private:
         } else {
             _DrawWithMaterial(look, assembly, range);
         }
-        if (matrix != nullptr) {
-            m_Render.PopMatrix(&m_Render);
-        }
+        m_Render.PopMatrix(&m_Render);
         if (planes.m_Count != 0) {
             m_Render.EndDrawClippingPlanes(&planes);
         }
@@ -232,8 +225,8 @@ void KelRep::FillDisplayList(KelPooledDisplayList& displayList) const {
     for (const KelDLElementType type :
          Is3D() ? std::span<const KelDLElementType>(k3DTypes) : std::span(k2DTypes)) {
         displayList.m_Entries[type].push_back(
-            {.m_Call = [rep = KelReference<const KelRep>(this), place, type](KelDrawRender& render) {
-                RepDrawing(render, *rep, *place).Draw(type);
-            }});
+            {.m_Call = [rep = KelReference<const KelRep>(this), place,
+                        type](KelDrawRender& render) { RepDrawing(render, *rep, *place).Draw(type); },
+             .m_IsPlaced = true});
     }
 }

@@ -84,9 +84,10 @@ void RurSGOccurrenceHook::Remove(uint32_t type) {
     }
 }
 
-std::shared_ptr<RurSGFeature> RurSGOccurrenceHook::_Find(uint32_t type) const {
+const std::shared_ptr<RurSGFeature>& RurSGOccurrenceHook::_Find(uint32_t type) const {
+    static const std::shared_ptr<RurSGFeature> s_None;
     const auto found = m_Features.find(type);
-    return found != m_Features.end() ? found->second : nullptr;
+    return found != m_Features.end() ? found->second : s_None;
 }
 
 Kel4x4Matrix RurSGOccurrenceHook::GetMatrix() const {

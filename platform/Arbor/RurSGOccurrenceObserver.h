@@ -78,7 +78,7 @@ private:
     friend class KelRep;
     friend class RurSGOccurrenceNode;
     friend class RurSGOccurrenceObserver;
-    std::shared_ptr<RurSGFeature> _Find(uint32_t type) const;
+    const std::shared_ptr<RurSGFeature>& _Find(uint32_t type) const;
     void _ReportModified(uint32_t type) const;
     void _OnChildAdded(KelRep& child) const;
     void _OnChildRemoved(KelRep& child) const;
