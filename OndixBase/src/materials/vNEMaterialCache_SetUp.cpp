@@ -85,7 +85,7 @@ void vNEMaterialCache::_SetUp(vMaterial& material, KelGraphicMaterial& graphicMa
         }
         SetNoise(material);
         AddOptions(material, key);
-        key.colourSignificant = graphicMaterial.GetMaterialPropertiesActivation() != 1;
+        key.colourSignificant = key.markerType != 0 || graphicMaterial.GetMaterialPropertiesActivation() != 1;
     }
     ApplyKey(material, key);
 }

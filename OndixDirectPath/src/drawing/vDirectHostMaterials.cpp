@@ -169,7 +169,8 @@ vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const HostMaterial& host,
     } else {
         key.effect = GetEffect(host.m_IsLook ? Effect::DefaultLook : Effect::BaseShaded);
     }
-    key.colourSignificant = host.m_Graphic->GetMaterialPropertiesActivation() != 1;
+    // Markers take the colour in any case.
+    key.colourSignificant = key.markerType != 0 || host.m_Graphic->GetMaterialPropertiesActivation() != 1;
     key.opacity = 1.0f;
     return cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
 }

@@ -351,6 +351,18 @@ TEST_F(DirectHostMaterials, AreTransparentByThemselvesOrByTheDraw) {
     }
 }
 
+TEST_F(DirectHostMaterials, LeaveMarkersTheirColor) {
+    m_Graphic->m_PropertiesActivation = 1;
+    const auto getMarker = [&](uint32_t color) {
+        Key key = MakeKey(color);
+        key.m_MaterialApplication = m_Application.Get();
+        key.m_Kind = vDirectDrawKind::Point;
+        key.m_MarkerType = 2;
+        return SetUp(key);
+    };
+    EXPECT_NE(getMarker(kRed), getMarker(0x0000FFFF));
+}
+
 TEST_F(DirectHostMaterials, AreImposedByTheAppearance) {
     const auto getNoise = [](const vMaterial* material) {
         vTextureResource* texture = nullptr;
