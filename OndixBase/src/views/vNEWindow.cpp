@@ -9,6 +9,7 @@
 #include <Kiln/vRenderManager.h>
 #include <Lintel/IVIImmersiveConfigurationManager.h>
 #include <OndixBase/vNERenderEngine.h>
+#include <OndixKernel/vLog.h>
 #include <OndixKernel/vProfiler.h>
 #include <Plinth/RurMultipipeData.h>
 #include <Satchel/KelRecord.h>
@@ -258,6 +259,9 @@ void vNEWindow::_FinishFrame() {
 }
 
 void vNEWindow::_DrawWithoutContext() {
+    if (!m_IsDeviceSetUp) {  // otherwise the engine is stopped
+        ONK::LogOnce(4, "A window shows nothing before KelGraphicWindow::Expose");
+    }
     constexpr const char* feature = "VISU_DRAW_WITHOUT_CONTEXT";
     KelRecord* const record = KelRecord::GetMain();
     if (record == nullptr) {

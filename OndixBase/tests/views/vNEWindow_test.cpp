@@ -24,6 +24,7 @@
 #include <utility>
 
 #include "DrawnView.h"
+#include "Reports.h"
 #include "StartedWith.h"
 #include "textures/vNETextureIdWrapper.h"
 #include "views/vNEViewpointRenderData.h"
@@ -97,6 +98,7 @@ TEST_F(vNEWindowTest, DrawsAllWindowsOfAFrameTogether) {
     const DrawnView second("a2");
     a->AddViewpoint(second);
     EXPECT_EQ(RunFrames({a, b}), "a:BEGINDRAWING, b:BEGINDRAWING") << "they weren't shown yet";
+    EXPECT_TRUE(WasReported("A window shows nothing before KelGraphicWindow::Expose"));
     a->Expose();
     b->Expose();
     EXPECT_EQ(RunFrames(), "a:BEGINDRAWING, b:BEGINDRAWING, a, a2, b, a:ENDING_DRAW, b:ENDING_DRAW");
