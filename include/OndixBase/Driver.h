@@ -38,6 +38,7 @@ ONDIXBASE_API int32_t Driver_InitializeRenderEngine();
 // Releases every GPU-side object without unloading anything; Driver_RestartRenderEngine makes them again.
 ONDIXBASE_API void Driver_StopRenderEngine();
 ONDIXBASE_API void Driver_RestartRenderEngine();
+// At the start of a frame, from KelVisualizationScheduler's new-frame function.
 ONDIXBASE_API void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows);
 ONDIXBASE_API void Driver_PrepareNewFrame(const list<KelGraphicWindow>* windows);
 // Two words: a storage id and its kind (0 vertex stream, 2 primitive, 3 GPU buffer).
@@ -53,8 +54,10 @@ ONDIXBASE_API void Driver_Tesselation(float*& vertices, int32_t contourCount, co
                                       int32_t*& indices, int32_t* vertexCount, int32_t windingRule);
 
 // --- Objects that the host then owns; null when memory runs out ---
-ONDIXBASE_API KelGraphicWindow* Driver_CreateGraphicWindow(int32_t first, int32_t second, int32_t third);
-ONDIXBASE_API KelGraphicWindow* Driver_CreateSlaveGraphicWindow(int32_t first, int32_t second,
+// KelGraphicWindow says how a window comes to its picture. The option is 0.
+ONDIXBASE_API KelGraphicWindow* Driver_CreateGraphicWindow(int32_t width, int32_t height, int32_t option);
+// Has the master's viewport options. The master draws it after KelGraphicWindow::AddSlaveWindow.
+ONDIXBASE_API KelGraphicWindow* Driver_CreateSlaveGraphicWindow(int32_t width, int32_t height,
                                                                 KelGraphicWindow* master);
 // Each draw goes into the image, when there is one. Such a support retains the scene only with flag 2;
 // otherwise the host's own drawing culls and draws all of it anew each time.

@@ -30,14 +30,20 @@ private:
 };
 
 // The host's frame scheduler: windows ask it for a draw, and it draws them in the next frame, on the main
-// thread. One frame may not be enough: the light of a procedural sky is filtered over several, so the host
-// goes on drawing while it is.
+// thread. The host sets the new-frame function once; then, for each picture, it calls Draw on the windows
+// that have changed, and RunFrame.
+//
+// A frame shows what was culled during the one before. So each picture comes one frame late, and the first
+// one after a window's first Expose or a Resize is black. RunFrame draws such a window again without being
+// asked: the host calls it as long as the window's HasVolatileWork says so, or it calls _ForceSynchro before
+// Draw. The light of a procedural sky is filtered over several frames, so the host goes on drawing while it
+// is.
 class KelVisualizationScheduler {
 public:
     // Makes the scheduler when there is none. The host keeps the reference that it starts with, so a Release
     // by the engine doesn't end it.
     static KelVisualizationScheduler* CreateInstance();
-    // Null before CreateInstance and after DestroyInstance.
+    // The engine's start makes one, too. Null before it and after DestroyInstance.
     static KelVisualizationScheduler* GetInstance();
     // Gives up the host's reference.
     static void DestroyInstance();
@@ -57,8 +63,8 @@ public:
     static void SetFrameManager(KelFrameManager* manager, const FrameFunctions& functions);
     // Null until the window library has set one.
     static KelFrameManager* GetFrameManager();
-    // Called at the start of every frame with the windows that will be drawn. The host tells the engine
-    // there.
+    // Called at the start of every frame with the windows that will be drawn. The host hands them on to
+    // Driver_NotifyNewFrame, without which the engine never lets go of what a frame used.
     using NewFrameFunction = std::function<void(list<KelGraphicWindow>& windows)>;
     static void SetNewFrameFunction(NewFrameFunction function);
 

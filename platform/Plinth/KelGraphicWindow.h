@@ -29,9 +29,13 @@ struct KelGraphicWindowSettings {
 // An on-screen support. The engine's window derives from it and draws; the base keeps the host's side:
 // settings, slave windows and events, which are dispatched on the window's callback manager without
 // notification and data.
+//
+// The host has it made by Driver_CreateGraphicWindow, fills m_Settings and adds viewpoints, calls Create and
+// then Expose. From then on Draw asks KelVisualizationScheduler for a frame, which says how the picture
+// comes.
 class KelGraphicWindow : public KelSupport {
 public:
-    // A slave window is made with option 0.
+    // The option is 0, as that of a slave window.
     KelGraphicWindow(int width, int height, int option);
     ~KelGraphicWindow() override;
 
@@ -48,19 +52,26 @@ public:
     virtual HRESULT SynchronizeSlaveWindows() { return E_FAIL; }
     using KelSupport::_PerformDraw;
     virtual void _PerformDraw(int, int, int forceSprites);
+    // The next draw is executed at once and shows what the host has now. From then on no picture of the
+    // window comes late, but its frames take longer: nothing is culled ahead.
     virtual void _ForceSynchro() {}
     // Null past the last slave.
     virtual KelGraphicWindow* GetSlaveWindow(int index) const;
     virtual void _GetObserverStats(KelViewpoint* viewpoint, vDirectStats& stats);
+    // Puts the window into the widget and takes over its size. Before the first Expose.
     virtual void Create(const KelSysWidgetEx& widget);
     virtual void _Reserved7() {}
     virtual void SetViewportOption(uint32_t, uint32_t) {}
     // All bits set for an unknown option.
     virtual uint32_t GetViewportOption(uint32_t) { return 0xFFFFFFFF; }
+    // Called by the scheduler at the start of a frame; the host calls Draw.
     virtual void DrawRequest() {}
+    // The last picture is still to come: the next frame shows it.
     virtual bool HasVolatileWork() { return false; }
     virtual void UnregisterFromFrameManager();
+    // The window has appeared, or appeared again. Nothing is drawn before; it asks for a draw itself.
     virtual void Expose();
+    // Takes over a size that was set; ResizeWindow sets it, too. The host then calls Draw.
     virtual void Resize() {}
     virtual void ResizeWindow(int width, int height);
     virtual void ReleaseDevice() {}
@@ -78,7 +89,7 @@ public:
     bool IsVirtualWindow() const { return m_WindowSettings.m_IsVirtualWindow; }
     bool IsSlaveWindow() const { return m_WindowSettings.m_VirtualWindow != nullptr; }
     bool GetFBOFlag() const { return m_WindowSettings.m_FBO; }
-    // Not owned. The slave learns who draws it.
+    // Not owned. The slave learns who draws it: this window, with itself. Before both are exposed.
     void AddSlaveWindow(KelGraphicWindow* slave);
     void RemoveSlaveWindow(KelGraphicWindow* slave);
     int GetNbSlaveWindow() const { return static_cast<int>(m_Slaves.size()); }
