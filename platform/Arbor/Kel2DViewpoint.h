@@ -19,7 +19,7 @@ public:
 
     bool Is3D() const override { return false; }
     float GetNearPlane() const override { return -kDepthRange; }
-    // 0: without depth
+    // 0: without depth. Fixed as KelSupport::AddViewpoint says, and only with an environment's viewer type.
     int GetDepth() const { return m_Depth; }
     void SetDepth(int depth) { m_Depth = depth; }
     void SetOrigin(const KelMathPoint2D& origin) {

@@ -23,6 +23,7 @@ public:
     static constexpr KelCallbackEvent VIEWPOINT3D_DESTROYED = "VIEWPOINT3D_DESTROYED";
 
     bool Is3D() const override { return true; }
+    // The one that follows the support's settings. Fixed as KelSupport::AddViewpoint says.
     int IsMain3DViewpoint() const { return m_Main3D; }
     void SetMain3DViewpoint(int main) { m_Main3D = main; }
 
@@ -96,6 +97,7 @@ public:
     }
     bool IsWorldUniformlyScaled() const;
 
+    // Only kept: near and far plane follow the reps. KelSupportSettings::m_ClippingPlanes cut the scene.
     int GetClippingMode() const { return m_ClippingMode; }
     void GetClippingValue(float& first, float& second) const;
     void SetClipping(int mode, float first, float second);

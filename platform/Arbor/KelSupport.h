@@ -54,7 +54,7 @@ struct KelSupportSettings {
                                                         1.0f};  // lighting scale, specular, shininess
     std::array<float, 3> m_GlobalAmbientLight = {};
 
-    uint32_t m_ClippingPlaneMode = 0;  // bit 0: on
+    uint32_t m_ClippingPlaneMode = 0;  // bit 0: what m_ClippingPlanes cut open is capped
     struct {
         uint32_t m_Count = 0;
         std::array<std::array<float, 3>, 6> m_Points = {};
@@ -87,6 +87,10 @@ public:
 
     // Keeps a reference on the viewpoint until it is removed or the support ends. An index outside the list
     // appends.
+    //
+    // The next draw fixes what kind of view it is: by the letter's viewer and CID support type, its first
+    // watermark and m_ForceDisableDirectMode, and by the viewpoint's own kind. A later change of these counts
+    // when the viewpoint has been removed, the support drawn without it, and the viewpoint added again.
     virtual void AddViewpoint(KelViewpoint* viewpoint, int index = -1);
     virtual void RemoveViewpoint(KelViewpoint* viewpoint);
     virtual KelCharacterFont* GetCharacterFont() { return _kelfont; }
@@ -98,13 +102,15 @@ public:
     // A KelCullingRender, deleted by the caller; may be null.
     virtual KelRender* CreateCullingRender();
     virtual KelRender* CreateDrawRender() { return nullptr; }
+    // A window takes it over with KelGraphicWindow::Resize.
     virtual void SetViewportSize(float width, float height) { SetWidthAndHeight(width, height); }
     // Blocks of the process heap, freed by the caller with free().
     virtual void* CaptureDepth(uint32_t mode);
     virtual void RendertoPixelBuffer() {}
     virtual bool IsRenderToPixelBufferSupported() { return true; }
     virtual void SetShadowOnFlag(int on) { m_Settings.m_ShadowOn = on; }
-    // Captures read the last frame. Without an image given they make a new one; the result may be null.
+    // Captures read the last frame. Without an image given they make a new one; the result may be null. Pixel
+    // images are RGBA_8BIT; a given one in another format, or too small, stays as it is.
     virtual KelPixelImage* CapturePixelImage(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                                              KelPixelImage* image, int mode);
     virtual KelTexturePixelImage* CaptureTexturePixelImage(uint32_t x, uint32_t y, uint32_t width,
@@ -120,6 +126,8 @@ public:
     virtual void* GivePBuffer() { return nullptr; }
     virtual void _Reserved1() {}
     virtual int _Reserved2() { return 1; }
+    // To be called once a frame was drawn and then the letter's environment, the scene's box or the second
+    // watermark has changed.
     virtual void OnAmbianceModified() {}
     // Draws one more viewpoint with the others when one is given.
     virtual void _PerformDraw(KelViewpoint* extra);
@@ -188,8 +196,9 @@ public:
     KelVizDisplayContext* GetDisplayContext() const { return m_Settings.m_DisplayContext; }
     void ForceSpritesActivation(int on) { m_Settings.m_ForcedSprites = on; }
     void SetUpdateSpritesMapsFlag(int on) { m_Settings.m_UpdateSpritesMaps = on; }
-    // To be set after a change of the letter's settings once a frame was drawn: only then are its passes made
-    // anew.
+    // To be set once a frame was drawn and then a setting of the letter, KelVisuSettings, the transparency or
+    // wireframe mode, a shutter speed or the sparse activation has changed: only then are the passes made
+    // anew, and only those of the main 3D viewpoint. The others must be added again.
     int GetUpdatePassAlgoFlag() const { return m_Settings.m_UpdatePassAlgo; }
     void SetUpdatePassAlgoFlag(int on) { m_Settings.m_UpdatePassAlgo = on; }
 

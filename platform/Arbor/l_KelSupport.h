@@ -66,6 +66,13 @@ struct RurDebugTextureInfo {
     uint32_t m_DisplayMode = 0;  // 0: histogram, for one-dimensional textures
 };
 
+// Whether a support's main 3D viewpoint shows the environment. With any other value there is no main one.
+enum KelViewerType : int {
+    eKelViewerPlain = 0,         // only post effects, and those that it has when the passes are made
+    eKelViewerEnvironment = 1,   // all of it, with its changes
+    eKelViewerEnvironment2 = 2,  // the same
+};
+
 // What the host decided about a support beyond KelSupportSettings.
 struct l_KelSupportSettings {
     // frame
@@ -86,8 +93,8 @@ struct l_KelSupportSettings {
     int m_LargeAsmStep = 0;         // l_KelSupport::ELargeAsmStep
 
     // kind and switches
-    int m_CIDSupportType = 0;  // 0 ordinary, 1, others
-    int m_ViewerType = 0;      // 0, 1, 2, others
+    int m_CIDSupportType = 0;            // 0 ordinary, 1, others
+    int m_ViewerType = eKelViewerPlain;  // KelViewerType
     std::array<bool, 2> m_WatermarkVisible = {};
     bool m_ForceDisableDirectMode = false;
     bool m_OptimizedRenderingForced = false;
@@ -118,7 +125,7 @@ struct l_KelSupportSettings {
     KelMathTransformation m_InteractionContext;
     bool m_GlobalClippingPlanesChanged = false;
     int m_GlobalClippingPlanesActivation = 0;
-    KelRurInfiniteEnvironment* m_Environment = nullptr;
+    KelRurInfiniteEnvironment* m_Environment = nullptr;  // see KelViewerType
     bool m_GPUPicking = false;
     RurSGUniqueOccurrenceIDHandler* m_UniqueOccurrenceIDManager = nullptr;
     RurSGCullingServicesHandler* m_CullingServicesHandler = nullptr;

@@ -263,7 +263,7 @@ protected:
         m_HostViewpoint->SetMain3DViewpoint(1);
         m_Viewpoint = KelReference<vNEViewpoint>::Adopt(
             vNEViewpoint::Create(m_Support, m_HostViewpoint.Get(),
-                                 {.m_Kind = vNEPassSystemFactory::EType::eMain, .m_IsMain3D = 1}));
+                                 {.m_Kind = vNEPassSystemFactory::EType::eMain, .m_HasAmbiance = 1}));
         m_Appearance = m_Viewpoint->GetCurrentAppearance();
     }
     ~DirectFixture() override { m_Scene.reset(); }

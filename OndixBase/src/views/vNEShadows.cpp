@@ -51,7 +51,7 @@ vNEShadows::vRequest vNEShadows::_GetRequest(const l_KelSupport& support) {
     request.m_MaxMapSize = quality.m_MaxShadowMapSize;
 
     const bool wantsGround = quality.m_GroundShadowsAllowed != 0;
-    if (support.IsEnvironmentActivated(0) && support.GetViewerType() != 0 &&
+    if (support.IsEnvironmentActivated(0) && support.GetViewerType() != eKelViewerPlain &&
         (wantsGround || request.m_Scene)) {
         const KelRurInfiniteEnvironment* const environment = support.GetResultInfEnv();
         request.m_Environment = environment ? environment->GetData() : nullptr;

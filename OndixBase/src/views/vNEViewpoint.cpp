@@ -89,7 +89,7 @@ void vNEViewpoint::Init(KelSupport& support) {
         AddCallback(events, KelViewpoint::VIEWPOINT_ALGO_MODIFIED, &vNEViewpoint::_OnViewpointAlgoModified),
     };
 
-    if (m_Desc.m_IsMain3D) {
+    if (m_Desc.m_HasAmbiance) {
         m_Ambiance = std::make_unique<vNEAmbiance>();
     }
     if (m_IsMain3D) {
@@ -242,7 +242,7 @@ void vNEViewpoint::RestoreGPUResources() {
     if (!m_HostViewpoint) {
         return;
     }
-    if (m_Desc.m_IsMain3D && !m_Ambiance) {
+    if (m_Desc.m_HasAmbiance && !m_Ambiance) {
         m_Ambiance = std::make_unique<vNEAmbiance>();
     }
     if (!m_DirectScene) {

@@ -14,7 +14,7 @@ struct vNEViewpointDesc {
     // 4 is for a 2D viewpoint with depth and 6 for the main dialog viewpoint, whatever the names of these
     // two types say.
     vNEPassSystemFactory::EType m_Kind = vNEPassSystemFactory::EType::eDefault3D;
-    uint32_t m_IsMain3D = 0;        // gives it an ambiance
+    uint32_t m_HasAmbiance = 0;     // shows the environment; only a main 3D viewpoint does
     uint8_t m_LazyDirectScene = 0;  // the retained scene comes only after three refreshes
     uint8_t m_DeferredDraw = 1;     // takes part in the support's deferred drawing
 };

@@ -17,8 +17,9 @@ using EKind = vNEPassSystemFactory::EType;
 // Host viewpoints above this priority lie over the engine's logo.
 constexpr int kLogoPriority = 7;
 
-// The first viewer draws everything itself; the next two compose their picture of several viewpoints.
-enum EViewer : int { eOrdinary = 0, eComposed1 = 1, eComposed2 = 2 };
+bool ShowsEnvironment(int viewer) {
+    return viewer == eKelViewerEnvironment || viewer == eKelViewerEnvironment2;
+}
 
 // Nothing for a mode in which viewpoints aren't drawn.
 std::optional<uint32_t> GetDirectMode(uint32_t forceMode, const l_KelSupport& letter) {
@@ -36,13 +37,13 @@ std::optional<uint32_t> GetDirectMode(uint32_t forceMode, const l_KelSupport& le
 }
 
 EKind GetKind(KelViewpoint& viewpoint, bool isMain, int viewer) {
-    if (viewer != eOrdinary && viewer != eComposed1 && viewer != eComposed2) {
+    if (viewer != eKelViewerPlain && !ShowsEnvironment(viewer)) {
         return EKind::eDefault3D;
     }
     if (isMain) {
         return EKind::eMain;
     }
-    if (viewer != eOrdinary) {
+    if (viewer != eKelViewerPlain) {
         // These kinds have the names of each other's purpose.
         if (viewpoint.IsV3DViewpoint()) {
             return EKind::eCID3D;
@@ -114,7 +115,7 @@ void vNEViewport::_AddHostViewpoint(KelSupport& support, KelViewpoint& viewpoint
     desc.m_DirectMode = *mode;
     desc.m_ViewportFlag = m_ViewpointFlag;
     desc.m_Kind = GetKind(viewpoint, isMain, viewer);
-    desc.m_IsMain3D = isMain && (viewer == eComposed1 || viewer == eComposed2);
+    desc.m_HasAmbiance = isMain && ShowsEnvironment(viewer);
     desc.m_LazyDirectScene = m_HasLazyDirectScenes;
     desc.m_DeferredDraw = m_HasDeferredDraw;
     _Add(support, viewpoint, former, desc);

@@ -15,7 +15,7 @@ protected:
         m_Viewpoint->SetMain3DViewpoint(1);
         m_Support.AddViewpoint(m_Viewpoint.Get());
         l_KelSupportSettings& settings = Settings();
-        settings.m_ViewerType = 1;
+        settings.m_ViewerType = eKelViewerEnvironment;
         settings.m_Environment = &m_Environment;
         settings.m_StaticQuality.m_ShadowMapsAllowed = 1;
         settings.m_StaticQuality.m_GroundShadowsAllowed = 1;

@@ -56,7 +56,7 @@ protected:
         m_Host->SetAlgo(KelViewpoint::eAlgoCameras, R"({"Cameras":[{"Type":"Viewpoint"}]})");
     }
 
-    vNEViewpoint& Create(vNEViewpointDesc desc = {.m_Kind = EKind::eMain, .m_IsMain3D = 1}) {
+    vNEViewpoint& Create(vNEViewpointDesc desc = {.m_Kind = EKind::eMain, .m_HasAmbiance = 1}) {
         m_Viewpoint = KelReference<vNEViewpoint>::Adopt(vNEViewpoint::Create(m_Support, m_Host.Get(), desc));
         return *m_Viewpoint;
     }
@@ -356,7 +356,7 @@ TEST_F(vNEViewpointTest, LeavesOutThePassesThatHaveNothingToDraw) {
     EXPECT_TRUE(IsSkipped(eHighlight));
 
     // A retained scene knows what is in it.
-    Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_IsMain3D = 1});
+    Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_HasAmbiance = 1});
     Refresh();
     constexpr EType kOfClipping[] = {eCappedScene, eSectionProfiles, eClippingVolumes, eCurveClipping};
     for (const EType passes : kOfClipping) {
@@ -455,7 +455,7 @@ TEST_F(vNEViewpointTest, LetsGoOfTheHostsViewpointWhenThatDies) {
 }
 
 TEST_F(vNEViewpointTest, DrawsAgainAfterAnEngineStop) {
-    Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_IsMain3D = 1});
+    Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_HasAmbiance = 1});
     DrawFrame();
     Refresh();
     m_Viewpoint->Draw(m_Support, 0);

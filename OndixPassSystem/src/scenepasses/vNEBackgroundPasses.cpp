@@ -19,7 +19,7 @@ bool IsTransparentViewer(const l_KelSupport& letter) {
     using vData = KelRurInfiniteEnvironmentExtendedData;
     const KelRurInfiniteEnvironment* const environment = letter.GetResultInfEnv();
     const vData* const data = environment ? environment->GetData() : nullptr;
-    return data && (data->m_Flags & vData::eBackgroundKind) == 2 && letter.GetViewerType() != 0;
+    return data && (data->m_Flags & vData::eBackgroundKind) == 2 && letter.GetViewerType() != eKelViewerPlain;
 }
 
 }  // namespace

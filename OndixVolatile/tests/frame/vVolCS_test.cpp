@@ -176,7 +176,7 @@ TEST_F(vVolCSTest, FramesHoldWhatTheHostDraws) {
     uint32_t renderBuffer = 0;
     vPassResourceManager::CreateRenderBuffer({.m_Width = 1000, .m_Height = 800}, renderBuffer);
     const auto viewpoint = KelReference<vNEViewpoint>::Adopt(vNEViewpoint::Create(
-        m_Support, m_Viewpoint.Get(), {.m_Kind = vNEPassSystemFactory::EType::eMain, .m_IsMain3D = 1}));
+        m_Support, m_Viewpoint.Get(), {.m_Kind = vNEPassSystemFactory::EType::eMain, .m_HasAmbiance = 1}));
     for (uint32_t frame = 0; frame < 3; ++frame) {
         viewpoint->Refresh(m_Support, renderBuffer, nullptr, frame);
         viewpoint->Draw(m_Support, 0);
@@ -324,7 +324,7 @@ TEST_F(vVolCSTest, LeavesCompiledRepsToTheRetainedScene) {
         vNEViewpoint::Create(support, m_Viewpoint.Get(),
                              {.m_DirectMode = vNEViewpointDesc::eDirectScene,
                               .m_Kind = vNEPassSystemFactory::EType::eMain,
-                              .m_IsMain3D = 1}));
+                              .m_HasAmbiance = 1}));
     const auto getMain = [&] {
         support.m_Seen.clear();
         viewpoint->Refresh(support, renderBuffer, nullptr, 0);
