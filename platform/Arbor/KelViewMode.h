@@ -2,9 +2,10 @@
 #include <cstdint>
 
 // The bits of a support's view mode, KelSupportSettings::m_ViewMode. The ordinary one has the first two and
-// eKelViewMaterials; without any bit reps with markers aren't drawn.
+// eKelViewMaterials. Without any bit reps with markers aren't drawn, but surfaces are shaded as with
+// eKelViewShading.
 enum KelViewMode : uint32_t {
-    eKelViewShading = 1u << 0,      // shaded surfaces; with edges alone primitive groups are wireframes
+    eKelViewShading = 1u << 0,      // with edges alone primitive groups are wireframes
     eKelViewEdges = 1u << 1,        // edges on the surfaces, as transparent as their part
     eKelViewOutlines = 1u << 2,     // outlines of what has some
     eKelViewMaterials = 1u << 3,    // materials, textures and decals; without it surfaces have a colour only

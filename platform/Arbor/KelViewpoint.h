@@ -72,7 +72,8 @@ public:
     void SetShowSpace(int show) { m_ShowSpace = show; }
     RurAAMode GetAAMode() const { return m_AAMode; }
     void SetAAMode(RurAAMode mode) { m_AAMode = mode; }
-    // A text set here replaces the one that the pass system would generate; empty by default.
+    // Texts that describe the passes in place of those that are generated; empty by default. With one of them
+    // set none is generated, so the others are needed, too.
     const char* GetAlgo(int text) const;
     void SetAlgo(int text, const char* value);
     int GetSpriteUpToDateFlag() const { return m_SpriteUpToDate; }
@@ -83,11 +84,11 @@ public:
     void BeginModification() { ++m_Modifications; }
     void EndModification(int notify = 1);
 
-    // 0 x 0: unset, the whole support.
+    // The part of the support that the viewpoint draws to; 0 x 0: all of it.
     void GetGLViewport(int& x, int& y, int& width, int& height) const;
     void SetGLViewport(int x, int y, int width, int height) { m_GLViewport = {x, y, width, height}; }
-    // The part of the support that the viewpoint draws to, unless it has a GL viewport: all of it, or a
-    // rectangle given by its centre and half size.
+    // What GetViewport answers without a GL viewport: the whole support, or a rectangle given by its centre
+    // and half size. The viewpoint isn't drawn elsewhere by it.
     void CreateViewport(float width, float height, float mmInSupportUnit, float ratioWH);
     void CreateViewportFrom(float x, float y, float halfWidth, float halfHeight, float supportWidth,
                             float supportHeight, float mmInSupportUnit, float ratioWH);

@@ -48,7 +48,7 @@ public:
     const RurSGSceneFeatures* GetScene() const { return m_Scene.get(); }
 
     // The feature, made when it is first asked for. The observers report it as changed. It also counts for
-    // the reps below that have none of their own; matrices add up on the way down.
+    // the reps below that have none of their own, except a texture matrix; matrices add up on the way down.
     template <class Feature>
     Feature& Edit() {
         auto feature = std::static_pointer_cast<Feature>(_Find(Feature::s_Type));

@@ -23,8 +23,8 @@ struct vGfxAttrib {
         eFirstState = 1u << 1,   // in the colour map's colour for it, as a selection may be
         eSecondState = 1u << 2,  // the same, and counts more
         // What surfaces are. One with neither bit is drawn after the scene, by layer.
-        eOpenSurface = 2u << 4,
-        eSurface = 3u << 4,       // the ordinary one, of a solid
+        eOpenSurface = 2u << 4,   // seen from both sides
+        eSurface = 3u << 4,       // the ordinary one, of a solid: its back faces aren't seen
         eAlphaCounts = 1u << 7,   // the alpha of m_Color, which is 255 otherwise
         eOwnColor = 0xFFu << 24,  // m_Color in place of the colour map
     };
