@@ -1,8 +1,8 @@
 #include <Anvil/vDrawRaster.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
-#include <functional>
 
 namespace {
 
@@ -253,9 +253,15 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
 }
 
 void vDrawRaster::WriteSorted() {
-    std::ranges::stable_sort(m_SortedTexels, std::greater(), &SortedTexel::m_Depth);
-    for (const SortedTexel& sorted : m_SortedTexels) {
-        vDrawProgram::TexelOutput texel;
+    // The bits of depths have the order of their values. At the same depth the draws' order counts.
+    std::vector<uint64_t> order(m_SortedTexels.size());
+    for (size_t i = 0; i < order.size(); ++i) {
+        order[i] = uint64_t{~std::bit_cast<uint32_t>(m_SortedTexels[i].m_Depth)} << 32 | i;
+    }
+    std::ranges::sort(order);
+    vDrawProgram::TexelOutput texel;
+    for (const uint64_t key : order) {
+        const SortedTexel& sorted = m_SortedTexels[static_cast<uint32_t>(key)];
         texel.m_Colors[0] = sorted.m_Color;
         texel.m_SecondColor = sorted.m_SecondColor;
         texel.m_Depth = sorted.m_Depth;

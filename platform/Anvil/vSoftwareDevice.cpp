@@ -12,18 +12,21 @@
 
 namespace {
 
+using Rectangle = vSoftwareDevice::Rectangle;
+
 constinit std::atomic<bool> s_IsDrawing = true;
 
 // Primitives are collected until all threads have enough to do; then each chunk runs its vertices, and after
 // them each tile draws what touches it, in order.
 class Batch {
 public:
-    explicit Batch(const vSoftwareDevice::Rectangle& bounds) : m_Tiles(bounds), m_Chunks(TakeChunks()) {}
+    explicit Batch(const Rectangle& bounds) : m_Tiles(bounds), m_Chunks(TakeChunks()) {}
     ~Batch() { GiveChunks(std::move(m_Chunks)); }
     Batch(const Batch&) = delete;
     Batch& operator=(const Batch&) = delete;
 
     void Add(const vDrawState& state) {
+        m_IsSorted |= state.m_IsSorted;
         const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
         for (const auto& runs : state.m_Runs) {
             for (const vDrawMesh::Run& run : runs) {
@@ -96,21 +99,50 @@ private:
         m_Chunks[m_Used++]->Clear();
     }
 
-    void _Draw(uint32_t tile) const {
-        vDrawRaster raster(m_Tiles.GetRectangle(tile));
+    template <class Visit>
+    void _VisitPrimitives(uint32_t tile, const Visit& visit) const {
         for (size_t i = 0; i < m_Used; ++i) {
             const vDrawChunk& chunk = *m_Chunks[i];
             for (const uint32_t number :
                  chunk.GetPrimitives(tile % m_Tiles.m_Columns, tile / m_Tiles.m_Columns)) {
-                raster.Draw(chunk, chunk.GetPrimitive(number));
+                visit(chunk, chunk.GetPrimitive(number));
             }
         }
-        raster.WriteSorted();
+    }
+
+    void _Draw(uint32_t tile) const {
+        const Rectangle whole = m_Tiles.GetRectangle(tile);
+        const int32_t rows = m_IsSorted ? _GetRowsAtOnce(tile, whole) : whole.m_Bottom - whole.m_Top;
+        for (int32_t top = whole.m_Top; top < whole.m_Bottom; top += rows) {
+            vDrawRaster raster({whole.m_Left, top, whole.m_Right, std::min(top + rows, whole.m_Bottom)});
+            _VisitPrimitives(tile, [&](const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
+                raster.Draw(chunk, primitive);
+            });
+            raster.WriteSorted();
+        }
+    }
+
+    // Texels that are sorted wait for each other. Of a pile of glass parts few rows at a time do, so that
+    // they stay in the processor's cache; a whole tile of a thousand parts would take hundreds of megabytes.
+    int32_t _GetRowsAtOnce(uint32_t tile, const Rectangle& whole) const {
+        constexpr int64_t kMostTexels = 1 << 15;
+        const int32_t rows = whole.m_Bottom - whole.m_Top;
+        int64_t count = 1;
+        _VisitPrimitives(tile, [&](const vDrawChunk&, const vDrawChunk::Primitive& primitive) {
+            if (primitive.m_State->m_IsSorted) {
+                const Rectangle& texels = primitive.m_Texels;
+                count +=
+                    int64_t{std::min(texels.m_Right, whole.m_Right) - std::max(texels.m_Left, whole.m_Left)} *
+                    (std::min(texels.m_Bottom, whole.m_Bottom) - std::max(texels.m_Top, whole.m_Top));
+            }
+        });
+        return static_cast<int32_t>(std::clamp<int64_t>(kMostTexels * rows / count, 1, rows));
     }
 
     const vScreenTiles m_Tiles;
     Chunks m_Chunks;
     size_t m_Used = 0;
+    bool m_IsSorted = false;  // some of the draws
 };
 
 // Those of the draws, in `numbers` one for each. Neighbours that draw the same mesh share one: looked up by
@@ -134,12 +166,12 @@ std::vector<std::unique_ptr<const vDrawMesh>> FindMeshes(const std::vector<vSoft
 
 void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftwareDevice::Draw>& draws) {
     const vDrawTargets targets(output);
-    vSoftwareDevice::Rectangle bounds = targets.GetBounds();
+    Rectangle bounds = targets.GetBounds();
     if (bounds.m_Right <= 0 || bounds.m_Bottom <= 0) {
         return;
     }
     Batch batch(bounds);
-    const vSoftwareDevice::Rectangle& place = output.m_Viewport;
+    const Rectangle& place = output.m_Viewport;
     const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
     const vDrawViewport viewport(isWhole ? bounds : place, output.m_DepthRange);
     if (!viewport.IsUsable()) {
