@@ -545,6 +545,7 @@ TEST_F(vSoftwareDeviceTest, BadInputDrawsNothing) {
     m_Output.m_Viewport = {};
 
     m_Draw.m_Mesh = 0x7FFFFFFF;
+    m_Draw.m_Commands = &commands;
     Device::Run(m_Output, {m_Draw, {}});
     const uint32_t target = m_Output.m_Colors[0].m_Texture;
     const Device::Target targets[] = {{0x7FFFFFFF, 0, 0}, {target, 1, 0}, {target, 0, 1}, {}};
