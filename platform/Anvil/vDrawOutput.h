@@ -56,6 +56,7 @@ public:
     bool IsHidden(int32_t x, int32_t y, float depth) const {
         return m_IsTestedFirst && !_Compares(m_DepthComparison, _ToCode(depth), _LoadDepth(x, y));
     }
+    bool WritesNothing() const { return m_ColorCount == 0 && !m_WritesDepth && m_Stencil == nullptr; }
     // Whether WriteRow can write the draw's texels: there is one target, and depth and stencil don't matter.
     bool TakesRows() const;
     void WriteRow(int32_t x, int32_t y, size_t count, const vDrawProgram::Float4* colors) const;

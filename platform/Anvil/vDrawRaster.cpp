@@ -55,6 +55,9 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
     m_Chunk = &chunk;
     m_Primitive = &primitive;
     m_State = primitive.m_State;
+    if (!m_State->m_IsSorted) {
+        WriteSorted();  // its place is after them
+    }
     m_Texels = {std::max(primitive.m_Texels.m_Left, m_Tile.m_Left),
                 std::max(primitive.m_Texels.m_Top, m_Tile.m_Top),
                 std::min(primitive.m_Texels.m_Right, m_Tile.m_Right),
@@ -253,6 +256,9 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
 }
 
 void vDrawRaster::WriteSorted() {
+    if (m_SortedTexels.empty()) {
+        return;
+    }
     // The bits of depths have the order of their values. At the same depth the draws' order counts.
     std::vector<uint64_t> order(m_SortedTexels.size());
     for (size_t i = 0; i < order.size(); ++i) {

@@ -53,8 +53,10 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     m_ValueCount =
         m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
     m_UsesNeighbours = program.UsesNeighbours(constants);
-    m_IsSorted =
-        isSortedByDepth && draw.m_Blend.m_Targets[0].m_Blend != 0 && draw.m_DepthStencil.m_DepthTest != 0;
+    // One that writes nothing needn't have the others written first.
+    m_IsSorted = isSortedByDepth &&
+                 ((draw.m_Blend.m_Targets[0].m_Blend != 0 && draw.m_DepthStencil.m_DepthTest != 0) ||
+                  m_Output.WritesNothing());
     m_RunsRows =
         program.RunsRows(constants) && !m_IsSorted && m_ValueCount == m_VaryingCount && m_Output.TakesRows();
 

@@ -37,6 +37,7 @@ public:
         std::array<float, 2> m_DepthRange = {0, 1};
         // Texels that are blended and tested for depth come from the farthest to the nearest, whatever the
         // order of the draws and their triangles, half a million of them at a time. They have one colour.
+        // Draws that aren't both keep their place among the others.
         bool m_IsSortedByDepth = false;
     };
 

@@ -349,6 +349,45 @@ TEST_F(vSoftwareDeviceTest, Blends) {
     }
 }
 
+TEST_F(vSoftwareDeviceTest, BlendsFromTheFarthestToTheNearest) {
+    AddDepth(F::D32F);
+    m_Output.m_IsSortedByDepth = true;
+    m_Draw.m_DepthStencil.m_DepthWrite = 0;
+    constexpr int kCount = 5000;  // more than wait at once
+    std::vector<Vertex> vertices;
+    const auto add = [&](float red, float depth) {
+        const Float4 color = {red, 0, 0, 0.5f};
+        vertices.insert(
+            vertices.end(),
+            {{{-1, -1, depth, 1}, color}, {{3, -1, depth, 1}, color}, {{-1, 3, depth, 1}, color}});
+    };
+    for (int i = 0; i < kCount; ++i) {
+        add(static_cast<float>(i * 1999 % kCount), -static_cast<float>(i * 1999 % kCount) / kCount);
+    }
+    SetBlend(4, 5);
+    Draw(T::TriangleList, vertices);
+    // Each half of what lies in front of it
+    for (uint32_t i = 0; i < kSide; ++i) {
+        EXPECT_NEAR(GetRed(i, i), kCount - 2, 0.01f);
+    }
+
+    // Draws without a test for depth lie over those before them, wherever they are.
+    m_Output.m_Colors[0].m_Texture = MakeTexture(F::R32F, kSide, kSide);
+    vCommandList commands;
+    commands.Append({{}, vDrawCommand{3, 0}});
+    std::vector<Device::Draw> draws;
+    for (const bool isTested : {true, false, true}) {
+        vertices.clear();
+        add(isTested ? 4 : 8, isTested ? 0.0f : 0.5f);
+        vGraphicsCore::CreateMesh(nullptr, DescribeMesh(T::TriangleList, vertices), m_Draw.m_Mesh);
+        m_Draw.m_Commands = &commands;
+        m_Draw.m_DepthStencil.m_DepthTest = isTested;
+        draws.push_back(m_Draw);
+    }
+    Device::Run(m_Output, draws);
+    EXPECT_EQ(GetRed(0, 0), (4 / 2 + 8) / 4.0f + 4 / 2);
+}
+
 TEST_F(vSoftwareDeviceTest, CombinesBits) {
     m_Output.m_Colors[0].m_Texture = MakeTexture(F::RGBA8, kSide, kSide);
     vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.2f, 1, 0, 1});
