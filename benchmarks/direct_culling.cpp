@@ -17,8 +17,8 @@
 #include "materials/vNEMaterialCache.h"
 #include "scene/vDirectNode.h"
 #include "scene/vDirectScene.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -31,8 +31,8 @@
 #include "scene/vDirectNode.h"
 #include "scene/vDirectScene.h"
 #include "streams/vBufferFactoryExtension.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 
 // The host's scene graph, made in one expression a rep. Needs no engine, except for AddMesh.
 //

@@ -31,7 +31,7 @@
 #include "render/vVolRender.h"
 #include "vTextureResourceManager.h"
 #include "vid/vVidDirectRenderer.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 // What the host would have culled: calls that DrawDLL makes on the draw render, by element type.
 class HostDisplayList {

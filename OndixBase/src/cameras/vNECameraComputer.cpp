@@ -13,7 +13,7 @@
 #include "cameras/vNECameraEntry.h"
 #include "cameras/vNECameraFrustum.h"
 #include "cameras/vNECameraSet.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 
 #include "cameras/vNECameraComputer.h"
 #include "cameras/vNECameraFrustum.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "cameras/vNECameraSet.h"
-#include "views/vNEShadows.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

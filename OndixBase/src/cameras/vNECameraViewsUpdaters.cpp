@@ -12,7 +12,7 @@
 #include "cameras/vNECameraEntry.h"
 #include "cameras/vNECameraFrustum.h"
 #include "cameras/vNEMatrixSet.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <optional>
 #include <type_traits>
 
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 class vMaterial;
 

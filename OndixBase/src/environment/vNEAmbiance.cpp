@@ -10,7 +10,7 @@
 #include "environment/vNESceneLightSystem.h"
 #include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemUpdater.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include <string>
 #include <string_view>
 
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

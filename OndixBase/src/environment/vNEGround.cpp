@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "views/vNEShadows.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -13,8 +13,8 @@
 #include "environment/vNEAmbiance.h"
 #include "environment/vNESceneObserver.h"
 #include "model/vNEPassSwitches.h"
-#include "views/vNEShadows.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "environment/vNESceneObserver.h"
 
 #include "environment/vNESceneLightSystem.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

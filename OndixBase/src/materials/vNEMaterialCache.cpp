@@ -11,7 +11,7 @@
 #include "materials/vNEMaterialParameters.h"
 #include "materials/vNEMaterialPool.h"
 #include "materials/vNESceneMaterials.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

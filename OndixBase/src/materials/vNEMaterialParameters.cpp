@@ -14,7 +14,7 @@
 
 #include "engine/vNEDefaultResources.h"
 #include "materials/vNESceneMaterials.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace vNEMaterialParameters {
 

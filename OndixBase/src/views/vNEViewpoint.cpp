@@ -23,9 +23,9 @@
 #include "environment/vNEAmbiance.h"
 #include "frame/vVolCS.h"
 #include "model/vNEPassSwitches.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEDrawableExtension.h"
-#include "views/vNEShadows.h"
-#include "views/vNEViewpointRenderData.h"
 #include "views/vNEVoxelAO.h"
 
 namespace {

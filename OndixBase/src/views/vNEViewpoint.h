@@ -19,7 +19,7 @@
 #include "materials/vNEMaterialCache.h"
 #include "model/vNEPassSystemUpdater.h"
 #include "scene/vDirectScene.h"
-#include "views/vNEAppearance.h"
+#include "viewdata/vNEAppearance.h"
 #include "views/vNEViewpointDesc.h"
 
 class Kel3DViewpoint;

@@ -15,9 +15,9 @@
 #include <tuple>
 
 #include "vNESettings.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -22,8 +22,8 @@
 #include "cameras/vNESensorEmulationContext.h"
 #include "cameras/vNEVPAlgoContext.h"
 #include "vNEMath.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -12,10 +12,10 @@
 #include "environment/vNEAmbiance.h"
 #include "frame/vVolCS.h"
 #include "model/vNEPassSwitches.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEGPGPUComputeTask.h"
-#include "views/vNEShadows.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 
 namespace {
 

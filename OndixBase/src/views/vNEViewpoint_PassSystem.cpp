@@ -15,8 +15,8 @@
 
 #include "frame/vVolCS.h"
 #include "model/vNEPassSwitches.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 #include "views/vNEVoxelAO.h"
 
 namespace {

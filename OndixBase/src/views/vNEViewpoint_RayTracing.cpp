@@ -9,7 +9,7 @@
 #include <Visor/vOpenXRCompositor.h>
 
 #include "environment/vNEAmbiance.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 #include "views/vNEViewpoint.h"
 
 void vNEViewpoint::_RefreshRayTracing(const KelSupport& support) {

@@ -13,9 +13,9 @@
 
 #include "environment/vNEAmbiance.h"
 #include "model/vNEPassSwitches.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 #include "views/vNEVoxelAO.h"
 
 namespace {

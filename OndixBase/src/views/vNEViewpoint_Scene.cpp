@@ -10,8 +10,8 @@
 
 #include "frame/vVolCS.h"
 #include "model/vNEPassSwitches.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 
 void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged) {
     const l_KelSupport& letter = *support.GetLetter();

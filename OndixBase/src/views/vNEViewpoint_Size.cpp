@@ -9,8 +9,8 @@
 #include <cmath>
 #include <utility>
 
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
-#include "views/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 
 #include "model/vNEPassSwitches.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

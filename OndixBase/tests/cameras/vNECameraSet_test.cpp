@@ -8,8 +8,8 @@
 #include <Arbor/l_KelSupport.h>
 #include <gtest/gtest.h>
 
-#include "views/vNEShadows.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

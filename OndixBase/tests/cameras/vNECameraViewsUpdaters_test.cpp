@@ -8,7 +8,7 @@
 #include "cameras/vNEIdentityContext.h"
 #include "cameras/vNESensorEmulationContext.h"
 #include "cameras/vNEVPAlgoContext.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include <bit>
 #include <thread>
 
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "Installation.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

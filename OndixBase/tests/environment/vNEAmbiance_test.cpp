@@ -19,7 +19,7 @@
 #include "TestSupport.h"
 #include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemUpdater.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

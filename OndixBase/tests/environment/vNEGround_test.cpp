@@ -10,8 +10,8 @@
 
 #include "SharedEngine.h"
 #include "TestSupport.h"
-#include "views/vNEShadows.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

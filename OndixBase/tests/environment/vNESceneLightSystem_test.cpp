@@ -15,8 +15,8 @@
 #include "model/vNEPassSwitches.h"
 #include "model/vNEPassSystemUpdater.h"
 #include "textures/vNETexture.h"
-#include "views/vNEShadows.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEShadows.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

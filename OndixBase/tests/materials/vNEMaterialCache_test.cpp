@@ -13,7 +13,7 @@
 #include "environment/vNEClippingVolumeCache.h"
 #include "materials/vNEMaterialPool.h"
 #include "vPhysicalMaterial.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

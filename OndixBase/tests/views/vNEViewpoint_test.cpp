@@ -25,7 +25,7 @@
 
 #include "cameras/vNEHaltonJitter.h"
 #include "model/vNEPassSwitches.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <Arbor/l_KelSupport.h>
 #include <gtest/gtest.h>
 
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 TEST(vNEVoxelAO, DrawsTheMapOnceForNewBounds) {
     KelRurInfiniteEnvironment environment;

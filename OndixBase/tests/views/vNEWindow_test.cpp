@@ -27,7 +27,7 @@
 #include "Reports.h"
 #include "StartedWith.h"
 #include "textures/vNETextureIdWrapper.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

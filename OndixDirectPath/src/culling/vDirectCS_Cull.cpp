@@ -8,7 +8,7 @@
 #include "culling/vDirectParallel.h"
 #include "frame/vVolCS.h"
 #include "scene/vDirectScene.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

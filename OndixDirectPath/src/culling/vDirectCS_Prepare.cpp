@@ -14,7 +14,7 @@
 #include "culling/vDirectImplCullingServicesHandler.h"
 #include "engine/vNEMemoryManager.h"
 #include "scene/vDirectScene.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

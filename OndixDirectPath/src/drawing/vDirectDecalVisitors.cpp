@@ -16,7 +16,7 @@
 #include "drawing/vDirectDecalRenderable.h"
 #include "drawing/vDirectMaterialCache.h"
 #include "drawing/vDirectNullCS.h"
-#include "views/vNEAppearance.h"
+#include "viewdata/vNEAppearance.h"
 
 namespace {
 

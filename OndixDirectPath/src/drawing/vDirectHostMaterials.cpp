@@ -19,7 +19,7 @@
 #include "materials/vNEMaterialPool.h"
 #include "materials/vNESceneMaterials.h"
 #include "vPhysicalMaterial.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "materials/vNEMaterialCache.h"
 #include "materials/vNEMaterialParameters.h"
 #include "materials/vNEMaterialPool.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "drawing/vDirectMaterialCache.h"
-#include "views/vNEAppearance.h"
+#include "viewdata/vNEAppearance.h"
 
 namespace {
 

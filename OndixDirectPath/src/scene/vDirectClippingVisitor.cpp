@@ -1,6 +1,6 @@
 #include "scene/vDirectClippingVisitor.h"
 
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 void vDirectClippingVisitor::VisitPlane(uint32_t id, const float plane[4]) {
     // The planes stand in the host's scene, what they cut in the scaled world.

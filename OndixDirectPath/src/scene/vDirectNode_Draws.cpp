@@ -17,7 +17,7 @@
 #include "drawing/vDirectMaterialCache.h"
 #include "scene/vDirectNode.h"
 #include "vNESettings.h"
-#include "views/vNEAppearance.h"
+#include "viewdata/vNEAppearance.h"
 
 namespace {
 

@@ -24,7 +24,7 @@
 #include "scene/vDirectNode.h"
 #include "scene/vDirectWorldRecord.h"
 #include "streams/vGPGPUGeometry.h"
-#include "views/vNEAppearance.h"
+#include "viewdata/vNEAppearance.h"
 #include "views/vNEDrawableExtension.h"
 
 namespace {

@@ -16,8 +16,8 @@
 #include "environment/vNEIBLRecords.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
+#include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNERawBufferUploads.h"
-#include "views/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "scene/vDirectNode.h"
 #include "scene/vDirectWorldRecord.h"
 #include "vNEMath.h"
-#include "views/vNEAppearance.h"
+#include "viewdata/vNEAppearance.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "environment/vNEClippingVolumeCache.h"
 #include "scene/vDirectClippingVisitor.h"
 #include "scene/vDirectScene.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 const std::vector<uint32_t>* vDirectScene::SetClippingPlanes(uint32_t count, const float* points,
                                                              const float* normals) {

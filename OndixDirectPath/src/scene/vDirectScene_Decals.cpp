@@ -10,7 +10,7 @@
 #include "drawing/vDirectDecalVisitors.h"
 #include "drawing/vDirectNullCS.h"
 #include "scene/vDirectScene.h"
-#include "views/vNEAppearance.h"
+#include "viewdata/vNEAppearance.h"
 
 void vDirectScene::_RebuildDecalNodes() {
     // Frames under way may still draw the old ones.

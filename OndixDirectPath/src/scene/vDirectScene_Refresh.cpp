@@ -11,7 +11,7 @@
 #include "scene/vDirectNode.h"
 #include "scene/vDirectScene.h"
 #include "scene/vDirectSceneNotifier.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_t index) {
     static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene::RefreshCompilableReps");

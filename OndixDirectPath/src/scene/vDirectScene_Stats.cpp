@@ -10,7 +10,7 @@
 #include "culling/vDirectCS.h"
 #include "scene/vDirectNode.h"
 #include "scene/vDirectScene.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

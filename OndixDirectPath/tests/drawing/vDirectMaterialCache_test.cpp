@@ -18,7 +18,7 @@
 #include "materials/vNEMaterialCache.h"
 #include "materials/vNEMaterialPool.h"
 #include "vPhysicalMaterial.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

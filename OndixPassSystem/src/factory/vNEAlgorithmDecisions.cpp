@@ -21,7 +21,7 @@
 #include <cstdio>
 
 #include "vNESettings.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 // What the steps read of the host. What it doesn't have is there, but empty.
 struct vNEAlgorithmDecisions::vInput {

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "factory/l_vNEPassSystemFactory.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 using EType = vNEPassSystemFactory::EType;
 using vTechnique = vNEPassSystemFactory::vTechnique;

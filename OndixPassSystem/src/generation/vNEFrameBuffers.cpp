@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "generation/vNEFrame.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "generation/vNEMapDrawing.h"
 #include "generation/vNETargetCopies.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 void vNEPostEffects::_ApplyPostEffect(const vNEPostEffectDesc& desc, bool ownTarget) {
     const uint32_t samples = m_FrameBuffers.GetCurrentFBO().GetSize().m_SampleCount;

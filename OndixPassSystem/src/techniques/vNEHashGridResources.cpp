@@ -8,7 +8,7 @@
 #include <bit>
 
 #include "model/vNEPassSystemJSONWriter.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 using ELocation = vNEFrameTargets::ELocation;
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 // The values of RurShadowSettings::m_Technique: how the maps are filtered.
 struct vNEShadowTechnique {

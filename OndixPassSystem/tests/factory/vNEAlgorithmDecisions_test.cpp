@@ -10,7 +10,7 @@
 #include <functional>
 
 #include "../generation/FrameTestTools.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 using vMap = vNERequiredMap;
 

@@ -10,7 +10,7 @@
 #include "factory/vNELogoViewpoint.h"
 #include "generation/vNEMapDrawing.h"
 #include "techniques/vNECustomPostEffects.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "../generation/FrameTestTools.h"
 #include "model/vNEPassSystemDataSources.h"
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 // Shadows of lights that a test adds by hand.
 class vTestShadows : public vNEShadows {

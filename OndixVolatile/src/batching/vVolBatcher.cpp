@@ -12,7 +12,7 @@
 #include <new>
 #include <tuple>
 
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -20,7 +20,7 @@
 
 #include "frame/vVolCullingFrame.h"
 #include "render/vVolRenderable.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -19,7 +19,7 @@
 
 #include "frame/vVolCS.h"
 #include "frame/vVolCullingFrame.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

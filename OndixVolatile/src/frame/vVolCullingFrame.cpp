@@ -13,7 +13,7 @@
 #include <new>
 #include <utility>
 
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 uint64_t vVolCullingFrame::s_NextId = 0;
 uint64_t vVolCullingFrame::s_LiveCount = 0;

@@ -15,7 +15,7 @@
 #include "materials/vNEMaterialParameters.h"
 #include "render/vVolClipMapKey.h"
 #include "vNEMath.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "engine/vNEDefaultResources.h"
 #include "render/vVolRenderGuards.h"
 #include "vid/vVidDirectRenderer.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 const KelMetaClass* vVolRender::MetaObject() {
     static const KelMetaClass meta("vVolRender", KelDrawRender::MetaObject());

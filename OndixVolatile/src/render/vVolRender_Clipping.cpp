@@ -11,7 +11,7 @@
 #include "render/vVolRender.h"
 #include "render/vVolRenderGuards.h"
 #include "streams/vGPGPUGeometry.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

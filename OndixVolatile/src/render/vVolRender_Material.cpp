@@ -18,7 +18,7 @@
 #include "materials/vNESceneMaterials.h"
 #include "render/vVolRender.h"
 #include "vPhysicalMaterial.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "render/vVolRender.h"
 #include "textures/vNETexture.h"
 #include "vNEMath.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <OndixBase/Driver.h>
 
 #include "render/vVolRender.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

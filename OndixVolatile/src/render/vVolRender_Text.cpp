@@ -16,7 +16,7 @@
 #include "render/vVolRenderGuards.h"
 #include "text/vVolCharacterFont.h"
 #include "vNEMath.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

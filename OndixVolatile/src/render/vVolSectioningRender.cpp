@@ -14,7 +14,7 @@
 #include "frame/vVolCullingFrame.h"
 #include "render/vVolClipMapKey.h"
 #include "vNEMath.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include <string>
 
 #include "TestSupport.h"
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
 

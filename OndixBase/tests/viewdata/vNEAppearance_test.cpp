@@ -1,4 +1,4 @@
-#include "views/vNEAppearance.h"
+#include "viewdata/vNEAppearance.h"
 
 #include <Arbor/CustomPassDesc.h>
 #include <Arbor/KelGraphicMaterial.h>

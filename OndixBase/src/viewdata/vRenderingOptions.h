@@ -6,8 +6,8 @@
 #include <string>
 
 #include "model/vNEPassSystemDataSources.h"
-#include "views/vClipAndProbeData.h"
-#include "views/vShadowOptions.h"
+#include "viewdata/vClipAndProbeData.h"
+#include "viewdata/vShadowOptions.h"
 
 class KelViewpoint;
 

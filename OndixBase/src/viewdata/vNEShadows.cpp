@@ -1,4 +1,4 @@
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>

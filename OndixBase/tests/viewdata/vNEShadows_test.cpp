@@ -1,4 +1,4 @@
-#include "views/vNEShadows.h"
+#include "viewdata/vNEShadows.h"
 
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRurInfiniteEnvironment.h>

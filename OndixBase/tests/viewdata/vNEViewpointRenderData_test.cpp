@@ -1,4 +1,4 @@
-#include "views/vNEViewpointRenderData.h"
+#include "viewdata/vNEViewpointRenderData.h"
 
 #include <Anvil/vRenderEngineConfig.h>
 #include <Bedrock/KelSystem.h>

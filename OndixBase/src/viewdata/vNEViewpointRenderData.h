@@ -5,8 +5,8 @@
 #include <OndixBase/vNEIBLApproxDirLightsInfo.h>
 #include <OndixBase/vNEPassFilter.h>
 
-#include "views/vNEAppearance.h"
-#include "views/vRenderingOptions.h"
+#include "viewdata/vNEAppearance.h"
+#include "viewdata/vRenderingOptions.h"
 
 class vNEClipMapLayers;
 class vNEClippingVolumeCache;
