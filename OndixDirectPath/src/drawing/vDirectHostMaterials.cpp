@@ -35,6 +35,13 @@ KelGraphicMaterial* GetGraphicMaterial(const RurMaterialApplication* application
     return application != nullptr ? application->GetGraphicMaterial() : nullptr;
 }
 
+// Others know surfaces only: markers keep their symbol and the colour of their part.
+bool DrawsPoints(const KelGraphicMaterial& material) {
+    const int kind = material.GetMatType();
+    return material.IsShader() != nullptr ||
+           (kind != KelGraphicMaterial::eSceneMaterialHolder && kind != KelGraphicMaterial::ePhysical);
+}
+
 bool MayHaveHostMaterial(const vDirectMaterialKey& key, const vNEAppearance& appearance, uint32_t viewMode) {
     return key.m_MaterialApplication != nullptr ||
            (appearance.m_DefaultMaterialApplication &&
@@ -185,7 +192,8 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const
     }
     const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;
     const HostMaterial host = ChooseHostMaterial(key, appearance, viewMode, isLit && IsSurface(key.m_Kind));
-    if (host.m_Graphic == nullptr) {
+    if (host.m_Graphic == nullptr ||
+        (key.m_Kind == vDirectDrawKind::Point && !DrawsPoints(*host.m_Graphic))) {
         return;
     }
     const vNEMaterialKey::Color color = GetHostColor(key, appearance, Rules::GetColor(key));

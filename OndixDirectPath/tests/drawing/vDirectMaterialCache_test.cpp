@@ -361,6 +361,9 @@ TEST_F(DirectHostMaterials, LeaveMarkersTheirColor) {
         return SetUp(key);
     };
     EXPECT_NE(getMarker(kRed), getMarker(0x0000FFFF));
+    // Physical materials know surfaces only.
+    m_Graphic->m_MatType = KelGraphicMaterial::ePhysical;
+    EXPECT_TRUE(Has(getMarker(kRed), Effect::BasePoint));
 }
 
 TEST_F(DirectHostMaterials, AreImposedByTheAppearance) {
