@@ -246,10 +246,11 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     if (!draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
         return;
     }
+    const float unbiased = Limit(texel.m_Depth == depth ? m_Input.m_Depth : texel.m_Depth);
     texel.m_Depth = Limit(texel.m_Depth);
     if (m_State->m_IsSorted) {
-        m_SortedTexels.push_back({m_State, x, y, texel.m_Depth, m_Primitive->m_IsFrontFace, texel.m_Colors[0],
-                                  texel.m_SecondColor});
+        m_SortedTexels.push_back({m_State, x, y, unbiased, texel.m_Depth, m_Primitive->m_IsFrontFace,
+                                  texel.m_Colors[0], texel.m_SecondColor});
     } else {
         output.Write(x, y, m_Primitive->m_IsFrontFace, texel);
     }
@@ -262,7 +263,7 @@ void vDrawRaster::WriteSorted() {
     // The bits of depths have the order of their values. At the same depth the draws' order counts.
     std::vector<uint64_t> order(m_SortedTexels.size());
     for (size_t i = 0; i < order.size(); ++i) {
-        order[i] = uint64_t{~std::bit_cast<uint32_t>(m_SortedTexels[i].m_Depth)} << 32 | i;
+        order[i] = uint64_t{~std::bit_cast<uint32_t>(m_SortedTexels[i].m_Place)} << 32 | i;
     }
     std::ranges::sort(order);
     vDrawProgram::TexelOutput texel;

@@ -30,6 +30,7 @@ private:
         const vDrawState* m_State;
         int32_t m_X;
         int32_t m_Y;
+        float m_Place;  // the depth without the bias, which would push steep faces behind others
         float m_Depth;
         bool m_IsFrontFace;
         vDrawProgram::Float4 m_Color;
