@@ -140,6 +140,10 @@ protected:
     DrawnAnewTest() {
         setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
         Driver_InitializeRenderEngine();
+        const auto lamp = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
+        lamp->m_Diffuse = {0.8f, 0.8f, 0.8f};
+        lamp->m_Direction = {-0.3f, -0.5f, -0.8f};
+        m_Lights.AddLight(lamp.Get());
     }
 
     // The pixels of a new view.
@@ -149,7 +153,7 @@ protected:
         KelSupport model(kSide, kSide, nullptr);
         model.m_Settings.m_ColorMap = &colors;
         model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
-        model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+        model.m_Settings.m_GlobalAmbientLight = {0.3f, 0.3f, 0.3f};
         model.m_Settings.m_BoxNbPlane = way == eWithSixPlanes ? 6 : 0;
         scene.m_Set(model.m_Settings);
         KelPixelImage image(kSide, kSide, RGB_8BIT);
@@ -193,6 +197,8 @@ protected:
         }
         return count;
     }
+
+    KelRurLightSourceManager m_Lights;
 };
 
 TEST_P(DrawnAnewTest, LooksAsRetained) {

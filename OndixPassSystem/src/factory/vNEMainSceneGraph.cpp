@@ -22,6 +22,7 @@ namespace {
 struct vElements {
     EFilter m_Filter;
     std::array<const char*, 2> m_Options = {};
+    const char* m_Sort = "None";
 };
 
 // The elements of a scene in drawing order.
@@ -31,7 +32,7 @@ constexpr vElements s_LitElements[] = {
     {EFilter::AlphaTest, {"StdLighting", "AlphaTest"}},
     {EFilter::Edge, {"ClippingPlaneShift"}},
     {EFilter::Outline, {"ClippingPlaneShift"}},
-    {EFilter::Transparent},
+    {EFilter::Transparent, {"StdLighting"}, "BackToFront"},
     {EFilter::TransparentEdge, {"ClippingPlaneShift"}},
     {EFilter::Other, {"ClippingPlaneShift"}},
 };
@@ -44,7 +45,7 @@ constexpr vElements s_FlatElements[] = {
 vNEPassRenderSceneGraph MakePass(const vElements& elements, const char* name = "") {
     vNEPassRenderSceneGraph pass(name);
     pass.AddFilter(elements.m_Filter);
-    pass.m_Sort = "None";
+    pass.m_Sort = elements.m_Sort;
     for (const char* const option : elements.m_Options) {
         if (option) {
             pass.SetShaderOption(option, 1);

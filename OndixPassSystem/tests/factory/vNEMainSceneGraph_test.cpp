@@ -48,6 +48,7 @@ TEST_F(vNEMainSceneGraphTest, DrawsTheElementsOfEachType) {
     }
     const PassText::Group group = Generate(EType::eDefault3D);
     EXPECT_EQ(group["RenderSG : AlphaTest"].m_Options["StdLighting"], "1");
+    EXPECT_EQ(group["RenderSG : Transparent"].m_Options["StdLighting"], "1");
     EXPECT_EQ(group["RenderSG : Outline"].m_Members["SkipFlag"], "27");
     EXPECT_EQ(group["RenderSG : PreHighlight"].m_Members["PassStates"],
               "NESceneEffectEx PreHighlightNotMain XOR");
