@@ -1,9 +1,11 @@
 #include "scene/vDirectClippingVisitor.h"
 
+#include <algorithm>
+
 #include "viewdata/vNEViewpointRenderData.h"
 
+// Planes and spheres stand in the host's scene, what they cut in the scaled world.
 void vDirectClippingVisitor::VisitPlane(uint32_t id, const float plane[4]) {
-    // The planes stand in the host's scene, what they cut in the scaled world.
     const ONK::vTVec3<double> scale = m_RenderData.m_Appearance.GetWorldScale();
     const ONK::vTVec3<double> normal(plane[0] / scale.x, plane[1] / scale.y, plane[2] / scale.z);
     const double length = scale == ONK::vTVec3<double>(1, 1, 1) ? 1 : normal.Length();
@@ -14,9 +16,11 @@ void vDirectClippingVisitor::VisitPlane(uint32_t id, const float plane[4]) {
 
 // The volatile path gives centres in single precision; equal spheres must be found equal.
 void vDirectClippingVisitor::VisitSphere(uint32_t id, const double center[3], double radius) {
-    const double rounded[3] = {static_cast<float>(center[0]), static_cast<float>(center[1]),
-                               static_cast<float>(center[2])};
-    m_RenderData.m_ClipAndProbes.FindOrAddSphere(id, rounded, radius);
+    const ONK::vTVec3<double> scale = m_RenderData.m_Appearance.GetWorldScale();
+    const double scaled[3] = {static_cast<float>(center[0] * scale.x),
+                              static_cast<float>(center[1] * scale.y),
+                              static_cast<float>(center[2] * scale.z)};
+    m_RenderData.m_ClipAndProbes.FindOrAddSphere(id, scaled, radius * std::max({scale.x, scale.y, scale.z}));
 }
 
 void vDirectClippingVisitor::VisitCurves(const std::vector<std::array<float, 4>>& items,
