@@ -34,13 +34,14 @@ void vConstantBuffers::Add(vPushContext& context, vMaterial& material, vSemantic
         if (layout.m_Entries.empty() || m_Places.contains(key)) {
             continue;
         }
-        const Place place = _Allocate(buffer->GetSize());
+        Place place = _Allocate(buffer->GetSize());
+        // Other cameras than the frame's pair see the same in both views.
+        place.m_IsPerView = camera != nullptr && camera->m_LeftReplaceIndex >= 0;
         m_Places.emplace(key, place);
         Batch batch;
         batch.m_BufferSlot = place.m_Slot;
         batch.m_BlockIndex = place.m_Block;
-        // Other cameras than the frame's pair see the same in both views.
-        batch.m_PerCamera = camera != nullptr && camera->m_LeftReplaceIndex >= 0;
+        batch.m_PerCamera = place.m_IsPerView;
         batch.m_Size = buffer->GetSize();
         batch.m_BatchIndex = static_cast<uint32_t>(semantics.m_Batches.size());
         batch.m_Entries = layout.m_Entries;
@@ -60,13 +61,10 @@ void vConstantBuffers::Add(vPushContext& context, vMaterial& material, vSemantic
 void vConstantBuffers::_Evaluate(const Batch& batch, const Place& place, vSemanticContext& semantics) const {
     semantics.SelectBatch(batch.m_BatchIndex);
     vCamera* const camera = semantics.m_Camera;
-    for (uint32_t view = 0; view < kViews; ++view) {
+    for (uint32_t view = 0; view < (place.m_IsPerView ? kViews : 1); ++view) {
         uint8_t* const block = _GetBlock(place, view);
-        if (batch.m_PerCamera) {
+        if (place.m_IsPerView) {
             semantics.m_Camera = view == 0 ? semantics.GetLeftCamera() : semantics.GetRightCamera();
-        } else if (view != 0) {
-            std::memcpy(block, _GetBlock(place, 0), batch.m_Size);
-            break;
         }
         for (const Batch::Entry& entry : batch.m_Entries) {
             semantics.m_OutputCapacity = batch.m_Size - entry.m_Offset;
@@ -80,7 +78,7 @@ const uint8_t* vConstantBuffers::Find(uint32_t pass, const vMaterial& material,
                                       const vConstantBufferDesc& buffer, uint32_t view) const {
     for (const vMaterial* const owner : {static_cast<const vMaterial*>(nullptr), &material}) {
         if (const auto found = m_Places.find({pass, owner, &buffer}); found != m_Places.end()) {
-            return _GetBlock(found->second, view);
+            return _GetBlock(found->second, found->second.m_IsPerView ? view : 0);
         }
     }
     return nullptr;

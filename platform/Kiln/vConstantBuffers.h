@@ -54,6 +54,7 @@ private:
     struct Place {
         uint32_t m_Slot = 0;
         uint32_t m_Block = 0;
+        bool m_IsPerView = false;  // else the first view's values are those of both
     };
     // Blocks for the first view, then those for the second one.
     struct Slot {

@@ -260,6 +260,13 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
         m_ViewMatrix = camera->m_View;
         m_Projection = camera->m_Projection;
         m_ViewProjection = ToFloats(camera->m_ViewProjection);
+        if (const vCamera* const eye = _FindEye(*camera)) {
+            // The space of the lights and planes stays the camera's own.
+            Matrix toEye;
+            Matrix::MultiplyAB(toEye, eye->m_View, camera->m_InverseView);
+            Matrix::MultiplyAB(m_Projection, eye->m_Projection, toEye);
+            m_ViewProjection = ToFloats(eye->m_ViewProjection);
+        }
         m_IsMirrored = m_ViewMatrix.Determinant() < 0;
     }
 }
@@ -320,6 +327,18 @@ const vCamera* vPassDrawing::_FindCamera() const {
         }
     }
     return camera;
+}
+
+// The camera of the view's eye, when a pass draws both with their father's camera.
+const vCamera* vPassDrawing::_FindEye(const vCamera& father) const {
+    if (_GetViewCount(m_Context) == 1 || father.m_Eye != 0) {
+        return nullptr;
+    }
+    const auto found = std::ranges::find_if(m_Context.m_Cameras, [&](const auto& camera) {
+        return camera->m_FatherIndex == static_cast<int32_t>(m_Step.m_CameraIndex) &&
+               camera->m_Eye == m_View + 1;
+    });
+    return found != m_Context.m_Cameras.end() ? &**found : nullptr;
 }
 
 void vPassDrawing::_AddPacket(const vPacket& packet) {

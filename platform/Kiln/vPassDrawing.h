@@ -41,6 +41,7 @@ private:
     static uint32_t _GetViewCount(const vPushContext& context);
     void _FindOutput();
     const vCamera* _FindCamera() const;
+    const vCamera* _FindEye(const vCamera& father) const;
 
     void _AddPacket(const vPacket& packet);
     void _RunAction(uint32_t action);

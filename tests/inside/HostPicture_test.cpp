@@ -354,6 +354,26 @@ TEST_F(HostPictureTest, LeftHandedAxesMirrorThePictureAndNotTheSolids) {
                             ".....RR.", "........"}));
 }
 
+TEST_F(HostPictureTest, EyesThatAreDrawnAtOnceSeeWhatEachWouldSee) {
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(vCapabilitiesManager::eSinglePassStereo, true);
+    AddBox(*m_Root, kGreen, {1, 1, 0}, {7, 6, 4});
+    AddSquare(*m_Root, kRed, At(3, 3, 5));
+    const Rows fromTheMiddle = Look();
+    for (const int mode : {1, 5}) {  // the right eye is seen, or both
+        std::array<Rows, 2> pictures;
+        for (const bool isSinglePass : {false, true}) {
+            m_Adjust = [&](KelSupport& support) {
+                support.m_Settings.m_StereoMode = mode;
+                support.m_Settings.m_StereoValue = 2;
+                support.GetLetter()->m_Settings.m_SinglePassStereoRequest = isSinglePass;
+            };
+            pictures[isSinglePass] = Look();
+        }
+        EXPECT_EQ(pictures[0], pictures[1]) << mode;
+        EXPECT_NE(pictures[0], fromTheMiddle) << mode;
+    }
+}
+
 TEST_F(HostPictureTest, ScissorsHold) {
     Draw([](KelDrawRender& render) {
         const auto fill = [&render] {
