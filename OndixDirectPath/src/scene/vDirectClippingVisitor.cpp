@@ -17,9 +17,13 @@ void vDirectClippingVisitor::VisitPlane(uint32_t id, const float plane[4]) {
 // The volatile path gives centres in single precision; equal spheres must be found equal.
 void vDirectClippingVisitor::VisitSphere(uint32_t id, const double center[3], double radius) {
     const ONK::vTVec3<double> scale = m_RenderData.m_Appearance.GetWorldScale();
-    const double scaled[3] = {static_cast<float>(center[0] * scale.x),
-                              static_cast<float>(center[1] * scale.y),
-                              static_cast<float>(center[2] * scale.z)};
+    // Optimising, GCC 12 leaves out the rounding of several numbers side by side.
+    const auto round = [](double value) -> double {
+        const volatile auto narrow = static_cast<float>(value);
+        return narrow;
+    };
+    const double scaled[3] = {round(center[0] * scale.x), round(center[1] * scale.y),
+                              round(center[2] * scale.z)};
     m_RenderData.m_ClipAndProbes.FindOrAddSphere(id, scaled, radius * std::max({scale.x, scale.y, scale.z}));
 }
 
