@@ -34,16 +34,18 @@ TEST_F(vDirectSceneClippingTest, CopiesSpheresCurvesAndVolumes) {
     const uint32_t volume = observer.GetClippingVolumes()->Add({}, Kel4x4Matrix());
     Refresh();
     // The volatile path gives centres in single precision.
-    const vNEClipShapeTable::vShape& sphere =
-        GetTable().GetSphere(observer.GetClippingSpheres()->GetCollectionIdentifiers(spheres)->front());
-    EXPECT_EQ(sphere[0], double{0.1f});
-    EXPECT_EQ(sphere[3], 0.1);
+    const auto getSphere = [&] {
+        return GetTable().GetSphere(
+            observer.GetClippingSpheres()->GetCollectionIdentifiers(spheres)->front());
+    };
+    EXPECT_EQ(getSphere()[0], double{0.1f});
+    EXPECT_EQ(getSphere()[3], 0.1);
     // They stand in the host's scene, what they cut in the scaled world.
     m_Appearance.m_WorldScale = {2, 2, 2};
     GetScene().DirtifyNodes(vDirectScene::eWorldScale);
     Refresh();
-    EXPECT_EQ(sphere[1], 4);
-    EXPECT_EQ(sphere[3], 0.2);
+    EXPECT_EQ(getSphere()[1], 4);
+    EXPECT_EQ(getSphere()[3], 0.2);
     m_Appearance.m_WorldScale = {1, 1, 1};
 
     // A changed curve comes through although the scene is clean.
