@@ -46,7 +46,7 @@ Look::Kind ChooseKind(const vDrawDescription& draw, uint32_t element) {
         return element == 0 ? ofElement0 : element == Attributes::eLine ? Look::eEdge : Look::eOpenSurface;
     };
     switch (draw.m_DrawType) {
-        case 1:
+        case vDrawDescription::eFaces:
         case 4: {
             const bool isOpen = (draw.m_DrawFlags & 1u << 2) != 0;
             return element == Attributes::eSurface && !isOpen ? Look::eSolid : choose(Look::eOther);
@@ -54,19 +54,19 @@ Look::Kind ChooseKind(const vDrawDescription& draw, uint32_t element) {
         case 2:
         case 3:
             return choose(Look::eWire);
-        case 5:
+        case vDrawDescription::eEdges:
         case 6:
         case 7:
-        case 8:
+        case vDrawDescription::eGrid:
             return Look::eEdge;
         case 9:
             return element != 0 ? Look::eEdge : Look::eWire;
-        case 10:
+        case vDrawDescription::eMarkers:
         case 11:
         case 12:
         case 14:
             return choose(Look::ePoint);
-        case 15:
+        case vDrawDescription::eLines:
             return element == Attributes::eLine ? Look::eEdge : Look::eWire;
         default:
             return Look::eOther;

@@ -15,10 +15,10 @@ struct Part {
     uint8_t m_DrawType;
 };
 constexpr Part kParts[] = {
-    {Stream::eFaces, vDrawDescription::eTriangleList, 1},
-    {Stream::eEdges, vDrawDescription::eLineList, 5},
-    {Stream::eLines, vDrawDescription::eLineList, 15},
-    {Stream::eMarkers, vDrawDescription::ePoints, 10},
+    {Stream::eFaces, vDrawDescription::eTriangleList, vDrawDescription::eFaces},
+    {Stream::eEdges, vDrawDescription::eLineList, vDrawDescription::eEdges},
+    {Stream::eLines, vDrawDescription::eLineList, vDrawDescription::eLines},
+    {Stream::eMarkers, vDrawDescription::ePoints, vDrawDescription::eMarkers},
 };
 
 struct VertexArray {
