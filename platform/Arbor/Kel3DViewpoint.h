@@ -38,7 +38,8 @@ public:
     // Keeps the distance of the target.
     void SetSightDirection(const KelMathDirection& sight);
 
-    // 0 orthographic, 1 perspective
+    // 0 orthographic, 1 perspective. How much an orthographic view shows follows from the focus distance,
+    // which Set makes 1.
     uint32_t GetProjectionType() const override { return m_ProjectionType; }
     void SetProjectionType(uint32_t type) {
         const CameraChange change(*this);
@@ -88,7 +89,7 @@ public:
     Kel4x4Matrix ComputeProjectionMatrix(float width, float height, float ratioWH) const override;
 
     // Scale of the world before the camera sees it. The camera itself stands in the scaled world, and so do
-    // the points that it projects.
+    // the points that it projects, lights that have a place, and grounds that are fixed.
     void GetWorldScale(double& x, double& y, double& z) const;
     Kel4x4Matrix GetWorldScaleMatrix() const;
     void SetWorldScale(double x, double y, double z) {

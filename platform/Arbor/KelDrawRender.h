@@ -210,8 +210,13 @@ public:
     virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/,
                                           const uint8_t& /*withAlpha*/) {}
     virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/) {}
+    // The size is a height in the model; a text that would be smaller than the smallest font isn't drawn. 0:
+    // the smallest font, whatever the distance. Styles: 1 and 3 fill the text's box with the current colour
+    // and write in black or white; 4 writes in the attributes' colour; 8 is a label, filled with a margin
+    // around the text; the others are the text alone.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
+    // The size is 0 or a height as in 3D. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a line below.
     virtual void ImmediateDraw2DAnnotationText(const float* /*xy*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/,
                                                const KelGraphicAttributeSet* /*light*/,
@@ -242,6 +247,8 @@ public:
     // Clipping. Every beginning has its end.
     virtual void DrawScissor(const KelScissorBlock*, const KelGraphicAttributeSet*) {}
     virtual void EndDrawScissor() {}
+    // In pixels from the upper left corner of the support; in a sub-support y counts from the upper edge of
+    // the viewport.
     virtual void SetScissor(int /*x*/, int /*y*/, int /*width*/, int /*height*/) {}
     virtual void UnsetScissor() {}
     virtual void DrawClippingPlanes(const KelClippingPlaneBlock*) {}

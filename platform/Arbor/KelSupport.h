@@ -42,10 +42,10 @@ struct KelSupportSettings {
     int m_ShadowOn = 0;
 
     float m_MMInSupportUnit = 1.0f;
-    float m_PointToPixelScale = 1.0f;
+    float m_PointToPixelScale = 1.0f;  // widens lines and enlarges images, for pictures that are printed
     float m_SagPrecision = 0.0f;
-    int m_CullingPrecision = 0;
-    float m_CullingPrecisionf = 0.0f;
+    int m_CullingPrecision = 0;  // pixels: parts whose bounding sphere has a smaller radius aren't drawn
+    float m_CullingPrecisionf = 0.0f;  // the same for parts of a fixed size on the support, in millimetres
     float m_InnerMMInSupportUnit = 1.0f;
     float m_InnerRatioWH = 1.0f;
 
@@ -104,7 +104,8 @@ public:
     virtual KelRender* CreateDrawRender() { return nullptr; }
     // A window takes it over with KelGraphicWindow::Resize.
     virtual void SetViewportSize(float width, float height) { SetWidthAndHeight(width, height); }
-    // Blocks of the process heap, freed by the caller with free().
+    // The last frame's depths, from the lowest row on, in a block of the process heap that the caller frees
+    // with free(). Mode 0: one byte a pixel; others: one float.
     virtual void* CaptureDepth(uint32_t mode);
     virtual void RendertoPixelBuffer() {}
     virtual bool IsRenderToPixelBufferSupported() { return true; }

@@ -108,7 +108,8 @@ public:
 
     list<KelRep>& GetRepList() { return m_RepLists[eReps]; }
     // Shown as the support's letter says in m_Settings.m_HighlightRendering[0], and not at all while that is
-    // off. One place of a shared rep is named by a KelVizBasePathElementRep.
+    // off; in the main 3D view only. Switched on or off after the first frame, that needs the support's
+    // SetUpdatePassAlgoFlag(1). One place of a shared rep is named by a KelVizBasePathElementRep.
     list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
     list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
     list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }

@@ -120,6 +120,8 @@ struct l_KelSupportSettings {
     uint32_t m_ShadowDebug = 0;  // highest or third byte equal to 1
 
     // scene and clipping
+    // Around the scene. A ground without a place of its own lies below it; without a box, below the scene's
+    // bounding sphere, which is low for flat scenes.
     KelMathPoint m_BoxMinimum;
     KelMathPoint m_BoxMaximum;
     KelMathTransformation m_InteractionContext;
@@ -200,6 +202,7 @@ public:
     enum EConsumer : unsigned { eFrame = 0, eLights = 3, eViewpoints = 7, eScene = 9, eSprites = 10 };
     bool GetUpToDateFlag(unsigned flag) const { return flag < m_UpToDate.size() && m_UpToDate[flag]; }
     void SetUpToDateFlag(unsigned flag);
+    // Also for a light that was changed; without it the view keeps the light as it was.
     void ClearUpToDateFlags() { m_UpToDate.reset(); }
     // 1: the live viewpoint is shared with the culling thread.
     int GetViewpointPersistence() const { return m_Settings.m_ViewpointPersistence; }
@@ -217,7 +220,8 @@ public:
     int GetStayReadyForSpriteFlag() const { return m_Settings.m_StayReadyForSprite; }
     bool IsGPGPUOnlyDrawActivated() const { return m_Settings.m_GPGPUOnlyDraw; }
     int GetLargeAsmRenderComposition() const { return m_Settings.m_LargeAsmComposition; }
-    // The pictures that a large assembly is drawn in, one after the other.
+    // The pictures that a large assembly is drawn in, one after the other. The scene's bounds stay the same
+    // through all of them.
     enum ELargeAsmStep { eNoLargeAsm = 0, eLargeAsmInit = 2, eLargeAsmDraw = 3, eLargeAsmFinal = 4 };
     int GetLargeAsmRenderStep() const { return m_Settings.m_LargeAsmStep; }
 
