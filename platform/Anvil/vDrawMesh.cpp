@@ -1,4 +1,5 @@
 #include <Anvil/vDrawMesh.h>
+#include <Anvil/vGraphicsMesh.h>
 #include <Anvil/vHandleTable.h>
 #include <Anvil/vVertexFormat.h>
 
@@ -39,12 +40,13 @@ uint32_t vDrawMesh::Run::GetPrimitiveCount(vGeometryTopology::Type topology) con
 }
 
 vDrawMesh::vDrawMesh(uint32_t mesh, const vDrawProgram* program) {
-    const std::shared_ptr<const vRstMesh::Desc> desc = GetHandleTable<vRstMesh::Desc>().Find(mesh);
-    if (desc == nullptr || program == nullptr) {
+    const std::shared_ptr<const vGraphicsMesh> found = GetHandleTable<vGraphicsMesh>().Find(mesh);
+    if (found == nullptr || program == nullptr) {
         return;
     }
-    m_Topology = desc->m_Topology;
-    if (!_FindAttributes(*desc, *program) || !_FindIndices(*desc)) {
+    const vRstMesh::Desc& desc = found->GetDesc();
+    m_Topology = desc.m_Topology;
+    if (!_FindAttributes(desc, *program) || !_FindIndices(desc)) {
         m_VertexCount = m_IndexCount = 0;
     }
 }
@@ -189,4 +191,22 @@ void vDrawMesh::ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes
     for (const Attribute& attribute : m_Attributes) {
         attribute.m_Read(attribute.m_Data + vertex * attribute.m_Stride, attributes[attribute.m_Index]);
     }
+}
+
+std::vector<vDrawMesh::Bytes> vDrawMesh::GetBytes(const vCommand& command, uint32_t firstVertex,
+                                                  uint32_t lastVertex) const {
+    constexpr uint64_t kLargest = 4 * sizeof(double);  // of all formats
+    std::vector<Bytes> all;
+    for (size_t i = 0; i < m_Attributes.size(); ++i) {
+        const Attribute& attribute = m_Attributes[i];
+        all.push_back({m_Buffers[i],
+                       {attribute.m_Data + firstVertex * attribute.m_Stride,
+                        (lastVertex - firstVertex) * attribute.m_Stride + kLargest}});
+    }
+    if (const auto* const indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
+        all.push_back({m_Buffers.back(),
+                       {m_Indices + uint64_t{indexed->m_FirstIndex} * m_IndexSize,
+                        uint64_t{indexed->m_Count} * m_IndexSize}});
+    }
+    return all;
 }

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 // What the draws of a mesh by one program have in common: its vertices with their attributes, in the order of
@@ -39,6 +40,13 @@ public:
     void ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const;
     const bool* GetHasAttribute() const { return m_HasAttribute.data(); }
 
+    struct Bytes {
+        std::weak_ptr<const vGraphicsBuffer> m_Buffer;
+        std::span<const uint8_t> m_Range;
+    };
+    // All that is read for a command whose vertices lie between these.
+    std::vector<Bytes> GetBytes(const vCommand& command, uint32_t firstVertex, uint32_t lastVertex) const;
+
 private:
     using Buffer = std::shared_ptr<const vGraphicsBuffer>;
 
@@ -67,5 +75,5 @@ private:
     bool m_IsCompressed = false;
     uint32_t m_StartOffset = 0;
 
-    std::vector<Buffer> m_Buffers;  // keeps them
+    std::vector<Buffer> m_Buffers;  // keeps them: one for each attribute, then that of the indices
 };

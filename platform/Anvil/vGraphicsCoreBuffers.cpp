@@ -55,7 +55,7 @@ void* vGraphicsCore::AllocateResourceMemory(vResourceBatch*, uint64_t size, uint
 
 void* vGraphicsCore::MapBufferSync_DEPRECATED(uint32_t handle, int32_t, uint64_t offset, uint64_t size) {
     const auto buffer = GetBuffers().Find(handle);
-    return buffer != nullptr ? buffer->Map(offset, size) : nullptr;
+    return buffer != nullptr ? buffer->MapForWriting(offset, size) : nullptr;
 }
 
 void vGraphicsCore::UnmapBufferSync_DEPRECATED(uint32_t) {}

@@ -1,4 +1,5 @@
 #include <Anvil/vGraphicsCore.h>
+#include <Anvil/vGraphicsMesh.h>
 #include <Anvil/vHandleTable.h>
 
 #include <bit>
@@ -57,14 +58,15 @@ const vSampler::Desc* vGraphicsCore::GetSamplerDesc(handletd<vSampler> handle) {
 }
 
 bool vGraphicsCore::CreateMesh(vResourceBatch*, const vRstMesh::Desc& desc, uint32_t& handle) {
-    handle = GetHandleTable<vRstMesh::Desc>().Add(std::make_shared<vRstMesh::Desc>(desc));
+    handle = GetHandleTable<vGraphicsMesh>().Add(std::make_shared<vGraphicsMesh>(desc));
     return true;
 }
 
 void vGraphicsCore::DeleteMesh(vResourceBatch*, uint32_t handle) {
-    GetHandleTable<vRstMesh::Desc>().Remove(handle);
+    GetHandleTable<vGraphicsMesh>().Remove(handle);
 }
 
 const vRstMesh::Desc* vGraphicsCore::GetMeshDesc(uint32_t handle) {
-    return GetHandleTable<vRstMesh::Desc>().Find(handle).get();
+    const auto mesh = GetHandleTable<vGraphicsMesh>().Find(handle);
+    return mesh != nullptr ? &mesh->GetDesc() : nullptr;
 }

@@ -1,0 +1,56 @@
+#pragma once
+#include <Anvil/vDrawMesh.h>
+#include <Anvil/vRstMesh.h>
+
+#include <array>
+#include <cstdint>
+#include <limits>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <tuple>
+#include <vector>
+
+// One mesh of the graphics core, whose table owns it: its description, which never changes, and how far what
+// it draws reaches. Any thread.
+class vGraphicsMesh {
+public:
+    // In the mesh's own space; by default around nothing.
+    struct Box {
+        static constexpr float kInfinite = std::numeric_limits<float>::infinity();
+
+        bool IsEmpty() const { return m_Least[0] > m_Greatest[0]; }
+
+        std::array<float, 3> m_Least = {kInfinite, kInfinite, kInfinite};
+        std::array<float, 3> m_Greatest = {-kInfinite, -kInfinite, -kInfinite};
+    };
+
+    explicit vGraphicsMesh(const vRstMesh::Desc& desc) : m_Desc(desc) {}
+
+    const vRstMesh::Desc& GetDesc() const { return m_Desc; }
+
+    // Around the positions ("_SBPosition") of all vertices that the commands draw; empty when they draw none.
+    // It is remembered until their bytes change. Where a program places them is the caller's concern.
+    static Box FindBox(uint32_t mesh, const vCommandList& commands);
+
+private:
+    // Whether it is indexed, count, first, base vertex.
+    using Key = std::tuple<bool, uint32_t, uint32_t, int32_t>;
+
+    struct Entry {
+        bool IsUpToDate() const;
+
+        Box m_Box;
+        uint64_t m_Time = 0;
+        std::vector<vDrawMesh::Bytes> m_Sources;
+    };
+
+    // None: it isn't a draw.
+    static std::optional<Key> _GetKey(const vCommand& command);
+    static Entry _Measure(uint32_t mesh, const vCommand& command);
+    Box _FindBox(const Key& key, uint32_t handle, const vCommand& command);
+
+    const vRstMesh::Desc m_Desc;
+    std::mutex m_Mutex;
+    std::map<Key, Entry> m_Boxes;
+};
