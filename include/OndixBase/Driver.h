@@ -36,6 +36,7 @@ extern "C" {
 // Always 0. vNELifeCycle::IsInitialized tells whether the engine runs.
 ONDIXBASE_API int32_t Driver_InitializeRenderEngine();
 // Releases every GPU-side object without unloading anything; Driver_RestartRenderEngine makes them again.
+// Called while something is drawn, both wait for its end.
 ONDIXBASE_API void Driver_StopRenderEngine();
 ONDIXBASE_API void Driver_RestartRenderEngine();
 // At the start of a frame, from KelVisualizationScheduler's new-frame function.

@@ -8,7 +8,8 @@ public:
     // Always true: a module that failed leaves its services absent, and the driver functions answer
     // neutrally.
     static bool Initialize();
-    // Only on the thread that initialised the engine; false, with everything left as it is, on any other.
+    // Only on the thread that initialised the engine; false, with everything left as it is, on any other,
+    // or while something is drawn.
     static bool Terminate();
     static bool IsInitialized();
     // Exit callback of the host: raises the culling worker's stop flag; may run on any thread. Returns the

@@ -14,9 +14,12 @@
 
 #include <Anvil/vCmdGroupManager.h>
 #include <Anvil/vGraphicsCore.h>
+#include <Bedrock/KelBaseUnknown.h>
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
+#include <array>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -35,6 +38,8 @@ struct Manager {
     std::vector<RecordedRequest> m_Recorded;
     std::vector<RecordedRequest> m_Running;
     std::vector<vRenderRequest> m_Unused;
+    const RecordedRequest* m_Current = nullptr;  // of m_Running
+    std::vector<std::function<void()>> m_Delayed;
     size_t m_MostRequests = 0;  // that ran together, and so were in use at once
     uint32_t m_LastId = 0;
     bool m_IsLocked = false;
@@ -69,10 +74,41 @@ public:
         if (m_Manager.m_Running.empty()) {
             m_Manager.m_Running.swap(finished);
         }
+        for (const std::function<void()>& function : std::exchange(m_Manager.m_Delayed, {})) {
+            function();
+        }
     }
 
 private:
     Manager& m_Manager;
+};
+
+// While the host draws, it may let go of anything that is drawn.
+class RunningScope {
+public:
+    RunningScope(Manager& manager, const RecordedRequest& recorded)
+        : m_Manager(manager), m_Owners(recorded.m_Request.m_Owners) {
+        m_Manager.m_Current = &recorded;
+        for (const KelBaseUnknown* const owner : m_Owners) {
+            if (owner != nullptr) {
+                owner->AddRef();
+            }
+        }
+    }
+    RunningScope(const RunningScope&) = delete;
+    RunningScope& operator=(const RunningScope&) = delete;
+    ~RunningScope() {
+        m_Manager.m_Current = nullptr;
+        for (const KelBaseUnknown* const owner : m_Owners) {
+            if (owner != nullptr) {
+                owner->Release();
+            }
+        }
+    }
+
+private:
+    Manager& m_Manager;
+    const std::array<const KelBaseUnknown*, 3> m_Owners;
 };
 
 // Lets the scene's culling systems choose what is drawn now, and cull. Gives the context to be drawn.
@@ -158,6 +194,7 @@ void RunRequests(Manager& manager, bool isInFrame) {
         }
         vFrameRecord::Request& record = manager.m_Recorder.AddRequest(recorded.m_Id, recorded.m_Request);
         if (recorded.m_Request.m_Scene) {
+            const RunningScope scope(manager, recorded);
             Draw(manager, recorded.m_Request, record);
         }
     }
@@ -239,11 +276,23 @@ void vRenderManager::BeginFrame() {
     GetManager().m_HasFrameBegun = false;
 }
 
-void vRenderManager::AbortRequest(uint32_t id) {
+bool vRenderManager::AbortRequest(uint32_t id) {
     Manager& manager = GetManager();
+    if (manager.m_Current != nullptr && manager.m_Current->m_Id == id) {
+        return false;
+    }
     std::erase_if(manager.m_Recorded, [id](const RecordedRequest& request) { return request.m_Id == id; });
     for (RecordedRequest& request : manager.m_Running) {
         request.m_IsAborted |= request.m_Id == id;
+    }
+    return true;
+}
+
+void vRenderManager::CallUnlocked(std::function<void()> function) {
+    if (Manager& manager = GetManager(); manager.m_IsLocked) {
+        manager.m_Delayed.push_back(std::move(function));
+    } else {
+        function();
     }
 }
 

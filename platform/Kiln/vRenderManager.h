@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 
 class vRenderRequest;
 struct vCaptureDescription;
@@ -24,8 +25,12 @@ public:
     static void ExecuteRequests(vCaptureDescription* capture, vSyncedCaptureDescription* syncedCapture,
                                 bool isInFrame = false);
     static void BeginFrame();
-    // Drops a request that hasn't run; an unknown id does nothing.
-    static void AbortRequest(uint32_t id);
+    // Drops a request that hasn't run; an unknown id does nothing. False for the one that runs now: what it
+    // uses must live on.
+    static bool AbortRequest(uint32_t id);
+    // Calls the function now or, while requests execute, after them and in the order of the calls. For what
+    // takes away things that all requests use.
+    static void CallUnlocked(std::function<void()> function);
 
     // Gives back the memory of push contexts that nobody refers to.
     static void ClearStateContextes();

@@ -5,11 +5,13 @@
 #include <Kiln/vRenderDataRef.h>
 #include <OndixKernel/vPointers.h>
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
 
+class KelBaseUnknown;
 class vPassSystemRuntime;
 class vScene;
 
@@ -33,6 +35,9 @@ struct vRenderRequestValues {
     float m_SceneCenter[3] = {};
     float m_SceneRadius = 0;
     std::vector<ShadowMap> m_ShadowMaps;
+    // Whose data the above are. The render manager holds them while the request runs, and then lets go of
+    // them in this order. One that ends before aborts the request.
+    std::array<const KelBaseUnknown*, 3> m_Owners = {};
 
     // Recorded
     ONK::vSmartPtr<ONK::vSmartPtrObject> m_Link;
@@ -41,7 +46,7 @@ struct vRenderRequestValues {
 };
 
 // What one viewpoint wants drawn. The default draws nothing: captures use it to read what the last frame left
-// on its frame buffer. Render data and shadow maps stay the caller's and must live until the request has run.
+// on its frame buffer. Render data and shadow maps stay the caller's: m_Owners keep them while it runs.
 class vRenderRequest : public vRenderRequestValues {
 public:
     vRenderRequest() = default;

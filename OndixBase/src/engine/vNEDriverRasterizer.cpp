@@ -68,11 +68,11 @@ int32_t Driver_InitializeRenderEngine() {
 }
 
 void Driver_StopRenderEngine() {
-    vNEStopRenderEngine();
+    vRenderManager::CallUnlocked(&vNEStopRenderEngine);
 }
 
 void Driver_RestartRenderEngine() {
-    vNERestartRenderEngine();
+    vRenderManager::CallUnlocked(&vNERestartRenderEngine);
 }
 
 void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows) {

@@ -5,6 +5,7 @@
 #include <Bedrock/KelSystem.h>
 #include <Bedrock/exit_callback.h>
 #include <Kiln/vKilnLifeCycles.h>
+#include <Kiln/vRenderManager.h>
 #include <OndixBase/vNELifeCycle.h>
 #include <OndixKernel/vAllocators.h>
 #include <OndixKernel/vLifeCycle.h>
@@ -157,7 +158,8 @@ bool vNELifeCycle::Terminate() {
     if (s_State != State::Initialized) {
         return true;
     }
-    if (_Thrd_id() != s_InitializingThread) {
+    // Also a host that exits while it draws still uses everything.
+    if (_Thrd_id() != s_InitializingThread || vRenderManager::IsLocked()) {
         ONK::LogDefault(4, "Impossible to exit cleanly, will not release resources!");
         return false;
     }

@@ -166,24 +166,26 @@ void vNEViewpoint::_DirtifyMaterialLighting() {
     m_MaterialCache.m_LightingDirty = true;
 }
 
-void vNEViewpoint::_AbortRequest() {
+bool vNEViewpoint::_AbortRequest() {
+    if (!vRenderManager::AbortRequest(m_RequestId)) {
+        return false;
+    }
+    m_RequestId = s_NoRequest;
     if (m_VolatileCS) {
         m_VolatileCS->FlushDeferredReleases();
         // It may have run already, with another window's.
         m_VolatileCS->ResetDisplayLists(true);
     }
-    if (m_RequestId != s_NoRequest) {
-        vRenderManager::AbortRequest(std::exchange(m_RequestId, s_NoRequest));
-    }
     m_VolatileBusy = false;
     m_SensorContext.reset();  // it keeps the last frame
+    return true;
 }
 
 void vNEViewpoint::_Clean() {
-    if (!m_HostViewpoint) {
+    // While it is drawn the render manager holds it, and cleans it by letting go.
+    if (!m_HostViewpoint || !_AbortRequest()) {
         return;
     }
-    _AbortRequest();
     KelCallbackManager& events = m_HostViewpoint->GetCallbackManager();
     for (int& id : m_CallbackIds) {
         RemoveCallback(events, std::exchange(id, 0));

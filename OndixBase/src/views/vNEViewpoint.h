@@ -144,8 +144,8 @@ private:
     void _DirtifyMaterialLighting();
     void _SwitchOcclusion(const RurQualityData& quality);
     void _ReleaseDirectScene();
-    // Nothing of this viewpoint is culled or drawn any more.
-    void _AbortRequest();
+    // Nothing of this viewpoint is culled or drawn any more. False when it is drawn just now.
+    bool _AbortRequest();
     void _OnViewpointModified(KelCallbackEvent, void*, void*);
     void _OnViewpointDestroyed(KelCallbackEvent, void*, void*) { _Clean(); }
     void _OnViewpointAlgoModified(KelCallbackEvent, void*, void*) { m_PassSystemDirty = true; }

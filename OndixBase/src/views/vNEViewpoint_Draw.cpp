@@ -78,6 +78,7 @@ void vNEViewpoint::Draw(KelSupport& support, uint32_t device) {
     request.m_Runtime = m_PassSystemRuntime;
     request.m_Device = device;
     request.m_RenderData = m_RenderData.get();
+    request.m_Owners = {this, m_HostViewpoint, &support};
     _FillRenderRequestCameras(support, request);
     if (m_Shadows && m_Cameras.HasShadowCameras()) {
         AddShadowMap(request, *m_Shadows);

@@ -511,8 +511,9 @@ void vNEWindow::ReleaseDevice() {
 
 void vNEWindow::ReleaseAll() {
     m_IsDeviceSetUp = false;  // else it could never be shown again
-    _ReleaseGPUResources();
+    // The viewpoints go first: one that is drawn just now keeps what it uses.
     _ReleaseDevice();
+    _ReleaseGPUResources();
 }
 
 void vNEWindow::ReleaseGPUResources() {
