@@ -2,6 +2,7 @@
 #include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/KelReference.h>
+#include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <memory>
@@ -13,8 +14,14 @@ std::unique_ptr<vExtIDrawable::VisuBufferFactory> CreateFactory(KelRep& rep) {
     const KelVizBaseCodeExtensionID* const id = KelVizBaseCodeExtensionID::Find("KelIBufferFactory");
     const auto factories =
         KelReference<KelIBufferFactory>::Adopt(id ? static_cast<KelIBufferFactory*>(id->Create()) : nullptr);
-    return std::unique_ptr<vExtIDrawable::VisuBufferFactory>(factories ? factories->CreateBufferFactory(&rep)
-                                                                       : nullptr);
+    if (!factories) {
+        return nullptr;
+    }
+    std::unique_ptr<vExtIDrawable::VisuBufferFactory> factory(factories->CreateBufferFactory(&rep));
+    if (!factory) {
+        ONK::LogOnce(4, "There is no buffer factory for the class %s: its meshes aren't drawn", rep.IsA());
+    }
+    return factory;
 }
 
 }  // namespace

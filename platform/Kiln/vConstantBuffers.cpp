@@ -3,6 +3,8 @@
 #include "Kiln/vMaterial.h"
 #include "Kiln/vPushContext.h"
 
+#include <OndixKernel/vLog.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -107,6 +109,9 @@ const vConstantBuffers::Layout& vConstantBuffers::_GetLayout(
         if (semantic != nullptr && semantic->m_Callback != nullptr) {
             layout.m_Entries.push_back({semantic->m_Callback, variable.m_Offset});
             layout.m_IsPerMaterial |= semantic->m_Kind == vSemanticManager::ePerMaterial;
+        } else if (semantic == nullptr && !variable.m_Semantic.empty()) {
+            ONK::LogOnce(4, "There is no semantic \"%s\": what asks for it stays 0",
+                         variable.m_Semantic.c_str());
         }
     }
     return layout;

@@ -13,6 +13,7 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vStateGroup.h>
 #include <Anvil/vTextureOperations.h>
+#include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <cmath>
@@ -462,6 +463,10 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
     if (isNew) {
         const vEffect& effect = *source.GetEffect();
         material.m_Program = vMaterialProgram::Find(effect.GetProgramName());
+        if (material.m_Program == nullptr && !effect.GetProgramName().empty()) {
+            ONK::LogOnce(4, "There is no program \"%s\": what an effect draws with it is left out",
+                         effect.GetProgramName().c_str());
+        }
         if (material.m_Program != nullptr) {
             source.ResolveTextures();
             vConstantBuffers& buffers = m_Context.GetConstantBuffers();

@@ -2,6 +2,7 @@
 
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelVisuTexture.h>
+#include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <cstring>
@@ -49,6 +50,8 @@ void Copy(const vCaptureDescription& capture, KelPixelImageFormat format, KelPix
     image.GetSize(width, height);
     if (image.GetFormat() != format || std::cmp_less(width, capture.m_Width) ||
         std::cmp_less(height, capture.m_Height)) {
+        ONK::LogOnce(4, "An image that a capture goes into must be %s and have at least %u x %u pixels",
+                     format == R_FLOAT ? "R_FLOAT" : "RGBA_8BIT", capture.m_Width, capture.m_Height);
         return;
     }
     constexpr size_t pixelSize = 4;

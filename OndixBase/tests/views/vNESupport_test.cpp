@@ -11,6 +11,7 @@
 #include <functional>
 
 #include "DrawnView.h"
+#include "Reports.h"
 #include "textures/vNETexture.h"
 
 namespace {
@@ -200,6 +201,7 @@ TEST_F(vNESupportTest, ReadsTheLastFrameIntoImages) {
         EXPECT_EQ(capture(image.Get()), image.Get());
         EXPECT_EQ(getPixel(*image, 0), isWritten ? kRed : vTexel{}) << width << " x " << height;
     }
+    EXPECT_TRUE(WasReported("must be RGBA_8BIT and have at least 8 x 4 pixels"));
     const auto wider = vImage::Adopt(new KelPixelImage(9, 4, RGBA_8BIT));
     capture(wider.Get());
     EXPECT_EQ(getPixel(*wider, 8), vTexel{}) << "beside the picture";

@@ -1,11 +1,13 @@
 #include "streams/vBufferFactoryExtension.h"
 
+#include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelReps.h>
 #include <gtest/gtest.h>
 
 #include <memory>
 
 #include "FactoryTest.h"
+#include "Reports.h"
 #include "streams/vBagRepBufferFactory.h"
 #include "streams/vCanonicalRepBufferFactory.h"
 #include "streams/vGPBufferFactory.h"
@@ -51,6 +53,15 @@ TEST(vBufferFactoryExtension, ChoosesTheFactoryByTheClassOfTheRep) {
     vBufferFactoryExtension extension;
     EXPECT_EQ(extension.CreateBufferFactory(nullptr), nullptr);
     EXPECT_EQ(TakeChecks(), Checks());
+}
+
+TEST(vBufferFactoryExtension, AMeshOfAnUnknownClassIsReported) {
+    StartEngine(true);
+    class Own : public KelMeshRep {};
+    const auto rep = KelReference<Own>::Adopt(new Own);
+    vDrawInformation* info = nullptr;
+    KelReference<KelMeshDrawable>::Adopt(new KelMeshDrawable)->ComputeDrawInformation(rep.Get(), 0, info);
+    EXPECT_TRUE(WasReported("There is no buffer factory for the class"));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <Kiln/vVertexDeclaration.h>
 
 #include "FrameTest.h"
+#include "Reports.h"
 
 namespace {
 
@@ -293,6 +294,27 @@ TEST_F(vPassDrawingTest, DrawsNothingWithoutProgramOrWhenSwitchedOff) {
     EXPECT_EQ(Draw(), (Texel{0, 0, 0, 255}));
     vSoftwareDevice::SetDrawing(true);
     EXPECT_EQ(Draw(), (Texel{255, 0, 0, 255}));
+}
+
+// Every frame would say it again.
+TEST_F(vPassDrawingTest, SaysOnceWhatAnEffectNamesInVain) {
+    vResourceManager::CreateInstance();
+    vConstantBufferDesc::Variable variable;
+    variable.m_Semantic = "ViewportSise";
+    variable.m_Size = 8;
+    vResourceManager::GetInstance()->Declare("ConstantBuffer", "Viewport",
+                                             vConstantBufferDesc::CreateInstance(false, {variable}));
+    vEffect::Desc effect = Describe();
+    effect.m_ConstantBuffers = {"Viewport"};
+    Add(MakeMaterial(kRed, std::move(effect)), At(0));
+    vEffect::Desc misspelt;
+    misspelt.m_Program = "Surfase";
+    Add(MakeMaterial(kRed, std::move(misspelt)), At(0));
+    Run();
+    Run();
+    EXPECT_EQ(CountReports("ViewportSise"), 1);
+    EXPECT_EQ(CountReports("Surfase"), 1);
+    vResourceManager::DestroyInstance();
 }
 
 TEST_F(vPassDrawingTest, AHighlightedPartIsScannedAndOutlined) {
