@@ -1,4 +1,6 @@
+#include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vGraphicsTexture.h>
+#include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <cstring>
@@ -12,6 +14,20 @@ constexpr uint64_t kLargestLevel = uint64_t{1} << 48;
 bool HasTexels(const vTexture::ResourceDesc& desc) {
     return vTextureFormat::GetInfo(desc.m_Format).m_Bytes != 0 && desc.m_Width != 0 &&
            (desc.m_Height != 0 || desc.m_Type == vTexture::Type1D) && desc.m_Type <= vTexture::Type3D;
+}
+
+// Whether the sides are what the host is told to keep to.
+bool IsWithinLimit(const vTexture::ResourceDesc& desc) {
+    uint32_t limit = 0;
+    const auto* const capabilities = vCapabilitiesManager::GetInstance();
+    if (capabilities == nullptr ||
+        capabilities->GetCapability(0, vCapabilitiesManager::eMaxTextureSize, limit) < 0 ||
+        std::max(desc.m_Width, desc.m_Height) <= limit) {
+        return true;
+    }
+    ONK::LogOnce(4, "There is no texture of %u x %u texels: its sides may have %u", desc.m_Width,
+                 desc.m_Height, limit);
+    return false;
 }
 
 // A part of the texture's levels and layers; the layers count down from level to level in a volume.
@@ -72,7 +88,7 @@ std::optional<Range> FindRange(const vTexture::ResourceDesc& desc, const vTextur
 
 bool vGraphicsTexture::IsComplete(const vTexture::ResourceDesc& desc,
                                   const vTexture::TransferDesc& transfer) {
-    return HasTexels(desc) && vTexture::GetBufferSize(desc, 0) <= kLargestLevel &&
+    return HasTexels(desc) && IsWithinLimit(desc) && vTexture::GetBufferSize(desc, 0) <= kLargestLevel &&
            (transfer.m_Data.GetSize() == 0 || FindRange(desc, transfer));
 }
 

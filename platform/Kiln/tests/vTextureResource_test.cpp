@@ -1,3 +1,4 @@
+#include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Kiln/vTextureResource.h>
 #include <gtest/gtest.h>
@@ -29,6 +30,11 @@ TEST(vTextureResource, RefusesWhatIsNoTexture) {
     EXPECT_EQ(vTextureResource::CreateInstance(vTexture::ResourceDesc()), nullptr);
     EXPECT_EQ(vTextureResource::CreateInstance(MakeDesc(3), MakeData({1, 2})), nullptr);
     EXPECT_EQ(vTextureResource::CreateInstance(vInteropTexture::Desc()), nullptr);
+
+    vCapabilitiesManager::CreateInstance();
+    vCapabilitiesManager::GetInstance()->SetCapability(0, vCapabilitiesManager::eMaxTextureSize, 5);
+    EXPECT_EQ(vTextureResource::CreateInstance(MakeDesc(6)), nullptr);
+    EXPECT_TRUE(Texture(vTextureResource::CreateInstance(MakeDesc(5))));
 }
 
 TEST(vTextureResource, UploadsOnFirstUseAndUpdatesTheMipChain) {
