@@ -305,6 +305,10 @@ void vDirectScene::UnregisterNodeMaterialIds(vDirectNode* node) {
 
 void vDirectScene::_ForgetMaterialUser(vDirectNode* node, const tsl::robin_set<uint32_t>& ids) {
     for (const uint32_t id : ids) {
-        m_MaterialUsers[id].erase(node);
+        auto& users = m_MaterialUsers[id];
+        users.erase(node);
+        if (users.empty()) {
+            m_MaterialUsers.erase(id);
+        }
     }
 }
