@@ -85,6 +85,10 @@ Scene::Scene() : m_Picture(MakePicture()) {
     m_Viewpoint->AddRep(KelReference<Note>::Adopt(new Note).Get());
 }
 
+Scene::~Scene() {
+    Driver_RemoveTextureImage(m_Picture.Get());  // the engine would keep its texture
+}
+
 KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) const {
     int width = 0;
     int height = 0;

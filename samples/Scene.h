@@ -15,6 +15,9 @@ class KelSupport;
 class Scene {
 public:
     Scene();
+    Scene(const Scene&) = delete;
+    Scene& operator=(const Scene&) = delete;
+    ~Scene();
 
     // An off-screen support whose frames land in the picture, which must outlive it.
     KelReference<KelSupport> ShowIn(KelPixelImage& picture) const;

@@ -93,10 +93,12 @@ bool DrawPicture(const char* path, bool printsDraws) {
     KelPixelImage picture(kWidth, kHeight, RGB_8BIT);
     Scene scene;
     const KelReference<KelSupport> support = scene.ShowIn(picture);
+    const list<KelGraphicWindow> noWindows;
     constexpr int kFrames = 4;
     for (int i = 1; i <= kFrames; ++i) {
         scene.PullBolt(6.0 + 4.0 * i);
         const auto start = std::chrono::steady_clock::now();
+        Driver_NotifyNewFrame(&noWindows);  // frees the images that were drawn before
         support->Draw();
         const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
         std::printf("Frame %d           %.1f ms\n", i, time.count());

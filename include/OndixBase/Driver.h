@@ -39,7 +39,9 @@ ONDIXBASE_API int32_t Driver_InitializeRenderEngine();
 // Called while something is drawn, both wait for its end.
 ONDIXBASE_API void Driver_StopRenderEngine();
 ONDIXBASE_API void Driver_RestartRenderEngine();
-// At the start of a frame, from KelVisualizationScheduler's new-frame function.
+// At the start of a frame, from KelVisualizationScheduler's new-frame function. A host that only draws off
+// screen calls it before each draw, with an empty list: otherwise the images that its reps draw are never
+// freed.
 ONDIXBASE_API void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows);
 ONDIXBASE_API void Driver_PrepareNewFrame(const list<KelGraphicWindow>* windows);
 // Two words: a storage id and its kind (0 vertex stream, 2 primitive, 3 GPU buffer).
@@ -116,6 +118,8 @@ ONDIXBASE_API RurSyncedCaptureDescription* Driver_EnablePixelStreaming(KelSuppor
                                                                        const uint32_t* format);
 ONDIXBASE_API void Driver_DisablePixelStreaming(KelSupport* object, RurSyncedCaptureDescription* description);
 ONDIXBASE_API int32_t Driver_RetargetGPUSupport(KelSupport* support, IRurTexturePtr target, int32_t layer);
+// Frees the texture that was made of a material's image. It outlives material and image: a host calls this
+// for each image of a document that it closes.
 ONDIXBASE_API int32_t Driver_RemoveTextureImage(const void* image);
 ONDIXBASE_API void Driver_LogZModeActivation(KelSupport* support, int32_t mode);
 ONDIXBASE_API void Driver_SparseActivation(KelSupport* support, int32_t on);
