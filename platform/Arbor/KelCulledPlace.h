@@ -12,6 +12,7 @@ public:
     KelCulledPlace(const KelRep& rep, std::shared_ptr<const KelCulledPlace> above, bool showsHidden)
         : m_Rep(&rep), m_Above(std::move(above)), m_ShowsHidden(showsHidden) {}
 
+    const KelRep& GetRep() const { return *m_Rep; }
     // The matrices of all reps on the way down.
     Kel4x4Matrix GetMatrix() const;
     // The feature of the rep, or of the nearest one above it that has one; null without any.

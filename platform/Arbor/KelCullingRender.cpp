@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 const KelMetaClass* KelRepRender::MetaObject() {
     static const KelMetaClass meta("KelRepRender", KelRender::MetaObject());
@@ -16,6 +17,12 @@ const KelMetaClass* KelRepRender::MetaObject() {
 const KelMetaClass* KelCullingRender::MetaObject() {
     static const KelMetaClass meta("KelCullingRender", KelRepRender::MetaObject());
     return &meta;
+}
+
+void KelCullingRender::RegisterObserverForCompiledRep(uint64_t key) {
+    KelRepRender::RegisterObserverForCompiledRep(key);
+    std::ranges::move(reinterpret_cast<const RurSGOccurrenceObserver*>(key)->GetPlacesLeftToHost(),
+                      std::back_inserter(m_LeftPlaces));
 }
 
 void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
@@ -32,7 +39,10 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
         if (!m_FurtiveDisabled) {
             cullList(viewpoint->GetFurtiveRepList());
         }
-        // Where the engine retains the scene, that is the first one.
+        // Where the engine retains the scene, that is the first one. It leaves some reps out.
+        for (const Place& place : m_LeftPlaces) {
+            _CullAlone(place, *displayList);
+        }
         for (uint32_t i = GetIgnoreCompiledRep() != 0 ? 1 : 0;
              const KelRep* const root = viewpoint->GetRootRep(i); ++i) {
             _Cull(*root, nullptr, *displayList);
@@ -89,11 +99,16 @@ void KelCullingRender::_ForEachPlaceAbove(const KelRep& rep, const KelViewpoint&
 
 void KelCullingRender::_Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const {
     const Place place = std::make_shared<KelCulledPlace>(rep, above, _ShowsHidden());
+    _CullAlone(place, displayList);
+    rep.ForEachChild([&](const KelRep& child) { _Cull(child, place, displayList); });
+}
+
+void KelCullingRender::_CullAlone(const Place& place, KelPooledDisplayList& displayList) {
     std::array<size_t, eDLElementTypeCount> counts;
     std::ranges::transform(displayList.m_Entries, counts.begin(),
                            [](const auto& list) { return list.size(); });
     displayList.m_Place = place;
-    rep.FillDisplayList(displayList);
+    place->GetRep().FillDisplayList(displayList);
     displayList.m_Place = nullptr;
     for (size_t type = 0; type < counts.size(); ++type) {
         auto& entries = displayList.m_Entries[type];
@@ -103,5 +118,4 @@ void KelCullingRender::_Cull(const KelRep& rep, const Place& above, KelPooledDis
             }
         }
     }
-    rep.ForEachChild([&](const KelRep& child) { _Cull(child, place, displayList); });
 }

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <vector>
 
 class KelCulledPlace;
 class KelRep;
@@ -21,6 +22,9 @@ public:
     // Adds one display list to each viewpoint.
     void Draw(const list<KelViewpoint>& viewpoints, int option = 0, float precision = 0.5f) override;
 
+    // The observer's address. What it leaves to the host now will be drawn.
+    void RegisterObserverForCompiledRep(uint64_t key) override;
+
     void SetEnableVDrawInfo(int on) { m_EnableVDrawInfo = on; }
     int GetEnableVDrawInfo() const { return m_EnableVDrawInfo; }
 
@@ -34,10 +38,13 @@ private:
     void _CullListed(const KelRep& rep, const KelViewpoint& viewpoint,
                      KelPooledDisplayList& displayList) const;
     void _Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const;
+    // Without what lies below.
+    static void _CullAlone(const Place& place, KelPooledDisplayList& displayList);
     // Also tells whether the place is in the viewpoint's scene.
     using PlaceFunction = std::function<void(const Place& above, bool isShown)>;
     void _ForEachPlaceAbove(const KelRep& rep, const KelViewpoint& viewpoint,
                             const PlaceFunction& function) const;
 
     int m_EnableVDrawInfo = 0;
+    std::vector<Place> m_LeftPlaces;
 };

@@ -65,6 +65,7 @@ public:
 
     // Without a sphere set by the host, that of the positions.
     const Kel3DBoundingSphere& GetOwnBoundingSphere() const override;
+    bool IsDescribed() const override { return true; }
 
 protected:
     KelMeshRep() = default;

@@ -80,8 +80,11 @@ public:
             function(*entry.m_Rep);
         }
     }
+    // Whether an engine can retain what there is to draw of the rep.
+    virtual bool IsDescribed() const { return m_DrawInfo != nullptr || m_CompositeRing != nullptr; }
     // Adds what the rep itself draws anew each frame, without its children: what its draw information says,
-    // as the retained scene shows it. Called on the culling thread.
+    // as the retained scene shows it. That one only asks reps that it leaves out or that aren't described.
+    // Called on the culling thread.
     virtual void FillDisplayList(KelPooledDisplayList& displayList) const;
     // Null without bounds.
     virtual const KelBoundingElement* GetBoundingElement() const { return &m_BoundingSphere; }
@@ -109,7 +112,7 @@ public:
     void SetBoundingSphere(const Kel3DBoundingSphere& sphere);
 
     vDrawInformation* GetDrawInfo() const { return m_DrawInfo; }
-    // 0: the retained scene leaves the rep out, with all below it.
+    // 0: the retained scene leaves the rep out, with all below it; the host draws them anew in each frame.
     int IsObservable() const { return m_Observable; }
     void SetObservable(int observable);
     // The places in which the rep is drawn; empty for an ordinary rep. Without spheres each place has that of

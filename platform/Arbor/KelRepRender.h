@@ -31,7 +31,7 @@ public:
     KelRurGPUStorageManager* GetGPUStorageManager() const { return m_GPUStorageManager; }
     void SetTexturesStorageManager(void* manager) { m_TexturesStorageManager = manager; }
     // Reps that one of these observers has compiled are left out, unless they are to be ignored.
-    void RegisterObserverForCompiledRep(uint64_t key) { m_CompiledRepObservers.insert(key); }
+    virtual void RegisterObserverForCompiledRep(uint64_t key) { m_CompiledRepObservers.insert(key); }
     const std::set<uint64_t>& GetCompiledRepObservers() const { return m_CompiledRepObservers; }
     void SetIgnoreCompiledRep(int on) { m_IgnoreCompiledRep = on; }
     int GetIgnoreCompiledRep() const { return m_IgnoreCompiledRep; }

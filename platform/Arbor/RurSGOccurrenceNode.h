@@ -62,7 +62,7 @@ struct RurSGLeafFeatures {
 // reported. Main thread.
 class RurSGOccurrenceNode {
 public:
-    enum Kind : uint32_t { eLeaf = 0, eBag = 1, eKindBits = 3 };
+    enum Kind : uint32_t { eLeaf = 0, eBag = 1, eUnobserved = 2, eKindBits = 3 };
     static constexpr uint32_t s_TypeShift = 2;  // three bits: the occurrence's type
 
     RurSGOccurrenceNode(RurSGOccurrenceObserver& observer, KelRep& rep, RurSGOccurrenceNode* parent,
@@ -89,8 +89,10 @@ public:
     const RurSGMatrixFeature* GetMatrixFeature() const;
     bool IsRaytraceable() const { return m_IsRaytraceable; }
     bool IsLeaf() const { return (m_State & eKindBits) == eLeaf; }
+    // Neither the rep nor anything below it is told to notifiers.
+    bool IsUnobserved() const { return (m_State & eKindBits) == eUnobserved; }
     uint32_t GetType() const { return m_State >> s_TypeShift & 7; }
-    // Null for a bag.
+    // Null for others.
     RurSGOccurrenceLeaf* NodeAsLeaf();
 
     // Set by the host.
@@ -127,6 +129,7 @@ private:
     uint16_t m_ModifiedTypes = 0;
     bool m_IsReported = false;
     bool m_IsRemoved = false;
+    bool m_IsLeftToHost = false;
 };
 
 // Quick access to what changes most often.

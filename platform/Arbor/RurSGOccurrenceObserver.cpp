@@ -1,7 +1,10 @@
+#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <algorithm>
+#include <functional>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace {
@@ -151,8 +154,9 @@ void RurSGOccurrenceHook::_ReportModified(uint32_t type) const {
 
 RurSGOccurrenceHook::NodeSet RurSGOccurrenceHook::GetOccurrencesNodesForObserver(
     const RurSGOccurrenceObserver* observer) const {
-    return NodeSet(static_cast<uint32_t>(std::ranges::count_if(
-        m_Occurrences, [observer](const auto* node) { return &node->m_Observer == observer; })));
+    return NodeSet(static_cast<uint32_t>(std::ranges::count_if(m_Occurrences, [observer](const auto* node) {
+        return &node->m_Observer == observer && !node->IsUnobserved();
+    })));
 }
 
 void RurSGObserver::RegisterRep(RurSGObserver* observer, KelRep* rep) {
@@ -188,6 +192,7 @@ void RurSGOccurrenceObserver::EndNotificationCycle() {
     m_Modified.clear();
     m_Reordered.clear();
     m_FeatureEvents.clear();
+    m_LeftToHost.clear();
     m_Removed.clear();
 }
 
@@ -208,6 +213,7 @@ void RurSGOccurrenceObserver::_MarkModified(RurSGOccurrenceNode& node, uint32_t 
             node.m_Placement->m_IsKnown = false;
         }
     }
+    m_HasUnreportedChange |= node.m_IsLeftToHost;
     if (node.IsLeaf() && node.m_IsReported) {
         if (node.m_ModifiedTypes == 0) {
             m_Modified.push_back(&node);
@@ -240,15 +246,21 @@ void RurSGOccurrenceObserver::_UpdateGraph() {
 RurSGOccurrenceObserver::NodePtr RurSGOccurrenceObserver::_CreateNode(KelRep& rep,
                                                                       RurSGOccurrenceNode* parent) {
     uint8_t flag = 0;
-    const uint32_t status = m_StatusHandler->IsObservable(&rep, flag);
+    const uint32_t status = parent != nullptr && parent->IsUnobserved()
+                                ? RurSGObserverRepStatusHandler::eNotObserved
+                                : m_StatusHandler->IsObservable(&rep, flag);
     NodePtr node;
     if (status == RurSGObserverRepStatusHandler::eOccurrence) {
         node = std::make_unique<RurSGOccurrenceLeaf>(*this, rep, parent);
         m_Added.push_back(node.get());
-    } else if (status == RurSGObserverRepStatusHandler::eOnlyChildren || parent == nullptr) {
-        node = std::make_unique<RurSGOccurrenceNode>(*this, rep, parent, RurSGOccurrenceNode::eBag);
     } else {
-        return nullptr;
+        // What lies below the root is looked at in any case.
+        const bool isBag = status == RurSGObserverRepStatusHandler::eOnlyChildren || parent == nullptr;
+        node = std::make_unique<RurSGOccurrenceNode>(
+            *this, rep, parent, isBag ? RurSGOccurrenceNode::eBag : RurSGOccurrenceNode::eUnobserved);
+    }
+    if (status == RurSGObserverRepStatusHandler::eNotObserved) {
+        _LeaveToHost(*node);
     }
     m_IsOrderKnown = m_AreOccurrencesSame = false;
     m_AreClippedSame = m_AreClippedSame && !node->m_Hook->Has(RurSGFilterFeature::s_Type);
@@ -257,10 +269,36 @@ RurSGOccurrenceObserver::NodePtr RurSGOccurrenceObserver::_CreateNode(KelRep& re
 }
 
 void RurSGOccurrenceObserver::_AddNode(KelRep& rep, RurSGOccurrenceNode& parent) {
-    if (NodePtr node = _CreateNode(rep, &parent)) {
-        node->m_ParentIndex = static_cast<uint32_t>(parent.m_Children.size());
-        parent.m_Children.push_back(std::move(node));
+    NodePtr node = _CreateNode(rep, &parent);
+    node->m_ParentIndex = static_cast<uint32_t>(parent.m_Children.size());
+    parent.m_Children.push_back(std::move(node));
+}
+
+void RurSGOccurrenceObserver::_LeaveToHost(RurSGOccurrenceNode& node) {
+    node.m_IsLeftToHost = m_HasUnreportedChange = true;
+    m_LeftToHost.push_back(&node);
+}
+
+std::vector<std::shared_ptr<const KelCulledPlace>> RurSGOccurrenceObserver::GetPlacesLeftToHost() const {
+    using Place = std::shared_ptr<const KelCulledPlace>;
+    std::vector<Place> places;
+    if (GetObservedRep() == nullptr) {
+        return places;  // the reps may be gone
     }
+    std::unordered_map<const RurSGOccurrenceNode*, Place> known = {{nullptr, nullptr}};
+    const std::function<Place(const RurSGOccurrenceNode*)> getPlace = [&](const RurSGOccurrenceNode* node) {
+        if (const auto found = known.find(node); found != known.end()) {
+            return found->second;
+        }
+        return known[node] =
+                   std::make_shared<KelCulledPlace>(*node->GetSGNode(), getPlace(node->m_Parent), false);
+    };
+    for (const RurSGOccurrenceNode* const node : m_LeftToHost) {
+        if (!node->m_IsRemoved && !(node->m_IsReported && node->GetSGNode()->IsDescribed())) {
+            places.push_back(getPlace(node));
+        }
+    }
+    return places;
 }
 
 void RurSGOccurrenceObserver::_AddNewChildren() {
@@ -274,12 +312,8 @@ void RurSGOccurrenceObserver::_AddNewChildren() {
                 same.push_back(i);
                 continue;
             }
-            isOver[i] = true;
-            // Without any, it was one that isn't observed.
-            if (!same.empty()) {
-                isOver[same.back()] = true;
-                same.pop_back();
-            }
+            isOver[i] = isOver[same.back()] = true;
+            same.pop_back();
         }
     }
     for (size_t i = 0; i < events.size(); ++i) {
@@ -447,7 +481,7 @@ void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures& scene, boo
             continue;
         }
         for (RurSGOccurrenceNode* const node : rep->m_ObserverHook->m_Occurrences) {
-            if (&node->m_Observer == this && !node->m_IsRemoved) {
+            if (&node->m_Observer == this && !node->m_IsRemoved && !node->IsUnobserved()) {
                 places.emplace_back(&decal.m_Item, node);
             }
         }
@@ -510,6 +544,7 @@ void RurSGOccurrenceObserver::_Remove(NodePtr node) {
 
 void RurSGOccurrenceObserver::_MarkRemoved(RurSGOccurrenceNode& node) {
     node.m_IsRemoved = true;
+    m_HasUnreportedChange |= node.m_IsLeftToHost;
     m_AreClippedSame = m_AreClippedSame && !node.m_Hook->Has(RurSGFilterFeature::s_Type);
     for (const NodePtr& child : node.m_Children) {
         if (child) {
@@ -523,6 +558,9 @@ void RurSGOccurrenceObserver::DispatchNotification(IRurSGOccurrenceNotifier* not
     // They live until the other lists were read, which may name them. What the notifier has the host take
     // away meanwhile is reported next time.
     const std::vector<NodePtr> removed = std::exchange(m_Removed, {});
+    if (!removed.empty()) {
+        std::erase_if(m_LeftToHost, [](const RurSGOccurrenceNode* node) { return node->m_IsRemoved; });
+    }
     for (const NodePtr& node : removed) {
         _ReportRemoved(*node, *notifier);
     }
@@ -550,6 +588,10 @@ void RurSGOccurrenceObserver::_ReportAdded(IRurSGOccurrenceNotifier& notifier) {
             node->m_IsReported = true;
             node->m_UserData =
                 notifier.OnOccurrenceAdded(this, node, RurSGOccurrenceModifiedFlags(features.presence));
+            node->m_IsReported = node->m_UserData != nullptr;
+            if (!node->m_IsReported || !node->GetSGNode()->IsDescribed()) {
+                _LeaveToHost(*node);
+            }
         }
     }
 }

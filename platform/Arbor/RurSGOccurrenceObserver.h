@@ -18,6 +18,8 @@
 #include <utility>
 #include <vector>
 
+class KelCulledPlace;
+
 // What a rep has for its observers: the features that the host gave it, and the occurrences in which it is
 // seen. The rep owns it. Main thread.
 class RurSGOccurrenceHook {
@@ -150,6 +152,11 @@ public:
     void GetOccurrenceFeatures(const RurSGOccurrenceNode* occurrence,
                                const RurSGOccurrenceModifiedFlags& flags, RurSGLeafFeatures& out) const;
 
+    // Where the reps stand that the host draws anew in each frame, each without its children: those that
+    // aren't observed, with all below them, those for whose occurrence the notifier gave no user data, and
+    // those that describe nothing that could be retained.
+    std::vector<std::shared_ptr<const KelCulledPlace>> GetPlacesLeftToHost() const;
+
     // Accepted; nothing hangs on them here.
     void ListenToAllFeatures() {}
     void AcceptUnobservableAssembly(bool) {}
@@ -188,6 +195,8 @@ public:
     std::array<std::unique_ptr<RurSGFeatureHandler>, RurSGFeature::s_TypeCount> m_FeatureHandlers;
     vObserverStats m_Stats;
     std::map<uint32_t, vPostProcessCounter> m_PostProcessCounters;  // by post-process type
+    // The scene looks different for another reason than those that are reported. Cleared by the reader.
+    bool m_HasUnreportedChange = false;
 
 private:
     friend class RurSGMaterialUpdateSubscriber;
@@ -204,7 +213,7 @@ private:
     void _MarkModified(RurSGOccurrenceNode& node, uint32_t type);
 
     void _UpdateGraph();
-    // With all below it. Null for what isn't observed.
+    // With all below it.
     NodePtr _CreateNode(KelRep& rep, RurSGOccurrenceNode* parent);
     void _AddNode(KelRep& rep, RurSGOccurrenceNode& parent);
     void _OnChildAdded(RurSGOccurrenceNode& node, KelRep& child);
@@ -214,6 +223,7 @@ private:
     static RurSGOccurrenceNode* _FindChild(const RurSGOccurrenceNode& node, const KelRep& child);
     static void _CloseGaps(RurSGOccurrenceNode& node);
     void _UpdateOrder(RurSGOccurrenceNode& node, uint32_t& order);
+    void _LeaveToHost(RurSGOccurrenceNode& node);
     void _Remove(NodePtr node);
     void _MarkRemoved(RurSGOccurrenceNode& node);
     // What the host says about the whole scene
@@ -247,6 +257,7 @@ private:
     };
     std::vector<std::unique_ptr<Decal>> m_Decals;
     NodePtr m_Root;
+    std::vector<RurSGOccurrenceNode*> m_LeftToHost;
     // What happened to children without occurrence since the last dispatch, in order.
     struct ChildEvent {
         RurSGOccurrenceNode* m_Parent;

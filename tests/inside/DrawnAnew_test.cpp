@@ -134,7 +134,7 @@ const Scene kScenes[] = {
 
 class DrawnAnewTest : public testing::TestWithParam<Scene> {
 protected:
-    enum Way { eRetained, eBySupport, eWithSixPlanes, eInASecondView, eListed };
+    enum Way { eRetained, eLeftOut, eBySupport, eWithSixPlanes, eInASecondView, eListed };
     static constexpr int kSide = 32;
 
     DrawnAnewTest() {
@@ -166,6 +166,7 @@ protected:
         look.m_AttributesA = scene.m_Attributes;
         look.m_AttributesB = scene.m_Color;
         scene.m_Change(*cube);
+        rep->SetObservable(way != eLeftOut);
 
         const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
         root->AddChild(rep.Get());
@@ -204,7 +205,7 @@ protected:
 TEST_P(DrawnAnewTest, LooksAsRetained) {
     const std::vector<uint8_t> retained = Look(eRetained);
     EXPECT_NE(std::ranges::count(retained, retained[0]), std::ssize(retained)) << "nothing is seen";
-    for (const Way way : {eBySupport, eWithSixPlanes, eInASecondView, eListed}) {
+    for (const Way way : {eLeftOut, eBySupport, eWithSixPlanes, eInASecondView, eListed}) {
         EXPECT_LE(CountDifferences(Look(way), retained), 2) << "way " << way;
     }
 }

@@ -23,6 +23,9 @@ void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_
     uint8_t changes = _FollowSettings(appearance) ? eWorldScale : 0;
     if (index < 1 && m_Notifier) {
         m_SGObs->DispatchNotification(m_Notifier.get());
+        if (std::exchange(m_SGObs->m_HasUnreportedChange, false)) {
+            _OnSceneChanged();
+        }
     }
     KelDecalTree* const decals = m_SGObs->GetDecalTree();
     bool haveDecalsChanged = false;

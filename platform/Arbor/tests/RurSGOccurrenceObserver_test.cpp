@@ -1,7 +1,9 @@
+#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -10,7 +12,7 @@
 
 namespace {
 
-// Writes down what it is told; the user data of an occurrence is the name of its rep.
+// Writes down what it is told; the user data of an occurrence is the name of its rep, null for one without.
 class Notifier final : public IRurSGOccurrenceNotifier {
 public:
     void* OnOccurrenceAdded(RurSGOccurrenceObserver*, RurSGOccurrenceNode* occurrence,
@@ -18,7 +20,7 @@ public:
         std::string& name = m_Names[occurrence->GetSGNode()];
         m_Occurrences[occurrence->GetSGNode()] = occurrence;
         m_Log += "+" + name + (flags.HasMatrixUpdate() ? "m " : " ");
-        return &name;
+        return name.empty() ? nullptr : &name;
     }
     void OnOccurrenceRemoved(void*, void* userData) override { m_Log += "-" + GetName(userData) + " "; }
     void OnOccurrenceModified(RurSGOccurrenceObserver*, RurSGOccurrenceNode*,
@@ -120,7 +122,7 @@ TEST_F(Observer, FollowsWhetherRepsAreObservable) {
     RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
     EXPECT_EQ(Dispatch(), "+b ");
     m_A->SetObservable(1);
-    EXPECT_EQ(Dispatch(), "+a #b ");
+    EXPECT_EQ(Dispatch(), "+a ");
     m_Bag->SetObservable(0);
     EXPECT_EQ(Dispatch(), "-a #b ");
     // Taken out and put back, it is looked at anew.
@@ -130,6 +132,46 @@ TEST_F(Observer, FollowsWhetherRepsAreObservable) {
     EXPECT_EQ(Dispatch(), "+a ");
     m_Root->SetInstances({});
     EXPECT_EQ(Dispatch(), "-b -a +b +a ");
+}
+
+// Each once, wherever it stands, and as long as it does.
+TEST_F(Observer, LeavesToTheHostWhatNobodyRetains) {
+    const auto getLeft = [this] {
+        Dispatch();
+        std::string left = std::exchange(m_Observer->m_HasUnreportedChange, false) ? "new:" : "";
+        for (const auto& place : m_Observer->GetPlacesLeftToHost()) {
+            double values[16];
+            place->GetMatrix().GetMatrix(values);
+            left += " " + m_Notifier.m_Names[&place->GetRep()] + std::to_string(static_cast<int>(values[12]));
+        }
+        return left;
+    };
+    const auto move = [](KelRep& rep, double x) {
+        RurSGOccurrenceHook::Of(rep).SetMatrix({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {x, 0, 0}});
+    };
+    m_Bag->SetObservable(0);
+    m_A->SetObservable(0);
+    const auto refused = Make<KelSurfacicRep>("", m_Root.Get());
+    const auto own = Make<KelRep>("own", m_Root.Get());
+    move(*m_Bag, 10);
+    move(*m_A, 1);
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    EXPECT_EQ(getLeft(), "new: bag10 a11 0 own0");
+    EXPECT_EQ(getLeft(), " bag10 a11 0 own0");
+    move(*m_Bag, 20);
+    vDrawInformation description;
+    own->m_DrawInfo = &description;
+    EXPECT_EQ(getLeft(), "new: bag20 a21 0");
+    m_Bag->AddChild(m_B.Get());
+    m_Bag->RemoveChild(m_A.Get());
+    m_Root->RemoveChild(refused.Get());
+    EXPECT_EQ(getLeft(), "new: bag20 b20");
+    m_Bag->SetObservable(1);
+    EXPECT_EQ(getLeft(), "new:");
+    m_Root->SetObservable(0);
+    EXPECT_EQ(getLeft(), "new: root0");
+    m_Observer->UnregisterRep();
+    EXPECT_EQ(getLeft(), "new:");
 }
 
 TEST_F(Observer, ReportsWhatGoesDuringAReportTheNextTime) {
