@@ -1,6 +1,7 @@
 #pragma once
 #include <Abacus/KelMatrices.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <functional>
@@ -50,10 +51,18 @@ public:
         const auto found = m_Collections.find(id);
         return found != m_Collections.end() ? &found->second.m_Identifiers : nullptr;
     }
-    // In place of those that were copied before. The own ones stay.
-    void CopyHostCollections(const RurSGClippingCollections& host) {
-        m_Collections.erase(m_Collections.begin(), m_Collections.lower_bound(s_FirstOwnId));
+    // In place of those that were copied before. The own ones stay. Returns whether any identifier came or
+    // went.
+    bool CopyHostCollections(const RurSGClippingCollections& host) {
+        const auto end = m_Collections.lower_bound(s_FirstOwnId);
+        const bool areIdentifiersSame = std::equal(
+            m_Collections.begin(), end, host.m_Collections.begin(), host.m_Collections.end(),
+            [](const auto& old, const auto& now) {
+                return old.first == now.first && old.second.m_Identifiers == now.second.m_Identifiers;
+            });
+        m_Collections.erase(m_Collections.begin(), end);
         m_Collections.insert(host.m_Collections.begin(), host.m_Collections.end());
+        return !areIdentifiersSame;
     }
 
 protected:
@@ -135,6 +144,7 @@ public:
         uint32_t m_Value = 0;
     };
 
+    bool IsEmpty() const { return m_Entries.empty(); }
     // Null for an unknown id.
     const Collection* GetCollection(uint32_t id) const;
     void IterateOnMatrices(const std::function<void(uint32_t id, const Kel4x4Matrix&)>& visitor) const;

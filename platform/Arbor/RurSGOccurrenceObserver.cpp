@@ -411,20 +411,26 @@ void RurSGOccurrenceObserver::_UpdateScene() {
 }
 
 void RurSGOccurrenceObserver::_CopyScene(const RurSGSceneFeatures& scene) {
+    // Who draws an occurrence keeps the identifiers of what clips it, but all that its volume has.
+    bool haveOccurrencesChanged = false;
     if (m_ClippingPlanes) {
-        m_ClippingPlanes->CopyHostCollections(scene.m_ClippingPlanes);
+        haveOccurrencesChanged |= m_ClippingPlanes->CopyHostCollections(scene.m_ClippingPlanes);
     }
     if (m_ClippingSpheres) {
-        m_ClippingSpheres->CopyHostCollections(scene.m_ClippingSpheres);
+        haveOccurrencesChanged |= m_ClippingSpheres->CopyHostCollections(scene.m_ClippingSpheres);
     }
     if (m_ClippingVolumes) {
+        haveOccurrencesChanged |= !m_ClippingVolumes->IsEmpty() || !scene.m_ClippingVolumes.IsEmpty();
         m_ClippingVolumes->CopyHostVolumes(scene.m_ClippingVolumes);
     }
     if (m_ClippingCurves) {
-        m_ClippingCurves->CopyHostCollections(scene.m_ClippingCurves);
+        haveOccurrencesChanged |= m_ClippingCurves->CopyHostCollections(scene.m_ClippingCurves);
         m_ClippingCurves->m_HasChanged = 1;
     }
-    // The collections that they name may hold other shapes now.
+    m_HasUnreportedChange = true;
+    if (!haveOccurrencesChanged) {
+        return;
+    }
     for (const RurSGOccurrenceHook* const hook : GetClippedHooks().m_Hooks) {
         for (RurSGOccurrenceNode* const node : hook->m_Occurrences) {
             if (&node->m_Observer == this) {

@@ -105,6 +105,30 @@ TEST_F(Observer, ReportsChangedFeaturesToAllBelow) {
     EXPECT_EQ(Dispatch(), "-a #b ");
 }
 
+// Else all that a moving plane clips would be made anew in each frame.
+TEST_F(Observer, TellsClippedRepsOfFurtherPlanesOnly) {
+    const auto getPlanes = [this]() -> RurSGClippingPlanes& {
+        return RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
+    };
+    const uint32_t cut = getPlanes().CreateCollection(nullptr);
+    const auto add = [&](float x) {
+        const float point[] = {x, 0, 0};
+        const float normal[] = {1, 0, 0};
+        getPlanes().AddClippingPlane(cut, point, normal);
+    };
+    add(1);
+    RurSGOccurrenceHook::Of(*m_B).Edit<RurSGFilterFeature>().m_Planes.m_Id = cut;
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    Dispatch();
+    m_Observer->m_HasUnreportedChange = false;
+    getPlanes().ClearClippingPlanes(cut);
+    add(2);
+    EXPECT_EQ(Dispatch(), "");
+    EXPECT_TRUE(m_Observer->m_HasUnreportedChange);
+    add(3);
+    EXPECT_EQ(Dispatch(), "*b ");
+}
+
 TEST_F(Observer, OnlyTellsOfChildrenThatStay) {
     RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
     EXPECT_EQ(Dispatch(), "+a +b ");
