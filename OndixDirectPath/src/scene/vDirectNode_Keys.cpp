@@ -266,8 +266,9 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
 
     key.m_CappingColor = {};
     key.m_CappingValue = 0;
-    if (planes.GetCount() == 0 || hasOtherShapes ||
-        (kind != vDirectDrawKind::Face && kind != vDirectDrawKind::HRD) ||
+    const bool isSolid = (kind == vDirectDrawKind::Face || kind == vDirectDrawKind::HRD) &&
+                         draw.GetElement() == vGfxAttrib::eSurface;
+    if (planes.GetCount() == 0 || hasOtherShapes || !isSolid ||
         key.m_Topology == vDrawDescription::ePoints || !areCapped) {
         return;
     }
