@@ -153,6 +153,7 @@ struct vDirectNodeBuild {
     uint32_t m_DecalValue = 0;
     std::array<float, 4> m_CappingColor = {};  // these two as of the first capped draw
     uint32_t m_CappingValue = 0;
+    std::vector<uint32_t> m_CullingPlanes;  // the node's planes that cut all its draws up to now
 
     uint64_t m_FilterMask = 0;
     uint64_t m_GPGPUFilterMask = 0;

@@ -56,7 +56,6 @@ public:
         eMatrixChanged = 1u << 8,
         eReleasing = 1u << 9,       // ReleaseGeometry runs
         eBoundsPending = 1u << 12,  // the world sphere must be computed
-        eFilterChanged = 1u << 13,
         eDrawOrderChanged = 1u << 14,
         eZModeZero = 1u << 15,
         eHasZModeFilter = 1u << 16,
@@ -134,6 +133,8 @@ public:
 
     // True, and the node is dirty, when it uses that material.
     bool DirtifyIfUsesMaterial(uint32_t materialId);
+    // Has the culling test the node without planes of its own until the next build.
+    void ForgetCulledPlanes();
     void ApplyDrawOrder();
     // World matrix and world sphere. Nodes of one place compute their matrix once per stamp.
     void RefreshTransform(const RurMatrixPool& pool, vDirectWorldRecords& records,
@@ -208,8 +209,6 @@ private:
     // vDirectNode_Clipping.cpp
     void _UpdateClipping(const RurSGFilterFeature* feature, const RurSGOccurrenceObserver& observer);
     vDirectClipPlanes _GetClipPlanes() const;
-    // Has the culling test the node without planes of its own until the next build.
-    void _ForgetCulledPlanes();
     // vDirectNode_Annotations.cpp
     void _UpdateAnnotationFlags(const RurSGOccurrenceNode* occurrence);
     // False when the level can't be classified.

@@ -111,7 +111,7 @@ vDirectClipPlanes vDirectNode::_GetClipPlanes() const {
 }
 
 // A build tells the culling the node's planes, but what they hide is never built: it must be seen once more.
-void vDirectNode::_ForgetCulledPlanes() {
+void vDirectNode::ForgetCulledPlanes() {
     if (m_CullingSystem != nullptr) {
         m_CullingSystem->SetNodeClipPlanes(this, {});
     }

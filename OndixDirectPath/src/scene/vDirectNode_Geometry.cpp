@@ -243,7 +243,11 @@ void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearanc
         build.m_DrawInformation = drawable ? FindDrawInformation(*this, build, *drawable) : nullptr;
         if (build.m_DrawInformation != nullptr) {
             _SetNodeColor(build);
+            const vDirectClipPlanes planes = _GetClipPlanes();
+            build.m_CullingPlanes.assign(planes.m_Ids.begin(),
+                                         std::ranges::find(planes.m_Ids, vDirectClipPlanes::kEnd));
             _SortDraws(build);
+            m_CullingSystem->SetNodeClipPlanes(this, build.m_CullingPlanes);
             float sphere[4];
             std::copy_n(m_BoundingSphere, 4, sphere);
             _UpdateBounds(*rep, sphere);

@@ -225,20 +225,17 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
         areCapped = HasBit(appearance.m_ClippingPlaneMode, 0);
     }
     if (const auto* const shapes = m_Properties.Get<vDirectClipPlanes>()) {
-        std::array<uint32_t, kMaxPlanes> ids;
-        uint32_t count = 0;
         ForEachShape(*shapes, kind, isUncut, [&](uint32_t id) {
             if (!planes.IsFull()) {
                 planes.Add(id);
-                ids[count++] = id;
             }
         });
-        m_CullingSystem->SetNodeClipPlanes(this, std::span(ids.data(), count));
         areCapped = areCapped || shapes->m_Any != 0;
-    } else if (HasFlag(eFilterChanged)) {
-        m_CullingSystem->SetNodeClipPlanes(this, {});
-        SetFlag(eFilterChanged, false);
     }
+    const std::span cutting(key.m_ClipPlanes.data(), planes.GetCount());
+    std::erase_if(build.m_CullingPlanes, [&](uint32_t id) {
+        return std::ranges::find(cutting, static_cast<int32_t>(id)) == cutting.end();
+    });
 
     bool hasOtherShapes = false;
     if (const auto* const shapes = m_Properties.Get<vDirectClipSpheres>()) {

@@ -65,9 +65,9 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
         }
         // Planes that only moved keep their ids: what they still hide isn't built again.
         if (_GetClipPlanes() != oldPlanes) {
-            _ForgetCulledPlanes();
+            ForgetCulledPlanes();
         }
-        SetFlag(eContentDirty | eFilterChanged, true);
+        SetFlag(eContentDirty, true);
     }
     if (flags.HasAnnotationFilterUpdate()) {
         SetFlag(eContentDirty, true);
@@ -79,7 +79,6 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
             m_Properties.Remove<vDirectAnnotation>();
             m_AnnotationMaterialId = 0;
         }
-        _ForgetCulledPlanes();  // the annotation may spare the node from them
         SetFlag(eContentDirty, true);
     }
     if (flags.HasLayerPriorityUpdate()) {
@@ -98,6 +97,10 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
         if (_ComputeBoundingSphere(*rep, m_BoundingSphere, isFixedSize)) {
             SetFlag(eFixedSize, isFixedSize);
         }
+    }
+    // It may draw now what its planes don't cut.
+    if (flags.HasAnnotationValueUpdate() || flags.HasAttributesUpdate() || flags.HasGeometryUpdate()) {
+        ForgetCulledPlanes();
     }
 
     const bool haveAnnotationsChanged = flags.HasAnnotationFilterUpdate() || flags.HasAnnotationValueUpdate();

@@ -104,6 +104,9 @@ void vDirectScene::DirtifyNodes(uint8_t flags) {
         for (vDirectNode* const node : m_Nodes) {
             if (node->m_Renderable) {
                 node->SetFlag(nodeFlags, true);
+                if ((flags & eAppearance) != 0) {
+                    node->ForgetCulledPlanes();  // another view mode may show what they don't cut
+                }
             }
         }
         m_RefreshesAll = true;
@@ -265,8 +268,7 @@ void vDirectScene::_RefreshNodeVisibility(vDirectNode& node, uint32_t background
         return;
     }
     // Its registration starts with nothing but the instance matrix, which the node has kept.
-    node.SetFlag(vDirectNode::eTransformPending | vDirectNode::eContentDirty | vDirectNode::eFilterChanged,
-                 true);
+    node.SetFlag(vDirectNode::eTransformPending | vDirectNode::eContentDirty, true);
     Kel3DBoundingSphere sphere = node.GetRep()->GetBoundingSphere();
     node.FindBoundingSphere(*node.GetRep(), sphere);  // or stays so, if the rep can't be drawn now
     node._RegisterInCullingSystem(*m_CullingSystem, node.m_InstanceMatrix, sphere);

@@ -215,7 +215,6 @@ TEST_F(vDirectNodeUpdate, ListsAsManyClippingPlanesAsThereIsRoomFor) {
     Remove<RurSGFilterFeature>();
     Update();
     EXPECT_FALSE(m_Node.m_Properties.Has(vDirectClipPlanes::kId));
-    EXPECT_TRUE(m_Node.HasFlag(vDirectNode::eFilterChanged));
 }
 
 TEST_F(vDirectNodeUpdate, DoesWithoutWhatThereIsNoMemoryFor) {
