@@ -1,4 +1,5 @@
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
+#include <Arbor/KelViewMode.h>
 #include <Arbor/RurRawBuffer.h>
 
 #include <cmath>
@@ -58,6 +59,35 @@ TEST_F(vDirectNodeKeys, CapsAreNumberedByPlanesAndColor) {
     EXPECT_EQ(key.m_CurveClippingIds, 5u);
     EXPECT_EQ(key.m_CappingValue, 0u);
     EXPECT_TRUE(node.m_FilterMask & vNEFilter::GetFilter(vNEFilter::EType::CurveClipping).to_ullong());
+}
+
+TEST_F(vDirectNodeKeys, OnlySolidsAreCapped) {
+    m_Appearance.m_ClippingPlaneIds = {1, -1};
+    m_Appearance.m_ClippingPlaneMode = 1;
+    for (const uint32_t viewMode : {eKelViewShading, eKelViewHiddenLines}) {
+        m_Appearance.m_ViewMode = viewMode;
+        const auto isCapped = [&](uint32_t element) {
+            return BuildKey(AddNode(AddDrawnRep(1, element))).m_CappingValue != 0;
+        };
+        EXPECT_TRUE(isCapped(vGfxAttrib::eSurface)) << viewMode;
+        EXPECT_FALSE(isCapped(vGfxAttrib::eOpenSurface)) << viewMode;
+    }
+}
+
+TEST_F(vDirectNodeKeys, PlanesThatSpareADrawDontHideTheNode) {
+    KelRep& rep = AddRep();
+    const vDrawDescription draws[] = {MakeDraw(rep, 1, vGfxAttrib::eOpenSurface), MakeDraw(rep)};
+    m_Host.GetDrawInfo(rep).AddDraws(draws);
+    vDirectNode& node = AddNode(rep);
+    auto& planes = node.m_Properties.GetOrCreate<vDirectClipPlanes>();
+    planes.m_Ids = {10, 11, vDirectClipPlanes::kEnd};
+    const uint16_t both = GetKindBit(vDirectDrawKind::Face) | GetKindBit(vDirectDrawKind::Skin);
+    planes.m_Kinds = {GetKindBit(vDirectDrawKind::Face), both};
+    EXPECT_EQ(Build(node).size(), 2u);
+    m_System->SetNodeClipPlanes(&AddNode(rep), std::array{11u});
+    const auto& slots = m_System->GetColumns().m_ClipSlots;
+    EXPECT_EQ(slots[0][0], slots[1][0]);
+    EXPECT_EQ(slots[0][1], 0xFFFFFFFF);
 }
 
 TEST_F(vDirectNodeKeys, SpheresAndVolumesShowWhatLiesBehindTheFaces) {
