@@ -36,6 +36,7 @@ public:
         float m_PointX = 0;  // place within a point, 0 to 1
         float m_PointY = 0;
         const float* m_Varyings = nullptr;  // perspective-correct
+        const float* m_ClipDistances = nullptr;
         // Of a program that uses them: the same one texel to the right, for derivatives
         const float* m_VaryingsRight = nullptr;
         const float* m_VaryingsNext = nullptr;  // and one row further

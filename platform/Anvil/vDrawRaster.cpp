@@ -226,6 +226,7 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
         }
     }
     m_Input.m_Varyings = m_Values.data();
+    m_Input.m_ClipDistances = m_Values.data() + m_State->m_VaryingCount;
     m_Input.m_VaryingsRight = m_Input.m_VaryingsNext = m_Values.data();
     if (m_State->m_UsesNeighbours) {
         if (_GetValues({shares.m_Second + m_StepRight.m_Second, shares.m_Third + m_StepRight.m_Third},

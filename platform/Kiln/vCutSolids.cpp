@@ -1,33 +1,134 @@
 #include "Kiln/vCutSolids.h"
 
+#include <Anvil/vGraphicsMesh.h>
+
 #include <algorithm>
+#include <cmath>
+
+namespace {
+
+using Box = vGraphicsMesh::Box;
+using Matrix = vCutSolids::Matrix;
+
+// How far a box lies before a plane of the camera's space.
+struct Reach {
+    Reach(const vProgramMath::Float4& plane, const Matrix& worldView, const Box& box) {
+        // Single-precision numbers on the way to a texel's distance may add up to a part of this.
+        constexpr double kRounding = 1.0 / (1 << 20);
+        double center = plane[3];
+        double half = 0;
+        double size = std::abs(plane[3]);
+        for (int row = 0; row < 3; ++row) {
+            center += plane[row] * worldView[12 + row];
+            size += std::abs(plane[row] * worldView[12 + row]);
+        }
+        for (int axis = 0; axis < 3; ++axis) {
+            double along = 0;
+            double most = 0;
+            for (int row = 0; row < 3; ++row) {
+                along += plane[row] * worldView[4 * axis + row];
+                most += std::abs(plane[row] * worldView[4 * axis + row]);
+            }
+            center += along * (double{box.m_Least[axis]} + box.m_Greatest[axis]) / 2;
+            half += std::abs(along) * (double{box.m_Greatest[axis]} - box.m_Least[axis]) / 2;
+            size += most * std::max(std::abs(box.m_Least[axis]), std::abs(box.m_Greatest[axis]));
+        }
+        m_Least = center - half;
+        m_Greatest = center + half;
+        m_Tolerance = kRounding * size;
+    }
+
+    double m_Least;
+    double m_Greatest;
+    double m_Tolerance;
+};
+
+double GetVolume(const Matrix& world, const Box& box) {
+    double volume = std::abs(world.Determinant());
+    for (size_t axis = 0; axis < 3; ++axis) {
+        volume *= double{box.m_Greatest[axis]} - box.m_Least[axis];
+    }
+    return volume;
+}
+
+}  // namespace
 
 vCutSolids::vCutSolids(uint32_t width, uint32_t height, const vDrawViewport& viewport,
                        const Matrix& projection)
-    : m_Viewport(viewport), m_Faces(width, height) {
+    : m_Width(width), m_Height(height), m_Viewport(viewport) {
     Matrix::Invert(m_ClipToView, projection);
 }
 
-void vCutSolids::Add(uint64_t part, const Draw& draw, std::span<const vProgramMath::Float4> planes) {
-    m_Entries.push_back({part, draw, _Project(planes)});
+bool vCutSolids::Cut(const Place& place, Planes planes, const Draw& draw, vDrawValues& values) {
+    const Box box = vGraphicsMesh::FindBox(draw.m_Mesh, *draw.m_Commands);
+    if (box.IsEmpty()) {
+        return false;
+    }
+    const vSectionInView& section = _GetSection(planes);
+    Shifts entryShifts;
+    entryShifts.fill(vClippingPlanes::kFarBack);
+    Sides sides = {0, 0};
+    bool hasEntry = false;
+    for (size_t i = 0; i < planes.size(); ++i) {
+        const Reach reach(planes[i], place.m_WorldView, box);
+        const bool isEntry = section.IsEntry(i);
+        const bool isBefore = reach.m_Least > -reach.m_Tolerance / 2;
+        const bool isBehind = reach.m_Greatest < reach.m_Tolerance / 2;
+        // What lies in a plane stays, unless it is the face of a solid whose other faces lie behind the
+        // plane.
+        const auto shift =
+            static_cast<float>(isEntry || !place.m_Solid ? reach.m_Tolerance : -reach.m_Tolerance);
+        values.m_PlaneShifts[i] = isBefore && !isBehind ? vClippingPlanes::kFarBack : shift;
+        sides.m_Before |= uint32_t{isBefore && !isBehind} << i;
+        sides.m_Behind |= uint32_t{isBehind && !isBefore} << i;
+        if (isEntry) {
+            entryShifts[i] = shift;
+            hasEntry = true;
+        }
+    }
+    if (place.m_Solid && hasEntry) {
+        m_Entries.push_back(
+            {*place.m_Solid, draw, planes, &section, entryShifts, sides, GetVolume(place.m_World, box)});
+    }
+    return sides.m_Behind == 0;
 }
 
 void vCutSolids::Close(std::vector<Draw>& draws) {
-    std::ranges::stable_sort(m_Entries, {}, &Entry::m_Part);
+    std::ranges::stable_sort(m_Entries, {}, &Entry::m_Solid);
+    std::vector<Solid> solids;
     for (auto first = m_Entries.begin(); first != m_Entries.end();) {
         const auto end = std::find_if(first, m_Entries.end(),
-                                      [&](const Entry& entry) { return entry.m_Part != first->m_Part; });
-        m_Solids.emplace_back(static_cast<uint32_t>(m_Solids.size() + 1), m_Faces);
-        for (const bool isInside : {false, true}) {
-            std::for_each(first, end, [&](Entry& entry) { _Append(entry, isInside, draws); });
+                                      [&](const Entry& entry) { return entry.m_Solid != first->m_Solid; });
+        if (const std::span<const Entry> ofSolid(first, end); _IsOpened(ofSolid)) {
+            Solid& solid = solids.emplace_back(ofSolid);
+            for (const Entry& entry : ofSolid) {
+                solid.m_Volume += entry.m_Volume;
+            }
         }
         first = end;
+    }
+    // Where solids share a place their caps do, too. The last one is seen: always the smallest.
+    std::ranges::stable_sort(solids, std::greater(), &Solid::m_Volume);
+    if (!solids.empty() && !m_Faces) {
+        m_Faces.emplace(m_Width, m_Height);
+    }
+    for (const Solid& solid : solids) {
+        ++m_SolidCount;
+        for (const bool isInside : {false, true}) {
+            for (const Entry& entry : solid.m_Draws) {
+                _Append(entry, m_SolidCount, isInside, draws);
+            }
+        }
     }
     m_Entries.clear();
 }
 
 // Planes turn into clip space by the inverse of what turns points.
-vSectionInView vCutSolids::_Project(std::span<const vProgramMath::Float4> planes) const {
+const vSectionInView& vCutSolids::_GetSection(Planes planes) {
+    const auto found = m_Sections.find(planes.data());
+    if (found != m_Sections.end()) {
+        return found->second;
+    }
     std::vector<vSectionInView::Plane> projected(planes.size());
     for (size_t i = 0; i < planes.size(); ++i) {
         for (size_t column = 0; column < 4; ++column) {
@@ -36,19 +137,41 @@ vSectionInView vCutSolids::_Project(std::span<const vProgramMath::Float4> planes
             }
         }
     }
-    return {std::move(projected), m_Viewport};
+    return m_Sections.try_emplace(planes.data(), std::move(projected), m_Viewport).first->second;
 }
 
-void vCutSolids::_Append(Entry& entry, bool isInside, std::vector<Draw>& draws) {
+// Whether a plane that lines of sight enter by goes through the solid.
+bool vCutSolids::_IsOpened(std::span<const Entry> draws) {
+    Sides sides;
+    uint32_t entries = 0;
+    for (const Entry& draw : draws) {
+        sides.m_Before &= draw.m_Sides.m_Before;
+        sides.m_Behind &= draw.m_Sides.m_Behind;
+        for (size_t i = 0; i < draw.m_Planes.size(); ++i) {
+            entries |= uint32_t{draw.m_Section->IsEntry(i)} << i;
+        }
+    }
+    return sides.m_Behind == 0 && (entries & ~sides.m_Before) != 0;
+}
+
+void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool isInside, std::vector<Draw>& draws) {
     using Rasterizer = vRasterizerState;
     constexpr uint32_t kCullFrontFaces = 1u << 17;
     vDrawValues& values = m_Values.emplace_back(vDrawValues::Of(entry.m_Draw.m_Constants.get()));
-    values.m_Cut = &m_Cuts.emplace_back(m_Solids.back(), entry.m_Section);
+    // Glass is sorted by where it is, and a bias would push steep caps behind other parts.
+    const bool isBlended = entry.m_Draw.m_Blend.m_Targets[0].m_Blend != 0;
+    const Rasterizer::Desc rasterizer = isBlended ? Rasterizer::Desc() : entry.m_Draw.m_Rasterizer;
+    values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, *entry.m_Section, entry.m_Planes,
+                                        entry.m_EntryShifts, rasterizer.m_DepthBias, rasterizer.m_SlopeBias);
     Draw& draw = draws.emplace_back(entry.m_Draw);
     draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);
     draw.m_Rasterizer.m_Flags &= ~uint32_t{Rasterizer::eCullMode};
     if (isInside) {
         draw.m_Rasterizer.m_Flags |= kCullFrontFaces;
+        // A back face in a plane belongs to the other side of it than a front face there.
+        for (float& shift : values.m_PlaneShifts) {
+            shift = shift != vClippingPlanes::kFarBack ? -shift : shift;
+        }
         return;
     }
     draw.m_Program = &GetFirstFacesProgram();

@@ -6,39 +6,70 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
+#include <optional>
 #include <span>
 #include <vector>
 
-// Shows the inside of closed parts that section planes have cut open: their back faces, or a cap that fills
-// the section and hides what lies behind it. Back faces that the section doesn't lay open stay hidden.
+// Cuts draws with section planes, and shows the inside of closed parts that they cut open: their back faces,
+// or a cap that fills the section and hides what lies behind it. Back faces that the section doesn't lay open
+// stay hidden. Parts that no plane crosses cost nothing more.
 class vCutSolids {
 public:
     using Draw = vSoftwareDevice::Draw;
     using Matrix = vCamera::Matrix;
+    using Planes = std::span<const vProgramMath::Float4>;
+
+    // What the section must know of a draw.
+    struct Place {
+        std::optional<uint64_t> m_Solid;  // of a closed part: the same for all its draws
+        const Matrix& m_World;
+        const Matrix& m_WorldView;
+    };
 
     // For targets of that size and what they show of clip space.
     vCutSolids(uint32_t width, uint32_t height, const vDrawViewport& viewport, const Matrix& projection);
 
-    // Draws of one part have the same key. The planes are in the camera's space.
-    void Add(uint64_t part, const Draw& draw, std::span<const vProgramMath::Float4> planes);
+    // Tells the draw's values which of the planes cut it. False: they leave nothing of it. The planes are in
+    // the camera's space, and stay until the draws have run.
+    bool Cut(const Place& place, Planes planes, const Draw& draw, vDrawValues& values);
     // Appends what shows the parts' inside, and forgets the parts. The draws use this object.
     void Close(std::vector<Draw>& draws);
 
 private:
+    using Shifts = vClippingPlanes::Shifts;
+
+    // A bit for each plane.
+    struct Sides {
+        uint32_t m_Before = ~0u;  // wholly on the side that stays
+        uint32_t m_Behind = ~0u;  // wholly on the other one
+    };
     struct Entry {
-        uint64_t m_Part;
+        uint64_t m_Solid;
         Draw m_Draw;
-        vSectionInView m_Section;
+        Planes m_Planes;
+        const vSectionInView* m_Section;
+        Shifts m_EntryShifts;
+        Sides m_Sides;
+        double m_Volume;
+    };
+    struct Solid {
+        std::span<const Entry> m_Draws;
+        double m_Volume = 0;
     };
 
-    vSectionInView _Project(std::span<const vProgramMath::Float4> planes) const;
-    void _Append(Entry& entry, bool isInside, std::vector<Draw>& draws);
+    const vSectionInView& _GetSection(Planes planes);
+    static bool _IsOpened(std::span<const Entry> draws);
+    void _Append(const Entry& entry, uint32_t solid, bool isInside, std::vector<Draw>& draws);
 
+    const uint32_t m_Width;
+    const uint32_t m_Height;
     const vDrawViewport m_Viewport;
     Matrix m_ClipToView;
-    vFirstFaces m_Faces;
+    std::optional<vFirstFaces> m_Faces;
+    std::map<const vProgramMath::Float4*, vSectionInView> m_Sections;  // by their planes
     std::vector<Entry> m_Entries;
-    std::deque<vCutSolid> m_Solids;
+    uint32_t m_SolidCount = 0;
     std::deque<vCutDraw> m_Cuts;
     std::deque<vDrawValues> m_Values;
 };

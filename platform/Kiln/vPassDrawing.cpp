@@ -412,27 +412,26 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     }
     draw.m_Program = m_IsHighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
     draw.m_Constants = std::shared_ptr<const void>(m_Values, &values);
-    const auto surface = packet != nullptr && HasTriangles(draw.m_Mesh)
-                             ? material.m_Program->GetSurface(values.m_Material)
-                             : std::nullopt;
-    if (surface) {
-        _AddSurface(*surface, *packet, std::move(draw));
-    } else {
-        m_Draws.push_back(std::move(draw));
-    }
-}
-
-void vPassDrawing::_AddSurface(const vMaterialProgram::Surface& surface, const vPacket& packet,
-                               Device::Draw draw) {
-    constexpr uint32_t kBack = 2u << 17;
-    const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
-    const bool isSolid = surface.m_IsCapped || culled == kBack;
-    if (isSolid && !surface.m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
-        constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
-        const uint64_t part = packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
-        _GetCutSolids().Add(part, draw, surface.m_ClippingPlanes);
+    const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
+    if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
+        const vCutSolids::Place place = {_FindSolid(*surface, *packet, draw), worldMatrix, worldView};
+        if (!_GetCutSolids().Cut(place, surface->m_ClippingPlanes, draw, values)) {
+            return;
+        }
     }
     m_Draws.push_back(std::move(draw));
+}
+
+std::optional<uint64_t> vPassDrawing::_FindSolid(const vMaterialProgram::Surface& surface,
+                                                 const vPacket& packet, const Device::Draw& draw) {
+    constexpr uint32_t kBack = 2u << 17;
+    constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
+    const uint32_t flags = draw.m_Rasterizer.m_Flags;
+    const bool isFilled = (flags & vRasterizerState::eSolidFill) != 0 && HasTriangles(draw.m_Mesh);
+    if (!isFilled || (!surface.m_IsCapped && (flags & vRasterizerState::eCullMode) != kBack)) {
+        return std::nullopt;
+    }
+    return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
 }
 
 vCutSolids& vPassDrawing::_GetCutSolids() {

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -47,8 +48,9 @@ private:
     void _RunAction(uint32_t action);
     void _AddDraw(const Material& material, const double* world, Device::Draw draw,
                   const vPacket* packet = nullptr);
-    // Triangles of a part. What is cut open shows its inside.
-    void _AddSurface(const vMaterialProgram::Surface& surface, const vPacket& packet, Device::Draw draw);
+    // The closed part that the draw belongs to, if it does.
+    static std::optional<uint64_t> _FindSolid(const vMaterialProgram::Surface& surface, const vPacket& packet,
+                                              const Device::Draw& draw);
     vCutSolids& _GetCutSolids();
     // Draws what was added up to here.
     void _Flush();

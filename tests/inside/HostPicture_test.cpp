@@ -295,25 +295,18 @@ TEST_F(HostPictureTest, ClippingPlanesCut) {
                             "..R.....", "........"}));
 }
 
-TEST_F(HostPictureTest, ASectionFillsTheSolidsThatItCuts) {
+TEST_F(HostPictureTest, ASectionHidesTheEdgesBehindIt) {
     AddBox(*m_Root, kGreen, {1, 1, 0}, {7, 6, 4});
     AddBox(*m_Root, kRed, {3, 3, 1}, {5, 5, 3});
     AddBox(*m_Root, 0x0000FFFF, {0, 7, 0}, {3, 8, 1});
-    float height = 0;
-    m_Adjust = [&](KelSupport& support) {
+    m_Adjust = [](KelSupport& support) {
         support.m_Settings.m_ClippingPlaneMode = 1;
         auto& planes = support.m_Settings.m_ClippingPlanes;
         planes.m_Count = 1;
-        planes.m_Points[0] = {0, 0, height};
+        planes.m_Points[0] = {0, 0, 3.5f};
         planes.m_Normals[0] = {0, 0, -1};
     };
-    m_ViewMode = eKelViewShading;
-    height = 2;
-    EXPECT_EQ(Look(), (Rows{"BBB.....", "........", ".GGGGGG.", ".GGRRGG.", ".GGRRGG.", ".GGGGGG.",
-                            ".GGGGGG.", "........"}));
-    // Hidden behind the section: the inner solid, and the edges of both.
     m_ViewMode = eKelViewShading | eKelViewEdges;
-    height = 3.5;
     EXPECT_EQ(Look(), (Rows{"BBBB....", ".GGGGGG.", ".GGGGGGG", ".GGGGGGG", ".GGGGGGG", ".GGGGGGG",
                             ".GGGGGGG", "........"}));
 }

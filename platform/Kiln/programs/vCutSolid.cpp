@@ -8,10 +8,6 @@
 
 namespace {
 
-double Measure(const vSectionInView::Plane& plane, double x, double y, double z, double w) {
-    return plane[0] * x + plane[1] * y + plane[2] * z + plane[3] * w;
-}
-
 class vFirstFacesProgram final : public vDrawProgram {
 public:
     const std::vector<std::string_view>& GetAttributes() const override {
@@ -19,7 +15,9 @@ public:
         return s_Attributes;
     }
     uint32_t GetVaryingCount() const override { return 0; }
-    uint32_t GetClipDistanceCount(const void*) const override { return 0; }
+    uint32_t GetClipDistanceCount(const void* constants) const override {
+        return static_cast<uint32_t>(vDrawValues::Of(constants).m_Cut->m_Planes.size());
+    }
     bool UsesNeighbours(const void*) const override { return false; }
 
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override {
@@ -27,41 +25,50 @@ public:
         Float4 position = input.m_Attributes[0];
         position[3] = 1;
         output.m_Position = vProgramMath::Transform(draw.m_WorldViewProjection, position);
-        if (draw.m_Cut->m_Section.Cuts(output.m_Position)) {
-            draw.m_Cut->m_Solid.m_IsCut.store(true, std::memory_order_relaxed);
-        }
+        vClippingPlanes::Clip(draw.m_Cut->m_Planes, draw.m_Cut->m_EntryShifts,
+                              vProgramMath::Transform(draw.m_WorldView, position), output);
     }
 
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput&) const override {
-        // A face in the plane counts as cut off, whatever rounding makes of it.
-        constexpr float kTolerance = 4.0f / (1 << 24);
         const vCutDraw& cut = *vDrawValues::Of(constants).m_Cut;
-        const std::optional<float> entry = cut.m_Section.FindEntry(input.m_X, input.m_Y);
-        if (entry && input.m_Depth > *entry + kTolerance) {
-            cut.m_Solid.m_Faces.Add(cut.m_Solid.m_Number, input);
+        if (input.m_IsFrontFace || IsBehindSection(cut, input)) {
+            cut.m_Faces.Add(cut.m_Solid, input);
         }
         return false;
+    }
+
+private:
+    // A front face in the section stays. A back face there belongs to what is cut off.
+    static bool IsBehindSection(const vCutDraw& cut, const TexelInput& input) {
+        for (size_t i = 0; i < cut.m_Planes.size(); ++i) {
+            const float shift = cut.m_EntryShifts[i];
+            if (shift != vClippingPlanes::kFarBack && input.m_ClipDistances[i] < 2 * shift) {
+                return false;
+            }
+        }
+        return true;
     }
 };
 
 }  // namespace
 
-bool vSectionInView::Cuts(const vDrawProgram::Float4& p) const {
-    return std::ranges::any_of(
-        m_Planes, [&](const Plane& plane) { return Measure(plane, p[0], p[1], p[2], p[3]) < 0; });
-}
-
-std::optional<float> vSectionInView::FindEntry(int32_t x, int32_t y) const {
+std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_t y) const {
     constexpr double kNear = -1;
     const double right = (x + 0.5 - m_Viewport.m_Center[0]) / m_Viewport.m_HalfSize[0];
     const double up = (y + 0.5 - m_Viewport.m_Center[1]) / m_Viewport.m_HalfSize[1];
     double entry = kNear;
     double exit = std::numeric_limits<double>::infinity();
+    double slope = 0;
     for (const Plane& plane : m_Planes) {
-        const double start = Measure(plane, right, up, 0, 1);
+        const double start = plane[0] * right + plane[1] * up + plane[3];
         const double place = -start / plane[2];
         if (plane[2] > 0) {
-            entry = std::max(entry, place);
+            if (place > entry) {
+                entry = place;
+                slope = std::max(std::abs(plane[0] / m_Viewport.m_HalfSize[0]),
+                                 std::abs(plane[1] / m_Viewport.m_HalfSize[1])) /
+                        plane[2];
+            }
         } else if (plane[2] < 0) {
             exit = std::min(exit, place);
         } else if (start < 0) {
@@ -71,14 +78,21 @@ std::optional<float> vSectionInView::FindEntry(int32_t x, int32_t y) const {
     if (entry <= kNear || entry >= exit) {
         return std::nullopt;
     }
-    return static_cast<float>(m_Viewport.m_DepthCenter + m_Viewport.m_DepthHalfSize * entry);
+    return Entry{m_Viewport.m_DepthCenter + m_Viewport.m_DepthHalfSize * entry,
+                 std::abs(m_Viewport.m_DepthHalfSize * slope)};
 }
 
-float vCutDraw::GetCapDepth(const vDrawProgram::TexelInput& texel) const {
-    // Nearly in the section: of solids within each other the inner one is seen, and lines that lie in it are.
-    constexpr float kLag = 1.0f / 4096;
-    const float entry = m_Section.FindEntry(texel.m_X, texel.m_Y).value_or(texel.m_Depth);
-    return entry + (texel.m_Depth - entry) * kLag;
+std::optional<float> vCutDraw::FindSection(const vDrawProgram::TexelInput& texel) const {
+    const auto entry =
+        m_Faces.IsFirst(m_Solid, texel) ? m_Section.FindEntry(texel.m_X, texel.m_Y) : std::nullopt;
+    if (!entry) {
+        return std::nullopt;
+    }
+    // Behind the lines that lie in the section, as faces are, and behind faces there, whose corners are
+    // rounded to subpixels.
+    constexpr double kDepthStep = 1.0 / (1 << 24);
+    return static_cast<float>(entry->m_Depth + entry->m_Slope * (m_SlopeBias + 1.0 / 16) +
+                              kDepthStep * (m_DepthBias + 8));
 }
 
 void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel) {

@@ -1,15 +1,16 @@
 #pragma once
 #include <Anvil/vDrawProgram.h>
 #include <Anvil/vDrawState.h>
+#include <Kiln/programs/vClippingPlanes.h>
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
-// How planes that cut a draw lie in the picture.
+// How planes that cut draws lie in the picture.
 class vSectionInView {
 public:
     // In clip space. What lies behind one of them is cut off.
@@ -18,10 +19,15 @@ public:
     vSectionInView(std::vector<Plane> planes, const vDrawViewport& viewport)
         : m_Planes(std::move(planes)), m_Viewport(viewport) {}
 
-    bool Cuts(const vDrawProgram::Float4& position) const;
-    // The depth at which a texel's line of sight comes to what the planes leave. None where it never does,
-    // and where it starts there.
-    std::optional<float> FindEntry(int32_t x, int32_t y) const;
+    // Whether lines of sight come through the plane to what it leaves, or else leave that there.
+    bool IsEntry(size_t plane) const { return m_Planes[plane][2] > 0; }
+    struct Entry {
+        double m_Depth;
+        double m_Slope;  // by how much it differs from texel to texel
+    };
+    // Where a texel's line of sight comes to what the planes leave. None where it never does, and where it
+    // starts there.
+    std::optional<Entry> FindEntry(int32_t x, int32_t y) const;
 
 private:
     std::vector<Plane> m_Planes;
@@ -52,27 +58,21 @@ private:
     std::vector<Face> m_Faces;
 };
 
-// A closed part that planes may have cut open.
-struct vCutSolid {
-    vCutSolid(uint32_t number, vFirstFaces& faces) : m_Number(number), m_Faces(faces) {}
-
-    const uint32_t m_Number;  // from 1
-    vFirstFaces& m_Faces;
-    std::atomic<bool> m_IsCut = false;
-};
-
-// One of its draws.
+// A draw of a closed part that planes cut open.
 struct vCutDraw {
-    // Whether the inside is seen through the section at a texel of a back face.
-    bool IsOpenAt(const vDrawProgram::TexelInput& texel) const {
-        return m_Solid.m_IsCut.load(std::memory_order_relaxed) &&
-               m_Solid.m_Faces.IsFirst(m_Solid.m_Number, texel);
-    }
-    // Where the cap lies there.
-    float GetCapDepth(const vDrawProgram::TexelInput& texel) const;
+    // The depth of the section at a texel of a back face. None: the face isn't seen through it.
+    std::optional<float> FindSection(const vDrawProgram::TexelInput& texel) const;
 
-    vCutSolid& m_Solid;
-    vSectionInView m_Section;
+    vFirstFaces& m_Faces;
+    const uint32_t m_Solid;  // from 1
+    const vSectionInView& m_Section;
+    const std::span<const vDrawProgram::Float4> m_Planes;  // in the camera's space
+    // As for the part's surface, so that both agree on what is cut off; only planes that lines of sight enter
+    // by.
+    const vClippingPlanes::Shifts m_EntryShifts;
+    // Of the part's faces
+    const float m_DepthBias;
+    const float m_SlopeBias;
 };
 
 // Finds the first faces and draws nothing. Its draws are vDrawValues with a vCutDraw.

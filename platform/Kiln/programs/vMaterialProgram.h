@@ -122,6 +122,8 @@ struct vDrawValues {
     Matrix m_Normal = {};             // inverse, transposed m_WorldView
     bool m_HasNormals = false;        // the mesh
     const vCutDraw* m_Cut = nullptr;  // set: only the inside that planes have laid open is drawn
+    // How far the material's clipping planes stand back for this draw.
+    std::array<float, vDrawProgram::kMaxClipDistances> m_PlaneShifts = {};
     std::array<uint32_t, 4> m_PushConstants = {};
     uint32_t m_PushConstantCount = 0;
 };

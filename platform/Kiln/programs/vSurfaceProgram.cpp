@@ -159,8 +159,8 @@ vSurfaceProgram::vSurfaceProgram()
     : vProgramOf({"_SBPosition", "_SBNormal", "_SBTexCoord0", "_SBLegacyUV", "_SBColor"}, eVaryingCount) {}
 
 uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
-    return MovesTexels(constants) ? 0
-                                  : vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    return MovesTexels(constants) ? 0 : draw.GetMaterial<Constants>().m_Clipping.GetCount(draw);
 }
 
 bool vSurfaceProgram::UsesNeighbours(const void* constants) const {
@@ -195,7 +195,7 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
     position[3] = 1;
     output.m_Position = Transform(draw.m_WorldViewProjection, position);
     const Float4 inView = Transform(draw.m_WorldView, position);
-    material.m_Clipping.Clip(inView, output);
+    vClippingPlanes::Clip(material.m_Clipping.Get(), draw.m_PlaneShifts, inView, output);
     float* const varyings = output.m_Varyings.data();
     std::copy_n(inView.begin(), 3, varyings + eViewPosition);
     Float4 normal = {};
@@ -218,12 +218,13 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     constexpr float kAlphaLimit = 0.5f;
     const vDrawValues& draw = vDrawValues::Of(constants);
     const auto& material = draw.GetMaterial<Constants>();
-    if (draw.m_Cut != nullptr && !draw.m_Cut->IsOpenAt(input)) {
-        return false;
-    }
     const bool isCap = MovesTexels(constants);
-    if (isCap) {
-        output.m_Depth = draw.m_Cut->GetCapDepth(input);
+    if (draw.m_Cut != nullptr) {
+        const std::optional<float> section = draw.m_Cut->FindSection(input);
+        if (!section) {
+            return false;
+        }
+        output.m_Depth = isCap ? *section : output.m_Depth;
     }
     Float4 color = material.m_Diffuse;
     Float4 ambient = material.m_Ambient;
