@@ -1,12 +1,15 @@
 #include <Anvil/vDrawRaster.h>
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
+#include <functional>
+#include <limits>
+#include <utility>
 
 namespace {
 
 constexpr int32_t kTexel = vDrawChunk::kTexel;
+constexpr uint32_t kNone = 0xFFFFFFFF;
 
 float Limit(float depth) {
     return depth > 0 ? std::min(depth, 1.0f) : 0.0f;  // 0 for a NaN
@@ -250,32 +253,81 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     const float unbiased = Limit(texel.m_Depth == depth ? m_Input.m_Depth : texel.m_Depth);
     texel.m_Depth = Limit(texel.m_Depth);
     if (m_State->m_IsSorted) {
-        m_SortedTexels.push_back({m_State, x, y, unbiased, texel.m_Depth, m_Primitive->m_IsFrontFace,
-                                  texel.m_Colors[0], texel.m_SecondColor});
+        const float tolerance = _GetTolerance();
+        _AddSorted({m_State, x, y, Limit(unbiased - tolerance), Limit(unbiased + tolerance), texel.m_Depth,
+                    kNone, m_Primitive->m_IsFrontFace, texel.m_Colors[0], texel.m_SecondColor});
     } else {
         output.Write(x, y, m_Primitive->m_IsFrontFace, texel);
     }
 }
 
+float vDrawRaster::_GetTolerance() const {
+    // Corners are moved to the nearest subpixel in both directions, and their depths are rounded a few times.
+    constexpr double kMove = 0.5 / kTexel;
+    constexpr double kRounding = 4 * std::numeric_limits<float>::epsilon();
+    const auto getSlope = [this](const Shares& step) {
+        return std::fabs(step.m_Second * m_Depths[1] + step.m_Third * m_Depths[2]);
+    };
+    return static_cast<float>((getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + kRounding);
+}
+
+void vDrawRaster::_AddSorted(const SortedTexel& texel) {
+    if (m_LastSorted.empty()) {
+        m_LastSorted.assign(
+            static_cast<size_t>(m_Tile.m_Right - m_Tile.m_Left) * (m_Tile.m_Bottom - m_Tile.m_Top), kNone);
+    }
+    const auto number = static_cast<uint32_t>(m_SortedTexels.size());
+    m_SortedTexels.push_back(texel);
+    m_SortedTexels.back().m_Previous = std::exchange(_GetLastSorted(texel), number);
+}
+
+uint32_t& vDrawRaster::_GetLastSorted(const SortedTexel& texel) {
+    const int32_t width = m_Tile.m_Right - m_Tile.m_Left;
+    return m_LastSorted[static_cast<size_t>((texel.m_Y - m_Tile.m_Top) * width + texel.m_X - m_Tile.m_Left)];
+}
+
 void vDrawRaster::WriteSorted() {
-    if (m_SortedTexels.empty()) {
-        return;
-    }
-    // The bits of depths have the order of their values. At the same depth the draws' order counts.
-    std::vector<uint64_t> order(m_SortedTexels.size());
-    for (size_t i = 0; i < order.size(); ++i) {
-        order[i] = uint64_t{~std::bit_cast<uint32_t>(m_SortedTexels[i].m_Place)} << 32 | i;
-    }
-    std::ranges::sort(order);
-    vDrawProgram::TexelOutput texel;
-    for (const uint64_t key : order) {
-        const SortedTexel& sorted = m_SortedTexels[static_cast<uint32_t>(key)];
-        texel.m_Colors[0] = sorted.m_Color;
-        texel.m_SecondColor = sorted.m_SecondColor;
-        texel.m_Depth = sorted.m_Depth;
-        sorted.m_State->m_Output.Write(sorted.m_X, sorted.m_Y, sorted.m_IsFrontFace, texel);
+    vDrawProgram::TexelOutput output;
+    for (const SortedTexel& first : m_SortedTexels) {
+        m_Layers.clear();
+        for (uint32_t i = std::exchange(_GetLastSorted(first), kNone); i != kNone;
+             i = m_SortedTexels[i].m_Previous) {
+            const SortedTexel& texel = m_SortedTexels[i];
+            m_Layers.push_back({texel.m_Nearest, texel.m_Farthest, !texel.m_IsFrontFace, i});
+        }
+        _SortLayers();
+        for (const Layer& layer : m_Layers) {
+            const SortedTexel& texel = m_SortedTexels[layer.m_Texel];
+            output.m_Colors[0] = texel.m_Color;
+            output.m_SecondColor = texel.m_SecondColor;
+            output.m_Depth = texel.m_Depth;
+            texel.m_State->m_Output.Write(texel.m_X, texel.m_Y, texel.m_IsFrontFace, output);
+        }
     }
     m_SortedTexels.clear();
+}
+
+// Of two layers that can't be told apart, a back face is the nearer one, because the sight leaves a part
+// before it enters the next; then the later draw is. Both hold on the whole face, unlike the last bits of
+// depths. As the first may be told from the third where neither can be told from the second, pairs alone give
+// no order: each time the first by these rules comes next, of those that no other one has to come before.
+void vDrawRaster::_SortLayers() {
+    std::ranges::sort(m_Layers, std::greater(), &Layer::m_Farthest);
+    const auto getRank = [](const Layer& layer) { return std::pair(layer.m_IsBackFace, layer.m_Texel); };
+    size_t begin = 0;
+    for (size_t end = 0; begin < m_Layers.size();) {
+        float limit = 0;
+        for (size_t i = begin; i < m_Layers.size() && (i < end || m_Layers[i].m_Farthest >= limit); ++i) {
+            limit = std::max(limit, m_Layers[i].m_Nearest);
+            end = std::max(end, i + 1);
+        }
+        std::ranges::sort(m_Layers.begin() + begin, m_Layers.begin() + end, {}, getRank);
+        // Others can't come before the last one that keeps them back.
+        begin = end;
+        while (m_Layers[begin - 1].m_Nearest < limit) {
+            --begin;
+        }
+    }
 }
 
 void vDrawRaster::_Mix(float second, float third, float* values) const {

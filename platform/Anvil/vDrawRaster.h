@@ -30,11 +30,23 @@ private:
         const vDrawState* m_State;
         int32_t m_X;
         int32_t m_Y;
-        float m_Place;  // the depth without the bias, which would push steep faces behind others
+        // Where it lies, as exactly as rasterising can tell: without the bias, which would push steep faces
+        // behind others.
+        float m_Nearest;
+        float m_Farthest;
         float m_Depth;
+        uint32_t m_Previous;  // that waits at the same place on the screen
         bool m_IsFrontFace;
         vDrawProgram::Float4 m_Color;
         vDrawProgram::Float4 m_SecondColor;
+    };
+
+    // One of the texels that wait at the same place on the screen.
+    struct Layer {
+        float m_Nearest;
+        float m_Farthest;
+        bool m_IsBackFace;
+        uint32_t m_Texel;
     };
 
     void _DrawTriangle();
@@ -46,6 +58,11 @@ private:
     template <class GetShares>
     void _DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares);
     void _DrawTexel(int32_t x, int32_t y, const Shares& shares);
+    // How far rounding may have moved the depths of the primitive.
+    float _GetTolerance() const;
+    void _AddSorted(const SortedTexel& texel);
+    uint32_t& _GetLastSorted(const SortedTexel& texel);
+    void _SortLayers();
     // The perspective-correct values there; false where the plane of the primitive has no place.
     bool _GetValues(const Shares& shares, Values& values) const;
     void _Mix(float second, float third, float* values) const;
@@ -69,4 +86,6 @@ private:
     Values m_ValuesNext;
     vDrawProgram::TexelInput m_Input;
     std::vector<SortedTexel> m_SortedTexels;
+    std::vector<uint32_t> m_LastSorted;  // for each texel of the tile, that waits there
+    std::vector<Layer> m_Layers;
 };
