@@ -9,10 +9,16 @@ namespace {
 
 enum Attribute : size_t { ePosition, eColor };
 
+// Whole pixels: a broken size would cover one pixel more at some places than at others.
+uint32_t GetPixels(float size) {
+    constexpr float kLargest = 4096;
+    return size > 1 ? static_cast<uint32_t>(std::min(size, kLargest) + 0.5f) : 1;
+}
+
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
         : m_Color(inputs.GetFloats<4>("u_DiffuseColor", {1, 1, 1, 1})),
-          m_Size(inputs.GetFloat("u_PointSize", 1)),
+          m_Size(GetPixels(inputs.GetFloat("u_PointSize", 1))),
           m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
           m_Clipping(inputs) {
         if (inputs.HasOption("MarkerTexture")) {
@@ -21,7 +27,7 @@ struct Constants {
     }
 
     Float4 m_Color;
-    float m_Size;
+    uint32_t m_Size;
     bool m_HasVertexColors;
     vTextureSampler m_Marker;
     vClippingPlanes m_Clipping;
@@ -34,6 +40,20 @@ public:
     uint32_t GetClipDistanceCount(const void* constants) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+};
+
+// The texels of a row or column of `count` that a pixel of the marker shows: those whose middle lies in it,
+// so that a small marker loses none, or else the one below its own middle.
+struct Texels {
+    Texels(uint32_t pixel, uint32_t size, uint32_t count) {
+        const auto getFirst = [&](uint32_t i) { return (2 * i * count + size - 1) / (2 * size); };
+        const uint32_t middle = (2 * pixel + 1) * count / (2 * size);
+        m_Begin = std::min(getFirst(pixel), middle);
+        m_End = std::max(getFirst(pixel + 1), middle + 1);
+    }
+
+    uint32_t m_Begin;
+    uint32_t m_End;
 };
 
 }  // namespace
@@ -50,7 +70,7 @@ void vPointProgram::RunVertex(const void* constants, const VertexInput& input, V
     Float4 position = input.m_Attributes[ePosition];
     position[3] = 1;
     output.m_Position = Transform(draw.m_WorldViewProjection, position);
-    output.m_PointSize = material.m_Size;
+    output.m_PointSize = static_cast<float>(material.m_Size);
     material.m_Clipping.Clip(Transform(draw.m_WorldView, position), output);
     const bool hasColor = material.m_HasVertexColors && input.m_HasAttribute[eColor];
     std::ranges::copy(hasColor ? input.m_Attributes[eColor] : material.m_Color, output.m_Varyings.begin());
@@ -59,10 +79,25 @@ void vPointProgram::RunVertex(const void* constants, const VertexInput& input, V
 bool vPointProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
     std::copy_n(input.m_Varyings, 4, output.m_Colors[0].begin());
+    if (!material.m_Marker.HasTexture()) {
+        return true;
+    }
     // The texture begins with the marker's upper row, and is dark where there is no marker.
     constexpr float kLimit = 0.5f;
-    return !material.m_Marker.HasTexture() ||
-           material.m_Marker.Sample({input.m_PointX, 1 - input.m_PointY, 0, 0})[3] >= kLimit;
+    const uint32_t size = material.m_Size;
+    const auto getPixel = [size](float place) {
+        return std::min(static_cast<uint32_t>(place * static_cast<float>(size)), size - 1);
+    };
+    const Texels columns(getPixel(input.m_PointX), size, material.m_Marker.GetWidth());
+    const Texels rows(size - 1 - getPixel(input.m_PointY), size, material.m_Marker.GetHeight());
+    for (uint32_t y = rows.m_Begin; y < rows.m_End; ++y) {
+        for (uint32_t x = columns.m_Begin; x < columns.m_End; ++x) {
+            if (material.m_Marker.Load(x, y)[3] >= kLimit) {
+                return true;
+            }
+        }
+    }
+    return false;
 }
 
 const vMaterialProgram& GetPointProgram() {
