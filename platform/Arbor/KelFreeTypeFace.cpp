@@ -17,6 +17,13 @@ int32_t CeilPixels(FT_Pos value) {
     return static_cast<int32_t>((value + 63) >> 6);
 }
 
+// Glyph 0 is the font's sign for characters that it lacks.
+FT_Error LoadGlyph(FT_Face face, uint16_t code) {
+    const bool isControl = code < 0x20 || (code >= 0x7F && code < 0xA0);
+    return FT_Load_Glyph(face, FT_Get_Char_Index(face, isControl ? ' ' : code),
+                         FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP);
+}
+
 }  // namespace
 
 // An open font file at the face's size. The library object goes with it, so that faces are independent.
@@ -92,9 +99,7 @@ bool KelFreeTypeFace::_Render(uint16_t code, Glyph& glyph) const {
     if (!m_Font) {
         return false;
     }
-    const FT_UInt index = FT_Get_Char_Index(m_Font->m_Face, code);
-    if (index == 0 || FT_Load_Glyph(m_Font->m_Face, index, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
-        FT_Get_Glyph(m_Font->m_Face->glyph, &glyph.m_Glyph)) {
+    if (LoadGlyph(m_Font->m_Face, code) || FT_Get_Glyph(m_Font->m_Face->glyph, &glyph.m_Glyph)) {
         return false;
     }
     if (m_StrokeRadius > 0.0f) {
@@ -143,8 +148,7 @@ HRESULT KelFreeTypeFace::GetBitmap(uint16_t code, uint8_t* buffer, uint64_t size
 }
 
 int32_t KelFreeTypeFace::GetAdvance(uint16_t code) const {
-    const FT_UInt index = m_Font ? FT_Get_Char_Index(m_Font->m_Face, code) : 0;
-    if (index == 0 || FT_Load_Glyph(m_Font->m_Face, index, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) {
+    if (!m_Font || LoadGlyph(m_Font->m_Face, code)) {
         return 0;
     }
     return static_cast<int32_t>(m_Font->m_Face->glyph->advance.x);

@@ -45,14 +45,14 @@ public:
     uint32_t GetFontStyle() const { return m_Style; }
     uint32_t GetRenderMode() const { return m_RenderMode; }
     HRESULT GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) const;
-    // Fails for a character that the font doesn't have.
+    // Every character has a glyph: one that the font lacks has the font's sign for that, one that controls
+    // the text is a space.
     HRESULT GetGlyphMetrics(uint16_t code, KelFreeType::ImageMetrics& metrics) const;
     // 8-bit coverage, packed rows, the bottom row first. Never writes beyond `size`: fails when the glyph
     // doesn't fit.
     HRESULT GetBitmap(uint16_t code, uint8_t* buffer, uint64_t size) const;
-    // Characters without a glyph count as nothing.
     HRESULT GetStringSize(const KelUnicodeString& text, int& width, int& height) const;
-    // Way of the pen over one character, in 26.6 fixed point; 0 without a glyph.
+    // Way of the pen over one character, in 26.6 fixed point.
     int32_t GetAdvance(uint16_t code) const;
 
     bool GetSubpixel() const { return GetHorizontalSubpixels() > 1 || GetVerticalSubpixels() > 1; }

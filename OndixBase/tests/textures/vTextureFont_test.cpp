@@ -96,33 +96,18 @@ TEST(vTextureFont, ATextSurvivesThatTheAtlasStartsAnew) {
 TEST(vTextureFont, SurvivesHostileTexts) {
     const auto face = MakeFace(8);
     vTextureFont font(nullptr, face.get());
-    std::string unknown = "A";
-    unknown += '\0';
     std::vector<float> positions;
     std::vector<float> uvs;
     std::vector<uint32_t> indices;
-    for (const KelUnicodeString& text :
-         {KelUnicodeString(unknown), KelUnicodeString("A\xEF\xBF\xBF"), KelUnicodeString("A\xEE\x80\x80z")}) {
-        EXPECT_EQ(font.CacheString(text), E_FAIL);
-        EXPECT_FALSE(font.Cached(text));
-        EXPECT_EQ(font.GetStringHeight(text), 0u);
-        font.ComputeVertexAttributes(text, positions, uvs, indices);
-        EXPECT_TRUE(positions.empty() && uvs.empty() && indices.empty());
-        EXPECT_FALSE(font.GetBitmap(text));
-    }
-
-    // Every character of the font.
+    // More characters than most fonts have.
     std::string everything;
-    for (int c = 1; c < 0x3000; ++c) {
+    for (int c = 0; c < 0x3000; ++c) {
         const std::string utf8 = c < 0x80    ? std::string{char(c)}
                                  : c < 0x800 ? std::string{char(0xC0 | c >> 6), char(0x80 | (c & 63))}
                                              : std::string{char(0xE0 | c >> 12), char(0x80 | (c >> 6 & 63)),
                                                            char(0x80 | (c & 63))};
-        if (font.FindImage(static_cast<uint16_t>(c)) != nullptr) {
-            everything += utf8;
-        }
+        everything += utf8;
     }
-    ASSERT_GT(everything.size(), 1000u);
     EXPECT_EQ(font.CacheString(everything), S_OK);
     EXPECT_TRUE(font.Cached(everything));
 

@@ -28,7 +28,16 @@ TEST(KelFreeTypeFace, GivesBitmapsOfTheSizeItTells) {
     const size_t middle = metrics.m_Width / 2 + 1;
     EXPECT_GT(bitmap[metrics.m_Width + middle], 200);
     EXPECT_EQ(bitmap[(metrics.m_Height - 1) * metrics.m_Width + middle], 0);
-    EXPECT_LT(face->GetGlyphMetrics(0xE123, metrics), 0);
+}
+
+TEST(KelFreeTypeFace, HasAGlyphForEveryCharacter) {
+    const auto face = MakeFace();
+    for (const uint16_t code : {0xE123, 0xFFFF, 0x09, 0x0A, 0x00, 0x85}) {
+        KelFreeType::ImageMetrics metrics;
+        EXPECT_EQ(face->GetGlyphMetrics(code, metrics), S_OK) << code;
+        EXPECT_EQ(metrics.m_Width > 0, code > 0xFF) << code;
+        EXPECT_GT(face->GetAdvance(code), 0) << code;
+    }
 }
 
 TEST(KelFreeTypeFace, SubpixelsAndStrokesWidenGlyphs) {
