@@ -25,6 +25,7 @@ struct vDrawIndexedCommand {
     uint32_t m_Count = 0;
     uint32_t m_FirstIndex = 0;
     int32_t m_BaseVertex = 0;
+    uint32_t m_EndVertex = 0xFFFFFFFF;  // where another mesh begins in the same buffer
 };
 struct vMemoryBarrierCommand {
     uint32_t m_Flags = 0;

@@ -127,14 +127,16 @@ std::vector<std::vector<vDrawMesh::Run>> vDrawMesh::GetRuns(const vCommandList& 
             if (draw->m_FirstVertex < m_VertexCount) {
                 const uint64_t left = m_VertexCount - draw->m_FirstVertex;
                 runs.push_back({draw->m_FirstVertex,
-                                static_cast<uint32_t>(std::min<uint64_t>(draw->m_Count, left)), 0, false});
+                                static_cast<uint32_t>(std::min<uint64_t>(draw->m_Count, left)), 0, false,
+                                m_VertexCount});
             }
         } else if (const auto* const indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
             if (indexed->m_FirstIndex < m_IndexCount) {
                 const uint64_t left = m_IndexCount - indexed->m_FirstIndex;
                 const Run run = {indexed->m_FirstIndex,
                                  static_cast<uint32_t>(std::min<uint64_t>(indexed->m_Count, left)),
-                                 int64_t{indexed->m_BaseVertex} + m_StartOffset, true};
+                                 int64_t{indexed->m_BaseVertex} + m_StartOffset, true,
+                                 std::min<uint64_t>(m_VertexCount, indexed->m_EndVertex)};
                 IsStrip(m_Topology) ? _AddStrips(run, runs) : runs.push_back(run);
             }
         }
@@ -151,7 +153,8 @@ void vDrawMesh::_AddStrips(const Run& run, std::vector<Run>& strips) const {
     for (uint64_t i = first; i <= end; ++i) {
         if (i == end || _GetIndex(i) == m_RestartIndex) {
             if (i > first) {
-                strips.push_back({first, static_cast<uint32_t>(i - first), run.m_BaseVertex, true});
+                strips.push_back(
+                    {first, static_cast<uint32_t>(i - first), run.m_BaseVertex, true, run.m_EndVertex});
             }
             first = i + 1;
         }
@@ -183,8 +186,8 @@ uint32_t vDrawMesh::GetVertex(const Run& run, uint32_t place) const {
         }
         vertex = index + run.m_BaseVertex;
     }
-    return vertex >= 0 && static_cast<uint64_t>(vertex) < m_VertexCount ? static_cast<uint32_t>(vertex)
-                                                                        : kNoVertex;
+    return vertex >= 0 && static_cast<uint64_t>(vertex) < run.m_EndVertex ? static_cast<uint32_t>(vertex)
+                                                                          : kNoVertex;
 }
 
 void vDrawMesh::ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const {

@@ -20,6 +20,7 @@ public:
         uint32_t m_Count = 0;
         int64_t m_BaseVertex = 0;
         bool m_IsIndexed = false;
+        uint64_t m_EndVertex = 0;
 
         uint32_t GetPrimitiveCount(vGeometryTopology::Type topology) const;
     };
@@ -34,7 +35,7 @@ public:
     // Those of each command in turn: a command's end where the next one begins.
     std::vector<std::vector<Run>> GetRuns(const vCommandList& commands) const;
 
-    // The vertex at a place of the run; kNoVertex for one that the buffers don't have.
+    // The vertex at a place of the run; kNoVertex for one that the mesh doesn't have.
     uint32_t GetVertex(const Run& run, uint32_t place) const;
     // For a vertex that GetVertex gave.
     void ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const;

@@ -2,6 +2,7 @@
 #include <Trowel/KelChecks.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstring>
 #include <optional>
@@ -148,13 +149,15 @@ void WriteAttribute(const Values& values, const KelMeshIndices* order, const Str
     }
     for (uint32_t i = first; i < written; ++i) {
         const uint32_t vertex = order ? (*order)[i] : i;
-        if (vertex >= count) {
+        if (vertex >= count && layout.Role != Stream::ePosition) {
             continue;
         }
+        // Nothing is drawn where a vertex that isn't there would lie.
+        static constexpr float kNowhere[4] = {NAN, NAN, NAN, NAN};
+        const float* const from = vertex < count ? values.m_First + size_t{vertex} * values.m_Step : kNowhere;
         const size_t offset = size_t{i} * layout.Stride + layout.Offset;
         for (uint32_t c = 0; c < components; ++c) {
-            if (!range.Write(offset + c * sizeof(T),
-                             static_cast<T>(values.m_First[size_t{vertex} * values.m_Step + c]))) {
+            if (!range.Write(offset + c * sizeof(T), static_cast<T>(from[c]))) {
                 return;
             }
         }

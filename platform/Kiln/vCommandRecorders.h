@@ -6,8 +6,9 @@
 // Records draws for vCmdGroupManager::CreateDrawCommand.
 class vDrawRecorder : public vCommandList {
 public:
-    void DrawIndexed(uint32_t count, uint32_t firstIndex, int32_t baseVertex) {
-        Append({{}, vDrawIndexedCommand{count, firstIndex, baseVertex}});
+    // What refers to a vertex from endVertex on isn't drawn.
+    void DrawIndexed(uint32_t count, uint32_t firstIndex, int32_t baseVertex, uint32_t endVertex) {
+        Append({{}, vDrawIndexedCommand{count, firstIndex, baseVertex, endVertex}});
     }
     void Draw(uint32_t count, uint32_t firstVertex) { Append({{}, vDrawCommand{count, firstVertex}}); }
 };

@@ -39,7 +39,7 @@ uint64_t HashDraw(const vRstMesh::Desc& desc, const vDrawRecorder& recorder) {
     for (const vCommand& command : recorder.GetCommands()) {
         if (const auto* indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
             hash.Add(uint64_t{indexed->m_Count} << 32 | indexed->m_FirstIndex);
-            hash.Add(static_cast<uint32_t>(indexed->m_BaseVertex));
+            hash.Add(uint64_t{indexed->m_EndVertex} << 32 | static_cast<uint32_t>(indexed->m_BaseVertex));
         } else if (const auto* draw = std::get_if<vDrawCommand>(&command.m_Values)) {
             hash.Add(uint64_t{draw->m_Count} << 32 | draw->m_FirstVertex);
         }
@@ -127,7 +127,8 @@ bool vPrimitive::_Describe(vRstMesh::Desc& desc, vDrawRecorder& recorder) const 
     desc.m_IndexSize = indices.m_ElementSize;
     // Compressed indices count from their smallest one.
     recorder.DrawIndexed(m_Count, m_FirstIndex + m_IndexStream->_StartIndexOffset(),
-                         static_cast<int32_t>(firstVertex + indices.m_StartOffset));
+                         static_cast<int32_t>(firstVertex + indices.m_StartOffset),
+                         m_VertexStream->_StartVertexOffset() + m_VertexStream->GetVertexCount());
     return indices.m_Buffer != 0;
 }
 

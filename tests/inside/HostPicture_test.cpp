@@ -160,6 +160,23 @@ TEST_F(HostPictureTest, PartsLieWhereTheirMatricesPutThem) {
                             ".RR.....", "........"}));
 }
 
+TEST_F(HostPictureTest, WhatNeedsAVertexThatItsMeshDoesNotHaveIsLeftOut) {
+    const Part part = AddSquare(*m_Root, kRed, {{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {1, 1, 0}});
+    part->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});
+    part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 6, 5, 6, 7};
+    part->m_Fans.emplace_back(std::vector<uint16_t>{3, 6, 0, 2});
+    part->m_Edges = std::vector<uint16_t>{3, 4, 5, 6};
+    part->m_Markers = std::vector<uint16_t>{4};
+    AddSquare(*m_Root, kGreen, At(6, 6, 0));  // whose vertices may lie behind them in memory
+    m_ViewMode |= eKelViewEdges;
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(), (Rows{"......GG", "......GG", "........", ".RRRR...", ".RRRR...", ".RRRR...",
+                                ".RRRR...", "........"}))
+            << mode;
+    }
+}
+
 TEST_F(HostPictureTest, MaterialsAreUpToTheViewMode) {
     const Part part = AddSquare(*m_Root, kRed, At(0, 0, 0));
     const auto green = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);

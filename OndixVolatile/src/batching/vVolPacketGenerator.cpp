@@ -298,7 +298,8 @@ void vVolPacketGenerator::CreateCommands(vPacket& packet, vGeometryTopology::Typ
     const uint32_t baseVertex = sharedVertices->GetBaseVertex();
     vDrawRecorder recorder;
     if (sharedIndices) {
-        recorder.DrawIndexed(count, sharedIndices->GetStartIndex() + first, static_cast<int32_t>(baseVertex));
+        recorder.DrawIndexed(count, sharedIndices->GetStartIndex() + first, static_cast<int32_t>(baseVertex),
+                             baseVertex + sharedVertices->GetVertexCount());
     } else {
         recorder.Draw(count, first + baseVertex);
     }
