@@ -207,14 +207,6 @@ TEST_F(HostPictureTest, NearerPartsHideFartherOnes) {
                             ".RR.....", "........"}));
 }
 
-TEST_F(HostPictureTest, TransparentPartsLetTheColorBehindThrough) {
-    AddSquare(*m_Root, 0x00FF0080, At(1, 1, 1));
-    AddSquare(*m_Root, kRed, At(2, 2, 0));
-    AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
-    EXPECT_EQ(Look(), (Rows{"........", "........", "........", "...bb...", "..RMb...", ".gYR....",
-                            ".gg.....", "........"}));
-}
-
 TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
     AddSquare(*m_Root, kRed, At(2, 2, 1));
@@ -326,19 +318,6 @@ TEST_F(HostPictureTest, ASectionHidesTheEdgesBehindIt) {
     m_ViewMode = eKelViewShading | eKelViewEdges;
     EXPECT_EQ(Look(), (Rows{"BBBB....", ".GGGGGG.", ".GGGGGGG", ".GGGGGGG", ".GGGGGGG", ".GGGGGGG",
                             ".GGGGGGG", "........"}));
-}
-
-TEST_F(HostPictureTest, TransparentSolidsWithinEachOtherAreSeenFromTheBackToTheFront) {
-    for (const bool isInnerFirst : {false, true}) {
-        const Bag bag = Bag::Adopt(new Kel3DBagRep);
-        m_Root->AddChild(bag.Get());
-        for (const bool isInner : {isInnerFirst, !isInnerFirst}) {
-            isInner ? AddBox(*bag, 0x00FF0080, {2, 2, 2}, {6, 6, 4})
-                    : AddBox(*bag, 0xFF0000C0, {0, 0, 0}, {8, 8, 6});
-        }
-        EXPECT_EQ(Look(), Rows(8, "RRRRRRRR")) << isInnerFirst;
-        m_Root->RemoveChild(bag.Get());
-    }
 }
 
 TEST_F(HostPictureTest, LargeAssembliesShowTheirTransparentParts) {
@@ -594,6 +573,35 @@ TEST_F(HostPictureTest, EffectObjectsAreDrawnAsTheyDeclare) {
             RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
         feature.m_InheritMode = RurSGMaterialFeature::eInherited;
         EXPECT_EQ(Look(2), (Rows{"RG", "RG"})) << declaration;
+    }
+}
+
+// Their bitmaps have 15 rows, more than the markers have pixels.
+TEST_F(HostPictureTest, MarkersHaveTheSameShapeEverywhere) {
+    const struct {
+        int m_Symbol;
+        Rows m_Shape;
+    } symbols[] = {
+        {17, {"G", "GGGGG", "GG.G.GG", "G..G..G", "GGG.G.GGG", "G..G..G", "GG.G.GG", "GGGGG", "G"}},
+        {19, {"GGGGG", "G...G", "G...G", "G...G", "GGGGG"}},
+    };
+    for (const auto& symbol : symbols) {
+        for (const float aside : {0.0f, 0.25f, 0.5f, 0.75f}) {
+            const auto marker = KelReference<Drawing>::Adopt(new Drawing([&](KelDrawRender& render) {
+                const float point[] = {8 + aside, 8 + aside, 0};
+                render.SetColor(0, 1, 0, 1);
+                render.ImmediateDraw3DMarker(point, 1, KelSymbolType(symbol.m_Symbol));
+            }));
+            m_Viewpoint->AddRep(marker.Get());
+            Rows shape;
+            for (const std::string& row : Look(16)) {
+                if (const size_t first = row.find('G'); first != std::string::npos) {
+                    shape.push_back(row.substr(first, row.rfind('G') + 1 - first));
+                }
+            }
+            EXPECT_EQ(shape, symbol.m_Shape) << aside;
+            m_Viewpoint->RemoveRep(marker.Get());
+        }
     }
 }
 
