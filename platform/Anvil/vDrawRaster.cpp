@@ -58,7 +58,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
     m_Chunk = &chunk;
     m_Primitive = &primitive;
     m_State = primitive.m_State;
-    if (!m_State->m_IsSorted) {
+    if (!m_State->m_IsSorted && !m_SortedTexels.empty()) {
         WriteSorted();  // its place is after them
     }
     m_Texels = {std::max(primitive.m_Texels.m_Left, m_Tile.m_Left),
