@@ -3,7 +3,6 @@
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/KelRep.h>
 #include <Arbor/KelSupport.h>
-#include <Arbor/l_KelSupport.h>
 #include <OndixKernel/vJSON.h>
 
 #include <algorithm>
@@ -104,15 +103,6 @@ void ReadCamera(const vCameraReader& reader, int32_t position, vNECameraEntry& e
     }
 }
 
-// Polite highlighting shows in the picture of the scene itself, so that this must be drawn anew.
-bool IsHighlightPolite(const KelSupport& support) {
-    const auto isOn = [&support](int kind) {
-        const KelRurHighlightRenderingData highlight = support.GetLetter()->GetHighlightRendering(kind);
-        return highlight.m_PoliteOn != 0 || highlight.m_AdvancedPoliteOn != 0;
-    };
-    return isOn(0) || isOn(1);
-}
-
 }  // namespace
 
 vNECameraSet::vNECameraSet() : m_MainCamera(vCamera::CreateInstance()) {}
@@ -194,7 +184,7 @@ bool vNECameraSet::Update(const KelSupport& support, vNEViewpointRenderData& dat
     }
     m_Dirty = false;
     _ComputeCameras({support, data, *viewpoint, bounds, m_ViewInfo});
-    return IsHighlightPolite(support);
+    return true;
 }
 
 Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpoint,

@@ -55,8 +55,8 @@ public:
         m_ViewInfo.m_InnerSupportSize = {width, height};
     }
 
-    // Computes the cameras anew when the viewpoint, its scene or the ground has changed. True when the
-    // highlight on the screen has to follow.
+    // Computes the cameras anew when the viewpoint, its scene or the ground has changed. True when it did:
+    // then no picture that was drawn before shows what they see.
     bool Update(const KelSupport& support, vNEViewpointRenderData& data, KelViewpoint* viewpoint);
     // Shifts the pictures by parts of a pixel, given in clip space. To be called after Update.
     void ApplyJitter(double x, double y);

@@ -157,8 +157,6 @@ TEST_F(vNECameraSetTest, JittersWhatDescendsFromTheViewpoint) {
 }
 
 TEST_F(vNECameraSetTest, ComputesAnewOnlyAfterAChange) {
-    KelRurHighlightRenderingData& highlight = m_Support.GetLetter()->m_Settings.m_HighlightRendering[1];
-    highlight.m_AdvancedPoliteOn = 1;
     m_Cameras.ReadCameras(R"({"Cameras":[{"Type":"Viewpoint"}]})");
     EXPECT_FALSE(m_Cameras.Update(m_Support, m_Data, nullptr));
     EXPECT_TRUE(Update());
@@ -182,10 +180,6 @@ TEST_F(vNECameraSetTest, ComputesAnewOnlyAfterAChange) {
     m_Cameras.Invalidate();
     Update();
     ExpectNear(Get(0).m_PreviousView, m_View);
-    highlight.m_AdvancedPoliteOn = 0;
-    highlight.m_HaloOn = 1;
-    m_Cameras.Invalidate();
-    EXPECT_FALSE(Update());
 }
 
 TEST_F(vNECameraSetTest, ShowsPlanes) {

@@ -225,6 +225,8 @@ TEST_F(vNEViewpointTest, DoesNothingAgainOnAnUnchangedFrame) {
         [&] { m_Support.m_Settings.m_BackgroundColor.m_Red = 0.5f; },
         [&] { m_Host->SetAlgo(KelViewpoint::eAlgoPass, R"({"Default":[]})"); },
         [&] { m_Host->SetWorldScale(1, 1, 2); },
+        [&] { m_Host->Set({0, 0, 9}, {0, 0, -1}, {0, 1, 0}); },
+        [&] { m_Host->SetGLViewport(0, 0, 100, 100); },
         [&] { m_Letter.ClearUpToDateFlags(); },
         [&] { m_Viewpoint->InvalidateAmbiance(); },
     };
