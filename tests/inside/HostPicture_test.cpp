@@ -639,23 +639,27 @@ TEST_F(HostPictureTest, TextsStandWhereTheirViewAndTheirMatricesPutThem) {
         render.DrawDynamicGP(&note, nullptr, {});
         render.PopMatrix(&render);
     });
-    m_Viewpoint->SetGLViewport(30, 20, 20, 20);  // its middle shows (30, 30)
-    const Rows rows = Look(60);
-    int x = 0;
-    int y = 0;
-    int count = 0;
-    for (int row = 0; row < 60; ++row) {
-        for (int column = 0; column < 60; ++column) {
-            if (rows[static_cast<size_t>(59 - row)][static_cast<size_t>(column)] != '.') {
-                x += column;
-                y += row;
-                ++count;
+    // The viewport's middle shows (30, 30). The second one reaches beyond the support, which squeezes the
+    // scene.
+    for (const auto& [width, middle] : {std::pair(20, 40), std::pair(60, 45)}) {
+        m_Viewpoint->SetGLViewport(30, 20, width, 20);
+        const Rows rows = Look(60);
+        int x = 0;
+        int y = 0;
+        int count = 0;
+        for (int row = 0; row < 60; ++row) {
+            for (int column = 0; column < 60; ++column) {
+                if (rows[static_cast<size_t>(59 - row)][static_cast<size_t>(column)] != '.') {
+                    x += column;
+                    y += row;
+                    ++count;
+                }
             }
         }
+        ASSERT_GT(count, 10);
+        EXPECT_NEAR(x / count, middle, 2);
+        EXPECT_NEAR(y / count, 34, 3);
     }
-    ASSERT_GT(count, 10);
-    EXPECT_NEAR(x / count, 40, 2);
-    EXPECT_NEAR(y / count, 34, 3);
 }
 
 }  // namespace

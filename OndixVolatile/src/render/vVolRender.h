@@ -464,7 +464,7 @@ protected:
     // Index of the font for a text of `size` in the model, which is `pixelSize` in the picture. Tiles may
     // need a font of their own.
     int _ChooseFont(vVolCharacterFont& font, float size, float pixelSize) const;
-    // What is drawn now, the part of the viewport that the support or the tile shows, in pixels of the
+    // What is drawn now, the viewport or the part of it that a tile or a sub-support shows, in pixels of the
     // picture with y up.
     KelViewportRectangle _GetVisibleArea() const;
     // Without its enlargement.

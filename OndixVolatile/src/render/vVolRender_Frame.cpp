@@ -106,6 +106,9 @@ void vVolRender::BeginDraw(KelViewpoint* viewpoint) {
         m_SavedViewportSize = {m_State.m_ViewportWidth, m_State.m_ViewportHeight};
         m_State.m_ViewportWidth = static_cast<float>(width);
         m_State.m_ViewportHeight = static_cast<float>(height);
+    } else {
+        // What the viewpoint remembers may be the size of another support that shows it, too.
+        m_State.m_Viewport = {0, 0, m_State.m_ViewportWidth, m_State.m_ViewportHeight};
     }
     m_ViewportProjections.fill(kNoMatrix);
     if (m_State.m_3DViewpoint) {
