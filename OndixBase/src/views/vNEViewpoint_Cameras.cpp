@@ -4,8 +4,10 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
+#include <Kiln/vMaterial.h>
 #include <Kiln/vPassThroughFactory.h>
 #include <Kiln/vRenderRequest.h>
+#include <Kiln/vResourceManager.h>
 #include <Lintel/IVVPAlgos.h>
 #include <OndixMath/vTConstants.h>
 #include <Plinth/KelGraphicWindow.h>
@@ -65,6 +67,15 @@ std::array<double, 2> GetNearFar(const vCamera& camera) {
         return std::abs(plane[0] * eye[0] + plane[1] * eye[1] + plane[2] * eye[2] + plane[3]);
     };
     return {getDistance(planes[0]), getDistance(planes[1])};
+}
+
+// Without the effect that puts the shifted pictures together, they would only tremble.
+bool HasTemporalAntiAliasing() {
+    vResourceManager* const resources = vResourceManager::GetInstance();
+    const auto* const material =
+        resources != nullptr ? dynamic_cast<vMaterial*>(resources->GetIfThere("Material", "PostEffect_TAA"))
+                             : nullptr;
+    return material != nullptr && material->GetEffect() != nullptr;
 }
 
 bool IsOneGPUPerEye() {
@@ -157,10 +168,11 @@ void vNEViewpoint::_RefreshJitter(const KelSupport& support) {
         return;
     }
     uint32_t period = 0;
-    if (letter.GetDownsamplingInfo().m_Mode == RurDownsamplingInfo::eDLSS) {
+    if (m_DLSSActive) {
         period = GetDLSSJitterPeriod(
             std::max(width / static_cast<float>(renderWidth), height / static_cast<float>(renderHeight)));
-    } else if (letter.GetCurrentQuality(!letter.IsDynamicMode()).m_PostAntiAliasingMode == 2) {
+    } else if (letter.GetCurrentQuality(!letter.IsDynamicMode()).m_PostAntiAliasingMode == 2 &&
+               HasTemporalAntiAliasing()) {
         period = 64;
     }
     std::array<double, 4> jitter = {};

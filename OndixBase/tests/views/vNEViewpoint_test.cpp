@@ -15,10 +15,13 @@
 #include <Arbor/KelVizBasePathElementRep.h>
 #include <Arbor/RurGPGPUScheduler.h>
 #include <Arbor/l_KelSupport.h>
+#include <Kiln/vEffect.h>
 #include <Kiln/vFrameRecord.h>
+#include <Kiln/vMaterial.h>
 #include <Kiln/vPassResourceManager.h>
 #include <Kiln/vPasses.h>
 #include <Kiln/vRenderManager.h>
+#include <Kiln/vResourceManager.h>
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -225,7 +228,9 @@ TEST_F(vNEViewpointTest, DoesNothingAgainOnAnUnchangedFrame) {
         [&] { m_Support.m_Settings.m_BackgroundColor.m_Red = 0.5f; },
         [&] { m_Host->SetAlgo(KelViewpoint::eAlgoPass, R"({"Default":[]})"); },
         [&] { m_Host->SetWorldScale(1, 1, 2); },
-        [&] { m_Host->Set({0, 0, 9}, {0, 0, -1}, {0, 1, 0}); },
+        [&] {
+            m_Host->Set({0, 0, 9}, {0, 0, -1}, {0, 1, 0});
+        },
         [&] { m_Host->SetGLViewport(0, 0, 100, 100); },
         [&] { m_Letter.ClearUpToDateFlags(); },
         [&] { m_Viewpoint->InvalidateAmbiance(); },
@@ -305,6 +310,20 @@ TEST_F(vNEViewpointTest, RendersAtTheSizeThatDLSSAsksFor) {
     m_Settings.m_Downsampling = {};
     Refresh();
     EXPECT_EQ(vBackendManager::GetRequestCount(0), 0u);
+}
+
+TEST_F(vNEViewpointTest, ShiftsPicturesOnlyForAnEffectThatPutsThemTogether) {
+    vResourceManager::CreateInstance();
+    m_Settings.m_StaticQuality.m_PostAntiAliasingMode = 2;
+    Create();
+    Refresh();
+    EXPECT_EQ(GetData().m_Jitter, (std::array<double, 4>{}));
+    const ONK::vSmartPtr<vEffect> effect = vEffect::CreateInstance({});
+    vResourceManager::GetInstance()->Declare("Material", "PostEffect_TAA",
+                                             vMaterial::CreateInstance(effect.Get()));
+    m_FrameIndex = 63;
+    Refresh();
+    EXPECT_EQ(GetData().m_Jitter, (std::array{-0.5, -0.5, -0.005, -0.01}));
 }
 
 TEST(vNEHaltonJitter, SpreadsTheSamples) {
