@@ -7,6 +7,7 @@
 #include "Kiln/vTextureResource.h"
 
 #include <Anvil/vGraphicsCore.h>
+#include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <array>
@@ -49,16 +50,6 @@ private:
 };
 
 namespace {
-
-// All textures and buffers of a runtime together may take as much; what goes beyond is a damaged text. The
-// richest frames have about sixteen targets of the picture's size, of 16 bytes a texel.
-uint64_t GetMostMemory(uint32_t renderBuffer) {
-    constexpr uint64_t kGigabyte = uint64_t{1} << 30;
-    uint32_t width = 0;
-    uint32_t height = 0;
-    vPassResourceManager::GetSize(renderBuffer, width, height);
-    return std::clamp(uint64_t{width} * height * 16 * 16, kGigabyte, 4 * kGigabyte);
-}
 
 struct BackBufferName {
     std::string_view m_Name;
@@ -221,10 +212,21 @@ std::unique_ptr<vPassSystemRuntime::Resource>* vPassSystemRuntime::_FindPlace(st
     return desc != nullptr ? &m_Resources[static_cast<size_t>(desc - m_Desc.GetResources().data())] : nullptr;
 }
 
+// All textures and buffers together may take as much; what goes beyond is a damaged text. The richest frames
+// have about sixteen targets of the size that they are drawn at, of 16 bytes a texel.
+uint64_t vPassSystemRuntime::_GetMostMemory() const {
+    constexpr uint64_t kGigabyte = uint64_t{1} << 30;
+    vPassSize buffer;
+    vPassResourceManager::GetSize(m_RenderBuffer, buffer.m_Width, buffer.m_Height);
+    const uint64_t texels = std::max(uint64_t{buffer.m_Width} * buffer.m_Height,
+                                     uint64_t{m_DrawSize.m_Width} * m_DrawSize.m_Height);
+    return std::clamp(texels * 16 * 16, kGigabyte, 16 * kGigabyte);
+}
+
 // In place of what the resource had. False when there isn't enough left.
 bool vPassSystemRuntime::_TakeMemory(Resource& resource, uint64_t size) {
     m_Memory -= std::exchange(resource.m_Memory, 0);
-    const uint64_t most = GetMostMemory(m_RenderBuffer);
+    const uint64_t most = _GetMostMemory();
     if (size > most || m_Memory > most - size) {
         return false;
     }
@@ -253,7 +255,10 @@ vTexturePart vPassSystemRuntime::_GetTarget(Resource& resource) {
         resource.m_Size = size;
         const vTexture::ResourceDesc texture = Describe(desc, size);
         const bool isEmpty = size.m_Width == 0;
-        if (_TakeMemory(resource, isEmpty ? 0 : vTexture::GetBufferSize(texture, 0)) && !isEmpty) {
+        if (!_TakeMemory(resource, isEmpty ? 0 : vTexture::GetBufferSize(texture, 0))) {
+            ONK::LogOnce(4, "Target \"%s\" of %u x %u texels isn't made: too much memory for one picture",
+                         desc.m_Name.data(), size.m_Width, size.m_Height);
+        } else if (!isEmpty) {
             vGraphicsCore::CreateTexture(nullptr, texture, {}, resource.m_Texture);
         }
     }

@@ -33,6 +33,8 @@ public:
 
     const vPassSystemDesc& GetDesc() const { return m_Desc; }
     uint32_t GetRenderBuffer() const { return m_RenderBuffer; }
+    // That the scene is drawn at, where it isn't the render buffer's. Larger ones may take more memory.
+    void SetDrawSize(vPassSize size) { m_DrawSize = size; }
 
     // Name of a bit of the filter masks, null past the list.
     const char* GetFilterName(uint32_t bit) const;
@@ -59,10 +61,12 @@ private:
     std::unique_ptr<Resource>* _FindPlace(std::string_view name);
     vTexturePart _GetTarget(Resource& resource);
     vPassSize _GetSize(Resource& resource);
+    uint64_t _GetMostMemory() const;
     bool _TakeMemory(Resource& resource, uint64_t size);
 
     vPassSystemDesc m_Desc;
     uint32_t m_RenderBuffer = 0;
+    vPassSize m_DrawSize;
     std::vector<std::unique_ptr<Resource>> m_Resources;  // in the order of the description
     uint64_t m_Memory = 0;                               // that they take
     std::vector<std::shared_ptr<const vPassProgram>> m_Programs;
