@@ -3,6 +3,7 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
@@ -29,6 +30,10 @@ int main() {
     window->m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     window->m_Settings.m_BackgroundColor = {0.9f, 0.9f, 0.9f, 1};
     window->m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+    l_KelSupportSettings& settings = window->GetLetter()->m_Settings;
+    settings.m_HighlightRendering[1].m_OutlineOn = 1;
+    settings.m_HighlightRendering[1].m_OutlineColor = {0, 0, 255, 255};
+    settings.m_StayReadyForSprite = 1;  // keeps the whole picture, for highlights to be drawn over it
     window->AddViewpoint(viewpoint.Get());
     window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 640, 480})));
     window->Expose();
@@ -40,6 +45,10 @@ int main() {
         window->Draw();
         scheduler->RunFrame();
     }
+
+    settings.m_SpritesActivated = true;                      // while nothing but highlights changes
+    viewpoint->GetPrehighlightRepList().Append(part.Get());  // the pointer is over the part
+    window->Draw();
     while (window->HasVolatileWork()) {  // a picture comes one frame late
         scheduler->RunFrame();
     }
