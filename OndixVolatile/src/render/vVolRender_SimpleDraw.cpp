@@ -92,7 +92,9 @@ void vVolRender::PushSimpleDraw(const KelDrawRange& range) {
     } else {
         const bool isLine = vVolStateTracker::GetStateKind(*topology) == vVolStateKind::Lines;
         uint32_t flags = eVolSetupSimpleDraw;
-        if (!(m_DrawListMask & kNoPushedColor) && m_Support->GetLetter()->GetViewpointPersistence() != 1) {
+        // Picking puts its ids in the colour's place.
+        if (!(m_DrawListMask & kNoPushedColor) && !vVolUsesPickIds(*m_PushContext) &&
+            m_Support->GetLetter()->GetViewpointPersistence() != 1) {
             flags |= eVolSetupPushedColor;
         }
         SetupMaterial(isLine ? vVolMaterialKind::Lines : vVolMaterialKind::Triangles,

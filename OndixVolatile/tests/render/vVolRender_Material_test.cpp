@@ -444,6 +444,17 @@ TEST_F(vVolRenderSimpleDrawTest, OneMaterialServesAllColors) {
     EXPECT_EQ(std::bit_cast<vVolColor>(draws[1].m_Packet.m_Constants), (vVolColor{0, 0.7f, 0, 1}));
 }
 
+TEST_F(vVolRenderSimpleDrawTest, ColorsStayWherePickingTakesThePlaceOfPushedOnes) {
+    m_Pass.m_RenderData.m_GPUPickingActive = 1;
+    const auto draws = Draw([&](OpenVolRender& render) {
+        render.SetVertexAssembly(m_Assembly.Get());
+        render.SetColor(1, 0, 0, 1);
+        render.PushSimpleDraw(m_Range);
+    });
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(draws[0].GetFloat4("u_DiffuseColor"), (vVolColor{0.7f, 0, 0, 1}));
+}
+
 TEST_F(vVolRenderSimpleDrawTest, DrawsWhatTheRetainedSceneDoesNot) {
     const KelReference<vVertexAssembly> assembly(new vVertexAssembly);
     const KelReference<vImplDrawable_RawVStream> stream(vImplDrawable_RawVStream::CreateInstance());
