@@ -291,6 +291,27 @@ TEST_F(HostPictureTest, EffectsLetThePictureThrough) {
     }
 }
 
+TEST_F(HostPictureTest, AGroundWithItsGridLiesBelowTheParts) {
+    KelRurInfiniteEnvironment environment;
+    KelRurPlaneEnvExtendedData& ground = environment.m_Data->m_Planes[0];
+    ground.m_Active = ground.m_Material = ground.m_Grid = 1;
+    ground.m_GridLineCount = 3;
+    ground.m_Color = KelRurColor(0, 255, 0, 255);
+    ground.m_GridColor = KelRurColor(0, 0, 255, 255);
+    ground.m_PlacementMode = 5;
+    ground.m_PlaneOrigin = {4.5, 3.5, -1};
+    AddSquare(*m_Root, kRed, At(4, 4, 0));
+    m_Adjust = [&environment](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_Environment = &environment;
+        settings.m_ViewerType = 1;
+        settings.m_BoxMinimum = {3, 2, 0};
+        settings.m_BoxMaximum = {6, 5, 0};
+    };
+    EXPECT_EQ(Look(), (Rows{"........", "........", "....RR..", "...GRR..", "..BBBBB.", "...GBG..",
+                            "....B...", "........"}));
+}
+
 TEST_F(HostPictureTest, ClippingPlanesCut) {
     constexpr float point[] = {2, 0, 0};
     constexpr float normal[] = {1, 0, 0};

@@ -98,7 +98,8 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
                       {"DistanceFieldText", GetDistanceFieldTextProgram},
                       {"Sprite", GetSpriteProgram},
                       {"Map", GetMapProgram},
-                      {"Highlight", GetHighlightProgram}};
+                      {"Highlight", GetHighlightProgram},
+                      {"Ground", GetGroundProgram}};
 
     const auto found = std::ranges::find(s_Programs, name, [](const auto& entry) { return entry.m_Name; });
     return found != std::end(s_Programs) ? &found->m_Get() : nullptr;

@@ -11,3 +11,4 @@ const vMaterialProgram& GetSubpixelTextProgram();
 const vMaterialProgram& GetDistanceFieldTextProgram();
 const vMaterialProgram& GetMapProgram();
 const vMaterialProgram& GetHighlightProgram();
+const vMaterialProgram& GetGroundProgram();

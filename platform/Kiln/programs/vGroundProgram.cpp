@@ -1,0 +1,65 @@
+#include "Kiln/programs/vPrograms.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace vProgramMath;
+
+namespace {
+
+struct Constants {
+    explicit Constants(const vProgramInputs& inputs)
+        : m_Color(inputs.GetFloats<4>("u_GroundColor", {1, 1, 1, 1})), m_Radius(inputs.GetFloat("u_Radius")) {
+        const auto ratios = inputs.GetFloats<4>("u_RadiusRatio", {1, 1, 1, 1});
+        m_FadeStart = ratios[0];
+        m_FadeEnd = ratios[1];
+    }
+
+    Float4 m_Color;
+    float m_Radius;     // in the world; 0: that of the mesh
+    float m_FadeStart;  // these two as a part of the radius
+    float m_FadeEnd;
+};
+
+// A plain ground, or the lines of its grid, which end in a circle.
+class vGroundProgram final : public vProgramOf<Constants> {
+public:
+    vGroundProgram();
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+};
+
+}  // namespace
+
+vGroundProgram::vGroundProgram() : vProgramOf({"_SBPosition"}, 3) {}
+
+void vGroundProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    const float radius = draw.GetMaterial<Constants>().m_Radius;
+    Float4 position = input.m_Attributes[0];
+    position[3] = 0;
+    const Float4 fromCenter = radius > 0 ? Transform(draw.m_World, position) : position;
+    std::transform(fromCenter.begin(), fromCenter.begin() + 3, output.m_Varyings.begin(),
+                   [radius](float value) { return radius > 0 ? value / radius : value; });
+    position[3] = 1;
+    output.m_Position = Transform(draw.m_WorldViewProjection, position);
+}
+
+bool vGroundProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    const float distance = std::hypot(input.m_Varyings[0], input.m_Varyings[1], input.m_Varyings[2]);
+    if (distance > material.m_FadeEnd) {
+        return false;
+    }
+    output.m_Colors[0] = material.m_Color;
+    if (distance > material.m_FadeStart) {
+        output.m_Colors[0][3] *=
+            (material.m_FadeEnd - distance) / (material.m_FadeEnd - material.m_FadeStart);
+    }
+    return true;
+}
+
+const vMaterialProgram& GetGroundProgram() {
+    static const vGroundProgram s_Program;
+    return s_Program;
+}
