@@ -31,6 +31,19 @@ RurSGAttributesFeature KelCulledPlace::GetLook() const {
     return look.value_or(RurSGAttributesFeature());
 }
 
+KelAnnotationState KelCulledPlace::GetAnnotations(uint32_t attributes) const {
+    KelAnnotationState state(attributes);
+    for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
+        const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook();
+        if (!state.Add(place->m_Rep.Get(),
+                       hook != nullptr ? hook->Get<RurSGAnnotationValueFeature>() : nullptr,
+                       hook != nullptr ? hook->Get<RurSGAnnotationFilterFeature>() : nullptr)) {
+            break;
+        }
+    }
+    return state;
+}
+
 const RurSGSceneFeatures* KelCulledPlace::GetScene() const {
     const KelCulledPlace* top = this;
     while (top->m_Above) {

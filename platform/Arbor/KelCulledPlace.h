@@ -1,4 +1,5 @@
 #pragma once
+#include <Arbor/KelAnnotationState.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelRep.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
@@ -28,6 +29,8 @@ public:
     }
     // The attributes that count here.
     RurSGAttributesFeature GetLook() const;
+    // What annotations say here of a part with these attributes.
+    KelAnnotationState GetAnnotations(uint32_t attributes) const;
     // What is said about the scene at whose top the way down begins. May be null.
     const RurSGSceneFeatures* GetScene() const;
     // Whether hidden reps are drawn, too, as in a highlight.

@@ -5,6 +5,8 @@
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
+#include <Arbor/l_KelSupport.h>
 
 #include <cmath>
 
@@ -101,6 +103,29 @@ bool KelDrawRender::ViewMode(int bit) const {
 void KelDrawRender::SetViewMode(int bit, int on) {
     KelRender::SetViewMode(bit, on);
     m_OwnViewModes |= static_cast<uint32_t>(bit);
+}
+
+KelPartView KelDrawRender::GetPartView() const {
+    KelPartView view{.m_ViewMode = m_ViewMode & m_OwnViewModes, .m_ColorMap = m_State.m_ColorMap};
+    if (m_Support == nullptr) {
+        return view;
+    }
+    const l_KelSupport& letter = *m_Support->GetLetter();
+    uint32_t modes = static_cast<uint32_t>(m_Support->ViewMode(-1));
+    if (m_State.m_3DViewpoint != nullptr && m_State.m_3DViewpoint->IsMain3DViewpoint()) {
+        view.m_Background3DViewMode = static_cast<uint32_t>(letter.GetBackground3DViewMode());
+        view.m_ShowSpace = static_cast<uint32_t>(m_State.m_3DViewpoint->IsShowSpace());
+    } else {
+        // The others never have the passes for the rest.
+        modes &= eKelViewShading | eKelViewEdges | eKelViewMaterials | eKelViewHiddenLines |
+                 eKelViewTransparent | eKelViewTranslucent;
+    }
+    view.m_ViewMode |= modes & ~m_OwnViewModes;
+    view.m_Styles = letter.GetCustomRenderingStyle();
+    if (view.m_Styles != nullptr) {
+        view.m_ViewMode |= eKelViewMaterials;
+    }
+    return view;
 }
 
 float KelDrawRender::GetPixelFromModelRatio() const {

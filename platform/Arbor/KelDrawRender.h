@@ -3,6 +3,7 @@
 #include <Arbor/IRurTexture.h>
 #include <Arbor/KelClippingFilters.h>
 #include <Arbor/KelDrawSettings.h>
+#include <Arbor/KelDrawnPart.h>
 #include <Arbor/KelGraphicAttributeSet.h>
 #include <Arbor/KelGraphicPrimitives.h>
 #include <Arbor/KelRender.h>
@@ -99,6 +100,9 @@ public:
     // it.
     bool ViewMode(int bit) const override;
     void SetViewMode(int bit, int on = 1) override;
+
+    // How the viewpoint that is being drawn shows the host's parts.
+    KelPartView GetPartView() const;
 
     // Length in the model of one pixel: where the viewpoint looks, or at a point of the world. Never 0; 1
     // while no viewpoint is drawn. In tiles these are pixels of the enlarged picture, unless dimensions are
@@ -305,6 +309,7 @@ public:
     // While one of the reasons holds, DrawDLL leaves out the draws, not what changes attributes and matrices.
     enum SkipReason : int { eSkipLighting = 0, eSkipRepViewMode = 1 };
     void SkipDraw(int reason, bool on);
+    bool SkipsDraws() const { return m_SkipReasons != 0; }
 
 protected:
     KelDrawRenderState m_State;

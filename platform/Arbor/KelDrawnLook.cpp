@@ -1,204 +1,287 @@
 #include <Arbor/KelColorMap.h>
-#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelDrawnLook.h>
-#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelRurRenderingStyleSet.h>
 #include <Arbor/KelViewMode.h>
+#include <Arbor/KelVisuSettings.h>
 #include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Bedrock/KelSystem.h>
+
+#include <cstdlib>
 
 namespace {
 
 using Attributes = vGfxAttrib;
 using Flags = RurSGAttributesFeature;
-using Look = KelDrawnLook;
+using Kind = KelDrawnKind;
 
-// The attributes that a draw refers to; null for those of the part.
-struct OwnAttributes {
-    OwnAttributes(const vDrawInformation& drawInfo, uint32_t reference) {
-        const uint32_t index = reference >> 3 & 0xFFFF;
-        switch (reference & 7) {
-            case vDrawDescription::eGAS:
-                m_Plain = drawInfo.GetGAS(index);
-                break;
-            case vDrawDescription::eMaterial:
-                m_Plain = m_Material = drawInfo.GetMatAttrib(index);
-                break;
-            case vDrawDescription::ePoint:
-                m_Plain = m_Marker = drawInfo.GetPointAttrib(index);
-                break;
-            case vDrawDescription::eSGInstance:
-                m_Plain = m_Marker = drawInfo.GetSGInstanceAttrib(index);
-                break;
-            default:
-                break;
-        }
-    }
+// Most of a draw's flags have no names.
+constexpr bool HasBit(uint32_t word, uint32_t bit) {
+    return (word >> bit & 1) != 0;
+}
+constexpr void SetField(uint32_t& word, uint32_t mask, uint32_t source) {
+    word = (word & ~mask) | (source & mask);
+}
 
-    const vGfxAttrib* m_Plain = nullptr;
-    const vGfxAttribMat* m_Material = nullptr;
-    const vGfxAttribPoint* m_Marker = nullptr;
-};
+uint32_t GetMapColor(const KelDrawnPart& part, int index) {
+    uint32_t red = 0, green = 0, blue = 0;
+    part.m_ColorMap.GetColor(index, &red, &green, &blue);
+    return red << 24 | green << 16 | blue << 8 | 255;
+}
 
-// By the draw's type, and by the element that its attributes name.
-Look::Kind ChooseKind(const vDrawDescription& draw, uint32_t element) {
-    const auto choose = [element](Look::Kind ofElement0) {
-        return element == 0 ? ofElement0 : element == Attributes::eLine ? Look::eEdge : Look::eOpenSurface;
-    };
-    switch (draw.m_DrawType) {
-        case vDrawDescription::eFaces:
-        case 4: {
-            const bool isOpen = (draw.m_DrawFlags & 1u << 2) != 0;
-            return element == Attributes::eSurface && !isOpen ? Look::eSolid : choose(Look::eOther);
-        }
-        case 2:
-        case 3:
-            return choose(Look::eWire);
-        case vDrawDescription::eEdges:
-        case 6:
-        case 7:
-        case vDrawDescription::eGrid:
-            return Look::eEdge;
-        case 9:
-            return element != 0 ? Look::eEdge : Look::eWire;
-        case vDrawDescription::eMarkers:
-        case 11:
-        case 12:
-        case 14:
-            return choose(Look::ePoint);
-        case vDrawDescription::eLines:
-            return element == Attributes::eLine ? Look::eEdge : Look::eWire;
-        default:
-            return Look::eOther;
+void SetAlpha(vGfxAttrib& shown, uint32_t alpha, bool counts) {
+    SetField(shown.m_Color, 0xFF, alpha);
+    SetField(shown.m_Attributes, Attributes::eAlphaCounts, counts ? ~0u : 0);
+}
+
+void SetColor(const KelDrawnPart& part, const vGfxAttrib& source, vGfxAttrib& shown) {
+    if (!Attributes::HasOwnColor(source.m_Attributes)) {
+        shown.m_Color = GetMapColor(part, static_cast<int>(source.m_Attributes >> 24));
+    } else if (source.m_Attributes & Attributes::eAlphaCounts) {
+        shown.m_Color = source.m_Color;
+        shown.m_Attributes |= Attributes::eAlphaCounts;
+    } else {
+        shown.m_Color = source.m_Color | 255;
     }
 }
 
-// In the colour map, or 0: neither selected nor in the other state.
-int GetStateColor(const Look::Part& part, const vGfxAttrib& own) {
-    const uint32_t states = own.m_Attributes | part.m_Attributes.m_Attributes;
-    if ((states & Attributes::eSecondState) != 0) {
-        return KelColorMap::eSecondState;
-    }
-    const bool isFirst =
-        (states & Attributes::eFirstState) != 0 || (part.m_Flags & Flags::eShowFirstState) != 0;
-    return isFirst ? KelColorMap::eFirstState : 0;
-}
-
-uint8_t GetAlpha(const vGfxAttrib& attributes) {
-    const bool counts = Attributes::HasOwnColor(attributes.m_Attributes) &&
-                        (attributes.m_Attributes & Attributes::eAlphaCounts) != 0;
-    return counts ? static_cast<uint8_t>(attributes.m_Color) : 255;
-}
-
-KelGraphicAttributeSet GetColor(const vGfxAttrib& attributes) {
-    KelGraphicAttributeSet color;
-    color.m_ColorIndex = static_cast<uint8_t>(attributes.m_Attributes >> 24);
-    for (uint32_t i = 0; i < 3; ++i) {
-        color.m_RGB[i] = static_cast<uint8_t>(attributes.m_Color >> (24 - 8 * i));
-    }
-    color.m_Alpha = GetAlpha(attributes);
-    return color;
-}
-
-// The part's material, or that of the geometry where it counts more.
-RurMaterialApplication* ChooseMaterial(const RurSGMaterialFeature* part, const vGfxAttribMat* own) {
+// The part's material, or that of the draw where it counts more.
+RurMaterialApplication* ChooseMaterial(const KelDrawnPart& part, const vGfxAttribMat* own) {
     constexpr uint32_t kLastLayers = 0xFFFFFFFE;
+    const uint32_t layer = part.m_MaterialLayer;
     const bool isOwn =
-        own != nullptr &&
-        (part == nullptr || own->GetLayer() < part->m_Layer ||
-         (own->GetLayer() == part->m_Layer && (part->m_Layer < kLastLayers || own->GetInheritance() == 2)));
+        own != nullptr && (part.m_MaterialId == 0 || own->GetLayer() < layer ||
+                           (own->GetLayer() == layer && (layer < kLastLayers || own->GetInheritance() == 2)));
     if (isOwn && own->GetMaterialApplication() != nullptr) {
         return own->GetMaterialApplication();
     }
-    return part != nullptr && part->m_InheritMode != RurSGMaterialFeature::eNotInherited
-               ? RurSGMaterialUpdateSubscriber::GetInstance().GetMaterialApplication(part->m_MaterialId)
+    return part.m_MaterialInheritance != 0
+               ? RurSGMaterialUpdateSubscriber::GetInstance().GetMaterialApplication(part.m_MaterialId)
                : nullptr;
+}
+
+bool HasNodeAlpha(const KelDrawnPart& part) {
+    return (part.m_Flags & Flags::eAlpha) != 0 || part.m_IsAlphaAnnotated;
+}
+
+bool KeepsEdgeAlpha() {
+    static const bool s_Keeps = [] {
+        const char* const text = KelGetEnv("RurRastDirectEdgeAlphaNewBehavior");
+        return text == nullptr || std::atoi(text) != 0;
+    }();
+    return s_Keeps;
 }
 
 }  // namespace
 
-KelDrawnLook::Part::Part(const KelRep& rep, const KelCulledPlace& place, uint32_t viewMode)
-    : m_Rep(rep), m_ViewMode(viewMode) {
-    const RurSGAttributesFeature look = place.GetLook();
-    m_Attributes = {look.m_AttributesA, look.m_AttributesB};
-    m_Flags = look.m_FlagsForRender;
-    m_IsHidden = ((look.m_State & Flags::eHidden) != 0 || (look.m_AttributesA & Attributes::eHidden) != 0) &&
-                 !place.ShowsHidden();
-    if ((viewMode & eKelViewMaterials) != 0) {
-        m_Material = place.FindFeature<RurSGMaterialFeature>();
-        while (m_Material != nullptr && m_Material->m_MaterialId == 0) {
-            m_Material = m_Material->m_Next;
+KelDrawnLook::KelDrawnLook(const KelDrawnPart& part, const vDrawInformation& drawInformation,
+                           const vDrawDescription& draw) {
+    _ReadAttributes(part, drawInformation, draw.m_Attribute);
+    _ChooseKind(part, draw);
+    if (HasBit(draw.m_DrawFlags, 5)) {
+        m_Fill = Fill::Solid;
+    }
+    _ChooseColor(part);
+    if (IsLine(m_Kind)) {
+        _ChooseLineStyle(part);
+    }
+    // All of a ghost has one colour.
+    if (!part.m_IsGhost) {
+        _AdjustAlpha(part);
+    }
+    m_Shown.m_Attributes |= Attributes::eOwnColor;
+    if ((part.m_ViewMode & eKelViewWireframe) != 0 && m_Kind != Kind::Other && m_Fill == Fill::OfPass) {
+        m_Fill = Fill::Borders;
+    }
+    const KelRurPLMRenderingStyleData* const style = part.m_IsGhost ? nullptr : part.m_Style;
+    if (style != nullptr && (style->GetEdgeVisibility() != 0 || style->GetMeshMaterial() != nullptr)) {
+        m_Shown = style->GetEdgeAtt();
+    }
+}
+
+void KelDrawnLook::_ReadAttributes(const KelDrawnPart& part, const vDrawInformation& drawInformation,
+                                   uint32_t reference) {
+    const uint32_t index = reference >> 3 & 0xFFFF;
+    const vGfxAttrib* attributes = nullptr;
+    switch (reference & 7) {
+        case vDrawDescription::eNode:
+            attributes = &part.m_NodeAttributes;
+            break;
+        case vDrawDescription::eGAS:
+            attributes = drawInformation.GetGAS(index);
+            break;
+        case vDrawDescription::eMaterial:
+            attributes = m_MaterialAttribute = drawInformation.GetMatAttrib(index);
+            break;
+        case vDrawDescription::ePoint:
+            attributes = m_PointAttribute = drawInformation.GetPointAttrib(index);
+            break;
+        case vDrawDescription::eSGInstance:
+            attributes = m_PointAttribute = m_InstanceAttribute = drawInformation.GetSGInstanceAttrib(index);
+            break;
+        default:
+            break;
+    }
+    if (attributes != nullptr) {
+        m_Attributes = *attributes;
+    }
+}
+
+void KelDrawnLook::_ChooseFaceKind(const KelDrawnPart& part, uint8_t drawFlags) {
+    const bool isHRD = (part.m_ViewMode & eKelViewHiddenLines) != 0;
+    if (GetElement() == Attributes::eSurface && HasBit(drawFlags, 2) &&
+        !(isHRD && KelGetOpaqueFaces() != 0)) {
+        SetField(m_Attributes.m_Attributes, Attributes::eElement, Attributes::eOpenSurface);
+    }
+    if (HasBit(drawFlags, 3)) {
+        m_Fill = Fill::Borders;
+    }
+    switch (GetElement()) {
+        case 0:
+            m_Kind = Kind::Other;
+            break;
+        case Attributes::eLine:
+            m_Kind = Kind::Edge;
+            break;
+        case Attributes::eOpenSurface:
+            m_Kind = isHRD ? Kind::HRD : Kind::Skin;
+            break;
+        default:
+            m_Kind = isHRD ? Kind::HRD : Kind::Face;
+    }
+}
+
+void KelDrawnLook::_ChooseKind(const KelDrawnPart& part, const vDrawDescription& draw) {
+    const auto chooseByElement = [this](Kind ofElement0) {
+        const uint32_t element = GetElement();
+        return element == 0 ? ofElement0 : element == Attributes::eLine ? Kind::Edge : Kind::Skin;
+    };
+    const bool asksForDashes = HasBit(draw.m_DrawFlags, 0);
+    const uint32_t viewMode = part.m_ViewMode;
+    bool mayBeDashed = false;
+    switch (draw.m_DrawType) {
+        case vDrawDescription::eFaces:
+        case 4:
+            _ChooseFaceKind(part, draw.m_DrawFlags);
+            break;
+        case 2:
+            if (KelSysDynamicCast<Kel3DCuboidRep>(part.m_Rep) != nullptr) {
+                SetField(m_Attributes.m_Attributes, uint32_t{Attributes::eElement} | Attributes::eAlphaCounts,
+                         Attributes::eLine);
+            }
+            // Without the look of a dashed line, on purpose.
+            m_Kind = asksForDashes ? Kind::Other : chooseByElement(Kind::Wire);
+            break;
+        case 3:
+            m_Kind = chooseByElement(Kind::Wire);
+            break;
+        case vDrawDescription::eEdges:
+        case 6:
+        case 7:
+            mayBeDashed = true;
+            m_Kind = Kind::Edge;
+            break;
+        case vDrawDescription::eGrid:
+            mayBeDashed = (viewMode & eKelViewDashedGrids) != 0 && (viewMode & eKelViewFaintGrids) == 0;
+            m_Kind = Kind::Grid;
+            break;
+        case 9:
+            mayBeDashed = true;
+            m_Kind = GetElement() != 0 ? Kind::Edge : Kind::Wire;
+            break;
+        case vDrawDescription::eMarkers:
+        case 11:
+        case 12:
+        case 14:
+            m_Kind = chooseByElement(Kind::Point);
+            break;
+        case vDrawDescription::eLines:
+            mayBeDashed = true;
+            m_Kind = GetElement() == Attributes::eLine ? Kind::Edge : Kind::Wire;
+            break;
+        default:
+            m_Kind = Kind::Other;
+    }
+    if (mayBeDashed && asksForDashes) {
+        m_Kind = Kind::Other;
+        m_IsDashed = true;
+    }
+}
+
+void KelDrawnLook::_ChooseColor(const KelDrawnPart& part) {
+    const vGfxAttrib& own = m_Attributes;
+    const vGfxAttrib& node = part.m_NodeAttributes;
+    const uint32_t states = own.m_Attributes | node.m_Attributes;
+    const uint32_t viewMode = part.m_ViewMode;
+    m_HasState = true;
+    if (part.m_IsGhost) {
+        m_Shown.m_Color = 0xFFFFFF19;
+        m_Shown.m_Attributes |= Attributes::eAlphaCounts;
+        return;
+    }
+    if ((states & Attributes::eSecondState) != 0) {
+        m_Shown.m_Color = GetMapColor(part, KelColorMap::eSecondState);
+        return;
+    }
+    if ((states & Attributes::eFirstState) != 0 || (part.m_Flags & Flags::eShowFirstState) != 0) {
+        m_Shown.m_Color = GetMapColor(part, KelColorMap::eFirstState);
+        return;
+    }
+    m_HasState = false;
+
+    if ((viewMode & eKelViewMaterials) != 0 && IsSurface(m_Kind)) {
+        m_MaterialApplication = ChooseMaterial(part, m_MaterialAttribute);
+    }
+    const bool isNodeAlpha = HasNodeAlpha(part);
+    const bool isNodeColor =
+        (part.m_Flags & (Flags::eColor | Flags::eColorAndBlackEdges)) != 0 || part.m_IsColorAnnotated;
+    if (!isNodeColor) {
+        SetColor(part, own, m_Shown);
+        if (isNodeAlpha && Attributes::HasOwnColor(node.m_Attributes)) {
+            const bool counts = (node.m_Attributes & Attributes::eAlphaCounts) != 0;
+            SetAlpha(m_Shown, counts ? node.m_Color : 255, counts);
         }
+        return;
     }
-}
-
-KelDrawnLook::KelDrawnLook(const Part& part, const vDrawInformation& drawInfo, const vDrawDescription& draw) {
-    const OwnAttributes found(drawInfo, draw.m_Attribute);
-    const vGfxAttrib& own = found.m_Plain != nullptr ? *found.m_Plain : part.m_Attributes;
-    // The sides of a cuboid are lines, whatever its look says.
-    const bool isCuboid = draw.m_DrawType == 2 && KelSysDynamicCast<Kel3DCuboidRep>(&part.m_Rep) != nullptr;
-    m_Kind = ChooseKind(draw, isCuboid ? Attributes::eLine : own.m_Attributes & Attributes::eElement);
-    if (found.m_Marker != nullptr) {
-        m_MarkerType = found.m_Marker->m_MarkerType;
-        m_PointSize = found.m_Marker->m_PointSize;
-    }
-    const int state = GetStateColor(part, own);
-    _ChooseColor(part, own, state);
-    if (IsSurface() && state == 0 && (part.m_ViewMode & eKelViewMaterials) != 0) {
-        m_Material = ChooseMaterial(part.m_Material, found.m_Material);
-    }
-    _ChooseLineStyle(part, own, (draw.m_DrawFlags & 1) != 0);
-    _ChooseElementType(part);
-}
-
-void KelDrawnLook::_ChooseColor(const Part& part, const vGfxAttrib& own, int state) {
-    const vGfxAttrib& node = part.m_Attributes;
-    if (state != 0) {
-        m_Color.m_ColorIndex = static_cast<uint8_t>(state);
+    const bool isOutline = (part.m_Flags & Flags::eColorAndBlackEdges) != 0 &&
+                           (IsLine(m_Kind) || m_Kind == Kind::Point || m_Kind == Kind::Other) &&
+                           (viewMode & eKelViewShading) != 0 && (viewMode & eKelViewEdges) != 0 &&
+                           (viewMode & eKelViewHiddenLines) == 0;
+    if (isOutline) {
+        m_Shown.m_Color = 255;
     } else {
-        const bool isNodeAlpha = (part.m_Flags & Flags::eAlpha) != 0;
-        constexpr uint32_t kModes = eKelViewShading | eKelViewEdges | eKelViewHiddenLines;
-        const bool isBlack = (part.m_Flags & Flags::eColorAndBlackEdges) != 0 && !IsSurface() &&
-                             (part.m_ViewMode & kModes) == (eKelViewShading | eKelViewEdges);
-        const bool isNodeColor = (part.m_Flags & (Flags::eColor | Flags::eColorAndBlackEdges)) != 0;
-        m_Color = isBlack ? KelGraphicAttributeSet{.m_RGB = {}} : GetColor(isNodeColor ? node : own);
-        if (isNodeAlpha || GetAlpha(own) != 255) {
-            m_Color.m_Alpha = GetAlpha(isNodeAlpha ? node : own);
+        SetColor(part, node, m_Shown);
+    }
+    if (!isNodeAlpha && Attributes::HasOwnColor(own.m_Attributes) &&
+        (own.m_Attributes & Attributes::eAlphaCounts)) {
+        SetAlpha(m_Shown, own.m_Color, true);
+    }
+}
+
+void KelDrawnLook::_ChooseLineStyle(const KelDrawnPart& part) {
+    const uint32_t own = m_Attributes.m_Attributes;
+    const uint32_t node = part.m_NodeAttributes.m_Attributes;
+    uint32_t& attributes = m_Shown.m_Attributes;
+    SetField(attributes, Attributes::eElement, own);
+    SetField(attributes, Attributes::eThickness, (part.m_Flags & Flags::eThickness) != 0 ? node : own);
+    SetField(attributes, Attributes::eLineType, (part.m_Flags & Flags::eLineType) != 0 ? node : own);
+    m_LineType = Attributes::GetLineType(attributes);
+}
+
+void KelDrawnLook::_AdjustAlpha(const KelDrawnPart& part) {
+    const uint32_t viewMode = part.m_ViewMode;
+    if (IsSurface(m_Kind) && (viewMode & eKelViewTransparent) != 0 && !part.m_IsAlphaAnnotated) {
+        SetField(m_Shown.m_Color, 0xFF, 128);
+    }
+    if ((viewMode & eKelViewFaintGrids) != 0 && m_Kind == Kind::Grid) {
+        SetField(m_Shown.m_Color, 0xFF, 64);
+    } else if ((viewMode & eKelViewEdges) != 0 && (m_Kind == Kind::Edge || m_Kind == Kind::Grid)) {
+        if (KeepsEdgeAlpha() && HasNodeAlpha(part)) {
+            SetAlpha(m_Shown, m_Attributes.m_Color, m_Attributes.m_Attributes & Attributes::eAlphaCounts);
         }
-    }
-    if (IsSurface() && (part.m_ViewMode & eKelViewTransparent) != 0) {
-        m_Color.m_Alpha = 128;
-    }
-    m_Color.m_Layer = Attributes::GetLayer(own.m_Attributes);
-}
-
-void KelDrawnLook::_ChooseLineStyle(const Part& part, const vGfxAttrib& own, bool isDashed) {
-    constexpr int kDashed = 2;
-    const uint32_t node = part.m_Attributes.m_Attributes;
-    const bool isNodeThickness = (part.m_Flags & Flags::eThickness) != 0;
-    const bool isNodeType = (part.m_Flags & Flags::eLineType) != 0;
-    m_Thickness = static_cast<int>(Attributes::GetThickness(isNodeThickness ? node : own.m_Attributes));
-    m_LineType =
-        isDashed ? kDashed : static_cast<int>(Attributes::GetLineType(isNodeType ? node : own.m_Attributes));
-}
-
-void KelDrawnLook::_ChooseElementType(const Part& part) {
-    KelGraphicMaterial* const material = m_Material != nullptr ? m_Material->GetGraphicMaterial() : nullptr;
-    const bool takesColor = material == nullptr || material->GetMaterialPropertiesActivation() == 0;
-    // Without a colour of their own surfaces can't be seen through.
-    const bool isTransparent = (part.m_ViewMode & eKelViewHiddenLines) == 0 &&
-                               ((takesColor && m_Color.m_Alpha != 255) ||
-                                (material != nullptr && material->GetLetter()->IsTransparent()) ||
-                                (part.m_ViewMode & eKelViewTranslucent) != 0);
-    if (!part.m_Rep.Is3D()) {
-        m_ElementType = eDL2DFirst;
-    } else if (!IsSurface()) {
-        m_ElementType = isTransparent ? eDLTransparentEdge : eDLEdge;
-    } else if (material != nullptr && material->IsAlphaTestEnabled()) {
-        m_ElementType = eDLAlphaTest;
-    } else if (isTransparent) {
-        m_ElementType = eDLTranspar;
-    } else {
-        m_ElementType = m_Kind == eSolid ? eDLVolume : eDLSkin;
+    } else if (m_Kind == Kind::Wire && HasNodeAlpha(part)) {
+        SetAlpha(m_Shown, 255, false);
     }
 }

@@ -1,57 +1,67 @@
 #pragma once
-#include <Arbor/KelGraphicAttributeSet.h>
-#include <Arbor/KelPooledDisplayList.h>
-#include <Arbor/KelRenderEnums.h>
+#include <Arbor/KelDrawnPart.h>
 #include <Arbor/vDrawInformation.h>
 
 #include <cstdint>
 
-class KelCulledPlace;
-class KelRep;
 class RurMaterialApplication;
-struct RurSGMaterialFeature;
 
-// How one draw of a rep looks where the host draws it itself: by what the geometry says, the place in the
-// scene and the view mode. The retained scene decides the same for its own draws. Nothing is owned.
+// What a draw is. Its number is that of its filter group in the retained scene, too.
+enum class KelDrawnKind : uint8_t {
+    Face = 0,
+    SparseTextured = 1,
+    Skin = 2,  // a surface that is open
+    HRD = 3,   // a surface that only hides the lines behind it
+    AlphaTested = 4,
+    Edge = 5,
+    Grid = 6,
+    Point = 7,
+    Wire = 8,
+    Other = 9,
+    TransparentFace = 10,
+    TransparentEdge = 11,
+};
+
+constexpr bool IsSurface(KelDrawnKind kind) {
+    using enum KelDrawnKind;
+    return kind == Face || kind == Skin || kind == AlphaTested || kind == TransparentFace;
+}
+constexpr bool IsLine(KelDrawnKind kind) {
+    using enum KelDrawnKind;
+    return kind == Edge || kind == Grid || kind == Wire;
+}
+
+// How one draw of a part looks: by what the geometry says, the part and the view mode. Nothing is owned.
 struct KelDrawnLook {
-    enum Kind : uint8_t {
-        eSolid,
-        eOpenSurface,
-        eEdge,
-        eWire,
-        ePoint,
-        eOther,
-    };
+    enum class Fill : uint8_t { OfPass, Borders, Solid };
 
-    // What is the same for all draws of a rep.
-    struct Part {
-        Part(const KelRep& rep, const KelCulledPlace& place, uint32_t viewMode);
+    // A draw of the type eNothing has none.
+    KelDrawnLook(const KelDrawnPart& part, const vDrawInformation& drawInformation,
+                 const vDrawDescription& draw);
 
-        const KelRep& m_Rep;
-        vGfxAttrib m_Attributes;
-        uint32_t m_Flags;  // RurSGAttributesFeature::ERenderFlags
-        bool m_IsHidden;
-        // The nearest one with a material; null without any, and when the view mode shows none.
-        const RurSGMaterialFeature* m_Material = nullptr;
-        uint32_t m_ViewMode;
-    };
+    // vGfxAttrib::eSurface, eOpenSurface, eLine or 0
+    uint32_t GetElement() const { return m_Attributes.m_Attributes & vGfxAttrib::eElement; }
 
-    KelDrawnLook(const Part& part, const vDrawInformation& drawInfo, const vDrawDescription& draw);
+    vGfxAttrib m_Attributes{vGfxAttrib::kDefaultAttributes, 255};  // of the draw itself
+    const vGfxAttribMat* m_MaterialAttribute = nullptr;            // these three are there or not
+    const vGfxAttribPoint* m_PointAttribute = nullptr;             // also when it is an instance attribute
+    const vGfxAttribSGInstance* m_InstanceAttribute = nullptr;
 
-    bool IsSurface() const { return m_Kind == eSolid || m_Kind == eOpenSurface; }
-
-    Kind m_Kind = eOther;
-    KelDLElementType m_ElementType = eDLVolume;
-    KelGraphicAttributeSet m_Color;
-    int m_Thickness = 0;  // of lines, as their type
-    int m_LineType = 0;
-    uint32_t m_MarkerType = eKelSymbolDefault;  // of points, as their size
-    float m_PointSize = 0;
-    RurMaterialApplication* m_Material = nullptr;
+    KelDrawnKind m_Kind = KelDrawnKind::Face;  // unless the material asks for another one
+    Fill m_Fill = Fill::OfPass;
+    bool m_IsDashed = false;  // as a thin line, whatever m_Shown says
+    bool m_HasState = false;  // selected or the like, or a ghost: no material is seen then
+    // The colour, and for lines their thickness.
+    vGfxAttrib m_Shown{vGfxAttrib::kDefaultAttributes, 255};
+    uint32_t m_LineType = 1;
+    RurMaterialApplication* m_MaterialApplication = nullptr;
 
 private:
-    // state: index of the colour for it, or 0
-    void _ChooseColor(const Part& part, const vGfxAttrib& own, int state);
-    void _ChooseLineStyle(const Part& part, const vGfxAttrib& own, bool isDashed);
-    void _ChooseElementType(const Part& part);
+    void _ReadAttributes(const KelDrawnPart& part, const vDrawInformation& drawInformation,
+                         uint32_t reference);
+    void _ChooseKind(const KelDrawnPart& part, const vDrawDescription& draw);
+    void _ChooseFaceKind(const KelDrawnPart& part, uint8_t drawFlags);
+    void _ChooseColor(const KelDrawnPart& part);
+    void _ChooseLineStyle(const KelDrawnPart& part);
+    void _AdjustAlpha(const KelDrawnPart& part);
 };

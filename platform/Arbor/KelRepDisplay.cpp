@@ -3,6 +3,7 @@
 #include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelDrawnLook.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
@@ -12,6 +13,7 @@
 #include <OndixKernel/vHash.h>
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -27,13 +29,103 @@ KelReference<vIDrawable> GetDrawable(const KelRep& rep) {
         extension != nullptr ? static_cast<vIDrawable*>(extension->Retrieve()) : nullptr);
 }
 
-uint32_t GetViewMode(const KelDrawRender& render) {
-    uint32_t viewMode = 0;
-    for (const uint32_t bit : {eKelViewShading, eKelViewEdges, eKelViewMaterials, eKelViewHiddenLines,
-                               eKelViewTransparent, eKelViewTranslucent}) {
-        viewMode |= render.ViewMode(static_cast<int>(bit)) ? bit : 0;
+// --- The look ---
+
+bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAttributesFeature& look) {
+    if (place.ShowsHidden()) {
+        return true;
     }
-    return viewMode;
+    const KelAnnotationState annotations = place.GetAnnotations(look.m_AttributesA);
+    return (look.m_State & RurSGAttributesFeature::eHidden) == 0 &&
+           view.Shows(look.m_AttributesA, look.m_FlagsForRender,
+                      annotations.IsAnnotated() ? std::optional(annotations.IsShown(view.m_ShowSpace))
+                                                : std::nullopt);
+}
+
+// The nearest one with a material; null without any.
+const RurSGMaterialFeature* FindMaterial(const KelCulledPlace& place) {
+    const auto* feature = place.FindFeature<RurSGMaterialFeature>();
+    while (feature != nullptr && feature->m_MaterialId == 0) {
+        feature = feature->m_Next;
+    }
+    return feature;
+}
+
+KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFeature& look) {
+    KelPartFeatures features{
+        .m_Attributes = {look.m_AttributesA, look.m_AttributesB},
+        .m_Flags = look.m_FlagsForRender,
+        .m_RepViewMode = static_cast<uint32_t>(look.m_RepViewMode),
+        .m_HasRepViewMode = (look.m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0};
+    if (const auto* const annotation = place.FindFeature<RurSGAnnotationValueFeature>()) {
+        features.m_Annotation = &annotation->m_Value;
+        features.m_AnnotationMaterialId = annotation->GetAVMatId();
+    }
+    if (const auto* const material = place.FindFeature<RurSGMaterialFeature>()) {
+        features.m_RenderingStyle = material->m_Value;
+    }
+    if (const RurSGMaterialFeature* const material = FindMaterial(place)) {
+        features.m_MaterialId = material->m_MaterialId;
+        features.m_MaterialLayer = material->m_Layer;
+        features.m_MaterialInheritance = material->m_InheritMode;
+    }
+    return features;
+}
+
+KelGraphicAttributeSet GetColor(const KelDrawnLook& look) {
+    const auto channel = [&look](uint32_t shift) {
+        return static_cast<uint8_t>(look.m_Shown.m_Color >> shift);
+    };
+    return {.m_RGB = {channel(24), channel(16), channel(8)},
+            .m_Alpha = channel(0),
+            .m_Layer = vGfxAttrib::GetLayer(look.m_Attributes.m_Attributes)};
+}
+
+bool IsTransparent(const KelDrawnLook& look, const KelPartView& view, KelGraphicMaterial* material) {
+    const uint32_t color = look.m_Shown.m_Color;
+    const bool isBlack = color >> 8 == 0;
+    const bool hasAlpha = (view.m_ViewMode & eKelViewTranslucent) != 0 ? !isBlack : (color & 0xFF) != 255;
+    if (material == nullptr) {
+        return hasAlpha;
+    }
+    return material->GetLetter()->IsTransparent() ||
+           (hasAlpha && material->GetMaterialPropertiesActivation() == 0 &&
+            (look.m_Shown.m_Attributes & vGfxAttrib::eAlphaCounts) != 0);
+}
+
+// None for what the passes of such a view leave out.
+std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, const KelPartView& view,
+                                                  const KelDrawnLook& look) {
+    using enum KelDrawnKind;
+    if (!part.m_Rep->Is3D()) {
+        return eDL2DFirst;
+    }
+    KelGraphicMaterial* const material =
+        look.m_MaterialApplication != nullptr ? look.m_MaterialApplication->GetGraphicMaterial() : nullptr;
+    const bool isTransparent = IsTransparent(look, view, material);
+    switch (look.m_Kind) {
+        case HRD:
+            if ((view.m_ViewMode & eKelViewHiddenLines) != 0) {
+                return eDLVolume;
+            }
+            // After the solids that are seen behind it.
+            return (view.m_ViewMode & eKelViewByElement) != 0 ? std::optional(eDLSkin) : std::nullopt;
+        case Face:
+        case Skin:
+            if (material != nullptr && material->IsAlphaTestEnabled()) {
+                return eDLAlphaTest;
+            }
+            if (isTransparent) {
+                return eDLTranspar;
+            }
+            // Only skins show their back faces.
+            return look.m_Kind == Face && look.m_Fill != KelDrawnLook::Fill::Borders ? eDLVolume : eDLSkin;
+        case Edge:
+        case Grid:
+            return isTransparent ? eDLTransparentEdge : eDLEdge;
+        default:
+            return eDLEdge;
+    }
 }
 
 // --- Clipping ---
@@ -75,13 +167,13 @@ private:
 
 // The support's section, then what the host says about the place.
 KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCulledPlace& place,
-                                        KelDrawnLook::Kind kind) {
+                                        KelDrawnKind kind) {
     // Surfaces take their edges along; collections clip the rest on demand.
-    const bool isPartOfSurface = kind <= KelDrawnLook::eEdge;
+    const bool isPartOfSurface = kind <= KelDrawnKind::Grid;
     constexpr uint32_t kClipsAll = 1u << 2;
     PlaneCollector collector;
     bool isCapped = false;
-    if (support != nullptr && (isPartOfSurface || kind == KelDrawnLook::eWire)) {
+    if (support != nullptr && (isPartOfSurface || kind == KelDrawnKind::Wire)) {
         const auto& section = support->m_Settings.m_ClippingPlanes;
         for (uint32_t i = 0; i < std::min<size_t>(section.m_Count, section.m_Points.size()); ++i) {
             collector.Add(section.m_Points[i], section.m_Normals[i]);
@@ -96,7 +188,7 @@ KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCull
             isCapped = isCapped || filter->m_Any != 0;
         }
     }
-    collector.m_Block.m_Capping.fill(isCapped && kind == KelDrawnLook::eSolid ? 1 : 0);
+    collector.m_Block.m_Capping.fill(isCapped && kind == KelDrawnKind::Face ? 1 : 0);
     return collector.m_Block;
 }
 
@@ -105,19 +197,37 @@ KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCull
 // One rep while the elements of one type are drawn.
 class RepDrawing {
 public:
-    RepDrawing(KelDrawRender& render, const KelRep& rep, const KelCulledPlace& place)
-        : m_Render(render), m_Place(place), m_Part(rep, place, GetViewMode(render)) {}
+    RepDrawing(KelDrawRender& render, KelRep& rep, const KelCulledPlace& place, const KelPartView& view,
+               const RurSGAttributesFeature& look)
+        : m_Render(render), m_Place(place), m_View(view), m_Part(rep, GetFeatures(place, look), view) {}
 
     void Draw(KelDLElementType type) {
-        const auto drawable = m_Part.m_IsHidden ? KelReference<vIDrawable>() : GetDrawable(m_Part.m_Rep);
+        const auto drawable = GetDrawable(*m_Part.m_Rep);
         if (!drawable) {
             return;
         }
-        const std::vector<Kel4x4Matrix>& instances = m_Part.m_Rep.GetInstances().m_Matrices;
+        // Only what differs from the view has a mode of its own.
+        constexpr uint32_t kModes = eKelViewHiddenLines | eKelViewWireframe | eKelViewWireframeOnMesh;
+        const bool hasOwnMode = (m_Part.m_ViewMode & eKelViewWireframe) != 0 ||
+                                ((m_Part.m_ViewMode ^ m_View.m_ViewMode) & kModes) != 0;
+        if (hasOwnMode) {
+            m_Render.SetRepViewMode(type, static_cast<int>(m_Part.m_ViewMode & kModes));
+        }
+        if (!m_Render.SkipsDraws()) {
+            _DrawInstances(type, *drawable);
+        }
+        if (hasOwnMode) {
+            m_Render.SetRepViewMode(type, -1);
+        }
+    }
+
+private:
+    void _DrawInstances(KelDLElementType type, vIDrawable& drawable) {
+        const std::vector<Kel4x4Matrix>& instances = m_Part.m_Rep->GetInstances().m_Matrices;
         for (uint32_t i = 0; i < std::max<size_t>(instances.size(), 1); ++i) {
             vDrawInformation* drawInfo = nullptr;
-            drawable->ComputeDrawInformation(const_cast<KelRep*>(&m_Part.m_Rep), i, drawInfo);
-            if (drawInfo != nullptr) {
+            drawable.ComputeDrawInformation(m_Part.m_Rep, i, drawInfo);
+            if (drawInfo != nullptr && m_Part.HasDraws(*drawInfo)) {
                 m_Render.BeginDrawSurfacicRep();
                 _DrawInstance(type, *drawInfo, instances.empty() ? nullptr : &instances[i]);
                 m_Render.EndDrawSurfacicRep();
@@ -125,19 +235,17 @@ public:
         }
     }
 
-private:
     void _DrawInstance(KelDLElementType type, const vDrawInformation& drawInfo, const Kel4x4Matrix* matrix) {
         uint32_t cursor = 0;
-        constexpr uint8_t kNeverSeen = 13;  // a draw type
         while (const vDrawLODList* const levels = vDrawInformation::DrawDesc::NextDraw(
                    drawInfo.GetDrawDescPool(), cursor, m_Part.m_ViewMode)) {
             for (const vDrawDescription& draw : levels->GetDraws(0)) {
                 vIVertexAssembly* const assembly = drawInfo.GetVertexAssembly(draw.m_VertexAssembly);
-                if (assembly == nullptr || draw.m_DrawType == kNeverSeen) {
+                if (assembly == nullptr || draw.m_DrawType == vDrawDescription::eNothing) {
                     continue;
                 }
                 const KelDrawnLook look(m_Part, drawInfo, draw);
-                if (look.m_ElementType == type) {
+                if (ChooseElementType(m_Part, m_View, look) == type) {
                     _DrawRange(look, *assembly, {draw.m_First, draw.m_Count, draw.m_Topology}, matrix);
                 }
             }
@@ -151,14 +259,19 @@ private:
             m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
         }
         m_Render.PushMatrix(matrix != nullptr ? m_Place.GetMatrix() * *matrix : m_Place.GetMatrix());
-        m_Render.SetCurrentAttribute(look.m_Color);
+        m_Render.SetCurrentAttribute(GetColor(look));
         if (range.m_Type == vDrawDescription::ePoints) {
-            m_Render.SetPointTypeAttribute(static_cast<int>(look.m_MarkerType));
-            m_Render.SetPointSizeAttribute(look.m_PointSize);
+            const vGfxAttribPoint* const marker = look.m_PointAttribute;
+            m_Render.SetPointTypeAttribute(
+                static_cast<int>(marker != nullptr ? marker->m_MarkerType : uint32_t{eKelSymbolDefault}));
+            m_Render.SetPointSizeAttribute(marker != nullptr ? marker->m_PointSize : 0);
             _DrawWithMaterial(look, assembly, range);
             m_Render.SetPointSizeAttribute(0);
-        } else if (!look.IsSurface()) {
-            m_Render.SetLineAttributes(look.m_Thickness, look.m_LineType);
+        } else if (!IsSurface(look.m_Kind)) {
+            constexpr int kDashed = 2;
+            const uint32_t thickness = vGfxAttrib::GetThickness(look.m_Shown.m_Attributes);
+            m_Render.SetLineAttributes(look.m_IsDashed ? 1 : static_cast<int>(thickness),
+                                       look.m_IsDashed ? kDashed : static_cast<int>(look.m_LineType));
             _DrawWithMaterial(look, assembly, range);
             m_Render.SetLineAttributes(0, 1);
         } else {
@@ -171,13 +284,13 @@ private:
     }
 
     void _DrawWithMaterial(const KelDrawnLook& look, vIVertexAssembly& assembly, const KelDrawRange& range) {
-        const RurSGMaterialFeature* const feature = look.m_Material != nullptr ? m_Part.m_Material : nullptr;
+        RurMaterialApplication* const material = look.m_MaterialApplication;
+        const RurSGMaterialFeature* const feature = material != nullptr ? FindMaterial(m_Place) : nullptr;
         const auto* const matrix =
             feature != nullptr ? m_Place.FindFeature<RurSGTextureMatrixFeature>() : nullptr;
         const bool hasMatrix = matrix != nullptr && matrix->m_Matrix;
-        m_Render.SetCurrentRurMaterialApplication(look.m_Material);
-        m_Render.SetCurrentMaterial(look.m_Material != nullptr ? look.m_Material->GetGraphicMaterial()
-                                                               : nullptr);
+        m_Render.SetCurrentRurMaterialApplication(material);
+        m_Render.SetCurrentMaterial(material != nullptr ? material->GetGraphicMaterial() : nullptr);
         if (feature != nullptr) {
             for (const RurMaterialBinding& binding : feature->m_Bindings) {
                 m_Render.SetUVAssoc(binding.m_Slot, binding.m_SetName.ComputeHashKey());
@@ -212,8 +325,17 @@ private:
 
     KelDrawRender& m_Render;
     const KelCulledPlace& m_Place;
-    const KelDrawnLook::Part m_Part;
+    const KelPartView& m_View;
+    const KelDrawnPart m_Part;
 };
+
+void DrawRep(KelDrawRender& render, const KelRep& rep, const KelCulledPlace& place, KelDLElementType type) {
+    const KelPartView view = render.GetPartView();
+    const RurSGAttributesFeature look = place.GetLook();
+    if (IsShown(place, view, look)) {
+        RepDrawing(render, const_cast<KelRep&>(rep), place, view, look).Draw(type);
+    }
+}
 
 }  // namespace
 
@@ -226,7 +348,7 @@ void KelRep::FillDisplayList(KelPooledDisplayList& displayList) const {
          Is3D() ? std::span<const KelDLElementType>(k3DTypes) : std::span(k2DTypes)) {
         displayList.m_Entries[type].push_back(
             {.m_Call = [rep = KelReference<const KelRep>(this), place,
-                        type](KelDrawRender& render) { RepDrawing(render, *rep, *place).Draw(type); },
+                        type](KelDrawRender& render) { DrawRep(render, *rep, *place, type); },
              .m_IsPlaced = true});
     }
 }

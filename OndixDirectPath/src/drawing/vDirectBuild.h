@@ -1,7 +1,7 @@
 #pragma once
 #include <Anvil/vCmdGroupManager.h>
 #include <Anvil/vRenderStates.h>
-#include <Arbor/vDrawInformation.h>
+#include <Arbor/KelDrawnLook.h>
 #include <OndixKernel/vPointers.h>
 
 #include <array>
@@ -16,8 +16,6 @@
 #include "drawing/vDirectPageArena.h"
 #include "drawing/vNEOptionKey.h"
 
-class KelRep;
-class KelRurPLMRenderingStyleData;
 class RurSGMaterialUpdateSubscriber;
 class vDirectMaterialCache;
 class vMaterial;
@@ -31,9 +29,6 @@ class vNEViewpointRenderData;
 // Most of the flags that the host's geometry brings have no names.
 constexpr bool HasBit(uint32_t word, uint32_t bit) {
     return (word >> bit & 1) != 0;
-}
-constexpr void SetBits(uint32_t& word, uint32_t bits, bool on) {
-    word = on ? word | bits : word & ~bits;
 }
 
 // What all nodes that one refresh builds have in common.
@@ -52,12 +47,13 @@ struct vDirectPriority {
     uint8_t m_Layer = 255;
 };
 
-// One draw while its look is being decided. Each draw starts from these defaults.
-struct vDirectDraw {
-    explicit vDirectDraw(const vDrawDescription& description) : m_Description(description) {}
+// One draw while its look is turned into a material and states. Its kind is the filter group, unless the
+// material asks for another one; the key's kind differs for points.
+struct vDirectDraw : KelDrawnLook {
+    vDirectDraw(const KelDrawnPart& part, const vDrawInformation& drawInformation,
+                const vDrawDescription& description)
+        : KelDrawnLook(part, drawInformation, description), m_Description(description) {}
 
-    // vGfxAttrib::eSurface, eOpenSurface, eLine or 0
-    uint32_t GetElement() const { return m_Attributes.m_Attributes & vGfxAttrib::eElement; }
     void SetFillMode(uint32_t mode) {
         m_Rasterizer.m_FillMode = mode;
         m_Rasterizer.m_Mask |= vRasterizerState::Override::eFill;
@@ -68,13 +64,6 @@ struct vDirectDraw {
     }
 
     const vDrawDescription& m_Description;
-    vGfxAttrib m_Attributes{vGfxAttrib::kDefaultAttributes, 255};  // of the draw itself
-    const vGfxAttribMat* m_MaterialAttribute = nullptr;            // these three are there or not
-    const vGfxAttribPoint* m_PointAttribute = nullptr;             // also when it is an instance attribute
-    const vGfxAttribSGInstance* m_InstanceAttribute = nullptr;
-
-    // The filter group, unless the material asks for another one. The key's kind differs for points.
-    vDirectDrawKind m_Kind = vDirectDrawKind::Face;
     vDirectMaterialKey m_Key;
     uint32_t m_MaterialFlags = 0;  // vDirectMaterialFlags
     vRasterizerState::Override m_Rasterizer;
@@ -124,31 +113,16 @@ struct vDirectFilterGroup {
 };
 
 // The state of one BuildGeometry.
-struct vDirectNodeBuild {
-    vDirectNodeBuild(vDirectBuildContext& context, const vNEAppearance& appearance,
+struct vDirectNodeBuild : KelDrawnPart {
+    vDirectNodeBuild(const KelDrawnPart& part, vDirectBuildContext& context, const vNEAppearance& appearance,
                      vNEViewpointRenderData& renderData)
-        : m_Context(context), m_Appearance(appearance), m_RenderData(renderData) {}
+        : KelDrawnPart(part), m_Context(context), m_Appearance(appearance), m_RenderData(renderData) {}
 
     vDirectBuildContext& m_Context;
     const vNEAppearance& m_Appearance;
     vNEViewpointRenderData& m_RenderData;
 
-    KelRep* m_Rep = nullptr;
     const vDrawInformation* m_DrawInformation = nullptr;
-    const KelRurPLMRenderingStyleData* m_Style = nullptr;  // may be null
-    uint32_t m_ViewMode = 0;
-    bool m_IsGhost = false;
-
-    // The material that the node gives to its draws.
-    uint32_t m_MaterialId = 0;
-    uint32_t m_MaterialLayer = 0;
-    int m_MaterialInheritance = 0;
-
-    // The node's own attributes and colour, and whether its annotation decides them.
-    vGfxAttrib m_NodeAttributes;
-    bool m_IsColorAnnotated = false;
-    bool m_IsAlphaAnnotated = false;
-
     vDirectPriority m_Priority;
     uint32_t m_DecalValue = 0;
     std::array<float, 4> m_CappingColor = {};  // these two as of the first capped draw

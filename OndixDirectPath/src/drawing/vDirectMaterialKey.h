@@ -1,5 +1,5 @@
 #pragma once
-#include <Arbor/vDrawInformation.h>
+#include <Arbor/KelDrawnLook.h>
 #include <Kiln/vShaderOptions.h>
 
 #include <array>
@@ -8,31 +8,8 @@
 class RurMaterialApplication;
 class vTextureResource;
 
-// What a draw is. Its number is that of its filter group, too.
-enum class vDirectDrawKind : uint8_t {
-    Face = 0,
-    SparseTextured = 1,
-    Skin = 2,  // a surface that is open
-    HRD = 3,   // a surface that only hides the lines behind it
-    AlphaTested = 4,
-    Edge = 5,
-    Grid = 6,
-    Point = 7,
-    Wire = 8,
-    Other = 9,
-    TransparentFace = 10,
-    TransparentEdge = 11,
-};
+using vDirectDrawKind = KelDrawnKind;
 constexpr uint32_t kDirectDrawKindCount = 12;
-
-constexpr bool IsSurface(vDirectDrawKind kind) {
-    using enum vDirectDrawKind;
-    return kind == Face || kind == Skin || kind == AlphaTested || kind == TransparentFace;
-}
-constexpr bool IsLine(vDirectDrawKind kind) {
-    using enum vDirectDrawKind;
-    return kind == Edge || kind == Grid || kind == Wire;
-}
 
 // A set of kinds, as the clipping shapes have it.
 constexpr uint16_t GetKindBit(vDirectDrawKind kind) {

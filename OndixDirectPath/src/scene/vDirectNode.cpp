@@ -1,8 +1,8 @@
 #include "scene/vDirectNode.h"
 
+#include <Arbor/KelDrawnPart.h>
 #include <Arbor/KelRepDrawInfoServices.h>
 #include <Arbor/KelRurAlternateRepManager.h>
-#include <Arbor/KelViewMode.h>
 #include <Arbor/RurSGOccurrenceNode.h>
 #include <Arbor/vDrawInformation.h>
 #include <Arbor/vIDrawable.h>
@@ -122,19 +122,12 @@ bool vDirectNode::ComputeVisibility(uint32_t background3DViewMode, uint32_t show
     if (GetRep() == nullptr || HasFlag(eHidden)) {
         return false;
     }
-    const bool isOfOtherSpace = (m_RenderFlags & eOtherSpace) != 0;
-    if ((background3DViewMode & eKelBackgroundNone) != 0 &&
-        isOfOtherSpace == ((background3DViewMode & eKelBackgroundIsOther) != 0)) {
-        return false;
-    }
-    const bool isShown = (m_AttributesA & vGfxAttrib::eHidden) == 0;
-    if ((m_AttributesA & vGfxAttrib::eSameInAllSpaces) != 0) {
-        return isShown;
-    }
+    std::optional<bool> byAnnotations;
     if (HasFlag(eAnnotated)) {
-        return !HasFlag(showSpace == 1 ? eHiddenInMode1 : eHiddenInOtherModes);
+        byAnnotations = !HasFlag(showSpace == 1 ? eHiddenInMode1 : eHiddenInOtherModes);
     }
-    return isShown == (showSpace == 1);
+    const KelPartView view{.m_Background3DViewMode = background3DViewMode, .m_ShowSpace = showSpace};
+    return view.Shows(m_AttributesA, m_RenderFlags, byAnnotations);
 }
 
 int32_t vDirectNode::GetOSBB(ONK::vBoxVolume& box) const {

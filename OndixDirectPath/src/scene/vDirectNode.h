@@ -11,7 +11,6 @@
 #include "scene/vDirectPropertyList.h"
 
 class KelMaterialIBLParameters;
-class KelRurAnnotation;
 class RurMatrixPool;
 class RurSGOccurrenceModifiedFlags;
 class RurSGOccurrenceNode;
@@ -31,7 +30,7 @@ struct RurSGLayerPriorityFeature;
 struct RurSGMaterialFeature;
 struct RurSGMatrixFeature;
 struct RurSGRenderPropBitfield;
-enum class vDirectDrawKind : uint8_t;
+enum class KelDrawnKind : uint8_t;
 struct vDirectBuildContext;
 struct vDirectDraw;
 struct vDirectMaterialKey;
@@ -170,26 +169,6 @@ public:
     vDirectPropertyList m_Properties;
 
 private:
-    using vAnnotations = std::vector<const KelRurAnnotation*>;
-    // Who decides whether an annotated node is shown, and how.
-    enum EAnnotationMode {
-        eNotAnnotated,
-        eByAttributes,
-        eShown,
-        eShownByParents,
-        eInOtherModesOnly,
-        eHiddenByValue,
-        eFilteredOut,  // a filter asks for an annotation that is missing
-    };
-    // What the annotations of the occurrence and of those above it have said so far.
-    struct vAnnotationState {
-        vAnnotations m_Mode1;
-        vAnnotations m_Mode2;
-        EAnnotationMode m_Mode = eNotAnnotated;
-        bool m_IsFirstLevel = true;
-        bool m_Keep = true;
-    };
-
     void _SetEmptyGeometry();
 
     // Steps of Update. A null feature changes nothing.
@@ -199,6 +178,7 @@ private:
     void _UpdateAnnotationValue(const RurSGAnnotationValueFeature* feature);
     void _UpdateLayerPriority(const RurSGLayerPriorityFeature* feature);
     void _UpdateAttributes(const RurSGAttributesFeature* feature);
+    void _UpdateAnnotationFlags(const RurSGOccurrenceNode* occurrence);
     void _UpdateGeometryIds(const RurSGGeometryFeature* feature);
     // False, and nothing written, for a rep that can't be drawn.
     bool _ComputeBoundingSphere(KelRep& rep, float sphere[4], bool& isFixedSize) const;
@@ -209,14 +189,6 @@ private:
     // vDirectNode_Clipping.cpp
     void _UpdateClipping(const RurSGFilterFeature* feature, const RurSGOccurrenceObserver& observer);
     vDirectClipPlanes _GetClipPlanes() const;
-    // vDirectNode_Annotations.cpp
-    void _UpdateAnnotationFlags(const RurSGOccurrenceNode* occurrence);
-    // False when the level can't be classified.
-    bool _ClassifyAnnotations(const RurSGOccurrenceNode* level, vAnnotationState& state) const;
-    // False for a list with gaps.
-    static bool _AddAnnotations(const RurSGAnnotationValueFeature& value, vAnnotationState& state,
-                                bool& isShown, bool& isShownByParents);
-    static void _CheckAnnotationFilter(const RurSGOccurrenceNode& level, vAnnotationState& state);
 
     // vDirectNode_Transform.cpp
     void _RefreshWorldMatrix(const RurMatrixPool& pool, vDirectWorldRecords& records,
@@ -242,18 +214,15 @@ private:
     void _UpdateBounds(KelRep& rep, float sphere[4]);
     void _CreateGeometry(vDirectNodeBuild& build, vIDrawable& drawable, const float sphere[4]);
 
-    // vDirectNode_Draws.cpp: what one draw looks like
-    void _SetNodeColor(vDirectNodeBuild& build) const;
-    // Decides type, colour and states of the draw. False when it isn't drawn.
-    bool _ClassifyDraw(vDirectNodeBuild& build, vDirectDraw& draw) const;
+    // vDirectNode_Draws.cpp: with which states one draw is drawn
+    // Turns the look into states and what the material needs.
+    void _SetLook(vDirectNodeBuild& build, vDirectDraw& draw) const;
     // What the material, which may be null, asks of the states.
     static void _ApplyEffectStates(vDirectDraw& draw, const vMaterial* material);
     // Also by what the material turned out to be.
-    static vDirectDrawKind _ChooseFilterGroup(const vDirectDraw& draw);
-    void _ChooseColor(vDirectNodeBuild& build, vDirectDraw& draw) const;
-    void _SetLineStyle(const vDirectNodeBuild& build, vDirectDraw& draw) const;
+    static KelDrawnKind _ChooseFilterGroup(const vDirectDraw& draw);
+    static void _SetLineType(const vDirectNodeBuild& build, vDirectDraw& draw, uint32_t lineType);
     static void _SetLineWidth(const vDirectNodeBuild& build, vDirectDraw& draw, uint32_t thickness);
-    static void _SetDashedLineOverride(const vDirectNodeBuild& build, vDirectDraw& draw);
     static float _GetLineWidth(const vDirectNodeBuild& build, uint32_t thickness, bool& isSmooth);
 
     // vDirectNode_Keys.cpp: what one draw needs of its material

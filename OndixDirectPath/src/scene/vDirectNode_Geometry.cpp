@@ -3,7 +3,6 @@
 #include <Arbor/KelRepDrawInfoServices.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurAlternateRepManager.h>
-#include <Arbor/KelRurRenderingStyleSet.h>
 #include <Arbor/KelRurTextureCoordinateSet.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
@@ -29,83 +28,28 @@
 
 namespace {
 
-// --- View mode ---
-
-// Bits of the view mode that an annotation decides, by the ids of its properties.
-struct AnnotatedBit {
-    uint32_t m_Bits;
-    uint32_t m_Value;
-    uint32_t m_Overload;  // when the annotation decides bit by bit
-};
-constexpr AnnotatedBit kAnnotatedBits[] = {{eKelViewShading, 0x40, 0x4000},
-                                           {eKelViewEdges, 0x80, 0x8000},
-                                           {eKelView17, 0x100, 0x10000},
-                                           {eKelView18, 0x200, 0x20000},
-                                           {eKelView19, 0x400, 0x40000}};
-
-void AnnotateViewMode(const KelRurAnnotationValue& annotation, uint32_t& viewMode) {
-    constexpr uint32_t kViewMode = 0x10;
-    constexpr uint32_t kBitByBit = 0x200000;
-    constexpr uint32_t kNoBit2 = 0x800;
-    constexpr uint32_t kNoBit2Overload = 0x80000;
-    const uint32_t type = annotation.GetOverrideViewModeType();
-    const bool decidesAll = annotation.IsPropertyOverloaded(kViewMode) && type == 0;
-    if (decidesAll ? annotation.GetInheritance(kViewMode) == 2 : type != kBitByBit) {
-        return;
-    }
-    for (const AnnotatedBit& bit : kAnnotatedBits) {
-        if (decidesAll || annotation.IsPropertyOverloaded(bit.m_Overload)) {
-            SetBits(viewMode, bit.m_Bits, annotation.GetPropertyValue(bit.m_Value) != 0);
-        }
-    }
-    if ((decidesAll || annotation.IsPropertyOverloaded(kNoBit2Overload)) &&
-        annotation.GetPropertyValue(kNoBit2) != 0) {
-        SetBits(viewMode, eKelViewOutlines, false);
-    }
-    SetBits(viewMode, eKelViewMaterials, false);
-    SetBits(viewMode, eKelViewWireframeOnMesh, false);
+KelPartFeatures GetFeatures(const vDirectNode& node) {
+    const auto* const annotation = node.m_Properties.Get<vDirectAnnotation>();
+    const bool isPickable = !node.HasFlag(vDirectNode::eNotPickable);
+    return {.m_Attributes = {isPickable ? node.m_AttributesA : node.m_AttributesA | vGfxAttrib::eNotPickable,
+                             node.m_AttributesB},
+            .m_Flags = node.m_RenderFlags & vDirectNode::eAttributeFlags,
+            .m_RepViewMode = node.m_RepViewMode,
+            .m_HasRepViewMode = node.HasFlag(vDirectNode::eHasRepViewMode),
+            .m_RenderingStyle = node.m_RenderingStyle,
+            .m_Annotation = annotation != nullptr ? &annotation->m_Value : nullptr,
+            .m_AnnotationMaterialId = annotation != nullptr ? annotation->m_MaterialId : 0,
+            .m_MaterialId = node.m_MaterialId,
+            .m_MaterialLayer = node.m_MaterialLayer,
+            .m_MaterialInheritance =
+                static_cast<int>(node.m_RenderFlags >> vDirectNode::eMaterialInheritShift & 3)};
 }
 
-uint32_t ChooseBaseViewMode(const vDirectNode& node, uint32_t viewMode) {
-    const uint32_t own = node.m_RepViewMode;
-    const bool isOwn = own != 0 &&
-                       ((viewMode & eKelViewByElement) != 0 || node.HasFlag(vDirectNode::eHasRepViewMode)) &&
-                       RurViewModeServices::IsRepViewModeAvailable(own, viewMode);
-    if (!isOwn) {
-        return viewMode;
-    }
-    return (own & eKelViewPlain) != 0 ? 0 : own | (viewMode & eKelViewRayTracing);
-}
-
-void SetViewMode(const vDirectNode& node, vDirectNodeBuild& build) {
-    const vNEAppearance& appearance = build.m_Appearance;
-    uint32_t& viewMode = build.m_ViewMode;
-    viewMode = ChooseBaseViewMode(node, appearance.m_ViewMode);
-    if ((viewMode & (eKelViewShading | eKelViewEdges)) == eKelViewEdges &&
-        build.m_Rep->IsAKindOf(RurPrimitiveGroupRep::ClassName)) {
-        SetBits(viewMode, eKelViewWireframe, true);
-    }
-
-    const uint32_t background = appearance.m_Background3DViewMode;
-    build.m_IsGhost =
-        (background & eKelBackgroundGhosts) != 0 &&
-        ((background & eKelBackgroundIsOther) != 0) == ((node.m_RenderFlags & vDirectNode::eOtherSpace) != 0);
-    if (build.m_IsGhost) {
-        constexpr uint32_t kOff =
-            eKelViewEdges | eKelViewOutlines | eKelViewDashedGrids | eKelViewFaintGrids | eKelViewTranslucent;
-        constexpr uint32_t kOn = eKelView15 | eKelView17 | eKelView18 | eKelView19;
-        viewMode = (viewMode & ~kOff) | kOn;
-    }
-
-    if (appearance.m_CustomRenderingStyle) {
-        build.m_Style = appearance.m_CustomRenderingStyle->GetRenderingStyle(node.m_RenderingStyle);
-    }
-    if (build.m_Style != nullptr) {
-        SetBits(viewMode, eKelViewEdges, build.m_Style->GetEdgeVisibility() != 0);
-    }
-    if (const auto* const annotation = node.m_Properties.Get<vDirectAnnotation>()) {
-        AnnotateViewMode(annotation->m_Value, viewMode);
-    }
+KelPartView GetView(const vNEAppearance& appearance) {
+    return {.m_ViewMode = appearance.m_ViewMode,
+            .m_Background3DViewMode = appearance.m_Background3DViewMode,
+            .m_ColorMap = appearance.m_ColorMap,
+            .m_Styles = appearance.m_CustomRenderingStyle.Get()};
 }
 
 // --- Material of the node ---
@@ -122,21 +66,13 @@ KelDecalProjector* FindProjector(const RurMaterialApplication& application) {
     return material != nullptr ? material->GetTextureProjector() : nullptr;
 }
 
-// Has the rep compute the texture coordinates that the material asks for, too.
-void SetNodeMaterial(const vDirectNode& node, vDirectNodeBuild& build) {
-    build.m_MaterialId = node.m_MaterialId;
-    build.m_MaterialLayer = node.m_MaterialLayer;
-    build.m_MaterialInheritance =
-        static_cast<int>(std::min(node.m_RenderFlags >> vDirectNode::eMaterialInheritShift & 3, 2u));
+// Has the rep compute the texture coordinates that the material asks for.
+void SetTextureMapping(const vDirectNode& node, const vDirectNodeBuild& build) {
     const auto* const annotation = node.m_Properties.Get<vDirectAnnotation>();
-    if (annotation != nullptr && annotation->m_MaterialId != 0) {
-        build.m_MaterialId = annotation->m_MaterialId;
-        build.m_MaterialLayer = 0;
-        build.m_MaterialInheritance = 1;
-    } else if (!node.HasFlag(vDirectNode::eGeometryFlag)) {
+    const bool isAnnotated = annotation != nullptr && annotation->m_MaterialId != 0;
+    if (!isAnnotated && !node.HasFlag(vDirectNode::eGeometryFlag)) {
         return;
     }
-
     KelDecalProjector* projector = nullptr;
     const KelUnicodeString* setName = &KelRurTextureCoordinateSet::s_DefaultTCSet;
     const RurMaterialApplication* const application =
@@ -171,11 +107,6 @@ const vDrawInformation* FindDrawInformation(vDirectNode& node, const vDirectNode
     vDrawInformation* drawInformation = nullptr;
     drawable.ComputeDrawInformation(isAlternate ? alternate : rep, instance, drawInformation);
     return drawInformation;
-}
-
-// Markers and the like.
-bool NeedsViewMode(uint32_t drawType) {
-    return (drawType >= 9 && drawType <= 12) || drawType == 14;
 }
 
 // --- Filters ---
@@ -233,16 +164,14 @@ void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearanc
         return;
     }
     {
-        vDirectNodeBuild build(context, appearance, renderData);
-        build.m_Rep = rep;
-        SetViewMode(*this, build);
+        vDirectNodeBuild build({*rep, GetFeatures(*this), GetView(appearance)}, context, appearance,
+                               renderData);
         if ((build.m_ViewMode & eKelViewMaterials) != 0) {
-            SetNodeMaterial(*this, build);
+            SetTextureMapping(*this, build);
         }
         const KelReference<vIDrawable> drawable = RetrieveDrawableExtension(*rep);
         build.m_DrawInformation = drawable ? FindDrawInformation(*this, build, *drawable) : nullptr;
         if (build.m_DrawInformation != nullptr) {
-            _SetNodeColor(build);
             const vDirectClipPlanes planes = _GetClipPlanes();
             build.m_CullingPlanes.assign(planes.m_Ids.begin(),
                                          std::ranges::find(planes.m_Ids, vDirectClipPlanes::kEnd));
@@ -262,6 +191,9 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
     const double* const matrix = m_WorldRecord != nullptr ? m_WorldRecord->m_Matrix : nullptr;
     const double scale = matrix != nullptr ? GetLargestStretch(matrix) : 1;
     m_Properties.Remove<vDirectDetailScale>();
+    if (!build.HasDraws(info)) {
+        return;
+    }
     uint32_t cursor = 0;
     while (const vDrawLODList* const list =
                vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, build.m_ViewMode)) {
@@ -282,11 +214,9 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
                 continue;  // never seen beside the finer one
             }
             for (const vDrawDescription& description : list->GetDraws(level)) {
-                if (build.m_ViewMode == 0 && NeedsViewMode(description.m_DrawType)) {
-                    build.m_FilterGroups.clear();  // nothing of the rep is seen then
-                    return;
+                if (description.m_DrawType != vDrawDescription::eNothing) {
+                    _AddDraw(build, description, levels, key);
                 }
-                _AddDraw(build, description, levels, key);
             }
         }
     }
@@ -294,10 +224,8 @@ void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
 
 void vDirectNode::_AddDraw(vDirectNodeBuild& build, const vDrawDescription& description, uint32_t levels,
                            float lodKey) {
-    vDirectDraw draw(description);
-    if (!_ClassifyDraw(build, draw)) {
-        return;
-    }
+    vDirectDraw draw(build, *build.m_DrawInformation, description);
+    _SetLook(build, draw);
     _FillMaterialKey(build, draw);
     vMaterial* const material = build.m_Context.m_Materials->SetupMaterial(
         draw.m_Key, draw.m_MaterialFlags, build.m_Appearance, build.m_RenderData, build.m_ViewMode);

@@ -1,3 +1,4 @@
+#include <Arbor/KelAnnotationState.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/vIDrawable.h>
 #include <Bedrock/KelFatalError.h>
@@ -172,6 +173,19 @@ void vDirectNode::_UpdateAttributes(const RurSGAttributesFeature* feature) {
             (feature->m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0 && repViewMode != 0);
     SetFlag(eHidden, (feature->m_State & RurSGAttributesFeature::eHidden) != 0);
     SetFlag(eContentDirty, true);
+}
+
+void vDirectNode::_UpdateAnnotationFlags(const RurSGOccurrenceNode* occurrence) {
+    KelAnnotationState state(m_AttributesA);
+    while (occurrence != nullptr &&
+           state.Add(occurrence->GetSGNode(), occurrence->GetFeature<RurSGAnnotationValueFeature>(),
+                     occurrence->GetFeature<RurSGAnnotationFilterFeature>())) {
+        occurrence = occurrence->GetParent();
+    }
+    SetFlag(eAnnotated, state.IsAnnotated());
+    SetFlag(eHiddenInMode1, !state.IsShown(1));
+    SetFlag(eHiddenInOtherModes, !state.IsShown(0));
+    SetFlag(eNotPickable, !state.IsPickable());
 }
 
 void vDirectNode::_UpdateGeometryIds(const RurSGGeometryFeature* feature) {
