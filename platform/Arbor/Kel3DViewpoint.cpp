@@ -5,14 +5,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
 // Shares of the far distance. The closer the near plane, the less depth is left to tell distant parts apart:
-// it comes closer than the first only for a part that is there, and never closer than the last.
+// it comes closer than the first only for a part that is there, and never closer than the last. With that,
+// the steps of 24 bits of depth are a 512th of the far distance there, and what begins at a 20,000th of it is
+// seen, in the corners of a wide picture, too.
 constexpr double kNearestShare = 1e-4;
 constexpr double kNearestShareOfPart = 1e-2;
-constexpr double kLeastShare = 1e-6;
+constexpr double kLeastShare = 1.0 / (1 << 15);
 
 KelMathDirection Normalized(KelMathDirection direction) {
     direction.Normalize();
@@ -34,6 +37,14 @@ KelMathDirection MakeRight(const KelMathDirection& sight, const KelMathDirection
         right = sight.Cross(std::abs(sight.y) < 0.9 ? KelMathDirection(0, 1, 0) : KelMathDirection(0, 0, 1));
     }
     return Normalized(right * (indirect ? -1.0 : 1.0));
+}
+
+// Depths between which a sphere lies, in the space of the view.
+double GetNearest(const Kel3DBoundingSphere& sphere) {
+    return -sphere.GetCenter().z - sphere.GetRadius();
+}
+double GetFarthest(const Kel3DBoundingSphere& sphere) {
+    return -sphere.GetCenter().z + sphere.GetRadius();
 }
 
 }  // namespace
@@ -199,36 +210,56 @@ Kel3DViewpoint& Kel3DViewpoint::operator*=(const Kel4x4Matrix& matrix) {
     return *this;
 }
 
-void Kel3DViewpoint::SetNearFar(float width, float height, float) {
+void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<const KelFlatBounds> grounds) {
     if (m_FixedFrustum) {
         return;
     }
-    m_Near = 0.1f;
-    m_Far = 1000.0f;
+    const Kel4x4Matrix toView = GetInverseMatrix();
+    const bool isPerspective = m_ProjectionType == 1;
+    double nearest = std::numeric_limits<double>::max();
+    double farthest = -nearest;
     const Kel3DBoundingSphere bounds = GetBoundingSphere();
-    if (!bounds.IsFinite()) {
-        return;
+    if (bounds.IsFinite()) {
+        const Kel3DBoundingSphere seen = bounds.GetMoved(toView * GetWorldScaleMatrix());
+        const double end = GetFarthest(seen);
+        if (!isPerspective || end > 0) {
+            farthest = end;
+            nearest = GetNearest(seen);
+            if (isPerspective && nearest < farthest * kNearestShare) {
+                nearest = _ComputeNearPlane(farthest, width, height);
+            }
+        }
     }
-    const Kel3DBoundingSphere seen = bounds.GetMoved(GetInverseMatrix() * GetWorldScaleMatrix());
-    const double nearest = -seen.GetCenter().z - seen.GetRadius();
-    const double farthest = -seen.GetCenter().z + seen.GetRadius();
-    if (m_ProjectionType == 1 && farthest <= 0) {
-        return;  // everything lies behind the eye
+    // However far a ground reaches, parts need the depth that they have without it.
+    const double leastOfParts = farthest * kLeastShare;
+    for (const KelFlatBounds& ground : grounds) {
+        const Kel3DBoundingSphere seen = ground.m_Sphere.GetMoved(toView);
+        const double end = GetFarthest(seen);
+        if (isPerspective && end <= 0) {
+            continue;
+        }
+        double begin = GetNearest(seen);
+        if (isPerspective) {
+            const KelMathDirection normal = TransformDirection(toView, ground.m_Normal);
+            const double least = leastOfParts > 0 ? leastOfParts : end * kLeastShare;
+            begin = std::max({begin, _GetNearestOfPlane(seen.GetCenter(), normal, width, height), least});
+        }
+        nearest = std::min(nearest, begin);
+        farthest = std::max(farthest, end);
     }
-    const bool isClose = m_ProjectionType == 1 && nearest < farthest * kNearestShare;
-    m_Near = static_cast<float>(isClose ? _ComputeNearPlane(farthest, width, height) : nearest);
-    m_Far = static_cast<float>(farthest);
+    const bool isAnythingSeen = nearest <= farthest;
+    m_Near = isAnythingSeen ? static_cast<float>(nearest) : 0.1f;
+    m_Far = isAnythingSeen ? static_cast<float>(farthest) : 1000.0f;
 }
 
 double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float height) const {
     // What is seen at some distance lies at least this part of it deep, in the corners of the picture, too.
-    const double side = _GetHalfWidth();
-    const double ratio = width > 0 ? std::max(height / width, 1.0f) : 1;
-    const double cosine = 1 / std::sqrt(1 + side * side * (1 + ratio * ratio));
+    const auto [x, y] = _GetCorner(width, height);
+    const double cosine = 1 / std::sqrt(1 + x * x + y * y);
 
     double nearPlane = farthest * kNearestShare;
     const KelRep::BoundsVisitor visit = [&](const Kel3DBoundingSphere& sphere, bool isPart) {
-        const double deepest = -sphere.GetCenter().z + sphere.GetRadius();
+        const double deepest = GetFarthest(sphere);
         const double nearest = (KelMathPoint(sphere.GetCenter()).Length() - sphere.GetRadius()) * cosine;
         if (deepest <= 0 || nearest >= nearPlane) {
             return false;
@@ -252,6 +283,21 @@ double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float hei
         root->VisitBounds(toView, visit);
     }
     return std::max(nearPlane, farthest * kLeastShare);
+}
+
+double Kel3DViewpoint::_GetNearestOfPlane(const KelMathPoint& point, const KelMathDirection& normal,
+                                          float width, float height) const {
+    const auto [x, y] = _GetCorner(width, height);
+    const double distance = KelMathDirection(point).Dot(normal);
+    // By which the line of sight that meets the plane first comes closer to it: one in a corner.
+    const double approach =
+        x * std::abs(normal.x) + y * std::abs(normal.y) + (distance < 0 ? normal.z : -normal.z);
+    return approach > 0 ? std::abs(distance) / approach : std::numeric_limits<double>::max();
+}
+
+KelMathPoint2D Kel3DViewpoint::_GetCorner(float width, float height) const {
+    const double side = _GetHalfWidth();
+    return {side, side * (width > 0 ? std::max(height / width, 1.0f) : 1)};
 }
 
 double Kel3DViewpoint::_GetHalfWidth() const {

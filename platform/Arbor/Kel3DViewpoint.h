@@ -3,6 +3,7 @@
 #include <Arbor/KelViewpoint.h>
 
 #include <optional>
+#include <span>
 
 class Kel3DBagRep;
 
@@ -72,8 +73,10 @@ public:
     Kel3DViewpoint& operator*=(const Kel4x4Matrix& matrix);
 
     // Near and far plane from the bounds of all reps. A perspective near plane goes as close to the eye as
-    // the nearest part of them.
-    void SetNearFar(float width, float height, float mmInSupportUnit);
+    // the nearest part of them, but what lies behind the eye doesn't count. Grounds stand in the scaled
+    // world; they reach far, and are only as near as their planes.
+    void SetNearFar(float width, float height, float mmInSupportUnit,
+                    std::span<const KelFlatBounds> grounds = {});
     float GetNearPlane() const override { return m_Near; }
     float GetFarPlane() const { return m_Far; }
     // The eye itself is kept, so that a perspective view needs no shift.
@@ -151,6 +154,12 @@ private:
     void _ApplyPlacement();
     // The near plane of a perspective view of reps that begin behind the eye or right before it.
     double _ComputeNearPlane(double farthest, float width, float height) const;
+    // How deep the first point of a plane lies that a perspective view shows; the largest number when it
+    // shows none. Point and normal are in the space of the view.
+    double _GetNearestOfPlane(const KelMathPoint& point, const KelMathDirection& normal, float width,
+                              float height) const;
+    // Of the picture at distance 1, or of a larger one.
+    KelMathPoint2D _GetCorner(float width, float height) const;
     // Half the width of the picture: at the focus distance, or at distance 1 in a perspective view.
     double _GetHalfWidth() const;
 

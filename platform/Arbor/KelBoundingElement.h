@@ -57,6 +57,12 @@ private:
     float m_RadiusMM = 0.0f;
 };
 
+// Of something flat: it lies in the plane through the middle of the sphere.
+struct KelFlatBounds {
+    Kel3DBoundingSphere m_Sphere;
+    KelMathDirection m_Normal;
+};
+
 class Kel2DBoundingBox final : public KelBoundingElement {
 public:
     Kel2DBoundingBox() = default;

@@ -213,7 +213,7 @@ void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& 
     const float mmPerUnit = isInner ? m_Info.m_InnerMMPerUnit : m_Info.m_MMPerUnit;
     const float ratio = isInner && height > 0 ? width / height : m_Info.m_RatioWH;
 
-    bounded.SetNearFar(supportWidth, supportHeight, mmPerUnit);
+    bounded.SetNearFar(supportWidth, supportHeight, mmPerUnit, m_Data.m_GroundBounds);
     bounded.ComputePerspectiveTranslation();
     float left, right, bottom, top, nearPlane, farPlane;
     bounded.GetFrustum(width, height, mmPerUnit, ratio, left, right, bottom, top, nearPlane, farPlane);

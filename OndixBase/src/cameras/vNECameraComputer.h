@@ -13,7 +13,8 @@ struct vNECameraViewInfo;
 // first. Lives for one update.
 class vNECameraComputer {
 public:
-    // The bounds are what near and far plane must enclose in a 3D view, before its world scale.
+    // The bounds are what near and far plane of a 3D view must enclose beside the grounds, before its world
+    // scale.
     vNECameraComputer(const KelSupport& support, vNEViewpointRenderData& data, KelViewpoint& viewpoint,
                       const Kel3DBoundingSphere& bounds, vNECameraViewInfo& info)
         : m_Support(support), m_Data(data), m_Viewpoint(viewpoint), m_Bounds(bounds), m_Info(info) {}

@@ -159,9 +159,10 @@ bool vNECameraSet::Update(const KelSupport& support, vNEViewpointRenderData& dat
     int32_t clippingMode = 0;
     std::array<float, 7> key = {};
     if (auto* const spatial = KelSysDynamicCast<Kel3DViewpoint>(viewpoint)) {
-        bounds = _ComputeViewpointBounds(*spatial, data);
+        bounds = _ComputeSceneBounds(*spatial);
         const KelMathPointf center(bounds.GetCenter());
-        key = {center.x, center.y, center.z, bounds.GetRadius()};
+        key = {center.x, center.y, center.z, bounds.GetRadius(),
+               _ComputeViewpointBounds(*spatial, data).GetRadius()};
         clippingMode = spatial->GetClippingMode();
         spatial->GetClippingValue(key[5], key[6]);
     } else if (const auto* const flat = KelSysDynamicCast<Kel2DViewpoint>(viewpoint)) {
@@ -187,8 +188,7 @@ bool vNECameraSet::Update(const KelSupport& support, vNEViewpointRenderData& dat
     return true;
 }
 
-Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpoint,
-                                                          const vNEViewpointRenderData& data) {
+Kel3DBoundingSphere vNECameraSet::_ComputeSceneBounds(Kel3DViewpoint& viewpoint) {
     Kel3DBoundingSphere bounds = viewpoint.GetBoundingSphere();
     if (const KelRep* const scene = viewpoint.GetRootRep()) {
         bounds += scene->GetPlacedBoundingSphere();
@@ -198,7 +198,15 @@ Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpo
             bounds += rep->GetSceneBoundingSphere();
         }
     }
-    bounds += data.m_GroundBounds.GetMoved(viewpoint.GetWorldScaleMatrix().GetInverse());
+    return bounds;
+}
+
+Kel3DBoundingSphere vNECameraSet::_ComputeViewpointBounds(Kel3DViewpoint& viewpoint,
+                                                          const vNEViewpointRenderData& data) {
+    Kel3DBoundingSphere bounds = _ComputeSceneBounds(viewpoint);
+    for (const KelFlatBounds& ground : data.m_GroundBounds) {
+        bounds += ground.m_Sphere.GetMoved(viewpoint.GetWorldScaleMatrix().GetInverse());
+    }
     return bounds;
 }
 

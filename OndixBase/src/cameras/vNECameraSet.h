@@ -72,7 +72,8 @@ public:
     vCamera* GetMainCamera() const { return m_MainCamera.Get(); }
     const vNECameraViewInfo& GetViewInfo() const { return m_ViewInfo; }
 
-    // Everything that near and far plane must enclose, before the viewpoint's world scale.
+    // Both before the viewpoint's world scale: what the host shows, and this with the grounds.
+    static Kel3DBoundingSphere _ComputeSceneBounds(Kel3DViewpoint& viewpoint);
     static Kel3DBoundingSphere _ComputeViewpointBounds(Kel3DViewpoint& viewpoint,
                                                        const vNEViewpointRenderData& data);
 

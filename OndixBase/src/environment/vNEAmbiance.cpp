@@ -151,7 +151,7 @@ void vNEAmbiance::CheckAmbiance(const Environment* environment) {
 
 void vNEAmbiance::_RefreshGroundPlacementAndAO(const Environment* environment, const vNEShadows* shadows,
                                                const KelSupport& support, vNEViewpointRenderData& data) {
-    data.m_GroundBounds = {};
+    data.m_GroundBounds.clear();
     if (environment) {
         const KelRurPlaneEnvExtendedData& plane = *environment->GetPlane(0);
         // Only the first ground takes the scene's shadows.
@@ -165,7 +165,7 @@ void vNEAmbiance::_RefreshGroundPlacementAndAO(const Environment* environment, c
         for (uint32_t i = 0; i < m_Grounds.size(); ++i) {
             const KelRurPlaneEnvExtendedData& drawn = *environment->GetPlane(i);
             if (drawn.m_Active && (HasSurface(drawn) || HasGrid(drawn))) {
-                data.m_GroundBounds += m_Grounds[i].GetBounds();
+                data.m_GroundBounds.push_back(m_Grounds[i].GetBounds());
             }
         }
     } else {

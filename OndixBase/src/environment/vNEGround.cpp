@@ -157,10 +157,11 @@ void vNEGround::WritePlacement(vNEViewpointRenderData& data) const {
     data.m_GroundRadius = m_Extent;
 }
 
-Kel3DBoundingSphere vNEGround::GetBounds() const {
+KelFlatBounds vNEGround::GetBounds() const {
     // Both are squares; the grid's lines are twice as long as the ground is wide.
     constexpr float s_Diagonal = 1.42f;
-    return {{m_Origin.x, m_Origin.y, m_Origin.z}, s_Diagonal * std::max(2 * m_Radius, m_Extent)};
+    return {{{m_Origin.x, m_Origin.y, m_Origin.z}, s_Diagonal * std::max(2 * m_Radius, m_Extent)},
+            {m_Normal.x, m_Normal.y, m_Normal.z}};
 }
 
 void vNEGround::Refresh(const KelRurPlaneEnvExtendedData& plane,

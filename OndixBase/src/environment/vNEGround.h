@@ -45,7 +45,7 @@ public:
     void WritePlacement(vNEViewpointRenderData& data) const;
 
     // Around surface and grid.
-    Kel3DBoundingSphere GetBounds() const;
+    KelFlatBounds GetBounds() const;
 
     // At the end of the viewpoint's refresh. The nodes are drawn by the culling system.
     void Refresh(const KelRurPlaneEnvExtendedData& plane,

@@ -82,7 +82,7 @@ public:
     float m_GroundHeight = 6.371e9f;
     KelRurColorf m_GroundColor{1, 1, 1, 0};
     KelRurColorf m_GroundBackgroundColor{1, 1, 1, 0};
-    Kel3DBoundingSphere m_GroundBounds;  // around all grounds that are drawn
+    std::vector<KelFlatBounds> m_GroundBounds;  // of the grounds that are drawn
     // Up to eight lights shade the ground. A mask silences its light while the step's quality is reduced.
     std::array<float, 4> m_GroundShadowIntensity = {1, 1, 1, 1};
     std::array<float, 4> m_GroundShadowIntensity2 = {1, 1, 1, 1};

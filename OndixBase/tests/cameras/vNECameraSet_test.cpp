@@ -170,7 +170,7 @@ TEST_F(vNECameraSetTest, ComputesAnewOnlyAfterAChange) {
     EXPECT_TRUE(Update());
     m_Data.m_GroundWorldMatrix = Translation(0, 0, 1);
     EXPECT_TRUE(Update());
-    m_Data.m_GroundBounds = {{0, 0, 0}, 5};
+    m_Data.m_GroundBounds = {{{{0, 0, 0}, 5}, {0, 0, 1}}};
     EXPECT_TRUE(Update());
     m_Support.m_Settings.m_MMInSupportUnit = 2;
     EXPECT_TRUE(Update());

@@ -145,7 +145,7 @@ TEST_F(Ambiance, ForgetsTheGroundOfAFormerEnvironment) {
     EXPECT_EQ(m_Data.m_UnitRatio, 25);
     EXPECT_EQ(m_Data.m_Gamma, 2);
     EXPECT_TRUE(m_Data.m_GroundActive);
-    EXPECT_FALSE(m_Data.m_GroundBounds.IsEmpty());
+    EXPECT_FALSE(m_Data.m_GroundBounds.empty());
     EXPECT_EQ(m_Data.m_GroundColor, KelRurColorf(0.5f, 0, 0, 1));
     EXPECT_EQ(m_Data.m_GroundBackgroundColor, KelRurColorf(0, 0.5f, 0, 1));
 
@@ -155,7 +155,7 @@ TEST_F(Ambiance, ForgetsTheGroundOfAFormerEnvironment) {
     EXPECT_EQ(m_Data.m_UnitRatio, 1);
     EXPECT_EQ(m_Data.m_Gamma, 2);
     EXPECT_FALSE(m_Data.m_GroundActive);
-    EXPECT_TRUE(m_Data.m_GroundBounds.IsEmpty());
+    EXPECT_TRUE(m_Data.m_GroundBounds.empty());
     EXPECT_EQ(m_Nodes->GetNumberOfNodes(), 0u);
 }
 

@@ -77,10 +77,28 @@ TEST(Kel3DViewpoint, FitsNearAndFarToTheReps) {
     }
     // Around the eye and far away, others leave the near plane before the nearest one.
     viewpoint.AddRep(MakeRep({0, 0, 0}, 50).Get());
-    viewpoint.AddRep(MakeRep({0, 0, -1e6}, 1e5f).Get());
+    viewpoint.AddRep(MakeRep({0, 0, -1e5}, 1e4f).Get());
     viewpoint.SetNearFar(100, 100, 1);
     EXPECT_GT(viewpoint.GetNearPlane(), 0);
     EXPECT_LT(viewpoint.GetNearPlane(), 8);
+    // However small what is at the eye, the depths of all others stay apart.
+    viewpoint.AddRep(MakeRep({0, 0, 0}, 1e-3f).Get());
+    viewpoint.SetNearFar(100, 100, 1);
+    EXPECT_GT(viewpoint.GetNearPlane(), viewpoint.GetFarPlane() * 3e-5f);
+}
+
+TEST(Kel3DViewpoint, BringsTheNearPlaneOnlyAsCloseAsAGroundItself) {
+    Kel3DViewpoint viewpoint;
+    viewpoint.SetProjectionType(1);
+    viewpoint.SetFieldAngle(45);
+    viewpoint.AddRep(MakeRep({0, 0, -10}, 2).Get());
+    // Seen from the depth on that equals the height of the eye above it.
+    for (const auto& [height, nearPlane] : {std::pair{9.0, 8.0f}, {3.0, 3.0f}}) {
+        const KelFlatBounds ground = {{{0, -height, 0}, 1000}, {0, 1, 0}};
+        viewpoint.SetNearFar(100, 100, 1, {&ground, 1});
+        EXPECT_FLOAT_EQ(viewpoint.GetNearPlane(), nearPlane) << height;
+        EXPECT_FLOAT_EQ(viewpoint.GetFarPlane(), 1000) << height;
+    }
 }
 
 TEST(Kel3DViewpoint, ProjectsToPixelsAndBack) {
