@@ -164,7 +164,8 @@ std::vector<std::unique_ptr<const vDrawMesh>> FindMeshes(const std::vector<vSoft
     return meshes;
 }
 
-void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftwareDevice::Draw>& draws) {
+void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftwareDevice::Draw>& draws,
+              std::vector<vDrawState>& states) {
     const vDrawTargets targets(output);
     Rectangle bounds = targets.GetBounds();
     if (bounds.m_Right <= 0 || bounds.m_Bottom <= 0) {
@@ -183,13 +184,13 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
     }
     std::vector<size_t> numbers;
     const std::vector<std::unique_ptr<const vDrawMesh>> meshes = FindMeshes(draws, numbers);
-    std::vector<vDrawState> states(draws.size());
+    states.resize(std::max(states.size(), draws.size()));
     vParallel::RunAll(draws.size(), [&](size_t i) {
         states[i] =
             vDrawState(draws[i], *meshes[numbers[i]], targets, viewport, bounds, output.m_IsSortedByDepth);
     });
-    for (const vDrawState& state : states) {
-        batch.Add(state);
+    for (size_t i = 0; i < draws.size(); ++i) {
+        batch.Add(states[i]);
     }
     batch.Finish();
 }
@@ -197,10 +198,16 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
 }  // namespace
 
 void vSoftwareDevice::Run(const Output& output, const std::vector<Draw>& draws) {
+    std::vector<vDrawState> memory;
+    Run(output, draws, memory);
+}
+
+void vSoftwareDevice::Run(const Output& output, const std::vector<Draw>& draws,
+                          std::vector<vDrawState>& memory) {
     if (!IsDrawing() || draws.empty()) {
         return;
     }
-    vParallel::RunIsolated([&] { RunDraws(output, draws); });
+    vParallel::RunIsolated([&] { RunDraws(output, draws, memory); });
 }
 
 void vSoftwareDevice::SetDrawing(bool isOn) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 class vDrawProgram;
+struct vDrawState;
 
 // Draws meshes into textures of the graphics core, on all cores and with the same result on any number of
 // them. Bad handles, indices outside their buffer and numbers that aren't finite draw nothing and write
@@ -58,6 +59,8 @@ public:
 
     // Runs the draws as if one came after the other, and returns when all texels are written.
     static void Run(const Output& output, const std::vector<Draw>& draws);
+    // The same for those who draw often: the device works in that memory, whatever is in it, and leaves it.
+    static void Run(const Output& output, const std::vector<Draw>& draws, std::vector<vDrawState>& memory);
 
     // Without drawing, measurements show the engine alone. On at start.
     static void SetDrawing(bool isOn);

@@ -2,6 +2,7 @@
 
 #include "Kiln/programs/vMaterialProgram.h"
 #include "Kiln/vConstantBuffers.h"
+#include "Kiln/vDrawMemory.h"
 #include "Kiln/vPassDesc.h"
 #include "Kiln/vPassParameters.h"
 #include "Kiln/vPassSystemRuntime.h"
@@ -255,7 +256,8 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_View(view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates{{}, m_Step.m_Rasterizer, m_Step.m_DepthStencil, m_Step.m_Blend},
-      m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1) {
+      m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
+      m_Memory(context.GetRuntime()->TakeDrawMemory()) {
     _FindOutput();
     if (const vCamera* const camera = _FindCamera()) {
         m_ViewMatrix = camera->m_View;
@@ -270,6 +272,11 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
         }
         m_IsMirrored = m_ViewMatrix.Determinant() < 0;
     }
+}
+
+vPassDrawing::~vPassDrawing() {
+    m_Memory->Clear();
+    m_Context.GetRuntime()->KeepDrawMemory(std::move(m_Memory));
 }
 
 uint32_t vPassDrawing::_GetViewCount(const vPushContext& context) {
@@ -395,7 +402,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     Matrix::Invert(normal, worldView);
     Matrix::Transpose(normal, normal);
 
-    vDrawValues& values = m_Values->emplace_back();
+    vDrawValues& values = m_Memory->AddValues();
     values.m_Material = material.m_Constants.get();
     values.m_ViewProjection = m_ViewProjection;
     values.m_World = ToFloats(worldMatrix);
@@ -411,7 +418,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
     }
     draw.m_Program = m_IsHighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
-    draw.m_Constants = std::shared_ptr<const void>(m_Values, &values);
+    draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
     if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
         const vCutSolids::Place place = {_FindSolid(*surface, *packet, draw), worldMatrix, worldView};
@@ -419,7 +426,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
             return;
         }
     }
-    m_Draws.push_back(std::move(draw));
+    m_Memory->m_Draws.push_back(std::move(draw));
 }
 
 std::optional<uint64_t> vPassDrawing::_FindSolid(const vMaterialProgram::Surface& surface,
@@ -448,11 +455,11 @@ vCutSolids& vPassDrawing::_GetCutSolids() {
 
 void vPassDrawing::_Flush() {
     if (m_CutSolids) {
-        m_CutSolids->Close(m_Draws);
+        m_CutSolids->Close(m_Memory->m_Draws);
     }
-    if (!m_Draws.empty()) {
-        Device::Run(m_Output, m_Draws);
-        m_Draws.clear();
+    if (!m_Memory->m_Draws.empty()) {
+        Device::Run(m_Output, m_Memory->m_Draws, m_Memory->m_States);
+        m_Memory->m_Draws.clear();
     }
 }
 

@@ -6,12 +6,12 @@
 #include <Kiln/vPassProgram.h>
 
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <unordered_map>
 #include <vector>
 
+class vDrawMemory;
 class vPushContext;
 class vSemanticContext;
 class vStateGroup;
@@ -38,6 +38,9 @@ private:
 
     // Passes that draw several views at once draw one after the other here.
     vPassDrawing(vPushContext& context, uint32_t view);
+    vPassDrawing(const vPassDrawing&) = delete;
+    vPassDrawing& operator=(const vPassDrawing&) = delete;
+    ~vPassDrawing();
 
     static uint32_t _GetViewCount(const vPushContext& context);
     void _FindOutput();
@@ -74,10 +77,8 @@ private:
     vCamera::Matrix m_Projection;
     vDrawValues::Matrix m_ViewProjection = {};
 
-    std::vector<Device::Draw> m_Draws;
+    std::unique_ptr<vDrawMemory> m_Memory;
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
-    // The device keeps pointers into it.
-    const std::shared_ptr<std::deque<vDrawValues>> m_Values = std::make_shared<std::deque<vDrawValues>>();
     std::unordered_map<const vMaterial*, Material> m_Materials;
     std::unordered_map<uint32_t, const vStateGroup*> m_StateGroups;
 };

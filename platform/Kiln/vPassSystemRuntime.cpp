@@ -1,5 +1,6 @@
 #include "Kiln/vPassSystemRuntime.h"
 
+#include "Kiln/vDrawMemory.h"
 #include "Kiln/vPassProgram.h"
 #include "Kiln/vPassResourceManager.h"
 #include "Kiln/vRayTracing.h"
@@ -195,6 +196,14 @@ vBVH* vPassSystemRuntime::GetBVH(std::string_view name) {
 
 vShaderBindingTable* vPassSystemRuntime::GetShaderBindingTable(std::string_view name) {
     return GetBVH(name) != nullptr ? &(*_FindPlace(name))->m_ShaderBindingTable : nullptr;
+}
+
+std::unique_ptr<vDrawMemory> vPassSystemRuntime::TakeDrawMemory() {
+    return m_DrawMemory ? std::move(m_DrawMemory) : std::make_unique<vDrawMemory>();
+}
+
+void vPassSystemRuntime::KeepDrawMemory(std::unique_ptr<vDrawMemory> memory) {
+    m_DrawMemory = std::move(memory);
 }
 
 std::shared_ptr<const vPassProgram> vPassSystemRuntime::GetProgram(uint32_t group) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 class vBVH;
+class vDrawMemory;
 class vShaderBindingTable;
 class vTextureResource;
 struct vPassProgram;
@@ -48,6 +49,10 @@ public:
     vBVH* GetBVH(std::string_view name);
     vShaderBindingTable* GetShaderBindingTable(std::string_view name);
 
+    // For one pass, which gives it back to be kept.
+    std::unique_ptr<vDrawMemory> TakeDrawMemory();
+    void KeepDrawMemory(std::unique_ptr<vDrawMemory> memory);
+
     // The passes of a group, ready to run; null past the last group.
     std::shared_ptr<const vPassProgram> GetProgram(uint32_t group);
 
@@ -70,4 +75,5 @@ private:
     std::vector<std::unique_ptr<Resource>> m_Resources;  // in the order of the description
     uint64_t m_Memory = 0;                               // that they take
     std::vector<std::shared_ptr<const vPassProgram>> m_Programs;
+    std::unique_ptr<vDrawMemory> m_DrawMemory;  // null while a pass has it
 };
