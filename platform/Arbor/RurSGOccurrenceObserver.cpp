@@ -236,9 +236,9 @@ void RurSGOccurrenceObserver::_UpdateGraph() {
         m_Root = _CreateNode(*rep, nullptr);
     }
     _AddNewChildren();
-    if (m_Root && m_IsDrawOrderActivated && !std::exchange(m_IsOrderKnown, true)) {
-        uint32_t order = 0;
-        _UpdateOrder(*m_Root, order);
+    if (m_Root && !std::exchange(m_IsOrderKnown, true)) {
+        m_NextDrawOrder = 0;
+        _UpdateOrder(*m_Root);
     }
     _UpdateScene();
 }
@@ -262,7 +262,8 @@ RurSGOccurrenceObserver::NodePtr RurSGOccurrenceObserver::_CreateNode(KelRep& re
     if (status == RurSGObserverRepStatusHandler::eNotObserved) {
         _LeaveToHost(*node);
     }
-    m_IsOrderKnown = m_AreOccurrencesSame = false;
+    node->m_DrawOrder = m_NextDrawOrder++;
+    m_AreOccurrencesSame = false;
     m_AreClippedSame = m_AreClippedSame && !node->m_Hook->Has(RurSGFilterFeature::s_Type);
     rep.ForEachChild([&](KelRep& child) { _AddNode(child, *node); });
     return node;
@@ -318,6 +319,7 @@ void RurSGOccurrenceObserver::_AddNewChildren() {
     }
     for (size_t i = 0; i < events.size(); ++i) {
         if (!isOver[i] && !events[i].m_Parent->m_IsRemoved) {
+            m_IsOrderKnown = m_IsOrderKnown && _IsAtEnd(*events[i].m_Parent);
             _AddNode(*events[i].m_Child, *events[i].m_Parent);
         }
     }
@@ -373,14 +375,21 @@ void RurSGOccurrenceObserver::_CloseGaps(RurSGOccurrenceNode& node) {
     node.m_GapCount = 0;
 }
 
-void RurSGOccurrenceObserver::_UpdateOrder(RurSGOccurrenceNode& node, uint32_t& order) {
-    if (node.m_DrawOrder != order && node.m_IsReported) {
+// Whether the walk ends below the node, so that a new child comes after all others.
+bool RurSGOccurrenceObserver::_IsAtEnd(const RurSGOccurrenceNode& node) {
+    const RurSGOccurrenceNode* const parent = node.m_Parent;
+    return parent == nullptr ||
+           (node.m_ParentIndex + size_t{1} == parent->m_Children.size() && _IsAtEnd(*parent));
+}
+
+void RurSGOccurrenceObserver::_UpdateOrder(RurSGOccurrenceNode& node) {
+    if (node.m_DrawOrder != m_NextDrawOrder && node.m_IsReported) {
         m_Reordered.push_back(&node);
     }
-    node.m_DrawOrder = order++;
+    node.m_DrawOrder = m_NextDrawOrder++;
     for (const NodePtr& child : node.m_Children) {
         if (child) {
-            _UpdateOrder(*child, order);
+            _UpdateOrder(*child);
         }
     }
 }
@@ -542,7 +551,8 @@ void RurSGOccurrenceObserver::_RemoveDecals() {
 
 void RurSGOccurrenceObserver::_Remove(NodePtr node) {
     if (node) {
-        m_IsOrderKnown = m_AreOccurrencesSame = false;
+        m_IsOrderKnown = m_IsOrderKnown && !m_IsDrawOrderActivated;
+        m_AreOccurrencesSame = false;
         _MarkRemoved(*node);
         m_Removed.push_back(std::move(node));
     }

@@ -138,7 +138,7 @@ public:
     // Delivers, on the calling thread: ends, new occurrences, changes, changes of the draw order, events.
     void DispatchNotification(IRurSGOccurrenceNotifier* notifier);
 
-    // Position in the walk through the scene graph, which is only kept while the draw order is activated.
+    // Grows along the walk through the scene graph; without gaps while the draw order is activated.
     uint32_t getDrawOrder(const RurSGOccurrenceNode* occurrence, bool) const {
         return occurrence->m_DrawOrder;
     }
@@ -222,7 +222,8 @@ private:
     void _AddNewChildren();
     static RurSGOccurrenceNode* _FindChild(const RurSGOccurrenceNode& node, const KelRep& child);
     static void _CloseGaps(RurSGOccurrenceNode& node);
-    void _UpdateOrder(RurSGOccurrenceNode& node, uint32_t& order);
+    static bool _IsAtEnd(const RurSGOccurrenceNode& node);
+    void _UpdateOrder(RurSGOccurrenceNode& node);
     void _LeaveToHost(RurSGOccurrenceNode& node);
     void _Remove(NodePtr node);
     void _MarkRemoved(RurSGOccurrenceNode& node);
@@ -239,6 +240,7 @@ private:
     const std::unique_ptr<RurSGObserverRepStatusHandler> m_StatusHandler;
     bool m_IsDrawOrderActivated;
     bool m_IsOrderKnown = false;
+    uint32_t m_NextDrawOrder = 0;
     const RurSGOccurrenceHook* m_SceneHook = nullptr;  // whose scene features were copied last
     uint32_t m_SceneVersion = 0;
     uint32_t m_FilterVersion = 0;

@@ -24,8 +24,7 @@ public:
     static vMaterial* CreateInstance(vEffect* effect);  // null for null
 
     vEffect* GetEffect() const { return m_Effect.Get(); }
-    // Of the process's materials, in the order of their making. Draws are sorted by it: addresses would give
-    // another order in each run.
+    // Of the process's materials, in the order of their making.
     uint32_t GetNumber() const { return m_Number; }
     void Reset();                             // no values, textures and options, technique 0
     void CloneFrom(const vMaterial* source);  // values, textures, options and technique; the effect stays

@@ -1,7 +1,6 @@
 #include "Kiln/vSortKey.h"
 
 #include "Kiln/vDisplayList.h"
-#include "Kiln/vMaterial.h"
 
 #include <algorithm>
 #include <bit>
@@ -15,12 +14,7 @@ uint32_t GetOrderedBits(float value) {
     return (bits & kSign) != 0 ? ~bits : bits | kSign;
 }
 
-// Brings the draws of one material together, and among them those of one matrix.
-uint32_t GetStateBits(const vMaterial* material, uint32_t matrix) {
-    return (material ? material->GetNumber() << 12 : 0) | (matrix & 0xFFF);
-}
-
-// 56 bits. Beside a depth or a state the sequence only breaks ties, in 24 bits.
+// 56 bits. Beside a depth the sequence only breaks ties, in 24 bits.
 uint64_t MakeRank(uint32_t first, uint32_t sequence) {
     return uint64_t{first} << 24 | std::min<uint32_t>(sequence, 0xFFFFFF);
 }
@@ -49,18 +43,23 @@ ONK::vUInt128 vSortKey::Generate(uint16_t scissorKey, uint32_t decalKey, uint8_t
     return MakeKey(scissorKey, decalKey, drawLayer, layer, GetRank(sortOrder, depth, sequence));
 }
 
-void vSortKey::GenerateDirect(ONK::vUInt128& key, uint32_t, uint8_t sortOrder, const vMaterial* material,
-                              uint32_t matrix, float depth, uint32_t orderKey, uint8_t priority, uint32_t,
-                              uint8_t) {
-    const uint64_t rank = sortOrder == vSortOrder::StateSort
-                              ? MakeRank(GetStateBits(material, matrix), orderKey)
-                              : GetRank(sortOrder, depth, orderKey);
+void vSortKey::GenerateDirect(ONK::vUInt128& key, uint32_t, uint8_t sortOrder, const vMaterial*, uint32_t,
+                              float depth, uint32_t orderKey, uint8_t priority, uint32_t, uint8_t,
+                              uint32_t place) {
+    constexpr uint32_t kHalf = 0xFFFF;
+    uint64_t rank = orderKey & kHalf;
+    if (sortOrder <= vSortOrder::FrontToBack) {
+        // Depths of parts are rough: 24 bits of them are enough, and leave room for what breaks ties.
+        rank |= GetRank(sortOrder, depth, 0) >> 32 << 32 | uint64_t{place & kHalf} << 16;
+    } else {
+        rank |= uint64_t{orderKey >> 16} << 40 | uint64_t{place & 0xFFFFFF} << 16;
+    }
     key = MakeKey(0, 0, 1, priority, rank);
 }
 
 void vSortKey::GenerateUnifiedVolDirect(ONK::vUInt128& key, uint32_t, uint32_t, uint8_t sortOrder,
                                         const vMaterial* material, uint32_t matrix, float depth, uint32_t,
                                         uint8_t priority, uint32_t, bool, bool, uint8_t, uint32_t orderKey,
-                                        bool) {
-    GenerateDirect(key, 0, sortOrder, material, matrix, depth, orderKey, priority, 0, 0);
+                                        bool, uint32_t place) {
+    GenerateDirect(key, 0, sortOrder, material, matrix, depth, orderKey, priority, 0, 0, place);
 }

@@ -18,14 +18,17 @@ public:
                                   uint8_t layer, uint8_t, bool, bool highlight, uint16_t drawLayer,
                                   uint32_t branchId);
 
-    // Draws of the retained scene: sorted by state where the pass wants it; draw layer 1, the priority as
-    // layer and the order key as sequence.
+    // Draws of the retained scene: draw layer 1 and the priority as layer. Without a depth they follow the
+    // upper half of the order key, the place of their part in the host's scene, and the lower half. Passes
+    // sorted by state do so, too, because the last one of several faces in one plane is seen.
     static void GenerateDirect(ONK::vUInt128& key, uint32_t geometryIndex, uint8_t sortOrder,
                                const vMaterial* material, uint32_t matrix, float depth, uint32_t orderKey,
-                               uint8_t priority, uint32_t meshKey, uint8_t geometryIndexHigh);
+                               uint8_t priority, uint32_t meshKey, uint8_t geometryIndexHigh,
+                               uint32_t place = 0);
     // The same ranks, called while the host's draw order is in force.
     static void GenerateUnifiedVolDirect(ONK::vUInt128& key, uint32_t, uint32_t geometryIndex,
                                          uint8_t sortOrder, const vMaterial* material, uint32_t matrix,
                                          float depth, uint32_t, uint8_t priority, uint32_t meshKey, bool,
-                                         bool, uint8_t geometryIndexHigh, uint32_t orderKey, bool);
+                                         bool, uint8_t geometryIndexHigh, uint32_t orderKey, bool,
+                                         uint32_t place = 0);
 };

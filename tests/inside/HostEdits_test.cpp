@@ -28,7 +28,7 @@ namespace {
 using Bag = KelReference<Kel3DBagRep>;
 using Rep = KelReference<KelRep>;
 
-// One of a few solids with edges.
+// A solid with edges, or a flat part without height.
 class Solid : public KelSurfacicRep {
 public:
     explicit Solid(float height) : m_Height(height) {
@@ -211,7 +211,7 @@ private:
         const bool isBag = m_Random() % 3 == 0;
         m_Log << (isBag ? "bag " : "part ");
         const Rep rep = Rep::Adopt(isBag ? static_cast<KelRep*>(new Kel3DBagRep)
-                                         : new Solid(static_cast<float>(_Get(1, 5))));
+                                         : new Solid(static_cast<float>(m_Random() % 6)));
         if (!isBag) {
             _Paint(*rep);
         }
@@ -250,7 +250,7 @@ private:
         const double c = std::cos(angle);
         const double s = std::sin(angle);
         const Kel4x4Matrix matrix({side * c, side * s, 0}, {-s, c, 0}, {0, 0, 1},
-                                  {_Get(-5, 5), _Get(-3, 3), _Get(-3, 3)});
+                                  {_Get(-5, 5), _Get(-3, 3), std::round(_Get(-1, 1))});
         RurSGOccurrenceHook::Of(rep).SetMatrix(matrix);
     }
     void _Paint(KelRep& rep) {

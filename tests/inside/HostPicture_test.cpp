@@ -207,6 +207,16 @@ TEST_F(HostPictureTest, NearerPartsHideFartherOnes) {
                             ".RR.....", "........"}));
 }
 
+TEST_F(HostPictureTest, OfPartsInOnePlaneTheLastOfTheSceneIsSeen) {
+    AddSquare(*m_Root, kRed, At(1, 1, 0));
+    AddSquare(*m_Root, kGreen, At(2, 2, 0));
+    AddSquare(*m_Root, kRed, At(3, 3, 0));
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(6), (Rows{"......", "...RR.", "..GRR.", ".RGG..", ".RR...", "......"}));
+    }
+}
+
 TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
     AddSquare(*m_Root, kRed, At(2, 2, 1));

@@ -107,6 +107,8 @@ public:
     void SetNodeClipPlanes(vDirectNode* node, std::span<const uint32_t> planeIds);
     void SetNodeMatrix(vDirectNode* node, uint32_t renderMatrix);
     void SetNodeDrawOrder(vDirectNode* node, uint32_t drawOrder);
+    // Takes over the node's place in the order of the host's scene.
+    void UpdateNodePlace(const vDirectNode& node);
     // What the push constants carry for GPU picking.
     void SetNodeUniqueId(vDirectNode* node, uint32_t uniqueId);
     // The primitives of the node, or of all nodes for null, are prepared again before they are next drawn:

@@ -155,6 +155,7 @@ public:
     std::vector<uint32_t> m_ChainHeads;  // by node id: its newest entry as page index << 24 | slot
     std::vector<vDirectAuxItem> m_AuxItems;
     std::vector<uint32_t> m_PushConstants;  // by node id: the unique occurrence id
+    std::vector<uint32_t> m_Places;         // by node id: in the order of the host's scene
     std::vector<vDirectPassMaterialTable> m_PassMaterialTables;
 
 private:

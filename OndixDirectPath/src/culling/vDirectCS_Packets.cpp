@@ -119,14 +119,14 @@ void vDirectCS::_GenerateSortKeysMT(uint32_t begin, uint32_t end) {
             packet.m_MeshKey = record.m_MeshKey;
         }
         if (isDrawOrderActivated) {
-            vSortKey::GenerateUnifiedVolDirect(item.m_Key, 0, packet.m_GeometryIndex, item.m_SortOrder,
-                                               packet.m_Material, packet.m_Matrix, item.m_Depth, 0,
-                                               item.m_Priority, packet.m_MeshKey, true, false,
-                                               packet.m_GeometryIndexHigh, packet.m_OrderKey, true);
+            vSortKey::GenerateUnifiedVolDirect(
+                item.m_Key, 0, packet.m_GeometryIndex, item.m_SortOrder, packet.m_Material, packet.m_Matrix,
+                item.m_Depth, 0, item.m_Priority, packet.m_MeshKey, true, false, packet.m_GeometryIndexHigh,
+                packet.m_OrderKey, true, item.m_Place);
         } else {
             vSortKey::GenerateDirect(item.m_Key, packet.m_GeometryIndex, item.m_SortOrder, packet.m_Material,
                                      packet.m_Matrix, item.m_Depth, packet.m_OrderKey, item.m_Priority,
-                                     packet.m_MeshKey, packet.m_GeometryIndexHigh);
+                                     packet.m_MeshKey, packet.m_GeometryIndexHigh, item.m_Place);
         }
     }
 }

@@ -256,6 +256,7 @@ void vDirectCS::_DrawChain(uint32_t chain, const vDirectCullRecord& cullRecord, 
     packet.m_Priority = record.m_Priority;
     packet.m_IsPending = record.m_Preparation != vDirectPrimitiveRecord::eReady;
     packet.m_Depth = depth;
+    packet.m_Place = m_impl->m_Places[cullRecord.m_NodeId];
     packet.m_Entry = &entry;
     if (record.m_Preparation == vDirectPrimitiveRecord::eToPrepare) {
         _QueuePreparation(index);

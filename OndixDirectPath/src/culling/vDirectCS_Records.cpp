@@ -136,6 +136,7 @@ void vDirectCS::_BuildNodeRecords(vDirectNode& node, vGeometry& geometry) {
         }
     }
     SetNodeUniqueId(&node, node.m_UniqueOccurrenceId);
+    UpdateNodePlace(node);
     UpdateNodeState(&node);
 
     uint32_t triangles = 0;
@@ -166,6 +167,12 @@ void vDirectCS::SetNodeDrawOrder(vDirectNode* node, uint32_t drawOrder) {
     }
     m_impl->VisitNodeRecords(node->m_Id, true,
                              [drawOrder](vDirectPrimitiveRecord& record) { record.m_OrderKey = drawOrder; });
+}
+
+void vDirectCS::UpdateNodePlace(const vDirectNode& node) {
+    auto& places = m_impl->m_Places;
+    places.resize(std::max(places.size(), node.m_Id + size_t{1}));
+    places[node.m_Id] = node.m_DrawOrder;
 }
 
 void vDirectCS::SetNodeUniqueId(vDirectNode* node, uint32_t uniqueId) {

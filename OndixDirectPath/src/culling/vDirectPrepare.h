@@ -57,6 +57,7 @@ struct vDirectPacketRecord {
     uint8_t m_Priority = 0;
     bool m_IsPending = false;  // its primitive is only prepared in this frame
     float m_Depth = 0;
+    uint32_t m_Place = 0;  // the node's
     const vDirectDLEntry* m_Entry = nullptr;
 };
 

@@ -107,6 +107,11 @@ void PlaceDraws(const vDirectLODEntry& level, PrimitiveMaker& maker, const Place
     }
 }
 
+// Stays below the priority, which begins at bit 16, also with the numbers of its primitives added.
+uint32_t TakeGeometryId(const vDirectNode& node) {
+    return (*node.m_GeometryIds)++ & 0x7FFF;
+}
+
 // The finest level: one filter with all materials.
 void BuildBaseLevel(const vDirectNode& node, const vDirectNodeBuild& build, const vDirectLODEntry& level,
                     uint32_t filter, vGeometry& geometry, PrimitiveMaker& maker) {
@@ -117,7 +122,7 @@ void BuildBaseLevel(const vDirectNode& node, const vDirectNodeBuild& build, cons
         geometry.SetPrimitiveCount(filter, group.m_Index, group.m_DrawCount);
         geometry.SetPriority(filter, group.m_Index, group.m_Priority.m_Layer);
         geometry.SetRasterizerAction(filter, group.m_Index, GetAction(build, group));
-        const uint32_t id = ONK::IsDrawOrderActivated() ? node.m_DrawOrder : (*node.m_GeometryIds)++;
+        const uint32_t id = ONK::IsDrawOrderActivated() ? node.m_DrawOrder : TakeGeometryId(node);
         geometry.SetGeometryID(filter, group.m_Index, (uint32_t{group.m_Priority.m_Priority} << 16) + id);
     }
     PlaceDraws(level, maker, [&](uint32_t group, uint32_t n) -> vPrimitive*& {
@@ -138,7 +143,7 @@ void BuildLevel(const vDirectNode& node, const vDirectNodeBuild& build, const vD
         // The draw order stands alone here, without the priority.
         const uint32_t id = ONK::IsDrawOrderActivated()
                                 ? node.m_DrawOrder
-                                : (uint32_t{group.m_Priority.m_Priority} << 16) + (*node.m_GeometryIds)++;
+                                : (uint32_t{group.m_Priority.m_Priority} << 16) + TakeGeometryId(node);
         geometry.SetLODGeometryID(filter, index, id);
     }
     PlaceDraws(level, maker, [&](uint32_t group, uint32_t n) -> vPrimitive*& {

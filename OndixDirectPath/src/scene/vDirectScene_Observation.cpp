@@ -284,7 +284,8 @@ void vDirectScene::_OnOccurrenceModified(uint32_t /*index*/, RurSGOccurrenceObse
 
 // Not a reason to refresh: the order counts from the next refresh on that something else asks for.
 void vDirectScene::_OnDrawOrderChanged(RurSGOccurrenceNode* occurrence, void* userData) {
-    if (occurrence == nullptr || !m_SGObs->IsDrawOrderActivated()) {
+    const bool isActivated = m_SGObs->IsDrawOrderActivated();
+    if (occurrence == nullptr || (userData == nullptr && !isActivated)) {
         return;
     }
     if (userData == nullptr) {
@@ -293,8 +294,11 @@ void vDirectScene::_OnDrawOrderChanged(RurSGOccurrenceNode* occurrence, void* us
     }
     ForEachNode(userData, [&](vDirectNode& node) {
         node.m_DrawOrder = m_SGObs->getDrawOrder(occurrence, false);
-        node.SetFlag(vDirectNode::eDrawOrderChanged, true);
-        _QueueNode(node);
+        m_CullingSystem->UpdateNodePlace(node);
+        if (isActivated) {
+            node.SetFlag(vDirectNode::eDrawOrderChanged, true);
+            _QueueNode(node);
+        }
     });
 }
 
