@@ -17,6 +17,10 @@ struct vGeometryTopology {
         FirstTessellated = 7,
         QuadPatches = 10,
     };
+
+    static bool HasTriangles(Type topology) {
+        return topology == TriangleList || topology == TriangleStrip || topology == TriangleFan;
+    }
 };
 
 struct vCommandData_VertexBuffer {

@@ -3,6 +3,7 @@
 #include "Kiln/programs/vMaterialProgram.h"
 #include "Kiln/vConstantBuffers.h"
 #include "Kiln/vDrawMemory.h"
+#include "Kiln/vHiddenDraws.h"
 #include "Kiln/vPassDesc.h"
 #include "Kiln/vPassParameters.h"
 #include "Kiln/vPassSystemRuntime.h"
@@ -116,9 +117,7 @@ bool HasNormals(uint32_t handle) {
 
 bool HasTriangles(uint32_t handle) {
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(handle);
-    return mesh != nullptr && (mesh->m_Topology == vGeometryTopology::TriangleList ||
-                               mesh->m_Topology == vGeometryTopology::TriangleStrip ||
-                               mesh->m_Topology == vGeometryTopology::TriangleFan);
+    return mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology);
 }
 
 // A square from (0, 0) to (1, 1). It lives as long as the process.
@@ -443,17 +442,20 @@ std::optional<uint64_t> vPassDrawing::_FindSolid(const vMaterialProgram::Surface
 
 vCutSolids& vPassDrawing::_GetCutSolids() {
     if (!m_CutSolids) {
-        const Device::Rectangle& place = m_Output.m_Viewport;
-        const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
-        const Device::Rectangle targets = {0, 0, static_cast<int32_t>(m_Width),
-                                           static_cast<int32_t>(m_Height)};
-        m_CutSolids = std::make_unique<vCutSolids>(
-            m_Width, m_Height, vDrawViewport(isWhole ? targets : place, m_Output.m_DepthRange), m_Projection);
+        m_CutSolids = std::make_unique<vCutSolids>(m_Width, m_Height, _GetViewport(), m_Projection);
     }
     return *m_CutSolids;
 }
 
+vDrawViewport vPassDrawing::_GetViewport() const {
+    const Device::Rectangle& place = m_Output.m_Viewport;
+    const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
+    const Device::Rectangle targets = {0, 0, static_cast<int32_t>(m_Width), static_cast<int32_t>(m_Height)};
+    return {isWhole ? targets : place, m_Output.m_DepthRange};
+}
+
 void vPassDrawing::_Flush() {
+    vHiddenDraws::TakeOut(m_Output, _GetViewport(), m_Memory->m_Draws, m_Memory->m_States);
     if (m_CutSolids) {
         m_CutSolids->Close(m_Memory->m_Draws);
     }

@@ -55,6 +55,7 @@ private:
     static std::optional<uint64_t> _FindSolid(const vMaterialProgram::Surface& surface, const vPacket& packet,
                                               const Device::Draw& draw);
     vCutSolids& _GetCutSolids();
+    vDrawViewport _GetViewport() const;
     // Draws what was added up to here.
     void _Flush();
 

@@ -141,6 +141,7 @@ public:
     struct Surface {
         std::span<const Float4> m_ClippingPlanes;  // in the camera's space
         bool m_IsCapped = false;
+        bool m_HasHoles = false;  // RunTexel may leave texels out
     };
     // None: the program draws no surfaces of parts.
     virtual std::optional<Surface> GetSurface(const void* /*material*/) const { return std::nullopt; }

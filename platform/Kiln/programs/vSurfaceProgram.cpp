@@ -177,7 +177,7 @@ bool vSurfaceProgram::MovesTexels(const void* constants) const {
 
 std::optional<vMaterialProgram::Surface> vSurfaceProgram::GetSurface(const void* material) const {
     const auto& constants = *static_cast<const Constants*>(material);
-    return Surface{constants.m_Clipping.Get(), constants.m_CapColor.has_value()};
+    return Surface{constants.m_Clipping.Get(), constants.m_CapColor.has_value(), constants.m_IsAlphaTested};
 }
 
 std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {

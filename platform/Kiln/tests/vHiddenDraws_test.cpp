@@ -1,0 +1,203 @@
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vTextureOperations.h>
+#include <Kiln/programs/vPrograms.h>
+#include <Kiln/vConstantBuffers.h>
+#include <Kiln/vHiddenDraws.h>
+#include <Kiln/vMaterial.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <deque>
+#include <random>
+
+namespace {
+
+using Device = vSoftwareDevice;
+using Rasterizer = vRasterizerState;
+
+constexpr uint32_t kWidth = 150;
+constexpr uint32_t kHeight = 100;
+
+uint32_t MakeBuffer(const void* data, size_t size) {
+    vBuffer::Desc desc;
+    desc.m_Size = desc.m_DataSize = size;
+    desc.m_Data = data;
+    uint32_t handle = 0;
+    vGraphicsCore::CreateBuffer(nullptr, desc, handle);
+    return handle;
+}
+
+// Blocks and their edges, scattered before the eye, beside it and behind it.
+class Scene {
+public:
+    static constexpr uint32_t kCount = 3000;
+
+    explicit Scene(uint32_t seed) : m_Random(seed) {
+        std::vector<std::array<float, 3>> corners;
+        for (uint32_t i = 0; i < 8; ++i) {
+            corners.push_back({i & 1 ? 1.0f : -1.0f, i & 2 ? 1.0f : -1.0f, i & 4 ? 1.0f : -1.0f});
+        }
+        const std::vector<uint16_t> triangles = {0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
+                                                 2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5};
+        const std::vector<uint16_t> edges = {0, 1, 2, 3, 4, 5, 6, 7, 0, 2, 1, 3,
+                                             4, 6, 5, 7, 0, 4, 1, 5, 2, 6, 3, 7};
+        const uint32_t vertices = MakeBuffer(corners.data(), corners.size() * sizeof(corners[0]));
+        m_Blocks = _MakeMesh(vertices, triangles, vGeometryTopology::TriangleList);
+        m_Edges = _MakeMesh(vertices, edges, vGeometryTopology::LineList);
+        m_TriangleCommands.Append({{}, vDrawIndexedCommand{static_cast<uint32_t>(triangles.size()), 0, 0}});
+        m_EdgeCommands.Append({{}, vDrawIndexedCommand{static_cast<uint32_t>(edges.size()), 0, 0}});
+
+        const auto material =
+            ONK::vSmartPtr<vMaterial>(vMaterial::CreateInstance(vEffect::CreateInstance({})));
+        for (const char* const option : {"GlobalGASColor", "AlphaTest"}) {
+            material->SetOptions(vShaderOptions::EnableOption(material->GetOptions(), option, 1));
+            m_Materials.push_back(GetSurfaceProgram().Bind({*material, {}, vConstantBuffers(), 0, 0}));
+        }
+        for (uint32_t i = 0; i < kCount; ++i) {
+            _AddDraw();
+        }
+    }
+
+    std::vector<Device::Draw> m_Draws;
+
+private:
+    static uint32_t _MakeMesh(uint32_t vertices, const std::vector<uint16_t>& indices,
+                              vGeometryTopology::Type topology) {
+        vRstMesh::Desc desc;
+        desc.m_Topology = topology;
+        desc.m_VertexBufferCount = 1;
+        desc.m_VertexBuffers[0] = {vertices, 0, 3 * sizeof(float), 0};
+        desc.m_Layout.m_Count = 1;
+        desc.m_Layout.m_Attributes[0] = {"_SBPosition", 2, 0, 0};
+        desc.m_IndexBuffer = MakeBuffer(indices.data(), indices.size() * sizeof(uint16_t));
+        desc.m_IndexSize = sizeof(uint16_t);
+        uint32_t handle = 0;
+        vGraphicsCore::CreateMesh(nullptr, desc, handle);
+        return handle;
+    }
+
+    float _Get(float least, float greatest) {
+        return std::uniform_real_distribution<float>(least, greatest)(m_Random);
+    }
+    bool _Happens(float probability) { return _Get(0, 1) < probability; }
+
+    void _AddDraw() {
+        vDrawValues& values = m_Values.emplace_back();
+        const bool hasHoles = _Happens(0.1f);
+        values.m_Material = m_Materials[hasHoles].get();
+        values.m_PushConstants = std::bit_cast<std::array<uint32_t, 4>>(
+            std::array{_Get(0, 1), _Get(0, 1), _Get(0, 1), _Get(0, 1)});
+        values.m_PushConstantCount = 4;
+        // Turned around the line of sight. The eye looks along z, and w is the distance.
+        const float size = std::exp(_Get(-4, 0.5f));
+        const float angle = _Get(0, 6);
+        const float x = std::cos(angle) * size;
+        const float y = std::sin(angle) * size;
+        const float distance = _Get(-1, 20);
+        const float depth = size * _Get(0.01f, 3);
+        values.m_WorldViewProjection = {x,
+                                        y,
+                                        0,
+                                        0,
+                                        -y,
+                                        x,
+                                        0,
+                                        0,
+                                        0,
+                                        0,
+                                        1.05f * depth,
+                                        depth,
+                                        _Get(-8, 8),
+                                        _Get(-8, 8),
+                                        1.05f * distance - 1,
+                                        distance};
+
+        Device::Draw& draw = m_Draws.emplace_back();
+        const bool isBlock = _Happens(0.6f);
+        draw.m_Program = &GetSurfaceProgram();
+        draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
+        draw.m_Mesh = isBlock ? m_Blocks : m_Edges;
+        draw.m_Commands = isBlock ? &m_TriangleCommands : &m_EdgeCommands;
+        draw.m_Rasterizer.m_Flags = Rasterizer::eFrontFace | (_Happens(0.9f) ? Rasterizer::eSolidFill : 0u) |
+                                    (_Happens(0.3f) ? 2u << 17 : 0u);
+        draw.m_Rasterizer.m_LineWidth = _Happens(0.1f) ? 15.0f : 1.0f;
+        draw.m_Rasterizer.m_SlopeBias = _Happens(0.1f) ? -9.0f : 1.1f;
+        draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 1;
+        draw.m_DepthStencil.m_Comparison = vComparison::LessEqual;
+        draw.m_Blend.m_Targets[0].m_WriteMask = 15;
+        // Some of the last ones show what others leave.
+        if (m_Draws.size() > kCount * 3 / 4 && _Happens(0.05f)) {
+            draw.m_Blend.m_Targets[0].m_Blend = 1;
+            draw.m_Blend.m_Targets[0].m_SrcColor = draw.m_Blend.m_Targets[0].m_DstColor = vBlendFactor::One;
+        }
+        draw.m_HasScissor = _Happens(0.2f);
+        draw.m_Scissor = {0, 0, kWidth / 2, kHeight};
+    }
+
+    std::mt19937 m_Random;
+    uint32_t m_Blocks = 0;
+    uint32_t m_Edges = 0;
+    vCommandList m_TriangleCommands;
+    vCommandList m_EdgeCommands;
+    std::vector<std::shared_ptr<const void>> m_Materials;
+    std::deque<vDrawValues> m_Values;
+};
+
+class vHiddenDrawsTest : public testing::TestWithParam<vTextureFormat::Type> {
+protected:
+    vHiddenDrawsTest() {
+        m_Output.m_Colors = {{_MakeTarget(vTextureFormat::RGBA8)}};
+        m_Output.m_DepthStencil = {_MakeTarget(GetParam())};
+    }
+
+    void Clear() {
+        vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {});
+        vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, uint8_t{0});
+    }
+    // Colours and depths.
+    std::array<std::vector<uint8_t>, 2> Read() const {
+        const auto read = [](uint32_t texture, vTextureFormat::Type format) {
+            const uint8_t* const texels = vGraphicsCore::GetTextureData(texture, 0, 0);
+            return std::vector(texels, texels + kWidth * kHeight * vTextureFormat::GetInfo(format).m_Bytes);
+        };
+        return {read(m_Output.m_Colors[0].m_Texture, vTextureFormat::RGBA8),
+                read(m_Output.m_DepthStencil.m_Texture, GetParam())};
+    }
+
+    Device::Output m_Output;
+    const vDrawViewport m_Viewport{{0, 0, kWidth, kHeight}, {0, 1}};
+    std::vector<vDrawState> m_Memory;
+
+private:
+    static uint32_t _MakeTarget(vTextureFormat::Type format) {
+        uint32_t handle = 0;
+        vGraphicsCore::CreateTexture(nullptr, {vTexture::Type2D, format, 71, kWidth, kHeight, 1, 1, false},
+                                     {}, handle);
+        return handle;
+    }
+};
+
+}  // namespace
+
+TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
+    size_t left = 0;
+    constexpr uint32_t kScenes = 12;
+    for (uint32_t seed = 0; seed < kScenes; ++seed) {
+        Scene scene(seed);
+        Clear();
+        Device::Run(m_Output, scene.m_Draws);
+        const auto expected = Read();
+        Clear();
+        vHiddenDraws::TakeOut(m_Output, m_Viewport, scene.m_Draws, m_Memory);
+        left += scene.m_Draws.size();
+        Device::Run(m_Output, scene.m_Draws);
+        EXPECT_EQ(Read(), expected) << seed;
+    }
+    EXPECT_LT(left, kScenes * Scene::kCount * 2 / 3);
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, vHiddenDrawsTest,
+                         testing::Values(vTextureFormat::D24_S8, vTextureFormat::D32F,
+                                         vTextureFormat::D32F_S8));

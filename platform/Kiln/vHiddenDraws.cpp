@@ -1,0 +1,342 @@
+#include "Kiln/vHiddenDraws.h"
+
+#include "Kiln/programs/vPrograms.h"
+
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vGraphicsMesh.h>
+#include <Anvil/vParallel.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <optional>
+
+namespace {
+
+using Device = vSoftwareDevice;
+using Draw = Device::Draw;
+using Rectangle = Device::Rectangle;
+
+// Below, looking for them takes longer than drawing them.
+constexpr size_t kFewestDraws = 2000;
+
+// What a draw reaches at most.
+struct Reach {
+    Rectangle m_Texels;
+    float m_Nearest = 0;  // depths, as the targets have them
+    float m_Farthest = 0;
+    bool m_IsWhole = false;  // a surface without holes
+};
+
+// Places surfaces as their own program does, to the bit, and gives no colours.
+class DepthProgram final : public vDrawProgram {
+public:
+    const std::vector<std::string_view>& GetAttributes() const override { return m_Program.GetAttributes(); }
+    uint32_t GetVaryingCount() const override { return 0; }
+    uint32_t GetClipDistanceCount(const void* constants) const override {
+        return m_Program.GetClipDistanceCount(constants);
+    }
+    bool UsesNeighbours(const void*) const override { return false; }
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override {
+        m_Program.RunVertex(constants, input, output);
+    }
+    bool RunTexel(const void*, const TexelInput&, TexelOutput&) const override { return true; }
+
+private:
+    const vDrawProgram& m_Program = GetSurfaceProgram();
+};
+
+// The largest depth of each square of texels.
+class FarthestDepths {
+public:
+    // Without squares when the target's format isn't one of the usual ones.
+    explicit FarthestDepths(const Device::Target& target) {
+        const vTexture::ResourceDesc* const texture = vGraphicsCore::GetTextureDesc(target.m_Texture);
+        const uint8_t* const texels =
+            vGraphicsCore::GetTextureData(target.m_Texture, target.m_Level, target.m_Layer);
+        if (texture == nullptr || texels == nullptr) {
+            return;
+        }
+        const vTexture::LevelExtent extent = vTexture::GetLevelExtent(*texture, target.m_Level);
+        m_Width = static_cast<int32_t>(extent.m_Width);
+        m_Height = static_cast<int32_t>(extent.m_Height);
+        switch (texture->m_Format) {
+            case vTextureFormat::D24_S8:
+                _Measure<4>(texels,
+                            [](uint32_t bits) { return static_cast<float>(bits & 0xFFFFFF) / 0xFFFFFF; });
+                break;
+            case vTextureFormat::D32F:
+                _Measure<4>(texels, [](uint32_t bits) { return std::bit_cast<float>(bits); });
+                break;
+            case vTextureFormat::D32F_S8:
+                _Measure<8>(texels, [](uint32_t bits) { return std::bit_cast<float>(bits); });
+                break;
+            default:
+                break;
+        }
+    }
+
+    bool Hide(const Reach& reach) const {
+        // More than the steps of the formats, and than what rounding moves on the way to them
+        constexpr float kMargin = 1.0f / (1 << 20);
+        const Rectangle& texels = reach.m_Texels;
+        const int32_t right = std::min(texels.m_Right, m_Width);
+        const int32_t bottom = std::min(texels.m_Bottom, m_Height);
+        for (int32_t y = std::max(texels.m_Top, 0) / kSide; y * kSide < bottom; ++y) {
+            for (int32_t x = std::max(texels.m_Left, 0) / kSide; x * kSide < right; ++x) {
+                if (!(m_Depths[static_cast<size_t>(y) * m_Columns + x] + kMargin < reach.m_Nearest)) {
+                    return false;
+                }
+            }
+        }
+        return !m_Depths.empty();
+    }
+
+private:
+    static constexpr int32_t kSide = 8;
+
+    template <size_t texelSize, class ToDepth>
+    void _Measure(const uint8_t* texels, const ToDepth& toDepth) {
+        m_Columns = static_cast<size_t>((m_Width + kSide - 1) / kSide);
+        const auto rows = static_cast<size_t>((m_Height + kSide - 1) / kSide);
+        m_Depths.resize(m_Columns * rows);
+        vParallel::RunIsolated([&] {
+            vParallel::RunAll(rows, [&](size_t row) {
+                const auto first = static_cast<int32_t>(row) * kSide;
+                for (int32_t y = first; y < std::min(first + kSide, m_Height); ++y) {
+                    const uint8_t* texel = texels + static_cast<size_t>(y) * m_Width * texelSize;
+                    for (int32_t x = 0; x < m_Width; ++x, texel += texelSize) {
+                        uint32_t bits;
+                        std::memcpy(&bits, texel, sizeof(bits));
+                        float& farthest = m_Depths[row * m_Columns + x / kSide];
+                        farthest = std::max(farthest, toDepth(bits));
+                    }
+                }
+            });
+        });
+    }
+
+    int32_t m_Width = 0;
+    int32_t m_Height = 0;
+    size_t m_Columns = 0;
+    std::vector<float> m_Depths;
+};
+
+// Whether the nearest of such draws is what a texel shows in the end, whatever their order.
+bool IsPlain(const Draw& draw) {
+    const vBlendState::Desc& blend = draw.m_Blend;
+    const auto replaces = [](const vBlendState::Target& target) {
+        return target.m_Blend == 0 && target.m_Logic == 0 && (target.m_WriteMask & 15) == 15;
+    };
+    const vDepthStencilState::Desc& depth = draw.m_DepthStencil;
+    return depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 &&
+           depth.m_Comparison == vComparison::LessEqual && depth.m_Stencil == 0 &&
+           (blend.m_IndependentBlend != 0 ? std::ranges::all_of(blend.m_Targets, replaces)
+                                          : replaces(blend.m_Targets[0]));
+}
+
+// Rather than lines and points, which are wider than their vertices.
+bool HasFaces(const Draw& draw) {
+    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(draw.m_Mesh);
+    return mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology) &&
+           (draw.m_Rasterizer.m_Flags & vRasterizerState::eSolidFill) != 0;
+}
+
+// Around a box in clip space, after the division by w.
+struct ClipBox {
+    std::array<double, 3> m_Least;
+    std::array<double, 3> m_Greatest;
+};
+
+// None when some of it lies at the eye or behind it.
+std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues::Matrix& matrix) {
+    constexpr double kSmallestW = 1e-6;
+    constexpr double kRounding = 1.0 / (1 << 21);  // the device's floats may lie as far off
+    std::array<double, 4> errors;
+    for (size_t row = 0; row < 4; ++row) {
+        errors[row] = std::fabs(matrix[12 + row]);
+        for (size_t i = 0; i < 3; ++i) {
+            errors[row] += std::fabs(double{matrix[4 * i + row]}) *
+                           std::max(std::fabs(box.m_Least[i]), std::fabs(box.m_Greatest[i]));
+        }
+        errors[row] *= kRounding;
+    }
+    ClipBox result;
+    result.m_Least.fill(std::numeric_limits<double>::infinity());
+    result.m_Greatest.fill(-std::numeric_limits<double>::infinity());
+    for (size_t corner = 0; corner < 8; ++corner) {
+        std::array<double, 4> place;
+        for (size_t row = 0; row < 4; ++row) {
+            place[row] = matrix[12 + row];
+            for (size_t i = 0; i < 3; ++i) {
+                place[row] +=
+                    double{matrix[4 * i + row]} * (corner >> i & 1 ? box.m_Greatest : box.m_Least)[i];
+            }
+        }
+        const double leastW = place[3] - errors[3];
+        const double greatestW = place[3] + errors[3];
+        if (!(leastW > kSmallestW)) {
+            return std::nullopt;
+        }
+        for (size_t i = 0; i < 3; ++i) {
+            const double low = place[i] - errors[i];
+            const double high = place[i] + errors[i];
+            result.m_Least[i] = std::min(result.m_Least[i], low / (low < 0 ? leastW : greatestW));
+            result.m_Greatest[i] = std::max(result.m_Greatest[i], high / (high < 0 ? greatestW : leastW));
+        }
+    }
+    return result;
+}
+
+// None where it can't be told. Other programs may place vertices elsewhere, and a bias may bring them nearer.
+std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) {
+    const vRasterizerState::Desc& rasterizer = draw.m_Rasterizer;
+    if (draw.m_Program != &GetSurfaceProgram() || draw.m_Commands == nullptr ||
+        !(rasterizer.m_DepthBias >= 0 && rasterizer.m_SlopeBias >= 0)) {
+        return std::nullopt;
+    }
+    const vGraphicsMesh::Box box = vGraphicsMesh::FindBox(draw.m_Mesh, *draw.m_Commands);
+    const vDrawValues& values = vDrawValues::Of(draw.m_Constants.get());
+    const auto place = box.IsEmpty() ? std::nullopt : Project(box, values.m_WorldViewProjection);
+    if (!place) {
+        return std::nullopt;
+    }
+    const bool hasFaces = HasFaces(draw);
+    const double margin = hasFaces ? 1.0 / 64 : 2 + std::max(1.0f, rasterizer.m_LineWidth) / 2;
+    const auto toTexel = [&](size_t axis, double value) {
+        constexpr double kFarthest = 1 << 20;
+        return std::clamp(viewport.m_Center[axis] + viewport.m_HalfSize[axis] * value, -kFarthest, kFarthest);
+    };
+    const auto getFirst = [&](size_t axis) {
+        return static_cast<int32_t>(std::floor(toTexel(axis, place->m_Least[axis]) - margin));
+    };
+    const auto getEnd = [&](size_t axis) {
+        return static_cast<int32_t>(std::ceil(toTexel(axis, place->m_Greatest[axis]) + margin));
+    };
+    const auto toDepth = [&](double value) {
+        return static_cast<float>(viewport.m_DepthCenter + viewport.m_DepthHalfSize * value);
+    };
+    Reach reach;
+    reach.m_Texels = {getFirst(0), getFirst(1), getEnd(0), getEnd(1)};
+    reach.m_Nearest = toDepth(place->m_Least[2]);
+    reach.m_Farthest = toDepth(place->m_Greatest[2]);
+    reach.m_IsWhole =
+        hasFaces && values.m_Cut == nullptr && !GetSurfaceProgram().GetSurface(values.m_Material)->m_HasHoles;
+    return reach;
+}
+
+// The draws that may hide others: for each square of the screen the nearest ones that cover its middle. It
+// takes several, as parts don't fill their boxes.
+class HidingDraws {
+public:
+    explicit HidingDraws(const vDrawViewport& viewport)
+        : m_Columns(_Count(viewport, 0)),
+          m_Rows(_Count(viewport, 1)),
+          m_Squares(static_cast<size_t>(m_Columns) * m_Rows) {}
+
+    void Add(uint32_t number, const Reach& reach) {
+        const Rectangle& texels = reach.m_Texels;
+        const int32_t right = std::min(_GetFirst(texels.m_Right), m_Columns);
+        const int32_t bottom = std::min(_GetFirst(texels.m_Bottom), m_Rows);
+        for (int32_t y = _GetFirst(texels.m_Top); y < bottom; ++y) {
+            for (int32_t x = _GetFirst(texels.m_Left); x < right; ++x) {
+                Square& square = m_Squares[static_cast<size_t>(y) * m_Columns + x];
+                _Add(square.m_BeginNearest, {reach.m_Nearest, number});
+                _Add(square.m_EndNearest, {reach.m_Farthest, number});
+            }
+        }
+    }
+
+    std::vector<uint32_t> Get() const {
+        std::vector<uint32_t> numbers;
+        for (const Square& square : m_Squares) {
+            for (const auto* const entries : {&square.m_BeginNearest, &square.m_EndNearest}) {
+                for (const Entry& entry : *entries) {
+                    if (entry.m_Number != kNone) {
+                        numbers.push_back(entry.m_Number);
+                    }
+                }
+            }
+        }
+        std::ranges::sort(numbers);
+        numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+        return numbers;
+    }
+
+private:
+    static constexpr int32_t kSide = 16;
+    static constexpr uint32_t kNone = std::numeric_limits<uint32_t>::max();
+
+    struct Entry {
+        float m_Depth = std::numeric_limits<float>::infinity();
+        uint32_t m_Number = kNone;
+    };
+    using Entries = std::array<Entry, 4>;  // the nearest first
+    // A housing begins before all that it hides, but ends behind it. Of frames and cables, which hide little,
+    // only few end before others.
+    struct Square {
+        Entries m_BeginNearest;
+        Entries m_EndNearest;
+    };
+
+    static int32_t _Count(const vDrawViewport& viewport, size_t axis) {
+        const float end = viewport.m_Center[axis] + viewport.m_HalfSize[axis];
+        return static_cast<int32_t>(std::clamp(end, 0.0f, 32768.0f)) / kSide + 1;
+    }
+    // The first square whose middle isn't before the texel.
+    static int32_t _GetFirst(int32_t texel) { return (std::max(texel, 0) + kSide / 2 - 1) / kSide; }
+    static void _Add(Entries& entries, const Entry& entry) {
+        const auto place = std::ranges::upper_bound(entries, entry.m_Depth, {}, &Entry::m_Depth);
+        if (place != entries.end()) {
+            std::move_backward(place, entries.end() - 1, entries.end());
+            *place = entry;
+        }
+    }
+
+    int32_t m_Columns;
+    int32_t m_Rows;
+    std::vector<Square> m_Squares;
+};
+
+}  // namespace
+
+void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& viewport,
+                           std::vector<Draw>& draws, std::vector<vDrawState>& memory) {
+    // What comes after another kind of draw may show what that one left.
+    const auto end = std::ranges::find_if_not(draws, IsPlain);
+    const auto count = static_cast<size_t>(end - draws.begin());
+    if (count < kFewestDraws || output.m_DepthStencil.m_Texture == 0 || !viewport.IsUsable() ||
+        !(viewport.m_DepthHalfSize > 0)) {
+        return;
+    }
+    std::vector<std::optional<Reach>> reaches(count);
+    vParallel::RunIsolated(
+        [&] { vParallel::RunAll(count, [&](size_t i) { reaches[i] = FindReach(draws[i], viewport); }); });
+
+    HidingDraws candidates(viewport);
+    for (uint32_t i = 0; i < count; ++i) {
+        if (reaches[i] && reaches[i]->m_IsWhole) {
+            candidates.Add(i, *reaches[i]);
+        }
+    }
+    static const DepthProgram s_Program;
+    std::vector<Draw> hiding;
+    for (const uint32_t i : candidates.Get()) {
+        Draw& draw = hiding.emplace_back(draws[i]);
+        draw.m_Program = &s_Program;
+        draw.m_Blend = {};
+    }
+    Device::Run(output, hiding, memory);
+
+    const FarthestDepths depths(output.m_DepthStencil);
+    auto seen = draws.begin();
+    for (size_t i = 0; i < count; ++i) {
+        if (!reaches[i] || !depths.Hide(*reaches[i])) {
+            *seen++ = std::move(draws[i]);
+        }
+    }
+    draws.erase(seen, end);
+}
