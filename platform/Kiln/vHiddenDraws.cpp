@@ -21,7 +21,7 @@ using Draw = Device::Draw;
 using Rectangle = Device::Rectangle;
 
 // Below, looking for them takes longer than drawing them.
-constexpr size_t kFewestDraws = 2000;
+constexpr size_t kFewestDraws = 1000;
 
 // What a draw reaches at most.
 struct Reach {
@@ -244,6 +244,7 @@ public:
         for (int32_t y = _GetFirst(texels.m_Top); y < bottom; ++y) {
             for (int32_t x = _GetFirst(texels.m_Left); x < right; ++x) {
                 Square& square = m_Squares[static_cast<size_t>(y) * m_Columns + x];
+                ++square.m_Count;
                 _Add(square.m_BeginNearest, {reach.m_Nearest, number});
                 _Add(square.m_EndNearest, {reach.m_Farthest, number});
             }
@@ -253,6 +254,9 @@ public:
     std::vector<uint32_t> Get() const {
         std::vector<uint32_t> numbers;
         for (const Square& square : m_Squares) {
+            if (square.m_Count < kFewestInSquare) {
+                continue;
+            }
             for (const auto* const entries : {&square.m_BeginNearest, &square.m_EndNearest}) {
                 for (const Entry& entry : *entries) {
                     if (entry.m_Number != kNone) {
@@ -268,16 +272,19 @@ public:
 
 private:
     static constexpr int32_t kSide = 16;
+    // Where fewer parts lie behind each other, drawing their depths costs more than it saves.
+    static constexpr uint32_t kFewestInSquare = 12;
     static constexpr uint32_t kNone = std::numeric_limits<uint32_t>::max();
 
     struct Entry {
         float m_Depth = std::numeric_limits<float>::infinity();
         uint32_t m_Number = kNone;
     };
-    using Entries = std::array<Entry, 4>;  // the nearest first
+    using Entries = std::array<Entry, 6>;  // the nearest first
     // A housing begins before all that it hides, but ends behind it. Of frames and cables, which hide little,
     // only few end before others.
     struct Square {
+        uint32_t m_Count = 0;
         Entries m_BeginNearest;
         Entries m_EndNearest;
     };
