@@ -115,6 +115,8 @@ KelPartView KelDrawRender::GetPartView() const {
     if (m_State.m_3DViewpoint != nullptr && m_State.m_3DViewpoint->IsMain3DViewpoint()) {
         view.m_Background3DViewMode = static_cast<uint32_t>(letter.GetBackground3DViewMode());
         view.m_ShowSpace = static_cast<uint32_t>(m_State.m_3DViewpoint->IsShowSpace());
+        view.m_DefaultMaterial = letter.GetDefaultMaterialApplication();
+        view.m_Look = letter.GetGASLookMaterial(0);
     } else {
         // The others never have the passes for the rest.
         modes &= eKelViewShading | eKelViewEdges | eKelViewMaterials | eKelViewHiddenLines |

@@ -1,5 +1,6 @@
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDrawnLook.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
 #include <Arbor/KelViewMode.h>
@@ -74,7 +75,34 @@ bool KeepsEdgeAlpha() {
     return s_Keeps;
 }
 
+KelGraphicMaterial* GetGraphicMaterial(const RurMaterialApplication* application) {
+    return application != nullptr ? application->GetGraphicMaterial() : nullptr;
+}
+
 }  // namespace
+
+KelShownMaterial::KelShownMaterial(const KelPartView& view, KelDrawnKind kind,
+                                   RurMaterialApplication* application,
+                                   const KelRurPLMRenderingStyleData* style, uint32_t viewMode, bool isLit)
+    : m_Graphic(GetGraphicMaterial(application)), m_Application(application) {
+    if (m_Graphic == nullptr && isLit && IsSurface(kind)) {
+        if ((view.m_ViewMode & eKelViewByElement) == 0 || (viewMode & eKelViewDefaultMaterial) != 0) {
+            m_Application = view.m_DefaultMaterial;
+            m_Graphic = GetGraphicMaterial(m_Application);
+            m_IsLook = m_Graphic == view.m_Look;
+        } else if ((viewMode & eKelViewMaterials) != 0) {
+            m_Application = nullptr;
+            m_Graphic = view.m_Look;
+            m_IsLook = true;
+        }
+    }
+    if (style != nullptr && style->GetMeshMaterial() != nullptr &&
+        (kind == Kind::Face || kind == Kind::Skin)) {
+        m_Application = nullptr;
+        m_Graphic = style->GetMeshMaterial();
+        m_IsLook = false;
+    }
+}
 
 KelDrawnLook::KelDrawnLook(const KelDrawnPart& part, const vDrawInformation& drawInformation,
                            const vDrawDescription& draw) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+class KelGraphicMaterial;
 class RurMaterialApplication;
 
 // What a draw is. Its number is that of its filter group in the retained scene, too.
@@ -30,6 +31,17 @@ constexpr bool IsLine(KelDrawnKind kind) {
     using enum KelDrawnKind;
     return kind == Edge || kind == Grid || kind == Wire;
 }
+
+// The host's material that a draw is shown with. Nothing is owned.
+struct KelShownMaterial {
+    // application: that of the draw, may be null. viewMode: the part's
+    KelShownMaterial(const KelPartView& view, KelDrawnKind kind, RurMaterialApplication* application,
+                     const KelRurPLMRenderingStyleData* style, uint32_t viewMode, bool isLit);
+
+    KelGraphicMaterial* m_Graphic = nullptr;          // null: none, the draw has a colour only
+    RurMaterialApplication* m_Application = nullptr;  // null: the graphic material isn't of one
+    bool m_IsLook = false;                            // the view's own look
+};
 
 // How one draw of a part looks: by what the geometry says, the part and the view mode. Nothing is owned.
 struct KelDrawnLook {

@@ -5,10 +5,12 @@
 #include <optional>
 
 class KelColorMap;
+class KelGraphicMaterial;
 class KelRep;
 class KelRurAnnotationValue;
 class KelRurPLMRenderingStyleData;
 class KelRurRenderingStyleSet;
+class RurMaterialApplication;
 
 // How a view shows its parts. Nothing is owned.
 struct KelPartView {
@@ -19,7 +21,11 @@ struct KelPartView {
     uint32_t m_Background3DViewMode = 0;          // KelBackground3DViewMode
     uint32_t m_ShowSpace = 1;                     // as KelViewpoint::IsShowSpace
     const KelColorMap* m_ColorMap = nullptr;      // null: the default one
-    KelRurRenderingStyleSet* m_Styles = nullptr;  // may be null
+    KelRurRenderingStyleSet* m_Styles = nullptr;  // these three may be null
+    // Of surfaces without a material; by element those without one have the second, unless their mode says
+    // otherwise.
+    RurMaterialApplication* m_DefaultMaterial = nullptr;
+    KelGraphicMaterial* m_Look = nullptr;
 };
 
 // What the host's features say of the look of a part, with what it has from those above it. Nothing is owned.

@@ -81,29 +81,29 @@ KelGraphicAttributeSet GetColor(const KelDrawnLook& look) {
             .m_Layer = vGfxAttrib::GetLayer(look.m_Attributes.m_Attributes)};
 }
 
-bool IsTransparent(const KelDrawnLook& look, const KelPartView& view, KelGraphicMaterial* material) {
+bool IsTransparent(const KelDrawnLook& look, const KelPartView& view, const KelShownMaterial& material) {
     const uint32_t color = look.m_Shown.m_Color;
     const bool isBlack = color >> 8 == 0;
     const bool hasAlpha = (view.m_ViewMode & eKelViewTranslucent) != 0 ? !isBlack : (color & 0xFF) != 255;
-    if (material == nullptr) {
+    KelGraphicMaterial* const graphic = material.m_Graphic;
+    if (graphic == nullptr) {
         return hasAlpha;
     }
-    return material->GetLetter()->IsTransparent() ||
-           (hasAlpha && material->GetMaterialPropertiesActivation() == 0 &&
-            (look.m_Shown.m_Attributes & vGfxAttrib::eAlphaCounts) != 0);
+    const bool takesColor = material.m_IsLook || graphic->GetMaterialPropertiesActivation() == 0;
+    return graphic->GetLetter()->IsTransparent() ||
+           (takesColor && hasAlpha && (look.m_Shown.m_Attributes & vGfxAttrib::eAlphaCounts) != 0);
 }
 
 // None for what the passes of such a view leave out.
 std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, const KelPartView& view,
-                                                  const KelDrawnLook& look) {
+                                                  const KelDrawnLook& look, KelDrawnKind kind,
+                                                  const KelShownMaterial& material) {
     using enum KelDrawnKind;
     if (!part.m_Rep->Is3D()) {
         return eDL2DFirst;
     }
-    KelGraphicMaterial* const material =
-        look.m_MaterialApplication != nullptr ? look.m_MaterialApplication->GetGraphicMaterial() : nullptr;
     const bool isTransparent = IsTransparent(look, view, material);
-    switch (look.m_Kind) {
+    switch (kind) {
         case HRD:
             if ((view.m_ViewMode & eKelViewHiddenLines) != 0) {
                 return eDLVolume;
@@ -112,16 +112,17 @@ std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, cons
             return (view.m_ViewMode & eKelViewByElement) != 0 ? std::optional(eDLSkin) : std::nullopt;
         case Face:
         case Skin:
-            if (material != nullptr && material->IsAlphaTestEnabled()) {
+            if (material.m_Graphic != nullptr && material.m_Graphic->IsAlphaTestEnabled()) {
                 return eDLAlphaTest;
             }
             if (isTransparent) {
                 return eDLTranspar;
             }
             // Only skins show their back faces.
-            return look.m_Kind == Face && look.m_Fill != KelDrawnLook::Fill::Borders ? eDLVolume : eDLSkin;
+            return kind == Face && look.m_Fill != KelDrawnLook::Fill::Borders ? eDLVolume : eDLSkin;
         case Edge:
         case Grid:
+        case Point:
             return isTransparent ? eDLTransparentEdge : eDLEdge;
         default:
             return eDLEdge;
@@ -245,15 +246,21 @@ private:
                     continue;
                 }
                 const KelDrawnLook look(m_Part, drawInfo, draw);
-                if (ChooseElementType(m_Part, m_View, look) == type) {
-                    _DrawRange(look, *assembly, {draw.m_First, draw.m_Count, draw.m_Topology}, matrix);
+                // Points are markers, whatever they belong to.
+                const bool arePoints = draw.m_Topology == vDrawDescription::ePoints;
+                const KelDrawnKind kind = arePoints ? KelDrawnKind::Point : look.m_Kind;
+                const KelShownMaterial material(m_View, kind, look.m_MaterialApplication, m_Part.m_Style,
+                                                m_Part.m_ViewMode, look.GetElement() != 0);
+                if (ChooseElementType(m_Part, m_View, look, kind, material) == type) {
+                    _DrawRange(look, material, *assembly, {draw.m_First, draw.m_Count, draw.m_Topology},
+                               matrix);
                 }
             }
         }
     }
 
-    void _DrawRange(const KelDrawnLook& look, vIVertexAssembly& assembly, const KelDrawRange& range,
-                    const Kel4x4Matrix* matrix) {
+    void _DrawRange(const KelDrawnLook& look, const KelShownMaterial& material, vIVertexAssembly& assembly,
+                    const KelDrawRange& range, const Kel4x4Matrix* matrix) {
         const KelClippingPlaneBlock planes = GetClippingPlanes(m_Render.GetSupport(), m_Place, look.m_Kind);
         if (planes.m_Count != 0) {
             m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
@@ -265,17 +272,17 @@ private:
             m_Render.SetPointTypeAttribute(
                 static_cast<int>(marker != nullptr ? marker->m_MarkerType : uint32_t{eKelSymbolDefault}));
             m_Render.SetPointSizeAttribute(marker != nullptr ? marker->m_PointSize : 0);
-            _DrawWithMaterial(look, assembly, range);
+            _DrawWithMaterial(material, assembly, range);
             m_Render.SetPointSizeAttribute(0);
         } else if (!IsSurface(look.m_Kind)) {
             constexpr int kDashed = 2;
             const uint32_t thickness = vGfxAttrib::GetThickness(look.m_Shown.m_Attributes);
             m_Render.SetLineAttributes(look.m_IsDashed ? 1 : static_cast<int>(thickness),
                                        look.m_IsDashed ? kDashed : static_cast<int>(look.m_LineType));
-            _DrawWithMaterial(look, assembly, range);
+            _DrawWithMaterial(material, assembly, range);
             m_Render.SetLineAttributes(0, 1);
         } else {
-            _DrawWithMaterial(look, assembly, range);
+            _DrawWithMaterial(material, assembly, range);
         }
         m_Render.PopMatrix(&m_Render);
         if (planes.m_Count != 0) {
@@ -283,14 +290,15 @@ private:
         }
     }
 
-    void _DrawWithMaterial(const KelDrawnLook& look, vIVertexAssembly& assembly, const KelDrawRange& range) {
-        RurMaterialApplication* const material = look.m_MaterialApplication;
-        const RurSGMaterialFeature* const feature = material != nullptr ? FindMaterial(m_Place) : nullptr;
+    void _DrawWithMaterial(const KelShownMaterial& material, vIVertexAssembly& assembly,
+                           const KelDrawRange& range) {
+        const RurSGMaterialFeature* const feature =
+            material.m_Graphic != nullptr ? FindMaterial(m_Place) : nullptr;
         const auto* const matrix =
             feature != nullptr ? m_Place.FindFeature<RurSGTextureMatrixFeature>() : nullptr;
         const bool hasMatrix = matrix != nullptr && matrix->m_Matrix;
-        m_Render.SetCurrentRurMaterialApplication(material);
-        m_Render.SetCurrentMaterial(material != nullptr ? material->GetGraphicMaterial() : nullptr);
+        m_Render.SetCurrentRurMaterialApplication(material.m_Application);
+        m_Render.SetCurrentMaterial(material.m_Graphic);
         if (feature != nullptr) {
             for (const RurMaterialBinding& binding : feature->m_Bindings) {
                 m_Render.SetUVAssoc(binding.m_Slot, binding.m_SetName.ComputeHashKey());
@@ -330,8 +338,15 @@ private:
 };
 
 void DrawRep(KelDrawRender& render, const KelRep& rep, const KelCulledPlace& place, KelDLElementType type) {
-    const KelPartView view = render.GetPartView();
-    const RurSGAttributesFeature look = place.GetLook();
+    KelPartView view = render.GetPartView();
+    RurSGAttributesFeature look = place.GetLook();
+    if (place.ShowsHidden()) {
+        // A highlight fills its parts with their colour, whatever mode they are seen in.
+        view.m_ViewMode &= ~eKelViewWireframe;
+        look.m_RepViewMode = 0;
+        view.m_DefaultMaterial = nullptr;
+        view.m_Look = nullptr;
+    }
     if (IsShown(place, view, look)) {
         RepDrawing(render, const_cast<KelRep&>(rep), place, view, look).Draw(type);
     }

@@ -87,6 +87,26 @@ void CutOpen(KelSupportSettings& settings) {
     settings.m_ClippingPlanes.m_Normals[0] = {-1, 0, 0};
 }
 
+// A mode of the rep's own.
+template <uint32_t Mode>
+void GiveMode(KelSurfacicRep& rep) {
+    auto& look = RurSGOccurrenceHook::Of(rep).Edit<RurSGAttributesFeature>();
+    look.m_RepViewMode = Mode;
+    look.m_ViewModeWord = RurSGAttributesFeature::eViewModeActive;
+}
+
+// One of the support's, besides the ordinary one.
+template <uint32_t Mode>
+void AddMode(KelSupportSettings& settings) {
+    settings.m_ViewMode |= Mode;
+}
+
+void AnnotateBlue(KelSurfacicRep& rep) {
+    auto& properties = RurSGOccurrenceHook::Of(rep).Edit<RurSGAnnotationValueFeature>().m_Value.m_Properties;
+    properties[4] = {true, 1, 0};  // has a colour
+    properties[KelRurAnnotationValue::s_ColorRGB] = {true, 0x0000FF00, 0};
+}
+
 void GiveGlass(KelSurfacicRep& rep) {
     // Both live as long as the scene that names them.
     static const auto s_Glass = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
@@ -128,6 +148,18 @@ const Scene kScenes[] = {
     {"CappedSection", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, CutOpen},
     {"CappedGlass", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep& rep) { rep.m_Edges = {}; },
      CutOpen},
+    {"ModeOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveMode<eKelViewShading>},
+    {"WireframeOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     GiveMode<eKelViewShading | eKelViewWireframe>},
+    {"HiddenLinesOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     GiveMode<eKelViewHiddenLines | eKelViewEdges>},
+    {"Annotated", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, AnnotateBlue},
+    {"HalfTransparentMode", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
+     AddMode<eKelViewTransparent>},
+    {"TranslucentMode", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep&) {},
+     AddMode<eKelViewTranslucent>},
+    {"TransparentAmongHiddenLines", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep&) {},
+     AddMode<eKelViewHiddenLines>},
     {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
      [](KelSupportSettings&) {}, MakeCanonical},
 };

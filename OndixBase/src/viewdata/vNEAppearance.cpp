@@ -1,6 +1,7 @@
 #include "viewdata/vNEAppearance.h"
 
 #include <Arbor/CustomPassDesc.h>
+#include <Arbor/KelDrawnPart.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelRurRenderingStyleSet.h>
 #include <Arbor/KelViewMode.h>
@@ -104,6 +105,16 @@ void vNEAppearance::UpdateRenderMatrix() {
         scale[i * 5] = worldScale[i];
     }
     vRenderMatrix::Set(m_RenderMatrix.GetHandle(), scale.Data());
+}
+
+KelPartView vNEAppearance::GetPartView() const {
+    return {.m_ViewMode = m_ViewMode,
+            .m_Background3DViewMode = m_Background3DViewMode,
+            .m_ShowSpace = m_ShowSpace,
+            .m_ColorMap = m_ColorMap,
+            .m_Styles = m_CustomRenderingStyle.Get(),
+            .m_DefaultMaterial = m_DefaultMaterialApplication.Get(),
+            .m_Look = m_GASLookMaterial.Get()};
 }
 
 int32_t vNEAppearance::GetCustomPassFilterIndex(const CustomPassFilter& filter) const {

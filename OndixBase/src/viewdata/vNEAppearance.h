@@ -16,6 +16,7 @@ class KelRurRenderingStyleSet;
 class KelVizDisplayContext;
 class RurMaterialApplication;
 struct CustomPassFilter;
+struct KelPartView;
 
 // The display settings of a support and its host viewpoint in one comparable value. The viewpoint gathers
 // one per frame to see what changed; its render data and the retained scene keep copies.
@@ -44,6 +45,7 @@ public:
     void UpdateRenderMatrix();
     // (1, 1, 1) for a viewpoint without a world scale, which has zeros.
     ONK::vTVec3<double> GetWorldScale() const;
+    KelPartView GetPartView() const;
     // The number of known filters for an unknown one.
     int32_t GetCustomPassFilterIndex(const CustomPassFilter& filter) const;
 

@@ -51,35 +51,13 @@ bool MayHaveHostMaterial(const vDirectMaterialKey& key, const vNEAppearance& app
            appearance.m_CustomRenderingStyle;
 }
 
-// What a draw is shown with.
-struct HostMaterial {
-    KelGraphicMaterial* m_Graphic = nullptr;
-    RurMaterialApplication* m_Application = nullptr;  // null: the graphic material isn't of one
-    bool m_IsLook = false;                            // the appearance's own look
-};
-
-HostMaterial ChooseHostMaterial(const vDirectMaterialKey& key, const vNEAppearance& appearance,
-                                uint32_t viewMode, bool isLitSurface) {
-    HostMaterial host{GetGraphicMaterial(key.m_MaterialApplication), key.m_MaterialApplication};
-    if (host.m_Graphic == nullptr && isLitSurface) {
-        KelGraphicMaterial* const look = appearance.m_GASLookMaterial.Get();
-        if ((appearance.m_ViewMode & eKelViewByElement) == 0 || (viewMode & eKelViewDefaultMaterial) != 0) {
-            host.m_Application = appearance.m_DefaultMaterialApplication.Get();
-            host.m_Graphic = GetGraphicMaterial(host.m_Application);
-            host.m_IsLook = host.m_Graphic == look;
-        } else if ((viewMode & eKelViewMaterials) != 0) {
-            host = {look, nullptr, true};
-        }
-    }
-    if (appearance.m_CustomRenderingStyle &&
-        (key.m_Kind == vDirectDrawKind::Face || key.m_Kind == vDirectDrawKind::Skin)) {
-        const KelRurPLMRenderingStyleData* const style =
-            appearance.m_CustomRenderingStyle->GetRenderingStyle(key.m_RenderingStyle);
-        if (style != nullptr && style->GetMeshMaterial() != nullptr) {
-            host = {style->GetMeshMaterial(), nullptr, false};
-        }
-    }
-    return host;
+KelShownMaterial ChooseHostMaterial(const vDirectMaterialKey& key, const vNEAppearance& appearance,
+                                    uint32_t viewMode, bool isLit) {
+    const KelRurPLMRenderingStyleData* const style =
+        appearance.m_CustomRenderingStyle
+            ? appearance.m_CustomRenderingStyle->GetRenderingStyle(key.m_RenderingStyle)
+            : nullptr;
+    return {appearance.GetPartView(), key.m_Kind, key.m_MaterialApplication, style, viewMode, isLit};
 }
 
 vNEMaterialKey::Color GetHostColor(const vDirectMaterialKey& key, const vNEAppearance& appearance,
@@ -136,7 +114,7 @@ vNEMaterialKey MakeKey(const vDirectMaterialKey& key, const vNEMaterialKey::Colo
 
 // The next functions complete the key for one kind of the host's materials each.
 
-vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const HostMaterial& host, vNEMaterialKey& key,
+vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const KelShownMaterial& host, vNEMaterialKey& key,
                             bool& isSceneMaterial) {
     const RurMaterial* const material = vNESceneMaterials::Choose(
         RurMaterialHolder::GetPerformanceMaterial(host.m_Graphic),
@@ -158,7 +136,7 @@ vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const HostMaterial& host, v
     return cache.GetMaterial(host.m_Application, key);
 }
 
-vMaterial* GetPhysicalMaterial(vNEMaterialCache& cache, const HostMaterial& host, vNEMaterialKey& key) {
+vMaterial* GetPhysicalMaterial(vNEMaterialCache& cache, const KelShownMaterial& host, vNEMaterialKey& key) {
     const auto* const physical = vPhysicalMaterial::FromInterface(host.m_Graphic->GetPhysicalMaterial());
     const vMaterial* const source = physical != nullptr ? physical->GetMaterial() : nullptr;
     if (source == nullptr) {
@@ -169,7 +147,7 @@ vMaterial* GetPhysicalMaterial(vNEMaterialCache& cache, const HostMaterial& host
     return cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
 }
 
-vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const HostMaterial& host, vNEMaterialKey& key,
+vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const KelShownMaterial& host, vNEMaterialKey& key,
                               bool isPoint) {
     if (isPoint) {
         key.effect = GetEffect(Effect::BasePoint);
@@ -191,7 +169,7 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const
         return;
     }
     const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;
-    const HostMaterial host = ChooseHostMaterial(key, appearance, viewMode, isLit && IsSurface(key.m_Kind));
+    const KelShownMaterial host = ChooseHostMaterial(key, appearance, viewMode, isLit);
     if (host.m_Graphic == nullptr ||
         (key.m_Kind == vDirectDrawKind::Point && !DrawsPoints(*host.m_Graphic))) {
         return;

@@ -45,13 +45,6 @@ KelPartFeatures GetFeatures(const vDirectNode& node) {
                 static_cast<int>(node.m_RenderFlags >> vDirectNode::eMaterialInheritShift & 3)};
 }
 
-KelPartView GetView(const vNEAppearance& appearance) {
-    return {.m_ViewMode = appearance.m_ViewMode,
-            .m_Background3DViewMode = appearance.m_Background3DViewMode,
-            .m_ColorMap = appearance.m_ColorMap,
-            .m_Styles = appearance.m_CustomRenderingStyle.Get()};
-}
-
 // --- Material of the node ---
 
 KelDecalProjector* FindProjector(const RurMaterialApplication& application) {
@@ -164,7 +157,7 @@ void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearanc
         return;
     }
     {
-        vDirectNodeBuild build({*rep, GetFeatures(*this), GetView(appearance)}, context, appearance,
+        vDirectNodeBuild build({*rep, GetFeatures(*this), appearance.GetPartView()}, context, appearance,
                                renderData);
         if ((build.m_ViewMode & eKelViewMaterials) != 0) {
             SetTextureMapping(*this, build);
