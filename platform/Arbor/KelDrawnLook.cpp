@@ -104,6 +104,15 @@ KelShownMaterial::KelShownMaterial(const KelPartView& view, KelDrawnKind kind,
     }
 }
 
+bool KelShownMaterial::IsTransparent(uint32_t attributes, bool hasAlpha) const {
+    if (m_Graphic == nullptr) {
+        return hasAlpha;
+    }
+    const bool takesColor = m_IsLook || m_Graphic->GetMaterialPropertiesActivation() == 0;
+    return m_Graphic->GetLetter()->IsTransparent() ||
+           (takesColor && hasAlpha && (attributes & Attributes::eAlphaCounts) != 0);
+}
+
 KelDrawnLook::KelDrawnLook(const KelDrawnPart& part, const vDrawInformation& drawInformation,
                            const vDrawDescription& draw) {
     _ReadAttributes(part, drawInformation, draw.m_Attribute);

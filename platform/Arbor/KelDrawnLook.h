@@ -38,6 +38,9 @@ struct KelShownMaterial {
     KelShownMaterial(const KelPartView& view, KelDrawnKind kind, RurMaterialApplication* application,
                      const KelRurPLMRenderingStyleData* style, uint32_t viewMode, bool isLit);
 
+    // attributes: what the draw shows, as vGfxAttrib::m_Attributes. hasAlpha: its colour
+    bool IsTransparent(uint32_t attributes, bool hasAlpha) const;
+
     KelGraphicMaterial* m_Graphic = nullptr;          // null: none, the draw has a colour only
     RurMaterialApplication* m_Application = nullptr;  // null: the graphic material isn't of one
     bool m_IsLook = false;                            // the view's own look

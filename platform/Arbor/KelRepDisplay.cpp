@@ -43,8 +43,7 @@ bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAt
 }
 
 // The nearest one with a material; null without any.
-const RurSGMaterialFeature* FindMaterial(const KelCulledPlace& place) {
-    const auto* feature = place.FindFeature<RurSGMaterialFeature>();
+const RurSGMaterialFeature* FindMaterial(const RurSGMaterialFeature* feature) {
     while (feature != nullptr && feature->m_MaterialId == 0) {
         feature = feature->m_Next;
     }
@@ -61,10 +60,9 @@ KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFe
         features.m_Annotation = &annotation->m_Value;
         features.m_AnnotationMaterialId = annotation->GetAVMatId();
     }
-    if (const auto* const material = place.FindFeature<RurSGMaterialFeature>()) {
-        features.m_RenderingStyle = material->m_Value;
-    }
-    if (const RurSGMaterialFeature* const material = FindMaterial(place)) {
+    const auto* const nearest = place.FindFeature<RurSGMaterialFeature>();
+    features.m_RenderingStyle = nearest != nullptr ? nearest->m_Value : 0;
+    if (const RurSGMaterialFeature* const material = FindMaterial(nearest)) {
         features.m_MaterialId = material->m_MaterialId;
         features.m_MaterialLayer = material->m_Layer;
         features.m_MaterialInheritance = material->m_InheritMode;
@@ -81,17 +79,10 @@ KelGraphicAttributeSet GetColor(const KelDrawnLook& look) {
             .m_Layer = vGfxAttrib::GetLayer(look.m_Attributes.m_Attributes)};
 }
 
-bool IsTransparent(const KelDrawnLook& look, const KelPartView& view, const KelShownMaterial& material) {
+bool HasAlpha(const KelDrawnLook& look, const KelPartView& view) {
     const uint32_t color = look.m_Shown.m_Color;
     const bool isBlack = color >> 8 == 0;
-    const bool hasAlpha = (view.m_ViewMode & eKelViewTranslucent) != 0 ? !isBlack : (color & 0xFF) != 255;
-    KelGraphicMaterial* const graphic = material.m_Graphic;
-    if (graphic == nullptr) {
-        return hasAlpha;
-    }
-    const bool takesColor = material.m_IsLook || graphic->GetMaterialPropertiesActivation() == 0;
-    return graphic->GetLetter()->IsTransparent() ||
-           (takesColor && hasAlpha && (look.m_Shown.m_Attributes & vGfxAttrib::eAlphaCounts) != 0);
+    return (view.m_ViewMode & eKelViewTranslucent) != 0 ? !isBlack : (color & 0xFF) != 255;
 }
 
 // None for what the passes of such a view leave out.
@@ -102,7 +93,7 @@ std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, cons
     if (!part.m_Rep->Is3D()) {
         return eDL2DFirst;
     }
-    const bool isTransparent = IsTransparent(look, view, material);
+    const bool isTransparent = material.IsTransparent(look.m_Shown.m_Attributes, HasAlpha(look, view));
     switch (kind) {
         case HRD:
             if ((view.m_ViewMode & eKelViewHiddenLines) != 0) {
@@ -168,7 +159,8 @@ private:
 
 // The support's section, then what the host says about the place.
 KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCulledPlace& place,
-                                        KelDrawnKind kind) {
+                                        const KelDrawnLook& look) {
+    const KelDrawnKind kind = look.m_Kind;
     // Surfaces take their edges along; collections clip the rest on demand.
     const bool isPartOfSurface = kind <= KelDrawnKind::Grid;
     constexpr uint32_t kClipsAll = 1u << 2;
@@ -189,7 +181,9 @@ KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCull
             isCapped = isCapped || filter->m_Any != 0;
         }
     }
-    collector.m_Block.m_Capping.fill(isCapped && kind == KelDrawnKind::Face ? 1 : 0);
+    const bool isSolid = (kind == KelDrawnKind::Face || kind == KelDrawnKind::HRD) &&
+                         look.GetElement() == vGfxAttrib::eSurface;
+    collector.m_Block.m_Capping.fill(isCapped && isSolid ? 1 : 0);
     return collector.m_Block;
 }
 
@@ -261,7 +255,7 @@ private:
 
     void _DrawRange(const KelDrawnLook& look, const KelShownMaterial& material, vIVertexAssembly& assembly,
                     const KelDrawRange& range, const Kel4x4Matrix* matrix) {
-        const KelClippingPlaneBlock planes = GetClippingPlanes(m_Render.GetSupport(), m_Place, look.m_Kind);
+        const KelClippingPlaneBlock planes = GetClippingPlanes(m_Render.GetSupport(), m_Place, look);
         if (planes.m_Count != 0) {
             m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
         }
@@ -293,7 +287,8 @@ private:
     void _DrawWithMaterial(const KelShownMaterial& material, vIVertexAssembly& assembly,
                            const KelDrawRange& range) {
         const RurSGMaterialFeature* const feature =
-            material.m_Graphic != nullptr ? FindMaterial(m_Place) : nullptr;
+            material.m_Graphic != nullptr ? FindMaterial(m_Place.FindFeature<RurSGMaterialFeature>())
+                                          : nullptr;
         const auto* const matrix =
             feature != nullptr ? m_Place.FindFeature<RurSGTextureMatrixFeature>() : nullptr;
         const bool hasMatrix = matrix != nullptr && matrix->m_Matrix;

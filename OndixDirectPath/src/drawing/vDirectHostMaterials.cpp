@@ -202,9 +202,7 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const
         return;
     }
 
-    const bool takesColor = host.m_IsLook || host.m_Graphic->GetMaterialPropertiesActivation() == 0;
-    if (host.m_Graphic->GetLetter()->IsTransparent() ||
-        (takesColor && color[3] != 1.0f && (key.m_Attributes & vGfxAttrib::eAlphaCounts) != 0)) {
+    if (host.IsTransparent(key.m_Attributes, color[3] != 1.0f)) {
         entry.m_Flags |= vDirectMaterialEntry::eTransparent;
     }
     vNEMaterialParameters::SetLocalProbe(hostKey.iblLocalIndex, renderData, entry.m_Material.Get());
