@@ -22,8 +22,7 @@ struct KelPartView {
     uint32_t m_ShowSpace = 1;                     // as KelViewpoint::IsShowSpace
     const KelColorMap* m_ColorMap = nullptr;      // null: the default one
     KelRurRenderingStyleSet* m_Styles = nullptr;  // these three may be null
-    // Of surfaces without a material; by element those without one have the second, unless their mode says
-    // otherwise.
+    // Of surfaces without a material: the first, or the second where their own view modes count.
     RurMaterialApplication* m_DefaultMaterial = nullptr;
     KelGraphicMaterial* m_Look = nullptr;
 };
