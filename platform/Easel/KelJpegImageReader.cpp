@@ -35,21 +35,23 @@ void OnMessage(j_common_ptr info, int level) {
         Fail(info);
 }
 
-// A progressive picture comes in about ten scans, but a file may repeat them without end, and an empty scan
+// A progressive picture comes in up to 18 scans, but a file may repeat them without end, and an empty scan
 // takes a few bytes and goes over the whole picture. So large pictures may have hardly more than they need.
 void CheckScans(j_common_ptr common) {
     constexpr double kMostPixels = 2e9;  // of all scans
-    constexpr double kUsualScans = 12;
+    constexpr double kUsualScans = 18;
     const auto* const info = reinterpret_cast<j_decompress_ptr>(common);
     const double pixels = double(info->image_width) * info->image_height;
     if (info->input_scan_number > std::clamp(kMostPixels / pixels, kUsualScans, 500.0))
         Fail(common);
 }
 
-// Each block of 8 x 8 pixels takes a bit at least. A progressive file could leave out the scan that has them.
+// Each block of 8 x 8 pixels takes a bit at least, unless arithmetic coding finds it foreseeable. A
+// progressive file could leave out the scan that has them.
 bool HasRoomForPicture(const jpeg_decompress_struct& info, std::FILE* file) {
     constexpr uint64_t kMostPixelsPerByte = 8 * 8 * 8;
-    return uint64_t(info.image_width) * info.image_height <= kMostPixelsPerByte * KelFSize(file);
+    return info.arith_code ||
+           uint64_t(info.image_width) * info.image_height <= kMostPixelsPerByte * KelFSize(file);
 }
 
 // Printers' colours as red, green and blue. Files with an Adobe marker hold them inverted.

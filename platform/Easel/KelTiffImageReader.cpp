@@ -114,6 +114,34 @@ private:
     uint8_t* m_Pixels;
 };
 
+// Grey with a second sample, which the library garbles in tiles that reach beyond the picture.
+bool IsGreyWithMore(TIFF* file) {
+    return GetField<uint16_t>(file, TIFFTAG_SAMPLESPERPIXEL) == 2 &&
+           GetField<uint16_t>(file, TIFFTAG_BITSPERSAMPLE) == 8 &&
+           GetField<uint16_t>(file, TIFFTAG_SAMPLEFORMAT) == SAMPLEFORMAT_UINT &&
+           GetField<uint16_t>(file, TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_MINISBLACK &&
+           GetField<uint16_t>(file, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG;
+}
+
+// Gives four samples a pixel.
+bool ReadGreyWithMore(TIFF* file, uint32_t width, uint32_t height, uint8_t* pixels) {
+    const size_t count = size_t(width) * height;
+    const uint8_t* const samples = pixels + 2 * count;  // the upper half is needed last
+    if (!PlainReader(file, width, height, 2, pixels + 2 * count).Read())
+        return false;
+    uint16_t extraCount = 0;
+    const uint16_t* extras = nullptr;
+    const bool hasAlpha = TIFFGetField(file, TIFFTAG_EXTRASAMPLES, &extraCount, &extras) == 1 &&
+                          extraCount == 1 && extras[0] != EXTRASAMPLE_UNSPECIFIED;
+    for (size_t i = 0; i < count; ++i) {
+        const uint8_t grey = samples[2 * i];
+        const uint8_t alpha = hasAlpha ? samples[2 * i + 1] : 255;
+        pixels[4 * i] = pixels[4 * i + 1] = pixels[4 * i + 2] = grey;
+        pixels[4 * i + 3] = alpha;
+    }
+    return true;
+}
+
 // How the file's rows and columns lie in the picture, whose first row is its lowest one.
 struct Orientation {
     bool m_IsTurned;  // rows are columns
@@ -175,8 +203,9 @@ KelPixelImage* KelReadTiffImage(const char* nativePath) {
         return nullptr;
     // Everything else the library converts: palettes, other depths, other colour models.
     const bool isRead =
-        plainFormat
-            ? PlainReader(file.get(), width, height, pixelSize, pixels.get()).Read()
+        plainFormat ? PlainReader(file.get(), width, height, pixelSize, pixels.get()).Read()
+        : IsGreyWithMore(file.get())
+            ? ReadGreyWithMore(file.get(), width, height, pixels.get())
             : TIFFReadRGBAImageOriented(file.get(), width, height, reinterpret_cast<uint32_t*>(pixels.get()),
                                         GetField<uint16_t>(file.get(), TIFFTAG_ORIENTATION), 1) == 1;
     if (!isRead || !Arrange(GetOrientation(file.get()), pixelSize, width, height, pixels))

@@ -155,7 +155,7 @@ TEST_F(ImageFile, ReadsJpegAndHDR) {
 }
 
 // A black picture in two scans.
-Bytes MakeProgressiveJpeg(uint32_t size) {
+Bytes MakeProgressiveJpeg(uint32_t size, bool isArithmetic = false) {
     constexpr jpeg_scan_info scans[] = {{1, {0}, 0, 0, 0, 0}, {1, {0}, 1, 63, 0, 0}};
     jpeg_error_mgr errors;
     jpeg_compress_struct info;
@@ -170,6 +170,7 @@ Bytes MakeProgressiveJpeg(uint32_t size) {
     jpeg_set_defaults(&info);
     info.scan_info = scans;
     info.num_scans = int(std::size(scans));
+    info.arith_code = isArithmetic;
     jpeg_start_compress(&info, TRUE);
     Bytes row(size);
     for (uint32_t i = 0; i < size; ++i) {
@@ -181,6 +182,10 @@ Bytes MakeProgressiveJpeg(uint32_t size) {
     Bytes bytes(file, file + fileSize);
     std::free(file);
     return bytes;
+}
+
+TEST_F(ImageFile, ArithmeticCodingNeedsHardlyAnyBytes) {
+    EXPECT_NE(Read(MakeProgressiveJpeg(2000, true)), nullptr);
 }
 
 TEST_F(ImageFile, ProgressiveJpegsEnd) {
@@ -276,9 +281,9 @@ TEST_F(ImageFile, TurnsTiffsAsTheyAsk) {
     constexpr std::string_view pictures[] = {"563412", "654321", "214365", "123456",
                                              "246135", "642531", "531642", "135246"};
     for (int i = 0; i < 8; ++i)
-        for (const int samples : {1, 2}) {  // the second one is alpha
+        for (const auto& [samples, tileSize] : {std::pair{1, 0}, {2, 0}, {2, 16}}) {  // grey and alpha
             const std::string text = samples == 1 ? "123456" : "1a2a3a4a5a6a";
-            WriteTiff(m_Path.c_str(), {"", samples, 8, 0, i + 1, R_8BIT}, text.data());
+            WriteTiff(m_Path.c_str(), {"", samples, 8, tileSize, i + 1, R_8BIT}, text.data());
             const Image image = Read();
             ASSERT_NE(image, nullptr);
             int width, height;
@@ -287,7 +292,7 @@ TEST_F(ImageFile, TurnsTiffsAsTheyAsk) {
             std::string picture;
             for (int pixel = 0; pixel < kWidth * kHeight; ++pixel)
                 picture += char(image->GetPixels()[pixel * image->GetPixelSize()]);
-            EXPECT_EQ(picture, pictures[i]) << i + 1 << " " << samples;
+            EXPECT_EQ(picture, pictures[i]) << i + 1 << " " << samples << " " << tileSize;
         }
 }
 
