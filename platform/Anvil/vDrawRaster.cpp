@@ -65,8 +65,6 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
                 std::max(primitive.m_Texels.m_Top, m_Tile.m_Top),
                 std::min(primitive.m_Texels.m_Right, m_Tile.m_Right),
                 std::min(primitive.m_Texels.m_Bottom, m_Tile.m_Bottom)};
-    // Glass that touches an opaque part isn't pushed into it.
-    m_DepthBias = m_State->m_IsSorted ? std::min(primitive.m_DepthBias, 0.0f) : primitive.m_DepthBias;
     m_Input.m_IsFrontFace = primitive.m_IsFrontFace;
     m_Input.m_PointX = m_Input.m_PointY = 0;
     switch (primitive.m_Kind) {
@@ -218,7 +216,7 @@ void vDrawRaster::_DrawPoint() {
 
 void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     const double place = m_Depths[0] + shares.m_Second * m_Depths[1] + shares.m_Third * m_Depths[2];
-    const float depth = Limit(static_cast<float>(place + m_DepthBias));
+    const float depth = Limit(static_cast<float>(place + m_Primitive->m_DepthBias));
     const vDrawOutput& output = m_State->m_Output;
     if (output.IsHidden(x, y, depth) || !_GetValues(shares, m_Values)) {
         return;
