@@ -44,10 +44,11 @@ vGraphicsMesh::Box vGraphicsMesh::FindBox(uint32_t handle, const vCommandList& c
 
 std::optional<vGraphicsMesh::Key> vGraphicsMesh::_GetKey(const vCommand& command) {
     if (const auto* const draw = std::get_if<vDrawCommand>(&command.m_Values)) {
-        return Key(false, draw->m_Count, draw->m_FirstVertex, 0);
+        return Key(false, draw->m_Count, draw->m_FirstVertex, 0, 0);
     }
     if (const auto* const indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
-        return Key(true, indexed->m_Count, indexed->m_FirstIndex, indexed->m_BaseVertex);
+        return Key(true, indexed->m_Count, indexed->m_FirstIndex, indexed->m_BaseVertex,
+                   indexed->m_EndVertex);
     }
     return std::nullopt;
 }

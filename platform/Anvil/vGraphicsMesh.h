@@ -34,8 +34,8 @@ public:
     static Box FindBox(uint32_t mesh, const vCommandList& commands);
 
 private:
-    // Whether it is indexed, count, first, base vertex.
-    using Key = std::tuple<bool, uint32_t, uint32_t, int32_t>;
+    // Whether it is indexed, count, first, base vertex, end vertex.
+    using Key = std::tuple<bool, uint32_t, uint32_t, int32_t, uint32_t>;
 
     struct Entry {
         bool IsUpToDate() const;

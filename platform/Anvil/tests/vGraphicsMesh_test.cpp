@@ -43,6 +43,9 @@ TEST(vGraphicsMesh, BoxesFollowEveryChangeOfWhatIsDrawn) {
     const uint32_t vertexBuffer = desc.m_VertexBuffers[0].m_Buffer;
     vCommandList commands;
     commands.Append({{}, vDrawIndexedCommand{2, 1, 1}});  // vertices 1 and 2
+    vCommandList shorter;
+    shorter.Append({{}, vDrawIndexedCommand{2, 1, 1, 2}});  // vertex 2 is another mesh's
+    EXPECT_EQ(vGraphicsMesh::FindBox(mesh, shorter).m_Greatest, positions[1]);
     const auto expect = [&](const Float3& least, const Float3& greatest) {
         for (int i = 0; i < 2; ++i) {
             const vGraphicsMesh::Box box = vGraphicsMesh::FindBox(mesh, commands);
