@@ -21,7 +21,7 @@ using Draw = Device::Draw;
 using Rectangle = Device::Rectangle;
 
 // Below, looking for them takes longer than drawing them.
-constexpr size_t kFewestDraws = 1000;
+constexpr size_t kFewestDraws = 500;
 
 // What a draw reaches at most.
 struct Reach {
@@ -245,6 +245,7 @@ public:
             for (int32_t x = _GetFirst(texels.m_Left); x < right; ++x) {
                 Square& square = m_Squares[static_cast<size_t>(y) * m_Columns + x];
                 ++square.m_Count;
+                square.m_NearerCount += reach.m_Nearest < square.m_BeginNearest[0].m_Depth;
                 _Add(square.m_BeginNearest, {reach.m_Nearest, number});
                 _Add(square.m_EndNearest, {reach.m_Farthest, number});
             }
@@ -254,7 +255,7 @@ public:
     std::vector<uint32_t> Get() const {
         std::vector<uint32_t> numbers;
         for (const Square& square : m_Squares) {
-            if (square.m_Count < kFewestInSquare) {
+            if (square.m_Count < kFewestInSquare && square.m_NearerCount < kFewestNearer) {
                 continue;
             }
             for (const auto* const entries : {&square.m_BeginNearest, &square.m_EndNearest}) {
@@ -274,6 +275,8 @@ private:
     static constexpr int32_t kSide = 16;
     // Where fewer parts lie behind each other, drawing their depths costs more than it saves.
     static constexpr uint32_t kFewestInSquare = 12;
+    // Unless they come from the back to the front: then each would be lit, for the next one to cover it.
+    static constexpr uint32_t kFewestNearer = 5;
     static constexpr uint32_t kNone = std::numeric_limits<uint32_t>::max();
 
     struct Entry {
@@ -285,6 +288,7 @@ private:
     // only few end before others.
     struct Square {
         uint32_t m_Count = 0;
+        uint32_t m_NearerCount = 0;  // that begin before all earlier ones
         Entries m_BeginNearest;
         Entries m_EndNearest;
     };

@@ -60,6 +60,24 @@ public:
         }
     }
 
+    // In place of the draws: ten walls of 60 blocks, from the depth -lastDepth on.
+    void BuildWalls(float lastDepth) {
+        m_Draws.resize(600);
+        for (size_t i = 0; i < m_Draws.size(); ++i) {
+            const float x = (static_cast<float>(i % 10) - 4.5f) / 5;
+            const float y = (static_cast<float>(i / 10 % 6) - 2.5f) / 3;
+            const float depth = lastDepth * (static_cast<float>(i / 60) - 4.5f) / 4.5f;
+            m_Values[i].m_Material = m_Materials[0].get();
+            m_Values[i].m_WorldViewProjection = {0.0985f, 0, 0,     0, 0, 0.164f, 0,     0,
+                                                 0,       0, 0.01f, 0, x, y,      depth, 1};
+            Device::Draw& draw = m_Draws[i];
+            draw.m_Mesh = m_Blocks;
+            draw.m_Commands = &m_TriangleCommands;
+            draw.m_Rasterizer = {.m_Flags = Rasterizer::eFrontFace | Rasterizer::eSolidFill};
+            draw.m_HasScissor = false;
+        }
+    }
+
     std::vector<Device::Draw> m_Draws;
 
 private:
@@ -196,6 +214,21 @@ TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
         EXPECT_EQ(Read(), expected) << seed;
     }
     EXPECT_LT(left, kScenes * Scene::kCount * 2 / 3);
+}
+
+TEST_P(vHiddenDrawsTest, FewWallsAreWorthItWhenTheyComeFromTheBackToTheFront) {
+    for (const float lastDepth : {-0.9f, 0.9f}) {
+        Scene scene(0);
+        scene.BuildWalls(lastDepth);
+        Clear();
+        Device::Run(m_Output, scene.m_Draws);
+        const auto expected = Read();
+        Clear();
+        vHiddenDraws::TakeOut(m_Output, m_Viewport, scene.m_Draws, m_Memory);
+        EXPECT_EQ(scene.m_Draws.size() < 200, lastDepth < 0);
+        Device::Run(m_Output, scene.m_Draws);
+        EXPECT_EQ(Read(), expected);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Formats, vHiddenDrawsTest,
