@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <latch>
 #include <map>
 #include <optional>
 #include <random>
@@ -237,6 +238,7 @@ TEST(vBufferAlloc_v2, ServesEightThreads) {
     vBufferAlloc_v2 allocator(0, kChunkSize, 0x1000000);
     std::atomic<int> damaged = 0;
     std::vector<std::vector<Filled>> chunksByThread(8);
+    std::latch finished(8);  // a thread that ended before would leave its buffers to the next one
     std::vector<std::thread> threads;
     for (int t = 0; t < 8; ++t) {
         threads.emplace_back([&, t] {
@@ -260,6 +262,7 @@ TEST(vBufferAlloc_v2, ServesEightThreads) {
                     allocator.ReleaseUse();
                 }
             }
+            finished.arrive_and_wait();
         });
     }
     for (std::thread& thread : threads) {
