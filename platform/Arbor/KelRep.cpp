@@ -198,14 +198,8 @@ void KelRep::SetInstances(Instances instances) {
 }
 
 void KelRep::_ObserveAnew() {
-    for (const ParentEntry& entry : m_ParentEntries) {
-        if (const RurSGOccurrenceHook* const hook = entry.m_Rep->m_ObserverHook.get()) {
-            hook->_OnChildRemoved(*this);
-            hook->_OnChildAdded(*this);
-        }
-    }
     if (m_ObserverHook) {
-        m_ObserverHook->_OnRootChanged();
+        m_ObserverHook->_OnRepChanged();
     }
 }
 

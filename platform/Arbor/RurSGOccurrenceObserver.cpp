@@ -126,10 +126,10 @@ void RurSGOccurrenceHook::_OnChildRemoved(KelRep& child) const {
     }
 }
 
-void RurSGOccurrenceHook::_OnRootChanged() const {
+void RurSGOccurrenceHook::_OnRepChanged() const {
     for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
-        if (occurrence->m_Parent == nullptr && !occurrence->m_IsRemoved) {
-            occurrence->m_Observer._OnObservedRepChanged();
+        if (!occurrence->m_IsRemoved) {
+            occurrence->m_Observer.m_Outdated.push_back(occurrence);
         }
     }
 }
@@ -187,6 +187,7 @@ RurSGOccurrenceObserver::~RurSGOccurrenceObserver() {
 }
 
 void RurSGOccurrenceObserver::EndNotificationCycle() {
+    m_Outdated.clear();
     m_ChildEvents.clear();
     m_Added.clear();
     m_Modified.clear();
@@ -235,6 +236,7 @@ void RurSGOccurrenceObserver::_UpdateGraph() {
     } else if (!m_Root) {
         m_Root = _CreateNode(*rep, nullptr);
     }
+    _ReplaceOutdated();
     _AddNewChildren();
     if (m_Root && !std::exchange(m_IsOrderKnown, true)) {
         m_NextDrawOrder = 0;
@@ -302,6 +304,19 @@ std::vector<std::shared_ptr<const KelCulledPlace>> RurSGOccurrenceObserver::GetP
     return places;
 }
 
+void RurSGOccurrenceObserver::_ReplaceOutdated() {
+    for (RurSGOccurrenceNode* const node : std::exchange(m_Outdated, {})) {
+        if (node->m_IsRemoved) {
+            continue;
+        }
+        NodePtr& place = node->m_Parent != nullptr ? node->m_Parent->m_Children[node->m_ParentIndex] : m_Root;
+        _Remove(std::move(place));
+        place = _CreateNode(*node->GetSGNode(), node->m_Parent);
+        place->m_ParentIndex = node->m_ParentIndex;
+        m_IsOrderKnown = false;
+    }
+}
+
 void RurSGOccurrenceObserver::_AddNewChildren() {
     const std::vector<ChildEvent> events = std::exchange(m_ChildEvents, {});
     std::vector<bool> isOver(events.size());
@@ -344,7 +359,8 @@ void RurSGOccurrenceObserver::_OnChildRemoved(RurSGOccurrenceNode& node, KelRep&
     }
 }
 
-// Searched for on the side where there are fewer to look at.
+// The first one, as the scene graph takes that away. Searched for on the side where there are fewer to look
+// at.
 RurSGOccurrenceNode* RurSGOccurrenceObserver::_FindChild(const RurSGOccurrenceNode& node,
                                                          const KelRep& child) {
     if (!child.m_ObserverHook) {
@@ -352,10 +368,14 @@ RurSGOccurrenceNode* RurSGOccurrenceObserver::_FindChild(const RurSGOccurrenceNo
     }
     const std::vector<RurSGOccurrenceNode*>& occurrences = child.m_ObserverHook->m_Occurrences;
     if (occurrences.size() <= node.m_Children.size()) {
-        const auto found = std::ranges::find_if(occurrences, [&](const RurSGOccurrenceNode* occurrence) {
-            return occurrence->m_Parent == &node && !occurrence->m_IsRemoved;
-        });
-        return found != occurrences.end() ? *found : nullptr;
+        RurSGOccurrenceNode* first = nullptr;
+        for (RurSGOccurrenceNode* const occurrence : occurrences) {
+            if (occurrence->m_Parent == &node && !occurrence->m_IsRemoved &&
+                (first == nullptr || occurrence->m_ParentIndex < first->m_ParentIndex)) {
+                first = occurrence;
+            }
+        }
+        return first;
     }
     const auto found = std::ranges::find_if(node.m_Children, [&](const NodePtr& candidate) {
         return candidate && candidate->m_Hook == child.m_ObserverHook;
@@ -582,6 +602,9 @@ void RurSGOccurrenceObserver::DispatchNotification(IRurSGOccurrenceNotifier* not
     }
     _ReportAdded(*notifier);
     _ReportChanges(*notifier);
+    if (!std::ranges::is_sorted(m_LeftToHost, {}, &RurSGOccurrenceNode::m_DrawOrder)) {
+        std::ranges::sort(m_LeftToHost, {}, &RurSGOccurrenceNode::m_DrawOrder);
+    }
 }
 
 void RurSGOccurrenceObserver::_ReportRemoved(const RurSGOccurrenceNode& node,

@@ -84,8 +84,8 @@ private:
     void _ReportModified(uint32_t type) const;
     void _OnChildAdded(KelRep& child) const;
     void _OnChildRemoved(KelRep& child) const;
-    // The rep itself is to be looked at again, where it is a root.
-    void _OnRootChanged() const;
+    // The rep is to be looked at again as if it were new, with all below it.
+    void _OnRepChanged() const;
 
     const KelRep* m_Rep = nullptr;  // null once it is gone
     std::unique_ptr<RurSGSceneFeatures> m_Scene;
@@ -218,6 +218,8 @@ private:
     void _AddNode(KelRep& rep, RurSGOccurrenceNode& parent);
     void _OnChildAdded(RurSGOccurrenceNode& node, KelRep& child);
     void _OnChildRemoved(RurSGOccurrenceNode& node, KelRep& child);
+    // Their places stay what they are in the order of the scene.
+    void _ReplaceOutdated();
     // Adds the children that came and stayed.
     void _AddNewChildren();
     static RurSGOccurrenceNode* _FindChild(const RurSGOccurrenceNode& node, const KelRep& child);
@@ -259,7 +261,8 @@ private:
     };
     std::vector<std::unique_ptr<Decal>> m_Decals;
     NodePtr m_Root;
-    std::vector<RurSGOccurrenceNode*> m_LeftToHost;
+    std::vector<RurSGOccurrenceNode*> m_LeftToHost;  // in the order of the scene after a dispatch
+    std::vector<RurSGOccurrenceNode*> m_Outdated;    // whose reps are to be looked at again
     // What happened to children without occurrence since the last dispatch, in order.
     struct ChildEvent {
         RurSGOccurrenceNode* m_Parent;

@@ -148,17 +148,30 @@ TEST_F(Observer, FollowsWhetherRepsAreObservable) {
     m_A->SetObservable(1);
     EXPECT_EQ(Dispatch(), "+a ");
     m_Bag->SetObservable(0);
-    EXPECT_EQ(Dispatch(), "-a #b ");
+    EXPECT_EQ(Dispatch(), "-a ");  // it keeps its place before the other one
     // Taken out and put back, it is looked at anew.
     m_Root->RemoveChild(m_Bag.Get());
     m_Bag->SetObservable(1);
     m_Root->AddChild(m_Bag.Get());
-    EXPECT_EQ(Dispatch(), "+a ");
+    EXPECT_EQ(Dispatch(), "+a #b ");
     m_Root->SetInstances({});
     EXPECT_EQ(Dispatch(), "-b -a +b +a ");
 }
 
-// Each once, wherever it stands, and as long as it does.
+// Whatever the order in which the observer has come to know them.
+TEST_F(Observer, TakesAwayTheFirstOfSeveralPlaces) {
+    m_Root->AddChild(m_Bag.Get());
+    const auto c = Make<KelSurfacicRep>("c", m_Root.Get());
+    m_Root->AddChild(m_Bag.Get());
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    EXPECT_EQ(Dispatch(), "+a +b +a +c +a ");
+    m_Root->RemoveChild(m_Bag.Get());
+    EXPECT_EQ(Dispatch(), "-a #b #a #c #a ");
+    m_Root->RemoveChild(m_Bag.Get());
+    EXPECT_EQ(Dispatch(), "-a #c #a ");
+}
+
+// Each once, wherever it stands, and as long as it does, in the order of the scene.
 TEST_F(Observer, LeavesToTheHostWhatNobodyRetains) {
     const auto getLeft = [this] {
         Dispatch();
@@ -182,6 +195,9 @@ TEST_F(Observer, LeavesToTheHostWhatNobodyRetains) {
     RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
     EXPECT_EQ(getLeft(), "new: bag10 a11 0 own0");
     EXPECT_EQ(getLeft(), " bag10 a11 0 own0");
+    const auto late = Make<KelRep>("late", m_Bag.Get());
+    EXPECT_EQ(getLeft(), "new: bag10 a11 late10 0 own0");
+    m_Bag->RemoveChild(late.Get());
     move(*m_Bag, 20);
     vDrawInformation description;
     own->m_DrawInfo = &description;
