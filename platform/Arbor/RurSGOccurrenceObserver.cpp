@@ -238,8 +238,10 @@ void RurSGOccurrenceObserver::_UpdateGraph() {
     }
     _ReplaceOutdated();
     _AddNewChildren();
+    // Once most numbers are gaps, a scene that comes and goes would use them up.
+    m_IsOrderKnown = m_IsOrderKnown && m_DrawOrderGapCount * uint64_t{2} < m_NextDrawOrder;
     if (m_Root && !std::exchange(m_IsOrderKnown, true)) {
-        m_NextDrawOrder = 0;
+        m_NextDrawOrder = m_DrawOrderGapCount = 0;
         _UpdateOrder(*m_Root);
     }
     _UpdateScene();
@@ -580,6 +582,7 @@ void RurSGOccurrenceObserver::_Remove(NodePtr node) {
 
 void RurSGOccurrenceObserver::_MarkRemoved(RurSGOccurrenceNode& node) {
     node.m_IsRemoved = true;
+    ++m_DrawOrderGapCount;
     m_HasUnreportedChange |= node.m_IsLeftToHost;
     m_AreClippedSame = m_AreClippedSame && !node.m_Hook->Has(RurSGFilterFeature::s_Type);
     for (const NodePtr& child : node.m_Children) {

@@ -138,7 +138,8 @@ public:
     // Delivers, on the calling thread: ends, new occurrences, changes, changes of the draw order, events.
     void DispatchNotification(IRurSGOccurrenceNotifier* notifier);
 
-    // Grows along the walk through the scene graph; without gaps while the draw order is activated.
+    // Grows along the walk through the scene graph; without gaps while the draw order is activated, else
+    // below twice the number of occurrences.
     uint32_t getDrawOrder(const RurSGOccurrenceNode* occurrence, bool) const {
         return occurrence->m_DrawOrder;
     }
@@ -243,6 +244,7 @@ private:
     bool m_IsDrawOrderActivated;
     bool m_IsOrderKnown = false;
     uint32_t m_NextDrawOrder = 0;
+    uint32_t m_DrawOrderGapCount = 0;                  // numbers of removed nodes
     const RurSGOccurrenceHook* m_SceneHook = nullptr;  // whose scene features were copied last
     uint32_t m_SceneVersion = 0;
     uint32_t m_FilterVersion = 0;

@@ -129,6 +129,22 @@ TEST_F(Observer, TellsClippedRepsOfFurtherPlanesOnly) {
     EXPECT_EQ(Dispatch(), "*b ");
 }
 
+// Who sorts by them has few bits for them.
+TEST_F(Observer, DoesNotUseUpDrawOrders) {
+    m_Observer->ActivateDrawOrder(false);
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    for (int i = 0; i < 100; ++i) {
+        Dispatch();
+        m_Root->RemoveChild(m_Bag.Get());
+        Dispatch();
+        m_Root->AddChild(m_Bag.Get());
+    }
+    Dispatch();
+    EXPECT_LT(m_Observer->getDrawOrder(m_Notifier.m_Occurrences[m_B.Get()], false),
+              m_Observer->getDrawOrder(m_Notifier.m_Occurrences[m_A.Get()], false));
+    EXPECT_LT(m_Observer->getDrawOrder(m_Notifier.m_Occurrences[m_A.Get()], false), 8);
+}
+
 TEST_F(Observer, OnlyTellsOfChildrenThatStay) {
     RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
     EXPECT_EQ(Dispatch(), "+a +b ");
