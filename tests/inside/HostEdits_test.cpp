@@ -56,6 +56,7 @@ Rep Copy(KelRep& rep) {
     CopyFeature<RurSGMaterialFeature>(from, to);
     CopyFeature<RurSGAttributesFeature>(from, to);
     CopyFeature<RurSGFilterFeature>(from, to);
+    copy->SetObservable(rep.IsObservable());
     rep.ForEachChild([&](KelRep& child) { copy->AddChild(Copy(child).Get()); });
     return copy;
 }
@@ -138,7 +139,7 @@ protected:
     void Edit() {
         KelRep& rep = *_Pick(m_Reps);
         RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(rep);
-        const uint32_t kind = m_Random() % 22;
+        const uint32_t kind = m_Random() % 23;
         if (kind < 5) {
             _Add();
         } else if (kind < 8) {
@@ -172,6 +173,9 @@ protected:
                 m_Log << "close ";
                 m_Views.erase(m_Views.begin() + m_Random() % 3);
             }
+        } else if (kind == 22) {
+            m_Log << "observe ";
+            rep.SetObservable(1 - rep.IsObservable());
         } else if (kind == 19) {
             m_Log << "restart ";
             Driver_StopRenderEngine();
