@@ -310,6 +310,8 @@ public:
     enum SkipReason : int { eSkipLighting = 0, eSkipRepViewMode = 1 };
     void SkipDraw(int reason, bool on);
     bool SkipsDraws() const { return m_SkipReasons != 0; }
+    // False for one that only looks for other things in the display lists: reps needn't draw themselves then.
+    virtual bool ShowsReps() const { return true; }
 
 protected:
     KelDrawRenderState m_State;

@@ -333,6 +333,9 @@ private:
 };
 
 void DrawRep(KelDrawRender& render, const KelRep& rep, const KelCulledPlace& place, KelDLElementType type) {
+    if (!render.ShowsReps()) {
+        return;
+    }
     KelPartView view = render.GetPartView();
     RurSGAttributesFeature look = place.GetLook();
     if (place.ShowsHidden()) {

@@ -25,6 +25,7 @@ public:
     // draw nothing.
     virtual void Push(const vVolCameraViewpoints* viewpoints, vPushContext& context);
 
+    bool ShowsReps() const override { return false; }
     void InheritAttributes(const KelGraphicAttributeSet*, uint32_t) override {}
     void SetCurrentAttribute(const KelGraphicAttributeSet&) override {}
     void SetCurrentMaterial(KelGraphicMaterial*) override {}
