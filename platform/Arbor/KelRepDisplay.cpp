@@ -189,6 +189,15 @@ KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCull
 
 // --- Drawing ---
 
+// What the entries of one rep share. Most types have none of its elements: the first entry finds that out for
+// all of them.
+struct DisplayedRep {
+    const KelReference<const KelRep> m_Rep;
+    const std::shared_ptr<const KelCulledPlace> m_Place;
+    std::optional<uint64_t> m_Types = std::nullopt;  // one bit each
+    uint32_t m_ViewMode = 0;                         // in which they are these
+};
+
 // One rep while the elements of one type are drawn.
 class RepDrawing {
 public:
@@ -196,10 +205,11 @@ public:
                const RurSGAttributesFeature& look)
         : m_Render(render), m_Place(place), m_View(view), m_Part(rep, GetFeatures(place, look), view) {}
 
-    void Draw(KelDLElementType type) {
+    // Gives the types that the rep has; none while the render skips draws.
+    std::optional<uint64_t> Draw(KelDLElementType type) {
         const auto drawable = GetDrawable(*m_Part.m_Rep);
         if (!drawable) {
-            return;
+            return 0;
         }
         // Only what differs from the view has a mode of its own.
         constexpr uint32_t kModes = eKelViewHiddenLines | eKelViewWireframe | eKelViewWireframeOnMesh;
@@ -208,12 +218,14 @@ public:
         if (hasOwnMode) {
             m_Render.SetRepViewMode(type, static_cast<int>(m_Part.m_ViewMode & kModes));
         }
-        if (!m_Render.SkipsDraws()) {
+        const bool isSkipped = m_Render.SkipsDraws();
+        if (!isSkipped) {
             _DrawInstances(type, *drawable);
         }
         if (hasOwnMode) {
             m_Render.SetRepViewMode(type, -1);
         }
+        return isSkipped ? std::nullopt : std::optional(m_Types);
     }
 
 private:
@@ -245,7 +257,9 @@ private:
                 const KelDrawnKind kind = arePoints ? KelDrawnKind::Point : look.m_Kind;
                 const KelShownMaterial material(m_View, kind, look.m_MaterialApplication, m_Part.m_Style,
                                                 m_Part.m_ViewMode, look.GetElement() != 0);
-                if (ChooseElementType(m_Part, m_View, look, kind, material) == type) {
+                const auto own = ChooseElementType(m_Part, m_View, look, kind, material);
+                m_Types |= own ? uint64_t{1} << *own : 0;
+                if (own == type) {
                     _DrawRange(look, material, *assembly, {draw.m_First, draw.m_Count, draw.m_Topology},
                                matrix);
                 }
@@ -330,13 +344,19 @@ private:
     const KelCulledPlace& m_Place;
     const KelPartView& m_View;
     const KelDrawnPart m_Part;
+    uint64_t m_Types = 0;  // as DisplayedRep has them
 };
 
-void DrawRep(KelDrawRender& render, const KelRep& rep, const KelCulledPlace& place, KelDLElementType type) {
+void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType type) {
     if (!render.ShowsReps()) {
         return;
     }
     KelPartView view = render.GetPartView();
+    const uint32_t viewMode = view.m_ViewMode;
+    if (displayed.m_Types && displayed.m_ViewMode == viewMode && (*displayed.m_Types >> type & 1) == 0) {
+        return;
+    }
+    const KelCulledPlace& place = *displayed.m_Place;
     RurSGAttributesFeature look = place.GetLook();
     if (place.ShowsHidden()) {
         // A highlight fills its parts with their colour, whatever mode they are seen in.
@@ -345,9 +365,11 @@ void DrawRep(KelDrawRender& render, const KelRep& rep, const KelCulledPlace& pla
         view.m_DefaultMaterial = nullptr;
         view.m_Look = nullptr;
     }
-    if (IsShown(place, view, look)) {
-        RepDrawing(render, const_cast<KelRep&>(rep), place, view, look).Draw(type);
-    }
+    displayed.m_ViewMode = viewMode;
+    displayed.m_Types =
+        IsShown(place, view, look)
+            ? RepDrawing(render, const_cast<KelRep&>(*displayed.m_Rep), place, view, look).Draw(type)
+            : 0;
 }
 
 }  // namespace
@@ -356,12 +378,12 @@ void KelRep::FillDisplayList(KelPooledDisplayList& displayList) const {
     const auto place = displayList.m_Place != nullptr
                            ? displayList.m_Place
                            : std::make_shared<const KelCulledPlace>(*this, nullptr, false);
+    const auto displayed = std::make_shared<DisplayedRep>(KelReference<const KelRep>(this), place);
     // Which elements the rep has depends on its look, which only the main thread may ask for.
     for (const KelDLElementType type :
          Is3D() ? std::span<const KelDLElementType>(k3DTypes) : std::span(k2DTypes)) {
         displayList.m_Entries[type].push_back(
-            {.m_Call = [rep = KelReference<const KelRep>(this), place,
-                        type](KelDrawRender& render) { DrawRep(render, *rep, *place, type); },
+            {.m_Call = [displayed, type](KelDrawRender& render) { DrawRep(render, *displayed, type); },
              .m_IsPlaced = true});
     }
 }
