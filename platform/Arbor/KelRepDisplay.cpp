@@ -275,6 +275,12 @@ private:
         }
         m_Render.PushMatrix(matrix != nullptr ? m_Place.GetMatrix() * *matrix : m_Place.GetMatrix());
         m_Render.SetCurrentAttribute(GetColor(look));
+        // In wireframe mode some draws stay filled, in others some are borders only.
+        const bool isWireframe = (m_Part.m_ViewMode & eKelViewWireframe) != 0;
+        const bool hasOwnFill = (look.m_Fill == KelDrawnLook::Fill::Borders) != isWireframe;
+        if (hasOwnFill) {
+            m_Render.SetPolygonMode(!isWireframe);
+        }
         if (range.m_Type == vDrawDescription::ePoints) {
             const vGfxAttribPoint* const marker = look.m_PointAttribute;
             m_Render.SetPointTypeAttribute(
@@ -290,7 +296,13 @@ private:
             _DrawWithMaterial(material, assembly, range);
             m_Render.SetLineAttributes(0, 1);
         } else {
+            if ((m_Part.m_ViewMode & eKelViewMaterials) != 0 && !look.m_HasState) {
+                m_Render.SetLineAttributes(0, 1);  // borders of triangles
+            }
             _DrawWithMaterial(material, assembly, range);
+        }
+        if (hasOwnFill) {
+            m_Render.SetPolygonMode(isWireframe);
         }
         m_Render.PopMatrix(&m_Render);
         if (planes.m_Count != 0) {

@@ -9,6 +9,7 @@
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
@@ -33,9 +34,10 @@ struct Scene {
     uint32_t m_Attributes;
     uint32_t m_Color;
     std::function<void(KelSurfacicRep&)> m_Change = [](KelSurfacicRep&) {};
-    std::function<void(KelSupportSettings&)> m_Set = [](KelSupportSettings&) {};
+    std::function<void(KelSupport&)> m_Set = [](KelSupport&) {};
     // In place of the cube
     std::function<KelReference<KelRep>()> m_Make = nullptr;
+    bool m_IsInMainViewsOnly = false;
 
     friend void PrintTo(const Scene& scene, std::ostream* out) { *out << scene.m_Name; }
 };
@@ -81,7 +83,8 @@ KelReference<KelSurfacicRep> MakeCube() {
     return cube;
 }
 
-void CutOpen(KelSupportSettings& settings) {
+void CutOpen(KelSupport& support) {
+    KelSupportSettings& settings = support.m_Settings;
     settings.m_ClippingPlaneMode = 1;
     settings.m_ClippingPlanes.m_Count = 1;
     settings.m_ClippingPlanes.m_Normals[0] = {-1, 0, 0};
@@ -97,8 +100,17 @@ void GiveMode(KelSurfacicRep& rep) {
 
 // One of the support's, besides the ordinary one.
 template <uint32_t Mode>
-void AddMode(KelSupportSettings& settings) {
-    settings.m_ViewMode |= Mode;
+void AddMode(KelSupport& support) {
+    support.m_Settings.m_ViewMode |= Mode;
+}
+
+void LookByElement(KelSupport& support) {
+    static const auto s_Look = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    s_Look->m_PropertiesActivation = 1;
+    s_Look->m_Colors[KelGraphicMaterial::eAmbient][2] = 1;
+    s_Look->m_Coefficients[KelGraphicMaterial::eAmbient] = 1;
+    support.GetLetter()->m_Settings.m_GASLookMaterial = s_Look.Get();
+    AddMode<eKelViewByElement>(support);
 }
 
 void AnnotateBlue(KelSurfacicRep& rep) {
@@ -151,6 +163,9 @@ const Scene kScenes[] = {
     {"ModeOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveMode<eKelViewShading>},
     {"WireframeOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
      GiveMode<eKelViewShading | eKelViewWireframe>},
+    {"WireframeWithoutSurface", kFirst, 0xFF8000FF, GiveMode<eKelViewShading | eKelViewWireframe>},
+    {"LookOfTheSupport", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, LookByElement,
+     nullptr, true},
     {"HiddenLinesOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
      GiveMode<eKelViewHiddenLines | eKelViewEdges>},
     {"Annotated", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, AnnotateBlue},
@@ -161,7 +176,7 @@ const Scene kScenes[] = {
     {"TransparentAmongHiddenLines", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep&) {},
      AddMode<eKelViewHiddenLines>},
     {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
-     [](KelSupportSettings&) {}, MakeCanonical},
+     [](KelSupport&) {}, MakeCanonical},
 };
 
 class DrawnAnewTest : public testing::TestWithParam<Scene> {
@@ -187,7 +202,7 @@ protected:
         model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
         model.m_Settings.m_GlobalAmbientLight = {0.3f, 0.3f, 0.3f};
         model.m_Settings.m_BoxNbPlane = way == eWithSixPlanes ? 6 : 0;
-        scene.m_Set(model.m_Settings);
+        scene.m_Set(model);
         KelPixelImage image(kSide, kSide, RGB_8BIT);
         const auto support = KelReference<KelSupport>::Adopt(
             Driver_CreateSupport(&model, &image, 0, way == eBySupport ? 0 : 2));
@@ -238,6 +253,9 @@ TEST_P(DrawnAnewTest, LooksAsRetained) {
     const std::vector<uint8_t> retained = Look(eRetained);
     EXPECT_NE(std::ranges::count(retained, retained[0]), std::ssize(retained)) << "nothing is seen";
     for (const Way way : {eLeftOut, eBySupport, eWithSixPlanes, eInASecondView, eListed}) {
+        if (way == eInASecondView && GetParam().m_IsInMainViewsOnly) {
+            continue;
+        }
         EXPECT_LE(CountDifferences(Look(way), retained), 2) << "way " << way;
     }
 }
