@@ -64,7 +64,6 @@ std::optional<KelPixelImageFormat> GetPlainFormat(TIFF* file) {
     return std::nullopt;
 }
 
-// The samples as they lie in the file.
 class PlainReader {
 public:
     PlainReader(TIFF* file, uint32_t width, uint32_t height, size_t pixelSize, uint8_t* pixels)
@@ -114,32 +113,45 @@ private:
     uint8_t* m_Pixels;
 };
 
-// Grey with a second sample, which the library garbles in tiles that reach beyond the picture.
-bool IsGreyWithMore(TIFF* file) {
-    return GetField<uint16_t>(file, TIFFTAG_SAMPLESPERPIXEL) == 2 &&
-           GetField<uint16_t>(file, TIFFTAG_BITSPERSAMPLE) == 8 &&
-           GetField<uint16_t>(file, TIFFTAG_SAMPLEFORMAT) == SAMPLEFORMAT_UINT &&
-           GetField<uint16_t>(file, TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_MINISBLACK &&
-           GetField<uint16_t>(file, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG;
+// A small file could ask for endless work, with samples that nobody needs or tiles far larger than the
+// picture.
+bool HasSensibleSize(TIFF* file) {
+    constexpr uint64_t kMostBytes = 4 * uint64_t(kKelMaxImageBytes);
+    const bool isTiled = TIFFIsTiled(file);
+    const uint64_t count = isTiled ? TIFFNumberOfTiles(file) : TIFFNumberOfStrips(file);
+    const uint64_t size = isTiled ? TIFFTileSize64(file) : TIFFStripSize64(file);
+    return count != 0 && size <= kMostBytes / count;
 }
 
-// Gives four samples a pixel.
-bool ReadGreyWithMore(TIFF* file, uint32_t width, uint32_t height, uint8_t* pixels) {
-    const size_t count = size_t(width) * height;
-    const uint8_t* const samples = pixels + 2 * count;  // the upper half is needed last
-    if (!PlainReader(file, width, height, 2, pixels + 2 * count).Read())
-        return false;
-    uint16_t extraCount = 0;
-    const uint16_t* extras = nullptr;
-    const bool hasAlpha = TIFFGetField(file, TIFFTAG_EXTRASAMPLES, &extraCount, &extras) == 1 &&
-                          extraCount == 1 && extras[0] != EXTRASAMPLE_UNSPECIFIED;
-    for (size_t i = 0; i < count; ++i) {
-        const uint8_t grey = samples[2 * i];
-        const uint8_t alpha = hasAlpha ? samples[2 * i + 1] : 255;
-        pixels[4 * i] = pixels[4 * i + 1] = pixels[4 * i + 2] = grey;
-        pixels[4 * i + 3] = alpha;
-    }
-    return true;
+// Four samples a pixel, whatever the file has: palettes, other depths, other colour models. The library
+// garbles many of them in tiles that reach beyond the picture, so it gets room for whole ones.
+Block ReadConverted(TIFF* file, uint32_t width, uint32_t height) {
+    constexpr size_t kPixelSize = 4;
+    const uint64_t tileWidth = TIFFIsTiled(file) ? GetField<uint32_t>(file, TIFFTAG_TILEWIDTH) : 1;
+    const uint64_t fullWidth = (width + tileWidth - 1) / tileWidth * tileWidth;
+    const bool fits = fullWidth <= kKelMaxImageBytes / kPixelSize / height;
+    Block pixels = Allocate(fits ? fullWidth * height * kPixelSize : 0);
+    TIFFRGBAImage image;
+    char message[1024];
+    if (!fits || !pixels || !TIFFRGBAImageOK(file, message) || !TIFFRGBAImageBegin(&image, file, 1, message))
+        return {nullptr, std::free};
+    image.width = uint32_t(fullWidth);
+    image.req_orientation = image.orientation;
+    if (!TIFFRGBAImageGet(&image, reinterpret_cast<uint32_t*>(pixels.get()), image.width, height))
+        pixels.reset();
+    TIFFRGBAImageEnd(&image);
+    for (size_t row = 1; pixels && fullWidth != width && row < height; ++row)
+        std::memmove(pixels.get() + row * width * kPixelSize, pixels.get() + row * fullWidth * kPixelSize,
+                     width * kPixelSize);
+    return pixels;
+}
+
+// The samples as they lie in the file.
+Block ReadPlain(TIFF* file, uint32_t width, uint32_t height, size_t pixelSize) {
+    Block pixels = Allocate(size_t(width) * height * pixelSize);
+    if (pixels && !PlainReader(file, width, height, pixelSize, pixels.get()).Read())
+        pixels.reset();
+    return pixels;
 }
 
 // How the file's rows and columns lie in the picture, whose first row is its lowest one.
@@ -195,20 +207,13 @@ KelPixelImage* KelReadTiffImage(const char* nativePath) {
     const std::optional<KelPixelImageFormat> plainFormat = GetPlainFormat(file.get());
     const KelPixelImageFormat format = plainFormat.value_or(RGBA_8BIT);
     const size_t pixelSize = KelPixelImage::GetPixelSize(format);
-    if (width == 0 || height == 0 || uint64_t(width) * height > kKelMaxImageBytes / pixelSize)
+    if (width == 0 || height == 0 || uint64_t(width) * height > kKelMaxImageBytes / pixelSize ||
+        !HasSensibleSize(file.get()))
         return nullptr;
 
-    Block pixels = Allocate(size_t(width) * height * pixelSize);
-    if (!pixels)
-        return nullptr;
-    // Everything else the library converts: palettes, other depths, other colour models.
-    const bool isRead =
-        plainFormat ? PlainReader(file.get(), width, height, pixelSize, pixels.get()).Read()
-        : IsGreyWithMore(file.get())
-            ? ReadGreyWithMore(file.get(), width, height, pixels.get())
-            : TIFFReadRGBAImageOriented(file.get(), width, height, reinterpret_cast<uint32_t*>(pixels.get()),
-                                        GetField<uint16_t>(file.get(), TIFFTAG_ORIENTATION), 1) == 1;
-    if (!isRead || !Arrange(GetOrientation(file.get()), pixelSize, width, height, pixels))
+    Block pixels = plainFormat ? ReadPlain(file.get(), width, height, pixelSize)
+                               : ReadConverted(file.get(), width, height);
+    if (!pixels || !Arrange(GetOrientation(file.get()), pixelSize, width, height, pixels))
         return nullptr;
     return new KelPixelImage(int(width), int(height), format, pixels.release(), KelPixelImage::ADOPT);
 }

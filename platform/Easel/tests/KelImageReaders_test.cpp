@@ -298,13 +298,39 @@ TEST_F(ImageFile, TurnsTiffsAsTheyAsk) {
 
 TEST_F(ImageFile, ConvertsOtherTiffs) {
     const uint16_t pixels[] = {0xFFFF, 0, 0xFFFF, 0, 0, 0xFFFF};
-    WriteTiff(m_Path.c_str(), {"16 bits", 1, 16, 0, ORIENTATION_TOPLEFT, RGBA_8BIT}, pixels);
-    const Image image = Read();
-    ASSERT_NE(image, nullptr);
-    ASSERT_EQ(image->GetFormat(), RGBA_8BIT);
-    EXPECT_EQ(image->GetPixels()[0], 0);
-    EXPECT_EQ(image->GetPixels()[4], 255);
-    EXPECT_EQ(image->GetPixels()[16], 255);
+    for (const int tileSize : {0, 16}) {
+        WriteTiff(m_Path.c_str(), {"16 bits", 1, 16, tileSize, ORIENTATION_TOPLEFT, RGBA_8BIT}, pixels);
+        const Image image = Read();
+        ASSERT_NE(image, nullptr);
+        ASSERT_EQ(image->GetFormat(), RGBA_8BIT);
+        for (int i = 0; i < kWidth * kHeight; ++i) {
+            const int fileRow = kHeight - 1 - i / kWidth;
+            EXPECT_EQ(image->GetPixels()[4 * i], pixels[fileRow * kWidth + i % kWidth] >> 8) << tileSize;
+        }
+    }
+}
+
+TEST_F(ImageFile, RefusesTiffsOfEndlessWork) {
+    // Many tiles, all of them the same bytes, and each far higher than the picture.
+    constexpr int count = 1000;
+    constexpr int tileHeight = 1 << 20;
+    TIFF* const file = TIFFOpen(m_Path.c_str(), "w");
+    TIFFSetField(file, TIFFTAG_IMAGEWIDTH, 16 * count);
+    TIFFSetField(file, TIFFTAG_IMAGELENGTH, 1);
+    TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 8);
+    TIFFSetField(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+    TIFFSetField(file, TIFFTAG_COMPRESSION, COMPRESSION_ADOBE_DEFLATE);
+    TIFFSetField(file, TIFFTAG_TILEWIDTH, 16);
+    TIFFSetField(file, TIFFTAG_TILELENGTH, tileHeight);
+    Bytes tile(16 * tileHeight);
+    TIFFWriteTile(file, tile.data(), 0, 0, 0, 0);
+    for (const uint32_t tag : {TIFFTAG_TILEOFFSETS, TIFFTAG_TILEBYTECOUNTS}) {
+        uint64_t* values = nullptr;
+        ASSERT_EQ(TIFFGetField(file, tag, &values), 1);
+        std::fill_n(values, count, values[0]);
+    }
+    TIFFClose(file);
+    EXPECT_EQ(Read(), nullptr);
 }
 
 TEST_F(ImageFile, RefusesLyingSizesAndBombs) {
