@@ -90,6 +90,7 @@ const Act kActs[] = {
              window->ResizeWindow(kWidth + 1, kHeight);
          }
      }},
+    {"EndsTheFrame", [](Support& support) { support->ExecuteAndEnd(); }},
     {"Stops", [](Support&) { Driver_StopRenderEngine(); }},
     {"Restarts",
      [](Support&) {

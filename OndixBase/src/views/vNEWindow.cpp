@@ -346,6 +346,9 @@ void vNEWindow::_PrepareSlave(vNEWindow& slave) {
 }
 
 void vNEWindow::ExecuteAndEnd() {
+    if (vRenderManager::IsLocked()) {
+        return;  // a frame that is drawn just now needs what its end lets go of
+    }
     const KelReference<vNEWindow> held(this);
     _ExecuteRequests(std::exchange(m_IsInFrame, false));
     if (std::exchange(m_IsEndPending, false)) {
