@@ -166,8 +166,8 @@ void Draw(Manager& manager, const vRenderRequest& request, vFrameRecord::Request
     Context context = manager.m_Contexts.Acquire();
     context->Begin(request);
     if (!context->GetProgram()) {
-        ONK::LogDefault(4, "Nothing is drawn: there is no group %d of passes",
-                        static_cast<int>(request.m_PassIndex));
+        ONK::LogOnce(4, "Nothing is drawn: there is no group %d of passes",
+                     static_cast<int>(request.m_PassIndex));
         return;
     }
     if (request.m_PassThrough) {
