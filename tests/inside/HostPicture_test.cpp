@@ -320,6 +320,13 @@ TEST_F(HostPictureTest, AGroundWithItsGridLiesBelowTheParts) {
     };
     EXPECT_EQ(Look(), (Rows{"........", "........", "....RR..", "...GRR..", "..BBBBB.", "...GBG..",
                             "....B...", "........"}));
+
+    // From below it isn't seen, and hides nothing of what is drawn after it.
+    ground.m_PlaneOrigin = {4.5, 3.5, 1};
+    ground.m_PlaneNormal = {0, 0, -1};
+    AddSquare(*m_Root, 0x0000FF80, At(2, 4, 0));
+    EXPECT_EQ(Look(), (Rows{"........", "........", "..bbRR..", "..bbRR..", "........", "........",
+                            "........", "........"}));
 }
 
 TEST_F(HostPictureTest, ClippingPlanesCut) {
