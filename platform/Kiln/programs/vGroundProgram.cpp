@@ -48,7 +48,7 @@ void vGroundProgram::RunVertex(const void* constants, const VertexInput& input, 
 bool vGroundProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
     const float distance = std::hypot(input.m_Varyings[0], input.m_Varyings[1], input.m_Varyings[2]);
-    if (distance > material.m_FadeEnd || material.m_Color[3] <= 0) {
+    if (distance >= material.m_FadeEnd || material.m_Color[3] <= 0) {
         return false;  // hides nothing either
     }
     output.m_Colors[0] = material.m_Color;
