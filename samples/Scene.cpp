@@ -28,6 +28,8 @@ constexpr int kPulledBolt = 4;
 // A note with a line to what it names, both drawn anew in each frame.
 class Note : public KelRep {
 public:
+    Note() { SetBoundingSphere({{0, 0, 68}, 10}); }
+
     void FillDisplayList(KelPooledDisplayList& displayList) const override {
         const auto draw = [](KelDrawRender& render) {
             constexpr float points[] = {0, 0, 58, 0, 0, 78};
