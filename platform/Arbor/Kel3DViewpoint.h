@@ -130,7 +130,8 @@ public:
         m_ShutterSpeed = seconds;
     }
 
-    // Around the bag and the valid reps of the lists, but for highlights.
+    // Around the bag and the valid reps of the lists, but for highlights. The scene below the first root has
+    // bounds of its own: GetPlacedBoundingSphere of that root.
     Kel3DBoundingSphere GetBoundingSphere() const;
     // Carries bounds that the reps don't have. Owned by the viewpoint.
     Kel3DBagRep* GetBag();

@@ -130,6 +130,7 @@ public:
     virtual void SetTwoSidedLightingMode(int /*on*/) {}
     virtual void SetAlphaTransparency(int /*on*/) {}
     virtual void SetRepViewMode(uint32_t /*elementType*/, int /*mode*/) {}
+    // Whether parts hide the annotation texts behind them. They always hide the boxes of such texts.
     virtual void SetZTestAnnotation(bool /*on*/) {}
 
     // Order of drawing

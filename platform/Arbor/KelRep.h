@@ -108,7 +108,8 @@ public:
     // Keeps a reference on the child. Refused, with a line in the log, for a rep that holds this one.
     bool AddChild(KelRep* child);
     void RemoveChild(KelRep* child);
-    // A rep that groups others needs none; a mesh without one has that of its positions.
+    // A rep that groups others needs none; a mesh without one has that of its positions. One that draws
+    // itself needs it: the near and the far plane cut off what lies outside all spheres.
     void SetBoundingSphere(const Kel3DBoundingSphere& sphere);
 
     vDrawInformation* GetDrawInfo() const { return m_DrawInfo; }

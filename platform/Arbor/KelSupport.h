@@ -42,7 +42,9 @@ struct KelSupportSettings {
     int m_ShadowOn = 0;
 
     float m_MMInSupportUnit = 1.0f;
-    float m_PointToPixelScale = 1.0f;  // widens lines and enlarges images, for pictures that are printed
+    // Widens lines and enlarges images, for pictures that are printed or supersampled. Texts with a size grow
+    // with the picture; those without, and markers, stay as they are.
+    float m_PointToPixelScale = 1.0f;
     float m_SagPrecision = 0.0f;
     int m_CullingPrecision = 0;  // pixels: parts whose bounding sphere has a smaller radius aren't drawn
     float m_CullingPrecisionf = 0.0f;  // the same for parts of a fixed size on the support, in millimetres

@@ -2,8 +2,8 @@
 #include <cstdint>
 
 // The bits of a support's view mode, KelSupportSettings::m_ViewMode. The ordinary one has the first two and
-// eKelViewMaterials. Without any bit reps with markers aren't drawn, but surfaces are shaded as with
-// eKelViewShading. A rep whose own mode is eKelViewHiddenLines needs a support with that bit or
+// eKelViewMaterials. Surfaces are shaded without eKelViewShading, too, and without any bit, where reps with
+// markers aren't drawn. A rep whose own mode is eKelViewHiddenLines needs a support with that bit or
 // eKelViewByElement: elsewhere its surfaces hide nothing.
 enum KelViewMode : uint32_t {
     eKelViewShading = 1u << 0,      // with edges alone primitive groups are wireframes

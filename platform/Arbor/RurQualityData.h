@@ -10,7 +10,7 @@ struct RurQualityData {
     uint8_t m_PerSampleAO = 0;
     uint32_t m_PostAntiAliasingMode = 0;  // 0 none, 1 FXAA, 2 TAA
     uint32_t m_FXAAQuality = 0;           // 0 to 3
-    uint32_t m_SupersamplingMode = 0;     // 1: 4 samples, 2: 16 samples
+    uint32_t m_SupersamplingMode = 0;     // 1: 4 samples, 2: 16 samples; lines become thinner
 
     // ambient occlusion
     uint8_t m_AOAllowed = 0;  // also the switch of the reduced and of the dual quality

@@ -70,8 +70,8 @@ struct RurSGAttributesFeature final : RurSGFeature {
         eColor = 1 << 2,
         eThickness = 1 << 4,
         eLineType = 1 << 6,
-        eOtherSpace = 1 << 8,  // shown with the space that isn't the main one
-        eColorAndBlackEdges = 1 << 10,
+        eOtherSpace = 1 << 8,           // shown with the space that isn't the main one
+        eColorAndBlackEdges = 1 << 10,  // black on shaded surfaces only; hidden lines have the colour
         eAlpha = 1 << 12,
     };
 

@@ -86,9 +86,10 @@ struct l_KelSupportSettings {
     int m_DeferredStep = 0;
     int m_DeferredStepCount = 0;  // may be negative
     bool m_DynamicDeferredStep = false;
-    // Draws highlights over the last whole picture, in place of the whole scene. To be set for frames in which
-    // nothing but highlights changes, as while the pointer hovers: the host's own drawing isn't asked again.
-    // A frame is whole all the same when the camera, a part or a setting has changed.
+    // Draws highlights over the last whole picture, in place of the whole scene. To be set for frames in
+    // which nothing but highlights changes, as while the pointer hovers: the host's own drawing isn't asked
+    // again. A frame is whole all the same when the camera, a part or a setting has changed, but for
+    // materials, layers and the culling precision: those need ClearUpToDateFlags.
     bool m_SpritesActivated = false;
     // 1: whole pictures are kept for that. To be set once, before the first frame.
     int m_StayReadyForSprite = 0;
