@@ -204,16 +204,14 @@ void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& 
 
     const bool isInner = m_Info.IsInnerEye();
     const bool hasInnerSize = m_Info.m_InnerSupportSize.m_Width > 0 && m_Info.m_InnerSupportSize.m_Height > 0;
-    const vNECameraViewInfo::vSize& support =
-        isInner && hasInnerSize ? m_Info.m_InnerSupportSize : m_Info.m_SupportSize;
-    const auto supportWidth = static_cast<float>(support.m_Width);
-    const auto supportHeight = static_cast<float>(support.m_Height);
-    const float width = isInner ? supportWidth : static_cast<float>(m_Info.m_ViewportRect.m_Width);
-    const float height = isInner ? supportHeight : static_cast<float>(m_Info.m_ViewportRect.m_Height);
+    const vNECameraViewInfo::vSize& inner = hasInnerSize ? m_Info.m_InnerSupportSize : m_Info.m_SupportSize;
+    const auto width = static_cast<float>(isInner ? inner.m_Width : m_Info.m_ViewportRect.m_Width);
+    const auto height = static_cast<float>(isInner ? inner.m_Height : m_Info.m_ViewportRect.m_Height);
     const float mmPerUnit = isInner ? m_Info.m_InnerMMPerUnit : m_Info.m_MMPerUnit;
     const float ratio = isInner && height > 0 ? width / height : m_Info.m_RatioWH;
 
-    bounded.SetNearFar(supportWidth, supportHeight, mmPerUnit, m_Data.m_GroundBounds);
+    // Of the picture, not of the support: what is seen in its corners lies less deep in a high one.
+    bounded.SetNearFar(width, height, mmPerUnit, m_Data.m_GroundBounds);
     bounded.ComputePerspectiveTranslation();
     float left, right, bottom, top, nearPlane, farPlane;
     bounded.GetFrustum(width, height, mmPerUnit, ratio, left, right, bottom, top, nearPlane, farPlane);

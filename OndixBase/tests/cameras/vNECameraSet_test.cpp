@@ -88,6 +88,15 @@ TEST_F(vNECameraSetTest, ShowsWhatTheViewpointSees) {
     EXPECT_TRUE(std::isfinite(camera.m_Projection[0]));
 }
 
+TEST_F(vNECameraSetTest, ShowsTheGroundAtTheLowerEdgeOfAHighPicture) {
+    // The edge sees it three units below the eye, one unit deep.
+    m_Data.m_GroundBounds = {{{{0, -3, 10}, 100}, {0, 1, 0}}};
+    m_Cameras.SetViewportRect(50, 0, 30, 90);
+    Compute(s_Viewpoint);
+    const vMatrix& projection = Get(0).m_Projection;
+    EXPECT_NEAR(projection[14] / (projection[10] - 1), 1, 1e-5);
+}
+
 TEST_F(vNECameraSetTest, DerivesCamerasFromTheirFathers) {
     m_Data.m_GroundWorldMatrix = Translation(0, 0, 3);
     m_Support.m_Settings.m_StereoValue = 2;
