@@ -195,13 +195,18 @@ void vNECameraComputer::_ComputeDerived(vNECameraEntry& entry, const vNECameraEn
     SetCameraFromViewProj(camera, view, projection);
 }
 
-void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& viewpoint) const {
+Kel3DViewpoint vNECameraComputer::FitNearFar(const Kel3DViewpoint& viewpoint, float width, float height,
+                                             float mmPerUnit) const {
     const KelReference<KelRep> bounds = KelReference<KelRep>::Adopt(Kel3DFinalRep::CreateRep());
     bounds->SetBoundingSphere(m_Bounds);
     Kel3DViewpoint bounded(viewpoint);
     bounded._CopyRep(m_Viewpoint);
     bounded.AddRep(bounds.Get());
+    bounded.SetNearFar(width, height, mmPerUnit, m_Data.m_GroundBounds);
+    return bounded;
+}
 
+void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& viewpoint) const {
     const bool isInner = m_Info.IsInnerEye();
     const bool hasInnerSize = m_Info.m_InnerSupportSize.m_Width > 0 && m_Info.m_InnerSupportSize.m_Height > 0;
     const vNECameraViewInfo::vSize& inner = hasInnerSize ? m_Info.m_InnerSupportSize : m_Info.m_SupportSize;
@@ -210,8 +215,7 @@ void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& 
     const float mmPerUnit = isInner ? m_Info.m_InnerMMPerUnit : m_Info.m_MMPerUnit;
     const float ratio = isInner && height > 0 ? width / height : m_Info.m_RatioWH;
 
-    // Of the picture, not of the support: what is seen in its corners lies less deep in a high one.
-    bounded.SetNearFar(width, height, mmPerUnit, m_Data.m_GroundBounds);
+    Kel3DViewpoint bounded = FitNearFar(viewpoint, width, height, mmPerUnit);
     bounded.ComputePerspectiveTranslation();
     float left, right, bottom, top, nearPlane, farPlane;
     bounded.GetFrustum(width, height, mmPerUnit, ratio, left, right, bottom, top, nearPlane, farPlane);

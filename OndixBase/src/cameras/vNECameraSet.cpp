@@ -155,16 +155,25 @@ bool vNECameraSet::Update(const KelSupport& support, vNEViewpointRenderData& dat
         }
     }
 
+    const vNECameraViewInfo lastInfo = m_ViewInfo;
+    m_ViewInfo.ReadSupport(support);
+    m_Dirty |= m_ViewInfo != lastInfo;
+
     Kel3DBoundingSphere bounds;
     int32_t clippingMode = 0;
-    std::array<float, 7> key = {};
+    std::array<float, 8> key = {};
     if (auto* const spatial = KelSysDynamicCast<Kel3DViewpoint>(viewpoint)) {
         bounds = _ComputeSceneBounds(*spatial);
         const KelMathPointf center(bounds.GetCenter());
-        key = {center.x, center.y, center.z, bounds.GetRadius(),
-               _ComputeViewpointBounds(*spatial, data).GetRadius()};
+        // A part can come closer to the eye while the bounds stay.
+        const vNECameraViewInfo::vRect& picture = m_ViewInfo.m_ViewportRect;
+        const Kel3DViewpoint fitted =
+            vNECameraComputer(support, data, *viewpoint, bounds, m_ViewInfo)
+                .FitNearFar(*spatial, static_cast<float>(picture.m_Width),
+                            static_cast<float>(picture.m_Height), m_ViewInfo.m_MMPerUnit);
+        key = {center.x, center.y, center.z, bounds.GetRadius(), fitted.GetNearPlane(), fitted.GetFarPlane()};
         clippingMode = spatial->GetClippingMode();
-        spatial->GetClippingValue(key[5], key[6]);
+        spatial->GetClippingValue(key[6], key[7]);
     } else if (const auto* const flat = KelSysDynamicCast<Kel2DViewpoint>(viewpoint)) {
         const Kel2DBoundingBox box = flat->GetBoundingBox();
         box.GetParameter(key[0], key[1], key[2], key[3]);
@@ -177,9 +186,6 @@ bool vNECameraSet::Update(const KelSupport& support, vNEViewpointRenderData& dat
         m_LastGroundMatrix = data.m_GroundWorldMatrix;
         m_Dirty = true;
     }
-    const vNECameraViewInfo lastInfo = m_ViewInfo;
-    m_ViewInfo.ReadSupport(support);
-    m_Dirty |= m_ViewInfo != lastInfo;
     if (!m_Dirty) {
         return false;
     }

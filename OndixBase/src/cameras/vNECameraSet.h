@@ -104,7 +104,7 @@ private:
     // What the cameras were computed from.
     vMatrix m_LastGroundMatrix;
     int32_t m_LastClippingMode = 0;
-    std::array<float, 7> m_LastViewpointKey = {};
+    std::array<float, 8> m_LastViewpointKey = {};
     vNECameraViewInfo m_ViewInfo;
     bool m_Dirty = true;
 };

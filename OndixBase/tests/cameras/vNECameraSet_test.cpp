@@ -185,6 +185,15 @@ TEST_F(vNECameraSetTest, ComputesAnewOnlyAfterAChange) {
     EXPECT_TRUE(Update());
     EXPECT_FALSE(Update());
 
+    // A part comes closer to the eye inside the bounds of another one.
+    const auto hall = KelReference<KelRep>::Adopt(Kel3DFinalRep::CreateRep());
+    hall->SetBoundingSphere({{0, 0, 0}, 1e5});
+    m_Viewpoint->AddRep(hall.Get());
+    EXPECT_TRUE(Update());
+    m_Rep->SetBoundingSphere({{0, 0, 5}, 3});
+    EXPECT_TRUE(Update());
+    EXPECT_FALSE(Update());
+
     m_Viewpoint->SetOrigin({0, 0, 20});
     m_Cameras.Invalidate();
     Update();
