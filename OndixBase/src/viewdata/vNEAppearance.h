@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <vector>
 
 #include "cameras/vNESharedRenderMatrix.h"
 
@@ -81,6 +82,8 @@ public:
     vNESharedRenderMatrix m_RenderMatrix;  // the world scale
     std::array<int32_t, 6> m_ClippingPlaneIds = {-1, -1, -1, -1, -1, -1};
     uint32_t m_ClippingPlaneMode = 0;
+    std::vector<float> m_ClippingPlanes;  // all points, then all normals
+    std::array<float, 3> m_GlobalAmbientLight = {};
     uint8_t m_RayTracingInCurrentMode = 0;
     KelReference<KelRurRenderingStyleSet> m_CustomRenderingStyle;
     uint8_t m_GPUSectionProfileActive = 0;

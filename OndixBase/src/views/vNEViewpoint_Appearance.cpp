@@ -169,6 +169,8 @@ void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& s
     out.m_GPUSectionProfileActive = letter.GetGPUSectionProfileActivation() != 0;
     out.m_GPUSectionProfileColor = letter.GetGPUSectionProfileAttributes().m_Color;
     letter.GetBackgroundColor(out.m_BackgroundColor);
+    auto& [red, green, blue] = out.m_GlobalAmbientLight;
+    support.GetGlobalAmbientLight(red, green, blue);
     out.m_RayTracingInCurrentMode = letter.IsRayTracingActivatedInCurrentMode();
     out.m_QualityFlag = letter.GetCurrentQuality(!letter.IsDynamicMode()).m_FlakesPerformanceMode == 1;
     if (_IsRenderingStyleObserved()) {
@@ -180,12 +182,14 @@ void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& s
 }
 
 void vNEViewpoint::_ReadClippingPlanes(vNEAppearance& out, const KelSupport& support) {
-    if (!m_DirectScene) {
-        return;
-    }
     const float* points = nullptr;
     const float* normals = nullptr;
     const uint32_t count = support.GetClippingPlaneInfo(out.m_ClippingPlaneMode, points, normals);
+    out.m_ClippingPlanes.assign(points, points + size_t{count} * 3);
+    out.m_ClippingPlanes.insert(out.m_ClippingPlanes.end(), normals, normals + size_t{count} * 3);
+    if (!m_DirectScene) {
+        return;
+    }
     out.m_ClippingPlaneIds.fill(-1);
     if (const std::vector<uint32_t>* const ids = m_DirectScene->SetClippingPlanes(count, points, normals)) {
         std::copy_n(ids->begin(), std::min(ids->size(), out.m_ClippingPlaneIds.size()),

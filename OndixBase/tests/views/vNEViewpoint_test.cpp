@@ -226,6 +226,11 @@ TEST_F(vNEViewpointTest, DoesNothingAgainOnAnUnchangedFrame) {
     const std::function<void()> changes[] = {
         [&] { m_Support.m_Settings.m_ViewMode = eKelViewHiddenLines; },
         [&] { m_Support.m_Settings.m_BackgroundColor.m_Red = 0.5f; },
+        [&] { m_Support.m_Settings.m_GlobalAmbientLight[0] = 0.5f; },
+        [&] { m_Support.m_Settings.m_ClippingPlanes.m_Count = 1; },
+        [&] {
+            m_Support.m_Settings.m_ClippingPlanes.m_Points[0] = {0, 0, 1};
+        },
         [&] { m_Host->SetAlgo(KelViewpoint::eAlgoPass, R"({"Default":[]})"); },
         [&] { m_Host->SetWorldScale(1, 1, 2); },
         [&] {
