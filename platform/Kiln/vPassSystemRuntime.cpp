@@ -264,11 +264,11 @@ vTexturePart vPassSystemRuntime::_GetTarget(Resource& resource) {
         resource.m_Size = size;
         const vTexture::ResourceDesc texture = Describe(desc, size);
         const bool isEmpty = size.m_Width == 0;
-        if (!_TakeMemory(resource, isEmpty ? 0 : vTexture::GetBufferSize(texture, 0))) {
+        const bool isAllowed = _TakeMemory(resource, isEmpty ? 0 : vTexture::GetBufferSize(texture, 0));
+        if (!isAllowed ||
+            (!isEmpty && !vGraphicsCore::CreateTexture(nullptr, texture, {}, resource.m_Texture))) {
             ONK::LogOnce(4, "Target \"%s\" of %u x %u texels isn't made: too much memory for one picture",
                          desc.m_Name.data(), size.m_Width, size.m_Height);
-        } else if (!isEmpty) {
-            vGraphicsCore::CreateTexture(nullptr, texture, {}, resource.m_Texture);
         }
     }
     return GetWholeTexture(resource.m_Texture);
