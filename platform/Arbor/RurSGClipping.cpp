@@ -1,8 +1,14 @@
 #include <Arbor/RurSGClipping.h>
 
+#include <cmath>
+
 void RurSGClippingPlanes::AddClippingPlane(uint32_t collection, const float point[3], const float normal[3]) {
-    const float distance = normal[0] * point[0] + normal[1] * point[1] + normal[2] * point[2];
-    _Add(collection, {normal[0], normal[1], normal[2], -distance});
+    // Who draws the scene compares distances from the plane with radii.
+    const float length = std::hypot(normal[0], normal[1], normal[2]);
+    const float factor = length > 0 ? 1 / length : 1;
+    const std::array unit = {normal[0] * factor, normal[1] * factor, normal[2] * factor};
+    const float distance = unit[0] * point[0] + unit[1] * point[1] + unit[2] * point[2];
+    _Add(collection, {unit[0], unit[1], unit[2], -distance});
 }
 
 void RurSGClippingPlanes::VisitPlanes(RurSGClippingVisitor& visitor) const {
