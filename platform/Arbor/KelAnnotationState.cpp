@@ -15,6 +15,13 @@ void AddOnce(std::vector<const KelRurAnnotation*>& annotations, const KelRurAnno
 
 }  // namespace
 
+bool KelAnnotationState::IsUncut(const KelRurAnnotationValue& value) {
+    constexpr uint32_t kUncut = 0x1000;
+    constexpr uint32_t kUncutValue = 0x2000;
+    return value.IsPropertyOverloaded(kUncut) && value.GetPropertyValue(kUncutValue) != 0 &&
+           value.GetInheritance(kUncut) <= 1;
+}
+
 bool KelAnnotationState::Add(const KelRep* rep, const RurSGAnnotationValueFeature* value,
                              const RurSGAnnotationFilterFeature* filter) {
     return !_Classify(rep, value, filter) || m_Mode < eHiddenByValue;

@@ -4,6 +4,7 @@
 
 class KelRep;
 class KelRurAnnotation;
+class KelRurAnnotationValue;
 struct RurSGAnnotationFilterFeature;
 struct RurSGAnnotationValueFeature;
 
@@ -12,6 +13,9 @@ class KelAnnotationState {
 public:
     // attributes: the part's, as vGfxAttrib::m_Attributes
     explicit KelAnnotationState(uint32_t attributes) : m_Attributes(attributes) {}
+
+    // Whether the sections that allow it leave the value's part whole.
+    static bool IsUncut(const KelRurAnnotationValue& value);
 
     // One step up; all three may be null. False: what is said further up doesn't count.
     bool Add(const KelRep* rep, const RurSGAnnotationValueFeature* value,

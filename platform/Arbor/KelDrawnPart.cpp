@@ -1,3 +1,4 @@
+#include <Arbor/KelAnnotationState.h>
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDrawnPart.h>
 #include <Arbor/KelRep.h>
@@ -143,6 +144,7 @@ void KelDrawnPart::_Annotate(const KelRurAnnotationValue& annotation) {
     };
     m_IsColorAnnotated = decides(kColor);
     m_IsAlphaAnnotated = decides(kAlpha);
+    m_IsUncut = KelAnnotationState::IsUncut(annotation);
     if (m_IsColorAnnotated || m_IsAlphaAnnotated) {
         const uint32_t given = annotation.GetPropertyValue(KelRurAnnotationValue::s_ColorAlpha);
         const uint32_t alpha = m_IsAlphaAnnotated && given < 256 ? given : 255;

@@ -65,6 +65,7 @@ struct KelDrawnPart {
     vGfxAttrib m_NodeAttributes;
     bool m_IsColorAnnotated = false;
     bool m_IsAlphaAnnotated = false;
+    bool m_IsUncut = false;  // by the sections that allow it
 
 private:
     void _ChooseViewMode(const KelPartFeatures& features, const KelPartView& view);

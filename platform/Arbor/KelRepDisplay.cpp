@@ -159,27 +159,33 @@ private:
 
 // The support's section, then what the host says about the place.
 KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCulledPlace& place,
-                                        const KelDrawnLook& look) {
+                                        const KelDrawnPart& part, const KelDrawnLook& look) {
     const KelDrawnKind kind = look.m_Kind;
     // Surfaces take their edges along; collections clip the rest on demand.
     const bool isPartOfSurface = kind <= KelDrawnKind::Grid;
     constexpr uint32_t kClipsAll = 1u << 2;
+    constexpr uint32_t kSparesUncut = 1u << 4;
+    constexpr uint32_t kSupportSparesUncut = 1u << 6;
     PlaneCollector collector;
     bool isCapped = false;
-    if (support != nullptr && (isPartOfSurface || kind == KelDrawnKind::Wire)) {
+    const uint32_t mode = support != nullptr ? support->m_Settings.m_ClippingPlaneMode : 0;
+    if (support != nullptr && (isPartOfSurface || kind == KelDrawnKind::Wire) &&
+        !(part.m_IsUncut && (mode & kSupportSparesUncut) != 0)) {
         const auto& section = support->m_Settings.m_ClippingPlanes;
         for (uint32_t i = 0; i < std::min<size_t>(section.m_Count, section.m_Points.size()); ++i) {
             collector.Add(section.m_Points[i], section.m_Normals[i]);
         }
-        isCapped = (support->m_Settings.m_ClippingPlaneMode & 1) != 0;
+        isCapped = (mode & 1) != 0;
     }
     const RurSGSceneFeatures* const scene = place.GetScene();
     for (const auto* filter = place.FindFeature<RurSGFilterFeature>(); scene != nullptr && filter != nullptr;
          filter = filter->m_Next) {
-        if (isPartOfSurface || (filter->m_Planes.m_Flags & kClipsAll) != 0) {
+        const uint32_t flags = filter->m_Planes.m_Flags;
+        if ((isPartOfSurface || (flags & kClipsAll) != 0) &&
+            !(part.m_IsUncut && (flags & kSparesUncut) != 0)) {
             collector.Collect(scene->m_ClippingPlanes, filter->m_Planes.m_Id);
-            isCapped = isCapped || filter->m_Any != 0;
         }
+        isCapped = isCapped || filter->m_Any != 0;
     }
     const bool isSolid = (kind == KelDrawnKind::Face || kind == KelDrawnKind::HRD) &&
                          look.GetElement() == vGfxAttrib::eSurface;
@@ -269,7 +275,7 @@ private:
 
     void _DrawRange(const KelDrawnLook& look, const KelShownMaterial& material, vIVertexAssembly& assembly,
                     const KelDrawRange& range, const Kel4x4Matrix* matrix) {
-        const KelClippingPlaneBlock planes = GetClippingPlanes(m_Render.GetSupport(), m_Place, look);
+        const KelClippingPlaneBlock planes = GetClippingPlanes(m_Render.GetSupport(), m_Place, m_Part, look);
         if (planes.m_Count != 0) {
             m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
         }

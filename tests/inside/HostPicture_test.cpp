@@ -61,8 +61,7 @@ void Place(KelRep& rep, const Kel4x4Matrix& matrix) {
     RurSGOccurrenceHook::Of(rep).SetMatrix(matrix);
 }
 
-// The host looks straight down on 8 x 8 pixels, one a unit, from 0 to 8; a lamp
-// shines the same way.
+// The host looks straight down on 8 x 8 pixels, one a unit, from 0 to 8; a lamp shines the same way.
 class HostPictureTest : public testing::Test {
 protected:
     static constexpr int kSide = 8;
@@ -289,8 +288,7 @@ TEST_F(HostPictureTest, EffectsLetThePictureThrough) {
              s.m_Quality.m_MSAASampleCount = 4;
          }},
     };
-    // Fills the picture; it is brighter when it hides what lies behind or is
-    // drawn twice.
+    // Fills the picture; it is brighter when it hides what lies behind or is drawn twice.
     AddSquare(*m_Root, 0x0000FF80, {{9, 0, 0}, {0, 9, 0}, {0, 0, 1}, {-8, -8, 0}});
     for (const auto& effect : kEffects) {
         KelRurInfiniteEnvironment environment;
@@ -354,6 +352,30 @@ TEST_F(HostPictureTest, ThePlanesNormalMayHaveAnyLength) {
     };
     EXPECT_EQ(Look(), (Rows{"........", ".....G..", ".....G..", "........", "........", "........",
                             "........", "........"}));
+}
+
+TEST_F(HostPictureTest, ASectionSparesPartsThatStayUncut) {
+    AddSquare(*m_Root, kGreen, At(4, 5, 0));
+    const Part uncut = AddSquare(*m_Root, kRed, At(1, 1, 0));
+    m_Adjust = [](KelSupport& support) {
+        constexpr uint32_t kSparesUncut = 1u << 6;
+        support.m_Settings.m_ClippingPlaneMode = kSparesUncut;
+        auto& planes = support.m_Settings.m_ClippingPlanes;
+        planes.m_Count = 1;
+        planes.m_Points[0] = {5, 0, 0};
+        planes.m_Normals[0] = {1, 0, 0};
+    };
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        for (const uint32_t isUncut : {0, 1}) {
+            auto& annotation = RurSGOccurrenceHook::Of(*uncut).Edit<RurSGAnnotationValueFeature>();
+            annotation.m_Value.m_Properties[0x1000].m_IsOverloaded = true;
+            annotation.m_Value.m_Properties[0x2000].m_Value = isUncut;
+            const char* const row = isUncut != 0 ? ".RR....." : "........";
+            EXPECT_EQ(Look(), (Rows{"........", ".....G..", ".....G..", "........", "........", row, row,
+                                    "........"}));
+        }
+    }
 }
 
 TEST_F(HostPictureTest, ASectionHidesTheEdgesBehindIt) {
@@ -609,8 +631,7 @@ TEST_F(HostPictureTest, EffectObjectsAreDrawnAsTheyDeclare) {
     std::ranges::copy(pixels, image->GetPixels());
     for (const std::string declaration : {"Transparent", "AlphaTest"}) {
         files.Write("pzefx1/" + declaration + ".xml",
-                    "{\"" + declaration +
-                        R"(": true, "Program": "Surface", "Textures": ["diffuseTexture"],
+                    "{\"" + declaration + R"(": true, "Program": "Surface", "Textures": ["diffuseTexture"],
                     "ConstantBuffers": ["Lighting", "PointLights", "DirectionalLights", "SpotLights"]})");
         vZEFXEffect effect;
         ASSERT_EQ(effect.setFileName((files.GetPath() + "/resources/graphic/pzefx1/" + declaration).c_str()),
@@ -692,8 +713,8 @@ TEST_F(HostPictureTest, TextsStandWhereTheirViewAndTheirMatricesPutThem) {
         render.DrawDynamicGP(&note, nullptr, {});
         render.PopMatrix(&render);
     });
-    // The viewport's middle shows (30, 30). The second one reaches beyond the
-    // support, which squeezes the scene.
+    // The viewport's middle shows (30, 30). The second one reaches beyond the support, which squeezes the
+    // scene.
     for (const auto& [width, middle] : {std::pair(20, 40), std::pair(60, 45)}) {
         m_Viewpoint->SetGLViewport(30, 20, width, 20);
         const Rows rows = Look(60);

@@ -19,6 +19,7 @@ struct vDirectCS::vScalarTest {
     double m_Z;
     double m_Radius;
     bool m_IsFixedSize;
+    bool m_IsSpared;  // by the global clipping planes
     const ClipSlots* m_ClipSlots;
 
     uint32_t m_Cameras = 0;
@@ -66,7 +67,7 @@ template <uint32_t Mode>
 [[gnu::always_inline]] inline void vDirectCS::_TestClippedScalar(const vDirectCullContext& context,
                                                                  vScalarTest& test) {
     for (const vDirectPlane& plane : *context.globalPlanes) {
-        if (test.IsOutside(plane)) {
+        if (!test.m_IsSpared && test.IsOutside(plane)) {
             ++test.m_ClippingRejections;
             return;
         }
@@ -107,6 +108,7 @@ void vDirectCS::_CullKernelScalar(vDirectCullContext& context, uint32_t& visible
         test.m_Cameras = 0;
         if constexpr ((Mode & vDirectCullMode::Clipping) != 0) {
             test.m_ClipSlots = context.clipSlots + slot;
+            test.m_IsSpared = context.sparesUncut && (context.flags[slot] & vDirectCullFlags::Uncut) != 0;
             _TestClippedScalar<Mode>(context, test);
         } else {
             test.TestCameras<Mode>(context);

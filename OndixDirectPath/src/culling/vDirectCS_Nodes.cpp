@@ -1,3 +1,4 @@
+#include <Arbor/KelAnnotationState.h>
 #include <Bedrock/KelFatalError.h>
 #include <Kiln/vGeometry.h>
 #include <Kiln/vNEComputeTask.h>
@@ -47,6 +48,10 @@ uint8_t vDirectCS::_ComputeCullFlags(const vDirectNode& node) {
     }
     if (node.HasFlag(vDirectNode::eFixedSize)) {
         flags |= vDirectCullFlags::RadiusInMillimetres;
+    }
+    const auto* const annotation = node.m_Properties.Get<vDirectAnnotation>();
+    if (annotation != nullptr && KelAnnotationState::IsUncut(annotation->m_Value)) {
+        flags |= vDirectCullFlags::Uncut;
     }
     return flags;
 }

@@ -17,6 +17,7 @@ struct vDirectCullFlags {
         RadiusInMillimetres = 1,  // the radius is a size on the screen
         NoBuildRequest = 2,
         BuildOnVisible = 4,  // of every node; padding has none
+        Uncut = 8,           // global planes that spare such nodes don't hide it
     };
 };
 
@@ -111,5 +112,6 @@ struct vDirectCullContext {
     bool frustumCulling = false;
     bool statistics = false;
     bool clipping = false;
+    bool sparesUncut = false;  // the global planes do
     bool wideVectors = false;  // the processor runs AVX
 };

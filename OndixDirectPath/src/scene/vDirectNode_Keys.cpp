@@ -82,16 +82,6 @@ bool IsIdentity(const ONK::vTMatrix44<float>& matrix) {
 
 // --- Clipping ---
 
-// Whether the node's annotation spares it from the shapes that allow it.
-bool IsUncut(const vDirectNode& node) {
-    constexpr uint32_t kUncut = 0x1000;
-    constexpr uint32_t kUncutValue = 0x2000;
-    const auto* const annotation = node.m_Properties.Get<vDirectAnnotation>();
-    return annotation != nullptr && annotation->m_Value.IsPropertyOverloaded(kUncut) &&
-           annotation->m_Value.GetPropertyValue(kUncutValue) != 0 &&
-           annotation->m_Value.GetInheritance(kUncut) <= 1;
-}
-
 // Calls body for the ids of the shapes that clip draws of the kind.
 template <class Shapes, class Body>
 void ForEachShape(const Shapes& shapes, vDirectDrawKind kind, bool isUncut, const Body& body) {
@@ -208,7 +198,7 @@ void vDirectNode::_SetLightProbes(const vDirectNodeBuild& build, vDirectMaterial
 void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
     const vNEAppearance& appearance = build.m_Appearance;
     const vDirectDrawKind kind = draw.m_Kind;
-    const bool isUncut = IsUncut(*this);
+    const bool isUncut = build.m_IsUncut;
     Key& key = draw.m_Key;
 
     // Planes: those of the viewpoint, then the node's
@@ -265,8 +255,8 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
     key.m_CappingValue = 0;
     const bool isSolid = (kind == vDirectDrawKind::Face || kind == vDirectDrawKind::HRD) &&
                          draw.GetElement() == vGfxAttrib::eSurface;
-    if (planes.GetCount() == 0 || hasOtherShapes || !isSolid ||
-        key.m_Topology == vDrawDescription::ePoints || !areCapped) {
+    if (planes.GetCount() == 0 || hasOtherShapes || !isSolid || key.m_Topology == vDrawDescription::ePoints ||
+        !areCapped) {
         return;
     }
     // The whole node has the cap of its first draw.

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "culling/vDirectCS.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
 #include "views/vNEDrawableExtension.h"
@@ -79,6 +80,9 @@ void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode*
         } else {
             m_Properties.Remove<vDirectAnnotation>();
             m_AnnotationMaterialId = 0;
+        }
+        if (m_CullingSystem != nullptr) {
+            m_CullingSystem->UpdateNodeState(this);  // sections may spare it now
         }
         SetFlag(eContentDirty, true);
     }
