@@ -2,6 +2,7 @@
 #include <Anvil/vDrawOutput.h>
 #include <Anvil/vDrawRaster.h>
 #include <Anvil/vDrawState.h>
+#include <Anvil/vGraphicsCore.h>
 #include <Anvil/vParallel.h>
 #include <Anvil/vSoftwareDevice.h>
 
@@ -196,6 +197,12 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
 }
 
 }  // namespace
+
+bool vSoftwareDevice::Draw::HasFaces() const {
+    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(m_Mesh);
+    return mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology) &&
+           (m_Rasterizer.m_Flags & vRasterizerState::eSolidFill) != 0;
+}
 
 void vSoftwareDevice::Run(const Output& output, const std::vector<Draw>& draws) {
     std::vector<vDrawState> memory;

@@ -44,6 +44,9 @@ public:
 
     // The whole states: what passes and draws override is in them already.
     struct Draw {
+        // Rather than lines and points, which are wider than their vertices.
+        bool HasFaces() const;
+
         const vDrawProgram* m_Program = nullptr;
         std::shared_ptr<const void> m_Constants;  // given to the program as it is
         uint32_t m_Mesh = 0;

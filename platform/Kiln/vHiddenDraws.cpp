@@ -138,13 +138,6 @@ bool IsPlain(const Draw& draw) {
                                           : replaces(blend.m_Targets[0]));
 }
 
-// Rather than lines and points, which are wider than their vertices.
-bool HasFaces(const Draw& draw) {
-    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(draw.m_Mesh);
-    return mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology) &&
-           (draw.m_Rasterizer.m_Flags & vRasterizerState::eSolidFill) != 0;
-}
-
 // Around a box in clip space, after the division by w.
 struct ClipBox {
     std::array<double, 3> m_Least;
@@ -204,7 +197,7 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) 
     if (!place) {
         return std::nullopt;
     }
-    const bool hasFaces = HasFaces(draw);
+    const bool hasFaces = draw.HasFaces();
     const double margin = hasFaces ? 1.0 / 64 : 2 + std::max(1.0f, rasterizer.m_LineWidth) / 2;
     const auto toTexel = [&](size_t axis, double value) {
         constexpr double kFarthest = 1 << 20;

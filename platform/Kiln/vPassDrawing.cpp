@@ -115,11 +115,6 @@ bool HasNormals(uint32_t handle) {
                        mesh->m_Layout.m_Attributes.begin() + mesh->m_Layout.m_Count, isNormal);
 }
 
-bool HasTriangles(uint32_t handle) {
-    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(handle);
-    return mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology);
-}
-
 // A square from (0, 0) to (1, 1). It lives as long as the process.
 uint32_t GetSquareMesh() {
     static const uint32_t s_Mesh = [] {
@@ -432,9 +427,8 @@ std::optional<uint64_t> vPassDrawing::_FindSolid(const vMaterialProgram::Surface
                                                  const vPacket& packet, const Device::Draw& draw) {
     constexpr uint32_t kBack = 2u << 17;
     constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
-    const uint32_t flags = draw.m_Rasterizer.m_Flags;
-    const bool isFilled = (flags & vRasterizerState::eSolidFill) != 0 && HasTriangles(draw.m_Mesh);
-    if (!isFilled || (!surface.m_IsCapped && (flags & vRasterizerState::eCullMode) != kBack)) {
+    const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
+    if (!draw.HasFaces() || (!surface.m_IsCapped && culled != kBack)) {
         return std::nullopt;
     }
     return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
