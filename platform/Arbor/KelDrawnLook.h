@@ -56,6 +56,11 @@ struct KelDrawnLook {
 
     // vGfxAttrib::eSurface, eOpenSurface, eLine or 0
     uint32_t GetElement() const { return m_Attributes.m_Attributes & vGfxAttrib::eElement; }
+    // The surface of a solid, which has an inside when it is cut.
+    bool IsSolid() const {
+        return (m_Kind == KelDrawnKind::Face || m_Kind == KelDrawnKind::HRD) &&
+               GetElement() == vGfxAttrib::eSurface;
+    }
 
     vGfxAttrib m_Attributes{vGfxAttrib::kDefaultAttributes, 255};  // of the draw itself
     const vGfxAttribMat* m_MaterialAttribute = nullptr;            // these three are there or not

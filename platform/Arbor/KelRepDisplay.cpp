@@ -187,9 +187,7 @@ KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCull
         }
         isCapped = isCapped || filter->m_Any != 0;
     }
-    const bool isSolid = (kind == KelDrawnKind::Face || kind == KelDrawnKind::HRD) &&
-                         look.GetElement() == vGfxAttrib::eSurface;
-    collector.m_Block.m_Capping.fill(isCapped && isSolid ? 1 : 0);
+    collector.m_Block.m_Capping.fill(isCapped && look.IsSolid() ? 1 : 0);
     return collector.m_Block;
 }
 

@@ -9,7 +9,6 @@
 #include <array>
 #include <span>
 
-#include "culling/vDirectCS.h"
 #include "drawing/vDirectBuild.h"
 #include "drawing/vDirectMaterialCache.h"
 #include "environment/vNEClippingVolumeCache.h"
@@ -253,10 +252,8 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
 
     key.m_CappingColor = {};
     key.m_CappingValue = 0;
-    const bool isSolid = (kind == vDirectDrawKind::Face || kind == vDirectDrawKind::HRD) &&
-                         draw.GetElement() == vGfxAttrib::eSurface;
-    if (planes.GetCount() == 0 || hasOtherShapes || !isSolid || key.m_Topology == vDrawDescription::ePoints ||
-        !areCapped) {
+    if (planes.GetCount() == 0 || hasOtherShapes || !draw.IsSolid() ||
+        key.m_Topology == vDrawDescription::ePoints || !areCapped) {
         return;
     }
     // The whole node has the cap of its first draw.
