@@ -1,4 +1,3 @@
-#include <Bedrock/KelReports.h>
 #include <Kiln/vPassProgram.h>
 #include <Kiln/vRenderDataRef.h>
 #include <OndixKernel/vHash.h>
@@ -7,6 +6,7 @@
 #include <bit>
 
 #include "FrameTest.h"
+#include "Reports.h"
 
 namespace {
 
@@ -191,9 +191,7 @@ TEST_F(vPassesTest, GiveNoMemoryBeyondWhatAPictureNeeds) {
     Read("", R"({"Name": "Large", "Type": "RenderTarget", "Context": "PassSystemRuntimePersistent",
                  "SizeMode": "FixedSize", "Width": 20000, "Height": 20000})");
     EXPECT_EQ(m_Runtime->GetTexture("Large"), 0u);
-    EXPECT_TRUE(std::ranges::any_of(KelReports::GetAll(), [](const KelReport& report) {
-        return report.text.find("\"Large\" of 20000 x 20000") != std::string::npos;
-    }));
+    EXPECT_TRUE(WasReported("\"Large\" of 20000 x 20000"));
 
     m_Runtime->SetDrawSize({10000, 10000});  // of a supersampled picture
     EXPECT_NE(m_Runtime->GetTexture("Large"), 0u);
