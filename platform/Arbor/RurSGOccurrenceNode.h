@@ -130,6 +130,7 @@ private:
     bool m_IsReported = false;
     bool m_IsRemoved = false;
     bool m_IsLeftToHost = false;
+    bool m_IsOutdated = false;
 };
 
 // Quick access to what changes most often.

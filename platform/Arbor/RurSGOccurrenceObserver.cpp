@@ -128,7 +128,8 @@ void RurSGOccurrenceHook::_OnChildRemoved(KelRep& child) const {
 
 void RurSGOccurrenceHook::_OnRepChanged() const {
     for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
-        if (!occurrence->m_IsRemoved) {
+        // Once, however often the rep changes while nobody draws it.
+        if (!occurrence->m_IsRemoved && !std::exchange(occurrence->m_IsOutdated, true)) {
             occurrence->m_Observer.m_Outdated.push_back(occurrence);
         }
     }
