@@ -1,9 +1,11 @@
+#include <Arbor/CustomPassManager.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelViewMode.h>
+#include <Arbor/l_KelSupport.h>
 #include <OndixBase/Driver.h>
 #include <Plinth/KelGraphicWindow.h>
 #include <Windows/Windows.h>
@@ -13,6 +15,7 @@
 #include <array>
 #include <cstdlib>
 #include <functional>
+#include <memory>
 #include <utility>
 
 #include "PictureRows.h"
@@ -155,6 +158,16 @@ protected:
         }
     }
 
+    // Whatever happened, all can be drawn again.
+    void CheckPictures() {
+        Driver_RestartRenderEngine();
+        Open();
+        Draw(false);
+        for (const Support& support : m_Supports) {
+            EXPECT_EQ(ReadRows(*support, kWidth, kHeight), PictureRows(kHeight, std::string(kWidth, 'R')));
+        }
+    }
+
     KelColorMap m_Colors;
     std::array<Support, 3> m_Supports;
     std::array<const Drawing*, 3> m_Drawings = {};
@@ -177,15 +190,37 @@ TEST_P(HostCallbacksTest, WhileItDraws) {
                 Draw(isSupportFirst);
                 EXPECT_TRUE(hasActed);
 
-                Driver_RestartRenderEngine();
-                Open();
-                Draw(false);
-                for (const Support& support : m_Supports) {
-                    EXPECT_EQ(ReadRows(*support, kWidth, kHeight),
-                              PictureRows(kHeight, std::string(kWidth, 'R')));
-                }
+                CheckPictures();
             }
         }
+    }
+}
+
+TEST_P(HostCallbacksTest, WhileItIsAskedForACamera) {
+    Kel3DViewpoint camera;
+    camera.AddRef();
+    CustomPassRenderSGDesc pass;
+    pass.m_CustomCameraID = 1;
+    pass.m_Filters = {CustomPassRenderSGDesc::eOpaque};
+    for (Support& support : m_Supports) {
+        SCOPED_TRACE(&support - &m_Supports[0]);
+        Open();
+        const auto manager = std::make_shared<CustomPassManager>();
+        manager->m_Passes[5] = {&pass};
+        manager->m_Cameras[1].m_Viewpoint = &camera;
+        manager->m_NeedGenerate = true;
+        bool hasActed = false;
+        manager->m_OnCamera = [&](uint32_t, Kel3DViewpoint*, Kel3DViewpoint*, uint32_t) {
+            if (!std::exchange(hasActed, true)) {
+                GetParam().m_Run(support);
+            }
+            return false;
+        };
+        support->GetLetter()->m_Settings.m_CustomPassManager = manager;
+        Draw(false);
+        EXPECT_TRUE(hasActed);
+        support = {};
+        CheckPictures();
     }
 }
 INSTANTIATE_TEST_SUITE_P(Host, HostCallbacksTest, testing::ValuesIn(kActs),

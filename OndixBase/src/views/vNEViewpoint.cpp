@@ -182,8 +182,8 @@ bool vNEViewpoint::_AbortRequest() {
 }
 
 void vNEViewpoint::_Clean() {
-    // While it is drawn the render manager holds it, and cleans it by letting go.
-    if (!m_HostViewpoint || !_AbortRequest()) {
+    // Whoever refreshes or draws it just now holds it, and cleans it by letting go.
+    if (!m_HostViewpoint || m_RunningRefreshes != 0 || !_AbortRequest()) {
         return;
     }
     KelCallbackManager& events = m_HostViewpoint->GetCallbackManager();

@@ -260,6 +260,7 @@ private:
     // of the request.
     bool m_VolatileBusy = false;
     bool m_VolatileBusyAfterGeneration = false;
+    uint32_t m_RunningRefreshes = 0;
 
     // Sizes
     vPlace m_Place;

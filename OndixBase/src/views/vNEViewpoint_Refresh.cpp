@@ -36,6 +36,9 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
     }
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewpoint::Refresh");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
+    // The host may let go of its viewpoint when it is asked for a camera.
+    const KelReference<KelViewpoint> held(m_HostViewpoint);
+    ++m_RunningRefreshes;
 
     // The order matters: most steps read what earlier ones wrote or raised.
     _StartFrame(support, frameIndex);
@@ -77,6 +80,7 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
         _RefreshScene();
     }
     m_RenderData->m_OcclusionValue = support.GetLetter()->GetOcclusionInfo().m_Value;
+    --m_RunningRefreshes;
 }
 
 void vNEViewpoint::_StartFrame(const KelSupport& support, uint32_t frameIndex) {

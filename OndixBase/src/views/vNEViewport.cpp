@@ -149,7 +149,9 @@ void vNEViewport::_RefreshViewpoints(KelSupport& support, vTextureResource* targ
         support.GetLetter()->ClearDebugTexture();
     }
     bool hasOutdatedFrames = false;
-    for (const auto& viewpoint : m_Viewpoints) {
+    // Held, because callbacks of the host may drop them.
+    const vViewpoints viewpoints = m_Viewpoints;
+    for (const auto& viewpoint : viewpoints) {
         if (hasNewAlgorithm) {
             viewpoint->InvalidatePassSystemOfKind(EKind::eMain);
         }
