@@ -9,6 +9,7 @@
 
 #include <Anvil/vGraphicsCore.h>
 #include <OndixKernel/vLog.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -222,14 +223,17 @@ std::unique_ptr<vPassSystemRuntime::Resource>* vPassSystemRuntime::_FindPlace(st
 }
 
 // All textures and buffers together may take as much; what goes beyond is a damaged text. The richest frames
-// have about sixteen targets of the size that they are drawn at, of 16 bytes a texel.
+// have about sixteen targets of the size that they are drawn at, of 16 bytes a texel. A quarter of the
+// machine's memory is left to all else: without any, the system would end the process.
 uint64_t vPassSystemRuntime::_GetMostMemory() const {
     constexpr uint64_t kGigabyte = uint64_t{1} << 30;
     vPassSize buffer;
     vPassResourceManager::GetSize(m_RenderBuffer, buffer.m_Width, buffer.m_Height);
     const uint64_t texels = std::max(uint64_t{buffer.m_Width} * buffer.m_Height,
                                      uint64_t{m_DrawSize.m_Width} * m_DrawSize.m_Height);
-    return std::clamp(texels * 16 * 16, kGigabyte, 16 * kGigabyte);
+    static const uint64_t s_Machine =
+        static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGE_SIZE));
+    return std::clamp(texels * 16 * 16, kGigabyte, std::clamp(s_Machine / 4 * 3, kGigabyte, 16 * kGigabyte));
 }
 
 // In place of what the resource had. False when there isn't enough left.
