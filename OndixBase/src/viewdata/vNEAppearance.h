@@ -59,6 +59,8 @@ public:
     std::array<float, 3> m_DefaultMaterialValues = {1, 0, 0};  // lighting scale, specular, shininess
     uint32_t m_AmbientActivated = 1;
     float m_CullingPrecision = 0;
+    int32_t m_PixelCullingPrecision = 0;
+    uint32_t m_DisplayLayerType = 31;
     KelRurColorf m_BackgroundColor{1, 1, 1, 1};
     uint32_t m_FogOn = 0;
     uint8_t m_HybridDiffVisu = 0;

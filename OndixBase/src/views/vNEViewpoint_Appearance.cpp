@@ -126,6 +126,8 @@ void vNEViewpoint::_ReadMainAppearance(vNEAppearance& out, const KelSupport& sup
     support.GetDefaultMaterialProperties(lightingScale, specular, shininess);
     out.m_AmbientActivated = static_cast<uint32_t>(letter.IsAmbientActivated());
     out.m_CullingPrecision = support.GetCullingPrecisionf();
+    out.m_PixelCullingPrecision = support.GetCullingPrecision();
+    out.m_DisplayLayerType = support.GetDisplayLayerType();
     out.m_FogOn = letter.IsFogOn();
     out.m_AntiAliasingMode = support.GetAntiAliasingMode();
     out.m_AntiAliasingOffset = out.m_AntiAliasingMode != 0 ? KelGetAntiAliasingOffset() : 0;

@@ -228,6 +228,8 @@ TEST_F(vNEViewpointTest, DoesNothingAgainOnAnUnchangedFrame) {
         [&] { m_Support.m_Settings.m_BackgroundColor.m_Red = 0.5f; },
         [&] { m_Support.m_Settings.m_GlobalAmbientLight[0] = 0.5f; },
         [&] { m_Support.m_Settings.m_ClippingPlanes.m_Count = 1; },
+        [&] { m_Support.m_Settings.m_CullingPrecision = 1; },
+        [&] { m_Support.m_Settings.m_DisplayLayerType = 1; },
         [&] {
             m_Support.m_Settings.m_ClippingPlanes.m_Points[0] = {0, 0, 1};
         },
