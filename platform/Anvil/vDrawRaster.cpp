@@ -307,10 +307,20 @@ void vDrawRaster::WriteSorted() {
     m_SortedTexels.clear();
 }
 
-// Of two layers that can't be told apart, a back face is the nearer one, because the sight leaves a part
-// before it enters the next; then the later draw is. Both hold on the whole face, unlike the last bits of
-// depths. As the first may be told from the third where neither can be told from the second, pairs alone give
-// no order: each time the first by these rules comes next, of those that no other one has to come before.
+// At the outline of a part its front meets its back. They share the corners there, so that the depths tell
+// them apart wherever these were moved to. `layers` have the order of _SortLayers.
+bool vDrawRaster::_IsFrontBehindItsBack(std::span<const Layer> layers) const {
+    const auto getState = [&](size_t i) { return m_SortedTexels[layers[i].m_Texel].m_State; };
+    const auto getDepth = [&](size_t i) { return layers[i].m_Nearest + layers[i].m_Farthest; };
+    return layers.size() == 2 && !layers[0].m_IsBackFace && layers[1].m_IsBackFace &&
+           getState(0) == getState(1) && !getState(0)->m_IsWireframe && getDepth(0) <= getDepth(1);
+}
+
+// Of two other layers that can't be told apart, a back face is the nearer one, because the sight leaves a
+// part before it enters the next; then the later draw is. Both hold on the whole face, unlike the last bits
+// of depths. As the first may be told from the third where neither can be told from the second, pairs alone
+// give no order: each time the first by these rules comes next, of those that no other one has to come
+// before.
 void vDrawRaster::_SortLayers() {
     std::ranges::sort(m_Layers, std::greater(), &Layer::m_Farthest);
     const auto getRank = [](const Layer& layer) { return std::pair(layer.m_IsBackFace, layer.m_Texel); };
@@ -321,7 +331,11 @@ void vDrawRaster::_SortLayers() {
             limit = std::max(limit, m_Layers[i].m_Nearest);
             end = std::max(end, i + 1);
         }
-        std::ranges::sort(m_Layers.begin() + begin, m_Layers.begin() + end, {}, getRank);
+        const std::span group(m_Layers.begin() + begin, end - begin);
+        std::ranges::sort(group, {}, getRank);
+        if (_IsFrontBehindItsBack(group)) {
+            std::swap(group[0], group[1]);
+        }
         // Others can't come before the last one that keeps them back.
         begin = end;
         while (m_Layers[begin - 1].m_Nearest < limit) {

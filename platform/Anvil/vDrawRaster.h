@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 // Draws primitives into one tile of the screen: finds the texels whose centres they cover, and runs the
@@ -63,6 +64,7 @@ private:
     void _AddSorted(const SortedTexel& texel);
     uint32_t& _GetLastSorted(const SortedTexel& texel);
     void _SortLayers();
+    bool _IsFrontBehindItsBack(std::span<const Layer> layers) const;
     // The perspective-correct values there; false where the plane of the primitive has no place.
     bool _GetValues(const Shares& shares, Values& values) const;
     void _Mix(float second, float third, float* values) const;

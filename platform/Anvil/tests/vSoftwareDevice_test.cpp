@@ -388,6 +388,34 @@ TEST_F(vSoftwareDeviceTest, BlendsFromTheFarthestToTheNearest) {
     EXPECT_EQ(GetRed(0, 0), (4 / 2 + 8) / 4.0f + 4 / 2);
 }
 
+TEST_F(vSoftwareDeviceTest, WhereTwoFacesOfADrawMeetTheNearerOneStaysInFront) {
+    AddDepth(F::D32F);
+    m_Output.m_IsSortedByDepth = true;
+    m_Draw.m_DepthStencil.m_DepthWrite = 0;
+    SetBlend(4, 5);
+    // They meet right behind the middles of a diagonal row of texels.
+    constexpr float kEnd = 8 + 1.0f / 256;
+    const auto getFace = [](float red, float depth, bool isTurned) {
+        const Float4 color = {red, 0, 0, 0.5f};
+        std::vector<Vertex> face = {{At(0, 0), color}, {At(kEnd, 0), color}, {At(0, kEnd), color}};
+        face[0].m_Position[2] = depth;
+        if (isTurned) {
+            std::swap(face[1], face[2]);
+        }
+        return face;
+    };
+    for (const bool isTurned : {false, true}) {
+        vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {});
+        std::vector<Vertex> vertices = getFace(4, -0.5f, isTurned);
+        const std::vector<Vertex> farther = getFace(8, 0.5f, !isTurned);
+        vertices.insert(vertices.end(), farther.begin(), farther.end());
+        Draw(T::TriangleList, vertices);
+        for (uint32_t i = 0; i < kSide; ++i) {
+            EXPECT_EQ(GetRed(i, kSide - 1 - i), 8 / 4 + 4 / 2) << i << ", " << isTurned;
+        }
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, CombinesBits) {
     m_Output.m_Colors[0].m_Texture = MakeTexture(F::RGBA8, kSide, kSide);
     vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.2f, 1, 0, 1});
