@@ -89,7 +89,7 @@ struct l_KelSupportSettings {
     // Draws highlights over the last whole picture, in place of the whole scene. To be set for frames in
     // which nothing but highlights changes, as while the pointer hovers: the host's own drawing isn't asked
     // again. A frame is whole all the same when the camera, a part or a setting has changed, but for
-    // materials, layers and the culling precision: those need ClearUpToDateFlags.
+    // materials: those need ClearUpToDateFlags.
     bool m_SpritesActivated = false;
     // 1: whole pictures are kept for that. To be set once, before the first frame.
     int m_StayReadyForSprite = 0;
