@@ -264,21 +264,25 @@ private:
                 const auto own = ChooseElementType(m_Part, m_View, look, kind, material);
                 m_Types |= own ? uint64_t{1} << *own : 0;
                 if (own == type) {
-                    _DrawRange(look, material, *assembly, {draw.m_First, draw.m_Count, draw.m_Topology},
+                    _DrawRange(type, look, material, *assembly, {draw.m_First, draw.m_Count, draw.m_Topology},
                                matrix);
                 }
             }
         }
     }
 
-    void _DrawRange(const KelDrawnLook& look, const KelShownMaterial& material, vIVertexAssembly& assembly,
-                    const KelDrawRange& range, const Kel4x4Matrix* matrix) {
+    void _DrawRange(KelDLElementType type, const KelDrawnLook& look, const KelShownMaterial& material,
+                    vIVertexAssembly& assembly, const KelDrawRange& range, const Kel4x4Matrix* matrix) {
         const KelClippingPlaneBlock planes = GetClippingPlanes(m_Render.GetSupport(), m_Place, m_Part, look);
         if (planes.m_Count != 0) {
             m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
         }
         m_Render.PushMatrix(matrix != nullptr ? m_Place.GetMatrix() * *matrix : m_Place.GetMatrix());
         m_Render.SetCurrentAttribute(GetColor(look));
+        const bool isBlended = type == eDLTranspar || type == eDLTransparentEdge || type == eDL2DFirst;
+        if ((m_View.m_ViewMode & eKelViewTranslucent) != 0 && !isBlended) {
+            m_Render.SetAlphaTransparency(0);  // the colour has turned it on
+        }
         // In wireframe mode some draws stay filled, in others some are borders only.
         const bool isWireframe = (m_Part.m_ViewMode & eKelViewWireframe) != 0;
         const bool hasOwnFill = (look.m_Fill == KelDrawnLook::Fill::Borders) != isWireframe;

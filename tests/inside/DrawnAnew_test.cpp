@@ -173,6 +173,8 @@ const Scene kScenes[] = {
      AddMode<eKelViewTransparent>},
     {"TranslucentMode", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep&) {},
      AddMode<eKelViewTranslucent>},
+    {"TranslucentModeWithoutSurface", kFirst, 0xFF8000FF, [](KelSurfacicRep&) {},
+     AddMode<eKelViewTranslucent>},
     {"TransparentAmongHiddenLines", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep&) {},
      AddMode<eKelViewHiddenLines>},
     {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
