@@ -261,7 +261,11 @@ private:
                 const KelDrawnKind kind = arePoints ? KelDrawnKind::Point : look.m_Kind;
                 const KelShownMaterial material(m_View, kind, look.m_MaterialApplication, m_Part.m_Style,
                                                 m_Part.m_ViewMode, look.GetElement() != 0);
-                const auto own = ChooseElementType(m_Part, m_View, look, kind, material);
+                // Markers on surfaces are drawn with them, unless these only hide what is behind.
+                const bool hidesSurfaces =
+                    ((m_View.m_ViewMode | m_Part.m_ViewMode) & eKelViewHiddenLines) != 0;
+                const auto own =
+                    ChooseElementType(m_Part, m_View, look, hidesSurfaces ? kind : look.m_Kind, material);
                 m_Types |= own ? uint64_t{1} << *own : 0;
                 if (own == type) {
                     _DrawRange(type, look, material, *assembly, {draw.m_First, draw.m_Count, draw.m_Topology},
@@ -283,9 +287,11 @@ private:
         if ((m_View.m_ViewMode & eKelViewTranslucent) != 0 && !isBlended) {
             m_Render.SetAlphaTransparency(0);  // the colour has turned it on
         }
-        // In wireframe mode some draws stay filled, in others some are borders only.
+        // In wireframe mode some draws stay filled, in others some are borders only: all of them in the pass
+        // that adds the borders to surfaces.
         const bool isWireframe = (m_Part.m_ViewMode & eKelViewWireframe) != 0;
-        const bool hasOwnFill = (look.m_Fill == KelDrawnLook::Fill::Borders) != isWireframe;
+        const bool areBorders = look.m_Fill == KelDrawnLook::Fill::Borders || m_Render.GetFilterDialog() != 0;
+        const bool hasOwnFill = areBorders != isWireframe;
         if (hasOwnFill) {
             m_Render.SetPolygonMode(!isWireframe);
         }

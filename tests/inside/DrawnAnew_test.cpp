@@ -177,6 +177,15 @@ const Scene kScenes[] = {
      AddMode<eKelViewTranslucent>},
     {"TransparentAmongHiddenLines", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep&) {},
      AddMode<eKelViewHiddenLines>},
+    {"BordersOnSurfacesAndMarkers", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) {
+         rep.m_Markers = std::vector<uint16_t>{0, 7};
+     },
+     [](KelSupport& support) {
+         AddMode<eKelViewWireframeOnMesh>(support);
+         support.m_Settings.m_PointToPixelScale = 2;
+     },
+     nullptr, true},
     {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
      [](KelSupport&) {}, MakeCanonical},
 };
