@@ -70,12 +70,13 @@ KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFe
     return features;
 }
 
-KelGraphicAttributeSet GetColor(const KelDrawnLook& look) {
+KelGraphicAttributeSet GetColor(const KelDrawnPart& part, const KelDrawnLook& look) {
     const auto channel = [&look](uint32_t shift) {
         return static_cast<uint8_t>(look.m_Shown.m_Color >> shift);
     };
+    const bool isFreeLine = look.m_Kind == KelDrawnKind::Wire && part.m_Rep->Is3D();
     return {.m_RGB = {channel(24), channel(16), channel(8)},
-            .m_Alpha = channel(0),
+            .m_Alpha = isFreeLine ? uint8_t{255} : channel(0),
             .m_Layer = vGfxAttrib::GetLayer(look.m_Attributes.m_Attributes)};
 }
 
@@ -83,6 +84,14 @@ bool HasAlpha(const KelDrawnLook& look, const KelPartView& view) {
     const uint32_t color = look.m_Shown.m_Color;
     const bool isBlack = color >> 8 == 0;
     return (view.m_ViewMode & eKelViewTranslucent) != 0 ? !isBlack : (color & 0xFF) != 255;
+}
+
+// Whether the free lines of a part, which are opaque, have to be drawn after its surfaces. Where all is
+// translucent they can't be: the passes of transparent edges would blend them.
+bool IsInGlass(const KelDrawnPart& part, const KelPartView& view) {
+    const auto& [attributes, color] = part.m_NodeAttributes;
+    return (attributes & vGfxAttrib::eAlphaCounts) != 0 && (color & 0xFF) != 255 &&
+           (view.m_ViewMode & eKelViewTranslucent) == 0;
 }
 
 // None for what the passes of such a view leave out.
@@ -115,6 +124,8 @@ std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, cons
         case Grid:
         case Point:
             return isTransparent ? eDLTransparentEdge : eDLEdge;
+        case Wire:
+            return IsInGlass(part, view) ? eDLTransparentEdge : eDLEdge;
         default:
             return eDLEdge;
     }
@@ -282,7 +293,7 @@ private:
             m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
         }
         m_Render.PushMatrix(matrix != nullptr ? m_Place.GetMatrix() * *matrix : m_Place.GetMatrix());
-        m_Render.SetCurrentAttribute(GetColor(look));
+        m_Render.SetCurrentAttribute(GetColor(m_Part, look));
         const bool isBlended = type == eDLTranspar || type == eDLTransparentEdge || type == eDL2DFirst;
         if ((m_View.m_ViewMode & eKelViewTranslucent) != 0 && !isBlended) {
             m_Render.SetAlphaTransparency(0);  // the colour has turned it on

@@ -157,6 +157,11 @@ const Scene kScenes[] = {
          rep.m_Triangles = rep.m_Edges = {};
          rep.m_Markers = std::vector<uint16_t>{0, 7};
      }},
+    {"LinesInGlass", kFirst | vGfxAttrib::eSurface, 0xFF800080,
+     [](KelSurfacicRep& rep) {
+         rep.m_Edges = {};
+         rep.m_Lines = std::vector<uint16_t>{0, 7, 1, 6};
+     }},
     {"CappedSection", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, CutOpen},
     {"CappedGlass", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep& rep) { rep.m_Edges = {}; },
      CutOpen},
