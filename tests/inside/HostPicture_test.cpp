@@ -713,9 +713,8 @@ TEST_F(HostPictureTest, TextsStandWhereTheirViewAndTheirMatricesPutThem) {
         render.DrawDynamicGP(&note, nullptr, {});
         render.PopMatrix(&render);
     });
-    // The viewport's middle shows (30, 30). The second one reaches beyond the support, which squeezes the
-    // scene.
-    for (const auto& [width, middle] : {std::pair(20, 40), std::pair(60, 45)}) {
+    // The viewport's middle shows (30, 30). The second one reaches beyond the support.
+    for (const auto& [width, middle] : {std::pair(20, 40), std::pair(44, 52)}) {
         m_Viewpoint->SetGLViewport(30, 20, width, 20);
         const Rows rows = Look(60);
         int x = 0;

@@ -243,15 +243,16 @@ TEST_F(HostWindowTest, PartsOfAPictureFitTogether) {
                      render.ImmediateDraw2DLine(column, 2, 0, eTessNone);
                  }).Get());
     Look(*m_View, height);
-    m_View->SetGLViewport(0, 0, width, height);
-    flat->SetGLViewport(0, 0, width, height);
-    const auto look = [&](int left, int right) {
+    // A sub-support knows where it lies in the picture; on others the views begin beside them.
+    const auto look = [&](bool isSubSupport, int left, int right) {
+        m_View->SetGLViewport(isSubSupport ? 0 : -left, 0, width, height);
+        flat->SetGLViewport(isSubSupport ? 0 : -left, 0, width, height);
         const KelSupport model(right - left, height, nullptr);
         const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
         support->m_Settings.m_ColorMap = &m_Colors;
         support->m_Settings.m_ViewMode = eKelViewEdges | eKelViewMaterials;
         l_KelSupportSettings& settings = support->GetLetter()->m_Settings;
-        settings.m_SubSupport = true;
+        settings.m_SubSupport = isSubSupport;
         settings.m_SubSupportRectangle = {static_cast<float>(left), 0, static_cast<float>(right - left),
                                           height};
         support->AddViewpoint(m_View.Get());
@@ -259,12 +260,14 @@ TEST_F(HostWindowTest, PartsOfAPictureFitTogether) {
         support->Draw();
         return ReadRows(*support, static_cast<uint32_t>(right - left), height);
     };
-    PictureRows joined = look(0, width / 2);
-    const PictureRows rest = look(width / 2, width);
-    for (size_t y = 0; y < joined.size(); ++y) {
-        joined[y] += rest[y];
+    for (const bool isSubSupport : {true, false}) {
+        PictureRows joined = look(isSubSupport, 0, width / 2);
+        const PictureRows rest = look(isSubSupport, width / 2, width);
+        for (size_t y = 0; y < joined.size(); ++y) {
+            joined[y] += rest[y];
+        }
+        EXPECT_EQ(joined, look(isSubSupport, 0, width)) << (isSubSupport ? "sub-supports" : "supports");
     }
-    EXPECT_EQ(joined, look(0, width));
 }
 
 }  // namespace

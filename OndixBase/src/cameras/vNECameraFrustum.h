@@ -19,7 +19,7 @@ struct vNECameraFrustum {
     ONK::vTMatrix44<double> m_ObliqueMatrix{};  // what the viewer sees leans by it before it is projected
 };
 
-// Sets matrices and culling planes. On a sub-support the camera shows the sub-support's part of the picture.
+// Sets matrices and culling planes. The camera shows the part of the picture that lies on the support.
 void SetCameraFromFrustum(vCamera& camera, const vNECameraViewInfo& info, vNECameraFrustum frustum);
 void SetCameraFromViewProj(vCamera& camera, const ONK::vTMatrix44<double>& view,
                            const ONK::vTMatrix44<double>& projection);

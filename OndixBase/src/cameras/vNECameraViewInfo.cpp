@@ -34,9 +34,6 @@ void vNECameraViewInfo::ReadSupport(const KelSupport& support) {
 }
 
 void vNECameraViewInfo::NarrowToSubViewport(double& left, double& right, double& bottom, double& top) const {
-    if (!m_IsSubSupport) {
-        return;
-    }
     const vRect& whole = m_ViewportRect;
     const vRect& part = m_SubViewportRect;
     Narrow(left, right, whole.m_X, whole.m_Width, part.m_X, part.m_Width);

@@ -26,7 +26,7 @@ struct vNECameraViewInfo {
     // Takes over all that the support itself knows: everything but the rectangles and sizes.
     void ReadSupport(const KelSupport& support);
 
-    // On a sub-support, narrows the sides of a whole picture to the part that the sub-support shows.
+    // Narrows the sides of a whole picture to the part that the support or sub-support shows.
     void NarrowToSubViewport(double& left, double& right, double& bottom, double& top) const;
 
     bool IsInnerEye() const { return m_Eye == 3 || m_Eye == 4; }

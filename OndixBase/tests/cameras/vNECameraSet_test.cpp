@@ -39,6 +39,7 @@ protected:
         m_Support.m_Settings.m_SagPrecision = 0.5f;
         m_Cameras.SetSupportSize(200, 100);
         m_Cameras.SetViewportRect(0, 0, 200, 100);
+        m_Cameras.SetSubViewportRect(0, 0, 200, 100);
     }
 
     bool Update() { return m_Cameras.Update(m_Support, m_Data, m_Viewpoint.Get()); }
@@ -77,7 +78,6 @@ TEST_F(vNECameraSetTest, ShowsWhatTheViewpointSees) {
     EXPECT_NEAR(camera.m_ScaledSagPrecision, 0.005, 1e-6);  // 200 pixels for two units at distance 1
 
     // The upper left quarter of the picture
-    m_Support.GetLetter()->m_Settings.m_SubSupport = true;
     m_Cameras.SetSubViewportRect(-100, 50, 200, 300);
     m_Cameras.Invalidate();
     Update();

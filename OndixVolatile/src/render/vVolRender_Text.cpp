@@ -122,12 +122,12 @@ KelViewportRectangle vVolRender::_GetVisibleArea() const {
                 m_State.m_TileWidth, m_State.m_TileHeight};
     }
     const KelViewportRectangle& viewport = m_State.m_Viewport;
-    if (!m_Support->GetLetter()->IsSubSupport()) {
-        // Where it reaches beyond the support, the cameras squeeze all of it into what is left.
-        return viewport;
-    }
     KelViewportRectangle shown;
-    m_Support->GetLetter()->GetSubSupportPositionAndSize(shown.m_X, shown.m_Y, shown.m_Width, shown.m_Height);
+    m_Support->GetWidthAndHeight(shown.m_Width, shown.m_Height);
+    if (m_Support->GetLetter()->IsSubSupport()) {
+        m_Support->GetLetter()->GetSubSupportPositionAndSize(shown.m_X, shown.m_Y, shown.m_Width,
+                                                             shown.m_Height);
+    }
     const float left = std::max(shown.m_X, viewport.m_X);
     const float bottom = std::max(shown.m_Y, viewport.m_Y);
     return {left, bottom, std::min(shown.m_X + shown.m_Width, viewport.m_X + viewport.m_Width) - left,
