@@ -22,6 +22,12 @@ enum class KelDrawnKind : uint8_t {
     TransparentFace = 10,
     TransparentEdge = 11,
 };
+constexpr uint32_t kDrawnKindCount = 12;
+
+// For sets of kinds.
+constexpr uint16_t GetKindBit(KelDrawnKind kind) {
+    return static_cast<uint16_t>(1u << static_cast<uint32_t>(kind));
+}
 
 constexpr bool IsSurface(KelDrawnKind kind) {
     using enum KelDrawnKind;
@@ -30,6 +36,18 @@ constexpr bool IsSurface(KelDrawnKind kind) {
 constexpr bool IsLine(KelDrawnKind kind) {
     using enum KelDrawnKind;
     return kind == Edge || kind == Grid || kind == Wire;
+}
+
+// The kind that a draw ends up with, as its material wants to be drawn.
+constexpr KelDrawnKind KelChooseGroup(KelDrawnKind kind, bool isAlphaTested, bool isTransparent) {
+    using enum KelDrawnKind;
+    if (isAlphaTested && (IsSurface(kind) || kind == Grid)) {
+        return AlphaTested;
+    }
+    if (isTransparent && IsSurface(kind)) {
+        return TransparentFace;
+    }
+    return isTransparent && (kind == Edge || kind == Grid) ? TransparentEdge : kind;
 }
 
 // The host's material that a draw is shown with. Nothing is owned.

@@ -1,19 +1,15 @@
-// How reps are drawn anew in each frame, wherever no engine retains them: highlighted, on top, listed in a
-// viewpoint, or in one whose scene the host draws itself.
-#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelDrawRender.h>
-#include <Arbor/KelDrawnLook.h>
 #include <Arbor/KelGraphicMaterial.h>
-#include <Arbor/KelPooledDisplayList.h>
-#include <Arbor/KelSupport.h>
+#include <Arbor/KelRepDisplay.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/vIDrawable.h>
-#include <OndixKernel/vHash.h>
 
 #include <algorithm>
 #include <optional>
+
+using namespace KelRepDisplay;
 
 namespace {
 
@@ -28,181 +24,6 @@ KelReference<vIDrawable> GetDrawable(const KelRep& rep) {
     return KelReference<vIDrawable>::Adopt(
         extension != nullptr ? static_cast<vIDrawable*>(extension->Retrieve()) : nullptr);
 }
-
-// --- The look ---
-
-bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAttributesFeature& look) {
-    if (place.ShowsHidden()) {
-        return true;
-    }
-    const KelAnnotationState annotations = place.GetAnnotations(look.m_AttributesA);
-    return (look.m_State & RurSGAttributesFeature::eHidden) == 0 &&
-           view.Shows(look.m_AttributesA, look.m_FlagsForRender,
-                      annotations.IsAnnotated() ? std::optional(annotations.IsShown(view.m_ShowSpace))
-                                                : std::nullopt);
-}
-
-// The nearest one with a material; null without any.
-const RurSGMaterialFeature* FindMaterial(const RurSGMaterialFeature* feature) {
-    while (feature != nullptr && feature->m_MaterialId == 0) {
-        feature = feature->m_Next;
-    }
-    return feature;
-}
-
-KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFeature& look) {
-    KelPartFeatures features{
-        .m_Attributes = {look.m_AttributesA, look.m_AttributesB},
-        .m_Flags = look.m_FlagsForRender,
-        .m_RepViewMode = static_cast<uint32_t>(look.m_RepViewMode),
-        .m_HasRepViewMode = (look.m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0};
-    if (const auto* const annotation = place.FindFeature<RurSGAnnotationValueFeature>()) {
-        features.m_Annotation = &annotation->m_Value;
-        features.m_AnnotationMaterialId = annotation->GetAVMatId();
-    }
-    const auto* const nearest = place.FindFeature<RurSGMaterialFeature>();
-    features.m_RenderingStyle = nearest != nullptr ? nearest->m_Value : 0;
-    if (const RurSGMaterialFeature* const material = FindMaterial(nearest)) {
-        features.m_MaterialId = material->m_MaterialId;
-        features.m_MaterialLayer = material->m_Layer;
-        features.m_MaterialInheritance = material->m_InheritMode;
-    }
-    return features;
-}
-
-KelGraphicAttributeSet GetColor(const KelDrawnPart& part, const KelDrawnLook& look) {
-    const auto channel = [&look](uint32_t shift) {
-        return static_cast<uint8_t>(look.m_Shown.m_Color >> shift);
-    };
-    const bool isFreeLine = look.m_Kind == KelDrawnKind::Wire && part.m_Rep->Is3D();
-    return {.m_RGB = {channel(24), channel(16), channel(8)},
-            .m_Alpha = isFreeLine ? uint8_t{255} : channel(0),
-            .m_Layer = vGfxAttrib::GetLayer(look.m_Attributes.m_Attributes)};
-}
-
-bool HasAlpha(const KelDrawnLook& look, const KelPartView& view) {
-    const uint32_t color = look.m_Shown.m_Color;
-    const bool isBlack = color >> 8 == 0;
-    return (view.m_ViewMode & eKelViewTranslucent) != 0 ? !isBlack : (color & 0xFF) != 255;
-}
-
-// Whether the free lines of a part, which are opaque, have to be drawn after its surfaces. Where all is
-// translucent they can't be: the passes of transparent edges would blend them.
-bool IsInGlass(const KelDrawnPart& part, const KelPartView& view) {
-    const auto& [attributes, color] = part.m_NodeAttributes;
-    return (attributes & vGfxAttrib::eAlphaCounts) != 0 && (color & 0xFF) != 255 &&
-           (view.m_ViewMode & eKelViewTranslucent) == 0;
-}
-
-// None for what the passes of such a view leave out.
-std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, const KelPartView& view,
-                                                  const KelDrawnLook& look, KelDrawnKind kind,
-                                                  const KelShownMaterial& material) {
-    using enum KelDrawnKind;
-    if (!part.m_Rep->Is3D()) {
-        return eDL2DFirst;
-    }
-    const bool isTransparent = material.IsTransparent(look.m_Shown.m_Attributes, HasAlpha(look, view));
-    switch (kind) {
-        case HRD:
-            if ((view.m_ViewMode & eKelViewHiddenLines) != 0) {
-                return eDLVolume;
-            }
-            // After the solids that are seen behind it.
-            return (view.m_ViewMode & eKelViewByElement) != 0 ? std::optional(eDLSkin) : std::nullopt;
-        case Face:
-        case Skin:
-            if (material.m_Graphic != nullptr && material.m_Graphic->IsAlphaTestEnabled()) {
-                return eDLAlphaTest;
-            }
-            if (isTransparent) {
-                return eDLTranspar;
-            }
-            // Only skins show their back faces.
-            return kind == Face && look.m_Fill != KelDrawnLook::Fill::Borders ? eDLVolume : eDLSkin;
-        case Edge:
-        case Grid:
-        case Point:
-            return isTransparent ? eDLTransparentEdge : eDLEdge;
-        case Wire:
-            return IsInGlass(part, view) ? eDLTransparentEdge : eDLEdge;
-        default:
-            return eDLEdge;
-    }
-}
-
-// --- Clipping ---
-
-// Gathers planes, as many as there is room for.
-class PlaneCollector final : public RurSGClippingVisitor {
-public:
-    // Of one collection.
-    void Collect(const RurSGClippingPlanes& planes, uint32_t collection) {
-        m_Collection = collection;
-        planes.VisitPlanes(*this);
-    }
-    void Add(const std::array<float, 3>& point, const std::array<float, 3>& normal) {
-        if (m_Block.m_Count == KelClippingPlaneBlock::kMaxCount) {
-            return;
-        }
-        const uint32_t i = m_Block.m_Count++;
-        m_Block.m_Points[i] = point;
-        m_Block.m_Normals[i] = normal;
-        const std::array values = {point, normal};
-        m_Block.m_Keys[i] = static_cast<int32_t>(ONK::MurmurHash3_x86_32(&values, sizeof values, 0));
-    }
-    void VisitPlane(uint32_t id, const float plane[4]) override {
-        if (id >> 16 == m_Collection) {
-            const float square = plane[0] * plane[0] + plane[1] * plane[1] + plane[2] * plane[2];
-            const float way = -plane[3] / square;
-            Add({way * plane[0], way * plane[1], way * plane[2]}, {plane[0], plane[1], plane[2]});
-        }
-    }
-    void VisitSphere(uint32_t, const double[3], double) override {}
-    void VisitCurves(const std::vector<std::array<float, 4>>&,
-                     const std::map<uint32_t, Kel4x4Matrix>&) override {}
-
-    KelClippingPlaneBlock m_Block;
-
-private:
-    uint32_t m_Collection = 0;
-};
-
-// The support's section, then what the host says about the place.
-KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCulledPlace& place,
-                                        const KelDrawnPart& part, const KelDrawnLook& look) {
-    const KelDrawnKind kind = look.m_Kind;
-    // Surfaces take their edges along; collections clip the rest on demand.
-    const bool isPartOfSurface = kind <= KelDrawnKind::Grid;
-    constexpr uint32_t kClipsAll = 1u << 2;
-    constexpr uint32_t kSparesUncut = 1u << 4;
-    constexpr uint32_t kSupportSparesUncut = 1u << 6;
-    PlaneCollector collector;
-    bool isCapped = false;
-    const uint32_t mode = support != nullptr ? support->m_Settings.m_ClippingPlaneMode : 0;
-    if (support != nullptr && (isPartOfSurface || kind == KelDrawnKind::Wire) &&
-        !(part.m_IsUncut && (mode & kSupportSparesUncut) != 0)) {
-        const auto& section = support->m_Settings.m_ClippingPlanes;
-        for (uint32_t i = 0; i < std::min<size_t>(section.m_Count, section.m_Points.size()); ++i) {
-            collector.Add(section.m_Points[i], section.m_Normals[i]);
-        }
-        isCapped = (mode & 1) != 0;
-    }
-    const RurSGSceneFeatures* const scene = place.GetScene();
-    for (const auto* filter = place.FindFeature<RurSGFilterFeature>(); scene != nullptr && filter != nullptr;
-         filter = filter->m_Next) {
-        const uint32_t flags = filter->m_Planes.m_Flags;
-        if ((isPartOfSurface || (flags & kClipsAll) != 0) &&
-            !(part.m_IsUncut && (flags & kSparesUncut) != 0)) {
-            collector.Collect(scene->m_ClippingPlanes, filter->m_Planes.m_Id);
-        }
-        isCapped = isCapped || filter->m_Any != 0;
-    }
-    collector.m_Block.m_Capping.fill(isCapped && look.IsSolid() ? 1 : 0);
-    return collector.m_Block;
-}
-
-// --- Drawing ---
 
 // What the entries of one rep share. Most types have none of its elements: the first entry finds that out for
 // all of them.

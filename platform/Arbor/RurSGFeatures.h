@@ -144,8 +144,13 @@ struct RurSGTextureMatrixFeature final : RurSGFeature {
 struct RurSGFilterFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 8;
     struct Collection {
+        enum EFlag : uint32_t {
+            eClipsAll = 1u << 2,     // free lines and markers, too
+            eSparesUncut = 1u << 4,  // parts whose annotations say that they stay uncut do
+        };
+
         uint32_t m_Id = 0;
-        uint32_t m_Flags = 0;  // bits 2 and 4 are read
+        uint32_t m_Flags = 0;  // EFlag; the others aren't read
     };
 
     Collection m_Planes;

@@ -3,6 +3,7 @@
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelDrawRender.h>
+#include <Arbor/KelDrawnSection.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
@@ -358,8 +359,7 @@ TEST_F(HostPictureTest, ASectionSparesPartsThatStayUncut) {
     AddSquare(*m_Root, kGreen, At(4, 5, 0));
     const Part uncut = AddSquare(*m_Root, kRed, At(1, 1, 0));
     m_Adjust = [](KelSupport& support) {
-        constexpr uint32_t kSparesUncut = 1u << 6;
-        support.m_Settings.m_ClippingPlaneMode = kSparesUncut;
+        support.m_Settings.m_ClippingPlaneMode = eKelClippingSparesUncut;
         auto& planes = support.m_Settings.m_ClippingPlanes;
         planes.m_Count = 1;
         planes.m_Points[0] = {5, 0, 0};

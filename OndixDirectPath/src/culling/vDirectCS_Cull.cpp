@@ -1,3 +1,4 @@
+#include <Arbor/KelDrawnSection.h>
 #include <Kiln/vCamera.h>
 #include <OndixKernel/vProfiler.h>
 
@@ -49,9 +50,9 @@ void vDirectCS::Cull(vPushContext& context) {
     cull.statistics = renderData.m_RasterizerCounters != 0;
     cull.clipping = !m_ClipPlaneSlots.empty() || renderData.m_ClippingPlaneInfo != 0;
     if (cull.clipping) {
-        constexpr uint32_t kSparesUncut = 1u << 6;
         _ResolveClipPlanes(renderData);
-        cull.sparesUncut = (renderData.m_Appearance.m_ClippingPlaneMode & kSparesUncut) != 0;
+        cull.sparesUncut =
+            KelDrawnSection::OfSupport(renderData.m_Appearance.m_ClippingPlaneMode).m_SparesUncut;
         cull.globalPlanes = &m_GlobalClipPlanes;
         cull.slotPlanes = &m_NodeClipPlanes;
     }

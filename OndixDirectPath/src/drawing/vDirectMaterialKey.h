@@ -9,12 +9,6 @@ class RurMaterialApplication;
 class vTextureResource;
 
 using vDirectDrawKind = KelDrawnKind;
-constexpr uint32_t kDirectDrawKindCount = 12;
-
-// A set of kinds, as the clipping shapes have it.
-constexpr uint16_t GetKindBit(vDirectDrawKind kind) {
-    return static_cast<uint16_t>(1u << static_cast<uint32_t>(kind));
-}
 
 // What one draw of the retained scene needs of its renderer material. Draws with equal keys share one. A
 // plain value; nothing in it is owned.

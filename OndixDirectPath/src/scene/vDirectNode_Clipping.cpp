@@ -1,3 +1,4 @@
+#include <Arbor/KelDrawnSection.h>
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Trowel/KelChecks.h>
@@ -6,26 +7,12 @@
 #include <vector>
 
 #include "culling/vDirectCS.h"
-#include "drawing/vDirectMaterialKey.h"
 #include "scene/vDirectNode.h"
 
 namespace {
 
 using Collection = RurSGFilterFeature::Collection;
 using Filters = std::vector<const RurSGFilterFeature*>;
-
-// The kinds of draws that a collection clips. Surfaces take their edges along, and hide only what lies behind
-// the rest of them.
-uint16_t GetKinds(const Collection& collection) {
-    using enum vDirectDrawKind;
-    constexpr uint16_t kOnDemand = GetKindBit(Point) | GetKindBit(Wire) | GetKindBit(Other);
-    constexpr uint16_t kAll = (1u << kDirectDrawKindCount) - 1;
-    return (collection.m_Flags & 1u << 2) != 0 ? kAll : kAll & ~kOnDemand;
-}
-
-bool GetFlag(const Collection& collection) {
-    return (collection.m_Flags & 1u << 4) != 0;
-}
 
 // Lists the shapes that the filters name, as many as there is room for. shapes: the observer's, maybe null.
 template <class ClipIds, class Shapes>
@@ -38,12 +25,13 @@ void ListShapes(ClipIds& list, const Filters& filters, Collection RurSGFilterFea
             return;
         }
         const Collection& collection = filter->*member;
+        const auto section = KelDrawnSection::Of(collection);
         const std::vector<uint32_t>* const ids =
             shapes != nullptr ? shapes->GetCollectionIdentifiers(collection.m_Id) : nullptr;
         for (size_t i = 0; ids != nullptr && i < ids->size() && count < ClipIds::kCount; ++i, ++count) {
             list.m_Ids[count] = (*ids)[i];
-            list.m_Kinds[count] = GetKinds(collection);
-            list.m_Flags[count] = GetFlag(collection);
+            list.m_Kinds[count] = section.m_Kinds;
+            list.m_Flags[count] = section.m_SparesUncut;
         }
         if (filter->m_Any != 0) {
             list.m_Any = 1;
@@ -90,15 +78,16 @@ void vDirectNode::_UpdateClipping(const RurSGFilterFeature* feature,
         const Collection& collection = filter->m_Volumes;
         const auto* const found = volumes != nullptr ? volumes->GetCollection(collection.m_Id) : nullptr;
         if (found != nullptr && found->m_VolumeData != nullptr && found->m_Computer != nullptr) {
+            const auto section = KelDrawnSection::Of(collection);
             auto& volume = m_Properties.GetOrCreate<vDirectClipVolume>();
             volume.m_VolumeData = found->m_VolumeData;
             volume.m_Computer = found->m_Computer;
             volume.m_VolumeId = collection.m_Id;
             volume.m_Value = found->m_Value;
-            volume.m_Kinds = GetKinds(collection);
+            volume.m_Kinds = section.m_Kinds;
             volume.m_DistanceMode = found->m_Computer->IsSignedDistances() ? 2 : 1;
             volume.m_Debug = found->m_Computer->IsInDebugMode();
-            volume.m_Flag = GetFlag(collection);
+            volume.m_Flag = section.m_SparesUncut;
             return;
         }
     }

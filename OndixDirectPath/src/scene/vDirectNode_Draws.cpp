@@ -173,16 +173,7 @@ void vDirectNode::_ApplyEffectStates(vDirectDraw& draw, const vMaterial* materia
 vDirectDrawKind vDirectNode::_ChooseFilterGroup(const vDirectDraw& draw) {
     using Flags = vDirectMaterialFlags;
     const uint32_t flags = draw.m_MaterialFlags;
-    const Kind kind = draw.m_Kind;
-    const bool isTransparent = (flags & Flags::eTransparent) != 0;
-    if ((flags & Flags::eAlphaTest) != 0 && (IsSurface(kind) || kind == Kind::Grid)) {
-        return Kind::AlphaTested;
-    }
-    if (isTransparent && IsSurface(kind)) {
-        return Kind::TransparentFace;
-    }
-    if (isTransparent && (kind == Kind::Edge || kind == Kind::Grid)) {
-        return Kind::TransparentEdge;
-    }
-    return (flags & Flags::eSparseTexture) != 0 ? Kind::SparseTextured : kind;
+    const Kind group =
+        KelChooseGroup(draw.m_Kind, (flags & Flags::eAlphaTest) != 0, (flags & Flags::eTransparent) != 0);
+    return group == draw.m_Kind && (flags & Flags::eSparseTexture) != 0 ? Kind::SparseTextured : group;
 }

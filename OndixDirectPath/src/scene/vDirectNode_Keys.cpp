@@ -1,3 +1,4 @@
+#include <Arbor/KelDrawnSection.h>
 #include <Arbor/KelRenderEnums.h>
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
 #include <Arbor/RurRawBuffer.h>
@@ -85,7 +86,7 @@ bool IsIdentity(const ONK::vTMatrix44<float>& matrix) {
 template <class Shapes, class Body>
 void ForEachShape(const Shapes& shapes, vDirectDrawKind kind, bool isUncut, const Body& body) {
     for (uint32_t i = 0; i < Shapes::kCount && shapes.m_Ids[i] != Shapes::kEnd; ++i) {
-        if ((shapes.m_Kinds[i] & GetKindBit(kind)) != 0 && !(isUncut && shapes.m_Flags[i] != 0)) {
+        if (KelDrawnSection{shapes.m_Kinds[i], shapes.m_Flags[i] != 0}.Cuts(kind, isUncut)) {
             body(shapes.m_Ids[i]);
         }
     }
@@ -203,15 +204,15 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
     // Planes: those of the viewpoint, then the node's
     ClipIdWriter planes(key.m_ClipPlanes);
     bool areCapped = false;
-    if (!(isUncut && HasBit(appearance.m_ClippingPlaneMode, 6)) && kind != vDirectDrawKind::Point &&
-        kind != vDirectDrawKind::Other) {
+    const auto section = KelDrawnSection::OfSupport(appearance.m_ClippingPlaneMode);
+    if (section.Cuts(kind, isUncut)) {
         for (const int32_t id : appearance.m_ClippingPlaneIds) {
             if (id == -1) {
                 break;
             }
             planes.Add(static_cast<uint32_t>(id));
         }
-        areCapped = HasBit(appearance.m_ClippingPlaneMode, 0);
+        areCapped = section.m_IsCapped;
     }
     if (const auto* const shapes = m_Properties.Get<vDirectClipPlanes>()) {
         ForEachShape(*shapes, kind, isUncut, [&](uint32_t id) {
@@ -244,7 +245,7 @@ void vDirectNode::_SetClipping(vDirectNodeBuild& build, vDirectDraw& draw) {
         });
     }
     const auto* const volume = m_Properties.Get<vDirectClipVolume>();
-    if (volume != nullptr && (volume->m_Kinds & GetKindBit(kind)) != 0 && !(isUncut && volume->m_Flag)) {
+    if (volume != nullptr && KelDrawnSection{volume->m_Kinds, volume->m_Flag}.Cuts(kind, isUncut)) {
         SetClipVolume(*volume, build.m_RenderData, key);
         hasOtherShapes = true;
         draw.SetCullMode(0);

@@ -18,10 +18,10 @@ namespace {
 
 uint64_t GetFilterBit(const vDirectNode& node, vDirectDrawKind kind) {
     using EType = vNEFilter::EType;
-    constexpr EType kTypes[kDirectDrawKindCount] = {
-        EType::Opaque,    EType::SparseTexture, EType::Skin,        EType::HRD,
-        EType::AlphaTest, EType::Edge,          EType::Edge,        EType::Other,
-        EType::Other,     EType::Other,         EType::Transparent, EType::TransparentEdge};
+    constexpr EType kTypes[kDrawnKindCount] = {EType::Opaque, EType::SparseTexture, EType::Skin,
+                                               EType::HRD,    EType::AlphaTest,     EType::Edge,
+                                               EType::Edge,   EType::Other,         EType::Other,
+                                               EType::Other,  EType::Transparent,   EType::TransparentEdge};
     const EType type = kTypes[static_cast<uint32_t>(kind)];
     const bool isEdge = type == EType::Other && node.HasFlag(vDirectNode::eZModeZero);
     return vNEFilter::GetFilter(isEdge ? EType::Edge : type).to_ullong();

@@ -1,3 +1,4 @@
+#include <Arbor/KelDrawnSection.h>
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/RurRawBuffer.h>
@@ -36,7 +37,7 @@ TEST_F(vDirectNodeKeys, PlanesOfTheViewpointComeFirstAndSixAreEnough) {
     planes.m_Flags[2] = 0;
     auto& annotation = node.m_Properties.GetOrCreate<vDirectAnnotation>();
     annotation.m_Value.m_Properties = {{0x1000, {true, 0, 1}}, {0x2000, {true, 1, 0}}};
-    m_Appearance.m_ClippingPlaneMode = 1u << 6;
+    m_Appearance.m_ClippingPlaneMode = eKelClippingSparesUncut;
     EXPECT_EQ(BuildKey(node).m_ClipPlanes[0], 12);
     EXPECT_EQ(BuildKey(node).m_ClipPlanes[1], -1);
 }
@@ -63,7 +64,7 @@ TEST_F(vDirectNodeKeys, CapsAreNumberedByPlanesAndColor) {
 
 TEST_F(vDirectNodeKeys, OnlySolidsAreCapped) {
     m_Appearance.m_ClippingPlaneIds = {1, -1};
-    m_Appearance.m_ClippingPlaneMode = 1;
+    m_Appearance.m_ClippingPlaneMode = eKelClippingCaps;
     for (const uint32_t viewMode : {eKelViewShading, eKelViewHiddenLines}) {
         m_Appearance.m_ViewMode = viewMode;
         const auto isCapped = [&](uint32_t element) {

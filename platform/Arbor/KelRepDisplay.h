@@ -1,0 +1,34 @@
+#pragma once
+#include <Arbor/KelClippingFilters.h>
+#include <Arbor/KelCulledPlace.h>
+#include <Arbor/KelDrawnLook.h>
+#include <Arbor/KelGraphicAttributeSet.h>
+#include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelSupport.h>
+
+#include <optional>
+
+// How reps are drawn anew in each frame, wherever no engine retains them: highlighted, on top, listed in a
+// viewpoint, or in one whose scene the host draws itself. KelRep::FillDisplayList asks for it.
+namespace KelRepDisplay {
+
+// --- The look ---
+
+// look: that of the place
+bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAttributesFeature& look);
+KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFeature& look);
+// The nearest one with a material; null without any.
+const RurSGMaterialFeature* FindMaterial(const RurSGMaterialFeature* feature);
+KelGraphicAttributeSet GetColor(const KelDrawnPart& part, const KelDrawnLook& look);
+// The display list that a draw of the kind belongs to. None for what the passes of such a view leave out.
+std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, const KelPartView& view,
+                                                  const KelDrawnLook& look, KelDrawnKind kind,
+                                                  const KelShownMaterial& material);
+
+// --- Clipping ---
+
+// Those of the support's section, then what the host says about the place. support: may be null
+KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCulledPlace& place,
+                                        const KelDrawnPart& part, const KelDrawnLook& look);
+
+}  // namespace KelRepDisplay

@@ -1,0 +1,109 @@
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelRepDisplay.h>
+#include <Arbor/KelViewMode.h>
+
+namespace KelRepDisplay {
+
+namespace {
+
+bool HasAlpha(const KelDrawnLook& look, const KelPartView& view) {
+    const uint32_t color = look.m_Shown.m_Color;
+    const bool isBlack = color >> 8 == 0;
+    return (view.m_ViewMode & eKelViewTranslucent) != 0 ? !isBlack : (color & 0xFF) != 255;
+}
+
+// Whether the free lines of a part, which are opaque, have to be drawn after its surfaces. Where all is
+// translucent they can't be: the passes of transparent edges would blend them.
+bool IsInGlass(const KelDrawnPart& part, const KelPartView& view) {
+    const auto& [attributes, color] = part.m_NodeAttributes;
+    return (attributes & vGfxAttrib::eAlphaCounts) != 0 && (color & 0xFF) != 255 &&
+           (view.m_ViewMode & eKelViewTranslucent) == 0;
+}
+
+}  // namespace
+
+bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAttributesFeature& look) {
+    if (place.ShowsHidden()) {
+        return true;
+    }
+    const KelAnnotationState annotations = place.GetAnnotations(look.m_AttributesA);
+    return (look.m_State & RurSGAttributesFeature::eHidden) == 0 &&
+           view.Shows(look.m_AttributesA, look.m_FlagsForRender,
+                      annotations.IsAnnotated() ? std::optional(annotations.IsShown(view.m_ShowSpace))
+                                                : std::nullopt);
+}
+
+const RurSGMaterialFeature* FindMaterial(const RurSGMaterialFeature* feature) {
+    while (feature != nullptr && feature->m_MaterialId == 0) {
+        feature = feature->m_Next;
+    }
+    return feature;
+}
+
+KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFeature& look) {
+    KelPartFeatures features{
+        .m_Attributes = {look.m_AttributesA, look.m_AttributesB},
+        .m_Flags = look.m_FlagsForRender,
+        .m_RepViewMode = static_cast<uint32_t>(look.m_RepViewMode),
+        .m_HasRepViewMode = (look.m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0};
+    if (const auto* const annotation = place.FindFeature<RurSGAnnotationValueFeature>()) {
+        features.m_Annotation = &annotation->m_Value;
+        features.m_AnnotationMaterialId = annotation->GetAVMatId();
+    }
+    const auto* const nearest = place.FindFeature<RurSGMaterialFeature>();
+    features.m_RenderingStyle = nearest != nullptr ? nearest->m_Value : 0;
+    if (const RurSGMaterialFeature* const material = FindMaterial(nearest)) {
+        features.m_MaterialId = material->m_MaterialId;
+        features.m_MaterialLayer = material->m_Layer;
+        features.m_MaterialInheritance = material->m_InheritMode;
+    }
+    return features;
+}
+
+KelGraphicAttributeSet GetColor(const KelDrawnPart& part, const KelDrawnLook& look) {
+    const auto channel = [&look](uint32_t shift) {
+        return static_cast<uint8_t>(look.m_Shown.m_Color >> shift);
+    };
+    const bool isFreeLine = look.m_Kind == KelDrawnKind::Wire && part.m_Rep->Is3D();
+    return {.m_RGB = {channel(24), channel(16), channel(8)},
+            .m_Alpha = isFreeLine ? uint8_t{255} : channel(0),
+            .m_Layer = vGfxAttrib::GetLayer(look.m_Attributes.m_Attributes)};
+}
+
+std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, const KelPartView& view,
+                                                  const KelDrawnLook& look, KelDrawnKind kind,
+                                                  const KelShownMaterial& material) {
+    using enum KelDrawnKind;
+    if (!part.m_Rep->Is3D()) {
+        return eDL2DFirst;
+    }
+    const bool isAlphaTested = material.m_Graphic != nullptr && material.m_Graphic->IsAlphaTestEnabled();
+    const bool isTransparent = material.IsTransparent(look.m_Shown.m_Attributes, HasAlpha(look, view));
+    switch (KelChooseGroup(kind, isAlphaTested, isTransparent)) {
+        case HRD:
+            if ((view.m_ViewMode & eKelViewHiddenLines) != 0) {
+                return eDLVolume;
+            }
+            // After the solids that are seen behind it.
+            return (view.m_ViewMode & eKelViewByElement) != 0 ? std::optional(eDLSkin) : std::nullopt;
+        case Face:
+            // Only skins show their back faces.
+            return look.m_Fill != KelDrawnLook::Fill::Borders ? eDLVolume : eDLSkin;
+        case Skin:
+            return eDLSkin;
+        case AlphaTested:
+            return eDLAlphaTest;
+        case TransparentFace:
+            return eDLTranspar;
+        case TransparentEdge:
+            return eDLTransparentEdge;
+        case Point:
+            return isTransparent ? eDLTransparentEdge : eDLEdge;
+        case Wire:
+            return IsInGlass(part, view) ? eDLTransparentEdge : eDLEdge;
+        default:
+            return eDLEdge;
+    }
+}
+
+}  // namespace KelRepDisplay
