@@ -52,7 +52,7 @@ private:
 // The largest depth of each square of texels.
 class FarthestDepths {
 public:
-    // Without squares when the target's format isn't one of the usual ones.
+    // Hides nothing when the target's format isn't one of the usual ones.
     explicit FarthestDepths(const Device::Target& target) {
         const vTexture::ResourceDesc* const texture = vGraphicsCore::GetTextureDesc(target.m_Texture);
         const uint8_t* const texels =
@@ -85,6 +85,9 @@ public:
         const Rectangle& texels = reach.m_Texels;
         const int32_t right = std::min(texels.m_Right, m_Width);
         const int32_t bottom = std::min(texels.m_Bottom, m_Height);
+        if (m_Depths.empty()) {
+            return false;
+        }
         for (int32_t y = std::max(texels.m_Top, 0) / kSide; y * kSide < bottom; ++y) {
             for (int32_t x = std::max(texels.m_Left, 0) / kSide; x * kSide < right; ++x) {
                 if (!(m_Depths[static_cast<size_t>(y) * m_Columns + x] + kMargin < reach.m_Nearest)) {
@@ -92,7 +95,7 @@ public:
                 }
             }
         }
-        return !m_Depths.empty();
+        return true;
     }
 
 private:

@@ -197,6 +197,8 @@ private:
     }
 };
 
+using vUnreadDepthsTest = vHiddenDrawsTest;
+
 }  // namespace
 
 TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
@@ -234,3 +236,13 @@ TEST_P(vHiddenDrawsTest, FewWallsAreWorthItWhenTheyComeFromTheBackToTheFront) {
 INSTANTIATE_TEST_SUITE_P(Formats, vHiddenDrawsTest,
                          testing::Values(vTextureFormat::D24_S8, vTextureFormat::D32F,
                                          vTextureFormat::D32F_S8));
+
+TEST_P(vUnreadDepthsTest, AllDrawsStay) {
+    Scene scene(0);
+    Clear();
+    vHiddenDraws::TakeOut(m_Output, m_Viewport, scene.m_Draws, m_Memory);
+    EXPECT_EQ(scene.m_Draws.size(), Scene::kCount);
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, vUnreadDepthsTest,
+                         testing::Values(vTextureFormat::D16, vTextureFormat::D24));
