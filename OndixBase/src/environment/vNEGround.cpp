@@ -17,9 +17,8 @@ namespace {
 
 using vPoint = ONK::vTVec3<double>;
 
-// The placements that don't follow the scene; in the first one the host places the grid, too.
+// The placement in which the host places not only the ground, but also its grid.
 constexpr uint32_t s_FixedWithGrid = 4;
-constexpr uint32_t s_Fixed = 5;
 
 constexpr size_t s_MaxShadowLights = 8;
 
@@ -49,9 +48,8 @@ double Wrap(double value, double period) {
 }
 
 // The host wants the ground to stay as it is while the scene changes.
-bool IsFrozen(const KelRurPlaneEnvExtendedData& plane, const l_KelSupport& letter) {
-    return plane.m_PlacementMode == s_FixedWithGrid || plane.m_PlacementMode == s_Fixed ||
-           letter.IsGroundUpdateLocked() ||
+bool IsFrozen(const l_KelSupport& letter) {
+    return letter.IsGroundUpdateLocked() ||
            (letter.IsDynamicMode() && (letter.GetCurrentQuality(false).m_Flags & 1) != 0);
 }
 
@@ -95,8 +93,7 @@ void vNEGround::UpdatePlacement(const KelRurPlaneEnvExtendedData& plane, const v
 void vNEGround::_ComputePlacement(const KelRurPlaneEnvExtendedData& plane, const KelSupport& support,
                                   const vNEViewpointRenderData& data) {
     // Also a frozen ground needs a size to begin with.
-    const bool hadNoBox = IsEmpty(m_Box);
-    if (hadNoBox || !IsFrozen(plane, *support.GetLetter())) {
+    if (IsEmpty(m_Box) || !IsFrozen(*support.GetLetter())) {
         const vPoint &minimum = data.m_SceneBoxMin, &maximum = data.m_SceneBoxMax;
         const ONK::vTVec3<float>& center = data.m_SceneCenter;
         std::array<double, 6> box;
@@ -106,13 +103,13 @@ void vNEGround::_ComputePlacement(const KelRurPlaneEnvExtendedData& plane, const
         if (box != m_Box) {
             m_Box = box;
             m_Dirty.m_Placement = true;
-            m_Dirty.m_Geometry |= hadNoBox;
         }
     }
     if (!std::exchange(m_Dirty.m_Placement, false)) {
         return;
     }
     m_Dirty.m_Transform = true;
+    m_Dirty.m_Color = true;  // the ground fades with its place
 
     const float oldRadius = m_Radius;
     KelMathPoint origin;
@@ -129,8 +126,8 @@ void vNEGround::_ComputePlacement(const KelRurPlaneEnvExtendedData& plane, const
     _ForEachPart([this](const Part& part) { part.m_Material->SetParameterFloat("u_Radius", m_Extent); });
 
     _ComputeGridOffset(plane);
-    // Its lines were built for the old radius. A fixed grid keeps them.
-    if (plane.m_GridSpacing > 0 && plane.m_PlacementMode != s_FixedWithGrid && m_Radius != oldRadius) {
+    // Its lines were built for the old radius.
+    if (plane.m_GridSpacing > 0 && m_Radius != oldRadius) {
         m_Dirty.m_Geometry = true;
     }
 }

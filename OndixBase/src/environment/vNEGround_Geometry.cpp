@@ -283,9 +283,10 @@ void vNEGround::_BuildGrid(const KelRurPlaneEnvExtendedData& plane) {
         material->SetParameterFloat4("u_RadiusRatio", static_cast<float>(plane.m_RadiusRatio) / 100, 1, 1, 1);
         material->SetParameterFloat("u_Radius", m_Extent);
         const auto layer = static_cast<uint8_t>(m_Index + 2);
-        part = {CreateNode(CreateGeometry(std::move(primitive), material.Get(), filter, layer),
-                           filter | noRayTracing),
-                material};
+        const auto geometry = CreateGeometry(std::move(primitive), material.Get(), filter, layer);
+        // Where they cross, the sub-lines lie over the main lines.
+        geometry->SetGeometryID(0, 0, &part == &m_Grid[1] ? 1 : 0);
+        part = {CreateNode(geometry, filter | noRayTracing), material};
     };
     build(m_Grid[0], grid.m_MainLines, plane.m_GridColor);
     build(m_Grid[1], grid.m_SubLines, plane.m_GridSubLineColor);

@@ -100,6 +100,7 @@ TEST_F(vNEGroundTest, DrawsTheSurfaceAndItsGrid) {
         EXPECT_STREQ(GetMaterial(i).GetTechniqueName(), nodes[i].m_Technique);
         EXPECT_EQ(GetGroup(i).m_Mask, nodes[i].m_Mask);
         EXPECT_EQ(GetGroup(i).m_Entries[0].m_Priority, nodes[i].m_Layer);
+        EXPECT_EQ(GetGroup(i).m_Entries[0].m_GeometryId, i == 2) << "the sub-lines lie over the main lines";
         EXPECT_EQ(m_Nodes.GetNodes()[i]->m_FilterMask, nodes[i].m_NodeMask);
         EXPECT_NEAR(vRenderMatrix::Get(m_Nodes.GetNodes()[i]->m_WorldMatrix)[0], nodes[i].m_Scale, 1e-5);
     }
@@ -296,18 +297,13 @@ TEST_F(vNEGroundTest, FollowsTheSceneUnlessItIsFrozen) {
     m_Data.m_ProfileMapIndices.resize(2);
 
     l_KelSupportSettings& settings = m_Support.m_Host;
-    const auto follow = [&] {
-        settings.m_GroundUpdateLocked = settings.m_DynamicMode = false;
-        m_Plane.m_PlacementMode = 0;
-    };
+    const auto follow = [&] { settings.m_GroundUpdateLocked = settings.m_DynamicMode = false; };
     const std::function<void()> freezes[] = {
         [&] { settings.m_GroundUpdateLocked = true; },
         [&] {
             settings.m_DynamicMode = true;
             settings.m_DynamicQuality.m_Flags = 1;
         },
-        [&] { m_Plane.m_PlacementMode = 4; },
-        [&] { m_Plane.m_PlacementMode = 5; },
     };
     for (const auto& freeze : freezes) {
         SCOPED_TRACE(&freeze - freezes);
@@ -334,21 +330,46 @@ TEST_F(vNEGroundTest, FollowsTheSceneUnlessItIsFrozen) {
     }
 }
 
-// The host may fix the ground before there is anything to stand on it.
-TEST_F(vNEGroundTest, AFixedGroundTakesItsSizeFromTheFirstScene) {
-    m_Plane.m_PlacementMode = 4;
+// The host may fix the ground before there is anything to stand on it, or lock it.
+TEST_F(vNEGroundTest, AFixedGroundKeepsItsPlaceAndALockedOneItsFirstSize) {
     m_Plane.m_Grid = 1;
     m_Plane.m_GridSpacing = 1;
-    SetScene(0);
-    Refresh();
-    EXPECT_EQ(m_Data.m_GroundRadius, 0);
-    EXPECT_EQ(CountNodes(), 1u);
-    for (const double radius : {10, 20}) {
-        SetScene(radius);
-        Refresh();
-        EXPECT_FLOAT_EQ(m_Data.m_GroundRadius, 10);
-        EXPECT_EQ(CountNodes(), 2u);
+    m_Plane.m_PlaneOrigin = {0, 0, -5};
+    for (const uint32_t mode : {4, 5}) {
+        for (const bool isLocked : {false, true}) {
+            m_Plane.m_PlacementMode = mode;
+            m_Support.m_Host.m_GroundUpdateLocked = isLocked;
+            vNEGround ground;
+            for (const double radius : {0, 10, 20}) {
+                SetScene(radius);
+                ground.UpdatePlacement(m_Plane, nullptr, m_Support, m_Data);
+                ground.WritePlacement(m_Data);
+                ground.Refresh(m_Plane, m_Environment, *m_Viewpoint, nullptr, m_Data, m_Nodes);
+                const double seen = isLocked ? std::min(radius, 10.0) : radius;
+                EXPECT_FLOAT_EQ(m_Data.m_GroundRadius, seen);
+                EXPECT_EQ(m_Data.m_GroundPosition.z, -5);
+                ASSERT_EQ(CountNodes(), radius > 0 ? 2u : 1u);
+                if (radius > 0) {
+                    // Twice the radius in lines, and five more, of two lines each
+                    EXPECT_EQ(GetGroup(1).m_Entries[0].m_Primitives[0]->m_Count, 4 * (2 * seen + 5));
+                }
+            }
+            ground.Hide(m_Nodes);
+        }
     }
+}
+
+TEST_F(vNEGroundTest, FadesWhenTheSceneMovesIt) {
+    m_Plane.m_FadeExponent = 1;
+    m_Viewpoint->SetProjectionType(1);
+    m_Viewpoint->Set({0, 30, 0}, {0, -1, 0}, {0, 0, 1});
+    Refresh();
+    ASSERT_EQ(CountNodes(), 0u);
+    m_Data.m_SceneBoxMin.z = -40;
+    m_Data.m_SceneBoxMax.z = -40;
+    Refresh();
+    ASSERT_EQ(CountNodes(), 1u);
+    EXPECT_NEAR(GetValues("u_GroundColor")[3], 0.8f, 1e-5);
 }
 
 }  // namespace
