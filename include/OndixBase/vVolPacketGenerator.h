@@ -48,7 +48,7 @@ public:
     vVolPacketGenerator& operator=(const vVolPacketGenerator&) = delete;
 
     // Place of the draws to come. It persists.
-    void SetScissorSortKey(uint16_t key) { m_ScissorKey = key; }
+    void SetScissorSortKey(uint32_t key) { m_ScissorKey = key; }
     void SetDecalSortKey(uint32_t key) { m_DecalKey = key; }
     void SetDecalStencilId(uint32_t id) { m_DecalStencilId = id; }
     void SetCurrentDepth(float depth) { m_Depth = depth; }
@@ -164,7 +164,7 @@ private:
     uint32_t _GetFreeIndexPrimitive();
     uint32_t _GetFreeIndexVertexStream();
 
-    uint16_t m_ScissorKey = 0;
+    uint32_t m_ScissorKey = 0;
     uint32_t m_DecalKey = 0;
     uint32_t m_DecalStencilId = 0;
     float m_Depth = 0;

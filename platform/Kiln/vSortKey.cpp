@@ -15,30 +15,30 @@ uint32_t GetOrderedBits(float value) {
 }
 
 // 56 bits. Beside a depth the sequence only breaks ties, in 24 bits.
-uint64_t MakeRank(uint32_t first, uint32_t sequence) {
-    return uint64_t{first} << 24 | std::min<uint32_t>(sequence, 0xFFFFFF);
+uint64_t MakeRank(uint32_t first, uint64_t sequence) {
+    return uint64_t{first} << 24 | std::min<uint64_t>(sequence, 0xFFFFFF);
 }
 
-uint64_t GetRank(uint8_t sortOrder, float depth, uint32_t sequence) {
+uint64_t GetRank(uint8_t sortOrder, float depth, uint64_t sequence) {
     switch (sortOrder) {
         case vSortOrder::BackToFront:
             return MakeRank(~GetOrderedBits(depth), sequence);
         case vSortOrder::FrontToBack:
             return MakeRank(GetOrderedBits(depth), sequence);
         default:
-            return uint64_t{sequence} << 24;
+            return sequence << 8;
     }
 }
 
-ONK::vUInt128 MakeKey(uint16_t scissorKey, uint32_t decalKey, uint16_t drawLayer, uint8_t layer,
+ONK::vUInt128 MakeKey(uint32_t scissorKey, uint32_t decalKey, uint16_t drawLayer, uint8_t layer,
                       uint64_t rank) {
-    return {uint64_t{scissorKey} << 48 | uint64_t{decalKey} << 16 | drawLayer, uint64_t{layer} << 56 | rank};
+    return {uint64_t{scissorKey} << 40 | uint64_t{decalKey} << 16 | drawLayer, uint64_t{layer} << 56 | rank};
 }
 
 }  // namespace
 
-ONK::vUInt128 vSortKey::Generate(uint16_t scissorKey, uint32_t decalKey, uint8_t sortOrder, const vMaterial*,
-                                 uint32_t, float depth, uint32_t sequence, uint8_t layer, uint8_t, bool, bool,
+ONK::vUInt128 vSortKey::Generate(uint32_t scissorKey, uint32_t decalKey, uint8_t sortOrder, const vMaterial*,
+                                 uint32_t, float depth, uint64_t sequence, uint8_t layer, uint8_t, bool, bool,
                                  uint16_t drawLayer, uint32_t) {
     return MakeKey(scissorKey, decalKey, drawLayer, layer, GetRank(sortOrder, depth, sequence));
 }

@@ -29,8 +29,9 @@ void vDirectClearRenderable::Push(vPushContext& context, vNode3D* node) {
     packet.m_Material = m_Material.Get();
     packet.m_Matrix = node->m_WorldMatrix;
     packet.m_Action = m_ClearAction;
-    const ONK::vUInt128 key = vSortKey::Generate(0xFFFF, m_Order * 4 + 1, vSortOrder::None, nullptr, 0, 0.0f,
-                                                 0, 0, 0, false, false, 1, 0);
+    const ONK::vUInt128 key =
+        vSortKey::Generate(vSortKey::kAfterAllScissors, m_Order * 4 + 1, vSortOrder::None, nullptr, 0, 0.0f,
+                           0, 0, 0, false, false, 1, 0);
     const auto semantics = vSemanticContext::CreateFromPushContext(&context);
     vPushContext::PushPacket(context, key, packet, *semantics);
 }

@@ -75,9 +75,9 @@ void vDirectDecalRenderable::Push(vPushContext& context, vNode3D* node) {
     packet.m_Action = m_BarrierAction;
     packet.m_Mesh = m_Desc.m_BoundingPrimitive->m_Mesh;
     packet.m_DrawCommand = m_Desc.m_BoundingPrimitive->m_DrawCommand;
-    const ONK::vUInt128 key =
-        vSortKey::Generate(0xFFFF, m_Desc.m_DecalIndex * 4 + 1, list->m_SortOrder, packet.m_Material,
-                           packet.m_Matrix, 0.0f, m_Desc.m_PrimitiveNumber, 0, 0, false, false, 1, 0);
+    const ONK::vUInt128 key = vSortKey::Generate(vSortKey::kAfterAllScissors, m_Desc.m_DecalIndex * 4 + 1,
+                                                 list->m_SortOrder, packet.m_Material, packet.m_Matrix, 0.0f,
+                                                 m_Desc.m_PrimitiveNumber, 0, 0, false, false, 1, 0);
     const auto semantics = vSemanticContext::CreateFromPushContext(&context);
     vPushContext::PushPacket(context, key, packet, *semantics);
 }

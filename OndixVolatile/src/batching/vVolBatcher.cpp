@@ -44,7 +44,7 @@ bool vVolBatchKey::HasSameState(const vVolBatchKey& other) const {
     return getState(*this) == getState(other);
 }
 
-ONK::vUInt128 vVolSortState::MakeKey(uint16_t scissorKey, uint32_t decalKey, uint8_t sortOrder,
+ONK::vUInt128 vVolSortState::MakeKey(uint32_t scissorKey, uint32_t decalKey, uint8_t sortOrder,
                                      const vMaterial* material, uint32_t matrix, float depth,
                                      uint16_t drawLayer, uint32_t branchId) const {
     return vSortKey::Generate(scissorKey, decalKey, sortOrder, material, matrix, depth, GetWord(), m_Layer, 0,

@@ -42,7 +42,7 @@ struct vVolBatchKey {
     uint32_t m_Topology = vGeometryTopology::TriangleList;
     uint32_t m_Layout = vVolVertexLayout::None;  // set by the batcher
     ONK::vRefPtr<vStateGroup> m_State;
-    uint16_t m_ScissorKey = 0;
+    uint32_t m_ScissorKey = 0;
     uint32_t m_DecalKey = 0;
     uint32_t m_BranchId = 0;  // 0: the batcher's own
     vRstAction m_Action = 0;
@@ -67,14 +67,14 @@ struct vVolSortState {
     uint8_t m_Layer = 0;
     bool m_IsHighlight = false;
 
-    // A draw of its own, behind all before it. Never into the half of the word that holds the priority.
-    void Advance() { m_Sequence += m_Mode != eAsCalled || m_Sequence < 0xFFFF; }
-    uint32_t GetWord() const {
-        return m_Mode == eAsCalled ? m_Sequence + (uint32_t{m_Priority} << 16) : m_Sequence;
+    // A draw of its own, behind all before it.
+    void Advance() { ++m_Sequence; }
+    uint64_t GetWord() const {
+        return m_Mode == eAsCalled ? uint64_t{m_Priority} << 32 | m_Sequence : m_Sequence;
     }
 
     // Key of a draw that doesn't go through batches.
-    ONK::vUInt128 MakeKey(uint16_t scissorKey, uint32_t decalKey, uint8_t sortOrder,
+    ONK::vUInt128 MakeKey(uint32_t scissorKey, uint32_t decalKey, uint8_t sortOrder,
                           const vMaterial* material, uint32_t matrix, float depth, uint16_t drawLayer,
                           uint32_t branchId) const;
 };
@@ -111,7 +111,7 @@ protected:
 private:
     friend class vVolBatcher;
 
-    uint32_t m_SequenceStamp = 0;
+    uint64_t m_SequenceStamp = 0;
     uint32_t m_FrameStamp = 0;
     uint32_t m_Owner = kNoOwner;  // index of the entry that took it last
 };
@@ -204,7 +204,7 @@ private:
         uint32_t m_Count = 0;
         uint32_t m_FirstVertex = 0;
         uint32_t m_FirstIndex = 0;
-        uint32_t m_SequenceWord = 0;
+        uint64_t m_SequenceWord = 0;
         float m_Depth = 0;
         uint16_t m_DrawLayer = 0;
         uint8_t m_Layer = 0;

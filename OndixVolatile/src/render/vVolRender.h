@@ -590,7 +590,7 @@ protected:
     bool m_IsOverlay = false;
     uint32_t m_LayerKey = 0;
     std::vector<uint32_t> m_LayerDrawCounts = std::vector<uint32_t>(16);  // by layer key
-    uint16_t m_VIDSequence = 0;
+    uint32_t m_VIDSequence = 0;
     std::unique_ptr<vVidDirectRenderer> m_VIDDirectRenderer;
 
     // Commands between draws

@@ -5,6 +5,7 @@
 #include <Kiln/vColorServices.h>
 #include <Kiln/vPrimitiveTable.h>
 #include <Kiln/vPushContext.h>
+#include <Kiln/vSortKey.h>
 #include <OndixBase/Driver.h>
 
 #include "batching/vVolBatcher.h"
@@ -74,7 +75,6 @@ uint32_t vVolRender::_GetStorage(RurRawBuffer* buffer) {
 void vVolRender::PushSimpleDraw(const KelDrawRange& range) {
     constexpr uint32_t kNoPushedColor = eVolDrawPreHighlight | eVolDrawHighlight | eVolDrawHighlightVariant |
                                         eVolDrawHighlightViewpoint | eVolDrawOnTop | eVolDrawFurtive;
-    constexpr uint16_t kAfterAllScissors = 0xFFFF;
     const std::optional<vGeometryTopology::Type> topology = vNEToGeometryTopology(range.m_Type);
     vDisplayList* const pass = _GetPass();
     vVolBatcher* const batcher = vVolBatcher::GetInstance();
@@ -110,9 +110,9 @@ void vVolRender::PushSimpleDraw(const KelDrawRange& range) {
     const bool isAfterScissors =
         (m_DrawListMask & eVolDrawHighlightViewpoint) && !(m_ShaderFlags & eVolScissorStencil);
     batcher->m_Sort.Advance();
-    const ONK::vUInt128 key = batcher->m_Sort.MakeKey(isAfterScissors ? kAfterAllScissors : draw.m_ScissorKey,
-                                                      draw.m_DecalKey, pass->m_SortOrder, draw.m_Material,
-                                                      draw.m_Matrix, draw.m_Depth, 1, draw.m_BranchId);
+    const ONK::vUInt128 key = batcher->m_Sort.MakeKey(
+        isAfterScissors ? vSortKey::kAfterAllScissors : draw.m_ScissorKey, draw.m_DecalKey, pass->m_SortOrder,
+        draw.m_Material, draw.m_Matrix, draw.m_Depth, 1, draw.m_BranchId);
     vPacket packet;
     packet.m_Material = draw.m_Material;
     packet.m_Matrix = draw.m_Matrix;

@@ -416,7 +416,7 @@ ONK::vRefPtr<vStaticIndexStream> vVidController::_MakeIndexStream(const uint32_t
     return stream;
 }
 
-void vVidController::Draw(vPushContext* context, vGeometryTopology::Type topology, uint16_t drawOrder,
+void vVidController::Draw(vPushContext* context, vGeometryTopology::Type topology, uint32_t drawOrder,
                           uint32_t vertexCount, const uint32_t* indices, uint32_t indexCount) {
     Require(vertexCount > 0, "iVerticesCount > 0 && \"Bad args\"");
     CheckMainThread(247);

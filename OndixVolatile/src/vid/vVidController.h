@@ -57,7 +57,7 @@ public:
     bool AddVisuTexture(KelVisuTexture* texture, uint32_t& id);
 
     // Draws from the current buffer. drawOrder: the draw render's sequence. The indices may be null.
-    void Draw(vPushContext* context, vGeometryTopology::Type topology, uint16_t drawOrder,
+    void Draw(vPushContext* context, vGeometryTopology::Type topology, uint32_t drawOrder,
               uint32_t vertexCount, const uint32_t* indices, uint32_t indexCount);
 
 private:

@@ -73,7 +73,7 @@ public:
 
     // Where the draws go to; nothing is drawn without a context.
     void SetPushContext(vPushContext* context) { m_PushContext = context; }
-    void SetDrawOrder(uint16_t order) { m_DrawOrder = order; }
+    void SetDrawOrder(uint32_t order) { m_DrawOrder = order; }
 
     void EnsureBuffer(uint32_t& id) override;
     // Does nothing before the End of the last one.
@@ -124,6 +124,6 @@ private:
 
     uint32_t m_StencilDepth = kNeverClipped;  // nested clip shapes
     vPushContext* m_PushContext = nullptr;
-    uint16_t m_DrawOrder = 0;
+    uint32_t m_DrawOrder = 0;
     bool m_MatrixIsPushed = false;
 };

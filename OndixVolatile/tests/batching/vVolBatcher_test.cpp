@@ -116,7 +116,8 @@ TEST_F(vVolBatcherTest, JoinsOnlyDrawsThatStandTogether) {
 }
 
 TEST_F(vVolBatcherTest, KeepsTheOrderOfCalls) {
-    // More states than the first table holds, each coming back.
+    // More states than the first table holds, each coming back, late in a large drawing.
+    m_Batcher.m_Sort.m_Sequence = 0xFFF8;
     Draws expected;
     for (int i = 0; i < 20; ++i) {
         m_Key.m_Matrix = static_cast<uint32_t>(i % 10);

@@ -193,6 +193,7 @@ TEST_F(vVolRenderClippingTest, AScissorMarksItsInside) {
     vVolBatcher::GetInstance()->m_Sort.m_Mode = vVolSortState::eAsCalled;
     for (const bool isOutlined : {true, false}) {
         m_Pass.m_List.Clear();
+        m_Render.m_VIDSequence = 0xFFFE;  // after many others
         const HostScissor scissor({square}, isOutlined);
         m_Render.DrawScissor(scissor.GetBlock(), nullptr);
         const vDepthStencilState::Desc test = m_Tracker.GetDepthStencilDesc();
