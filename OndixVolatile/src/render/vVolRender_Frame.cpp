@@ -185,6 +185,7 @@ void vVolRender::BeginDrawDL(uint32_t elementType) {
     }
     if (vVolBatcher* const batcher = vVolBatcher::GetInstance()) {
         vVolSortState& sort = batcher->m_Sort;
+        sort.m_Priority = 0;
         sort.m_Layer = static_cast<uint8_t>(_Has2DDepth() ? 0 : 2 * elementType + 1);
         if (sort.m_IsGrouping != _Has2DDepth()) {
             sort.Advance();

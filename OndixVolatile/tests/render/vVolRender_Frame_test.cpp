@@ -71,12 +71,17 @@ TEST_F(vVolRenderFrameTest, EveryElementTypeStartsFromTheSameStates) {
     g_KelVisuSettings.m_TwoSideLightingMode = 0;  // would last
     OpenVolRender& render = GetRender();
     render.BeginDraw(m_Viewpoint.Get());
+    vVolSortState& sort = vVolBatcher::GetInstance()->m_Sort;
+    sort.m_Mode = vVolSortState::eAsCalled;
     const auto begin = [&](uint32_t type) {
         render.BeginDrawDL(type);
+        const uint16_t priority = sort.m_Priority;
+        render.SetDrawPriority(5);
         render.EndDrawDL(type);
-        return std::tuple(GetTracker().GetBlendDesc().m_Targets[0], GetTracker().GetDepthStencilDesc(),
-                          GetTracker().GetCullMode(), GetTracker().GetWinding(), GetTracker().IsSolidFill(),
-                          render.m_ShaderFlags, render.m_IsOverlay);
+        return std::tuple(priority, GetTracker().GetBlendDesc().m_Targets[0],
+                          GetTracker().GetDepthStencilDesc(), GetTracker().GetCullMode(),
+                          GetTracker().GetWinding(), GetTracker().IsSolidFill(), render.m_ShaderFlags,
+                          render.m_IsOverlay);
     };
     const auto opaque = begin(eDLVolume);
     for (uint32_t type = 0; type < eDLElementTypeCount; ++type) {
