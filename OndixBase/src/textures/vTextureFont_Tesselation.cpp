@@ -9,6 +9,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace {
 
@@ -115,22 +116,28 @@ vTextureFont::Quad vTextureFont::_ComputeQuad(const Image& image, int64_t penX, 
     int x = static_cast<int>(penX >> 6) + image.m_LeftBearing;
     int width = static_cast<int>(image.m_Width);
     int height = static_cast<int>(image.m_Height);
-    const int descent = height - image.m_TopBearing;
-    int y = static_cast<int>(penY >> 6) + (flip ? descent : -descent);
+    // The glyph's lower end, or its upper one when flipped.
+    int y = static_cast<int>(penY >> 6) + (flip ? -image.m_TopBearing : image.m_TopBearing - height);
 
     float left = 0.0f;
     float right = 0.0f;
-    float bottom = 0.0f;
-    float top = 0.0f;
+    float before = 0.0f;
+    float after = 0.0f;
     if (const int n = m_Face->GetHorizontalSubpixels(); m_Face->GetSubpixel() && n > 1) {
         SnapSubpixelQuadToPixels(n, x, width, 1.0f / m_Atlas->Width(), left, right);
     }
     if (const int n = m_Face->GetVerticalSubpixels(); m_Face->GetSubpixel() && n > 1) {
-        SnapSubpixelQuadToPixels(n, y, height, 1.0f / m_Atlas->Height(), bottom, top);
+        SnapSubpixelQuadToPixels(n, y, height, 1.0f / m_Atlas->Height(), before, after);
     }
     const auto& [u0, v0, u1, v1] = image.m_UV;
-    return {{{{double(x), double(y), u0 + left, v0 + bottom},
-              {double(x + width), double(flip ? y - height : y + height), u1 + right, v1 + top}}}};
+    Quad::Corner low = {double(x), double(y), u0 + left, v0 + before};
+    Quad::Corner high = {double(x + width), double(y + height), u1 + right, v1 + after};
+    if (flip) {
+        std::swap(low.m_Y, high.m_Y);
+        low.m_V = v0 - after;
+        high.m_V = v1 - before;
+    }
+    return {{low, high}};
 }
 
 template <class Visitor>

@@ -271,6 +271,17 @@ TEST(vTextureFont, SubpixelQuadsCoverWholePixels) {
                         (positions[quad + 1] - positions[quad + 4]) * 3);
     }
     EXPECT_NEAR(positions[12] - positions[0], static_cast<float>(face->GetAdvance('a')) / 3 / 64, 1.5);
+
+    const vTextureFont::Image a = *font.FindImage('a');
+    for (const bool flip : {false, true}) {
+        positions.clear();
+        uvs.clear();
+        font.TesselateStringWithStripsInBuffer("a", 0, 0, {}, flip, positions, uvs, indices);
+        const float slope = (positions[1] - positions[4]) / (uvs[1] - uvs[4]);
+        EXPECT_NEAR(positions[1] + (a.m_UV[3] - uvs[1]) * slope,
+                    static_cast<float>(flip ? -a.m_TopBearing : a.m_TopBearing) / 3, 1e-3)
+            << "the glyph's upper edge";
+    }
 }
 
 class vTextureFontVIDTest : public testing::Test {
