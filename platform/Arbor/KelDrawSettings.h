@@ -6,8 +6,10 @@
 
 // What the host tells the immediate drawing of a support. Each draw render begins with it.
 struct KelDrawSettings {
-    // A picture that is larger than its support is drawn in tiles, one a frame. Tiles are measured in pixels
-    // of the enlarged picture, from its upper left corner.
+    // Where the texts, images and scissors of an enlarged picture lie in one of its tiles. Tiles are measured
+    // in pixels of that picture, from its upper left corner. Cameras take no notice: whoever draws a scene in
+    // tiles leaves this off. The viewpoints' GL viewport is then as large as the whole picture and placed so
+    // that the tile lies on the support, whose m_MMInSupportUnit is that of the smaller pixels.
     int m_TiledMode = 0;  // 1: on
     float m_TileWidth = 0;
     float m_TileHeight = 0;

@@ -84,7 +84,8 @@ public:
     void BeginModification() { ++m_Modifications; }
     void EndModification(int notify = 1);
 
-    // The part of the support that the viewpoint draws to; 0 x 0: all of it.
+    // The part of the support that the viewpoint draws to; 0 x 0: all of it. What reaches beyond the support
+    // is cut off.
     void GetGLViewport(int& x, int& y, int& width, int& height) const;
     void SetGLViewport(int x, int y, int width, int height) { m_GLViewport = {x, y, width, height}; }
     // What GetViewport answers without a GL viewport: the whole support, or a rectangle given by its centre

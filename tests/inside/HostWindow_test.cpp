@@ -244,29 +244,34 @@ TEST_F(HostWindowTest, PartsOfAPictureFitTogether) {
                  }).Get());
     Look(*m_View, height);
     // A sub-support knows where it lies in the picture; on others the views begin beside them.
-    const auto look = [&](bool isSubSupport, int left, int right) {
-        m_View->SetGLViewport(isSubSupport ? 0 : -left, 0, width, height);
-        flat->SetGLViewport(isSubSupport ? 0 : -left, 0, width, height);
-        const KelSupport model(right - left, height, nullptr);
+    const auto look = [&](bool isSubSupport, int left, int bottom, int partWidth, int partHeight) {
+        for (KelViewpoint* const view : std::initializer_list<KelViewpoint*>{m_View.Get(), flat.Get()}) {
+            view->SetGLViewport(isSubSupport ? 0 : -left, isSubSupport ? 0 : -bottom, width, height);
+        }
+        const KelSupport model(partWidth, partHeight, nullptr);
         const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
         support->m_Settings.m_ColorMap = &m_Colors;
         support->m_Settings.m_ViewMode = eKelViewEdges | eKelViewMaterials;
         l_KelSupportSettings& settings = support->GetLetter()->m_Settings;
         settings.m_SubSupport = isSubSupport;
-        settings.m_SubSupportRectangle = {static_cast<float>(left), 0, static_cast<float>(right - left),
-                                          height};
+        settings.m_SubSupportRectangle = {static_cast<float>(left), static_cast<float>(bottom),
+                                          static_cast<float>(partWidth), static_cast<float>(partHeight)};
         support->AddViewpoint(m_View.Get());
         support->AddViewpoint(flat.Get());
         support->Draw();
-        return ReadRows(*support, static_cast<uint32_t>(right - left), height);
+        return ReadRows(*support, static_cast<uint32_t>(partWidth), static_cast<uint32_t>(partHeight));
     };
     for (const bool isSubSupport : {true, false}) {
-        PictureRows joined = look(isSubSupport, 0, width / 2);
-        const PictureRows rest = look(isSubSupport, width / 2, width);
-        for (size_t y = 0; y < joined.size(); ++y) {
-            joined[y] += rest[y];
+        PictureRows joined;
+        for (const int bottom : {height / 2, 0}) {
+            const PictureRows left = look(isSubSupport, 0, bottom, width / 2, height / 2);
+            const PictureRows right = look(isSubSupport, width / 2, bottom, width / 2, height / 2);
+            for (size_t y = 0; y < left.size(); ++y) {
+                joined.push_back(left[y] + right[y]);
+            }
         }
-        EXPECT_EQ(joined, look(isSubSupport, 0, width)) << (isSubSupport ? "sub-supports" : "supports");
+        EXPECT_EQ(joined, look(isSubSupport, 0, 0, width, height))
+            << (isSubSupport ? "sub-supports" : "supports");
     }
 }
 
