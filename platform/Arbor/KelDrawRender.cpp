@@ -4,6 +4,7 @@
 #include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelRepDisplay.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/l_KelSupport.h>
@@ -119,8 +120,9 @@ KelPartView KelDrawRender::GetPartView() const {
         view.m_Look = letter.GetGASLookMaterial(0);
     } else {
         // The others never have the passes for the rest.
-        modes &= eKelViewShading | eKelViewEdges | eKelViewMaterials | eKelViewHiddenLines |
-                 eKelViewTransparent | eKelViewTranslucent;
+        modes = KelRepDisplay::FillWireframe(modes) &
+                (eKelViewShading | eKelViewEdges | eKelViewMaterials | eKelViewHiddenLines |
+                 eKelViewTransparent | eKelViewTranslucent);
     }
     view.m_ViewMode |= modes & ~m_OwnViewModes;
     view.m_Styles = letter.GetCustomRenderingStyle();

@@ -218,7 +218,7 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     RurSGAttributesFeature look = place.GetLook();
     if (place.ShowsHidden()) {
         // A highlight fills its parts with their colour, whatever mode they are seen in.
-        view.m_ViewMode &= ~eKelViewWireframe;
+        view.m_ViewMode = FillWireframe(view.m_ViewMode);
         look.m_RepViewMode = 0;
         view.m_DefaultMaterial = nullptr;
         view.m_Look = nullptr;

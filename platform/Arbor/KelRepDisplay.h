@@ -14,6 +14,8 @@ namespace KelRepDisplay {
 
 // --- The look ---
 
+// The view mode for where there are no wireframes.
+uint32_t FillWireframe(uint32_t viewMode);
 // look: that of the place
 bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAttributesFeature& look);
 KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFeature& look);

@@ -22,6 +22,13 @@ bool IsInGlass(const KelDrawnPart& part, const KelPartView& view) {
 
 }  // namespace
 
+uint32_t FillWireframe(uint32_t viewMode) {
+    constexpr uint32_t kFilled = eKelViewShading | eKelViewEdges;
+    // Without any mode parts with markers wouldn't be seen.
+    const bool isBare = (viewMode & (eKelViewWireframe | kFilled)) == eKelViewWireframe;
+    return (viewMode & ~eKelViewWireframe) | (isBare ? kFilled : 0);
+}
+
 bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAttributesFeature& look) {
     if (place.ShowsHidden()) {
         return true;

@@ -698,6 +698,29 @@ TEST_F(HostPictureTest, ASelectedMarkerKeepsItsShapeWithinItsOutline) {
     m_Viewpoint->GetHighlightRepList().Clear();
 }
 
+TEST_F(HostPictureTest, PartsWithMarkersAreSeenInTheFilledViewsOfAWireframe) {
+    const Bag root = Bag::Adopt(new Kel3DBagRep);
+    m_Second->AddRootRep(root.Get());
+    const Part part = AddSquare(*root, kRed, At(2, 2, 0));
+    part->m_Markers = std::vector<uint16_t>{0};
+    m_ViewMode = eKelViewWireframe;
+    EXPECT_EQ(Look()[4].substr(2, 2), "RR");
+}
+
+TEST_F(HostPictureTest, ASelectedPartWithMarkersHasItsOutlineInWireframeMode) {
+    const Part part = AddSquare(*m_Root, kRed, At(3, 3, 0));
+    part->m_Markers = std::vector<uint16_t>{0};
+    m_Viewpoint->GetHighlightRepList().Append(part.Get());
+    m_ViewMode = eKelViewWireframe;
+    m_Adjust = [](KelSupport& support) {
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_OutlineOn = 1;
+        look.m_OutlineColor = {0, 0, 255, 255};
+    };
+    EXPECT_NE(Look()[2].find('B'), std::string::npos);
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 TEST_F(HostPictureTest, TextsStandWhereTheirViewAndTheirMatricesPutThem) {
     struct Note : KelDynamicGP {
         void Draw(KelDrawRender& render, KelViewpoint*, const KelViewportRectangle&) override {
