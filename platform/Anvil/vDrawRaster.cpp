@@ -246,11 +246,12 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     m_Input.m_Depth = static_cast<float>(place);
     vDrawProgram::TexelOutput texel;
     texel.m_Depth = depth;
+    texel.m_Unbiased = m_Input.m_Depth;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
     if (!draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
         return;
     }
-    const float unbiased = Limit(texel.m_Depth == depth ? m_Input.m_Depth : texel.m_Depth);
+    const float unbiased = Limit(texel.m_Unbiased);
     texel.m_Depth = Limit(texel.m_Depth);
     if (m_State->m_IsSorted) {
         const float tolerance = _GetTolerance();

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <utility>
 
 namespace {
 
@@ -43,12 +45,15 @@ struct Reach {
     double m_Tolerance;
 };
 
-double GetVolume(const Matrix& world, const Box& box) {
-    double volume = std::abs(world.Determinant());
-    for (size_t axis = 0; axis < 3; ++axis) {
-        volume *= double{box.m_Greatest[axis]} - box.m_Least[axis];
+std::array<double, 4> GetExtent(const Matrix& world, const Box& box) {
+    std::array extent = {std::abs(world.Determinant()), world[12], world[13], world[14]};
+    for (int axis = 0; axis < 3; ++axis) {
+        extent[0] *= double{box.m_Greatest[axis]} - box.m_Least[axis];
+        for (int row = 0; row < 3; ++row) {
+            extent[1 + row] += world[4 * axis + row] * (double{box.m_Least[axis]} + box.m_Greatest[axis]) / 2;
+        }
     }
-    return volume;
+    return extent;
 }
 
 }  // namespace
@@ -88,7 +93,7 @@ bool vCutSolids::Cut(const Place& place, Planes planes, const Draw& draw, vDrawV
     }
     if (place.m_Solid && hasEntry) {
         m_Entries.push_back(
-            {*place.m_Solid, draw, planes, &section, entryShifts, sides, GetVolume(place.m_World, box)});
+            {*place.m_Solid, draw, planes, &section, entryShifts, sides, GetExtent(place.m_World, box)});
     }
     return sides.m_Behind == 0;
 }
@@ -102,13 +107,14 @@ void vCutSolids::Close(std::vector<Draw>& draws) {
         if (const std::span<const Entry> ofSolid(first, end); _IsOpened(ofSolid)) {
             Solid& solid = solids.emplace_back(ofSolid);
             for (const Entry& entry : ofSolid) {
-                solid.m_Volume += entry.m_Volume;
+                std::ranges::transform(solid.m_Extent, entry.m_Extent, solid.m_Extent.begin(), std::plus());
             }
         }
         first = end;
     }
-    // Where solids share a place their caps do, too. The last one is seen: always the smallest.
-    std::ranges::stable_sort(solids, std::greater(), &Solid::m_Volume);
+    // Where solids share a place their caps do, too. The last one is seen: always the smallest, and of
+    // equally large ones always the same, whichever came first into the view.
+    std::ranges::stable_sort(solids, std::greater(), &Solid::m_Extent);
     if (!solids.empty() && !m_Faces) {
         m_Faces.emplace(m_Width, m_Height);
     }
@@ -158,11 +164,14 @@ void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool isInside, std:
     using Rasterizer = vRasterizerState;
     constexpr uint32_t kCullFrontFaces = 1u << 17;
     vDrawValues& values = m_Values.emplace_back(vDrawValues::Of(entry.m_Draw.m_Constants.get()));
-    // Glass is sorted by where it is, and a bias would push steep caps behind other parts.
+    // Caps lie behind the lines in the section, as faces do, and those of glass behind the caps of opaque
+    // parts in it, whose faces have 1 and 1.1.
     const bool isBlended = entry.m_Draw.m_Blend.m_Targets[0].m_Blend != 0;
-    const Rasterizer::Desc rasterizer = isBlended ? Rasterizer::Desc() : entry.m_Draw.m_Rasterizer;
+    const Rasterizer::Desc& faces = entry.m_Draw.m_Rasterizer;
+    const auto [depthBias, slopeBias] =
+        isBlended ? std::pair(2.0f, 1.2f) : std::pair(faces.m_DepthBias, faces.m_SlopeBias);
     values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, *entry.m_Section, entry.m_Planes,
-                                        entry.m_EntryShifts, rasterizer.m_DepthBias, rasterizer.m_SlopeBias);
+                                        entry.m_EntryShifts, depthBias, slopeBias);
     Draw& draw = draws.emplace_back(entry.m_Draw);
     draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);
     draw.m_Rasterizer.m_Flags &= ~uint32_t{Rasterizer::eCullMode};

@@ -4,6 +4,7 @@
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vCamera.h>
 
+#include <array>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -44,6 +45,7 @@ private:
         uint32_t m_Before = ~0u;  // wholly on the side that stays
         uint32_t m_Behind = ~0u;  // wholly on the other one
     };
+    using Extent = std::array<double, 4>;  // the volume and the centre in the world
     struct Entry {
         uint64_t m_Solid;
         Draw m_Draw;
@@ -51,11 +53,11 @@ private:
         const vSectionInView* m_Section;
         Shifts m_EntryShifts;
         Sides m_Sides;
-        double m_Volume;
+        Extent m_Extent;
     };
     struct Solid {
         std::span<const Entry> m_Draws;
-        double m_Volume = 0;
+        Extent m_Extent = {};  // the sum of all draws
     };
 
     const vSectionInView& _GetSection(Planes planes);

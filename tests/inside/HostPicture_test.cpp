@@ -109,6 +109,14 @@ protected:
         part->m_Edges =
             std::vector<uint16_t>{0, 1, 2, 3, 4, 5, 6, 7, 0, 2, 1, 3, 4, 6, 5, 7, 0, 4, 1, 5, 2, 6, 3, 7};
     }
+    // Cuts off and caps what is higher than 2 units.
+    static void CutOpen(KelSupport& support) {
+        KelSupportSettings& settings = support.m_Settings;
+        settings.m_ClippingPlaneMode = eKelClippingCaps;
+        settings.m_ClippingPlanes.m_Count = 1;
+        settings.m_ClippingPlanes.m_Points[0] = {0, 0, 2};
+        settings.m_ClippingPlanes.m_Normals[0] = {0, 0, -1};
+    }
     void Draw(std::function<void(KelDrawRender&)> draw) {
         m_Viewpoint->AddRep(KelReference<Drawing>::Adopt(new Drawing(std::move(draw))).Get());
     }
@@ -215,6 +223,27 @@ TEST_F(HostPictureTest, OfPartsInOnePlaneTheLastOfTheSceneIsSeen) {
     for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
         m_Viewpoint->SetPLMViewMode(mode);
         EXPECT_EQ(Look(6), (Rows{"......", "...RR.", "..GRR.", ".RGG..", ".RR...", "......"}));
+    }
+}
+
+TEST_F(HostPictureTest, OfEqualSolidsTheLaterOneDoesNotTakeTheCap) {
+    AddBox(*m_Root, kRed, {1, 1, 0}, {5, 5, 4});
+    m_Adjust = [this](KelSupport& support) {
+        CutOpen(support);
+        support.Draw();
+        AddBox(*m_Root, kGreen, {3, 3, 0}, {7, 7, 4});
+    };
+    EXPECT_EQ(Look(), (Rows{"........", "...GGGG.", "...GGGG.", ".RRRRGG.", ".RRRRGG.", ".RRRR...",
+                            ".RRRR...", "........"}));
+}
+
+TEST_F(HostPictureTest, GlassLeavesTheCapsOfOpaquePartsInItAsTheyAre) {
+    AddBox(*m_Root, kRed, {2, 2, 0}, {6, 6, 4});
+    AddBox(*m_Root, 0x0000FF80, {0, 0, 0}, {8, 8, 4});
+    m_Adjust = CutOpen;
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look()[3].substr(2, 4), "RRRR") << mode;
     }
 }
 

@@ -82,17 +82,17 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
                  std::abs(m_Viewport.m_DepthHalfSize * slope)};
 }
 
-std::optional<float> vCutDraw::FindSection(const vDrawProgram::TexelInput& texel) const {
+std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& texel) const {
     const auto entry =
         m_Faces.IsFirst(m_Solid, texel) ? m_Section.FindEntry(texel.m_X, texel.m_Y) : std::nullopt;
     if (!entry) {
         return std::nullopt;
     }
-    // Behind the lines that lie in the section, as faces are, and behind faces there, whose corners are
-    // rounded to subpixels.
+    // Behind faces that lie in the section, whose corners are rounded to subpixels.
     constexpr double kDepthStep = 1.0 / (1 << 24);
-    return static_cast<float>(entry->m_Depth + entry->m_Slope * (m_SlopeBias + 1.0 / 16) +
-                              kDepthStep * (m_DepthBias + 8));
+    const double depth = entry->m_Depth + entry->m_Slope / 16 + kDepthStep * 8;
+    return Cap{static_cast<float>(depth + entry->m_Slope * m_SlopeBias + kDepthStep * m_DepthBias),
+               static_cast<float>(depth)};
 }
 
 void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel) {

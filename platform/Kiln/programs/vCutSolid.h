@@ -60,8 +60,12 @@ private:
 
 // A draw of a closed part that planes cut open.
 struct vCutDraw {
-    // The depth of the section at a texel of a back face. None: the face isn't seen through it.
-    std::optional<float> FindSection(const vDrawProgram::TexelInput& texel) const;
+    struct Cap {
+        float m_Depth;
+        float m_Unbiased;
+    };
+    // The depths of the section at a texel of a back face. None: the face isn't seen through it.
+    std::optional<Cap> FindCap(const vDrawProgram::TexelInput& texel) const;
 
     vFirstFaces& m_Faces;
     const uint32_t m_Solid;  // from 1
@@ -70,7 +74,6 @@ struct vCutDraw {
     // As for the part's surface, so that both agree on what is cut off; only planes that lines of sight enter
     // by.
     const vClippingPlanes::Shifts m_EntryShifts;
-    // Of the part's faces
     const float m_DepthBias;
     const float m_SlopeBias;
 };

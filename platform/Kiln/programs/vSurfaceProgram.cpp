@@ -220,11 +220,14 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     const auto& material = draw.GetMaterial<Constants>();
     const bool isCap = MovesTexels(constants);
     if (draw.m_Cut != nullptr) {
-        const std::optional<float> section = draw.m_Cut->FindSection(input);
-        if (!section) {
+        const std::optional<vCutDraw::Cap> cap = draw.m_Cut->FindCap(input);
+        if (!cap) {
             return false;
         }
-        output.m_Depth = isCap ? *section : output.m_Depth;
+        if (isCap) {
+            output.m_Depth = cap->m_Depth;
+            output.m_Unbiased = cap->m_Unbiased;
+        }
     }
     Float4 color = material.m_Diffuse;
     Float4 ambient = material.m_Ambient;
