@@ -94,8 +94,10 @@ std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, cons
             // After the solids that are seen behind it.
             return (view.m_ViewMode & eKelViewByElement) != 0 ? std::optional(eDLSkin) : std::nullopt;
         case Face:
-            // Only skins show their back faces.
-            return look.m_Fill != KelDrawnLook::Fill::Borders ? eDLVolume : eDLSkin;
+            // Wires show their back faces, which the pass of volumes only draws in a view of wires.
+            return look.m_Fill == KelDrawnLook::Fill::Borders && (view.m_ViewMode & eKelViewWireframe) == 0
+                       ? eDLSkin
+                       : eDLVolume;
         case Skin:
             return eDLSkin;
         case AlphaTested:

@@ -119,22 +119,28 @@ void AnnotateBlue(KelSurfacicRep& rep) {
     properties[KelRurAnnotationValue::s_ColorRGB] = {true, 0x0000FF00, 0};
 }
 
-void GiveGlass(KelSurfacicRep& rep) {
+// A red one, which the caller may change.
+KelGraphicMaterial& GiveMaterial(KelSurfacicRep& rep) {
     // Both live as long as the scene that names them.
-    static const auto s_Glass = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    static const auto s_Material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
     static const auto s_Application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
-    s_Glass->m_PropertiesActivation = 1;
+    s_Material->m_PropertiesActivation = 1;
     for (const auto color : {KelGraphicMaterial::eAmbient, KelGraphicMaterial::eDiffuse}) {
-        s_Glass->m_Colors[color][0] = 1;
-        s_Glass->m_Coefficients[color] = 1;
+        s_Material->m_Colors[color][0] = 1;
+        s_Material->m_Coefficients[color] = 1;
     }
-    s_Glass->m_Coefficients[KelGraphicMaterial::eTransparency] = 0.5f;
-    s_Glass->GetLetter()->m_Transparent = true;
-    s_Application->SetGraphicMaterial(s_Glass.Get());
+    s_Application->SetGraphicMaterial(s_Material.Get());
     auto& feature = RurSGOccurrenceHook::Of(rep).Edit<RurSGMaterialFeature>();
     feature.m_MaterialId =
         RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, s_Application.Get());
     feature.m_InheritMode = RurSGMaterialFeature::eInherited;
+    return *s_Material;
+}
+
+void GiveGlass(KelSurfacicRep& rep) {
+    KelGraphicMaterial& glass = GiveMaterial(rep);
+    glass.m_Coefficients[KelGraphicMaterial::eTransparency] = 0.5f;
+    glass.GetLetter()->m_Transparent = true;
     rep.m_Edges = {};
 }
 
@@ -165,9 +171,17 @@ const Scene kScenes[] = {
     {"CappedSection", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, CutOpen},
     {"CappedGlass", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep& rep) { rep.m_Edges = {}; },
      CutOpen},
+    {"CappedLeaf", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) { GiveMaterial(rep).m_AlphaTest = true; }, CutOpen},
     {"ModeOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveMode<eKelViewShading>},
     {"WireframeOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
      GiveMode<eKelViewShading | eKelViewWireframe>},
+    {"LitWireframe", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) {
+         const float* const corners = rep.m_Vertices.Get(KelVizVertexBuffer::ePositions);
+         rep.m_Vertices.Set(KelVizVertexBuffer::eNormals, {corners, corners + 24});
+     },
+     AddMode<eKelViewWireframe>, nullptr, true},
     {"WireframeWithoutSurface", kFirst, 0xFF8000FF, GiveMode<eKelViewShading | eKelViewWireframe>},
     {"LookOfTheSupport", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, LookByElement,
      nullptr, true},

@@ -100,7 +100,8 @@ vVolOptionKey vVolRender::_MakeOptionKey(vVolMaterialKind kind, vVolMaterialSlot
     add(eVolOptLighting, !support || support->IsAlgoActivated(KelRurAlgo::eLighting));
     add(eVolOptCapping, !(m_DrawListMask & (eVolDrawHighlight | eVolDrawPreHighlight)) &&
                             slot != vVolMaterialSlot::Marker &&
-                            (m_State.m_ElementType == eDLVolume || m_State.m_ElementType == eDLTranspar) &&
+                            (m_State.m_ElementType == eDLVolume || m_State.m_ElementType == eDLAlphaTest ||
+                             m_State.m_ElementType == eDLTranspar) &&
                             (m_ShaderFlags & eVolCapping) && !(m_ShaderFlags & kAnyOtherClipping));
     if (renderData) {
         add(eVolOptSectionMap, m_Clip.IsSectionMapArray(*renderData));
