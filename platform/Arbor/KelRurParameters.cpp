@@ -36,6 +36,12 @@ bool KelRurParameters::IsSameShaderOptions(const KelRurParameters& other) const 
            });
 }
 
+bool KelRurParameters::HasSameConstants(const KelRurParameters& other) const {
+    return std::ranges::equal(m_Parameters, other.m_Parameters, [](const Parameter& a, const Parameter& b) {
+        return a.m_Key == b.m_Key && (a.m_Key.m_Attribute != s_Constant || a.m_Value == b.m_Value);
+    });
+}
+
 void KelRurParameters::Update(const KelRurParameters& other, const std::string&, const std::string&) {
     if (&other != this) {
         for (const Parameter& parameter : other.m_Parameters) {

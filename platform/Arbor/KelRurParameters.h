@@ -57,6 +57,8 @@ public:
     bool operator==(const KelRurParameters&) const = default;
     // Whatever the order and whatever else the sets hold.
     bool IsSameShaderOptions(const KelRurParameters& other) const;
+    // The same parameters; only the values of those that aren't constant may differ.
+    bool HasSameConstants(const KelRurParameters& other) const;
 
     void EmptyParams() { m_Parameters.clear(); }
     // Sets every parameter of the other set here too. The texts are always empty.

@@ -42,6 +42,11 @@ bool DoKindsDiffer(const TData& previous, const TData& current, TFill fill) {
     return false;
 }
 
+// Whether an effect's passes are the same but for the values that are refreshed.
+bool HaveSamePasses(const KelRurParameters& previous, const KelRurParameters& current) {
+    return previous.IsSameShaderOptions(current) && previous.HasSameConstants(current);
+}
+
 bool ComparePlanes(const vEnvironment& previous, const vEnvironment& current) {
     const auto always = [](const KelRurPlaneEnvExtendedData& plane) {
         return std::tuple(plane.m_Active, plane.m_Kind, plane.m_Reflection, plane.m_Material,
@@ -227,7 +232,8 @@ bool CompareDepthOfField(const vEnvironment& previous, const vEnvironment& curre
         const KelRurDOFShaderData& beforeShader = *before.GetDOFShaderData();
         const KelRurDOFShaderData& afterShader = *after.GetDOFShaderData();
         if (beforeShader.m_EffectName != afterShader.m_EffectName ||
-            beforeShader.m_SecondEffectName != afterShader.m_SecondEffectName) {
+            beforeShader.m_SecondEffectName != afterShader.m_SecondEffectName ||
+            !HaveSamePasses(beforeShader.m_Parameters, afterShader.m_Parameters)) {
             return true;
         }
         if (beforeShader.m_Parameters != afterShader.m_Parameters) {
@@ -250,7 +256,7 @@ bool CompareCustomEffects(const vEnvironment& previous, const vEnvironment& curr
     };
     for (size_t i = 0; i < after.size(); ++i) {
         if (structure(before[i]) != structure(after[i]) ||
-            !before[i].m_Parameters.IsSameShaderOptions(after[i].m_Parameters)) {
+            !HaveSamePasses(before[i].m_Parameters, after[i].m_Parameters)) {
             return true;
         }
         if (before[i].m_Parameters != after[i].m_Parameters) {

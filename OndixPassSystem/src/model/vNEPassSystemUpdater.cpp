@@ -17,11 +17,9 @@ bool IsAnotherSky(const KelRurProceduralIBLData& previous, const KelRurProcedura
     const auto settings = [](const KelRurProceduralIBLData& data) {
         return std::tie(data.m_SourceKind, data.m_DiffuseMapSize, data.m_DiffuseSampleCount,
                         data.m_SpecularMapSize, data.m_SpecularSampleCount, data.m_ClampValue,
-                        data.m_ImageName, data.m_Filtered);
+                        data.m_ImageName, data.m_SourceTexture, data.m_Filtered);
     };
-    return settings(previous) != settings(current) || vChanges::IsCapturedElsewhere(previous, current) ||
-           (previous.m_SourceTexture && current.m_SourceTexture &&
-            previous.m_SourceTexture != current.m_SourceTexture);
+    return settings(previous) != settings(current) || vChanges::IsCapturedElsewhere(previous, current);
 }
 
 }  // namespace

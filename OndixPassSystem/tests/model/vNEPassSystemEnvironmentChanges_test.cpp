@@ -26,6 +26,7 @@ vEnvironment MakeEnvironment() {
     environment.m_Effects.m_ToneMapping = KelRurToneMappingFilmicALUData();
     environment.m_Effects.m_ColorGrading = KelRurColorGradingSMHData();
     environment.m_Effects.m_CustomEffects.resize(1);
+    environment.m_Effects.m_CustomEffects[0].m_Parameters.SetParamValue("x", 0, 0);
     environment.m_SkyScattering.emplace();
     environment.m_Backgrounds.resize(1);
     environment.m_Backgrounds[0].m_Type = KelRurBackgroundEnvData::eTextured2D;
@@ -102,9 +103,12 @@ TEST(vNEPassSystemEnvironmentChanges, TellValuesFromStructure) {
         {"effect value",
          [](vEnvironment& e) { e.m_Effects.m_CustomEffects[0].m_Parameters.SetParamValue("x", 1, 0); },
          vChanges::eCustomEffects},
+        {"effect's new value",
+         [](vEnvironment& e) { e.m_Effects.m_CustomEffects[0].m_Parameters.SetParamValue("y", 1, 0); },
+         s_Regenerate},
         {"effect option",
          [](vEnvironment& e) {
-             e.m_Effects.m_CustomEffects[0].m_Parameters.SetParamShaderOption("x", true, 1, 0);
+             e.m_Effects.m_CustomEffects[0].m_Parameters.SetParamShaderOption("z", true, 1, 0);
          },
          s_Regenerate},
         {"haze", [](vEnvironment& e) { e.m_SkyScattering->m_InscatterName = "x"; }, vChanges::eSkyScattering},
@@ -119,6 +123,15 @@ TEST(vNEPassSystemEnvironmentChanges, TellValuesFromStructure) {
         const vChanges changes = vChanges::Compare(&previous, &current, false);
         EXPECT_EQ(changes.m_Regenerate ? s_Regenerate : changes.m_Sets, expected) << what;
     }
+
+    vEnvironment sharp = MakeEnvironment();
+    KelRurDOFShaderData& focus = sharp.m_Effects.m_DOF.emplace<KelRurDOFShaderData>();
+    focus.m_Parameters.SetParamValue("x", 0, 0);
+    vEnvironment blurred = sharp;
+    std::get<KelRurDOFShaderData>(blurred.m_Effects.m_DOF).m_Parameters.SetParamValue("x", 1, 0);
+    EXPECT_EQ(vChanges::Compare(&sharp, &blurred, false).m_Sets, vChanges::eDepthOfField);
+    std::get<KelRurDOFShaderData>(blurred.m_Effects.m_DOF).m_Parameters.SetParamValue("y", 1, 0);
+    EXPECT_TRUE(vChanges::Compare(&sharp, &blurred, false).m_Regenerate);
 
     vEnvironment here = MakeEnvironment();
     here.m_GlobalLighting.GetProceduralIBLData()->m_SourceKind = 2;

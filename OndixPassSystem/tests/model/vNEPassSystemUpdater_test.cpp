@@ -207,13 +207,17 @@ TEST_F(vNEPassSystemUpdaterTest, SpreadsADeferredSkyOverFramesAndStartsAgainForA
     EXPECT_EQ(log, "xxx -xx -xx --x --- ");
 
     m_Updater.SetGenerated();
-    const KelRurInfiniteEnvironmentExtendedData previous = *m_Environment.GetData();
-    m_Environment.m_Data->m_GlobalLighting.GetProceduralIBLData()->m_ImageName = "night";
-    m_Updater._CompareGlobalLighting(&previous, m_Environment.GetData(), {});
-    EXPECT_FALSE(m_Updater.NeedGenerate());
-    log.clear();
-    draw();
-    EXPECT_EQ(log, "xxx ");
+    for (const auto change :
+         {+[](KelRurProceduralIBLData& data) { data.m_ImageName = "night"; },
+          +[](KelRurProceduralIBLData& data) { data.m_SourceTexture = IRurTexturePtr(new RurTexture); }}) {
+        const KelRurInfiniteEnvironmentExtendedData previous = *m_Environment.GetData();
+        change(*m_Environment.m_Data->m_GlobalLighting.GetProceduralIBLData());
+        m_Updater._CompareGlobalLighting(&previous, m_Environment.GetData(), {});
+        EXPECT_FALSE(m_Updater.NeedGenerate());
+        log.clear();
+        draw();
+        EXPECT_EQ(log, "xxx ");
+    }
 
     // The renderer keeps what it filtered from texts to texts, but not over texts without the maps.
     log.clear();

@@ -102,3 +102,20 @@ TEST(KelRurParameters, ComparesShaderOptionsApartFromTheRest) {
     second.SetParamShaderOption("z", true, 2, 0);
     EXPECT_FALSE(first.IsSameShaderOptions(second));
 }
+
+TEST(KelRurParameters, ComparesConstantsApartFromLiveValues) {
+    KelRurParameters first;
+    first.SetParamValue("live", 1, 0);
+    first.SetParamValue("constant", 1, KelRurParameters::s_Constant);
+    KelRurParameters second = first;
+    second.SetParamValue("live", 2, 0);
+    EXPECT_TRUE(first.HasSameConstants(second));
+    for (const auto& change : {+[](KelRurParameters& p) { p.SetParamValue("constant", 2, p.s_Constant); },
+                               +[](KelRurParameters& p) { p.SetParamValue("constant", 1, 0); },
+                               +[](KelRurParameters& p) { p.SetParamState("live", 1, 0); },
+                               +[](KelRurParameters& p) { p.SetParamValue("new", 1, 0); }}) {
+        KelRurParameters changed = second;
+        change(changed);
+        EXPECT_FALSE(first.HasSameConstants(changed));
+    }
+}
