@@ -17,30 +17,7 @@
 #include "engine/vNEDriverRegistry.h"
 #include "vNESettings.h"
 #include "views/vNEMainThread.h"
-
-namespace {
-
-// Another list of viewpoints for one draw.
-class vListScope {
-public:
-    vListScope(vNEViewport& viewport, list<KelViewpoint>& current, list<KelViewpoint> replacement)
-        : m_Viewport(viewport), m_Current(current), m_Former(std::exchange(current, std::move(replacement))) {
-        m_Viewport.MarkViewpointsDirty();
-    }
-    ~vListScope() {
-        m_Current = std::move(m_Former);
-        m_Viewport.MarkViewpointsDirty();
-    }
-    vListScope(const vListScope&) = delete;
-    vListScope& operator=(const vListScope&) = delete;
-
-private:
-    vNEViewport& m_Viewport;
-    list<KelViewpoint>& m_Current;
-    list<KelViewpoint> m_Former;
-};
-
-}  // namespace
+#include "views/vNEScope.h"
 
 const KelMetaClass* vNESupport::MetaObject() {
     static const KelMetaClass s_MetaClass("vNESupport", KelSupport::MetaObject());
@@ -190,9 +167,35 @@ void vNESupport::Draw() {
 }
 
 void vNESupport::DrawWithDefaultRender(list<KelViewpoint>& viewpoints) {
+    _DrawViewpoints(viewpoints);
+}
+
+void vNESupport::_DrawViewpoints(list<KelViewpoint> viewpoints) {
     const KelReference<vNESupport> held(this);
-    const vListScope scope(m_Viewport, GetListOfViewpoint(), viewpoints);
+    const vNEScope scope([this] { _RestoreViewpoints(); });
+    if (!m_KeptViewpoints) {
+        m_KeptViewpoints = GetListOfViewpoint();
+    }
+    GetListOfViewpoint() = std::move(viewpoints);
+    m_Viewport.MarkViewpointsDirty();
     _PerformDraw(nullptr);
+}
+
+void vNESupport::_RestoreViewpoints() {
+    if (m_KeptViewpoints) {
+        GetListOfViewpoint() = *std::exchange(m_KeptViewpoints, {});
+        m_Viewport.MarkViewpointsDirty();
+    }
+}
+
+void vNESupport::AddViewpoint(KelViewpoint* viewpoint, int index) {
+    _RestoreViewpoints();
+    vNEDrawnSupport::AddViewpoint(viewpoint, index);
+}
+
+void vNESupport::RemoveViewpoint(KelViewpoint* viewpoint) {
+    _RestoreViewpoints();
+    vNEDrawnSupport::RemoveViewpoint(viewpoint);
 }
 
 void vNESupport::_PerformDraw(KelViewpoint* extra) {
@@ -201,8 +204,7 @@ void vNESupport::_PerformDraw(KelViewpoint* extra) {
     if (extra != nullptr) {
         list<KelViewpoint> viewpoints = GetListOfViewpoint();
         viewpoints.Append(extra);
-        const vListScope scope(m_Viewport, GetListOfViewpoint(), std::move(viewpoints));
-        _PerformDraw(nullptr);
+        _DrawViewpoints(std::move(viewpoints));
         return;
     }
     GetLetter()->RefreshFromScene();

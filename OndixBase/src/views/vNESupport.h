@@ -1,4 +1,6 @@
 #pragma once
+#include <optional>
+
 #include "views/vNEDrawnSupport.h"
 
 // A surface that the host draws off-screen: into a pixel image that gets every frame, or into a texture.
@@ -16,6 +18,9 @@ public:
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
+    // While other viewpoints are drawn in their place, the host means those that the support keeps.
+    void AddViewpoint(KelViewpoint* viewpoint, int index = -1) override;
+    void RemoveViewpoint(KelViewpoint* viewpoint) override;
     void Draw() override;
     void DrawWithDefaultRender(list<KelViewpoint>& viewpoints) override;
     void _PerformDraw(KelViewpoint* extra) override;
@@ -41,8 +46,12 @@ private:
     // Where the own size is 0 it is the model's.
     void _SetSize(const KelSupport* model, float width, float height);
     void _SetupDevice();
+    void _CreateRenderBuffer();
+    void _DrawViewpoints(list<KelViewpoint> viewpoints);
+    void _RestoreViewpoints();
     void _DrawCapture(vCaptureDescription& capture) override;
 
+    std::optional<list<KelViewpoint>> m_KeptViewpoints;  // while others are drawn in their place
     KelPixelImage* m_Image = nullptr;
     uint32_t m_DrawnFrames = 0;
 };

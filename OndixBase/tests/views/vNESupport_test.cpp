@@ -25,6 +25,14 @@ std::string WithBackground(const std::string& requests) {
     return kBackground + (requests.empty() ? "" : ", " + requests);
 }
 
+// Lets the host do something while it is drawn.
+struct Drawing final : KelRep {
+    void FillDisplayList(KelPooledDisplayList& displayList) const override {
+        displayList.m_Entries[eDLEdge].push_back({0, nullptr, [this](KelDrawRender&) { m_Draw(); }});
+    }
+    std::function<void()> m_Draw;
+};
+
 // An off-screen support of 20 x 10 pixels, drawn to by a single viewpoint.
 class vNESupportTest : public testing::Test {
 protected:
@@ -98,6 +106,26 @@ TEST_F(vNESupportTest, DrawsOtherViewpointsForOneFrame) {
     support->Draw();
     EXPECT_EQ(GetExecutedRequests(), WithBackground("view"));
     EXPECT_EQ(support->GetListOfViewpoint().GetCount(), 1u);
+}
+
+TEST_F(vNESupportTest, KeepsWhatTheHostChangesWhileOtherViewpointsAreDrawn) {
+    const DrawnView added("added");
+    const auto extra = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    const auto rep = KelReference<Drawing>::Adopt(new Drawing);
+    extra->AddRep(rep.Get());
+    list<KelViewpoint> viewpoints;
+    viewpoints.Append(extra.Get());
+    for (const bool isExtra : {false, true}) {
+        const vSupport support = Create(nullptr);
+        rep->m_Draw = [&] {
+            support->RemoveViewpoint(m_View);
+            support->AddViewpoint(added);
+            rep->m_Draw = [] {};
+        };
+        isExtra ? support->_PerformDraw(extra.Get()) : support->DrawWithDefaultRender(viewpoints);
+        support->Draw();
+        EXPECT_EQ(GetExecutedRequests(), WithBackground("added")) << isExtra;
+    }
 }
 
 TEST_F(vNESupportTest, GoesOnDrawingToAnotherTexture) {
@@ -214,12 +242,6 @@ TEST_F(vNESupportTest, ReadsTheLastFrameIntoImages) {
 }
 
 TEST_F(vNESupportTest, MayBeGivenUpWhileItDraws) {
-    struct Drawing final : KelRep {
-        void FillDisplayList(KelPooledDisplayList& displayList) const override {
-            displayList.m_Entries[eDLEdge].push_back({0, nullptr, [this](KelDrawRender&) { m_Draw(); }});
-        }
-        std::function<void()> m_Draw;
-    };
     KelPixelImage image(20, 10, RGB_8BIT);
     vSupport support = Create(&image);
     const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
