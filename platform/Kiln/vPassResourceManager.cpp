@@ -3,6 +3,7 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vHandleTable.h>
 #include <Anvil/vTextureFormat.h>
+#include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <memory>
@@ -46,7 +47,11 @@ private:
                                     vTexture::UsageDefault, std::max(m_Desc.m_Width, 1u),
                                     std::max(m_Desc.m_Height, 1u), std::max(m_Desc.m_Count, 1u), 1, false);
         desc.m_SampleCount = std::max(m_Desc.m_SampleCount, 1u);
-        return vGraphicsCore::CreateTexture(nullptr, desc, {}, target.m_Texture);
+        if (!vGraphicsCore::CreateTexture(nullptr, desc, {}, target.m_Texture)) {
+            ONK::LogOnce(4, "A picture of %u x %u texels isn't made: there is no memory for it", desc.m_Width,
+                         desc.m_Height);
+        }
+        return target.m_Texture != 0;
     }
 };
 

@@ -107,16 +107,20 @@ void vNESupport::_SetupDevice() {
     if (s_IsPerformanceTest) {
         m_Viewport.SetLazyDirectScenes();
     }
+    _CreateRenderBuffer();
+}
+
+void vNESupport::_CreateRenderBuffer() {
     if (m_Target) {
         m_Viewport.CreateTargetBuffer(m_Device, *m_Target, m_TargetLayer, 0, 0);
     } else {
         const bool isFloat = m_Image != nullptr && m_Image->GetFloatPixels() != nullptr;
+        const vSize size = _GetSize();
         m_Viewport.CreateColorBuffer(m_Device, size.m_Width, size.m_Height, isFloat);
     }
 }
 
 void vNESupport::RestoreGPUResources() {
-    m_Device = 0;
     _SetupDevice();
     m_Viewport.RestoreGPUResources();
 }
@@ -208,11 +212,13 @@ void vNESupport::_PerformDraw(KelViewpoint* extra) {
         return;
     }
     GetLetter()->RefreshFromScene();
-    // Without a buffer the engine is stopped, and what a frame would refresh is released.
-    if (vRenderManager::IsLocked() || m_Viewport.GetRenderBuffer() == 0) {
+    // Without a device the engine is stopped, and what a frame would refresh is released.
+    if (vRenderManager::IsLocked() || m_Device == 0) {
         return;
     }
-    if (!m_Target) {
+    if (!m_Viewport.HasPicture()) {
+        _CreateRenderBuffer();  // there was no memory for it, but there may be now
+    } else if (!m_Target) {
         const vSize size = _GetSize();
         m_Viewport.ResizeRenderBuffer(size.m_Width, size.m_Height);
     }

@@ -34,6 +34,7 @@ public:
     void ReleaseGPUResources() {
         m_Viewport.ReleaseGPUResources();
         m_Viewport.DropDrawableData();
+        m_Device = 0;
     }
     void RestoreGPUResources();
 

@@ -84,6 +84,8 @@ public:
 
     // 0 when there is none: the engine is stopped, or the window was never shown.
     uint32_t GetRenderBuffer() const { return m_UsesSecondBuffer ? m_SecondBuffer : m_FirstBuffer; }
+    // False also when there was no memory for the buffer's texels.
+    bool HasPicture() const;
     void CreateBackBuffer(const KelSupport& support, uint32_t device, HWND window, uint32_t width,
                           uint32_t height);
     void CreateColorBuffer(uint32_t device, uint32_t width, uint32_t height, bool isFloat);

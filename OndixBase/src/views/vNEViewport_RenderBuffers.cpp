@@ -88,6 +88,11 @@ void Delete(uint32_t& buffer) {
 
 }  // namespace
 
+bool vNEViewport::HasPicture() const {
+    return vPassResourceManager::GetColorTarget(GetRenderBuffer()).m_Texture != 0 &&
+           vPassResourceManager::GetDepthTarget(GetRenderBuffer()).m_Texture != 0;
+}
+
 void vNEViewport::CreateBackBuffer(const KelSupport& support, uint32_t device, HWND window, uint32_t width,
                                    uint32_t height) {
     Delete(m_FirstBuffer);

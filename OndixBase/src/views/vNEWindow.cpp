@@ -124,7 +124,7 @@ void vNEWindow::DrawRequest() {
     }
     m_Viewport.RequestRefresh();
     if (m_WindowSettings.m_PartialRedraw == 0 || m_Viewport.IsAnyPassSystemDirty()) {
-        m_FullFrames = 2;
+        _DrawNextFramesFully();
     } else if (m_Viewport.HasQueuedVolatileFrames()) {
         m_PartialFrames = 1;
     }
@@ -287,6 +287,9 @@ void vNEWindow::_DrawWithoutContext() {
 void vNEWindow::_PrepareRenderRequest() {
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEWindow::_PrepareRenderRequest");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
+    if (!m_Viewport.HasPicture()) {
+        _CreateRenderBuffers();  // there was no memory for it, but there may be now
+    }
     const bool isFull = _MustDrawFully();
     const bool isPartial = m_PartialFrames != 0;
     m_Frame = isFull ? EFrame::eFull : isPartial ? EFrame::eVolatileOnly : EFrame::eNone;
@@ -438,7 +441,11 @@ void vNEWindow::_SetupDevice() {
             "SUCCEEDED(err)",
             "Failure in the method GetRurRasterizerWindowDevice, in MGPU, bad window position !");
     }
-    _CreateRenderBuffers(linkedGPU == 1);
+    const auto* const virtualWindow = KelSysDynamicCast<vNEWindow>(GetVirtualWindow());
+    if (linkedGPU == 1 && virtualWindow != nullptr && !GetFBOFlag()) {
+        vRasterizerManager::GetInstance()->LinkDevices(virtualWindow->m_Device, m_Device);
+    }
+    _CreateRenderBuffers();
 }
 
 HWND vNEWindow::_FindWindow() const {
@@ -461,7 +468,8 @@ RECT vNEWindow::_GetRectangle() const {
     return rectangle;
 }
 
-void vNEWindow::_CreateRenderBuffers(bool isLinkedGPU) {
+void vNEWindow::_CreateRenderBuffers() {
+    _DrawNextFramesFully();
     const vSize size = _GetSize();
     if (GetFBOFlag()) {
         if (!m_Target ||
@@ -471,10 +479,6 @@ void vNEWindow::_CreateRenderBuffers(bool isLinkedGPU) {
         return;
     }
     m_Viewport.CreateBackBuffer(*this, m_Device, m_Window, size.m_Width, size.m_Height);
-    const auto* const virtualWindow = KelSysDynamicCast<vNEWindow>(GetVirtualWindow());
-    if (isLinkedGPU && virtualWindow != nullptr) {
-        vRasterizerManager::GetInstance()->LinkDevices(virtualWindow->m_Device, m_Device);
-    }
     const RurMultipipeData* const data = GetMultipipeData();
     if (GetVirtualWindow() != nullptr && data != nullptr && data->m_SecondarySize) {
         m_Viewport.CreateSecondBuffer(m_Device, static_cast<uint32_t>(data->m_SecondarySize->m_Width),
@@ -487,6 +491,7 @@ void vNEWindow::Resize() {
     SetUpdateSpritesMapsFlag(1);
     const vSize size = _GetSize();
     m_Viewport.ResizeRenderBuffer(size.m_Width, size.m_Height);
+    _DrawNextFramesFully();
 }
 
 bool vNEWindow::AttachRenderTarget(const ONK::vSmartPtr<vTextureResource>& target, int layer) {
@@ -504,6 +509,7 @@ bool vNEWindow::AttachRenderTarget(const ONK::vSmartPtr<vTextureResource>& targe
     m_Viewport.RefreshVolatileOnly();
     m_Target = target;
     m_TargetLayer = newLayer;
+    _DrawNextFramesFully();
     return true;
 }
 

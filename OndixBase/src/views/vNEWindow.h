@@ -74,6 +74,8 @@ private:
     bool _IsAnywhere(Question question) const;
 
     bool _MustDrawFully() const;
+    // What the host draws itself is culled in one frame and shown in the next.
+    void _DrawNextFramesFully() { m_FullFrames = 2; }
     bool _IsFrameNeeded() const;
     void _Draw();
     void _DrawCapture(vCaptureDescription& capture) override;
@@ -91,7 +93,7 @@ private:
     void _SetupDevice();
     HWND _FindWindow() const;
     RECT _GetRectangle() const;
-    void _CreateRenderBuffers(bool isLinkedGPU);
+    void _CreateRenderBuffers();
     // The reps' drawing data stay: other windows may show them.
     void _ReleaseGPUResources();
     void _ForgetDevice();

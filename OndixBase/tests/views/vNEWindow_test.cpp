@@ -185,6 +185,15 @@ TEST_F(vNEWindowTest, RedrawsPartiallyUnlessAskedForMore) {
     EXPECT_EQ(draw(), "a");
     EXPECT_EQ(draw(), "a");
     EXPECT_EQ(draw(), "");
+    a->ResizeWindow(1 << 20, 1 << 20);  // there is no memory for it
+    EXPECT_EQ(draw(), "a");
+    a->SetWidthAndHeight(20, 10);
+    EXPECT_EQ(draw(), "a");
+    EXPECT_EQ(draw(), "a");
+    EXPECT_EQ(draw(), "");
+    EXPECT_EQ(
+        KelReference<KelPixelImage>::Adopt(a->CapturePixelImage(0, 0, 1, 1, nullptr, 0))->GetPixels()[0],
+        255);
     a->DrawRequest();
     EXPECT_EQ(draw(), "");
     a.m_View->SetAlgo(KelViewpoint::eAlgoPass, R"({"Default":[{"Action":"DrawnView","Name":"changed"}]})");
