@@ -23,11 +23,9 @@ bool IsDepth(const vTexturePart& target) {
 }
 
 // A back buffer's name means its depths when the other side holds depths.
-Pair FindPair(vPassSystemRuntime& runtime, const vPassDesc& desc) {
+Pair FindPair(vPassSystemRuntime& runtime, std::string_view source, std::string_view destination) {
     using Use = vPassSystemRuntime::Use;
 
-    const std::string_view source = desc.GetText(vPassKey::Src);
-    const std::string_view destination = desc.GetText(vPassKey::Dst);
     const Pair pair = {runtime.FindTarget(source, Use::Color), runtime.FindTarget(destination, Use::Color)};
     return IsDepth(pair.m_Source) || IsDepth(pair.m_Destination)
                ? Pair{runtime.FindTarget(source, Use::Depth), runtime.FindTarget(destination, Use::Depth)}
@@ -56,8 +54,9 @@ Region GetRegion(const vPassDesc& desc, vPassKey zoneKey, const vTexturePart& ta
 
 // Copies one layer, or the layers that both sides have.
 template <class Copy>
-vPass::Outcome CopyLayers(vPushContext& context, const vPassDesc& desc, const Copy& copy) {
-    const Pair pair = FindPair(*context.GetRuntime(), desc);
+vPass::Outcome CopyLayers(vPushContext& context, const vPassDesc& desc, const Copy& copy,
+                          vPassKey from = vPassKey::Src, vPassKey to = vPassKey::Dst) {
+    const Pair pair = FindPair(*context.GetRuntime(), desc.GetText(from), desc.GetText(to));
     if (pair.m_Source.m_Texture == 0 || pair.m_Destination.m_Texture == 0) {
         return vPass::Outcome::MissingResource;
     }
@@ -79,14 +78,22 @@ vPass::Outcome CopyLayers(vPushContext& context, const vPassDesc& desc, const Co
     return isDone ? vPass::Outcome::Run : vPass::Outcome::MissingResource;
 }
 
+auto BlitWith(vFilter::Type filter) {
+    return [filter](const Region& source, const Region& destination) {
+        return vTextureOperations::Blit(source, destination, filter);
+    };
+}
+
 }  // namespace
 
 vPass::Outcome vPass_Blit::Execute(vPushContext& context, const vPassDesc& desc) {
-    const vFilter::Type filter =
-        desc.GetText(vPassKey::Filter) == "Linear" ? vFilter::Linear : vFilter::Nearest;
-    return CopyLayers(context, desc, [filter](const Region& source, const Region& destination) {
-        return vTextureOperations::Blit(source, destination, filter);
-    });
+    const bool isLinear = desc.GetText(vPassKey::Filter) == "Linear";
+    return CopyLayers(context, desc, BlitWith(isLinear ? vFilter::Linear : vFilter::Nearest));
+}
+
+vPass::Outcome vPass_EvalDLSS::Execute(vPushContext& context, const vPassDesc& desc) {
+    return CopyLayers(context, desc, BlitWith(vFilter::Linear), vPassKey::InputColorMap,
+                      vPassKey::OutputUpscaledMap);
 }
 
 vPass::Outcome vPass_Resolve::Execute(vPushContext& context, const vPassDesc& desc) {

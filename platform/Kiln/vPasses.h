@@ -77,7 +77,6 @@ using vPass_RenderDOFBokeh = vRecordedPass<"RenderDOFBokeh">;
 using vPass_ComputeShader = vRecordedPass<"ComputeShader">;
 using vPass_DebugShadows = vRecordedPass<"DebugShadows">;
 using vPass_DrawText = vRecordedPass<"DrawText">;
-using vPass_EvalDLSS = vRecordedPass<"EvalDLSS">;
 using vPass_GPUPickingReadback = vRecordedPass<"GPUPickingReadback">;
 using vPass_MemoryBarrier = vRecordedPass<"MemoryBarrier">;
 using vPass_OpenVRMirror = vRecordedPass<"OpenVRMirror">;
@@ -110,6 +109,12 @@ public:
 
 // Makes single samples of several.
 class vPass_Resolve final : public vRegisteredPass<vPass_Resolve, "Resolve"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+};
+
+// Hands the picture on as it is, at the size that is asked for.
+class vPass_EvalDLSS final : public vRegisteredPass<vPass_EvalDLSS, "EvalDLSS"> {
 public:
     Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
 };

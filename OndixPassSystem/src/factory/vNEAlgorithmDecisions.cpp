@@ -190,7 +190,10 @@ void vNEAlgorithmDecisions::_DecideOcclusionAndReflections(const vInput& input) 
 
 void vNEAlgorithmDecisions::_DecideSamples(const vInput& input) {
     const RurQualityData& quality = m_Frame.m_Quality;
-    m_Algo.DownsamplingMode = input.m_Letter.GetDownsamplingInfo().m_Mode;
+    const uint32_t downsampling = input.m_Letter.GetDownsamplingInfo().m_Mode;
+    const bool isAvailable =
+        downsampling != RurDownsamplingInfo::eDLSS || IsSupported(vCapabilitiesManager::eDLSSAlgorithm);
+    m_Algo.DownsamplingMode = isAvailable ? downsampling : RurDownsamplingInfo::eNone;
     m_Algo.FXAAQuality = quality.m_FXAAQuality;
     // DLSS smooths by itself.
     if (m_Algo.DownsamplingMode != RurDownsamplingInfo::eDLSS) {

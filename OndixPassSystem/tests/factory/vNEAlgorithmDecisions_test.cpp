@@ -71,12 +71,18 @@ TEST_F(vNEAlgorithmDecisionsTest, LimitsSamples) {
     EXPECT_EQ(Compute().MSAASamples, 1u);
 }
 
-TEST_F(vNEAlgorithmDecisionsTest, LeavesSmoothingToDLSS) {
+TEST_F(vNEAlgorithmDecisionsTest, LeavesSmoothingToDLSSWhereThereIsOne) {
     m_Quality.m_MSAASampleCount = 4;
     m_Quality.m_PostAntiAliasingMode = 1;
     m_Settings.m_ViewportSize = m_Settings.m_RenderResolution = {1280, 720};
     m_Support.m_Host.m_Downsampling.m_Mode = RurDownsamplingInfo::eDLSS;
     const vNEAlgoProperties& algo = Compute();
+    EXPECT_EQ(algo.MSAASamples, 4u);
+    EXPECT_EQ(algo.DownsamplingMode, RurDownsamplingInfo::eNone);
+    EXPECT_FALSE(algo.ResolutionDiffers);
+
+    vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(vCapabilitiesManager::eDLSSAlgorithm, true);
+    Compute();
     EXPECT_EQ(algo.MSAASamples, 1u);
     EXPECT_EQ(algo.PostAAMode, 0u);
     EXPECT_TRUE(algo.RequiredMaps[vMap::MotionVectorMap]);

@@ -32,6 +32,7 @@ protected:
         vPass_Clear::Register();
         vPass_ClearBuffer::Register();
         vPass_Blit::Register();
+        vPass_EvalDLSS::Register();
         vPass_Resolve::Register();
         vPass_GenerateMips::Register();
         vPass_GPGPU::Register();

@@ -18,6 +18,7 @@ constexpr char kTargets[] = R"(
     {"Name": "Half", "Type": "RenderTarget", "Format": "RGBA8", "SizeReference": "Color", "SizeMode": "ScaleParent",
      "Width": 0.5, "Height": 0.5, "MipLevels": 2},
     {"Name": "Fixed", "Type": "RenderTarget", "Format": "RGBA8", "SizeMode": "FixedSize", "Width": 3, "Height": 2},
+    {"Name": "Sharp", "Type": "RenderTarget", "Format": "RGBA8", "SizeMode": "FixedSize", "Width": 5, "Height": 4},
     {"Name": "Slice", "Type": "RenderTarget", "Format": "RGBA8", "TextureView": true, "ViewOf": "Color",
      "ViewFirstSlice": 1, "ViewFirstMip": 0, "ViewSliceCount": 1, "ViewMipCount": 1},
     {"Name": "Z", "Type": "RenderTarget", "Format": "D32F_S8", "Width": 1, "Height": 1},
@@ -80,12 +81,13 @@ TEST_F(vPassesTest, BlitsCopyZonesAndSlices) {
             {"Action": "Blit", "Filter": "Nearest", "Src": "Z", "Dst": "BackBuffer"},
             {"Action": "Blit", "Filter": "Linear", "Src": "Fixed", "Dst": "Half"},
             {"Action": "GenerateMips", "Texture": "Half"},
+            {"Action": "EvalDLSS", "InputColorMap": "Fixed", "OutputUpscaledMap": "Sharp"},
             {"Action": "Blit", "Filter": "Linear", "Src": "Fixed", "Dst": "Nowhere"},
             {"Action": "Blit", "Filter": "Linear", "Src": "Fixed", "Dst": "Color", "DstSlice": 2})",
          kTargets);
     const auto& passes = Run().m_Passes;
     for (size_t i = 0; i < passes.size(); ++i) {
-        EXPECT_EQ(passes[i].m_Outcome, i < 7 ? Outcome::Run : Outcome::MissingResource) << i;
+        EXPECT_EQ(passes[i].m_Outcome, i < 8 ? Outcome::Run : Outcome::MissingResource) << i;
     }
     const Texel white = {255, 255, 255, 255};
     for (uint32_t y = 0; y < kHeight; ++y) {
@@ -97,6 +99,7 @@ TEST_F(vPassesTest, BlitsCopyZonesAndSlices) {
     EXPECT_EQ(Get("Color", 3, 2, 1), white);
     EXPECT_EQ(Get("Color", 3, 2, 0), Texel{});
     EXPECT_EQ(Get("Half", 1, 0, 0, 1), white);
+    EXPECT_EQ(Get("Sharp", 4, 3), white);
     const uint32_t depths = m_Runtime->FindTarget("BackBuffer", vPassSystemRuntime::Use::Depth).m_Texture;
     EXPECT_NE(*vGraphicsCore::GetTextureData(depths, 0, 0), 0);
 }
