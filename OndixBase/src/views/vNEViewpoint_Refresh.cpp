@@ -15,6 +15,7 @@
 #include "model/vNEPassSwitches.h"
 #include "viewdata/vNEShadows.h"
 #include "viewdata/vNEViewpointRenderData.h"
+#include "views/vNEScope.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEVoxelAO.h"
 
@@ -39,6 +40,7 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
     // The host may let go of its viewpoint when it is asked for a camera.
     const KelReference<KelViewpoint> held(m_HostViewpoint);
     ++m_RunningRefreshes;
+    const vNEScope refresh([this] { --m_RunningRefreshes; });
 
     // The order matters: most steps read what earlier ones wrote or raised.
     _StartFrame(support, frameIndex);
@@ -80,7 +82,6 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
         _RefreshScene();
     }
     m_RenderData->m_OcclusionValue = support.GetLetter()->GetOcclusionInfo().m_Value;
-    --m_RunningRefreshes;
 }
 
 void vNEViewpoint::_StartFrame(const KelSupport& support, uint32_t frameIndex) {

@@ -214,6 +214,9 @@ void vNEWindow::_Draw() {
     }
     // After that: what persists decides whether the frame that ends here keeps its display lists.
     _FinishFrame();
+    if (m_cRef == 1) {
+        return;  // the host closed the window when it was told of that frame's end
+    }
     _PrepareRenderRequest();
     m_IsEndPending = true;
     m_HadVolatileWork = m_Viewport.HasQueuedVolatileFrames() || m_Viewport.IsUploadRequested();

@@ -4,6 +4,7 @@
 #include <Anvil/vRasterizerManager.h>
 #include <Arbor/KelCullingRender.h>
 #include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurSensorEmul.h>
 #include <Arbor/KelVisuTexture.h>
 #include <Arbor/KelVisualizationScheduler.h>
@@ -428,6 +429,33 @@ TEST_F(vNEWindowTest, MayBeClosedByItsCallbacks) {
                 << &c - cases << ": " << events;
         }
     }
+}
+
+// The host may have deleted all that the window showed by the time that its former frame has ended.
+TEST_F(vNEWindowTest, IsNotDrawnOnceTheFrameBeforeHasClosedIt) {
+    mallopt(M_PERTURB, 1);  // whoever still uses the environment, fails
+    struct vCloser : KelEventSubscriber {
+        void OnEvent(KelCallbackEvent, void*, void*) {
+            (*m_Closed)->OnAmbianceModified();
+            m_Closed.reset();
+            m_Environment.reset();
+        }
+        std::unique_ptr<vShownWindow> m_Closed = std::make_unique<vShownWindow>("a");
+        std::unique_ptr<KelRurInfiniteEnvironment> m_Environment =
+            std::make_unique<KelRurInfiniteEnvironment>();
+    } closer;
+    vNEWindow* const a = *closer.m_Closed;
+    closer.AddCallback<vCloser>(a->GetCallbackManager(), KelGraphicWindow::GRAPHICWINDOW_ENDING_DRAW,
+                                &vCloser::OnEvent);
+    closer.m_Closed->m_View->SetMain3DViewpoint(1);
+    a->GetLetter()->m_Settings.m_ViewerType = eKelViewerEnvironment;
+    a->GetLetter()->m_Settings.m_Environment = closer.m_Environment.get();
+    a->Expose();
+    a->DrawRequest();
+    for (int i = 0; i < 3 && closer.m_Closed; ++i) {
+        Record(a);
+    }
+    EXPECT_EQ(closer.m_Closed, nullptr);
 }
 
 TEST_F(vNEWindowTest, TellsStreamingThreadsOfEveryFrame) {
