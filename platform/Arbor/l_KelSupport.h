@@ -88,16 +88,16 @@ struct l_KelSupportSettings {
     bool m_DynamicDeferredStep = false;
     // Draws highlights over the last whole picture, in place of the whole scene. To be set for frames in
     // which nothing but highlights changes, as while the pointer hovers: the host's own drawing isn't asked
-    // again. A frame is whole all the same when the camera, a part or a setting has changed, but for
-    // materials: those need ClearUpToDateFlags.
+    // again. A frame is whole all the same when the camera, a part or a setting has changed. Materials, and
+    // reps given by AddRep, GetRepList or as a further root, need ClearUpToDateFlags.
     bool m_SpritesActivated = false;
-    // 1: whole pictures are kept for that. To be set once, before the first frame.
+    // 1: whole pictures are kept for that.
     int m_StayReadyForSprite = 0;
     bool m_GPGPUOnlyDraw = false;
     int m_LargeAsmComposition = 0;  // 0 none, 1, 2 composition
     int m_LargeAsmStep = 0;         // l_KelSupport::ELargeAsmStep
 
-    // kind and switches
+    // kind, which counts for viewpoints that are added from then on, and switches
     int m_CIDSupportType = 0;            // 0 ordinary, 1, others
     int m_ViewerType = eKelViewerPlain;  // KelViewerType
     std::array<bool, 2> m_WatermarkVisible = {};

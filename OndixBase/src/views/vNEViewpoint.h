@@ -283,6 +283,7 @@ private:
     vNEPassSystemUpdater m_PassSystemUpdater;
     std::array<std::string, 3> m_LastTexts;
     vTextureResource* m_Output = nullptr;  // that takes both eyes; the updater holds it
+    int m_IsPictureKept = 0;               // for highlights over it
     vRenderSteps m_RenderStepPassIds;
     RTXAlgoProperties m_StaticRTX;
     RTXAlgoProperties m_DynamicRTX;

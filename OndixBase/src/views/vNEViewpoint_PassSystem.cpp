@@ -40,6 +40,8 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
     _CheckPassSystemRequests(support);
     vTextureResource* const output = TakesBothEyes(target, m_CurrentAppearance) ? target : nullptr;
     m_PassSystemDirty |= std::exchange(m_Output, output) != output;
+    const int isPictureKept = effectiveSupport.GetLetter()->GetStayReadyForSpriteFlag();
+    m_PassSystemDirty |= std::exchange(m_IsPictureKept, isPictureKept) != isPictureKept;
     if (!m_PassSystemDirty) {
         return;
     }

@@ -196,6 +196,20 @@ TEST_F(vNEViewpointTest, GeneratesThePassesThatTheHostDoesNotGive) {
     expectPasses();
 }
 
+TEST_F(vNEViewpointTest, KeepsItsPictureForHighlightsFromTheFrameThatAsksForIt) {
+    for (const int text : {0, 1, 2}) {
+        m_Host->SetAlgo(text, "");
+    }
+    Create();
+    DrawFrame();
+    DrawFrame();
+    Refresh();
+    EXPECT_EQ(m_Host->GetSpriteUpToDateFlag(), 1);
+    m_Settings.m_StayReadyForSprite = 1;
+    Refresh();
+    EXPECT_EQ(m_Host->GetSpriteUpToDateFlag(), 0) << "none is kept yet";
+}
+
 TEST_F(vNEViewpointTest, RunsTheHostsComputeJobs) {
     Create();
     DrawFrame();
