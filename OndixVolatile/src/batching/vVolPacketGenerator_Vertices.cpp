@@ -1,4 +1,5 @@
 #include <Arbor/KelVizVertexBuffer.h>
+#include <Kiln/vCompositeVertexStream.h>
 #include <Kiln/vStaticStreams.h>
 #include <OndixBase/vVolPacketGenerator.h>
 
@@ -76,6 +77,20 @@ KelRurTextureCoordinateSet* FindSet(KelVizVertexBuffer& buffer, uint32_t key) {
 bool LacksLegacyCoordinates(const vVertexStream& stream, const KelVizVertexBuffer& buffer) {
     return !buffer.m_LegacyCoordinates.empty() &&
            !stream.GetVertexDeclaration()->FindAttribute(kLegacyAttribute);
+}
+
+// For a material that doesn't ask for them, though another one did. They come last.
+ONK::vRefPtr<vVertexStream> HideLegacyCoordinates(ONK::vRefPtr<vVertexStream> stream) {
+    vVertexDeclaration::Desc desc = stream->GetVertexDeclaration()->GetDesc();
+    if (desc.m_Attributes[desc.m_Count - 1].m_Name != kLegacyAttribute) {
+        return stream;
+    }
+    --desc.m_Count;
+    const ONK::vRefPtr<vVertexDeclaration> declaration = vVertexDeclaration::CreateInstance(desc);
+    const ONK::vRefPtr<vCompositeVertexStream> rest =
+        vCompositeVertexStream::CreateInstance(stream->GetVertexCount(), declaration.Get());
+    rest->AddStream(stream.Get());
+    return rest;
 }
 
 }  // namespace
@@ -170,6 +185,9 @@ void vVolPacketGenerator::SetVertexBuffer(KelVizVertexBuffer* buffer, const uint
     m_VertexStream = _GetMainStream(*buffer, hasLegacyCoordinates, constantNormal);
     if (!m_VertexStream) {
         return;
+    }
+    if (!hasLegacyCoordinates) {
+        m_VertexStream = HideLegacyCoordinates(m_VertexStream);
     }
     std::array<ONK::vRefPtr<vVertexStream>, kMaterialSlots.size()> held;
     vTexCoordStreams streams{};

@@ -276,6 +276,7 @@ TEST_F(vVolPacketGeneratorTest, AddsLegacyCoordinatesWhenTheyAreAskedFor) {
     EXPECT_FALSE(m_Generator.KeepsAllOf(buffer));
     EXPECT_EQ(getCoordinates(vTexCoordBinding_LegacySetKey()), buffer.m_LegacyCoordinates);
     EXPECT_TRUE(m_Generator.KeepsAllOf(buffer));
+    EXPECT_EQ(getCoordinates(0), Floats());
 }
 
 using vVolPacketGeneratorSharedTest = SharedEngine;
