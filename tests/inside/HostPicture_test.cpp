@@ -121,6 +121,18 @@ protected:
         m_Viewpoint->AddRep(KelReference<Drawing>::Adopt(new Drawing(std::move(draw))).Get());
     }
 
+    // After an ordinary frame a large assembly, all but its last step.
+    static void DrawInPortions(KelSupport& support) {
+        support.Draw();
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_LargeAsmComposition = 1;
+        for (const int step : {l_KelSupport::eLargeAsmInit, l_KelSupport::eLargeAsmDraw}) {
+            settings.m_LargeAsmStep = step;
+            support.Draw();
+        }
+        settings.m_LargeAsmStep = l_KelSupport::eLargeAsmFinal;
+    }
+
     // The picture of a new view, its upper row first: a letter a pixel.
     Rows Look(int side = kSide) {
         KelColorMap colors;
@@ -426,15 +438,7 @@ TEST_F(HostPictureTest, ASectionHidesTheEdgesBehindIt) {
 TEST_F(HostPictureTest, LargeAssembliesShowTheirTransparentParts) {
     AddSquare(*m_Root, 0x0000FF80, At(0, 0, 0));
     AddSquare(*m_Root, kRed, At(1, 0, 1));
-    m_Adjust = [](KelSupport& support) {
-        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
-        settings.m_LargeAsmComposition = 1;
-        for (const int step : {l_KelSupport::eLargeAsmInit, l_KelSupport::eLargeAsmDraw}) {
-            settings.m_LargeAsmStep = step;
-            support.Draw();
-        }
-        settings.m_LargeAsmStep = l_KelSupport::eLargeAsmFinal;
-    };
+    m_Adjust = DrawInPortions;
     EXPECT_EQ(Look(2), (Rows{"bR", "bR"}));
 }
 
@@ -544,8 +548,11 @@ TEST_F(HostPictureTest, ViewsStayInTheirPartOfTheWindow) {
         }
     }
     m_Viewpoint->SetGLViewport(3, 1, 4, 2);
-    EXPECT_EQ(Look(), (Rows{"........", "........", "........", "........", "........", "...RRGG.",
-                            "...RRGG.", "........"}));
+    const Rows picture = {"........", "........", "........", "........",
+                          "........", "...RRGG.", "...RRGG.", "........"};
+    EXPECT_EQ(Look(), picture);
+    m_Adjust = DrawInPortions;
+    EXPECT_EQ(Look(), picture);
 }
 
 // Whatever looks they have of their own.

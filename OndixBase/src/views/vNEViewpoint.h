@@ -284,6 +284,7 @@ private:
     std::array<std::string, 3> m_LastTexts;
     vTextureResource* m_Output = nullptr;  // that takes both eyes; the updater holds it
     int m_IsPictureKept = 0;               // for highlights over it
+    int m_LargeAsmComposition = 0;         // of the support that the passes were made for
     vRenderSteps m_RenderStepPassIds;
     RTXAlgoProperties m_StaticRTX;
     RTXAlgoProperties m_DynamicRTX;

@@ -42,6 +42,8 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
     m_PassSystemDirty |= std::exchange(m_Output, output) != output;
     const int isPictureKept = effectiveSupport.GetLetter()->GetStayReadyForSpriteFlag();
     m_PassSystemDirty |= std::exchange(m_IsPictureKept, isPictureKept) != isPictureKept;
+    const int composition = m_IsMain3D ? support.GetLetter()->GetLargeAsmRenderComposition() : 0;
+    m_PassSystemDirty |= std::exchange(m_LargeAsmComposition, composition) != composition;
     if (!m_PassSystemDirty) {
         return;
     }
@@ -103,10 +105,9 @@ vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelS
             static_cast<uint32_t>(m_RenderResolution.m_Height)));
     }
 
-    const bool isLargeAssembly = m_IsMain3D && letter.GetLargeAsmRenderComposition() != 0;
     m_PassSystemUpdater.SaveDataSources();
     factory.Generate(effectiveSupport,
-                     isLargeAssembly ? vNEPassSystemFactory::EType::eLargeAssembly : m_Desc.m_Kind,
+                     m_LargeAsmComposition != 0 ? vNEPassSystemFactory::EType::eLargeAssembly : m_Desc.m_Kind,
                      m_Shadows.get(), &m_PassSystemUpdater, m_Output);
     m_PassSystemUpdater.CopyDataSourcesTo(m_RenderData->m_DataSources);
     return {factory.GetPassBuffer(), factory.GetTexturesBuffer(), factory.GetCamerasBuffer()};

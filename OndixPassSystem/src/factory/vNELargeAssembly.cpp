@@ -94,9 +94,14 @@ void vNELargeAssembly::_GenerateLargeAsmTechnique(vTechnique::EType technique, K
     }
     m_Passes._BeginPassGroup(vNEPassSystemFactory::GetTechniqueName(technique));
     if (step == LargeAsmInit) {
+        // All steps draw into targets of the viewport's size, the last one shows them.
+        vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportBuffers);
         _Init(support);
     }
     _GenerateLargeAsmTransparency(support, true, true, m_Targets.m_LargeAsm);
+    if (step == LargeAsmFinal) {
+        vNEMapDrawing(m_Frame)._BlitColorAndDepth();
+    }
     m_Passes._EndPassGroup();
 }
 
@@ -293,10 +298,11 @@ void vNELargeAssembly::_CopyToOutput(const vNELargeAsmTargets& targets) {
 void vNELargeAssembly::_GenerateLargeAsmComposition(KelSupport& support) {
     _DecideAlgorithms(support, LargeAsmComposition);
     m_Passes._BeginPassGroup("Static");
+    vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportBuffers);
 
     vNEPassSystemTextureDesc desc = m_FrameBuffers._DescribeLikeCurrentFBO(m_FrameBuffers._GetColorFormat(0));
-    desc.m_SizeMode = vNEPassSystemTextureDesc::ScaleParent;
-    desc.m_Width = desc.m_Height = 0.5f;
+    desc.m_Width /= 2;
+    desc.m_Height /= 2;
     const auto acquire = [&](const char* name, vTextureFormat::Type format, uint32_t samples) {
         desc.m_Format = format;
         desc.m_SampleCount = samples;
@@ -322,9 +328,7 @@ void vNELargeAssembly::_GenerateLargeAsmComposition(KelSupport& support) {
         vNEMapDrawing(m_Frame)._BlitColorAndDepthTo(color, depth, resolvedColor, resolvedDepth, rectangle);
     };
     const auto clear = [&] { m_Passes._ClearAll({0, 0, 0, 0}, 1.0f, 0); };
-    float width = 0;
-    float height = 0;
-    support.GetWidthAndHeight(width, height);
+    const auto [width, height] = m_Settings.m_ViewportSize;
     const float middleX = width / 2;
     const float middleY = height / 2;
     const bool isAllZMode = IsAllZMode(support);
@@ -352,5 +356,6 @@ void vNELargeAssembly::_GenerateLargeAsmComposition(KelSupport& support) {
             vNECappingPasses(m_Frame)._GenerateOtherPass(support);
         }
     });
+    vNEMapDrawing(m_Frame)._BlitColorAndDepth();
     m_Passes._EndPassGroup();
 }
