@@ -435,6 +435,29 @@ TEST_F(HostPictureTest, ASectionHidesTheEdgesBehindIt) {
                             ".GGGGGGG", "........"}));
 }
 
+// As the centres of holes in a part's plane of symmetry do.
+TEST_F(HostPictureTest, MarkersInASectionPlaneStay) {
+    const Part part = AddPart(*m_Root, kGreen);
+    std::vector<float> places;
+    std::vector<uint16_t> markers;
+    for (uint16_t i = 0; i < 16; ++i) {
+        const float x = 0.3f + 0.46f * static_cast<float>(i);
+        places.insert(places.end(), {x, 3 * x - 8, 0});
+        markers.push_back(i);
+    }
+    part->m_Vertices.Set(KelVizVertexBuffer::ePositions, places);
+    part->m_Markers = markers;
+    const Rows uncut = Look();
+    m_Adjust = [](KelSupport& support) {
+        auto& planes = support.m_Settings.m_ClippingPlanes;
+        planes.m_Count = 1;
+        planes.m_Points[0] = {3, 1, 0};
+        planes.m_Normals[0] = {3, -1, 0};
+    };
+    EXPECT_EQ(Look(), uncut);
+    EXPECT_NE(uncut, Rows(kSide, "........"));
+}
+
 TEST_F(HostPictureTest, LargeAssembliesShowTheirTransparentParts) {
     AddSquare(*m_Root, 0x0000FF80, At(0, 0, 0));
     AddSquare(*m_Root, kRed, At(1, 0, 1));

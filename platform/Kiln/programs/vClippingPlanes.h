@@ -25,10 +25,6 @@ public:
         return count;
     }
 
-    void Clip(const vProgramMath::Float4& inView, vDrawProgram::VertexOutput& output) const {
-        Clip(m_Planes, {}, inView, output);
-    }
-
     using Shifts = std::array<float, vDrawProgram::kMaxClipDistances>;
     // The shift of a plane that doesn't cut the draw.
     static constexpr float kFarBack = 1e30f;

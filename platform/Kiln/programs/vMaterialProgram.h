@@ -137,13 +137,13 @@ public:
     // Reads what all draws of a material in one pass have in common. Null: it can't draw them.
     virtual std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const = 0;
 
-    // What the drawing of closed parts must know of such a material.
+    // What the sections of parts must know of such a material.
     struct Surface {
         std::span<const Float4> m_ClippingPlanes;  // in the camera's space
         bool m_IsCapped = false;
         bool m_HasHoles = false;  // RunTexel may leave texels out
     };
-    // None: the program draws no surfaces of parts.
+    // None: no planes cut what the program draws.
     virtual std::optional<Surface> GetSurface(const void* /*material*/) const { return std::nullopt; }
     // What the program lays flat on the screen has none: it is seen whatever the pass culls.
     virtual bool HasBack() const { return true; }

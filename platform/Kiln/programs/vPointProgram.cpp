@@ -38,6 +38,7 @@ class vPointProgram final : public vProgramOf<Constants> {
 public:
     vPointProgram();
     uint32_t GetClipDistanceCount(const void* constants) const override;
+    std::optional<Surface> GetSurface(const void* material) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
 };
@@ -61,7 +62,12 @@ struct Texels {
 vPointProgram::vPointProgram() : vProgramOf({"_SBPosition", "_SBColor"}, 4) {}
 
 uint32_t vPointProgram::GetClipDistanceCount(const void* constants) const {
-    return vDrawValues::Of(constants).GetMaterial<Constants>().m_Clipping.GetCount();
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    return draw.GetMaterial<Constants>().m_Clipping.GetCount(draw);
+}
+
+std::optional<vMaterialProgram::Surface> vPointProgram::GetSurface(const void* material) const {
+    return Surface{static_cast<const Constants*>(material)->m_Clipping.Get()};
 }
 
 void vPointProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
@@ -71,7 +77,8 @@ void vPointProgram::RunVertex(const void* constants, const VertexInput& input, V
     position[3] = 1;
     output.m_Position = Transform(draw.m_WorldViewProjection, position);
     output.m_PointSize = static_cast<float>(material.m_Size);
-    material.m_Clipping.Clip(Transform(draw.m_WorldView, position), output);
+    vClippingPlanes::Clip(material.m_Clipping.Get(), draw.m_PlaneShifts,
+                          Transform(draw.m_WorldView, position), output);
     const bool hasColor = material.m_HasVertexColors && input.m_HasAttribute[eColor];
     std::ranges::copy(hasColor ? input.m_Attributes[eColor] : material.m_Color, output.m_Varyings.begin());
 }
