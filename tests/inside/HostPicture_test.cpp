@@ -435,6 +435,16 @@ TEST_F(HostPictureTest, ASectionHidesTheEdgesBehindIt) {
                             ".GGGGGGG", "........"}));
 }
 
+TEST_F(HostPictureTest, SupersamplingCountsAllSamplesOfAPixel) {
+    AddSquare(*m_Root, kRed, At(1.75, 3, 0));
+    m_Adjust = [](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_StaticQuality.m_SupersamplingMode = settings.m_DynamicQuality.m_SupersamplingMode = 2;
+    };
+    EXPECT_EQ(Look(), (Rows{"........", "........", "........", ".rRR....", ".rRR....", "........",
+                            "........", "........"}));
+}
+
 // As the centres of holes in a part's plane of symmetry do.
 TEST_F(HostPictureTest, MarkersInASectionPlaneStay) {
     const Part part = AddPart(*m_Root, kGreen);

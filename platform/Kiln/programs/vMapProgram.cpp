@@ -26,6 +26,7 @@ struct Constants {
     explicit Constants(const vProgramInputs& inputs)
         : m_Map(inputs.GetTexture(GetMapName(inputs), "s_SourceTex", GetSampler(inputs.GetTechnique()))),
           m_Depths(inputs.GetTexture("s_SourceZMap", "s_SourceZMap", GetSampler("ReplaceNearest"))),
+          m_Scale(static_cast<uint32_t>(std::max(inputs.GetOption("SSScale"), 1))),
           m_Color(inputs.GetFloats<4>("u_Color", {1, 1, 1, 1})),
           m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0)) + inputs.GetView()),
           m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")),
@@ -33,6 +34,7 @@ struct Constants {
 
     vTextureSampler m_Map;
     vTextureSampler m_Depths;  // of what the map shows; without, it lies in front of everything
+    uint32_t m_Scale;          // of a supersampled map: so many of its texels side by side make one
     Float4 m_Color;
     uint32_t m_Layer;  // each view has its own, as far as there are some
     bool m_IsUpsideDown;
@@ -51,6 +53,30 @@ public:
     bool RunsRows(const void* constants) const override { return !MovesTexels(constants); }
     void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
 };
+
+// A sample lies between 2 x 2 texels and gives their mean. Larger squares take several.
+void SampleMap(const Constants& material, const vDrawProgram::RowInput& input, Float4* colors) {
+    const uint32_t side = (material.m_Scale + 1) / 2;
+    if (side == 1) {
+        material.m_Map.SampleRow(input.m_Varyings, material.m_Layer, input.m_Count, colors);
+        return;
+    }
+    const auto getOffset = [&](uint32_t i, uint32_t texels) {
+        const float place = (static_cast<float>(i) + 0.5f) / static_cast<float>(side) - 0.5f;
+        return place * static_cast<float>(material.m_Scale) / static_cast<float>(texels);
+    };
+    const float weight = 1 / static_cast<float>(side * side);
+    for (uint32_t texel = 0; texel < input.m_Count; ++texel) {
+        colors[texel] = {};
+        for (uint32_t i = 0; i < side * side; ++i) {
+            const float u = input.m_Varyings[2 * texel] + getOffset(i % side, material.m_Map.GetWidth());
+            const float v = input.m_Varyings[2 * texel + 1] + getOffset(i / side, material.m_Map.GetHeight());
+            const Float4 sample = material.m_Map.Sample({u, v, 0, material.m_Layer});
+            std::transform(sample.begin(), sample.end(), colors[texel].begin(), colors[texel].begin(),
+                           [weight](float value, float sum) { return sum + value * weight; });
+        }
+    }
+}
 
 }  // namespace
 
@@ -87,7 +113,7 @@ void vMapProgram::RunRow(const void* constants, const RowInput& input, Float4* c
         std::fill_n(colors, input.m_Count, material.m_Color);
         return;
     }
-    material.m_Map.SampleRow(input.m_Varyings, material.m_Layer, input.m_Count, colors);
+    SampleMap(material, input, colors);
     if (material.m_IsAlphaMap) {
         std::for_each_n(colors, input.m_Count, [](Float4& color) { std::fill_n(color.begin(), 3, 1.0f); });
     }
