@@ -13,6 +13,7 @@
 #include <cstring>
 #include <limits>
 #include <optional>
+#include <span>
 
 namespace {
 
@@ -233,19 +234,16 @@ public:
           m_Rows(_Count(viewport, 1)),
           m_Squares(static_cast<size_t>(m_Columns) * m_Rows) {}
 
-    void Add(uint32_t number, const Reach& reach) {
-        const Rectangle& texels = reach.m_Texels;
-        const int32_t right = std::min(_GetFirst(texels.m_Right), m_Columns);
-        const int32_t bottom = std::min(_GetFirst(texels.m_Bottom), m_Rows);
-        for (int32_t y = _GetFirst(texels.m_Top); y < bottom; ++y) {
-            for (int32_t x = _GetFirst(texels.m_Left); x < right; ++x) {
-                Square& square = m_Squares[static_cast<size_t>(y) * m_Columns + x];
-                ++square.m_Count;
-                square.m_NearerCount += reach.m_Nearest < square.m_BeginNearest[0].m_Depth;
-                _Add(square.m_BeginNearest, {reach.m_Nearest, number});
-                _Add(square.m_EndNearest, {reach.m_Farthest, number});
-            }
-        }
+    void Add(std::span<const std::optional<Reach>> reaches) {
+        vParallel::RunIsolated([&] {
+            vParallel::RunAll(static_cast<size_t>(m_Rows), [&](size_t row) {
+                for (uint32_t i = 0; i < reaches.size(); ++i) {
+                    if (reaches[i] && reaches[i]->m_IsWhole) {
+                        _Add(static_cast<int32_t>(row), i, *reaches[i]);
+                    }
+                }
+            });
+        });
     }
 
     std::vector<uint32_t> Get() const {
@@ -295,6 +293,20 @@ private:
     }
     // The first square whose middle isn't before the texel.
     static int32_t _GetFirst(int32_t texel) { return (std::max(texel, 0) + kSide / 2 - 1) / kSide; }
+    void _Add(int32_t row, uint32_t number, const Reach& reach) {
+        const Rectangle& texels = reach.m_Texels;
+        if (row < _GetFirst(texels.m_Top) || row >= _GetFirst(texels.m_Bottom)) {
+            return;
+        }
+        const int32_t right = std::min(_GetFirst(texels.m_Right), m_Columns);
+        for (int32_t x = _GetFirst(texels.m_Left); x < right; ++x) {
+            Square& square = m_Squares[static_cast<size_t>(row) * m_Columns + x];
+            ++square.m_Count;
+            square.m_NearerCount += reach.m_Nearest < square.m_BeginNearest[0].m_Depth;
+            _Add(square.m_BeginNearest, {reach.m_Nearest, number});
+            _Add(square.m_EndNearest, {reach.m_Farthest, number});
+        }
+    }
     static void _Add(Entries& entries, const Entry& entry) {
         const auto place = std::ranges::upper_bound(entries, entry.m_Depth, {}, &Entry::m_Depth);
         if (place != entries.end()) {
@@ -324,11 +336,7 @@ void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& vi
         [&] { vParallel::RunAll(count, [&](size_t i) { reaches[i] = FindReach(draws[i], viewport); }); });
 
     HidingDraws candidates(viewport);
-    for (uint32_t i = 0; i < count; ++i) {
-        if (reaches[i] && reaches[i]->m_IsWhole) {
-            candidates.Add(i, *reaches[i]);
-        }
-    }
+    candidates.Add(reaches);
     static const DepthProgram s_Program;
     std::vector<Draw> hiding;
     for (const uint32_t i : candidates.Get()) {
