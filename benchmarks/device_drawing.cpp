@@ -8,6 +8,7 @@
 #include <benchmark/benchmark.h>
 #include <oneapi/tbb/global_control.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <vector>
@@ -30,7 +31,7 @@ public:
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     bool UsesNeighbours(const void*) const override { return false; }
     void RunVertex(const void*, const VertexInput& input, VertexOutput& output) const override {
-        output.m_Position = input.m_Attributes[0];
+        std::ranges::copy(input.m_Attributes[0], output.m_Position.begin());
         std::copy_n(input.m_Attributes[1].begin(), 3, output.m_Varyings.begin());
     }
     bool RunTexel(const void*, const TexelInput& input, TexelOutput& output) const override {

@@ -8,9 +8,10 @@
 namespace {
 
 using Float4 = vDrawProgram::Float4;
+using Double4 = vDrawProgram::Double4;
 using Rectangle = vSoftwareDevice::Rectangle;
 
-constexpr float kSmallestW = 1e-10f;
+constexpr double kSmallestW = 1e-10;
 
 // To the nearest integer of 32 bits, without a call.
 int32_t Round(double value) {
@@ -18,10 +19,10 @@ int32_t Round(double value) {
     return static_cast<int32_t>(std::bit_cast<uint64_t>(value + kShift));
 }
 
-bool IsFinite(const Float4& position) {
-    constexpr float kLargest = 1e30f;
+bool IsFinite(const Double4& position) {
+    constexpr double kLargest = 1e30;
     return std::all_of(position.begin(), position.end(),
-                       [](float value) { return std::fabs(value) < kLargest; });
+                       [](double value) { return std::fabs(value) < kLargest; });
 }
 
 // The first texel whose centre isn't before a place in subpixels.
@@ -135,7 +136,7 @@ uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
     return vertex;
 }
 
-uint32_t vDrawChunk::_AddVertex(const vDrawState& state, const Float4& position, float pointSize) {
+uint32_t vDrawChunk::_AddVertex(const vDrawState& state, const Double4& position, float pointSize) {
     Vertex& vertex = m_Vertices.emplace_back();
     vertex.m_Position = position;
     vertex.m_PointSize = pointSize;
@@ -160,10 +161,11 @@ void vDrawChunk::_Place(const vDrawState& state, Vertex& vertex) const {
         vertex.m_Outside |= eUnplaced;
         return;
     }
-    vertex.m_InverseW = 1 / w;
-    vertex.m_X = Round((viewport.m_Center[0] + viewport.m_HalfSize[0] * (x * vertex.m_InverseW)) * kTexel);
-    vertex.m_Y = Round((viewport.m_Center[1] + viewport.m_HalfSize[1] * (y * vertex.m_InverseW)) * kTexel);
-    vertex.m_Depth = viewport.m_DepthCenter + viewport.m_DepthHalfSize * (z * vertex.m_InverseW);
+    const double inverseW = 1 / w;
+    vertex.m_InverseW = static_cast<float>(inverseW);
+    vertex.m_X = Round((viewport.m_Center[0] + viewport.m_HalfSize[0] * (x * inverseW)) * kTexel);
+    vertex.m_Y = Round((viewport.m_Center[1] + viewport.m_HalfSize[1] * (y * inverseW)) * kTexel);
+    vertex.m_Depth = viewport.m_DepthCenter + viewport.m_DepthHalfSize * (z * inverseW);
 }
 
 bool vDrawChunk::_IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const {
@@ -253,8 +255,7 @@ void vDrawChunk::_AddWireframe(const vDrawState& state, const std::array<uint32_
     const auto& [x0, y0, z0, w0] = m_Vertices[vertices[0]].m_Position;
     const auto& [x1, y1, z1, w1] = m_Vertices[vertices[1]].m_Position;
     const auto& [x2, y2, z2, w2] = m_Vertices[vertices[2]].m_Position;
-    const double area = x0 * (double{y1} * w2 - double{y2} * w1) - y0 * (double{x1} * w2 - double{x2} * w1) +
-                        w0 * (double{x1} * y2 - double{x2} * y1);
+    const double area = x0 * (y1 * w2 - y2 * w1) - y0 * (x1 * w2 - x2 * w1) + w0 * (x1 * y2 - x2 * y1);
     const bool isFrontFace = (area > 0) == state.m_IsFrontCounterClockwise;
     if (isFrontFace ? state.m_IsFrontCulled : state.m_IsBackCulled) {
         return;
@@ -299,14 +300,15 @@ float vDrawChunk::_GetDepthBias(const vDrawState& state, const std::array<uint32
     const double by = double(b.m_Y - a.m_Y) / kTexel;
     const double cx = double(c.m_X - a.m_X) / kTexel;
     const double cy = double(c.m_Y - a.m_Y) / kTexel;
-    const double bz = double{b.m_Depth} - a.m_Depth;
-    const double cz = double{c.m_Depth} - a.m_Depth;
+    const double bz = b.m_Depth - a.m_Depth;
+    const double cz = c.m_Depth - a.m_Depth;
     const double area = bx * cy - cx * by;
     const double slope =
         std::max(std::fabs(bz * cy - cz * by), std::fabs(cz * bx - bz * cx)) / std::fabs(area);
 
     const vRasterizerState::Desc& rasterizer = state.m_Draw->m_Rasterizer;
-    const float step = state.m_Output.GetDepthStep(std::max({a.m_Depth, b.m_Depth, c.m_Depth}));
+    const float step =
+        state.m_Output.GetDepthStep(static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
     const auto bias = static_cast<float>(slope * rasterizer.m_SlopeBias + step * rasterizer.m_DepthBias);
     const float clamp = rasterizer.m_DepthBiasClamp;
     const float limited = clamp > 0 ? std::min(bias, clamp) : clamp < 0 ? std::max(bias, clamp) : bias;
@@ -335,7 +337,7 @@ void vDrawChunk::_Clip(const vDrawState& state, std::vector<uint32_t>& polygon) 
     const bool isClosed = polygon.size() > 2;
     for (const auto& edge : edges) {
         const auto measure = [&](uint32_t vertex) {
-            const Float4& p = m_Vertices[vertex].m_Position;
+            const Double4& p = m_Vertices[vertex].m_Position;
             return edge[0] * p[0] + edge[1] * p[1] + edge[2] * p[2] + edge[3] * p[3] + edge[4];
         };
         m_ClippedPolygon.clear();
@@ -364,8 +366,8 @@ void vDrawChunk::_Clip(const vDrawState& state, std::vector<uint32_t>& polygon) 
             auto& [x, y, z, w] = vertex.m_Position;
             w = std::max(w, 2 * kSmallestW);
             z = std::clamp(z, -w, w);
-            const float limitX = w * state.m_Viewport.m_Guard[0];
-            const float limitY = w * state.m_Viewport.m_Guard[1];
+            const double limitX = w * state.m_Viewport.m_Guard[0];
+            const double limitY = w * state.m_Viewport.m_Guard[1];
             x = std::clamp(x, -limitX, limitX);
             y = std::clamp(y, -limitY, limitY);
             _Place(state, vertex);
@@ -374,15 +376,15 @@ void vDrawChunk::_Clip(const vDrawState& state, std::vector<uint32_t>& polygon) 
 }
 
 uint32_t vDrawChunk::_Mix(const vDrawState& state, uint32_t from, uint32_t to, double weight) {
-    const auto mix = [weight](float a, float b) { return static_cast<float>(a + (double{b} - a) * weight); };
-    Float4 position;
+    const auto mix = [weight](double a, double b) { return a + (b - a) * weight; };
+    Double4 position;
     for (size_t i = 0; i < position.size(); ++i) {
         position[i] = mix(m_Vertices[from].m_Position[i], m_Vertices[to].m_Position[i]);
     }
     const uint32_t vertex = _AddVertex(state, position, 1);
     float* const values = m_Values.data() + m_Vertices[vertex].m_FirstValue;
     for (uint32_t i = 0; i < state.m_ValueCount; ++i) {
-        values[i] = mix(GetValues(m_Vertices[from])[i], GetValues(m_Vertices[to])[i]);
+        values[i] = static_cast<float>(mix(GetValues(m_Vertices[from])[i], GetValues(m_Vertices[to])[i]));
     }
     return vertex;
 }

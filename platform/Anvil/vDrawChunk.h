@@ -37,15 +37,15 @@ public:
     static constexpr int32_t kTexel = 1 << kSubpixelBits;
 
     struct Vertex {
-        vDrawProgram::Float4 m_Position;
+        vDrawProgram::Double4 m_Position;
         float m_PointSize = 1;
         uint32_t m_FirstValue = 0;
         uint32_t m_Outside = 0;  // bits of Outside
         // In the target; not set when the vertex must be clipped.
         int32_t m_X = 0;
         int32_t m_Y = 0;
-        float m_Depth = 0;
         float m_InverseW = 1;
+        double m_Depth = 0;
     };
 
     enum class Kind : uint8_t { Point, Line, Triangle };
@@ -93,7 +93,7 @@ private:
     void _RunSection(const Section& section);
     uint32_t _GetVertex(const Section& section, uint32_t place);
     uint32_t _RunVertex(const vDrawState& state, uint32_t number);
-    uint32_t _AddVertex(const vDrawState& state, const vDrawProgram::Float4& position, float pointSize);
+    uint32_t _AddVertex(const vDrawState& state, const vDrawProgram::Double4& position, float pointSize);
     void _Place(const vDrawState& state, Vertex& vertex) const;
     bool _IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const;
 

@@ -14,6 +14,7 @@ public:
     static constexpr uint32_t kMaxTargets = 8;
 
     using Float4 = std::array<float, 4>;
+    using Double4 = std::array<double, 4>;
 
     struct VertexInput {
         // In the order of GetAttributes. What the mesh doesn't have is (0, 0, 0, 1).
@@ -22,7 +23,8 @@ public:
     };
 
     struct VertexOutput {
-        Float4 m_Position = {0, 0, 0, 1};                           // in clip space
+        // In clip space. Far away, the depths of parts differ by less than the steps of a float.
+        Double4 m_Position = {0, 0, 0, 1};
         float m_PointSize = 1;                                      // in pixels
         std::array<float, kMaxClipDistances> m_ClipDistances = {};  // what lies below 0 is cut off
         std::array<float, kMaxVaryings> m_Varyings;                 // the first GetVaryingCount count
@@ -46,7 +48,7 @@ public:
         std::array<Float4, kMaxTargets> m_Colors = {};
         Float4 m_SecondColor = {};  // second source of blend factors
         float m_Depth = 0;          // given; only a program that MovesTexels may change these two
-        float m_Unbiased = 0;       // the depth by which blended texels are sorted
+        double m_Unbiased = 0;      // the depth by which blended texels are sorted
     };
 
     // Texels side by side.

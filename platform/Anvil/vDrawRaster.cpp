@@ -82,7 +82,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
 void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c) {
     m_CornerValues = {m_Chunk->GetValues(a), m_Chunk->GetValues(b), m_Chunk->GetValues(c)};
     m_InverseW = {a.m_InverseW, b.m_InverseW, c.m_InverseW};
-    m_Depths = {a.m_Depth, double{b.m_Depth} - a.m_Depth, double{c.m_Depth} - a.m_Depth};
+    m_Depths = {a.m_Depth, b.m_Depth - a.m_Depth, c.m_Depth - a.m_Depth};
     m_IsFlat = a.m_InverseW == b.m_InverseW && a.m_InverseW == c.m_InverseW;
 }
 
@@ -246,30 +246,29 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     m_Input.m_Depth = static_cast<float>(place);
     vDrawProgram::TexelOutput texel;
     texel.m_Depth = depth;
-    texel.m_Unbiased = m_Input.m_Depth;
+    texel.m_Unbiased = place;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
     if (!draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
         return;
     }
-    const float unbiased = Limit(texel.m_Unbiased);
     texel.m_Depth = Limit(texel.m_Depth);
     if (m_State->m_IsSorted) {
-        const float tolerance = _GetTolerance();
-        _AddSorted({m_State, x, y, Limit(unbiased - tolerance), Limit(unbiased + tolerance), texel.m_Depth,
+        const double tolerance = _GetTolerance();
+        _AddSorted({m_State, x, y, texel.m_Unbiased - tolerance, texel.m_Unbiased + tolerance, texel.m_Depth,
                     kNone, m_Primitive->m_IsFrontFace, texel.m_Colors[0], texel.m_SecondColor});
     } else {
         output.Write(x, y, m_Primitive->m_IsFrontFace, texel);
     }
 }
 
-float vDrawRaster::_GetTolerance() const {
-    // Corners are moved to the nearest subpixel in both directions, and their depths are rounded a few times.
+double vDrawRaster::_GetTolerance() const {
+    // Corners are moved to the nearest subpixel in both directions, and meshes have rounded coordinates.
     constexpr double kMove = 0.5 / kTexel;
-    constexpr double kRounding = 4 * std::numeric_limits<float>::epsilon();
+    constexpr double kRounding = std::numeric_limits<float>::epsilon() / 4;
     const auto getSlope = [this](const Shares& step) {
         return std::fabs(step.m_Second * m_Depths[1] + step.m_Third * m_Depths[2]);
     };
-    return static_cast<float>((getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + kRounding);
+    return (getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + kRounding;
 }
 
 void vDrawRaster::_AddSorted(const SortedTexel& texel) {
@@ -327,7 +326,7 @@ void vDrawRaster::_SortLayers() {
     const auto getRank = [](const Layer& layer) { return std::pair(layer.m_IsBackFace, layer.m_Texel); };
     size_t begin = 0;
     for (size_t end = 0; begin < m_Layers.size();) {
-        float limit = 0;
+        double limit = m_Layers[begin].m_Nearest;
         for (size_t i = begin; i < m_Layers.size() && (i < end || m_Layers[i].m_Farthest >= limit); ++i) {
             limit = std::max(limit, m_Layers[i].m_Nearest);
             end = std::max(end, i + 1);

@@ -33,8 +33,8 @@ private:
         int32_t m_Y;
         // Where it lies, as exactly as rasterising can tell: without the bias, which would push steep faces
         // behind others.
-        float m_Nearest;
-        float m_Farthest;
+        double m_Nearest;
+        double m_Farthest;
         float m_Depth;
         uint32_t m_Previous;  // that waits at the same place on the screen
         bool m_IsFrontFace;
@@ -44,8 +44,8 @@ private:
 
     // One of the texels that wait at the same place on the screen.
     struct Layer {
-        float m_Nearest;
-        float m_Farthest;
+        double m_Nearest;
+        double m_Farthest;
         bool m_IsBackFace;
         uint32_t m_Texel;
     };
@@ -60,7 +60,7 @@ private:
     void _DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares);
     void _DrawTexel(int32_t x, int32_t y, const Shares& shares);
     // How far rounding may have moved the depths of the primitive.
-    float _GetTolerance() const;
+    double _GetTolerance() const;
     void _AddSorted(const SortedTexel& texel);
     uint32_t& _GetLastSorted(const SortedTexel& texel);
     void _SortLayers();

@@ -149,14 +149,14 @@ struct ClipBox {
 };
 
 // None when some of it lies at the eye or behind it.
-std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues::Matrix& matrix) {
+std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues::ExactMatrix& matrix) {
     constexpr double kSmallestW = 1e-6;
     constexpr double kRounding = 1.0 / (1 << 21);  // the device's floats may lie as far off
     std::array<double, 4> errors;
     for (size_t row = 0; row < 4; ++row) {
         errors[row] = std::fabs(matrix[12 + row]);
         for (size_t i = 0; i < 3; ++i) {
-            errors[row] += std::fabs(double{matrix[4 * i + row]}) *
+            errors[row] += std::fabs(matrix[4 * i + row]) *
                            std::max(std::fabs(box.m_Least[i]), std::fabs(box.m_Greatest[i]));
         }
         errors[row] *= kRounding;
@@ -169,8 +169,7 @@ std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues:
         for (size_t row = 0; row < 4; ++row) {
             place[row] = matrix[12 + row];
             for (size_t i = 0; i < 3; ++i) {
-                place[row] +=
-                    double{matrix[4 * i + row]} * (corner >> i & 1 ? box.m_Greatest : box.m_Least)[i];
+                place[row] += matrix[4 * i + row] * (corner >> i & 1 ? box.m_Greatest : box.m_Least)[i];
             }
         }
         const double leastW = place[3] - errors[3];

@@ -399,9 +399,9 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     vDrawValues& values = m_Memory->AddValues();
     values.m_Material = material.m_Constants.get();
     values.m_ViewProjection = m_ViewProjection;
-    values.m_World = ToFloats(worldMatrix);
+    std::copy_n(worldMatrix.Data(), 16, values.m_World.begin());
     values.m_WorldView = ToFloats(worldView);
-    values.m_WorldViewProjection = ToFloats(clip);
+    std::copy_n(clip.Data(), 16, values.m_WorldViewProjection.begin());
     values.m_Normal = ToFloats(normal);
     values.m_HasNormals = HasNormals(draw.m_Mesh);
     if (packet != nullptr) {

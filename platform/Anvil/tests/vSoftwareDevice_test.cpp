@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <oneapi/tbb/global_control.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -37,7 +38,7 @@ public:
     uint32_t GetVaryingCount() const override { return 4; }
     uint32_t GetClipDistanceCount(const void* constants) const override { return constants != nullptr; }
     void RunVertex(const void*, const VertexInput& input, VertexOutput& output) const override {
-        output.m_Position = input.m_Attributes[0];
+        std::ranges::copy(input.m_Attributes[0], output.m_Position.begin());
         output.m_PointSize = input.m_Attributes[1][0];
         output.m_ClipDistances[0] = input.m_Attributes[0][0];
         std::copy_n(input.m_Attributes[1].begin(), 4, output.m_Varyings.begin());
@@ -361,8 +362,10 @@ TEST_F(vSoftwareDeviceTest, BlendsFromTheFarthestToTheNearest) {
             vertices.end(),
             {{{-1, -1, depth, 1}, color}, {{3, -1, depth, 1}, color}, {{-1, 3, depth, 1}, color}});
     };
+    constexpr float kStep = std::numeric_limits<float>::epsilon() * 2;  // as between distant parts in a room
     for (int i = 0; i < kCount; ++i) {
-        add(static_cast<float>(i * 1999 % kCount), -static_cast<float>(i * 1999 % kCount) / kCount);
+        const auto place = static_cast<float>(i * 1999 % kCount);
+        add(place, 0.5f - place * kStep);
     }
     SetBlend(4, 5);
     Draw(T::TriangleList, vertices);

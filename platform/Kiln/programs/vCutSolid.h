@@ -62,7 +62,7 @@ private:
 struct vCutDraw {
     struct Cap {
         float m_Depth;
-        float m_Unbiased;
+        double m_Unbiased;
     };
     // The depths of the section at a texel of a back face. None: the face isn't seen through it.
     std::optional<Cap> FindCap(const vDrawProgram::TexelInput& texel) const;

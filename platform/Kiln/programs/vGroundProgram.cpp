@@ -38,9 +38,12 @@ void vGroundProgram::RunVertex(const void* constants, const VertexInput& input, 
     const float radius = draw.GetMaterial<Constants>().m_Radius;
     Float4 position = input.m_Attributes[0];
     position[3] = 0;
-    const Float4 fromCenter = radius > 0 ? Transform(draw.m_World, position) : position;
-    std::transform(fromCenter.begin(), fromCenter.begin() + 3, output.m_Varyings.begin(),
-                   [radius](float value) { return radius > 0 ? value / radius : value; });
+    std::copy_n(position.begin(), 3, output.m_Varyings.begin());
+    if (radius > 0) {
+        const auto fromCenter = Transform(draw.m_World, position);
+        std::transform(fromCenter.begin(), fromCenter.begin() + 3, output.m_Varyings.begin(),
+                       [radius](double value) { return static_cast<float>(value / radius); });
+    }
     position[3] = 1;
     output.m_Position = Transform(draw.m_WorldViewProjection, position);
 }

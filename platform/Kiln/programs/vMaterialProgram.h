@@ -105,6 +105,7 @@ private:
 // What changes from draw to draw. The constants of every program's draws are one of these.
 struct vDrawValues {
     using Matrix = std::array<float, 16>;
+    using ExactMatrix = std::array<double, 16>;
 
     static const vDrawValues& Of(const void* constants) {
         return *static_cast<const vDrawValues*>(constants);
@@ -116,9 +117,9 @@ struct vDrawValues {
 
     const void* m_Material = nullptr;  // what Bind gave
     Matrix m_ViewProjection = {};
-    Matrix m_World = {};
+    ExactMatrix m_World = {};
     Matrix m_WorldView = {};
-    Matrix m_WorldViewProjection = {};
+    ExactMatrix m_WorldViewProjection = {};
     Matrix m_Normal = {};             // inverse, transposed m_WorldView
     bool m_HasNormals = false;        // the mesh
     const vCutDraw* m_Cut = nullptr;  // set: only the inside that planes have laid open is drawn
@@ -207,8 +208,9 @@ namespace vProgramMath {
 using Float3 = std::array<float, 3>;
 using Float4 = vDrawProgram::Float4;
 
-inline Float4 Transform(const vDrawValues::Matrix& m, const Float4& v) {
-    Float4 result;
+template <class Number>
+std::array<Number, 4> Transform(const std::array<Number, 16>& m, const Float4& v) {
+    std::array<Number, 4> result;
     for (size_t row = 0; row < 4; ++row) {
         result[row] = m[row] * v[0] + m[4 + row] * v[1] + m[8 + row] * v[2] + m[12 + row] * v[3];
     }
