@@ -47,6 +47,10 @@ bool vVolVertexCursor::_Lock(vVolVertexBatch* batch) {
             Unlock();
             return false;
         }
+        if (i != ePosition) {
+            // What the source doesn't have isn't what the batch held before.
+            std::memset(m_Streams[i], 0, size_t{m_Key.m_Count} * kElementSize);
+        }
     }
     const bool isPair = layout == vVolVertexLayout::PositionUInt2;
     const bool isInterleaved = isPair || layout == vVolVertexLayout::PositionColor;

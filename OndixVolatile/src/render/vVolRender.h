@@ -281,7 +281,7 @@ protected:
     struct SlotMaterial {
         vMaterial* m_Material = nullptr;
         vShaderOptions::Options m_DrawOptions;
-        bool m_MayPushColor = false;
+        uint32_t m_Flags = eVolSetupPlain;
         bool m_PushesColor = false;
     };
     // What a set-up finds around it.

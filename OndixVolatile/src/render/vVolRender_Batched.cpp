@@ -1,3 +1,4 @@
+#include <Arbor/KelGraphicMaterial.h>
 #include <Kiln/vShaderOptions.h>
 #include <OndixBase/Driver.h>
 
@@ -9,6 +10,7 @@
 
 #include "render/vVolHostData.h"
 #include "render/vVolRender.h"
+#include "render/vVolRenderGuards.h"
 
 namespace {
 
@@ -74,6 +76,14 @@ void EmitFace(vVolVertexCursor& cursor, const vVolFaceBlock& face) {
             [&](auto* target, vVolIndexRule rule) { vVolTriangulateFan(fan, count, rule, target); });
         fan += count;
     }
+}
+
+// An effect lights vertices without normals by their faces. Where it reads a texture, zeros do as well.
+uint32_t ChooseLayout(bool hasNormals, const KelGraphicMaterial* material) {
+    const bool mayHaveTexture = material && (material->GetDimTextureImage() > 0 || material->IsShader() ||
+                                             material->GetMatType() != KelGraphicMaterial::eClassic);
+    return hasNormals || mayHaveTexture ? vVolVertexLayout::PositionNormalTexCoord
+                                        : vVolVertexLayout::Position;
 }
 
 enum class LineEnd { Open, Closed };
@@ -142,8 +152,10 @@ void vVolRender::_SetupSurfaceMaterial() {
 bool vVolRender::_CopyVertexBufferToCursor(const KelVizVertexBuffer& buffer, const vVolBatchKey& key,
                                            const float* constantNormal, vVolVertexCursor& cursor) {
     using Buffer = KelVizVertexBuffer;
-    const uint32_t layout = buffer.Get(Buffer::eTangents) ? vVolVertexLayout::PositionNormalTangent
-                                                          : vVolVertexLayout::PositionNormalTexCoord;
+    const uint32_t layout =
+        buffer.Get(Buffer::eTangents)
+            ? vVolVertexLayout::PositionNormalTangent
+            : ChooseLayout(constantNormal || buffer.Get(Buffer::eNormals), m_State.m_GraphicMaterial);
     // The host's copy may be gone.
     if (buffer.GetIsEmpty() || !cursor.Open(layout, key)) {
         return false;
@@ -253,6 +265,8 @@ void vVolRender::DrawKelViz3DEdge(KelViz3DEdge* edge) {
     }
     SetupMaterial(vVolMaterialKind::Lines, vVolMaterialSlot::Geometry, eVolSetupUnlitPrimitive);
     if (m_VertexBufferCursor) {
+        // The vertices were put there for faces.
+        const vVolValueGuard material(m_VertexBufferCursor->m_Key.m_Material, m_CurrentMaterial);
         _EmitEdgeIndices(*m_VertexBufferCursor, *edge);
     }
 }
@@ -282,13 +296,13 @@ void vVolRender::Draw3DIndexedLine(Kel3DIndexedLineGP& line) {
     if (!m_Tracker) {
         return;
     }
-    SetupMaterial(vVolMaterialKind::Triangles, vVolMaterialSlot::Geometry, eVolSetupPlain);
+    SetupMaterial(vVolMaterialKind::Lines, vVolMaterialSlot::Geometry, eVolSetupUnlitPrimitive);
     float* vertices = nullptr;
     uint32_t vertexCount = 0;
     line.GetVertices(vertices, vertexCount);
     vVolVertexCursor cursor;
     if (vertexCount == 0 ||
-        !cursor.Open(vVolVertexLayout::PositionNormalTexCoord,
+        !cursor.Open(vVolVertexLayout::Position,
                      _MakeBatchKey(vVolStateKind::Lines, vGeometryTopology::TriangleList, vertexCount))) {
         return;
     }
@@ -319,7 +333,7 @@ void vVolRender::_DrawSurface(const KelTessellatedSurface& surface) {
     _SetupSurfaceMaterial();
     const auto vertexCount = static_cast<uint32_t>(surface.m_Positions.size() / 3);
     vVolVertexCursor cursor;
-    if (vertexCount == 0 || !cursor.Open(vVolVertexLayout::PositionNormalTexCoord,
+    if (vertexCount == 0 || !cursor.Open(ChooseLayout(!surface.m_Normals.empty(), m_State.m_GraphicMaterial),
                                          _MakeDecalBatchKey(vVolStateKind::Triangles,
                                                             vGeometryTopology::TriangleList, vertexCount))) {
         return;

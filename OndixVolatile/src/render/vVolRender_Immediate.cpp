@@ -354,14 +354,11 @@ void vVolRender::_Draw2DTriangles(const float* xy, const std::vector<uint32_t>& 
                                        static_cast<uint32_t>(corners.size())))) {
         return;
     }
-    const bool isLit = setupFlags == eVolSetupPlain && _IsDrawing3D();
     const float depth = _Next2DDepth();
     for (const uint32_t corner : corners) {
         const float* const point = xy + size_t{2} * corner;
         cursor.SetPosition(point[0], point[1], depth);
-        if (isLit) {
-            cursor.SetNormal(0, 0, 1);
-        }
+        cursor.SetNormal(0, 0, 1);
         cursor.Next();
     }
 }

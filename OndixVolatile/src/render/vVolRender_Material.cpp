@@ -56,21 +56,20 @@ void vVolRender::SetupMaterial(vVolMaterialKind kind, vVolMaterialSlot slotId, u
     }
     SlotMaterial& slot = m_SlotMaterials[static_cast<size_t>(slotId)];
     const uint32_t slotBit = 1u << static_cast<uint32_t>(slotId);
-    const bool mayPushColor = (flags & eVolSetupPushedColor) != 0;
     vVolShaderOptions& options = m_MaterialPool->m_Options;
     // What the caller enabled is for this draw alone.
     const vShaderOptions::Options drawOptions = options.Get();
     const bool fitsStates = slot.m_Material == m_CurrentMaterial ||
                             !(m_Tracker->HasPendingPolygonOffsets() || HasOwnDepthStates(slot.m_Material));
-    if (!(m_MaterialDirty & slotBit) && slot.m_MayPushColor == mayPushColor &&
-        slot.m_DrawOptions == drawOptions && fitsStates) {
+    if (!(m_MaterialDirty & slotBit) && slot.m_Flags == flags && slot.m_DrawOptions == drawOptions &&
+        fitsStates) {
         options.Clear();
         _SetCurrentMaterial(slot);
         return;
     }
 
     m_MaterialDirty &= ~slotBit;
-    slot = {.m_DrawOptions = drawOptions, .m_MayPushColor = mayPushColor};
+    slot = {.m_DrawOptions = drawOptions, .m_Flags = flags};
     m_ColorIsPushed = false;
     const vVolOptionKey key = _MakeOptionKey(kind, slotId, flags);
     options.Combine(_GetOptions(key));

@@ -267,6 +267,26 @@ TEST_F(vVolRenderGeometryTest, CopiesTheCurrentVerticesOnceForAState) {
     EXPECT_NE(draws[0].m_Indices[0], draws[2].m_Indices[0]);
 }
 
+// The memory of its vertices has been that of others.
+TEST_F(vVolRenderGeometryTest, DrawsNothingOfAnEarlierFrame) {
+    Kel3DFaceGP face;
+    Fill(face, {.m_Triangles = {0, 1, 2}});
+    const auto draw = [&] {
+        vGraphicsCore::AdvanceFrame();
+        vVolBatcher::GetInstance()->NotifyNewGPUFrame();
+        const auto draws = DrawFace(face, true);
+        EXPECT_EQ(draws.size(), 1u);
+        return draws.at(0);
+    };
+    m_Buffer.Set(KelVizVertexBuffer::eNormals, std::vector<float>(30, 0.5f));
+    m_Buffer.Set(KelVizVertexBuffer::eUVs, std::vector<float>(30, 0.5f));
+    draw();
+    m_Buffer.Set(KelVizVertexBuffer::eUVs, {});
+    EXPECT_EQ(draw().GetFloats("_SBTexCoord0"), std::vector<float>(9));
+    m_Buffer.Set(KelVizVertexBuffer::eNormals, {});
+    EXPECT_TRUE(draw().GetFloats("_SBNormal").empty()) << "the effect finds those of the faces";
+}
+
 TEST_F(vVolRenderGeometryTest, CopiesNoMoreOfAnArrayThanThereAreVertices) {
     const auto face = Make<KelViz3DFace>(HostFace{.m_Triangles = {0, 1, 2}}.MakeBlock());
     KelVizVertexBuffer buffer;

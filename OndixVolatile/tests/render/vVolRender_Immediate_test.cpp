@@ -174,6 +174,9 @@ TEST_F(vVolRenderImmediateTest, TriangulatesPolygons) {
             EXPECT_TRUE(render.m_ColorStack.empty());
             render.SetAlphaFilterValue(1);
         });
+        if (mode != 0 && !draws.empty()) {
+            EXPECT_EQ(draws[0].GetFloats("_SBNormal")[2], 1) << mode;
+        }
         return draws.empty() ? std::vector<float>() : GetComponent(draws[0], 0);
     };
     const std::vector<float> fan = {0, 1, 2, 0, 2, 3};
