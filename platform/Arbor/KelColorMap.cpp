@@ -1,6 +1,6 @@
 #include <Arbor/KelColorMap.h>
+#include <Arbor/KelVersion.h>
 
-#include <atomic>
 #include <cstddef>
 
 KelColorMap::KelColorMap() {
@@ -32,10 +32,9 @@ void KelColorMap::GetColor(int index, float* red, float* green, float* blue) con
 }
 
 void KelColorMap::SetColor(int index, uint32_t red, uint32_t green, uint32_t blue) {
-    static std::atomic<uint64_t> s_LastVersion = 0;
     if (index >= 0 && static_cast<size_t>(index) < m_Colors.size()) {
         m_Colors[static_cast<size_t>(index)] = {red, green, blue};
-        m_Version = ++s_LastVersion;
+        m_Version = KelMakeVersion();
     }
 }
 

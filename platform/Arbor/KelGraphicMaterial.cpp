@@ -22,6 +22,7 @@ KelGraphicMaterial::~KelGraphicMaterial() {
 }
 
 void KelGraphicMaterial::NotifyModified() {
+    m_Version = KelMakeVersion();
     RurMaterialNotifDispatcher::NotifyModified(*this);
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <Arbor/KelVersion.h>
 #include <Arbor/KelVisuTexture.h>
 #include <Bedrock/KelBaseUnknown.h>
 
@@ -87,6 +88,8 @@ public:
 
     // Set by the host, which calls NotifyModified after its changes. Nothing here is owned.
     void NotifyModified();
+    // Another one after each change; no two materials share one.
+    uint64_t GetVersion() const { return m_Version; }
     int m_MatType = eClassic;
     int m_MaterialType = 0;
     int m_PropertiesActivation = 0;
@@ -109,6 +112,7 @@ public:
     RurMaterial* m_NonPerformanceMaterial = nullptr;
 
 private:
+    uint64_t m_Version = KelMakeVersion();
     l_KelGraphicMaterial m_Letter{*this};
     std::string m_ShaderFile;
     std::map<std::string, std::vector<float>> m_ShaderParameters;

@@ -1,4 +1,10 @@
+#include <Arbor/KelVersion.h>
 #include <Arbor/KelVizVertexBuffer.h>
+
+void KelVizVertexBuffer::Set(Array array, std::vector<float> values) {
+    m_Arrays[array] = std::move(values);
+    m_Version = KelMakeVersion();
+}
 
 void KelVizVertexBuffer::FreeHostCopy(int* /*flags*/) {
     m_VertexCount = GetVertexCount();

@@ -17,7 +17,7 @@ public:
     KelVizVertexBuffer& operator=(const KelVizVertexBuffer&) = delete;
     virtual ~KelVizVertexBuffer() = default;
 
-    void Set(Array array, std::vector<float> values) { m_Arrays[array] = std::move(values); }
+    void Set(Array array, std::vector<float> values);
     // Null when the array is empty.
     const float* Get(Array array) const { return m_Arrays[array].empty() ? nullptr : m_Arrays[array].data(); }
     uint32_t GetCount(Array array) const { return static_cast<uint32_t>(m_Arrays[array].size() / 3); }
@@ -27,6 +27,9 @@ public:
     std::vector<float> m_LegacyCoordinates;
     // Further coordinates, found by name; the default set is the one named s_DefaultTCSet.
     std::vector<KelRurTextureCoordinateSet> m_CoordinateSets;
+
+    // Two buffers of the same version have the same arrays.
+    uint64_t GetVersion() const { return m_Version; }
 
     // Whether there is no copy of the data in the host's memory (any more).
     bool GetIsEmpty() const { return GetCount(ePositions) == 0; }
@@ -38,6 +41,7 @@ public:
 
 private:
     std::array<std::vector<float>, eArrayCount> m_Arrays;
+    uint64_t m_Version = 0;      // 0: never filled
     uint32_t m_VertexCount = 0;  // once the arrays are gone
     KelStorageID m_StorageID{KelStorageID::eVertices};
 };

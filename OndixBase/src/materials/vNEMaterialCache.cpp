@@ -107,6 +107,10 @@ void vNEMaterialCache::_Subscribe(RurMaterialApplication& application) {
     SubscribeForMaterialApplicationUpdates(application.GetCallbackManager());
 }
 
+uint64_t vNEMaterialCache::GetPendingVersion(KelGraphicMaterial& graphicMaterial) const {
+    return m_GraphicMaterials.m_Modified.contains(&graphicMaterial) ? graphicMaterial.GetVersion() : 0;
+}
+
 void vNEMaterialCache::Update(const vNEViewpointRenderData& renderData) {
     std::erase_if(m_Retired, [](vMaterial* material) {
         const bool isFree = IsHeldByPoolOnly(material);
@@ -184,22 +188,21 @@ void vNEMaterialCache::_Trim(Entries& entries) {
     std::erase_if(entries, [](const auto& item) {
         const bool isFree = IsHeldByPoolOnly(item.second.m_Material);
         if (isFree) {
-            _GiveBack(item.first, item.second);
+            vNEMaterialPool::ReleaseMatrix(item.first.textureMatrix);
+            vNEMaterialPool::ReleaseMaterial(item.second.m_Material);
         }
         return isFree;
     });
-}
-
-void vNEMaterialCache::_GiveBack(const vNEMaterialKey& key, const Entry& entry) {
-    vNEMaterialPool::ReleaseMatrix(key.textureMatrix);
-    vNEMaterialPool::ReleaseMaterial(entry.m_Material);
 }
 
 template <class Owner>
 void vNEMaterialCache::_Drop(Owners<Owner>& owners, Owner* owner) {
     if (const auto node = owners.m_Entries.extract(owner)) {
         for (const auto& [key, entry] : node.mapped()) {
-            _GiveBack(key, entry);
+            vNEMaterialPool::ReleaseMatrix(key.textureMatrix);
+            if (entry.m_Material != nullptr) {
+                m_Retired.push_back(entry.m_Material);
+            }
         }
     }
 }

@@ -30,6 +30,10 @@ public:
     vMaterial* GetMaterial(RurMaterialApplication* application, const vNEMaterialKey& key);
     vMaterial* GetMaterialForGraphicMaterial(KelGraphicMaterial* graphicMaterial, const vNEMaterialKey& key);
 
+    // For the key of draws that don't wait for the update: 0 unless the material has changed since the last
+    // one.
+    uint64_t GetPendingVersion(KelGraphicMaterial& graphicMaterial) const;
+
     // Once a frame: applies what has changed since the last one and gives back what nobody draws any more.
     void Update(const vNEViewpointRenderData& renderData);
     // Gives all materials back to the pool.
@@ -86,15 +90,15 @@ private:
     template <class Owner>
     void _Refresh(Owner& owner, Entries& entries, const vNEViewpointRenderData& renderData);
     static void _Trim(Entries& entries);
-    static void _GiveBack(const vNEMaterialKey& key, const Entry& entry);
     template <class Owner>
-    static void _Drop(Owners<Owner>& owners, Owner* owner);
+    void _Drop(Owners<Owner>& owners, Owner* owner);
     template <class Owner>
-    static void _DropAll(Owners<Owner>& owners);
+    void _DropAll(Owners<Owner>& owners);
 
     vNEClippingVolumeCache& m_ClippingVolumes;
     Owners<KelGraphicMaterial> m_GraphicMaterials;
     Owners<RurMaterialApplication> m_Applications;
-    // Without an entry but still drawn by somebody: two variants of one host material became the same.
+    // Without an entry but maybe still drawn: the host's material is gone, or two variants of it became the
+    // same.
     std::vector<vMaterial*> m_Retired;
 };

@@ -51,6 +51,7 @@ struct vNEMaterialKey {
     uint32_t bonePositionBuffer = 0;
     uint32_t boneCount = 0;
 
+    uint64_t version = 0;                  // of a host's material that changes within the frame
     uint8_t variant = 0;                   // tells apart what the caller wants apart
     bool useColourFactor = false;          // multiply by the viewpoint's colour factor
     bool preferAuthoringMaterial = false;  // not compared

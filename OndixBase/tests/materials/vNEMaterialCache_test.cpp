@@ -219,9 +219,10 @@ TEST_F(MaterialCache, GivesBackTheMaterialsOfADeletedOne) {
     vMaterial* const material = Get(host, MakeKey());
     host->NotifyModified();
     host = {};
-    EXPECT_EQ(AcquireFromPool(), material);
-    Update();
     EXPECT_EQ(m_Cache.GetMaterialCount(), 0u);
+    EXPECT_NE(AcquireFromPool(), material) << "draws of this frame may have it";
+    Update();
+    EXPECT_EQ(AcquireFromPool(), material);
 }
 
 TEST_F(MaterialCache, DropsUnusedVariantsBeyondTwenty) {

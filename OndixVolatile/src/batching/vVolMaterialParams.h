@@ -45,6 +45,7 @@ static_assert(sizeof(vVolGeometryMaterialParams) == 8 + 36 * 4);
 
 struct vVolTexturedMaterialParams {
     KelGraphicMaterial* m_GraphicMaterial = nullptr;
+    uint64_t m_Version = 0;  // its own: another one may follow at its address within the frame
     vTextureResource* m_LightMap = nullptr;
     vVolColor m_Color = {};
     int32_t m_LightChannels = -1;
@@ -62,7 +63,7 @@ struct vVolTexturedMaterialParams {
 
     void Apply(vMaterial* material) const;
 };
-static_assert(sizeof(vVolTexturedMaterialParams) == 2 * 8 + 26 * 4);
+static_assert(sizeof(vVolTexturedMaterialParams) == 3 * 8 + 26 * 4);
 
 struct vVolMarkerMaterialParams {
     uint32_t m_MarkerType = 0;

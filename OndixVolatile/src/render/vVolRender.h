@@ -552,6 +552,7 @@ protected:
     uint32_t m_BoneCount = 0;
     // The current vertex buffer as it lies in a batch, and the state under which it was put there.
     std::unique_ptr<vVolVertexCursor> m_VertexBufferCursor;
+    uint64_t m_VertexBufferVersion = 0;  // of what it holds
 
     // Matrices. The first entry of the first two is never taken off.
     std::deque<MatrixEntry> m_ModelViewMatrixStack{MatrixEntry()};

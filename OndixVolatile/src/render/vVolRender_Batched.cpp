@@ -212,7 +212,8 @@ KelVizVertexBuffer* vVolRender::SetCurrentVertexBuffer(KelVizVertexBuffer* buffe
     vVolBatchKey key = _MakeDecalBatchKey(vVolStateKind::All, vGeometryTopology::TriangleList,
                                           buffer ? buffer->GetVertexCount() : 0);
     key.m_Action = _GetCappingAction();
-    if (buffer == m_State.m_VertexBuffer && m_VertexBufferCursor) {
+    const uint64_t version = buffer ? buffer->GetVersion() : 0;
+    if (buffer == m_State.m_VertexBuffer && version == m_VertexBufferVersion && m_VertexBufferCursor) {
         vVolBatchKey& last = m_VertexBufferCursor->m_Key;
         if (last.m_Material == key.m_Material && last.m_Matrix == key.m_Matrix &&
             last.m_State == key.m_State && last.m_BranchId == key.m_BranchId) {
@@ -222,6 +223,7 @@ KelVizVertexBuffer* vVolRender::SetCurrentVertexBuffer(KelVizVertexBuffer* buffe
     }
     KelVizVertexBuffer* const previous = KelDrawRender::SetCurrentVertexBuffer(buffer);
     if (buffer) {
+        m_VertexBufferVersion = version;
         m_VertexBufferCursor = std::make_unique<vVolVertexCursor>();
         if (!_CopyVertexBufferToCursor(*buffer, key, nullptr, *m_VertexBufferCursor)) {
             m_VertexBufferCursor.reset();

@@ -166,6 +166,7 @@ vMaterial* vVolRender::_FindMaterial(const MaterialSetup& setup) {
 vMaterial* vVolRender::_GetHostMaterial(const MaterialSetup& setup, KelGraphicMaterial& graphicMaterial) {
     vNEMaterialKey key = _MakeMaterialKey(setup);
     key.colourSignificant = graphicMaterial.GetMaterialPropertiesActivation() != 1;
+    key.version = m_MaterialCache->GetPendingVersion(graphicMaterial);
     RurMaterialApplication* application = nullptr;
     if (const auto shader = vZEFXEffect::GetvMaterial(graphicMaterial.IsShader())) {
         key.effect = shader->GetEffect();
@@ -274,6 +275,7 @@ vMaterial* vVolRender::_GetGeometryMaterial(const MaterialSetup& setup) {
     if (m_State.m_GraphicMaterial && m_State.m_GraphicMaterial->GetDimTextureImage() > 0) {
         vVolTexturedMaterialParams params;
         params.m_GraphicMaterial = m_State.m_GraphicMaterial;
+        params.m_Version = m_State.m_GraphicMaterial->GetVersion();
         params.m_Color = color;
         params.m_OpacityFactor = GetAlphaFilterValue();
         params.m_TextureMatrix = m_TextureMatrix;

@@ -267,6 +267,18 @@ TEST_F(vVolRenderGeometryTest, CopiesTheCurrentVerticesOnceForAState) {
     EXPECT_NE(draws[0].m_Indices[0], draws[2].m_Indices[0]);
 }
 
+TEST_F(vVolRenderGeometryTest, CopiesVerticesThatAreSetAnew) {
+    const auto face = Make<KelViz3DFace>(HostFace{.m_Triangles = {0, 1, 2}}.MakeBlock());
+    const auto draws = Draw([&](OpenVolRender& render) {
+        for (const float first : {1.0f, 5.0f}) {
+            m_Buffer.Set(KelVizVertexBuffer::ePositions, {first, 0, 0, first + 1, 0, 0, first + 2, 0, 0});
+            render.SetCurrentVertexBuffer(&m_Buffer);
+            render.DrawKelViz3DFace(face.Get());
+        }
+    });
+    EXPECT_EQ(GetVertices(draws), (std::vector{1, 2, 3, 5, 6, 7}));
+}
+
 // The memory of its vertices has been that of others.
 TEST_F(vVolRenderGeometryTest, DrawsNothingOfAnEarlierFrame) {
     Kel3DFaceGP face;

@@ -255,6 +255,33 @@ TEST_F(vVolRenderMaterialTest, SurfacesTakePhysicalAndSceneMaterials) {
     });
 }
 
+TEST_F(vVolRenderMaterialTest, DrawsKeepTheLookThatTheirMaterialHad) {
+    for (const uint32_t elementType : {eDLVolume, eDLEdge}) {
+        Draw(
+            [&](OpenVolRender& render) {
+                KelReference<KelGraphicMaterial> host;
+                std::vector<vMaterial*> drawn;
+                for (int i = 0; i < 6; ++i) {
+                    if (i % 2 == 0) {
+                        host = {};  // the next one may take its address
+                        host = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+                        host->m_DimTextureImage = 2;
+                        host->m_PropertiesActivation = 1;
+                        host->m_Coefficients[KelGraphicMaterial::eDiffuse] = 1;
+                    }
+                    host->m_Colors[KelGraphicMaterial::eDiffuse][0] = static_cast<float>(i);
+                    host->NotifyModified();
+                    render.SetCurrentMaterial(host.Get());
+                    drawn.push_back(SetUp(render));
+                }
+                for (size_t i = 0; i < drawn.size(); ++i) {
+                    EXPECT_EQ(GetColor(drawn[i])[0], static_cast<float>(i)) << elementType;
+                }
+            },
+            elementType);
+    }
+}
+
 TEST_F(vVolRenderMaterialTest, TextsAndMarkersIgnoreTheSurfacesTexture) {
     const auto textured = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
     textured->m_DimTextureImage = 2;
