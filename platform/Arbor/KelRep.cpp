@@ -208,6 +208,9 @@ void KelRep::_ObserveAnew() {
 void KelRep::SetBoundingSphere(const Kel3DBoundingSphere& sphere) {
     m_BoundingSphere = sphere;
     _ReportBounds();
+    if (m_ObserverHook) {
+        m_ObserverHook->ReportGeometry();
+    }
 }
 
 Kel3DBoundingSphere KelRep::GetBoundingSphere() const {

@@ -1,4 +1,5 @@
 #include <Arbor/KelRurAlternateRepManager.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <map>
 #include <set>
@@ -28,6 +29,9 @@ void KelRurAlternateRepManager::SetAlternateRep(KelRep* rep, KelRep* alternate) 
         GetAlternates()[rep] = alternate;
     } else {
         GetAlternates().erase(rep);
+    }
+    if (const RurSGOccurrenceHook* const hook = rep->GetObserverHook()) {
+        hook->ReportGeometry();
     }
 }
 

@@ -8,7 +8,7 @@ class KelRurAlternateRepManager {
 public:
     // Null without one.
     static KelRep* GetAlternateRep(KelRep* rep);
-    // Owns neither; null takes the alternate away.
+    // Owns neither. Null takes the alternate away, while the rep still lives.
     static void SetAlternateRep(KelRep* rep, KelRep* alternate);
 };
 

@@ -149,7 +149,13 @@ void RurSGOccurrenceHook::_ReportModified(uint32_t type) const {
         }
     }
     for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
-        occurrence->m_Observer._MarkModified(*occurrence, type);
+        occurrence->m_Observer._MarkAllModified(*occurrence, type);
+    }
+}
+
+void RurSGOccurrenceHook::ReportGeometry() const {
+    for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
+        occurrence->m_Observer._MarkModified(*occurrence, RurSGGeometryFeature::s_Type);
     }
 }
 
@@ -222,9 +228,13 @@ void RurSGOccurrenceObserver::_MarkModified(RurSGOccurrenceNode& node, uint32_t 
         }
         node.m_ModifiedTypes |= static_cast<uint16_t>(1 << type);
     }
+}
+
+void RurSGOccurrenceObserver::_MarkAllModified(RurSGOccurrenceNode& node, uint32_t type) {
+    _MarkModified(node, type);
     for (const NodePtr& child : node.m_Children) {
         if (child) {
-            _MarkModified(*child, type);
+            _MarkAllModified(*child, type);
         }
     }
 }
@@ -466,7 +476,7 @@ void RurSGOccurrenceObserver::_CopyScene(const RurSGSceneFeatures& scene) {
     for (const RurSGOccurrenceHook* const hook : GetClippedHooks().m_Hooks) {
         for (RurSGOccurrenceNode* const node : hook->m_Occurrences) {
             if (&node->m_Observer == this) {
-                _MarkModified(*node, RurSGFilterFeature::s_Type);
+                _MarkAllModified(*node, RurSGFilterFeature::s_Type);
             }
         }
     }

@@ -73,6 +73,8 @@ public:
     Kel4x4Matrix GetMatrix() const;
     // Puts the rep there. The matrix is in an entry of the pool that ends with the rep.
     void SetMatrix(const Kel4x4Matrix& matrix);
+    // The observers report that the rep draws something else or takes other room. Those below it don't.
+    void ReportGeometry() const;
 
     NodeSet GetOccurrencesNodesForObserver(const RurSGOccurrenceObserver* observer) const;
 
@@ -210,8 +212,8 @@ private:
 
     void _OnObservedRepChanged() override;
     void _OnMaterialChanged(uint32_t id);
-    // With all occurrences below it.
     void _MarkModified(RurSGOccurrenceNode& node, uint32_t type);
+    void _MarkAllModified(RurSGOccurrenceNode& node, uint32_t type);  // with those below it
 
     void _UpdateGraph();
     // With all below it.

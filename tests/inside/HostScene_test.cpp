@@ -438,6 +438,11 @@ TEST_F(HostSceneTest, FollowsWhatIsDrawnOfAPart) {
     m_Mesh->SetInstances({});
     m_Mesh->SetObservable(1);
     EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+    // It has moved its vertices out of sight, and back.
+    m_Mesh->SetBoundingSphere(Kel3DBoundingSphere({200, 0, 0}, 1));
+    EXPECT_EQ(DrawFrames(), Draws());
+    m_Mesh->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
 }
 
 TEST_F(HostSceneTest, HasEdgesWhenTheViewModeSays) {

@@ -1,6 +1,7 @@
 #include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelRurAlternateRepManager.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/vDrawInformation.h>
@@ -103,6 +104,19 @@ TEST_F(Observer, ReportsChangedFeaturesToAllBelow) {
     RurSGOccurrenceHook::Of(*m_A).Edit<RurSGMaterialFeature>();
     m_Bag->RemoveChild(m_A.Get());
     EXPECT_EQ(Dispatch(), "-a #b ");
+}
+
+TEST_F(Observer, ReportsOtherGeometryOfTheRepAlone) {
+    m_A->AddChild(Make<KelSurfacicRep>("below", nullptr).Get());
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    EXPECT_EQ(Dispatch(), "+a +below +b ");
+    m_A->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
+    m_Bag->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
+    EXPECT_EQ(Dispatch(), "*a ");
+    for (KelRep* const alternate : {static_cast<KelRep*>(m_A.Get()), static_cast<KelRep*>(nullptr)}) {
+        KelRurAlternateRepManager::SetAlternateRep(m_B.Get(), alternate);
+        EXPECT_EQ(Dispatch(), "*b ");
+    }
 }
 
 // Else all that a moving plane clips would be made anew in each frame.
