@@ -13,6 +13,7 @@ public:
     int GetEdgeVisibility() const { return m_EdgeVisibility; }
     KelGraphicMaterial* GetMeshMaterial() const { return m_MeshMaterial; }
     const vGfxAttrib& GetEdgeAtt() const { return m_EdgeAttribute; }
+    bool operator==(const KelRurPLMRenderingStyleData&) const = default;
 
     int m_EdgeVisibility = 0;
     KelGraphicMaterial* m_MeshMaterial = nullptr;  // not owned, may be null
@@ -22,8 +23,9 @@ public:
 // The rendering styles of an appearance. Owned by count.
 class KelRurRenderingStyleSet : public KelBaseUnknown {
 public:
+    // Whether both show parts alike.
     bool HasSameVersionNumber(const KelRurRenderingStyleSet& other) const {
-        return m_VersionNumber == other.m_VersionNumber;
+        return m_Styles == other.m_Styles;
     }
     // Null for an index without style.
     KelRurPLMRenderingStyleData* GetRenderingStyle(uint32_t index) {
@@ -31,6 +33,5 @@ public:
         return found != m_Styles.end() ? &found->second : nullptr;
     }
 
-    uint32_t m_VersionNumber = 0;
     std::map<uint32_t, KelRurPLMRenderingStyleData> m_Styles;
 };

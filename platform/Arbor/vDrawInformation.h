@@ -32,6 +32,8 @@ struct vGfxAttrib {
     uint32_t m_Attributes = 0;  // EAttributes
     uint32_t m_Color = 0;       // red in the highest byte, alpha in the lowest
 
+    bool operator==(const vGfxAttrib&) const = default;
+
     // What m_Attributes holds besides.
     enum EFields : uint32_t {
         eNotPickable = 1u << 0,

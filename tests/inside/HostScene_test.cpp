@@ -5,6 +5,7 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
 #include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelRurRenderingStyleSet.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/KelVisualizationScheduler.h>
@@ -487,6 +488,36 @@ TEST_F(HostSceneTest, FollowsTheDefaultMaterial) {
     const Draws after = DrawFrames();
     EXPECT_EQ(after.size(), before.size());
     EXPECT_NE(after, before);
+}
+
+// Materials that the part doesn't name itself.
+TEST_F(HostSceneTest, FollowsTheMaterialsOfItsView) {
+    m_Viewpoint->RemoveRep(m_Line.Get());
+    Edit<RurSGMaterialFeature>().m_MaterialId = 0;
+    l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;
+    KelRurRenderingStyleSet styles;
+    const auto turn = [this](bool isTransparent) {
+        m_Blue->GetLetter()->m_Transparent = isTransparent;
+        m_Blue->NotifyModified();
+        return DrawFrames();
+    };
+    for (const bool byStyle : {false, true}) {
+        settings.m_DefaultMaterialApplication = byStyle ? nullptr : m_Application.Get();
+        styles.m_Styles[0].m_MeshMaterial = m_Blue.Get();
+        settings.m_CustomRenderingStyle = byStyle ? &styles : nullptr;
+        EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+        EXPECT_EQ(turn(true), (Draws{GetMesh("0 0 0", "Transparent")}));
+        EXPECT_EQ(turn(false), (Draws{kMesh}));
+    }
+
+    const auto green = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    KelRurRenderingStyleSet others;
+    others.m_Styles[0].m_MeshMaterial = green.Get();
+    settings.m_CustomRenderingStyle = &others;
+    EXPECT_NE(DrawFrames(), (Draws{kMesh}));
+    others.m_Styles[0].m_MeshMaterial = m_Blue.Get();
+    EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+    settings.m_CustomRenderingStyle = nullptr;
 }
 
 TEST_F(HostSceneTest, ShowsSceneMaterials) {

@@ -80,6 +80,15 @@ void vNEAppearance::SetGASLookMaterial(KelGraphicMaterial* material) {
     m_GASLookMaterial = KelReference(material);
 }
 
+void vNEAppearance::SetCustomRenderingStyle(const KelRurRenderingStyleSet* styles) {
+    if (styles == nullptr) {
+        m_CustomRenderingStyle = {};
+    } else if (!m_CustomRenderingStyle || !styles->HasSameVersionNumber(*m_CustomRenderingStyle)) {
+        m_CustomRenderingStyle =
+            KelReference<KelRurRenderingStyleSet>::Adopt(new KelRurRenderingStyleSet(*styles));
+    }
+}
+
 void vNEAppearance::ReadBorderEdges() {
     m_BorderEdgesMode = KelGetBorderEdgesMode();
     m_BorderEdgesColor = 0;

@@ -40,6 +40,8 @@ public:
 
     void SetDefaultMaterialApplication(RurMaterialApplication* application);
     void SetGASLookMaterial(KelGraphicMaterial* material);
+    // Keeps a copy, so that an edit of the styles is a change, too.
+    void SetCustomRenderingStyle(const KelRurRenderingStyleSet* styles);
     // Takes the border edges of the user's display settings.
     void ReadBorderEdges();
     // Writes the world scale into the shared matrix.

@@ -176,7 +176,7 @@ void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& s
     out.m_RayTracingInCurrentMode = letter.IsRayTracingActivatedInCurrentMode();
     out.m_QualityFlag = letter.GetCurrentQuality(!letter.IsDynamicMode()).m_FlakesPerformanceMode == 1;
     if (_IsRenderingStyleObserved()) {
-        out.m_CustomRenderingStyle = KelReference(letter.GetCustomRenderingStyle());
+        out.SetCustomRenderingStyle(letter.GetCustomRenderingStyle());
         if (out.m_CustomRenderingStyle) {
             out.m_ViewMode |= eKelViewMaterials;
         }

@@ -18,6 +18,7 @@
 
 class RurSGMaterialUpdateSubscriber;
 class vDirectMaterialCache;
+class vDirectMaterialUsers;
 class vMaterial;
 class vMeshCache;
 class vNEAppearance;
@@ -36,6 +37,7 @@ struct vDirectBuildContext {
     vMeshCache* m_MeshCache = nullptr;
     vDirectMaterialCache* m_Materials = nullptr;
     RurSGMaterialUpdateSubscriber* m_MaterialSubscriber = nullptr;
+    vDirectMaterialUsers* m_MaterialUsers = nullptr;
     vDirectPageArena m_Arena{8192};
     std::map<vNEOptionKey, uint16_t> m_CappingIndices;  // from 1, by colour and clipping planes
     vRstAction m_BarrierAction = 0;                     // before draws that are capped

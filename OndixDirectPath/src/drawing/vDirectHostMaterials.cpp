@@ -162,7 +162,7 @@ vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const KelShownMaterial& h
 
 }  // namespace
 
-void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const vDirectMaterialKey& key,
+void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, vDirectMaterialKey& key,
                                               const vNEAppearance& appearance,
                                               const vNEViewpointRenderData& renderData, uint32_t viewMode) {
     if (m_MaterialCache == nullptr || !MayHaveHostMaterial(key, appearance, viewMode)) {
@@ -170,6 +170,8 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, const
     }
     const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;
     const KelShownMaterial host = ChooseHostMaterial(key, appearance, viewMode, isLit);
+    key.m_ShownMaterial = host.m_Graphic;
+    key.m_ShownApplication = host.m_Application;
     if (host.m_Graphic == nullptr ||
         (key.m_Kind == vDirectDrawKind::Point && !DrawsPoints(*host.m_Graphic))) {
         return;

@@ -83,7 +83,7 @@ private:
                           const vNEAppearance& appearance, const vNEViewpointRenderData& renderData);
     void _Purge();
     // vDirectHostMaterials.cpp. Leaves the entry without material when the draw takes none of the host's.
-    void _SetupHostMaterial(vDirectMaterialEntry& entry, const vDirectMaterialKey& key,
+    void _SetupHostMaterial(vDirectMaterialEntry& entry, vDirectMaterialKey& key,
                             const vNEAppearance& appearance, const vNEViewpointRenderData& renderData,
                             uint32_t viewMode);
 

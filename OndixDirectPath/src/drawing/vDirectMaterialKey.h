@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 
+class KelGraphicMaterial;
 class RurMaterialApplication;
 class vTextureResource;
 
@@ -74,4 +75,7 @@ struct vDirectMaterialKey {
     uint16_t m_Topology = 3;        // vDrawDescription::Topology
     uint8_t m_NoPick = 0;           // not compared: it is an option
     uint32_t m_RenderingStyle = 0;  // not compared: it chooses a material of the host
+    // That material, and the application that it is of: found with the renderer material, not compared.
+    KelGraphicMaterial* m_ShownMaterial = nullptr;
+    RurMaterialApplication* m_ShownApplication = nullptr;
 };

@@ -19,6 +19,7 @@
 #include "drawing/vDirectBuild.h"
 #include "drawing/vDirectMaterialCache.h"
 #include "geometry/vNEHostDraws.h"
+#include "scene/vDirectMaterialUsers.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
 #include "scene/vDirectWorldRecord.h"
@@ -222,6 +223,7 @@ void vDirectNode::_AddDraw(vDirectNodeBuild& build, const vDrawDescription& desc
     _FillMaterialKey(build, draw);
     vMaterial* const material = build.m_Context.m_Materials->SetupMaterial(
         draw.m_Key, draw.m_MaterialFlags, build.m_Appearance, build.m_RenderData, build.m_ViewMode);
+    build.m_Context.m_MaterialUsers->Add(*this, draw.m_Key);
     const auto nextIndex = static_cast<uint32_t>(build.m_MaterialIndices.size());
     const uint32_t materialIndex = build.m_MaterialIndices.try_emplace(material, nextIndex).first->second;
     _ApplyEffectStates(draw, material);

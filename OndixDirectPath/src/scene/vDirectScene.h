@@ -16,6 +16,7 @@
 
 #include "drawing/vDirectMaterialCache.h"
 #include "scene/vDirectBlockPool.h"
+#include "scene/vDirectMaterialUsers.h"
 #include "scene/vDirectWorldRecord.h"
 
 class Kel3DBoundingSphere;
@@ -252,6 +253,7 @@ private:
     tsl::robin_map<uint32_t, tsl::robin_set<vDirectNode*>> m_MaterialUsers;
     tsl::robin_map<vDirectNode*, tsl::robin_set<uint32_t>> m_NodeMaterials;
     std::set<uint32_t> m_UpdatedMaterials;
+    vDirectMaterialUsers m_HostMaterialUsers;
 
     std::atomic<uint32_t> m_PrimitiveCounter{0};
     uint16_t m_VisibilityStamp = 0;      // 1 to 65534 in use; 0: never seen

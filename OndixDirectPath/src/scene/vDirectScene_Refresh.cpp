@@ -43,7 +43,7 @@ void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_
             changes |= eAppearance;
         }
     }
-    if (!m_UpdatedMaterials.empty()) {
+    if (!m_UpdatedMaterials.empty() || m_HostMaterialUsers.AreOutdated()) {
         changes |= eMaterials;
     }
     DirtifyNodes(changes);
@@ -133,6 +133,12 @@ void vDirectScene::_DirtifyMaterialUsers() {
             }
         }
     }
+    for (vDirectNode* const node : m_HostMaterialUsers.TakeOutdated()) {
+        if (m_NodeMaterials.contains(node)) {  // all that aren't removed
+            node->SetFlag(vDirectNode::eContentDirty, true);
+            _QueueNode(*node);
+        }
+    }
 }
 
 void vDirectScene::RefreshScene(const vNEAppearance& appearance, vNEViewpointRenderData& renderData) {
@@ -184,6 +190,7 @@ void vDirectScene::RefreshSceneVisibility(vNEViewpointRenderData& renderData, in
     context.m_MeshCache = &m_MeshCache;
     context.m_Materials = &m_Materials;
     context.m_MaterialSubscriber = m_SGObs->GetMaterialSubscriber();
+    context.m_MaterialUsers = &m_HostMaterialUsers;
     context.m_BarrierAction = m_BarrierAction;
 
     for (vDirectNode* const node : std::exchange(m_HiddenList, {})) {

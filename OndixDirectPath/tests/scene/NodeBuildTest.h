@@ -11,6 +11,7 @@
 #include "DirectFixture.h"
 #include "culling/vDirectCSImpl.h"
 #include "drawing/vDirectBuild.h"
+#include "scene/vDirectMaterialUsers.h"
 
 // Builds nodes without a scene and keeps what they ask of their materials. Each colour is a material.
 class NodeBuildTest : public SharedEngine {
@@ -40,6 +41,7 @@ protected:
     NodeBuildTest() {
         m_Context.m_Materials = &m_Materials;
         m_Context.m_MaterialSubscriber = &RurSGMaterialUpdateSubscriber::GetInstance();
+        m_Context.m_MaterialUsers = &m_MaterialUsers;
         m_Context.m_BarrierAction = 7;
         m_Appearance.m_ViewMode = 1;
     }
@@ -135,6 +137,7 @@ protected:
     vNEAppearance m_Appearance;
     vNEViewpointRenderData m_RenderData;
     Materials m_Materials;
+    vDirectMaterialUsers m_MaterialUsers;
     vDirectBuildContext m_Context;
     std::atomic<uint32_t> m_GeometryIds{0};
     const ONK::vSmartPtr<vDirectCS> m_System = new vDirectCS;
