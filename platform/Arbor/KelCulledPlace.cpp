@@ -2,14 +2,29 @@
 
 #include <optional>
 
-Kel4x4Matrix KelCulledPlace::GetMatrix() const {
+namespace {
+
+// To be applied behind the world scale: takes it back around the place to which the rep is linked.
+Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& worldScale) {
+    KelMathDirection x, y, z;
+    KelMathPoint origin;
+    if (linked.m_Linked != nullptr) {
+        RurMatrixPool::GetInstance().GetMatrix(linked.m_Linked->m_MatrixId).GetComponents(x, y, z, origin);
+    }
+    const Kel4x4Matrix place({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, origin);
+    return place * worldScale.GetInverse() * place.GetInverse();
+}
+
+}  // namespace
+
+Kel4x4Matrix KelCulledPlace::GetMatrix(const Kel4x4Matrix& worldScale) const {
     Kel4x4Matrix matrix;
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
         if (const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook()) {
             matrix = hook->GetMatrix() * matrix;
             const auto* const feature = hook->Get<RurSGMatrixFeature>();
             if (feature != nullptr && feature->IsLinked()) {
-                break;
+                return worldScale.IsIdentity() ? matrix : GetUnscaled(*feature, worldScale) * matrix;
             }
         }
     }

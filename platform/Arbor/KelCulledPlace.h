@@ -14,8 +14,9 @@ public:
         : m_Rep(&rep), m_Above(std::move(above)), m_ShowsHidden(showsHidden) {}
 
     const KelRep& GetRep() const { return *m_Rep; }
-    // The matrices of all reps on the way down.
-    Kel4x4Matrix GetMatrix() const;
+    // The matrices of all reps on the way down. A linked one moves with a scaled world, but keeps its own
+    // size.
+    Kel4x4Matrix GetMatrix(const Kel4x4Matrix& worldScale) const;
     // The feature of the rep, or of the nearest one above it that has one; null without any.
     template <class Feature>
     const Feature* FindFeature() const {

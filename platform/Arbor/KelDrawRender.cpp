@@ -79,7 +79,7 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
             PopMatrix(this);
         }
         if (next != nullptr) {
-            PushMatrix(next->GetMatrix());
+            PushMatrix(GetMatrix(*next));
         }
         place = next;
     };
@@ -92,6 +92,11 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
         }
     }
     moveTo(nullptr);
+}
+
+Kel4x4Matrix KelDrawRender::GetMatrix(const KelCulledPlace& place) const {
+    return place.GetMatrix(m_State.m_3DViewpoint ? m_State.m_3DViewpoint->GetWorldScaleMatrix()
+                                                 : Kel4x4Matrix());
 }
 
 bool KelDrawRender::ViewMode(int bit) const {

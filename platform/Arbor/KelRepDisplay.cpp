@@ -113,7 +113,8 @@ private:
         if (planes.m_Count != 0) {
             m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
         }
-        m_Render.PushMatrix(matrix != nullptr ? m_Place.GetMatrix() * *matrix : m_Place.GetMatrix());
+        const Kel4x4Matrix place = m_Render.GetMatrix(m_Place);
+        m_Render.PushMatrix(matrix != nullptr ? place * *matrix : place);
         m_Render.SetCurrentAttribute(GetColor(m_Part, look));
         const bool isBlended = type == eDLTranspar || type == eDLTransparentEdge || type == eDL2DFirst;
         if ((m_View.m_ViewMode & eKelViewTranslucent) != 0 && !isBlended) {

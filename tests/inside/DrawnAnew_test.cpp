@@ -38,6 +38,7 @@ struct Scene {
     // In place of the cube
     std::function<KelReference<KelRep>()> m_Make = nullptr;
     bool m_IsInMainViewsOnly = false;
+    double m_WorldScale = 1;
 
     friend void PrintTo(const Scene& scene, std::ostream* out) { *out << scene.m_Name; }
 };
@@ -144,6 +145,16 @@ void GiveGlass(KelSurfacicRep& rep) {
     rep.m_Edges = {};
 }
 
+void Link(KelSurfacicRep& rep) {
+    static const RurMatrixPool::Entry s_Place;
+    static RurSGMatrixFeature s_Other;
+    RurMatrixPool::GetInstance().Set(s_Place.m_Id, {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.5, 0, 0}});
+    s_Other.m_MatrixId = s_Place.m_Id;
+    auto& matrix = RurSGOccurrenceHook::Of(rep).Edit<RurSGMatrixFeature>();
+    matrix.m_State = RurSGMatrixFeature::eLinked;
+    matrix.m_Linked = &s_Other;
+}
+
 const Scene kScenes[] = {
     {"Solid", kFirst | vGfxAttrib::eSurface, 0xFF8000FF},
     {"TransparentSolid", kFirst | vGfxAttrib::eSurface, 0xFF800080},
@@ -207,6 +218,8 @@ const Scene kScenes[] = {
      nullptr, true},
     {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
      [](KelSupport&) {}, MakeCanonical},
+    {"LinkedInAScaledWorld", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, Link, [](KelSupport&) {}, nullptr,
+     false, 2},
 };
 
 class DrawnAnewTest : public testing::TestWithParam<Scene> {
@@ -253,6 +266,7 @@ protected:
         for (Kel3DViewpoint* const viewpoint : {main.Get(), second.Get()}) {
             viewpoint->Set({6, 8, 10}, {-0.42426407, -0.56568542, -0.70710678}, {0, 1, 0});
             viewpoint->SetFrustum(-2, 2, -2, 2, 1, 40, 0);
+            viewpoint->SetWorldScale(scene.m_WorldScale, scene.m_WorldScale, scene.m_WorldScale);
         }
         if (way == eListed) {
             main->AddRep(root.Get());
