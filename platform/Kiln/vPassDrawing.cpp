@@ -479,7 +479,10 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             for (const Device::Target& target : m_Output.m_Colors) {
                 inputs.m_Targets.push_back(target.m_Texture);
             }
-            material.m_Constants = material.m_Program->Bind(inputs);
+            // Passes that only gather the depths of transparent parts give no colours.
+            if (!inputs.HasOption("OIT_SORT_DEPTH") && !inputs.HasOption("DecalTranspar1")) {
+                material.m_Constants = material.m_Program->Bind(inputs);
+            }
             material.m_States = effect.GetStates(source.GetTechniqueName());
             if (material.m_Constants == nullptr) {
                 material.m_Program = nullptr;

@@ -265,6 +265,11 @@ TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     const Part open = AddSquare(*m_Root, kGreen, At(1, 1, 0));
     RurSGOccurrenceHook::Of(*open).Edit<RurSGAttributesFeature>().m_AttributesA =
         vGfxAttrib::eOpenSurface | vGfxAttrib::eOwnColor;
+    // Half transparent before the red one, and drawn by the host: blended twice it would be blue.
+    const Part marker = AddPart(*m_Root, 0x0000FF80);
+    marker->m_Vertices.Set(KelVizVertexBuffer::ePositions, {2.5f, 2.5f, 3});
+    marker->m_Markers = std::vector<uint16_t>{0};
+    marker->SetObservable(0);
     const Rows without = Look();
 
     const Part carrier = AddSquare(*m_Root, kGreen, At(6, 6, 0));

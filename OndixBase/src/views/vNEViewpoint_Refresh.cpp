@@ -52,6 +52,7 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
     _RefreshResolution(support);
     if (m_DirectScene) {
         m_DirectScene->FindRoot(*m_HostViewpoint);
+        _SuspendObservation(support);  // before the appearance asks whether there are decals
     }
     _RefreshAppearance(support);
     const bool hasGPUPickingChanged = _RefreshGPUPicking(support);

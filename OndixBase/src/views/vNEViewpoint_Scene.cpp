@@ -25,6 +25,7 @@ void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPic
         if (!m_DirectScene) {
             return;
         }
+        _SuspendObservation(support);
     }
     // What the scene is otherwise told only when it changes.
     if (std::exchange(m_IsDirectSceneNew, false)) {
@@ -38,7 +39,6 @@ void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPic
         m_DirectScene->SetUniqueOccurrenceIDManager(ids);
     }
     m_DirectScene->SetDrawOrder(letter.IsOptimizedRenderingForced() || quality.m_OptimizedRendering);
-    _SuspendObservation(support);
     m_DirectScene->SetPostProcessUpdate(letter.IsRayTracingActivated());
     m_VolatileCS->SetCompiledReps(!m_DirectScene->IsObservationSuspended());
     m_DirectScene->RefreshCompilableReps(m_RenderData->m_Appearance, -1);

@@ -181,11 +181,8 @@ std::optional<vMaterialProgram::Surface> vSurfaceProgram::GetSurface(const void*
 }
 
 std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {
-    // The box around what a decal's projector reaches would hide the part under it, and passes that only
-    // gather the depths of transparent parts give no colours.
-    const bool hasColors = !inputs.HasOption(vShaderOptions::eDecalProjection) &&
-                           !inputs.HasOption("OIT_SORT_DEPTH") && !inputs.HasOption("DecalTranspar1");
-    return hasColors ? std::make_shared<Constants>(inputs) : nullptr;
+    // The box around what a decal's projector reaches would hide the part under it.
+    return inputs.HasOption(vShaderOptions::eDecalProjection) ? nullptr : std::make_shared<Constants>(inputs);
 }
 
 void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
