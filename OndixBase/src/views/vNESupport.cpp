@@ -15,9 +15,9 @@
 #include <utility>
 
 #include "engine/vNEDriverRegistry.h"
+#include "generation/vNEScope.h"
 #include "vNESettings.h"
 #include "views/vNEMainThread.h"
-#include "views/vNEScope.h"
 
 const KelMetaClass* vNESupport::MetaObject() {
     static const KelMetaClass s_MetaClass("vNESupport", KelSupport::MetaObject());

@@ -12,10 +12,10 @@
 #include <utility>
 
 #include "environment/vNEAmbiance.h"
+#include "generation/vNEScope.h"
 #include "model/vNEPassSwitches.h"
 #include "viewdata/vNEShadows.h"
 #include "viewdata/vNEViewpointRenderData.h"
-#include "views/vNEScope.h"
 #include "views/vNEViewpoint.h"
 #include "views/vNEVoxelAO.h"
 
