@@ -1,6 +1,7 @@
 #include "views/vNESupport.h"
 
 #include <Anvil/vDeviceManager.h>
+#include <Anvil/vRasterizerManager.h>
 #include <Arbor/KelCullingRender.h>
 #include <Arbor/KelRurBaseEnv.h>
 #include <Arbor/KelVisuTexture.h>
@@ -93,7 +94,7 @@ void vNESupport::_SetSize(const KelSupport* model, float width, float height) {
 
 void vNESupport::_SetupDevice() {
     auto* const devices = vDeviceManager::GetInstance();
-    if (devices == nullptr) {
+    if (vRasterizerManager::GetInstance() == nullptr || devices == nullptr) {
         return;
     }
     const vSize size = _GetSize();

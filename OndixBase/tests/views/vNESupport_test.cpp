@@ -164,6 +164,7 @@ TEST_F(vNESupportTest, DrawsNothingWhileTheEngineIsStopped) {
     support->Draw();
     EXPECT_EQ(support->CaptureColor(0, 0), nullptr);
     EXPECT_TRUE(Driver_RetargetGPUSupport(support.Get(), next, 0));
+    Create(nullptr)->Draw();
     EXPECT_EQ(TakeEvents(), "");
     Driver_RestartRenderEngine();
     support->Draw();
