@@ -186,6 +186,8 @@ TEST_F(vNEWindowTest, RedrawsPartiallyUnlessAskedForMore) {
     EXPECT_EQ(draw(), "a");
     EXPECT_EQ(draw(), "a");
     EXPECT_EQ(draw(), "");
+    a->ResizeWindow(30, 10);
+    EXPECT_EQ(draw(), "a");
     a->ResizeWindow(1 << 20, 1 << 20);  // there is no memory for it
     EXPECT_EQ(draw(), "a");
     a->SetWidthAndHeight(20, 10);
