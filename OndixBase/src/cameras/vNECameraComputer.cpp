@@ -239,9 +239,10 @@ void vNECameraComputer::_Compute2DCamera(vCamera& camera) const {
         }
     }
     double left = sides[0], right = sides[1], bottom = sides[2], top = sides[3];
-    m_Info.NarrowToSubViewport(left, right, bottom, top);
     vMatrix projection;
     if (left != right && bottom != top) {
+        // A view beside the support shows nothing.
+        m_Info.NarrowToSubViewport(left, right, bottom, top);
         vNECameraSet::ComputeOrthographicProjection(projection, left, right, bottom, top, -20, 20);
     }
     SetCameraFromViewProj(camera, {}, projection);

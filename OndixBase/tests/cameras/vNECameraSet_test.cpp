@@ -206,6 +206,12 @@ TEST_F(vNECameraSetTest, ShowsPlanes) {
     m_Cameras.Update(m_Support, m_Data, flat.Get());
     ExpectNear(Get(0).m_View, {});
     ExpectNear(Get(0).m_Projection, {0.01, 0, 0, 0, 0, 0.02, 0, 0, 0, 0, -0.05, 0, 0, 0, 0, 1});
+
+    // Beside the support
+    m_Cameras.SetViewportRect(200, 0, 200, 100);
+    m_Cameras.Invalidate();
+    m_Cameras.Update(m_Support, m_Data, flat.Get());
+    EXPECT_EQ(Get(0).m_Projection[0], 0);
 }
 
 TEST_F(vNECameraSetTest, AsksTheHostForItsOwnCameras) {
