@@ -37,8 +37,12 @@ bool KelRurParameters::IsSameShaderOptions(const KelRurParameters& other) const 
 }
 
 bool KelRurParameters::HasSameConstants(const KelRurParameters& other) const {
-    return std::ranges::equal(m_Parameters, other.m_Parameters, [](const Parameter& a, const Parameter& b) {
-        return a.m_Key == b.m_Key && (a.m_Key.m_Attribute != s_Constant || a.m_Value == b.m_Value);
+    // Passes keep the 2D points that they were made with.
+    const auto isConstant = [](const Key& key) {
+        return key.m_Attribute == s_Constant || key.m_Type == ePosition2D;
+    };
+    return std::ranges::equal(m_Parameters, other.m_Parameters, [&](const Parameter& a, const Parameter& b) {
+        return a.m_Key == b.m_Key && (!isConstant(a.m_Key) || a.m_Value == b.m_Value);
     });
 }
 

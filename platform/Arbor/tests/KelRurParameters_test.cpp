@@ -107,11 +107,13 @@ TEST(KelRurParameters, ComparesConstantsApartFromLiveValues) {
     KelRurParameters first;
     first.SetParamValue("live", 1, 0);
     first.SetParamValue("constant", 1, KelRurParameters::s_Constant);
+    first.SetParamPosition2D("point", {1, 1}, 0);
     KelRurParameters second = first;
     second.SetParamValue("live", 2, 0);
     EXPECT_TRUE(first.HasSameConstants(second));
     for (const auto& change : {+[](KelRurParameters& p) { p.SetParamValue("constant", 2, p.s_Constant); },
                                +[](KelRurParameters& p) { p.SetParamValue("constant", 1, 0); },
+                               +[](KelRurParameters& p) { p.SetParamPosition2D("point", {}, 0); },
                                +[](KelRurParameters& p) { p.SetParamState("live", 1, 0); },
                                +[](KelRurParameters& p) { p.SetParamValue("new", 1, 0); }}) {
         KelRurParameters changed = second;
