@@ -259,6 +259,17 @@ TEST_F(HostPictureTest, GlassLeavesTheCapsOfOpaquePartsInItAsTheyAre) {
     }
 }
 
+TEST_F(HostPictureTest, TheCapOfGlassIsSeenBeforeGlassRightBehindIt) {
+    AddSquare(*m_Root, kGreen, At(0, 0, -1e5));  // between it and the eye, depths of neighbours differ little
+    AddBox(*m_Root, 0x0000FFC0, {0, 0, 0}, {8, 8, 4});
+    AddBox(*m_Root, 0xFF0000C0, {2, 2, 0}, {6, 6, 1.97});
+    m_Adjust = CutOpen;
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look()[3].substr(2, 4), "BBBB") << mode;
+    }
+}
+
 TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
     AddSquare(*m_Root, kRed, At(2, 2, 1));
