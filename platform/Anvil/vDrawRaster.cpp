@@ -253,7 +253,7 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     }
     texel.m_Depth = Limit(texel.m_Depth);
     if (m_State->m_IsSorted) {
-        const double tolerance = _GetTolerance();
+        const double tolerance = _GetTolerance(shares);
         _AddSorted({m_State, x, y, texel.m_Unbiased - tolerance, texel.m_Unbiased + tolerance, texel.m_Depth,
                     kNone, m_Primitive->m_IsFrontFace, texel.m_Colors[0], texel.m_SecondColor});
     } else {
@@ -261,14 +261,17 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     }
 }
 
-double vDrawRaster::_GetTolerance() const {
-    // Corners are moved to the nearest subpixel in both directions, and meshes have rounded coordinates.
+double vDrawRaster::_GetTolerance(const Shares& shares) const {
+    // Corners are moved to the nearest subpixel in both directions, from places that are rounded, too.
     constexpr double kMove = 0.5 / kTexel;
     constexpr double kRounding = std::numeric_limits<float>::epsilon() / 4;
     const auto getSlope = [this](const Shares& step) {
         return std::fabs(step.m_Second * m_Depths[1] + step.m_Third * m_Depths[2]);
     };
-    return (getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + kRounding;
+    const double inverseW =
+        _GetInverseW(static_cast<float>(shares.m_Second), static_cast<float>(shares.m_Third));
+    return (getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + kRounding +
+           m_State->m_Draw->m_Rounding * inverseW * inverseW;
 }
 
 void vDrawRaster::_AddSorted(const SortedTexel& texel) {
@@ -355,13 +358,12 @@ bool vDrawRaster::_GetValues(const Shares& shares, Values& values) const {
     auto second = static_cast<float>(shares.m_Second);
     auto third = static_cast<float>(shares.m_Third);
     if (!m_IsFlat) {
-        const auto [a, b, c] = m_InverseW;
-        const float inverseW = a + (b - a) * second + (c - a) * third;
+        const float inverseW = _GetInverseW(second, third);
         if (!(inverseW > 0)) {
             return false;
         }
-        second *= b / inverseW;
-        third *= c / inverseW;
+        second *= m_InverseW[1] / inverseW;
+        third *= m_InverseW[2] / inverseW;
     }
     _Mix(second, third, values.data());
     return true;

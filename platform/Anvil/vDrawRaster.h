@@ -60,11 +60,15 @@ private:
     void _DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares);
     void _DrawTexel(int32_t x, int32_t y, const Shares& shares);
     // How far rounding may have moved the depths of the primitive.
-    double _GetTolerance() const;
+    double _GetTolerance(const Shares& shares) const;
     void _AddSorted(const SortedTexel& texel);
     uint32_t& _GetLastSorted(const SortedTexel& texel);
     void _SortLayers();
     bool _IsFrontBehindItsBack(std::span<const Layer> layers) const;
+    float _GetInverseW(float second, float third) const {
+        const auto [a, b, c] = m_InverseW;
+        return a + (b - a) * second + (c - a) * third;
+    }
     // The perspective-correct values there; false where the plane of the primitive has no place.
     bool _GetValues(const Shares& shares, Values& values) const;
     void _Mix(float second, float third, float* values) const;

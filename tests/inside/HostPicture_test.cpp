@@ -270,6 +270,28 @@ TEST_F(HostPictureTest, TheCapOfGlassIsSeenBeforeGlassRightBehindIt) {
     }
 }
 
+TEST_F(HostPictureTest, OfGlassInOnePlaneTheSamePartIsSeenFirstEverywhere) {
+    // Far from the origin of the meshes, whose coordinates are rounded there.
+    constexpr double kFar = 1e5;
+    constexpr double kSine = 0.6;
+    constexpr double kCosine = 0.8;
+    for (const int i : {0, 1}) {
+        const Part sheet = AddPart(*m_Root, i == 0 ? 0xFF0000C0 : 0x00FF00C0);
+        std::vector<float> corners;
+        for (const auto& [x, y] : {std::pair(-1, -1 - i), {9, -1 - i}, {9, 9 + 2 * i}, {-1, 9 + 2 * i}}) {
+            corners.push_back(static_cast<float>(x));
+            corners.push_back(static_cast<float>(kCosine * y + kSine * kFar));
+            corners.push_back(static_cast<float>(kCosine * kFar - kSine * y));
+        }
+        sheet->m_Vertices.Set(KelVizVertexBuffer::ePositions, corners);
+        sheet->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+        Place(*sheet, {{1, 0, 0}, {0, kCosine, kSine}, {0, -kSine, kCosine}, {0, 0, -kFar}});
+    }
+    const Rows picture = Look();
+    EXPECT_NE(picture[0][0], '.');
+    EXPECT_EQ(picture, Rows(kSide, std::string(kSide, picture[0][0])));
+}
+
 TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
     AddSquare(*m_Root, kRed, At(2, 2, 1));
