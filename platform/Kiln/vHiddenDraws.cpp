@@ -151,16 +151,6 @@ struct ClipBox {
 // None when some of it lies at the eye or behind it.
 std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues::ExactMatrix& matrix) {
     constexpr double kSmallestW = 1e-6;
-    constexpr double kRounding = 1.0 / (1 << 21);  // the device's floats may lie as far off
-    std::array<double, 4> errors;
-    for (size_t row = 0; row < 4; ++row) {
-        errors[row] = std::fabs(matrix[12 + row]);
-        for (size_t i = 0; i < 3; ++i) {
-            errors[row] += std::fabs(matrix[4 * i + row]) *
-                           std::max(std::fabs(box.m_Least[i]), std::fabs(box.m_Greatest[i]));
-        }
-        errors[row] *= kRounding;
-    }
     ClipBox result;
     result.m_Least.fill(std::numeric_limits<double>::infinity());
     result.m_Greatest.fill(-std::numeric_limits<double>::infinity());
@@ -172,16 +162,12 @@ std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues:
                 place[row] += matrix[4 * i + row] * (corner >> i & 1 ? box.m_Greatest : box.m_Least)[i];
             }
         }
-        const double leastW = place[3] - errors[3];
-        const double greatestW = place[3] + errors[3];
-        if (!(leastW > kSmallestW)) {
+        if (!(place[3] > kSmallestW)) {
             return std::nullopt;
         }
         for (size_t i = 0; i < 3; ++i) {
-            const double low = place[i] - errors[i];
-            const double high = place[i] + errors[i];
-            result.m_Least[i] = std::min(result.m_Least[i], low / (low < 0 ? leastW : greatestW));
-            result.m_Greatest[i] = std::max(result.m_Greatest[i], high / (high < 0 ? greatestW : leastW));
+            result.m_Least[i] = std::min(result.m_Least[i], place[i] / place[3]);
+            result.m_Greatest[i] = std::max(result.m_Greatest[i], place[i] / place[3]);
         }
     }
     return result;
