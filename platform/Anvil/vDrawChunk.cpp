@@ -124,11 +124,13 @@ uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
     state.m_Mesh->ReadAttributes(number, attributes.data());
     vDrawProgram::VertexOutput output;
     state.m_Draw->m_Program->RunVertex(state.m_Draw->m_Constants.get(),
-                                       {attributes.data(), state.m_Mesh->GetHasAttribute()}, output);
+                                       {attributes.data(), state.m_Mesh->GetHasAttribute(), state.m_IsSorted},
+                                       output);
     if (!IsFinite(output.m_Position)) {
         return kNone;
     }
     const uint32_t vertex = _AddVertex(state, output.m_Position, output.m_PointSize);
+    m_Vertices[vertex].m_Rounding = output.m_Rounding;
     float* const values = m_Values.data() + m_Vertices[vertex].m_FirstValue;
     std::copy_n(output.m_Varyings.data(), state.m_VaryingCount, values);
     std::copy_n(output.m_ClipDistances.data(), state.m_ValueCount - state.m_VaryingCount,
@@ -382,6 +384,7 @@ uint32_t vDrawChunk::_Mix(const vDrawState& state, uint32_t from, uint32_t to, d
         position[i] = mix(m_Vertices[from].m_Position[i], m_Vertices[to].m_Position[i]);
     }
     const uint32_t vertex = _AddVertex(state, position, 1);
+    m_Vertices[vertex].m_Rounding = std::max(m_Vertices[from].m_Rounding, m_Vertices[to].m_Rounding);
     float* const values = m_Values.data() + m_Vertices[vertex].m_FirstValue;
     for (uint32_t i = 0; i < state.m_ValueCount; ++i) {
         values[i] = static_cast<float>(mix(GetValues(m_Vertices[from])[i], GetValues(m_Vertices[to])[i]));

@@ -38,6 +38,7 @@ public:
 
     struct Vertex {
         vDrawProgram::Double4 m_Position;
+        double m_Rounding = 0;  // as the program gives it
         float m_PointSize = 1;
         uint32_t m_FirstValue = 0;
         uint32_t m_Outside = 0;  // bits of Outside

@@ -20,11 +20,15 @@ public:
         // In the order of GetAttributes. What the mesh doesn't have is (0, 0, 0, 1).
         const Float4* m_Attributes = nullptr;
         const bool* m_HasAttribute = nullptr;
+        bool m_IsSorted = false;  // blended in the order of the depths
     };
 
     struct VertexOutput {
         // In clip space. Far away, the depths of parts differ by less than the steps of a float.
         Double4 m_Position = {0, 0, 0, 1};
+        // Of what is sorted: how far the rounded coordinates of the mesh may have moved its depth, times the
+        // square of w. Texels within that count as equally far.
+        double m_Rounding = 0;
         float m_PointSize = 1;                                      // in pixels
         std::array<float, kMaxClipDistances> m_ClipDistances = {};  // what lies below 0 is cut off
         std::array<float, kMaxVaryings> m_Varyings;                 // the first GetVaryingCount count

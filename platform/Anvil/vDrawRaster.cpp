@@ -83,6 +83,7 @@ void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c)
     m_CornerValues = {m_Chunk->GetValues(a), m_Chunk->GetValues(b), m_Chunk->GetValues(c)};
     m_InverseW = {a.m_InverseW, b.m_InverseW, c.m_InverseW};
     m_Depths = {a.m_Depth, b.m_Depth - a.m_Depth, c.m_Depth - a.m_Depth};
+    m_Rounding = std::max({a.m_Rounding, b.m_Rounding, c.m_Rounding});
     m_IsFlat = a.m_InverseW == b.m_InverseW && a.m_InverseW == c.m_InverseW;
 }
 
@@ -271,7 +272,7 @@ double vDrawRaster::_GetTolerance(const Shares& shares) const {
     const double inverseW =
         _GetInverseW(static_cast<float>(shares.m_Second), static_cast<float>(shares.m_Third));
     return (getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + kRounding +
-           m_State->m_Draw->m_Rounding * inverseW * inverseW;
+           m_Rounding * inverseW * inverseW;
 }
 
 void vDrawRaster::_AddSorted(const SortedTexel& texel) {

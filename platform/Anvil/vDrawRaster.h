@@ -83,6 +83,7 @@ private:
     std::array<const float*, 3> m_CornerValues = {};
     std::array<float, 3> m_InverseW = {};
     std::array<double, 3> m_Depths = {};
+    double m_Rounding = 0;
     Shares m_StepRight;  // from one texel to the next
     Shares m_StepDown;
     bool m_IsFlat = false;  // seen without perspective

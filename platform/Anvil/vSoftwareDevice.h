@@ -58,9 +58,6 @@ public:
         vBlendState::Desc m_Blend;
         bool m_HasScissor = false;
         Rectangle m_Scissor;
-        // How far the rounded coordinates of the mesh may move its depths where w is 1. Texels that are
-        // blended in the order of their depths count as equally far within that.
-        double m_Rounding = 0;
     };
 
     // Runs the draws as if one came after the other, and returns when all texels are written.

@@ -13,14 +13,12 @@
 
 #include <Anvil/vCmdGroupManager.h>
 #include <Anvil/vGraphicsCore.h>
-#include <Anvil/vGraphicsMesh.h>
 #include <Anvil/vStateGroup.h>
 #include <Anvil/vTextureOperations.h>
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 namespace {
 
@@ -105,21 +103,6 @@ vDrawValues::Matrix ToFloats(const Matrix& matrix) {
     std::transform(matrix.Data(), matrix.Data() + 16, result.begin(),
                    [](double value) { return static_cast<float>(value); });
     return result;
-}
-
-// As vSoftwareDevice::Draw has it.
-double GetRounding(const vSoftwareDevice::Draw& draw, const Matrix& worldView, const Matrix& projection) {
-    const vGraphicsMesh::Box box = vGraphicsMesh::FindBox(draw.m_Mesh, *draw.m_Commands);
-    if (box.IsEmpty()) {
-        return 0;
-    }
-    double alongSight = 0;
-    for (int i = 0; i < 3; ++i) {
-        alongSight += std::fabs(worldView[4 * i + 2]) *
-                      std::max(std::fabs(box.m_Least[i]), std::fabs(box.m_Greatest[i]));
-    }
-    const double depthPerUnit = (projection[10] * projection[15] - projection[11] * projection[14]) / 2;
-    return alongSight * std::fabs(depthPerUnit) * std::numeric_limits<float>::epsilon() / 2;
 }
 
 bool HasNormals(uint32_t handle) {
@@ -430,9 +413,6 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     }
     draw.m_Program = m_IsHighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
-    if (m_Output.m_IsSortedByDepth && draw.m_Blend.m_Targets[0].m_Blend != 0) {
-        draw.m_Rounding = GetRounding(draw, worldView, m_Projection);
-    }
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
     if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
         const vCutSolids::Place place = {_FindSolid(*surface, *packet, draw), worldMatrix, worldView};

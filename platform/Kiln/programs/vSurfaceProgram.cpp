@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
+#include <limits>
 #include <optional>
 
 using namespace vProgramMath;
@@ -77,6 +79,16 @@ Constants::Constants(const vProgramInputs& inputs)
                 "u_TextureMatrix", vDrawValues::Matrix{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1});
         }
     }
+}
+
+// As VertexOutput has it, of a vertex that the matrix puts to a place.
+double GetRounding(const vDrawValues::ExactMatrix& m, const Float4& vertex,
+                   const vDrawProgram::Double4& place) {
+    double sum = 0;
+    for (size_t i = 0; i < 3; ++i) {
+        sum += std::fabs((m[4 * i + 2] * place[3] - m[4 * i + 3] * place[2]) * vertex[i]);
+    }
+    return sum * std::numeric_limits<float>::epsilon() / 4;
 }
 
 Float3 Read3(const float* varyings, size_t first) {
@@ -191,6 +203,9 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
     Float4 position = input.m_Attributes[ePosition];
     position[3] = 1;
     output.m_Position = Transform(draw.m_WorldViewProjection, position);
+    if (input.m_IsSorted) {
+        output.m_Rounding = GetRounding(draw.m_WorldViewProjection, position, output.m_Position);
+    }
     const Float4 inView = Transform(draw.m_WorldView, position);
     vClippingPlanes::Clip(material.m_Clipping.Get(), draw.m_PlaneShifts, inView, output);
     float* const varyings = output.m_Varyings.data();
