@@ -96,13 +96,21 @@ KelEventSubscriber::~KelEventSubscriber() {
 
 void KelEventSubscriber::RemoveCallback(KelCallbackManager& publisher, int id) {
     publisher.RemoveCallback(id);
-    std::erase_if(m_Subscriptions, [id](const Subscription& subscription) { return subscription.id == id; });
+    const auto found = std::ranges::find(m_Subscriptions, id, &Subscription::id);
+    if (found != m_Subscriptions.end()) {
+        *found = m_Subscriptions.back();
+        m_Subscriptions.pop_back();
+    }
 }
 
 int KelEventSubscriber::_Keep(KelCallbackManager& publisher, int id) {
-    // Subscriptions to publishers that are gone would pile up in a long-lived subscriber.
-    std::erase_if(m_Subscriptions,
-                  [](const Subscription& subscription) { return subscription.publisher.expired(); });
+    // Subscriptions to publishers that are gone would pile up in a long-lived subscriber. It looks for them
+    // only when its room is used up, so that thousands of publishers don't each look at all others.
+    if (m_Subscriptions.size() == m_Subscriptions.capacity()) {
+        std::erase_if(m_Subscriptions,
+                      [](const Subscription& subscription) { return subscription.publisher.expired(); });
+        m_Subscriptions.reserve(m_Subscriptions.size() * 2);
+    }
     m_Subscriptions.push_back({publisher.m_Registry, id});
     return id;
 }
