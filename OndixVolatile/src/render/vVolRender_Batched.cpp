@@ -79,11 +79,11 @@ void EmitFace(vVolVertexCursor& cursor, const vVolFaceBlock& face) {
 }
 
 // An effect lights vertices without normals by their faces. Where it reads a texture, zeros do as well.
-uint32_t ChooseLayout(bool hasNormals, const KelGraphicMaterial* material) {
+uint32_t ChooseLayout(bool hasNormals, bool hasCoordinates, const KelGraphicMaterial* material) {
     const bool mayHaveTexture = material && (material->GetDimTextureImage() > 0 || material->IsShader() ||
                                              material->GetMatType() != KelGraphicMaterial::eClassic);
-    return hasNormals || mayHaveTexture ? vVolVertexLayout::PositionNormalTexCoord
-                                        : vVolVertexLayout::Position;
+    return hasNormals || (hasCoordinates && mayHaveTexture) ? vVolVertexLayout::PositionNormalTexCoord
+                                                            : vVolVertexLayout::Position;
 }
 
 enum class LineEnd { Open, Closed };
@@ -152,10 +152,10 @@ void vVolRender::_SetupSurfaceMaterial() {
 bool vVolRender::_CopyVertexBufferToCursor(const KelVizVertexBuffer& buffer, const vVolBatchKey& key,
                                            const float* constantNormal, vVolVertexCursor& cursor) {
     using Buffer = KelVizVertexBuffer;
-    const uint32_t layout =
-        buffer.Get(Buffer::eTangents)
-            ? vVolVertexLayout::PositionNormalTangent
-            : ChooseLayout(constantNormal || buffer.Get(Buffer::eNormals), m_State.m_GraphicMaterial);
+    const uint32_t layout = buffer.Get(Buffer::eTangents)
+                                ? vVolVertexLayout::PositionNormalTangent
+                                : ChooseLayout(constantNormal || buffer.Get(Buffer::eNormals),
+                                               buffer.Get(Buffer::eUVs), m_State.m_GraphicMaterial);
     // The host's copy may be gone.
     if (buffer.GetIsEmpty() || !cursor.Open(layout, key)) {
         return false;
@@ -335,9 +335,10 @@ void vVolRender::_DrawSurface(const KelTessellatedSurface& surface) {
     _SetupSurfaceMaterial();
     const auto vertexCount = static_cast<uint32_t>(surface.m_Positions.size() / 3);
     vVolVertexCursor cursor;
-    if (vertexCount == 0 || !cursor.Open(ChooseLayout(!surface.m_Normals.empty(), m_State.m_GraphicMaterial),
-                                         _MakeDecalBatchKey(vVolStateKind::Triangles,
-                                                            vGeometryTopology::TriangleList, vertexCount))) {
+    if (vertexCount == 0 ||
+        !cursor.Open(
+            ChooseLayout(!surface.m_Normals.empty(), !surface.m_UVs.empty(), m_State.m_GraphicMaterial),
+            _MakeDecalBatchKey(vVolStateKind::Triangles, vGeometryTopology::TriangleList, vertexCount))) {
         return;
     }
     const auto getCount = [&](const std::vector<float>& values) {

@@ -1,5 +1,6 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vRenderEngineConfig.h>
+#include <Arbor/KelGraphicMaterial.h>
 
 #include <algorithm>
 #include <array>
@@ -283,10 +284,15 @@ TEST_F(vVolRenderGeometryTest, CopiesVerticesThatAreSetAnew) {
 TEST_F(vVolRenderGeometryTest, DrawsNothingOfAnEarlierFrame) {
     Kel3DFaceGP face;
     Fill(face, {.m_Triangles = {0, 1, 2}});
+    const auto material = Make<KelGraphicMaterial>();
     const auto draw = [&] {
+        ResetRender();
         vGraphicsCore::AdvanceFrame();
         vVolBatcher::GetInstance()->NotifyNewGPUFrame();
-        const auto draws = DrawFace(face, true);
+        const auto draws = DrawEither(true, [&](KelDrawRender& render) {
+            render.SetMaterialProperties(material.Get());
+            render.Draw3DFace(face);
+        });
         EXPECT_EQ(draws.size(), 1u);
         return draws.at(0);
     };
@@ -296,7 +302,10 @@ TEST_F(vVolRenderGeometryTest, DrawsNothingOfAnEarlierFrame) {
     m_Buffer.Set(KelVizVertexBuffer::eUVs, {});
     EXPECT_EQ(draw().GetFloats("_SBTexCoord0"), std::vector<float>(9));
     m_Buffer.Set(KelVizVertexBuffer::eNormals, {});
-    EXPECT_TRUE(draw().GetFloats("_SBNormal").empty()) << "the effect finds those of the faces";
+    for (const int type : {KelGraphicMaterial::eClassic, KelGraphicMaterial::ePhysical}) {
+        material->m_MatType = type;
+        EXPECT_TRUE(draw().GetFloats("_SBNormal").empty()) << "the effect finds those of the faces";
+    }
 }
 
 TEST_F(vVolRenderGeometryTest, CopiesNoMoreOfAnArrayThanThereAreVertices) {
