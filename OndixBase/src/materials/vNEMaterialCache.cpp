@@ -1,11 +1,13 @@
 #include "materials/vNEMaterialCache.h"
 
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelVersion.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Bedrock/KelFatalError.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vTextureResource.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "materials/vNEMaterialParameters.h"
@@ -107,8 +109,14 @@ void vNEMaterialCache::_Subscribe(RurMaterialApplication& application) {
     SubscribeForMaterialApplicationUpdates(application.GetCallbackManager());
 }
 
-uint64_t vNEMaterialCache::GetPendingVersion(KelGraphicMaterial& graphicMaterial) const {
-    return m_GraphicMaterials.m_Modified.contains(&graphicMaterial) ? graphicMaterial.GetVersion() : 0;
+uint64_t vNEMaterialCache::GetPendingVersion(KelGraphicMaterial* graphicMaterial,
+                                             RurMaterialApplication* application) const {
+    const auto find = [](const auto& modified, auto* owner) {
+        const auto found = modified.find(owner);
+        return found != modified.end() ? found->second : 0;
+    };
+    return std::max(find(m_GraphicMaterials.m_Modified, graphicMaterial),
+                    find(m_Applications.m_Modified, application));
 }
 
 void vNEMaterialCache::Update(const vNEViewpointRenderData& renderData) {
@@ -126,7 +134,7 @@ void vNEMaterialCache::Update(const vNEViewpointRenderData& renderData) {
 
 template <class Owner>
 void vNEMaterialCache::_Update(Owners<Owner>& owners, const vNEViewpointRenderData& renderData) {
-    for (Owner* owner : std::exchange(owners.m_Modified, {})) {
+    for (const auto& [owner, version] : std::exchange(owners.m_Modified, {})) {
         if (const auto found = owners.m_Entries.find(owner); found != owners.m_Entries.end()) {
             _Refresh(*owner, found->second, renderData);
         }
@@ -224,11 +232,11 @@ void vNEMaterialCache::Clear() {
 }
 
 void vNEMaterialCache::OnMaterialModified(KelGraphicMaterial* graphicMaterial) {
-    m_GraphicMaterials.m_Modified.insert(graphicMaterial);
+    m_GraphicMaterials.m_Modified[graphicMaterial] = KelMakeVersion();
 }
 
 void vNEMaterialCache::OnMaterialApplicationModified(RurMaterialApplication* application) {
-    m_Applications.m_Modified.insert(application);
+    m_Applications.m_Modified[application] = KelMakeVersion();
 }
 
 void vNEMaterialCache::OnMaterialDeleted(KelGraphicMaterial* graphicMaterial) {

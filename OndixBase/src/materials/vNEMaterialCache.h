@@ -30,9 +30,10 @@ public:
     vMaterial* GetMaterial(RurMaterialApplication* application, const vNEMaterialKey& key);
     vMaterial* GetMaterialForGraphicMaterial(KelGraphicMaterial* graphicMaterial, const vNEMaterialKey& key);
 
-    // For the key of draws that don't wait for the update: 0 unless the material has changed since the last
-    // one.
-    uint64_t GetPendingVersion(KelGraphicMaterial& graphicMaterial) const;
+    // For the key of draws that don't wait for the update: 0 while neither of the two has changed since the
+    // last one.
+    uint64_t GetPendingVersion(KelGraphicMaterial* graphicMaterial,
+                               RurMaterialApplication* application) const;
 
     // Once a frame: applies what has changed since the last one and gives back what nobody draws any more.
     void Update(const vNEViewpointRenderData& renderData);
@@ -66,8 +67,8 @@ private:
     template <class Owner>
     struct Owners {
         std::map<Owner*, Entries> m_Entries;
-        std::set<Owner*> m_Modified;
-        std::set<Owner*> m_Crowded;  // to be trimmed
+        std::map<Owner*, uint64_t> m_Modified;  // with the version of the last change
+        std::set<Owner*> m_Crowded;             // to be trimmed
     };
 
     template <class Owner>

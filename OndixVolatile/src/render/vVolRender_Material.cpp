@@ -166,7 +166,7 @@ vMaterial* vVolRender::_FindMaterial(const MaterialSetup& setup) {
 vMaterial* vVolRender::_GetHostMaterial(const MaterialSetup& setup, KelGraphicMaterial& graphicMaterial) {
     vNEMaterialKey key = _MakeMaterialKey(setup);
     key.colourSignificant = graphicMaterial.GetMaterialPropertiesActivation() != 1;
-    key.version = m_MaterialCache->GetPendingVersion(graphicMaterial);
+    key.version = m_MaterialCache->GetPendingVersion(&graphicMaterial, m_MaterialApplication);
     RurMaterialApplication* application = nullptr;
     if (const auto shader = vZEFXEffect::GetvMaterial(graphicMaterial.IsShader())) {
         key.effect = shader->GetEffect();

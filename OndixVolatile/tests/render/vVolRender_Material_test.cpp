@@ -249,6 +249,10 @@ TEST_F(vVolRenderMaterialTest, SurfacesTakePhysicalAndSceneMaterials) {
         render.SetCurrentRurMaterialApplication(application.Get());
         EXPECT_EQ(SetUp(render)->GetEffect(), s_Builder.m_Effect.Get());
         EXPECT_EQ(s_Builder.m_Application, application.Get());
+        const vMaterial* const former = render.m_CurrentMaterial;
+        application->NotifyModified();
+        render.MarkMaterialDirty();
+        EXPECT_NE(SetUp(render), former) << "the first draw keeps its look";
         render.SetCurrentRurMaterialApplication(nullptr);
         render.SetCurrentMaterial(lacquer.Get());
         EXPECT_EQ(SetUp(render)->GetEffect(), physicalEffect.Get());
