@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "engine/vNEDriverRegistry.h"
+#include "generation/vNEScope.h"
 #include "textures/vNETextureIdWrapper.h"
 #include "vNERecording.h"
 #include "vNESettings.h"
@@ -188,15 +189,19 @@ void vNEWindow::_PerformDraw(int /*first*/, int /*second*/, int forceSprites) {
     GetLetter()->RefreshFromScene();
     m_IsDrawing = true;
     m_IsRedrawRequested = false;
-    if (forceSprites != 0) {
-        ForceSpritesActivation(1);
-        _Draw();
-        ForceSpritesActivation(0);
-    } else {
+    {
+        const vNEScope drawing([&] {
+            if (forceSprites != 0) {
+                ForceSpritesActivation(0);
+            }
+            GetLetter()->DisableFastDrawRepPath();
+            m_IsDrawing = false;
+        });
+        if (forceSprites != 0) {
+            ForceSpritesActivation(1);
+        }
         _Draw();
     }
-    GetLetter()->DisableFastDrawRepPath();
-    m_IsDrawing = false;
     if (std::exchange(m_IsRedrawRequested, false)) {
         DrawRequest();
     }
@@ -376,8 +381,8 @@ void vNEWindow::_EndRenderRequest(bool isEnding) {
     }
     if (wasFull && isEnding && !m_IsTellingEnd) {
         m_IsTellingEnd = true;
+        const vNEScope telling([this] { m_IsTellingEnd = false; });
         GetCallbackManager().Dispatch(GRAPHICWINDOW_ENDING_DRAW);
-        m_IsTellingEnd = false;
     }
 }
 
