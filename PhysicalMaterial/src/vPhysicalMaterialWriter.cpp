@@ -34,7 +34,8 @@ bool PushMatrix(vPhysicalMaterial& material, const std::string& parameter, std::
     return isRead;
 }
 
-void PushSampling(const VPM::SamplingDesc& sampling, ONK::vJSONObject& out) {
+void PushSampling(const VPM::SamplingDesc& sampling, ONK::vJSONObject& out,
+                  std::string_view key = "Sampling") {
     const KelRurColorf& border = sampling.BorderColor;
     ONK::vJSONObject object;
     object.Push("MinFilter", GetName(sampling.MinFilter));
@@ -44,7 +45,7 @@ void PushSampling(const VPM::SamplingDesc& sampling, ONK::vJSONObject& out) {
     object.Push("TexCoordVWrap", GetName(sampling.TexCoordVWrap));
     object.Push("BorderColor",
                 MakeArray(std::array{border.m_Red, border.m_Green, border.m_Blue, border.m_Alpha}));
-    out.Push("Sampling", object);
+    out.Push(key, object);
 }
 
 // The parts that differ between the kinds of parameter. What can't be read is written as the neutral value.
@@ -139,6 +140,10 @@ bool vPhysicalMaterialWriter_Write(vPhysicalMaterial& material, ONK::vJSONObject
     body.Push("NormalMapConvention", GetName(material.GetNormalMapConvention()));
     body.Push("AlphaTest", material.GetAlphaTest());
     body.Push("DiffuseAlphaMultiplier", material.GetDiffuseAlphaMultiplier());
+    // Other programs know texts without it.
+    if (const VPM::SamplingDesc& sampling = *material.GetMapsSampling(); sampling != VPM::SamplingDesc()) {
+        PushSampling(sampling, body, "MapsSampling");
+    }
 
     root.Push("Version", vPhysicalMaterialReader::s_CurrentVersion);
     root.Push("PhysicalMaterial", body);

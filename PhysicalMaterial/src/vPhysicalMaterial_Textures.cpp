@@ -72,12 +72,6 @@ HRESULT BindTexture(vMaterial& material, const char* parameter, vTextureResource
     return material.SetParameterTexture(parameter, &texture);
 }
 
-bool IsSame(const VPM::SamplingDesc& a, const VPM::SamplingDesc& b) {
-    return a.MinFilter == b.MinFilter && a.MagFilter == b.MagFilter && a.MipFilter == b.MipFilter &&
-           a.TexCoordUWrap == b.TexCoordUWrap && a.TexCoordVWrap == b.TexCoordVWrap &&
-           a.BorderColor == b.BorderColor;
-}
-
 // False when a value is none of the renderer's.
 bool Convert(const VPM::SamplingDesc& from, vSampler::Desc& to) {
     const KelRurColorf& border = from.BorderColor;
@@ -312,7 +306,7 @@ HRESULT vPhysicalMaterial::_SetSampling(Type type, const VPM::SamplingDesc& samp
     if (!texture || !m_Material) {
         return E_FAIL;
     }
-    if (IsSame(texture->m_Sampling, sampling)) {
+    if (sampling == texture->m_Sampling) {
         return S_FALSE;
     }
     return _StoreSampling(texture->m_Sampling, sampling, GetSamplerName(type).c_str());

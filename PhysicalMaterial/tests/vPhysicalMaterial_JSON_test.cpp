@@ -100,6 +100,7 @@ void Fill(vPhysicalMaterial& material) {
         material.SetMapSampling(type, sampling);
         material.SetMapUvTransform(type, MakeUvTransform(static_cast<float>(type)));
     }
+    material.SetMapsSampling(sampling);
     std::array<float, 16> object;
     for (size_t i = 0; i < object.size(); ++i) {
         object[i] = static_cast<float>(i);
@@ -140,6 +141,7 @@ TEST_F(PhysicalMaterialText, BringsEverythingBack) {
     EXPECT_EQ(sampling.MagFilter, VPM::Filter::eNone);
     EXPECT_EQ(sampling.TexCoordVWrap, VPM::Wrapping::eMirrorOnce);
     EXPECT_EQ(sampling.BorderColor, KelRurColorf(0.1f, 0.2f, 0.3f, 0.4f));
+    EXPECT_EQ(*m_Material->GetMapsSampling(), sampling);
     Kel3x3Matrix matrix;
     m_Material->GetMapUvTransform(Map::heightMap, matrix);
     EXPECT_EQ(matrix, MakeUvTransform(1));

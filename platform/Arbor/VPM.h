@@ -74,6 +74,8 @@ struct SamplingDesc {
     Wrapping::Mode TexCoordUWrap = Wrapping::eRepeat;
     Wrapping::Mode TexCoordVWrap = Wrapping::eRepeat;
     KelRurColorf BorderColor{0.0f, 0.0f, 0.0f, 1.0f};
+
+    bool operator==(const SamplingDesc&) const = default;
 };
 
 }  // namespace VPM
