@@ -26,15 +26,26 @@ struct vTextureResource::Storage {
         return m_Handle;
     }
 
-    void CopyTexels(uint32_t source) {
+    // Levels that the other one doesn't have stay as they are.
+    void CopyTexels(Storage& other) {
+        const uint32_t source = other.Prepare();
         const uint32_t target = Prepare();
+        const auto isBlueFirst = [](const Storage& storage) {
+            return storage.m_Desc.m_Swizzle == vTexture::kRedBlueSwizzle;
+        };
+        const bool isExchanged = isBlueFirst(*this) != isBlueFirst(other);
+        const uint32_t texelSize = vTextureFormat::GetInfo(m_Desc.m_Format).m_Bytes;
         for (uint32_t level = 0; level < vTexture::GetLevelCount(m_Desc); ++level) {
             const uint64_t size = vTexture::GetImageSize(m_Desc, level);
             for (uint32_t layer = 0; layer < vTexture::GetLevelExtent(m_Desc, level).m_Layers; ++layer) {
                 const uint8_t* const from = vGraphicsCore::GetTextureData(source, level, layer);
                 uint8_t* const to = vGraphicsCore::GetTextureData(target, level, layer);
-                if (from && to) {
-                    std::memcpy(to, from, size);
+                if (!from || !to) {
+                    continue;
+                }
+                std::memcpy(to, from, size);
+                for (uint64_t i = 0; isExchanged && i < size; i += texelSize) {
+                    std::swap(to[i], to[i + 2]);
                 }
             }
         }
@@ -92,17 +103,19 @@ bool vTextureResource::Generate(const vTexture::ResourceDesc& desc, const vTextu
     if (!vGraphicsTexture::IsComplete(desc, transfer)) {
         return false;
     }
-    // Use and channel order say nothing about the texels' place.
+    // The others say nothing about the texels of the first level.
     vTexture::ResourceDesc sameTexels = m_Storage->m_Desc;
     sameTexels.m_Usage = desc.m_Usage;
     sameTexels.m_Swizzle = desc.m_Swizzle;
+    sameTexels.m_GenerateMips = desc.m_GenerateMips;
+    sameTexels.m_MipCount = desc.m_MipCount;
     const bool keepsTexels = desc == sameTexels;
     auto storage = std::make_shared<Storage>(desc, keepsTexels ? vTexture::TransferDesc() : transfer);
     if (storage->Prepare(batch) == 0) {
         return false;
     }
     if (keepsTexels) {
-        storage->CopyTexels(m_Storage->Prepare(batch));
+        storage->CopyTexels(*m_Storage);
     }
     storage->m_Shared = m_Storage->m_Shared.load();
     m_Storage = std::move(storage);

@@ -22,7 +22,7 @@ public:
     uint32_t GetInteropHandle() const;  // 0 unless made from an interop description
     const vTexture::ResourceDesc& GetDesc() const;
 
-    // New storage. The texels stay when size, format, layers and levels do.
+    // New storage. The texels stay when size, format and layers do.
     bool Generate(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
                   vResourceBatch* batch);
     // Writes levels and layers; builds the mip chain when the description or the transfer asks for it.

@@ -488,11 +488,13 @@ void vNETexture::UnlockInterop() {
 // --- Questions
 
 IRurTextureFormat::Type vNETexture::GetFormat() const {
-    if (m_Header.m_Format != IRurTextureFormat::eNotComputed) {
-        return m_Header.m_Format;
-    }
-    return m_Resource ? vNETextureTables::ToHostFormat(GetFormatOf(m_Resource->GetDesc()))
-                      : IRurTextureFormat::eNone;
+    const IRurTextureFormat::Type current =
+        m_Resource ? vNETextureTables::ToHostFormat(GetFormatOf(m_Resource->GetDesc()))
+                   : IRurTextureFormat::eNone;
+    // A header without texels only repeats what the renderer's texture was; a clone, which shares it, may
+    // have changed that.
+    const bool isRepeated = !m_CPUData && current != IRurTextureFormat::eNone;
+    return isRepeated || m_Header.m_Format == IRurTextureFormat::eNotComputed ? current : m_Header.m_Format;
 }
 
 IRurTextureType::Type vNETexture::GetType() const {

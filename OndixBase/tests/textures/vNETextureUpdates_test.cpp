@@ -174,6 +174,36 @@ TEST(vNETextureUpdates, DirectOnesEndInTheNewestTexels) {
     }
 }
 
+TEST(vNETextureUpdates, OtherLayersStayWhenOneChangesTheTexture) {
+    const Manager manager;
+    const TexturePtr texture = MakeTexture(2, 2);
+    const TexturePtr clone = static_cast<vNETexture*>(texture->Clone());
+    Bytes first, second(4 * kTexel, 200);
+    for (int i = 0; i < 4; ++i) {
+        first.insert(first.end(), {10, 20, 30, 255});
+    }
+    texture->_UpdateFromBuffer(first.data(), IRurTextureFormat::eRGBA8, 2, 2, 1, 0, false, false, true);
+
+    // Another order of the channels
+    texture->_UpdateFromBuffer(second.data(), IRurTextureFormat::eBGRA8, 2, 2, 2, 0, false, false, true);
+    EXPECT_EQ(clone->GetFormat(), IRurTextureFormat::eBGRA8);
+    Bytes texels = GetTexels(texture);
+    EXPECT_EQ(Bytes(texels.begin(), texels.begin() + kTexel), (Bytes{30, 20, 10, 255}));
+    EXPECT_EQ(texels.back(), 200);
+
+    // Further levels
+    IRurTextureUpdateData data;
+    data.m_DescriptionGiven = data.m_GenerateMipMaps = true;
+    data.m_Width = data.m_Height = data.m_LayerCount = 2;
+    data.m_Format = IRurTextureFormat::eRGBA8;
+    data.m_FirstLayer = 1;
+    data.m_data = std::shared_ptr<void>(second.data(), [](void*) {});
+    data.m_DataSize = second.size();
+    texture->_Update(data, true);
+    texels = GetTexels(texture);
+    EXPECT_EQ(Bytes(texels.begin(), texels.begin() + kTexel), (Bytes{10, 20, 30, 255}));
+}
+
 TEST(vNETextureUpdates, WaitForTheFrame) {
     if (!StartedWith("RurTexturePipelinedUpdate", "1")) {
         return;
