@@ -23,7 +23,7 @@ public:
     std::array<float, 3> m_Diffuse = {};
     std::array<float, 3> m_Specular = {};
     std::array<float, 3> m_Position = {};
-    std::array<float, 3> m_Direction = {};
+    std::array<float, 3> m_Direction = {};  // towards what it lights
     std::array<float, 3> m_Up = {};
     std::array<float, 3> m_Right = {};
     float m_PhysicalPower = 1.0f;

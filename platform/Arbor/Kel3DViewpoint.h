@@ -39,8 +39,7 @@ public:
     // Keeps the distance of the target.
     void SetSightDirection(const KelMathDirection& sight);
 
-    // 0 orthographic, 1 perspective. How much an orthographic view shows follows from the focus distance,
-    // which Set makes 1.
+    // 0 orthographic, 1 perspective. How much an orthographic view shows follows from the focus distance.
     uint32_t GetProjectionType() const override { return m_ProjectionType; }
     void SetProjectionType(uint32_t type) {
         const CameraChange change(*this);

@@ -15,7 +15,7 @@ struct KelRurLightSettings {
     uint32_t m_State = 0;                                    // 1 on
     uint32_t m_GeometryBits = ePosition | eDirection | eUp;  // which of the next three the light has
     KelMathPoint m_Position;
-    KelMathDirectionf m_Direction;
+    KelMathDirectionf m_Direction;  // away from what it lights, unlike a Kel3DLightSourceRep's
     KelMathDirectionf m_Up;
     std::array<float, 3> m_Color = {};
     float m_Power = 0.0f;
