@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <string_view>
 
 namespace {
 
@@ -32,25 +31,6 @@ void* Reallocate(void* block, size_t size) {
 #include <stb/stb_image.h>
 
 namespace {
-
-// More pixels than this per byte of file can't be.
-double GetMostPixelsPerByte(std::FILE* file) {
-    constexpr double kLongestRun = 128;
-    uint8_t header[30] = {};
-    std::rewind(file);
-    const size_t size = std::fread(header, 1, sizeof(header), file);
-    const std::string_view start(reinterpret_cast<const char*>(header), size);
-    if (start.starts_with("\x89PNG"))
-        return 10000;  // one bit per pixel, deflated 1032 to 1
-    if (start.starts_with("#?"))
-        return kLongestRun / 8;  // each of the four channels has runs of two bytes
-    if (start.starts_with("BM"))
-        return 8.0 / std::max<int>(header[14] == 12 ? header[24] : header[28], 1);
-    // TGA has no signature.
-    const int pixelSize = std::max((header[16] + 7) / 8, 1);
-    const bool isPacked = (header[2] & 8) != 0;
-    return isPacked ? kLongestRun / (1 + pixelSize) : 1.0 / pixelSize;
-}
 
 // Feeds the decoder and notices when it asks for more than the file has: for most formats it would go on with
 // zeros and call the picture good.
@@ -100,7 +80,7 @@ const stbi_io_callbacks Source::kCallbacks = {
 
 }  // namespace
 
-KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR) {
+KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixelsPerByte) {
     const size_t fileSize = KelFSize(file);
     int width = 0, height = 0, channels = 0;
     t_LargestBlock = fileSize + (1 << 20);
@@ -115,7 +95,7 @@ KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR) {
     const bool has16Bits = stbi_is_16_bit_from_callbacks(&Source::kCallbacks, &depth);
     const double pixels = double(width) * height;
     const double bytes = pixels * channels * (isHDR ? sizeof(float) : has16Bits ? 2 : 1);
-    if (bytes > double(kKelMaxImageBytes) || pixels > GetMostPixelsPerByte(file) * double(fileSize))
+    if (bytes > double(kKelMaxImageBytes) || pixels > mostPixelsPerByte * double(fileSize))
         return nullptr;
 
     // Room for the picture, with a byte more for each row, and for the compressed data. Both are gathered in

@@ -13,6 +13,6 @@ inline constexpr size_t kKelMaxImageBytes = size_t(1) << 30;
 KelPixelImage* KelReadImageFile(const char* path);
 
 // PNG, BMP, TGA and HDR.
-KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR);
+KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixelsPerByte);
 KelPixelImage* KelReadJpegImage(std::FILE* file);
 KelPixelImage* KelReadTiffImage(const char* nativePath);
