@@ -11,11 +11,6 @@ int32_t vDeviceManager::GetRurRasterizerWindowDevice(HWND, const RECT&, bool, bo
     // Counts on over a stop and restart: windows keep comparing the handles of devices that are gone.
     static std::atomic<uint32_t> s_Last{0};
     device = ++s_Last;
-    linkedGPU = m_LinkedGPU;
-    return m_Code;
-}
-
-void vDeviceManager::SetAnswer(int32_t code, int32_t linkedGPU) {
-    m_Code = code;
-    m_LinkedGPU = linkedGPU;
+    linkedGPU = 0;
+    return 0;
 }

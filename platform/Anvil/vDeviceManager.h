@@ -10,13 +10,8 @@ class vDevice;
 // Gives every window the device that draws it.
 class vDeviceManager : public vSingleton<vDeviceManager> {
 public:
-    // Also without a window. linkedGPU is 1 when the device shares the GPU link of its virtual window; never
-    // here unless set. A negative code comes with a device all the same.
+    // Also without a window. linkedGPU is 1 when the device shares the GPU link of its virtual window: never
+    // here.
     int32_t GetRurRasterizerWindowDevice(HWND window, const RECT& rectangle, bool virtualWindow,
                                          bool immersive, uint32_t& device, int32_t& linkedGPU);
-    void SetAnswer(int32_t code, int32_t linkedGPU);
-
-private:
-    int32_t m_Code = 0;
-    int32_t m_LinkedGPU = 0;
 };

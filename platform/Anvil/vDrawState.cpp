@@ -62,10 +62,9 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
 
     const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
     const uint32_t flags = rasterizer.m_Flags;
-    const uint32_t culled = (flags & Rasterizer::eCullMode) >> 17;
     m_IsWireframe = (flags & Rasterizer::eSolidFill) == 0;
-    m_IsFrontCulled = (culled & 1) != 0;
-    m_IsBackCulled = (culled & 2) != 0;
+    m_IsFrontCulled = (flags & Rasterizer::eCullFront) != 0;
+    m_IsBackCulled = (flags & Rasterizer::eCullBack) != 0;
     m_IsFrontCounterClockwise = (flags & Rasterizer::eFrontFace) != 0;
     m_HasDepthBias = rasterizer.m_DepthBias != 0 || rasterizer.m_SlopeBias != 0;
     // A NaN, and widths below one texel, make one.

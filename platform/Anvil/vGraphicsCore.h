@@ -95,11 +95,9 @@ public:
     static void DeleteSampler(vResourceBatch* batch, handletd<vSampler> handle);
     static const vSampler::Desc* GetSamplerDesc(handletd<vSampler> handle);
 
-    // Recorded: the sets of prepared materials are only names; their deletions are counted.
+    // The sets of prepared materials are only names here.
     static void DeleteDescriptorSet(uint32_t handle);
     static void DeleteSamplerSet(uint32_t handle);
-    static uint64_t GetDeletedDescriptorSetCount();
-    static uint64_t GetDeletedSamplerSetCount();
 
     // Commands, run by vxRenderBatch::Execute. The read-backs advance the number themselves.
     static void ReadBack(vxRenderBatch& batch, ONK::vUInt128& number, const vBuffer::Region& region,

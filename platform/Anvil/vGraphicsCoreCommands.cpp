@@ -6,8 +6,6 @@
 namespace {
 
 constinit std::atomic<uint32_t> s_FrameIndex = 0;
-constinit std::atomic<uint64_t> s_DeletedDescriptorSets = 0;
-constinit std::atomic<uint64_t> s_DeletedSamplerSets = 0;
 
 }  // namespace
 
@@ -18,21 +16,9 @@ vResourceBatch* vGraphicsCore::AcquireResourceBatch() {
 
 void vGraphicsCore::ReleaseResourceBatch(vResourceBatch*) {}
 
-void vGraphicsCore::DeleteDescriptorSet(uint32_t handle) {
-    s_DeletedDescriptorSets += handle != 0;
-}
+void vGraphicsCore::DeleteDescriptorSet(uint32_t) {}
 
-void vGraphicsCore::DeleteSamplerSet(uint32_t handle) {
-    s_DeletedSamplerSets += handle != 0;
-}
-
-uint64_t vGraphicsCore::GetDeletedDescriptorSetCount() {
-    return s_DeletedDescriptorSets;
-}
-
-uint64_t vGraphicsCore::GetDeletedSamplerSetCount() {
-    return s_DeletedSamplerSets;
-}
+void vGraphicsCore::DeleteSamplerSet(uint32_t) {}
 
 void vGraphicsCore::ReadBack(vxRenderBatch& batch, ONK::vUInt128& number, const vBuffer::Region& region,
                              const vReadBackCallback& callback) {

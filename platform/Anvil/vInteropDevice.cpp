@@ -8,7 +8,6 @@ namespace {
 struct Record {
     std::mutex m_Mutex;
     std::unordered_set<uint32_t> m_Locked;
-    uint32_t m_LastDeleted = 0;
 };
 
 Record& GetRecord() {
@@ -22,7 +21,6 @@ void vInteropDevice::DeleteInteropTexture(uint32_t handle) {
     Record& record = GetRecord();
     const std::lock_guard lock(record.m_Mutex);
     record.m_Locked.erase(handle);
-    record.m_LastDeleted = handle;
 }
 
 void vInteropDevice::Lock(const uint32_t* handles, uint32_t count) {
@@ -43,10 +41,4 @@ bool vInteropDevice::IsLocked(uint32_t handle) {
     Record& record = GetRecord();
     const std::lock_guard lock(record.m_Mutex);
     return record.m_Locked.contains(handle);
-}
-
-uint32_t vInteropDevice::GetLastDeleted() {
-    Record& record = GetRecord();
-    const std::lock_guard lock(record.m_Mutex);
-    return record.m_LastDeleted;
 }

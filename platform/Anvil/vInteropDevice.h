@@ -24,5 +24,4 @@ public:
     static void Unlock(const uint32_t* handles, uint32_t count);
 
     static bool IsLocked(uint32_t handle);
-    static uint32_t GetLastDeleted();
 };

@@ -11,7 +11,6 @@ template class vSingleton<vRasterizerManager>;
 namespace {
 
 constinit std::atomic<bool> s_Software = false;
-constinit std::atomic<bool> s_Offscreen = false;
 
 }  // namespace
 
@@ -23,14 +22,6 @@ bool vRasterizerManager::IsSoftwareRasterizer() {
 
 void vRasterizerManager::SetSoftwareRasterizer(bool software) {
     s_Software = software;
-}
-
-bool vRasterizerManager::IsOffscreenRasterizer() {
-    return s_Offscreen;
-}
-
-void vRasterizerManager::SetOffscreenRasterizer(bool offscreen) {
-    s_Offscreen = offscreen;
 }
 
 void vRasterizerManager::GetMemoryRecords(vGPUMemoryRecord* records, uint32_t& count) const {

@@ -39,8 +39,7 @@ public:
     // Both are known before the engine starts.
     static bool IsSoftwareRasterizer();
     static void SetSoftwareRasterizer(bool software);
-    static bool IsOffscreenRasterizer();
-    static void SetOffscreenRasterizer(bool offscreen);
+    static bool IsOffscreenRasterizer() { return false; }
 
     // Fills at most eight records.
     void GetMemoryRecords(vGPUMemoryRecord* records, uint32_t& count) const;

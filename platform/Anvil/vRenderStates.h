@@ -53,7 +53,9 @@ struct vRasterizerState {
     enum Flag : uint32_t {
         eStipplePattern = 0xFFFF,
         eSolidFill = 1u << 16,
-        eCullMode = 3u << 17,  // 0 none, 2 back faces
+        eCullFront = 1u << 17,
+        eCullBack = 2u << 17,
+        eCullMode = eCullFront | eCullBack,
         eFrontFace = 1u << 19,
         eStencilDraw = 1u << 20,
         eScissor = 1u << 21,

@@ -162,7 +162,6 @@ bool vCutSolids::_IsOpened(std::span<const Entry> draws) {
 
 void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool isInside, std::vector<Draw>& draws) {
     using Rasterizer = vRasterizerState;
-    constexpr uint32_t kCullFrontFaces = 1u << 17;
     vDrawValues& values = m_Values.emplace_back(vDrawValues::Of(entry.m_Draw.m_Constants.get()));
     // Caps lie behind the lines in the section, as faces do, and those of glass behind the caps of opaque
     // parts in it, whose faces have 1 and 1.1.
@@ -176,7 +175,7 @@ void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool isInside, std:
     draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);
     draw.m_Rasterizer.m_Flags &= ~uint32_t{Rasterizer::eCullMode};
     if (isInside) {
-        draw.m_Rasterizer.m_Flags |= kCullFrontFaces;
+        draw.m_Rasterizer.m_Flags |= Rasterizer::eCullFront;
         // A back face in a plane belongs to the other side of it than a front face there.
         for (float& shift : values.m_PlaneShifts) {
             shift = shift != vClippingPlanes::kFarBack ? -shift : shift;

@@ -30,13 +30,10 @@ ONK::vSmartPtr<vTextureResource> FindTexture(const std::string& resource) {
     return manager ? dynamic_cast<vTextureResource*>(manager->Get("Texture", resource.c_str())) : nullptr;
 }
 
-std::atomic<uint32_t> s_MaterialCount = 0;
-
 }  // namespace
 
 vMaterial::vMaterial(vEffect* effect)
-    : m_Number(s_MaterialCount.fetch_add(1, std::memory_order_relaxed)),
-      m_Effect(effect),
+    : m_Effect(effect),
       m_Declared(effect->GetDeclaredParameters()),
       m_TakesEverything(m_Declared->IsEmpty() && effect->GetOptionNames().empty()) {}
 

@@ -24,8 +24,6 @@ public:
     static vMaterial* CreateInstance(vEffect* effect);  // null for null
 
     vEffect* GetEffect() const { return m_Effect.Get(); }
-    // Of the process's materials, in the order of their making.
-    uint32_t GetNumber() const { return m_Number; }
     void Reset();                             // no values, textures and options, technique 0
     void CloneFrom(const vMaterial* source);  // values, textures, options and technique; the effect stays
     uint64_t GetSizeInBytes() const;
@@ -110,7 +108,6 @@ private:
     int32_t _GetBindingIndex(const char* name, uint32_t& index) const;
     bool _TakesOption(const char* name) const;
 
-    const uint32_t m_Number;
     ONK::vSmartPtr<vEffect> m_Effect;
     const std::shared_ptr<const vParameterTable> m_Declared;
     const bool m_TakesEverything;

@@ -425,10 +425,9 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
 
 std::optional<uint64_t> vPassDrawing::_FindSolid(const vMaterialProgram::Surface& surface,
                                                  const vPacket& packet, const Device::Draw& draw) {
-    constexpr uint32_t kBack = 2u << 17;
     constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
     const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
-    if (!draw.HasFaces() || (!surface.m_IsCapped && culled != kBack)) {
+    if (!draw.HasFaces() || (!surface.m_IsCapped && culled != vRasterizerState::eCullBack)) {
         return std::nullopt;
     }
     return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;

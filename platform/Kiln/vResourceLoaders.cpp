@@ -158,7 +158,7 @@ public:
         using DepthStencil = vDepthStencilState;
         m_Object.Read("Technique", m_States.m_Technique);
         _ReadRasterizer("Solid", Rasterizer::eFieldFill, Rasterizer::eSolidFill);
-        _ReadRasterizer("CullBackFaces", Rasterizer::eFieldCull, kCullBackFaces);
+        _ReadRasterizer("CullBackFaces", Rasterizer::eFieldCull, vRasterizerState::eCullBack);
         _ReadRasterizer("CounterClockwise", Rasterizer::eFieldFrontFace, Rasterizer::eFrontFace);
         _ReadNumber("DepthBias", Rasterizer::eFieldDepthBias, m_States.m_Rasterizer.m_DepthBias);
         _ReadNumber("SlopeBias", Rasterizer::eFieldSlopeBias, m_States.m_Rasterizer.m_SlopeBias);
@@ -168,8 +168,6 @@ public:
     }
 
 private:
-    static constexpr uint32_t kCullBackFaces = 2u << 17;
-
     std::optional<bool> _ReadFlag(const char* key) {
         const bool isThere = m_Object.Has(key);
         bool value = false;

@@ -21,13 +21,16 @@
 #include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
 #include <Kiln/vEffect.h>
+#include <Kiln/vFrameRecord.h>
 #include <Kiln/vMaterial.h>
+#include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
 #include <OndixBase/vZEFXEffect.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <functional>
+#include <vector>
 
 #include "PictureRows.h"
 
@@ -599,15 +602,28 @@ TEST_F(HostPictureTest, DrawingAgainMakesNoNewMaterials) {
         render.ImmediateDraw3DMarker(point, 1, KelSymbolType(1));
     });
     m_Adjust = [](KelSupport& support) {
-        const auto count = [] {
-            return ONK::vSmartPtr<vMaterial>(vMaterial::CreateInstance(vEffect::CreateInstance()))
-                ->GetNumber();
+        const auto getMaterials = [] {
+            std::vector<ONK::vWeakPtr<vMaterial>> materials;
+            for (const vFrameRecord::Request& request : vRenderManager::GetFrameRecord().GetRequests()) {
+                for (const vFrameRecord::Pass& pass : request.m_Passes) {
+                    for (const vFrameRecord::Packet& packet : pass.m_Packets) {
+                        materials.push_back(packet.m_Material);
+                    }
+                }
+            }
+            return materials;
         };
         support.Draw();
-        const uint32_t before = count();
+        const auto before = getMaterials();
         support.Draw();
         support.Draw();
-        EXPECT_EQ(count(), before + 1);
+        const auto after = getMaterials();
+        ASSERT_FALSE(before.empty());
+        ASSERT_EQ(after.size(), before.size());
+        for (size_t i = 0; i < before.size(); ++i) {
+            EXPECT_TRUE(before[i].Lock());
+            EXPECT_EQ(after[i].Lock(), before[i].Lock());
+        }
     };
     Look(2);
 }

@@ -71,7 +71,7 @@ TEST_F(vVolStateTrackerTest, ChangesReachTheKindsTheyConcern) {
 TEST_F(vVolStateTrackerTest, ThePassRulesWhatItClaims) {
     vRasterizerState::Desc rasterizer;
     rasterizer.m_FieldMask = vRasterizerState::eFieldCull | vRasterizerState::eFieldDepthBias;
-    rasterizer.m_Flags = 2u << 17;
+    rasterizer.m_Flags = vRasterizerState::eCullBack;
     rasterizer.m_DepthBias = 7;
     vDepthStencilState::Desc depth;
     depth.m_FieldMask = vDepthStencilState::eFieldDepthWrite;
@@ -83,7 +83,8 @@ TEST_F(vVolStateTrackerTest, ThePassRulesWhatItClaims) {
     m_Tracker->SetWriteMask(9);
     m_Tracker->SetSrcColorBlend(5);
 
-    EXPECT_EQ(GetRasterizer(Kind::Triangles).m_Flags & vRasterizerState::eCullMode, 2u << 17);
+    EXPECT_EQ(GetRasterizer(Kind::Triangles).m_Flags & vRasterizerState::eCullMode,
+              vRasterizerState::eCullBack);
     EXPECT_EQ(GetRasterizer(Kind::Triangles).m_Flags & vRasterizerState::eSolidFill,
               vRasterizerState::eSolidFill);
     EXPECT_EQ(GetRasterizer(Kind::Triangles).m_DepthBias, 7);

@@ -250,17 +250,15 @@ TEST_F(vSoftwareDeviceTest, PointsAreSquaresOfTheirSize) {
 TEST_F(vSoftwareDeviceTest, CullsByTheWindingInClipSpace) {
     const std::vector<Vertex> counterClockwise = {{At(0, 0)}, {At(16, 0)}, {At(0, 16)}};
     const std::vector<Vertex> clockwise = {{At(0, 0)}, {At(0, 16)}, {At(16, 0)}};
-    const uint32_t cullBack = 2u << 17;
-    const uint32_t cullFront = 1u << 17;
     const struct {
         uint32_t m_Flags;
         bool m_ShowsCounterClockwise;
         bool m_ShowsClockwise;
     } cases[] = {{Rasterizer::eFrontFace, true, true},
-                 {Rasterizer::eFrontFace | cullBack, true, false},
-                 {cullBack, false, true},
-                 {Rasterizer::eFrontFace | cullFront, false, true},
-                 {cullBack | cullFront, false, false}};
+                 {Rasterizer::eFrontFace | Rasterizer::eCullBack, true, false},
+                 {Rasterizer::eCullBack, false, true},
+                 {Rasterizer::eFrontFace | Rasterizer::eCullFront, false, true},
+                 {Rasterizer::eCullBack | Rasterizer::eCullFront, false, false}};
     for (const auto& c : cases) {
         m_Draw.m_Rasterizer.m_Flags = c.m_Flags | Rasterizer::eSolidFill;
         Draw(T::TriangleList, counterClockwise);

@@ -139,7 +139,7 @@ private:
         draw.m_Mesh = isBlock ? m_Blocks : m_Edges;
         draw.m_Commands = isBlock ? &m_TriangleCommands : &m_EdgeCommands;
         draw.m_Rasterizer.m_Flags = Rasterizer::eFrontFace | (_Happens(0.9f) ? Rasterizer::eSolidFill : 0u) |
-                                    (_Happens(0.3f) ? 2u << 17 : 0u);
+                                    (_Happens(0.3f) ? vRasterizerState::eCullBack : 0u);
         draw.m_Rasterizer.m_LineWidth = _Happens(0.1f) ? 15.0f : 1.0f;
         draw.m_Rasterizer.m_SlopeBias = _Happens(0.1f) ? -9.0f : 1.1f;
         draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 1;

@@ -127,7 +127,7 @@ TEST_F(vPassDrawingTest, ANearerPartHidesAFartherOne) {
 TEST_F(vPassDrawingTest, AMirroredPartHasItsRightSideOut) {
     vEffect::Desc effect = Describe();
     effect.m_States.emplace_back().m_Rasterizer.m_FieldMask = vRasterizerState::eFieldCull;
-    effect.m_States[0].m_Rasterizer.m_Flags = 2u << 17;
+    effect.m_States[0].m_Rasterizer.m_Flags = vRasterizerState::eCullBack;
     vMaterial& material = MakeMaterial(kRed, effect);
     vPacket& packet = Add(material, At(0, -1));
     EXPECT_EQ(Draw(), (Texel{0, 0, 0, 255}));

@@ -206,8 +206,8 @@ TEST_F(vPassesTest, ClaimsTheCullingThatItsTextNames) {
          std::initializer_list<std::tuple<const char*, uint64_t, uint32_t>>{
              {"", 0, 0},
              {"None", State::eFieldCull, 0},
-             {"Front", State::eFieldCull, 1u << 17},
-             {"Back", State::eFieldCull, 2u << 17}}) {
+             {"Front", State::eFieldCull, State::eCullFront},
+             {"Back", State::eFieldCull, State::eCullBack}}) {
         Read(R"({"Action": "RenderSceneGraph", "BackFaceCulling": ")" + std::string(text) + "\"}");
         const auto program = vPassProgram::Create(m_Desc, 0);
         const State::Desc& state = program->m_Steps[0].m_Rasterizer;
