@@ -56,7 +56,7 @@ struct KelSupportSettings {
                                                         1.0f};  // lighting scale, specular, shininess
     std::array<float, 3> m_GlobalAmbientLight = {};
 
-    uint32_t m_ClippingPlaneMode = 0;  // bit 0: what m_ClippingPlanes cut open is capped
+    uint32_t m_ClippingPlaneMode = 0;  // bits of KelClippingPlaneMode, for m_ClippingPlanes
     struct {
         uint32_t m_Count = 0;
         std::array<std::array<float, 3>, 6> m_Points = {};
