@@ -203,11 +203,11 @@ TEST_F(vNESupportTest, FollowsItsSize) {
 }
 
 TEST_F(vNESupportTest, ShowsAPictureAsSoonAsThereIsMemoryForIt) {
-    const KelSupport model(1 << 20, 1 << 20, nullptr);
+    const KelSupport model(1 << 24, 1 << 24, nullptr);
     const auto support = vSupport::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
     support->AddViewpoint(m_View);
     support->Draw();
-    EXPECT_TRUE(WasReported("A picture of 1048576 x 1048576 texels isn't made"));
+    EXPECT_TRUE(WasReported("A picture of 16777216 x 16777216 texels isn't made"));
     support->SetViewportSize(20, 10);
     support->Draw();
     const auto image = vImage::Adopt(support->CapturePixelImage(0, 0, 1, 1, nullptr, 0));

@@ -188,7 +188,7 @@ TEST_F(vNEWindowTest, RedrawsPartiallyUnlessAskedForMore) {
     EXPECT_EQ(draw(), "");
     a->ResizeWindow(30, 10);
     EXPECT_EQ(draw(), "a");
-    a->ResizeWindow(1 << 20, 1 << 20);  // there is no memory for it
+    a->ResizeWindow(1 << 24, 1 << 24);  // no process has memory for it
     EXPECT_EQ(draw(), "a");
     a->SetWidthAndHeight(20, 10);
     EXPECT_EQ(draw(), "a");
