@@ -8,10 +8,22 @@
 #include "Kiln/vRenderRequest.h"
 
 #include <Anvil/vCapabilitiesManager.h>
+#include <Anvil/vRenderEngineConfig.h>
 #include <Anvil/vSoftwareDevice.h>
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
+
+namespace {
+
+// Colours stay as the host gave them unless somebody encodes the finished picture.
+bool IsGammaCorrected() {
+    const auto* const manager = vRenderEngineConfigManager::GetInstance();
+    const vRenderEngineConfig* const config = manager != nullptr ? manager->GetConfig() : nullptr;
+    return config != nullptr && config->IsGammaCorrectionAvailable();
+}
+
+}  // namespace
 
 vPushContext::vPushContext()
     : m_CullingOutputs(m_FrameAllocator),
@@ -145,7 +157,7 @@ void vPushContext::_AddPass(size_t index) {
     list.m_Width = step.m_Width;
     list.m_Height = step.m_Height;
     list.m_SortOrder = step.m_SortOrder;
-    list.m_GammaToLinear = step.m_IsLinear ? 1 : 0;
+    list.m_GammaToLinear = step.m_IsLinear && IsGammaCorrected() ? 1 : 0;
     list.m_RasterizerOverride = step.m_Rasterizer;
     list.m_DepthStencilOverride = step.m_DepthStencil;
     list.m_BlendOverride = step.m_Blend;

@@ -1,4 +1,3 @@
-#include <Anvil/vRenderEngineConfig.h>
 #include <Kiln/vPushContext.h>
 #include <Kiln/vSemanticContext.h>
 
@@ -6,11 +5,7 @@ const vSemanticContext::Config* vSemanticContext::GetConfig(const vDisplayList& 
     static constexpr Config kGammaOutput{0};
     static constexpr Config kLinearOutput{1};
 
-    // Colours stay as the host gave them unless somebody encodes the finished picture.
-    const auto* const manager = vRenderEngineConfigManager::GetInstance();
-    const vRenderEngineConfig* const config = manager != nullptr ? manager->GetConfig() : nullptr;
-    const bool isCorrected = config != nullptr && config->IsGammaCorrectionAvailable();
-    return list.m_GammaToLinear && isCorrected ? &kLinearOutput : &kGammaOutput;
+    return list.m_GammaToLinear ? &kLinearOutput : &kGammaOutput;
 }
 
 ONK::vRefPtr<vSemanticContext> vSemanticContext::CreateFromPushContext(vPushContext* pushContext) {

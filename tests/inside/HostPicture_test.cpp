@@ -582,6 +582,16 @@ TEST_F(HostPictureTest, LaterDrawingLiesOverEarlier) {
                             "RRRR....", "RRRR...."}));
 }
 
+TEST_F(HostPictureTest, AQuadStripHasTheColorsItIsGiven) {
+    Draw([](KelDrawRender& render) {
+        constexpr float corners[] = {0, 0, 0, 1, 1, 0, 1, 1};
+        const std::vector<float> colors(12, 0.6f);
+        render.SetColor(1, 0, 0, 0.1f);
+        render.ImmediateDraw2DQuadStrip(corners, 4, colors.data());
+    });
+    EXPECT_EQ(Look(1), (Rows{"W"}));
+}
+
 TEST_F(HostPictureTest, AllListsOfRepsAreDrawn) {
     const auto drawing = KelReference<Drawing>::Adopt(new Drawing([](KelDrawRender& render) {
         constexpr float line[] = {0, 0.5f, 0, 2, 0.5f, 0};

@@ -6,7 +6,6 @@
 #include <Kiln/vPrimitiveTable.h>
 #include <Kiln/vPushContext.h>
 #include <Kiln/vSortKey.h>
-#include <OndixBase/Driver.h>
 
 #include "batching/vVolBatcher.h"
 #include "geometry/vNEHostDraws.h"
@@ -126,7 +125,7 @@ void vVolRender::PushSimpleDraw(const KelDrawRange& range) {
     }
     if (m_ColorIsPushed) {
         vVolColor color = m_PushedColor;
-        if (m_GammaToLinear && Driver_IsGammaCorrectionAvailable()) {
+        if (m_GammaToLinear) {
             vColorServices::ConvertGammaToLinearSpace(color[0], color[1], color[2]);
         }
         PushConstants(packet, color.data());
