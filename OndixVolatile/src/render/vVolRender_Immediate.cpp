@@ -368,7 +368,9 @@ void vVolRender::ImmediateDraw2DQuadStrip(const float* xy, int count, const floa
     if (!m_MaterialPool || !m_Tracker || !xy || count <= 0) {
         return;
     }
+    const vVolValueGuard alpha(m_Color[3]);
     if (colors) {
+        m_Color[3] = 1;  // the given colours have their own
         m_MaterialPool->m_Options.Enable(vShaderOptions::eVertexColors);
         MarkMaterialDirty(eVolSlotGeometry);
     }

@@ -79,8 +79,12 @@ void vPointProgram::RunVertex(const void* constants, const VertexInput& input, V
     output.m_PointSize = static_cast<float>(material.m_Size);
     vClippingPlanes::Clip(material.m_Clipping.Get(), draw.m_PlaneShifts,
                           Transform(draw.m_WorldView, position), output);
-    const bool hasColor = material.m_HasVertexColors && input.m_HasAttribute[eColor];
-    std::ranges::copy(hasColor ? input.m_Attributes[eColor] : material.m_Color, output.m_Varyings.begin());
+    Float4 color = material.m_Color;
+    if (material.m_HasVertexColors && input.m_HasAttribute[eColor]) {
+        color = input.m_Attributes[eColor];
+        color[3] = std::min(color[3], material.m_Color[3]);
+    }
+    std::ranges::copy(color, output.m_Varyings.begin());
 }
 
 bool vPointProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {

@@ -254,9 +254,10 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
         return true;
     }
     if (material.m_HasVertexColors) {
-        for (size_t i = 0; i < 4; ++i) {
+        for (size_t i = 0; i < 3; ++i) {
             color[i] = ambient[i] = input.m_Varyings[eVertexColor + i];
         }
+        color[3] = std::min(color[3], input.m_Varyings[eVertexColor + 3]);
     }
     if (material.m_Texture.HasTexture()) {
         ApplyTexture(material, input, color);

@@ -37,7 +37,7 @@ public:
     std::vector<vPacket> m_Packets;
 };
 
-// Squares over the whole picture, seen along -z without perspective.
+// Squares over the whole picture, seen along -z without perspective. Their vertices have a transparent blue.
 class vPassDrawingTest : public FrameTest {
 protected:
     using Matrix = std::array<double, 16>;
@@ -45,16 +45,18 @@ protected:
     vPassDrawingTest() : m_CS(*new PacketCS) {
         m_Scene->AddCullingSystem(&m_CS);
         Read(kPass);
-        constexpr float corners[] = {-1, -1, 1, -1, -1, 1, 1, 1};
+        constexpr float corners[] = {-1, -1, 0, 0, 1, 0.4f, 1, -1, 0, 0, 1, 0.4f,
+                                     -1, 1,  0, 0, 1, 0.4f, 1, 1,  0, 0, 1, 0.4f};
         vBuffer::Desc buffer;
         buffer.m_Size = buffer.m_DataSize = sizeof(corners);
         buffer.m_Data = corners;
         vRstMesh::Desc mesh;
         vGraphicsCore::CreateBuffer(nullptr, buffer, mesh.m_VertexBuffers[0].m_Buffer);
-        mesh.m_VertexBuffers[0].m_Stride = 8;
+        mesh.m_VertexBuffers[0].m_Stride = 24;
         mesh.m_VertexBufferCount = 1;
         mesh.m_Layout.m_Attributes[0] = {"_SBPosition", vAttribFormat::Float2, 0, 0};
-        mesh.m_Layout.m_Count = 1;
+        mesh.m_Layout.m_Attributes[1] = {"_SBColor", vAttribFormat::Float4, 0, 8};
+        mesh.m_Layout.m_Count = 2;
         mesh.m_Topology = vGeometryTopology::TriangleStrip;
         vGraphicsCore::CreateMesh(nullptr, mesh, m_Mesh);
         vDrawRecorder recorder;
@@ -149,6 +151,18 @@ TEST_F(vPassDrawingTest, ATransparentPartLetsTheColorBehindThrough) {
     Add(MakeMaterial(kRed), At(0.5));
     Add(MakeMaterial({0, 1, 0, 0.2f}, effect), At(0));
     EXPECT_EQ(Draw(), (Texel{204, 51, 0, 255}));
+
+    // With colours at the vertices the smaller alpha of the two counts.
+    for (const char* const program : {"Surface", "Point"}) {
+        effect.m_Program = program;
+        for (const float alpha : {0.2f, 1.0f}) {
+            vMaterial& part = MakeMaterial({0, 1, 0, alpha}, effect);
+            part.SetOptions(vShaderOptions::EnableOption({}, vShaderOptions::eVertexColors, 1));
+            m_CS.m_Packets.pop_back();
+            Add(part, At(0));
+            EXPECT_EQ(Draw(), alpha < 1 ? (Texel{204, 0, 51, 255}) : (Texel{153, 0, 102, 255})) << program;
+        }
+    }
 }
 
 TEST_F(vPassDrawingTest, AClippingPlaneCuts) {
