@@ -10,6 +10,7 @@
 #include <Arbor/l_KelSupport.h>
 
 #include <cmath>
+#include <memory>
 
 const KelMetaClass* KelDrawRender::MetaObject() {
     static const KelMetaClass meta("KelDrawRender", KelRender::MetaObject());
@@ -83,6 +84,7 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
         }
         place = next;
     };
+    const std::shared_ptr<void> end(nullptr, [&](void*) { moveTo(nullptr); });  // also when the host throws
     for (const KelPooledDisplayList* displayList : displayLists) {
         for (const KelPooledDisplayList::Entry& entry : displayList->m_Entries[elementType]) {
             if (entry.m_Call && !(entry.m_IsDraw && m_SkipReasons)) {
@@ -91,7 +93,6 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
             }
         }
     }
-    moveTo(nullptr);
 }
 
 Kel4x4Matrix KelDrawRender::GetMatrix(const KelCulledPlace& place) const {

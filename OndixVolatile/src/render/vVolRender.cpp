@@ -40,7 +40,6 @@ vVolRender::vVolRender(KelSupport* support, vPassSystemRuntime* runtime, vNEMate
         }
     }
     UpdateModelViewMatrix();
-    m_MatrixCache.Insert(vMatrix::kIdentity, m_ModelViewMatrix);
     UpdateTextureMatrix();
     if (m_Tracker) {
         m_Tracker->ApplyDepthStencilPreset(vVolStateTracker::eNoDepth);

@@ -109,8 +109,8 @@ void vVolRender::UpdateModelViewMatrix() {
         return;
     }
     MatrixEntry& entry = m_ModelViewMatrixStack.back();
-    if (entry.m_Handle == kNoMatrix && _Has2DDepth()) {
-        // Drawings place many elements alike.
+    if (entry.m_Handle == kNoMatrix && !(m_ShaderFlags & eVolLit)) {
+        // What is placed alike is drawn together, but for solids: sections tell them apart by this.
         entry.m_Handle = m_MatrixCache.Find(entry.m_Matrix);
         if (entry.m_Handle == vVolMatrixTable::kNone) {
             entry.m_Handle = vRenderMatrix::CreateVolatile(entry.m_Matrix.Data());

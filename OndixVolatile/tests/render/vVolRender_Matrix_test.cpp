@@ -50,6 +50,24 @@ TEST_F(vVolRenderMatrixTest, InnerMatricesActFirst) {
     EXPECT_EQ(vVolStateTracker::GetInstance()->GetWinding(), 1);
 }
 
+TEST_F(vVolRenderMatrixTest, WhatIsPlacedAlikeIsDrawnTogetherButForSolids) {
+    const auto countDraws = [this](uint32_t elementType) {
+        const auto draws = Draw(
+            [](OpenVolRender& render) {
+                constexpr float line[] = {0, 0, 0, 1, 1, 1};
+                for (int i = 0; i < 3; ++i) {
+                    render.PushMatrix(kMove);
+                    render.ImmediateDraw3DLine(line, 2, 0, eTessNone);
+                    render.PopMatrix(&render);
+                }
+            },
+            elementType);
+        return draws.size();
+    };
+    EXPECT_EQ(countDraws(eDLEdge), 1u);
+    EXPECT_EQ(countDraws(eDLVolume), 3u);
+}
+
 TEST_F(vVolRenderMatrixTest, AnEndedUVTransformLeavesNoTrace) {
     OpenVolRender& render = GetRender();
     render.PushTextureMatrix(kMove);

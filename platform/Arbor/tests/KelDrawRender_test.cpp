@@ -1,4 +1,5 @@
 #include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
@@ -35,6 +36,29 @@ TEST(KelDrawRender, ReplaysOneElementTypeAndSkipsOnlyDraws) {
     render.SkipDraw(KelDrawRender::eSkipLighting, true);
     render.DrawDLL(lists, eDLSkin);
     EXPECT_EQ(render.m_Calls, "abcb");
+}
+
+TEST(KelDrawRender, LeavesThePlaceOfARepWhoseDrawingThrows) {
+    struct Render : KelDrawRender {
+        using KelDrawRender::KelDrawRender;
+        int PushMatrix(const Kel4x4Matrix&) override { return ++m_Depth; }
+        int PopMatrix(KelRender*) override { return --m_Depth; }
+        int m_Depth = 0;
+    } render(nullptr);
+
+    const auto rep = KelReference<KelRep>::Adopt(new KelRep);
+    KelPooledDisplayList displayList;
+    displayList.m_Entries[eDLEdge].push_back(
+        {.m_Call =
+             [&render](KelDrawRender&) {
+                 EXPECT_EQ(render.m_Depth, 1);
+                 throw 0;
+             },
+         .m_Place = std::make_shared<KelCulledPlace>(*rep, nullptr, false)});
+    list<KelPooledDisplayList> lists;
+    lists.Append(&displayList);
+    EXPECT_ANY_THROW(render.DrawDLL(lists, eDLEdge));
+    EXPECT_EQ(render.m_Depth, 0);
 }
 
 TEST(KelDrawRender, ForgetsViewModesWithTheViewpoint) {
