@@ -28,7 +28,8 @@ struct vVolVertexLayout {
         PositionNormalTexCoord = 4,   // three streams
         PositionNormalTangent = 5,    // the same, then tangent and binormal
         PositionNormalTexAnchor = 6,  // the same three, then an anchor position
-        Count = 7,
+        PositionTexCoord = 7,         // the same three, but effects see no normals
+        Count = 8,
         None = 0xFFFFFFFF,
     };
 

@@ -28,6 +28,7 @@ const vVertexDeclaration::Desc& GetLayoutDesc(uint32_t layout) {
           {"_SBNormal", Format::Float3, 1},
           {"_SBTexCoord0", Format::Float3, 2},
           {"_SBAnchorPosition", Format::Float3, 3}}},
+        {3, {{"_SBPosition", Format::Float3}, {"", Format::Float3, 1}, {"_SBTexCoord0", Format::Float3, 2}}},
     };
     static_assert(std::size(s_Layouts) == vVolVertexLayout::Count);
     return s_Layouts[layout];
@@ -41,7 +42,7 @@ bool IsVolatile(uint32_t layout) {
 }  // namespace
 
 uint32_t vVolVertexLayout::GetStreamCount(uint32_t layout) {
-    constexpr std::array<uint32_t, Count> kCounts = {1, 1, 1, 1, 3, 5, 4};
+    constexpr std::array<uint32_t, Count> kCounts = {1, 1, 1, 1, 3, 5, 4, 3};
     return layout < Count ? kCounts[layout] : 0;
 }
 

@@ -78,12 +78,14 @@ void EmitFace(vVolVertexCursor& cursor, const vVolFaceBlock& face) {
     }
 }
 
-// An effect lights vertices without normals by their faces. Where it reads a texture, zeros do as well.
+// An effect lights vertices without normals by their faces, but takes zeros for normals.
 uint32_t ChooseLayout(bool hasNormals, bool hasCoordinates, const KelGraphicMaterial* material) {
     const bool mayHaveTexture = material && (material->GetDimTextureImage() > 0 || material->IsShader() ||
                                              material->GetMatType() != KelGraphicMaterial::eClassic);
-    return hasNormals || (hasCoordinates && mayHaveTexture) ? vVolVertexLayout::PositionNormalTexCoord
-                                                            : vVolVertexLayout::Position;
+    if (hasNormals) {
+        return vVolVertexLayout::PositionNormalTexCoord;
+    }
+    return hasCoordinates && mayHaveTexture ? vVolVertexLayout::PositionTexCoord : vVolVertexLayout::Position;
 }
 
 enum class LineEnd { Open, Closed };

@@ -306,6 +306,9 @@ TEST_F(vVolRenderGeometryTest, DrawsNothingOfAnEarlierFrame) {
         material->m_MatType = type;
         EXPECT_TRUE(draw().GetFloats("_SBNormal").empty()) << "the effect finds those of the faces";
     }
+    m_Buffer.Set(KelVizVertexBuffer::eUVs, std::vector<float>(30, 0.5f));
+    EXPECT_TRUE(draw().GetFloats("_SBNormal").empty()) << "with coordinates, too";
+    EXPECT_EQ(draw().GetFloats("_SBTexCoord0"), std::vector<float>(9, 0.5f));
 }
 
 TEST_F(vVolRenderGeometryTest, CopiesNoMoreOfAnArrayThanThereAreVertices) {
