@@ -76,15 +76,14 @@ void vDrawChunk::_RunSection(const Section& section) {
     const auto addTriangle = [&](uint32_t first, uint32_t second, uint32_t third) {
         _AddTriangle(state, {get(first), get(second), get(third)});
     };
-    // The pattern goes on along a strip, as far as one thread draws it.
-    m_StippleStart = 0;
+    // The pattern goes on along a stroke, as far as one thread draws it.
+    m_Stroke = {};
     for (uint32_t i = section.m_First; i < section.m_First + section.m_Count; ++i) {
         switch (topology) {
             case vGeometryTopology::Points:
                 _AddPoint(state, get(i));
                 break;
             case vGeometryTopology::LineList:
-                m_StippleStart = 0;
                 addLine(2 * i, 2 * i + 1);
                 break;
             case vGeometryTopology::LineStrip:
@@ -208,7 +207,14 @@ void vDrawChunk::_AddPoint(const vDrawState& state, uint32_t a) {
 
 void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace) {
     bool isCut = false;
-    if (a == kNone || b == kNone || _IsHidden(state, std::array{a, b}, isCut)) {
+    if (a == kNone || b == kNone) {
+        return;
+    }
+    if (!_IsSamePlace(a, m_Stroke.m_End)) {
+        m_Stroke = {};
+    }
+    m_Stroke.m_End = b;
+    if (_IsHidden(state, std::array{a, b}, isCut)) {
         return;
     }
     if (((m_Vertices[a].m_Outside | m_Vertices[b].m_Outside) & eUnplaced) != 0) {
@@ -225,10 +231,10 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     const int32_t reach = (state.m_LineWidth + 1) * kTexel / 2;
     const auto [left, right] = std::minmax(from.m_X, to.m_X);
     const auto [top, bottom] = std::minmax(from.m_Y, to.m_Y);
-    _AddPrimitive({&state, {a, b, b}, {}, 0, m_StippleStart, Kind::Line, isFrontFace, isCut},
+    _AddPrimitive({&state, {a, b, b}, {}, 0, m_Stroke.m_Length, Kind::Line, isFrontFace, isCut},
                   GetFirstTexel(left - reach), GetFirstTexel(top - reach), GetFirstTexel(right + reach) + 1,
                   GetFirstTexel(bottom + reach) + 1);
-    m_StippleStart += static_cast<float>(std::max(right - left, bottom - top)) / kTexel;
+    m_Stroke.m_Length += static_cast<float>(std::max(right - left, bottom - top)) / kTexel;
 }
 
 void vDrawChunk::_AddTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices) {
@@ -263,7 +269,7 @@ void vDrawChunk::_AddWireframe(const vDrawState& state, const std::array<uint32_
         return;
     }
     for (size_t i = 0; i < vertices.size(); ++i) {
-        m_StippleStart = 0;
+        m_Stroke.m_Length = 0;
         _AddLine(state, vertices[i], vertices[(i + 1) % vertices.size()], isFrontFace);
     }
 }

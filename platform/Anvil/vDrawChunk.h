@@ -101,6 +101,9 @@ private:
     void _AddPoint(const vDrawState& state, uint32_t a);
     void _AddTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices);
     void _AddWireframe(const vDrawState& state, const std::array<uint32_t, 3>& vertices);
+    bool _IsSamePlace(uint32_t a, uint32_t b) const {
+        return a == b || (b != kNone && m_Vertices[a].m_Position == m_Vertices[b].m_Position);
+    }
     void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace);
     void _AddPlacedTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices, bool isCut);
     float _GetDepthBias(const vDrawState& state, const std::array<uint32_t, 3>& vertices) const;
@@ -127,7 +130,13 @@ private:
     };
     std::array<CachedVertex, 1024> m_Cache;
     uint32_t m_Section = 0;
-    float m_StippleStart = 0;
+
+    // Lines that each begin where the last one ended.
+    struct Stroke {
+        uint32_t m_End = kNone;  // vertex
+        float m_Length = 0;      // in texels
+    };
+    Stroke m_Stroke;
     std::vector<uint32_t> m_Polygon;
     std::vector<uint32_t> m_ClippedPolygon;
 

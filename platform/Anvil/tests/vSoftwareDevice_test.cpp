@@ -224,6 +224,14 @@ TEST_F(vSoftwareDeviceTest, LinesHaveWidthAndStipple) {
     m_Draw.m_Rasterizer.m_LineWidth = 1;
     m_Draw.m_Rasterizer.m_StippleFactor = 2;
     m_Draw.m_Rasterizer.m_Flags |= Rasterizer::eLineStipple | 0x5;
+    // The pattern goes on from line to line, however short, and begins anew elsewhere.
+    std::vector<Vertex> list;
+    for (float x = 0; x < 3.9f; x += 0.8f) {
+        list.insert(list.end(), {{At(x, 0.5f)}, {At(x + 0.8f, 0.5f)}});
+    }
+    list.insert(list.end(), {{At(5, 0.5f)}, {At(8, 0.5f)}});
+    Draw(T::LineList, list);
+    EXPECT_EQ(TakeRows()[0], "11...11.");
     Draw(T::LineStrip, {{At(0, 0.5f)}, {At(3, 0.5f)}, {At(8, 0.5f)}});
     EXPECT_EQ(TakeRows()[0], "11..11..");
 
