@@ -30,6 +30,17 @@ int32_t GetFirstTexel(int32_t place) {
     return (place + vDrawChunk::kTexel / 2 - 1) >> vDrawChunk::kSubpixelBits;
 }
 
+// How far a place is from the centre of its texel.
+int32_t GetOffset(int32_t place) {
+    return (place & (vDrawChunk::kTexel - 1)) - vDrawChunk::kTexel / 2;
+}
+
+// |x| + |y| < half a texel around the centre. On the border a vertex counts as if it lay a trace higher.
+bool IsInDiamond(const vDrawChunk::Vertex& vertex) {
+    const int32_t y = GetOffset(vertex.m_Y);
+    return std::abs(GetOffset(vertex.m_X)) + std::abs(y) < vDrawChunk::kTexel / 2 + (y < 0);
+}
+
 }  // namespace
 
 vScreenTiles::vScreenTiles(const Rectangle& bounds) {
@@ -231,10 +242,65 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     const int32_t reach = (state.m_LineWidth + 1) * kTexel / 2;
     const auto [left, right] = std::minmax(from.m_X, to.m_X);
     const auto [top, bottom] = std::minmax(from.m_Y, to.m_Y);
-    _AddPrimitive({&state, {a, b, b}, {}, 0, m_Stroke.m_Length, Kind::Line, isFrontFace, isCut},
-                  GetFirstTexel(left - reach), GetFirstTexel(top - reach), GetFirstTexel(right + reach) + 1,
-                  GetFirstTexel(bottom + reach) + 1);
+    const bool isSteep = bottom - top > right - left;
+    const bool isForwards = isSteep ? to.m_Y > from.m_Y : to.m_X > from.m_X;
+    const auto [begin, end] = _GetSteps(state, from, to, isSteep, isForwards ? 1 : -1);
+    const int32_t firstStep = isForwards ? begin : end + 1;
+    const int32_t endStep = isForwards ? end : begin + 1;
+    const Primitive line = {&state, {a, b, b}, {}, 0, m_Stroke.m_Length, Kind::Line, isFrontFace, isCut};
+    if (isSteep) {
+        _AddPrimitive(line, GetFirstTexel(left - reach), firstStep, GetFirstTexel(right + reach) + 1,
+                      endStep);
+    } else {
+        _AddPrimitive(line, firstStep, GetFirstTexel(top - reach), endStep,
+                      GetFirstTexel(bottom + reach) + 1);
+    }
     m_Stroke.m_Length += static_cast<float>(std::max(right - left, bottom - top)) / kTexel;
+}
+
+// The first step of a line along its longer direction, and the one after its last. It draws the texels whose
+// diamonds it leaves, so that there is no hole where the next line goes on.
+std::pair<int32_t, int32_t> vDrawChunk::_GetSteps(const vDrawState& state, const Vertex& from,
+                                                  const Vertex& to, bool isSteep, int32_t way) {
+    const auto getStep = [&](const Vertex& vertex) {
+        const int32_t place = isSteep ? vertex.m_Y : vertex.m_X;
+        return (place >> kSubpixelBits) + (IsInDiamond(vertex) ? 0 : (GetOffset(place) >= 0) - (way < 0));
+    };
+    int32_t begin = getStep(from);
+    int32_t end = getStep(to);
+    const bool isBlended = state.m_Draw->m_Blend.m_Targets[0].m_Blend != 0;
+    if (state.m_Mesh->GetTopology() == vGeometryTopology::LineList && !isBlended && IsInDiamond(to)) {
+        // Edges come in any order and direction: where one ends, others may end, too, and none go on. So it
+        // also draws the texel whose centre it passes last.
+        const bool isPast = GetOffset(to.m_X) * int64_t{to.m_X - from.m_X} > 0 ||
+                            GetOffset(to.m_Y) * int64_t{to.m_Y - from.m_Y} > 0;
+        end += isPast ? way : 0;
+    }
+    if (isBlended && begin != end) {
+        _LeaveOutCommonTexels(from, to, isSteep, begin, end);
+    }
+    return {begin, end};
+}
+
+// Lines that meet beside a diamond may both leave it: a dot, were it blended twice.
+void vDrawChunk::_LeaveOutCommonTexels(const Vertex& from, const Vertex& to, bool isSteep, int32_t& begin,
+                                       int32_t& end) {
+    const int32_t way = begin < end ? 1 : -1;
+    const auto getTexel = [&](int32_t step) {
+        const auto side = static_cast<int32_t>(std::floor(GetLineSide(from, to, isSteep, step)));
+        return isSteep ? std::pair(side, step) : std::pair(step, side);
+    };
+    const auto first = getTexel(begin);
+    const auto last = getTexel(end - way);
+    if (!m_Stroke.m_FirstTexel) {
+        m_Stroke.m_FirstTexel = first;
+    } else if (last == m_Stroke.m_FirstTexel) {
+        end -= way;
+    }
+    if (begin != end && first == m_Stroke.m_LastTexel) {
+        begin += way;
+    }
+    m_Stroke.m_LastTexel = last;
 }
 
 void vDrawChunk::_AddTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices) {

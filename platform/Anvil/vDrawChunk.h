@@ -5,7 +5,9 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 // The screen as squares, so that threads can draw side by side.
@@ -77,6 +79,16 @@ public:
     const Vertex& GetVertex(uint32_t number) const { return m_Vertices[number]; }
     const float* GetValues(const Vertex& vertex) const { return m_Values.data() + vertex.m_FirstValue; }
 
+    // Lines take steps of one texel along their longer direction. Where one is across, in texels, in the
+    // middle of a step: exact between two texels, so that both directions draw the same.
+    static double GetLineSide(const Vertex& from, const Vertex& to, bool isSteep, int32_t step) {
+        const double distance = double{kTexel} * step + kTexel / 2 - (isSteep ? from.m_Y : from.m_X);
+        const double lengthX = to.m_X - from.m_X;
+        const double lengthY = to.m_Y - from.m_Y;
+        return (isSteep ? from.m_X + distance * lengthX / lengthY : from.m_Y + distance * lengthY / lengthX) /
+               kTexel;
+    }
+
 private:
     // A vertex beyond an edge of clip space, or where it has no place in the target.
     enum Outside : uint32_t {
@@ -105,6 +117,10 @@ private:
         return a == b || (b != kNone && m_Vertices[a].m_Position == m_Vertices[b].m_Position);
     }
     void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace);
+    std::pair<int32_t, int32_t> _GetSteps(const vDrawState& state, const Vertex& from, const Vertex& to,
+                                          bool isSteep, int32_t way);
+    void _LeaveOutCommonTexels(const Vertex& from, const Vertex& to, bool isSteep, int32_t& begin,
+                               int32_t& end);
     void _AddPlacedTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices, bool isCut);
     float _GetDepthBias(const vDrawState& state, const std::array<uint32_t, 3>& vertices) const;
     void _AddPrimitive(Primitive primitive, int32_t left, int32_t top, int32_t right, int32_t bottom);
@@ -135,6 +151,8 @@ private:
     struct Stroke {
         uint32_t m_End = kNone;  // vertex
         float m_Length = 0;      // in texels
+        std::optional<std::pair<int32_t, int32_t>> m_FirstTexel;
+        std::optional<std::pair<int32_t, int32_t>> m_LastTexel;
     };
     Stroke m_Stroke;
     std::vector<uint32_t> m_Polygon;

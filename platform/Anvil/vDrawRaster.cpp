@@ -160,13 +160,8 @@ void vDrawRaster::_DrawLine() {
     const int32_t lengthY = b.m_Y - a.m_Y;
     const bool isSteep = std::abs(lengthY) > std::abs(lengthX);
     const int32_t length = isSteep ? lengthY : lengthX;
-    if (length == 0) {
-        return;
-    }
     _SetCorners(a, b, b);
     const double start = isSteep ? a.m_Y : a.m_X;
-    const double side = isSteep ? a.m_X : a.m_Y;
-    const double sideLength = isSteep ? lengthX : lengthY;
     const double step = double{kTexel} / length;
     (isSteep ? m_StepDown : m_StepRight) = {step, 0};
     (isSteep ? m_StepRight : m_StepDown) = {};
@@ -177,22 +172,19 @@ void vDrawRaster::_DrawLine() {
     const int32_t endSide = isSteep ? m_Texels.m_Right : m_Texels.m_Bottom;
     const int32_t width = m_State->m_LineWidth;
     for (int32_t i = firstStep; i < endStep; ++i) {
-        // The last texel belongs to the line that goes on from here.
+        // Below 0, or above 1, where an end of the line lies in the texel.
         const double share = (static_cast<double>(i) * kTexel + kTexel / 2 - start) / length;
-        if (share < 0 || share >= 1) {
-            continue;
-        }
         if (m_State->m_StippleFactor != 0) {
-            const auto place = static_cast<uint64_t>(m_Primitive->m_StippleStart +
-                                                     share * std::abs(static_cast<double>(length) / kTexel));
+            const auto place = static_cast<uint64_t>(std::max(
+                0.0, m_Primitive->m_StippleStart + share * std::abs(static_cast<double>(length) / kTexel)));
             if ((m_State->m_StipplePattern >> (place / m_State->m_StippleFactor % 16) & 1) == 0) {
                 continue;
             }
         }
-        const double center = (side + share * sideLength) / kTexel;
+        const double center = vDrawChunk::GetLineSide(a, b, isSteep, i);
         const auto first = static_cast<int32_t>(std::floor(center - (width - 1) / 2.0));
         for (int32_t j = std::max(first, firstSide); j < std::min(first + width, endSide); ++j) {
-            _DrawTexel(isSteep ? j : i, isSteep ? i : j, {share, 0});
+            _DrawTexel(isSteep ? j : i, isSteep ? i : j, {std::clamp(share, 0.0, 1.0), 0});
         }
     }
 }

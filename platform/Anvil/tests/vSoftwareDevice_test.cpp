@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <numbers>
 #include <random>
 
 namespace {
@@ -247,6 +248,53 @@ TEST_F(vSoftwareDeviceTest, LinesHaveWidthAndStipple) {
     m_Draw.m_Commands = &line;
     Device::Run(m_Output, {other, m_Draw});
     EXPECT_EQ(TakeRows()[0], "11..11..");
+}
+
+// Outlines in both directions, with corners anywhere in texels and on their borders: each texel is drawn
+// once, and has the next one on both sides.
+TEST_F(vSoftwareDeviceTest, LinesMeetWithoutHolesAndDots) {
+    std::mt19937 random(1);
+    const auto getRandom = [&](double from, double to) { return from + (to - from) * (random() / 0x1p32); };
+    for (int i = 0; i < 640; ++i) {
+        const int count = 4 + i % 40;
+        const double grid = std::array{256, 8, 4, 2}[i / 40 % 4];  // places for a corner along a texel
+        const double radius = getRandom(1.8, 2.9);
+        const double start = getRandom(0, 7);
+        const double centerX = getRandom(3.5, 4.5);
+        const double centerY = getRandom(3.5, 4.5);
+        std::vector<Vertex> loop;
+        std::vector<Vertex> edges;
+        for (int k = 0; k <= count; ++k) {
+            const double angle = start + (i % 2 == 0 ? 2 : -2) * std::numbers::pi * (k % count) / count;
+            const double x = std::round((centerX + radius * std::cos(angle)) * grid) / grid;
+            const double y = std::round((centerY + radius * std::sin(angle)) * grid) / grid;
+            loop.push_back({At(static_cast<float>(x), static_cast<float>(y))});
+            if (k > 0) {
+                edges.insert(edges.end(), {loop[loop.size() - 2], loop.back()});
+                if (grid == 256 && random() % 2 == 0) {
+                    std::swap(edges.back(), edges[edges.size() - 2]);
+                }
+            }
+        }
+        SetBlend(1, 1);
+        Draw(T::LineStrip, loop);
+        const Rows rows = TakeRows();
+        m_Draw.m_Blend.m_Targets[0].m_Blend = 0;
+        Draw(T::LineList, edges);
+        EXPECT_EQ(TakeRows(), rows) << i;
+
+        const auto isDrawn = [&](size_t x, size_t y) { return x < kSide && y < kSide && rows[y][x] != '.'; };
+        for (size_t texel = 0; texel < size_t{kSide} * kSide; ++texel) {
+            const size_t x = texel % kSide;
+            const size_t y = texel / kSide;
+            int neighbours = -1;
+            for (size_t k = 0; k < 9; ++k) {
+                neighbours += isDrawn(x + k % 3 - 1, y + k / 3 - 1);
+            }
+            EXPECT_TRUE(!isDrawn(x, y) || (rows[y][x] == '1' && neighbours >= 2))
+                << i << ": " << testing::PrintToString(rows);
+        }
+    }
 }
 
 TEST_F(vSoftwareDeviceTest, PointsAreSquaresOfTheirSize) {
