@@ -14,7 +14,10 @@ HDC KelCharacterFont::s_screenDC = nullptr;
 KelString KelCharacterFont::_currentFontName = "DejaVu Sans";
 int KelCharacterFont::_currentFont = 0;
 bool KelCharacterFont::_sUseFreeType = true;
-std::vector<int> KelCharacterFont::s_InitialHeights = {8, 10, kDefaultHeight, 14, 18, 24, 32, 48};
+// Printed texts have hundreds of pixels, and are as large on paper as on the screen.
+std::vector<int> KelCharacterFont::s_InitialHeights = {
+    8,  10, 12, 14, 16,  18,  20,  22,  24,  27,  30,  33,  36,  40,  44,  48,  53,  58,  64,
+    70, 77, 85, 93, 102, 112, 123, 135, 148, 163, 179, 197, 217, 239, 263, 289, 318, 350, 400};
 
 const KelMetaClass* KelCharacterFont::MetaObject() {
     static const KelMetaClass meta("KelCharacterFont", KelBaseUnknown::MetaObject());
@@ -131,15 +134,8 @@ int KelCharacterFont::GetFontHeightFast(const KelUnicodeString& text, int index)
 
 void KelCharacterFont::CreateFreeTypeFaces(const KelString& fontName) const {
     DestroyFreeTypeFaces();
-    const KelUnicodeString family(fontName.c_str());
-    for (size_t i = 0; i < m_Fonts.size(); ++i) {
-        const int style = static_cast<int>(i) / m_SizeCount;
-        const bool bold = style == 2 || style == 4;
-        const bool italic = style == 3 || style == 4;
-        m_Faces.push_back(std::make_unique<KelFreeTypeFace>(
-            family, bold ? kBold : 400, italic ? KelFreeTypeFace::eItalic : KelFreeTypeFace::eRegular, 0,
-            static_cast<uint32_t>(std::max(m_Fonts[i].m_Height, 1))));
-    }
+    m_FaceFamily = KelUnicodeString(fontName.c_str());
+    m_Faces.resize(m_Fonts.size());
 }
 
 void KelCharacterFont::DestroyFreeTypeFaces() const {
@@ -148,5 +144,16 @@ void KelCharacterFont::DestroyFreeTypeFaces() const {
 
 KelFreeTypeFace* KelCharacterFont::GetFreeTypeFace(int index) const {
     const auto i = static_cast<size_t>(index);
-    return i < m_Faces.size() ? m_Faces[i].get() : nullptr;
+    if (i >= m_Faces.size()) {
+        return nullptr;
+    }
+    if (!m_Faces[i]) {
+        const int style = index / m_SizeCount;
+        const bool bold = style == 2 || style == 4;
+        const bool italic = style == 3 || style == 4;
+        m_Faces[i] = std::make_unique<KelFreeTypeFace>(
+            m_FaceFamily, bold ? kBold : 400, italic ? KelFreeTypeFace::eItalic : KelFreeTypeFace::eRegular,
+            0, static_cast<uint32_t>(std::max(m_Fonts[i].m_Height, 1)));
+    }
+    return m_Faces[i].get();
 }

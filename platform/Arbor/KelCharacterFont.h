@@ -61,6 +61,7 @@ protected:
     static FontEntry _CreateFont(int style, int height);
 
     bool HasFreeTypeFaces() const { return !m_Faces.empty(); }
+    // Each of them is made when it is first asked for: it takes time and memory, and most are never used.
     void CreateFreeTypeFaces(const KelString& fontName) const;
     void DestroyFreeTypeFaces() const;
     // Null outside the grid and without faces.
@@ -71,8 +72,9 @@ protected:
     std::vector<FontEntry> m_Fonts;
 
 private:
-    // Made when first needed, also by queries.
+    // As the grid, or empty. Made when first needed, also by queries.
     mutable std::vector<std::unique_ptr<KelFreeTypeFace>> m_Faces;
+    mutable KelUnicodeString m_FaceFamily;
 };
 
 // A character font that can also draw: what the engine adds to the host's fonts.

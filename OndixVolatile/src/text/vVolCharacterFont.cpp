@@ -161,7 +161,12 @@ vVolTextureFont* vVolCharacterFont::TextureFont(uint32_t index) {
     if (m_TextureFonts.empty()) {
         CreateTextureFonts();
     }
-    return m_TextureFonts[index].Get();
+    KelReference<vVolTextureFont>& font = m_TextureFonts[index];
+    if (!font) {
+        font = KelReference<vVolTextureFont>::Adopt(
+            new vVolTextureFont(m_Atlas.Get(), GetFreeTypeFace(static_cast<int>(index))));
+    }
+    return font.Get();
 }
 
 vVolTextureFontManager* vVolCharacterFont::GetTextureFontManager() {
@@ -177,14 +182,11 @@ void vVolCharacterFont::CreateTextureFonts() {
     if (!HasFreeTypeFaces()) {
         CreateFreeTypeFaces(_currentFontName);
     }
-    const auto atlas =
-        KelReference<vTextureAtlas>::Adopt(new vTextureAtlas(kAtlasSize, kAtlasSize, kChannels));
-    for (size_t i = 0; i < m_Fonts.size(); ++i) {
-        m_TextureFonts.push_back(KelReference<vVolTextureFont>::Adopt(
-            new vVolTextureFont(atlas.Get(), GetFreeTypeFace(static_cast<int>(i)))));
-    }
+    m_Atlas = KelReference<vTextureAtlas>::Adopt(new vTextureAtlas(kAtlasSize, kAtlasSize, kChannels));
+    m_TextureFonts.resize(m_Fonts.size());
 }
 
 void vVolCharacterFont::DestroyTextureFonts() {
     m_TextureFonts.clear();
+    m_Atlas = {};
 }

@@ -44,7 +44,8 @@ private:
     bool _InsertSize(int place, const std::vector<FontEntry>& fonts,
                      const std::vector<uint32_t>& lastCharacters);
 
-    std::vector<KelReference<vVolTextureFont>> m_TextureFonts;  // as the grid, or empty
+    std::vector<KelReference<vVolTextureFont>> m_TextureFonts;  // as the grid, null until used; or empty
+    KelReference<vTextureAtlas> m_Atlas;                        // theirs
     KelReference<vVolTextureFontManager> m_TextureFontManager;
     std::vector<uint32_t> m_LastCharacters;      // as the grid
     std::vector<uint8_t> m_GeneratedCharacters;  // by code

@@ -107,4 +107,8 @@ TEST(KelCharacterFont, MeasuresText) {
         font.GetStringSize("Motor", width, height, descent, 5000);
         EXPECT_EQ(width, 0);
     }
+    // As large in print as on a screen
+    for (float size = 12; size <= 450; ++size) {
+        EXPECT_GT(static_cast<float>(font.GetFontHeight(font.GetFontIndex(size))), 0.85f * size) << size;
+    }
 }
