@@ -140,24 +140,27 @@ KelPartView KelDrawRender::GetPartView() const {
 
 float KelDrawRender::GetPixelFromModelRatio() const {
     const Kel3DViewpoint* const viewpoint = m_State.m_3DViewpoint;
-    return _GetPixelLength(viewpoint ? viewpoint->GetOrigin() + KelMathPoint(viewpoint->GetSightDirection()) *
-                                                                    viewpoint->GetFocusDistance()
-                                     : KelMathPoint());
+    return GetPixelFromModelRatio(viewpoint ? viewpoint->GetOrigin() +
+                                                  KelMathPoint(viewpoint->GetSightDirection()) *
+                                                      viewpoint->GetFocusDistance()
+                                            : KelMathPoint());
 }
 
 float KelDrawRender::GetPixelFromModelRatio(const float* point) const {
-    return _GetPixelLength({point[0], point[1], point[2]});
+    return GetPixelFromModelRatio(KelMathPoint(point[0], point[1], point[2]));
 }
 
-float KelDrawRender::_GetPixelLength(const KelMathPoint& point) const {
+float KelDrawRender::GetPixelFromModelRatio(const KelMathPoint& point) const {
     const KelViewportRectangle& viewport = m_State.m_Viewport;
     double length = 0;
     if (const Kel3DViewpoint* const viewpoint = m_State.m_3DViewpoint) {
-        const KelMathPoint pixel = viewpoint->ProjectToPixels(point, viewport);
-        const KelMathPoint next(pixel.x + 1, pixel.y, pixel.z);
+        KelMathDirection right, up, normal;
+        KelMathPoint eye;
+        viewpoint->GetMatrix().GetComponents(right, up, normal, eye);
+        // The other way round, two points far from the origin would lose their small distance.
         length =
-            (viewpoint->UnprojectFromPixels(next, viewport) - viewpoint->UnprojectFromPixels(pixel, viewport))
-                .Length();
+            right.Length() / std::abs(viewpoint->ProjectToPixels(point + KelMathPoint(right), viewport).x -
+                                      viewpoint->ProjectToPixels(point, viewport).x);
     } else if (const Kel2DViewpoint* const drawing = m_State.m_2DViewpoint) {
         length = drawing->UnprojectFromPixels({1, 0}, viewport).x -
                  drawing->UnprojectFromPixels({0, 0}, viewport).x;

@@ -110,6 +110,7 @@ public:
     // given in those of the support.
     float GetPixelFromModelRatio() const;
     float GetPixelFromModelRatio(const float* point) const;
+    float GetPixelFromModelRatio(const KelMathPoint& point) const;
 
     // Attributes
     virtual void InheritAttributes(const KelGraphicAttributeSet* /*attributes*/, uint32_t /*flags*/) {}
@@ -321,7 +322,6 @@ protected:
     KelDrawRenderState m_State;
 
 private:
-    float _GetPixelLength(const KelMathPoint& point) const;
     bool _IsWorldScaled() const;
 
     uint32_t m_OwnViewModes = 0;   // set here and not answered by the support

@@ -256,13 +256,13 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
     if (const vCamera* const camera = _FindCamera()) {
         m_ViewMatrix = camera->m_View;
         m_Projection = camera->m_Projection;
-        m_ViewProjection = ToFloats(camera->m_ViewProjection);
+        m_ViewProjection = camera->m_ViewProjection;
         if (const vCamera* const eye = _FindEye(*camera)) {
             // The space of the lights and planes stays the camera's own.
             Matrix toEye;
             Matrix::MultiplyAB(toEye, eye->m_View, camera->m_InverseView);
             Matrix::MultiplyAB(m_Projection, eye->m_Projection, toEye);
-            m_ViewProjection = ToFloats(eye->m_ViewProjection);
+            m_ViewProjection = eye->m_ViewProjection;
         }
         m_IsMirrored = m_ViewMatrix.Determinant() < 0;
     }
@@ -398,7 +398,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
 
     vDrawValues& values = m_Memory->AddValues();
     values.m_Material = material.m_Constants.get();
-    values.m_ViewProjection = m_ViewProjection;
+    std::copy_n(m_ViewProjection.Data(), 16, values.m_ViewProjection.begin());
     std::copy_n(worldMatrix.Data(), 16, values.m_World.begin());
     values.m_WorldView = ToFloats(worldView);
     std::copy_n(clip.Data(), 16, values.m_WorldViewProjection.begin());

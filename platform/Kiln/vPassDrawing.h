@@ -76,7 +76,7 @@ private:
     bool m_IsMirrored = false;           // the camera's axes are left-handed
     vCamera::Matrix m_ViewMatrix;
     vCamera::Matrix m_Projection;
-    vDrawValues::Matrix m_ViewProjection = {};
+    vCamera::Matrix m_ViewProjection;
 
     std::unique_ptr<vDrawMemory> m_Memory;
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut

@@ -741,6 +741,52 @@ TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
     }
 }
 
+// Those that are tested against depths: on a face and on their own box, in a national grid as at the origin.
+TEST_F(HostPictureTest, TestedTextsAreWhole) {
+    constexpr int kWidth = 60;
+    struct {
+        int style;
+        double distance;
+        uint32_t projection;
+        bool isTested;
+        KelMathPoint origin;
+    } look;
+    const Part wall = AddSquare(*m_Root, kRed, {});
+    Draw([&](KelDrawRender& render) {
+        constexpr float point[] = {0, 0, 0};
+        render.SetColor(0, 0, 1, 1);
+        render.PushMatrix(At(look.origin.x, look.origin.y, look.origin.z));
+        render.SetZTestAnnotation(look.isTested);
+        render.ImmediateDraw3DAnnotationText(point, "HHH", eKelAnchorCenter, 0, look.style);
+        render.SetZTestAnnotation(false);
+        render.PopMatrix(&render);
+    });
+    m_Adjust = [&](KelSupport&) {
+        const KelMathPoint eye(0.3, 0.3, look.distance);
+        m_Viewpoint->SetProjectionType(look.projection);
+        m_Viewpoint->Set(look.origin + eye, {0, 0, -1}, {0, 1, 0});
+    };
+    const auto lookFrom = [&](bool isTested, const KelMathPoint& origin) {
+        look.isTested = isTested;
+        look.origin = origin;
+        Place(*wall, {{200, 0, 0}, {0, 200, 0}, {0, 0, 1}, origin - KelMathPoint(200, 200, 0)});
+        return Look(kWidth);
+    };
+    for (const int style : {0, 1, 8}) {
+        for (const double distance : {11.0, 47.3}) {
+            for (const uint32_t projection : {0u, 1u}) {
+                look.style = style;
+                look.distance = distance;
+                look.projection = projection;
+                const Rows whole = lookFrom(false, {});
+                EXPECT_EQ(lookFrom(true, {}), whole) << style << ' ' << distance << ' ' << projection;
+                EXPECT_EQ(lookFrom(true, {5e8, 5e9, 2000}), whole)
+                    << style << ' ' << distance << ' ' << projection;
+            }
+        }
+    }
+}
+
 TEST_F(HostPictureTest, APreselectedPartMayBeInverted) {
     const Part part = AddSquare(*m_Root, kRed, At(1, 1, 0));
     AddSquare(*m_Root, kRed, At(5, 5, 0));

@@ -457,8 +457,8 @@ protected:
     struct GlyphRun {
         KelMathPoint m_Position;  // pen of the first character, in pixels of the picture with y up; depth
         vVolColor m_Color;
-        std::array<float, 3> m_Anchor;  // in the world
-        bool m_IsAnchored;              // the vertices carry the anchor, for its depth
+        KelMathPoint m_Anchor;  // in the world
+        bool m_IsAnchored;      // the vertices carry the anchor, for its depth
     };
 
     // Index of the font for a text of `size` in the model, which is `pixelSize` in the picture. Tiles may
@@ -483,15 +483,14 @@ protected:
     KelMathPoint _GetViewedPlace(const KelMathPoint& anchor) const;
     void _DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeString& text,
                            KelAnchorPoint anchorPoint, const MeasuredText& measured, float ratio, int style);
-    // A quad in the current colour, given by its corners in order.
-    void _DrawTextBox(const std::array<KelMathPoint, 4>& corners, const KelMathDirection& normal,
-                      uint32_t matrix, bool asLines = false);
+    // A quad in the current colour, given by its corners in order, in a plane of equal z.
+    void _DrawTextBox(const std::array<KelMathPoint, 4>& corners, uint32_t matrix, bool asLines = false);
     // Two sides of a box, in the look of the attributes. Null draws nothing.
     void _DrawBevel(const KelGraphicAttributeSet* attributes, const std::array<KelMathPoint, 3>& points);
     // False when there is nothing to draw them with.
     bool _DrawGlyphs(const MeasuredText& measured, const KelUnicodeString& text, const GlyphRun& run);
-    void _TruncateLongText3D(KelUnicodeString& text, const KelMathPointf& origin,
-                             const KelMathDirectionf& direction, float length) const;
+    void _TruncateLongText3D(KelUnicodeString& text, const KelMathPoint& origin,
+                             const KelMathDirection& direction, double length) const;
 
     // --- Glyphs and FreeType texts: vVolRender_FreeTypeText.cpp ---
 

@@ -72,6 +72,10 @@ KelMathPoint Transform(const vVolRender::vMatrix& matrix, const KelMathPoint& po
     return {placed.x, placed.y, placed.z};
 }
 
+std::array<float, 3> ToFloats(const KelMathPoint& point) {
+    return {static_cast<float>(point.x), static_cast<float>(point.y), static_cast<float>(point.z)};
+}
+
 // Black or white, whichever stands out.
 vVolColor GetForeground(const KelColorMap& colors, vVolColor background) {
     colors.GetForegroundColor(background[0], background[1], background[2]);
@@ -247,7 +251,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
         std::array<KelMathPoint, 4> box = corners;
         const double depth = _Next2DDepth();
         std::for_each(box.begin(), box.end(), [depth](KelMathPoint& corner) { corner.z = depth; });
-        _DrawTextBox(box, {0, 0, 1}, m_ModelViewMatrix);
+        _DrawTextBox(box, m_ModelViewMatrix);
         color = GetForeground(*m_State.m_ColorMap, GetAttributeColor(*m_State.m_ColorMap, attributes));
     }
     if (light || dark) {
@@ -303,9 +307,7 @@ void vVolRender::ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicod
         }
     }
 
-    const KelMathPointf place(_GetViewedPlace(anchor));
-    const float viewed[3] = {place.x, place.y, place.z};
-    const float ratio = _GetPixelLength(GetPixelFromModelRatio(viewed));
+    const float ratio = _GetPixelLength(GetPixelFromModelRatio(_GetViewedPlace(anchor)));
     float pixelSize = size / ratio;
     if (m_State.m_TiledMode == 1 && size != 0) {
         // Rather the next smaller font than one more.
@@ -389,8 +391,7 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
     KelMathPoint pen =
         place + right * GetPenStart(anchorPoint, width, 0) + up * GetPenHeight(anchorPoint, height, descent);
     KelUnicodeString shown = text;
-    _TruncateLongText3D(shown, KelMathPointf(pen), KelMathDirectionf(viewpoint.GetRight()),
-                        static_cast<float>(width));
+    _TruncateLongText3D(shown, pen, viewpoint.GetRight(), width);
 
     const KelMathPoint lowerLeft = pen - up * descent;
     const KelMathPoint upperRight = lowerLeft + right * width + up * height;
@@ -409,14 +410,14 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
         constexpr uint32_t kAnyHighlight = eVolDrawHighlight | eVolDrawHighlightViewpoint |
                                            eVolDrawHighlightVariant | eVolDrawHighlightSecondVariant;
         const bool isOutlined = style == eLabel && !m_DrawsOnTop && (m_DrawListMask & kAnyHighlight);
-        uint32_t space = 0;
-        if (!m_KelDynGPMatrixStack.empty()) {
-            double values[16];
-            _GetViewedSpace().GetMatrix(values);
-            space = vRenderMatrix::CreateVolatile(values);
-        }
-        _DrawTextBox({lowerLeft, lowerLeft + right * width, upperRight, lowerLeft + up * height},
-                     viewpoint.GetNormal(), space, isOutlined);
+        // In a space of its own: in floats of the world, it would lose its shape far from the origin, and be
+        // neither flat nor as deep as the letters.
+        const Kel4x4Matrix space = _GetViewedSpace() * Kel4x4Matrix(viewpoint.GetRight(), viewpoint.GetUp(),
+                                                                    viewpoint.GetNormal(), lowerLeft);
+        double values[16];
+        space.GetMatrix(values);
+        _DrawTextBox({{{0, 0, 0}, {width, 0, 0}, {width, height, 0}, {0, height, 0}}},
+                     vRenderMatrix::CreateVolatile(values), isOutlined);
         if (isOutlined) {
             return;
         }
@@ -437,16 +438,11 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
     if (m_PushContext && m_PushContext->m_ProjectedDepths && pass && pass->m_Camera) {
         position.z = KelProjection::Transform(Kel4x4Matrix(pass->m_Camera->m_ViewProjection.Data()), world).z;
     }
-    const KelMathPointf worldAnchor(world);
-    _DrawGlyphs(measured, shown,
-                {position,
-                 color,
-                 {worldAnchor.x, worldAnchor.y, worldAnchor.z},
-                 (m_ShaderFlags & eVolZTestAnnotation) != 0});
+    _DrawGlyphs(measured, shown, {position, color, world, (m_ShaderFlags & eVolZTestAnnotation) != 0});
 }
 
-void vVolRender::_TruncateLongText3D(KelUnicodeString& text, const KelMathPointf& origin,
-                                     const KelMathDirectionf& direction, float length) const {
+void vVolRender::_TruncateLongText3D(KelUnicodeString& text, const KelMathPoint& origin,
+                                     const KelMathDirection& direction, double length) const {
     constexpr int kLongText = 300;
     constexpr int kReserve = 10;
     const std::array<KelMathPointf, 8>& box = m_State.m_Box;
@@ -463,8 +459,8 @@ void vVolRender::_TruncateLongText3D(KelUnicodeString& text, const KelMathPointf
     if (plane.GetNormal().Length() == 0) {
         return;
     }
-    const double cosine = std::abs(plane.GetNormal().Dot(KelMathDirection(direction)));
-    const double distance = std::abs(plane.Distance(KelMathPoint(origin))) / (cosine != 0 ? cosine : 1);
+    const double cosine = std::abs(plane.GetNormal().Dot(direction));
+    const double distance = std::abs(plane.Distance(origin)) / (cosine != 0 ? cosine : 1);
     if (length > distance) {
         text.Resize(std::min(static_cast<int>(count * distance / length) + kReserve, count));
     }
@@ -472,8 +468,7 @@ void vVolRender::_TruncateLongText3D(KelUnicodeString& text, const KelMathPointf
 
 // --- Both ---
 
-void vVolRender::_DrawTextBox(const std::array<KelMathPoint, 4>& corners, const KelMathDirection& normal,
-                              uint32_t matrix, bool asLines) {
+void vVolRender::_DrawTextBox(const std::array<KelMathPoint, 4>& corners, uint32_t matrix, bool asLines) {
     constexpr size_t kOrder[] = {0, 1, 2, 2, 3, 0};
     SetupMaterial(vVolMaterialKind::Text, vVolMaterialSlot::Geometry, eVolSetupPlain);
     vVolBatchKey key =
@@ -485,11 +480,10 @@ void vVolRender::_DrawTextBox(const std::array<KelMathPoint, 4>& corners, const 
     if (!key.m_Material || !cursor.OpenDraw(vVolVertexLayout::PositionNormalTexCoord, key)) {
         return;
     }
-    const KelMathDirectionf direction(normal);
     for (const size_t i : kOrder) {
         const KelMathPointf corner(corners[i]);
         cursor.SetPosition(corner.x, corner.y, corner.z);
-        cursor.SetNormal(direction.x, direction.y, direction.z);
+        cursor.SetNormal(0, 0, 1);
         cursor.SetTexCoord(0, 0);
         cursor.Next();
     }
@@ -506,8 +500,9 @@ bool vVolRender::_DrawGlyphs(const MeasuredText& measured, const KelUnicodeStrin
     if (!atlas) {
         return false;
     }
+    const std::array<float, 3> anchor = ToFloats(run.m_Anchor);
     {
-        const Text3DData data{atlas, run.m_Color, run.m_Anchor};
+        const Text3DData data{atlas, run.m_Color, anchor};
         const vVolValueGuard current(m_Text3DData, &data);
         MarkMaterialDirty(eVolSlotText3D);
         SetupMaterial(vVolMaterialKind::Triangles, vVolMaterialSlot::Text3D, eVolSetupPlain);
@@ -528,7 +523,10 @@ bool vVolRender::_DrawGlyphs(const MeasuredText& measured, const KelUnicodeStrin
         return false;
     }
     if (run.m_IsAnchored) {
-        cursor.FillExtra(run.m_Anchor.data(), vertexCount);
+        // The normals hold what these floats leave out, which is metres far from the origin.
+        const auto rest = ToFloats(run.m_Anchor - KelMathPoint(anchor[0], anchor[1], anchor[2]));
+        cursor.FillExtra(anchor.data(), vertexCount);
+        cursor.FillNormals(rest.data(), vertexCount);
     }
     // The projection of a tile begins at the tile.
     const KelViewportRectangle area = m_State.m_TiledMode == 1 ? _GetVisibleArea() : KelViewportRectangle();

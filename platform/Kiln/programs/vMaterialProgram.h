@@ -116,7 +116,7 @@ struct vDrawValues {
     }
 
     const void* m_Material = nullptr;  // what Bind gave
-    Matrix m_ViewProjection = {};
+    ExactMatrix m_ViewProjection = {};
     ExactMatrix m_World = {};
     Matrix m_WorldView = {};
     ExactMatrix m_WorldViewProjection = {};
@@ -208,8 +208,8 @@ namespace vProgramMath {
 using Float3 = std::array<float, 3>;
 using Float4 = vDrawProgram::Float4;
 
-template <class Number>
-std::array<Number, 4> Transform(const std::array<Number, 16>& m, const Float4& v) {
+template <class Number, class Value = float>
+std::array<Number, 4> Transform(const std::array<Number, 16>& m, const std::array<Value, 4>& v) {
     std::array<Number, 4> result;
     for (size_t row = 0; row < 4; ++row) {
         result[row] = m[row] * v[0] + m[4 + row] * v[1] + m[8 + row] * v[2] + m[12 + row] * v[3];

@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 using namespace vProgramMath;
 
 namespace {
 
-enum Attribute : size_t { ePosition, eTexCoord, eAnchor };
+// In place of normals, which texts don't have, stands what the floats of their anchor leave out.
+enum Attribute : size_t { ePosition, eTexCoord, eAnchor, eAnchorRest };
 
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
@@ -105,7 +107,7 @@ private:
 }  // namespace
 
 vTextProgram::vTextProgram(Kind kind)
-    : vProgramOf({"_SBPosition", "_SBTexCoord0", "_SBAnchorPosition"}, 2), m_Kind(kind) {}
+    : vProgramOf({"_SBPosition", "_SBTexCoord0", "_SBAnchorPosition", "_SBNormal"}, 2), m_Kind(kind) {}
 
 void vTextProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
@@ -115,10 +117,15 @@ void vTextProgram::RunVertex(const void* constants, const VertexInput& input, Ve
     output.m_Position =
         Transform(material.m_IsOnScreen ? draw.m_World : draw.m_WorldViewProjection, position);
     if (material.m_HasDepthOfAnchor && input.m_HasAttribute[eAnchor]) {
-        Float4 anchor = input.m_Attributes[eAnchor];
-        anchor[3] = 1;
+        // Letters lie before the box that is drawn around them, but not before the near plane.
+        constexpr double kBeforeBox = 2 * std::numeric_limits<float>::epsilon();
+        vDrawProgram::Double4 anchor = {0, 0, 0, 1};
+        for (size_t i = 0; i < 3; ++i) {
+            anchor[i] = double{input.m_Attributes[eAnchor][i]} + input.m_Attributes[eAnchorRest][i];
+        }
         anchor = Transform(draw.m_ViewProjection, anchor);
-        output.m_Position[2] = anchor[2] / anchor[3] * output.m_Position[3];
+        const double depth = anchor[2] / anchor[3];
+        output.m_Position[2] = (depth - (depth + 1) * kBeforeBox) * output.m_Position[3];
     }
     std::copy_n(input.m_Attributes[eTexCoord].begin(), 2, output.m_Varyings.begin());
 }
