@@ -262,14 +262,16 @@ TEST_F(HostPictureTest, GlassLeavesTheCapsOfOpaquePartsInItAsTheyAre) {
     }
 }
 
-TEST_F(HostPictureTest, TheCapOfGlassIsSeenBeforeGlassRightBehindIt) {
+TEST_F(HostPictureTest, ACapIsSeenBeforeWhatLiesRightBehindIt) {
     AddSquare(*m_Root, kGreen, At(0, 0, -1e5));  // between it and the eye, depths of neighbours differ little
-    AddBox(*m_Root, 0x0000FFC0, {0, 0, 0}, {8, 8, 4});
-    AddBox(*m_Root, 0xFF0000C0, {2, 2, 0}, {6, 6, 1.97});
-    m_Adjust = CutOpen;
-    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
-        m_Viewpoint->SetPLMViewMode(mode);
-        EXPECT_EQ(Look()[3].substr(2, 4), "BBBB") << mode;
+    for (const uint32_t alpha : {0xC0, 0xFF}) {
+        AddBox(*m_Root, 0x0000FF00 | alpha, {0, 0, 0}, {8, 8, 4});
+        AddBox(*m_Root, 0xFF000000 | alpha, {2, 2, 0}, {6, 6, 1.97});
+        m_Adjust = CutOpen;
+        for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+            m_Viewpoint->SetPLMViewMode(mode);
+            EXPECT_EQ(Look()[3].substr(2, 4), "BBBB") << mode << ' ' << alpha;
+        }
     }
 }
 

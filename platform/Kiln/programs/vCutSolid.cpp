@@ -90,9 +90,8 @@ std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& t
     }
     // Behind faces that lie in the section, whose corners are rounded to subpixels.
     constexpr double kDepthStep = 1.0 / (1 << 24);
-    const double depth = entry->m_Depth + entry->m_Slope / 16;
-    return Cap{static_cast<float>(depth + entry->m_Slope * m_SlopeBias + kDepthStep * (m_DepthBias + 8)),
-               depth + kDepthStep * 2};
+    const double depth = entry->m_Depth + entry->m_Slope / 16 + kDepthStep * 2;
+    return Cap{static_cast<float>(depth + entry->m_Slope * m_SlopeBias + kDepthStep * m_DepthBias), depth};
 }
 
 void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel) {
