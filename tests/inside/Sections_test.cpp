@@ -16,6 +16,7 @@
 #include <limits>
 #include <random>
 #include <set>
+#include <span>
 #include <vector>
 
 namespace {
@@ -67,28 +68,16 @@ struct Step {
         return m_Center + (m_Axes[0] * p[0] + m_Axes[1] * p[1] + m_Axes[2] * p[2]) * m_Size;
     }
 
-    KelReference<KelSurfacicRep> Make(uint32_t color) const {
+    // A part in this step's space, with the other bodies, whose axes are the same.
+    KelReference<KelSurfacicRep> Make(uint32_t color, std::span<const Step> others = {}) const {
         auto rep = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
-        constexpr float outline[][2] = {{-1, -1}, {1, -1}, {1, 0}, {0, 0}, {0, 1}, {-1, 1}};
         std::vector<float> positions;
-        for (const float z : {-1.0f, 1.0f}) {
-            for (const auto& [x, y] : outline) {
-                positions.insert(positions.end(), {x, y, z});
-            }
+        std::vector<uint16_t> triangles;
+        AddBody(*this, positions, triangles);
+        for (const Step& step : others) {
+            AddBody(step, positions, triangles);
         }
         rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, positions);
-        std::vector<uint16_t> triangles;
-        for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}}) {
-            for (const int i : {a, c, b, a + 6, b + 6, c + 6}) {
-                triangles.push_back(static_cast<uint16_t>(i));
-            }
-        }
-        for (int i = 0; i < 6; ++i) {
-            const int next = (i + 1) % 6;
-            for (const int corner : {i, next, next + 6, i, next + 6, i + 6}) {
-                triangles.push_back(static_cast<uint16_t>(corner));
-            }
-        }
         rep->m_Triangles = triangles;
         RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(*rep);
         hook.Edit<RurSGAttributesFeature>().m_AttributesA = vGfxAttrib::eOwnColor | vGfxAttrib::eSurface;
@@ -98,6 +87,32 @@ struct Step {
         const KelMathPoint x = scale(0), y = scale(1), z = scale(2);
         hook.SetMatrix({{x.x, x.y, x.z}, {y.x, y.y, y.z}, {z.x, z.y, z.z}, get(m_Center)});
         return rep;
+    }
+
+    void AddBody(const Step& step, std::vector<float>& positions, std::vector<uint16_t>& triangles) const {
+        constexpr double outline[][2] = {{-1, -1}, {1, -1}, {1, 0}, {0, 0}, {0, 1}, {-1, 1}};
+        const auto first = static_cast<int>(positions.size() / 3);
+        for (const double z : {-1.0, 1.0}) {
+            for (const auto& [x, y] : outline) {
+                const Vector p = {x, y, z};
+                for (size_t axis = 0; axis < 3; ++axis) {
+                    positions.push_back(static_cast<float>(
+                        (Dot(step.m_Center - m_Center, m_Axes[axis]) + p[axis] * step.m_Size) / m_Size));
+                }
+            }
+        }
+        const auto add = [&](std::initializer_list<int> corners) {
+            for (const int corner : corners) {
+                triangles.push_back(static_cast<uint16_t>(first + corner));
+            }
+        };
+        for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}}) {
+            add({a, c, b, a + 6, b + 6, c + 6});
+        }
+        for (int i = 0; i < 6; ++i) {
+            const int next = (i + 1) % 6;
+            add({i, next, next + 6, i, next + 6, i + 6});
+        }
     }
 
     // Where a ray is inside.
@@ -133,10 +148,12 @@ struct Way {
     bool m_IsRetained;
     bool m_IsOwn;  // the planes: of each part, or of the support
     bool m_IsCapped;
+    bool m_IsOnePart = false;  // with all solids as its bodies
 
     friend void PrintTo(const Way& way, std::ostream* out) {
         *out << (way.m_IsRetained ? "retained" : "drawn anew") << (way.m_IsOwn ? ", own planes" : "")
-             << (way.m_IsCapped ? ", capped" : "");
+             << (way.m_IsCapped ? ", capped" : "")
+             << (way.m_IsOnePart ? ", one part" : "");
     }
 };
 
@@ -234,8 +251,13 @@ protected:
         return faces.empty() ? Seen{cap} : faces;
     }
 
+    // The bodies of one part look alike.
+    static size_t GetOfPart(size_t seen) {
+        return GetParam().m_IsOnePart && seen != 0 ? 2 - seen % 2 : seen;
+    }
+
     std::vector<size_t> Draw() const {
-        const auto [isRetained, isOwn, isCapped] = GetParam();
+        const auto [isRetained, isOwn, isCapped, isOnePart] = GetParam();
         KelColorMap colors;
         KelSupport model(kSide, kSide, nullptr);
         model.m_Settings.m_ColorMap = &colors;
@@ -246,8 +268,10 @@ protected:
             KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &image, 0, isRetained ? 2 : 0));
         const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
         std::vector<KelReference<KelSurfacicRep>> parts;
-        for (size_t i = 0; i < m_Solids.size(); ++i) {
-            root->AddChild(parts.emplace_back(m_Solids[i].Make(kColors[i])).Get());
+        const size_t partCount = isOnePart ? 1 : m_Solids.size();
+        const auto others = std::span(m_Solids).subspan(partCount);
+        for (size_t i = 0; i < partCount; ++i) {
+            root->AddChild(parts.emplace_back(m_Solids[i].Make(kColors[i], others)).Get());
         }
         RurSGClippingPlanes& own = RurSGOccurrenceHook::Of(*root).EditScene().m_ClippingPlanes;
         const uint32_t collection = own.CreateCollection(nullptr);
@@ -322,7 +346,7 @@ TEST_P(SectionsTest, ShowWhatRaysMeet) {
                 return Expect(GetRay(i % kSide + right + 0.5, i / kSide + up + 0.5));
             };
             const Seen expected = expect(0, 0);
-            if (expected.contains(found)) {
+            if (std::ranges::any_of(expected, [&](size_t what) { return found == GetOfPart(what); })) {
                 continue;
             }
             bool isBorder = false;
@@ -343,6 +367,7 @@ TEST_P(SectionsTest, ShowWhatRaysMeet) {
 INSTANTIATE_TEST_SUITE_P(Ways, SectionsTest,
                          testing::Values(Way{true, false, true}, Way{true, false, false},
                                          Way{true, true, true}, Way{false, false, true},
-                                         Way{false, false, false}, Way{false, true, true}));
+                                         Way{false, false, false}, Way{false, true, true},
+                                         Way{true, false, true, true}, Way{false, true, true, true}));
 
 }  // namespace

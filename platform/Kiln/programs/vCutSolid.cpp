@@ -84,7 +84,7 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
 
 std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& texel) const {
     const auto entry =
-        m_Faces.IsFirst(m_Solid, texel) ? m_Section.FindEntry(texel.m_X, texel.m_Y) : std::nullopt;
+        m_Faces.Take(m_Solid, texel) ? m_Section.FindEntry(texel.m_X, texel.m_Y) : std::nullopt;
     if (!entry) {
         return std::nullopt;
     }
@@ -96,15 +96,22 @@ std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& t
 
 void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel) {
     Face& face = m_Faces[_GetPlace(texel)];
-    const float depth = std::abs(face.m_Depth);
-    if (face.m_Solid != solid || texel.m_Depth < depth || (texel.m_Depth == depth && texel.m_IsFrontFace)) {
-        face = {solid, texel.m_IsFrontFace ? texel.m_Depth : -texel.m_Depth};
+    if (face.m_Solid != solid) {
+        face = {solid, 0, std::numeric_limits<float>::infinity()};
+    }
+    face.m_Bodies += texel.m_IsFrontFace ? -1 : 1;
+    if (!texel.m_IsFrontFace) {
+        face.m_Depth = std::min(face.m_Depth, texel.m_Depth);
     }
 }
 
-bool vFirstFaces::IsFirst(uint32_t solid, const vDrawProgram::TexelInput& texel) const {
-    const Face& face = m_Faces[_GetPlace(texel)];
-    return face.m_Solid == solid && face.m_Depth == (texel.m_IsFrontFace ? texel.m_Depth : -texel.m_Depth);
+bool vFirstFaces::Take(uint32_t solid, const vDrawProgram::TexelInput& texel) {
+    Face& face = m_Faces[_GetPlace(texel)];
+    if (face.m_Solid != solid || face.m_Bodies <= 0 || face.m_Depth != texel.m_Depth) {
+        return false;
+    }
+    face.m_Solid = 0;
+    return true;
 }
 
 const vDrawProgram& GetFirstFacesProgram() {

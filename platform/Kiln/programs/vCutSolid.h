@@ -34,20 +34,22 @@ private:
     vDrawViewport m_Viewport;
 };
 
-// Remembers for each texel the first face that a solid has behind its section. When that is a back face, the
-// line of sight meets the section inside the solid. Solids come one after the other; each texel belongs to
+// Finds for each texel whether the line of sight meets a solid's section inside the solid: behind it, it then
+// leaves more of the solid's bodies than it enters. Solids come one after the other; each texel belongs to
 // one thread at a time.
 class vFirstFaces {
 public:
     vFirstFaces(uint32_t width, uint32_t height) : m_Width(width), m_Faces(size_t{width} * height) {}
 
     void Add(uint32_t solid, const vDrawProgram::TexelInput& texel);
-    bool IsFirst(uint32_t solid, const vDrawProgram::TexelInput& texel) const;
+    // Whether the inside is seen at that back face: the first one, and once when others lie in its place.
+    bool Take(uint32_t solid, const vDrawProgram::TexelInput& texel);
 
 private:
     struct Face {
         uint32_t m_Solid = 0;
-        float m_Depth = 0;  // negative: a back face
+        int32_t m_Bodies = 0;  // around the section
+        float m_Depth = 0;     // of the first back face
     };
 
     size_t _GetPlace(const vDrawProgram::TexelInput& texel) const {
