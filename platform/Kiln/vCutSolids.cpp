@@ -62,6 +62,10 @@ vCutSolids::vCutSolids(uint32_t width, uint32_t height, const vDrawViewport& vie
                        const Matrix& projection)
     : m_Width(width), m_Height(height), m_Viewport(viewport) {
     Matrix::Invert(m_ClipToView, projection);
+    for (size_t column = 0; column < 4; ++column) {
+        const double* const rows = projection.Data() + 4 * column;
+        m_NearPlane[column] = static_cast<float>(rows[2] + rows[3]);
+    }
 }
 
 bool vCutSolids::Cut(const Place& place, Planes planes, const Draw& draw, vDrawValues& values) {
@@ -92,8 +96,9 @@ bool vCutSolids::Cut(const Place& place, Planes planes, const Draw& draw, vDrawV
         }
     }
     if (place.m_Solid && hasEntry) {
-        m_Entries.push_back(
-            {*place.m_Solid, draw, planes, &section, entryShifts, sides, GetExtent(place.m_World, box)});
+        const bool reachesEye = Reach(m_NearPlane, place.m_WorldView, box).m_Least < 0;
+        m_Entries.push_back({*place.m_Solid, draw, planes, &section, entryShifts, sides, reachesEye,
+                             GetExtent(place.m_World, box)});
     }
     return sides.m_Behind == 0;
 }
@@ -120,9 +125,10 @@ void vCutSolids::Close(std::vector<Draw>& draws) {
     }
     for (const Solid& solid : solids) {
         ++m_SolidCount;
+        const bool reachesEye = std::ranges::any_of(solid.m_Draws, &Entry::m_ReachesEye);
         for (const bool isInside : {false, true}) {
             for (const Entry& entry : solid.m_Draws) {
-                _Append(entry, m_SolidCount, isInside, draws);
+                _Append(entry, m_SolidCount, reachesEye, isInside, draws);
             }
         }
     }
@@ -160,7 +166,8 @@ bool vCutSolids::_IsOpened(std::span<const Entry> draws) {
     return sides.m_Behind == 0 && (entries & ~sides.m_Before) != 0;
 }
 
-void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool isInside, std::vector<Draw>& draws) {
+void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool reachesEye, bool isInside,
+                         std::vector<Draw>& draws) {
     using Rasterizer = vRasterizerState;
     vDrawValues& values = m_Values.emplace_back(vDrawValues::Of(entry.m_Draw.m_Constants.get()));
     // Caps lie behind the lines in the section, as faces do, and those of glass behind the caps of opaque
@@ -169,7 +176,7 @@ void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool isInside, std:
     const Rasterizer::Desc& faces = entry.m_Draw.m_Rasterizer;
     const auto [depthBias, slopeBias] =
         isBlended ? std::pair(2.0f, 1.2f) : std::pair(faces.m_DepthBias, faces.m_SlopeBias);
-    values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, *entry.m_Section, entry.m_Planes,
+    values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, reachesEye, *entry.m_Section, entry.m_Planes,
                                         entry.m_EntryShifts, depthBias, slopeBias);
     Draw& draw = draws.emplace_back(entry.m_Draw);
     draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);

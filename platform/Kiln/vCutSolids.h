@@ -53,6 +53,7 @@ private:
         const vSectionInView* m_Section;
         Shifts m_EntryShifts;
         Sides m_Sides;
+        bool m_ReachesEye;
         Extent m_Extent;
     };
     struct Solid {
@@ -62,12 +63,14 @@ private:
 
     const vSectionInView& _GetSection(Planes planes);
     static bool _IsOpened(std::span<const Entry> draws);
-    void _Append(const Entry& entry, uint32_t solid, bool isInside, std::vector<Draw>& draws);
+    void _Append(const Entry& entry, uint32_t solid, bool reachesEye, bool isInside,
+                 std::vector<Draw>& draws);
 
     const uint32_t m_Width;
     const uint32_t m_Height;
     const vDrawViewport m_Viewport;
     Matrix m_ClipToView;
+    vProgramMath::Float4 m_NearPlane;  // in the camera's space
     std::optional<vFirstFaces> m_Faces;
     std::map<const vProgramMath::Float4*, vSectionInView> m_Sections;  // by their planes
     std::vector<Entry> m_Entries;

@@ -262,6 +262,32 @@ TEST_F(HostPictureTest, GlassLeavesTheCapsOfOpaquePartsInItAsTheyAre) {
     }
 }
 
+TEST_F(HostPictureTest, APartIsCappedBeforeABodyInItWhenTheEyeIsInItToo) {
+    const Part part = AddPart(*m_Root, kRed);
+    std::vector<float> corners;
+    std::vector<uint16_t> triangles;
+    for (const float size : {240.0f, 120.0f}) {  // from -370 to 110, and to -10
+        for (const int corner : {0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
+                                 2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5}) {
+            triangles.push_back(static_cast<uint16_t>(triangles.size()));
+            for (const int axis : {0, 1, 2}) {
+                corners.push_back((corner >> axis & 1 ? size : -size) - (axis == 2 ? 130.0f : 0));
+            }
+        }
+    }
+    part->m_Vertices.Set(KelVizVertexBuffer::ePositions, corners);
+    part->m_Triangles = triangles;
+    AddBox(*m_Root, kGreen, {-90, -90, -6}, {98, 98, -5});
+    m_Adjust = [this](KelSupport& support) {
+        CutOpen(support);
+        m_Viewpoint->SetProjectionType(eKelProjectionConic);
+    };
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(), Rows(kSide, "RRRRRRRR")) << mode;
+    }
+}
+
 TEST_F(HostPictureTest, ACapIsSeenBeforeWhatLiesRightBehindIt) {
     AddSquare(*m_Root, kGreen, At(0, 0, -1e5));  // between it and the eye, depths of neighbours differ little
     for (const uint32_t alpha : {0xC0, 0xFF}) {

@@ -77,6 +77,9 @@ struct Step {
         for (const Step& step : others) {
             AddBody(step, positions, triangles);
         }
+        if (others.empty()) {
+            triangles.insert(triangles.end(), {0, 2, 1});  // once more, as in many an imported mesh
+        }
         rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, positions);
         rep->m_Triangles = triangles;
         RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(*rep);
@@ -152,8 +155,7 @@ struct Way {
 
     friend void PrintTo(const Way& way, std::ostream* out) {
         *out << (way.m_IsRetained ? "retained" : "drawn anew") << (way.m_IsOwn ? ", own planes" : "")
-             << (way.m_IsCapped ? ", capped" : "")
-             << (way.m_IsOnePart ? ", one part" : "");
+             << (way.m_IsCapped ? ", capped" : "") << (way.m_IsOnePart ? ", one part" : "");
     }
 };
 
@@ -252,9 +254,7 @@ protected:
     }
 
     // The bodies of one part look alike.
-    static size_t GetOfPart(size_t seen) {
-        return GetParam().m_IsOnePart && seen != 0 ? 2 - seen % 2 : seen;
-    }
+    static size_t GetOfPart(size_t seen) { return GetParam().m_IsOnePart && seen != 0 ? 2 - seen % 2 : seen; }
 
     std::vector<size_t> Draw() const {
         const auto [isRetained, isOwn, isCapped, isOnePart] = GetParam();

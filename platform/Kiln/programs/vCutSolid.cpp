@@ -14,10 +14,9 @@ public:
         static const std::vector<std::string_view> s_Attributes = {"_SBPosition"};
         return s_Attributes;
     }
-    uint32_t GetVaryingCount() const override { return 0; }
-    uint32_t GetClipDistanceCount(const void* constants) const override {
-        return static_cast<uint32_t>(vDrawValues::Of(constants).m_Cut->m_Planes.size());
-    }
+    // The distances: what is cut off counts, too.
+    uint32_t GetVaryingCount() const override { return kMaxClipDistances; }
+    uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     bool UsesNeighbours(const void*) const override { return false; }
 
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override {
@@ -27,13 +26,12 @@ public:
         output.m_Position = vProgramMath::Transform(draw.m_WorldViewProjection, position);
         vClippingPlanes::Clip(draw.m_Cut->m_Planes, draw.m_Cut->m_EntryShifts,
                               vProgramMath::Transform(draw.m_WorldView, position), output);
+        std::ranges::copy(output.m_ClipDistances, output.m_Varyings.begin());
     }
 
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput&) const override {
         const vCutDraw& cut = *vDrawValues::Of(constants).m_Cut;
-        if (input.m_IsFrontFace || IsBehindSection(cut, input)) {
-            cut.m_Faces.Add(cut.m_Solid, input);
-        }
+        cut.m_Faces.Add(cut.m_Solid, input, IsBehindSection(cut, input));
         return false;
     }
 
@@ -42,7 +40,8 @@ private:
     static bool IsBehindSection(const vCutDraw& cut, const TexelInput& input) {
         for (size_t i = 0; i < cut.m_Planes.size(); ++i) {
             const float shift = cut.m_EntryShifts[i];
-            if (shift != vClippingPlanes::kFarBack && input.m_ClipDistances[i] < 2 * shift) {
+            const float least = input.m_IsFrontFace ? 0 : 2 * shift;
+            if (shift != vClippingPlanes::kFarBack && input.m_Varyings[i] < least) {
                 return false;
             }
         }
@@ -84,7 +83,7 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
 
 std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& texel) const {
     const auto entry =
-        m_Faces.Take(m_Solid, texel) ? m_Section.FindEntry(texel.m_X, texel.m_Y) : std::nullopt;
+        m_Faces.Take(m_Solid, texel, m_ReachesEye) ? m_Section.FindEntry(texel.m_X, texel.m_Y) : std::nullopt;
     if (!entry) {
         return std::nullopt;
     }
@@ -94,20 +93,26 @@ std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& t
     return Cap{static_cast<float>(depth + entry->m_Slope * m_SlopeBias + kDepthStep * m_DepthBias), depth};
 }
 
-void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel) {
+void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel, bool isBehindSection) {
     Face& face = m_Faces[_GetPlace(texel)];
     if (face.m_Solid != solid) {
-        face = {solid, 0, std::numeric_limits<float>::infinity()};
+        constexpr float kNowhere = std::numeric_limits<float>::infinity();
+        face = {solid, 0, 0, kNowhere, kNowhere};
     }
-    face.m_Bodies += texel.m_IsFrontFace ? -1 : 1;
-    if (!texel.m_IsFrontFace) {
-        face.m_Depth = std::min(face.m_Depth, texel.m_Depth);
+    if (!isBehindSection) {
+        face.m_Before += texel.m_IsFrontFace ? 1 : -1;
+        return;
     }
+    face.m_Behind += texel.m_IsFrontFace ? -1 : 1;
+    float& first = texel.m_IsFrontFace ? face.m_Front : face.m_Back;
+    first = std::min(first, texel.m_Depth);
 }
 
-bool vFirstFaces::Take(uint32_t solid, const vDrawProgram::TexelInput& texel) {
+bool vFirstFaces::Take(uint32_t solid, const vDrawProgram::TexelInput& texel, bool reachesEye) {
     Face& face = m_Faces[_GetPlace(texel)];
-    if (face.m_Solid != solid || face.m_Bodies <= 0 || face.m_Depth != texel.m_Depth) {
+    // For a closed solid the second would do. Others may lack faces or have some twice: most signs decide.
+    const int signs = (reachesEye || face.m_Before > 0) + (face.m_Behind > 0) + (face.m_Back < face.m_Front);
+    if (face.m_Solid != solid || face.m_Back != texel.m_Depth || signs < 2) {
         return false;
     }
     face.m_Solid = 0;

@@ -34,22 +34,25 @@ private:
     vDrawViewport m_Viewport;
 };
 
-// Finds for each texel whether the line of sight meets a solid's section inside the solid: behind it, it then
-// leaves more of the solid's bodies than it enters. Solids come one after the other; each texel belongs to
-// one thread at a time.
+// Finds for each texel whether the line of sight meets a solid's section inside the solid, which may have
+// several bodies. Solids come one after the other; each texel belongs to one thread at a time.
 class vFirstFaces {
 public:
     vFirstFaces(uint32_t width, uint32_t height) : m_Width(width), m_Faces(size_t{width} * height) {}
 
-    void Add(uint32_t solid, const vDrawProgram::TexelInput& texel);
+    void Add(uint32_t solid, const vDrawProgram::TexelInput& texel, bool isBehindSection);
     // Whether the inside is seen at that back face: the first one, and once when others lie in its place.
-    bool Take(uint32_t solid, const vDrawProgram::TexelInput& texel);
+    // reachesEye: the line of sight may start in the solid.
+    bool Take(uint32_t solid, const vDrawProgram::TexelInput& texel, bool reachesEye);
 
 private:
     struct Face {
         uint32_t m_Solid = 0;
-        int32_t m_Bodies = 0;  // around the section
-        float m_Depth = 0;     // of the first back face
+        // How many bodies are around the section, by the faces before it and by those behind it.
+        int16_t m_Before = 0;
+        int16_t m_Behind = 0;
+        float m_Front = 0;  // the depths of the first faces behind it
+        float m_Back = 0;
     };
 
     size_t _GetPlace(const vDrawProgram::TexelInput& texel) const {
@@ -70,7 +73,8 @@ struct vCutDraw {
     std::optional<Cap> FindCap(const vDrawProgram::TexelInput& texel) const;
 
     vFirstFaces& m_Faces;
-    const uint32_t m_Solid;  // from 1
+    const uint32_t m_Solid;   // from 1
+    const bool m_ReachesEye;  // the solid
     const vSectionInView& m_Section;
     const std::span<const vDrawProgram::Float4> m_Planes;  // in the camera's space
     // As for the part's surface, so that both agree on what is cut off; only planes that lines of sight enter
