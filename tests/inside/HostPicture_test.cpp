@@ -323,6 +323,17 @@ TEST_F(HostPictureTest, OfGlassInOnePlaneTheSamePartIsSeenFirstEverywhere) {
     EXPECT_EQ(picture, Rows(kSide, std::string(kSide, picture[0][0])));
 }
 
+TEST_F(HostPictureTest, GlassOnAFaceIsWholeInAFurtherViewToo) {
+    const auto getPlace = [](double from, double size) {  // in one plane, which leans
+        return Kel4x4Matrix{{size, 0, 0}, {0, size, 0.7 * size}, {0, 0, 1}, {from, from, 0.7 * from}};
+    };
+    const Bag root = Bag::Adopt(new Kel3DBagRep);
+    AddSquare(*root, kRed, getPlace(-1.3, 5.7));
+    AddSquare(*root, 0x0000FFE0, getPlace(-0.9, 4.9));
+    m_Second->AddRootRep(root.Get());
+    EXPECT_EQ(Look(), Rows(kSide, "BBBBBBBB"));
+}
+
 TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
     AddSquare(*m_Root, kRed, At(2, 2, 1));

@@ -230,7 +230,7 @@ void vVolRender::_BeginElementState(uint32_t elementType) {
     m_Tracker->ApplyBlendPreset(state.m_Blend);
     m_Tracker->ApplyDepthStencilPreset(state.m_Depth);
     if (state.m_Offset == Offset::Always || (state.m_Offset == Offset::IfAllowed && m_MayOffsetPolygons)) {
-        m_Tracker->SetPolygonOffsetMode(1);
+        m_Tracker->SetPolygonOffsetMode(elementType == eDLTranspar ? 4 : 1);
     }
     if ((state.m_Flags & eSmooth) && isAntialiased) {
         m_Tracker->SetLineAntialiasing(true);

@@ -528,7 +528,7 @@ void vVolStateTracker::_SetDepthBias(float bias, float slope) {
 void vVolStateTracker::SetPolygonOffsetMode(uint32_t mode) {
     if (mode == 3) {
         mode = m_Remembered.m_OffsetMode;
-    } else if (mode < 3 && !IsPolygonOffsetLocked()) {
+    } else if (mode <= 4 && !IsPolygonOffsetLocked()) {
         m_Remembered.m_OffsetMode = mode;
     }
     switch (mode) {
@@ -536,6 +536,8 @@ void vVolStateTracker::SetPolygonOffsetMode(uint32_t mode) {
             return _SetDepthBias(1.0f, 1.1f);
         case 2:
             return _SetDepthBias(3.0f, 2.2f);
+        case 4:
+            return _SetDepthBias(0.5f, 0.55f);
         default:
             return _SetDepthBias(0, 0);
     }
