@@ -5,6 +5,7 @@
 namespace {
 
 constinit KelRurLightSourceManager* s_Instance = nullptr;
+constexpr KelRurLightSourceManager::Matrix kIdentity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
 
 }  // namespace
 
@@ -24,8 +25,7 @@ KelRurLightSourceManager* KelRurLightSourceManager::Get() {
 
 void KelRurLightSourceManager::AddLight(Kel3DLightSourceRep* rep, const Matrix* matrix,
                                         const Kel3DViewpoint* viewpoint) {
-    m_Lights.push_back(
-        {KelReference<Kel3DLightSourceRep>(rep), viewpoint, matrix != nullptr, matrix ? *matrix : Matrix()});
+    m_Lights.push_back({KelReference<Kel3DLightSourceRep>(rep), viewpoint, matrix ? *matrix : kIdentity});
 }
 
 void KelRurLightSourceManager::GetLightList(const Kel3DViewpoint* viewpoint, list<Kel3DLightSourceRep>& reps,
@@ -35,9 +35,7 @@ void KelRurLightSourceManager::GetLightList(const Kel3DViewpoint* viewpoint, lis
             continue;
         }
         reps.Append(light.m_Rep.Get());
-        if (light.m_Placed) {
-            matrices.push_back(light.m_Matrix);
-        }
+        matrices.push_back(light.m_Matrix);
     }
 }
 

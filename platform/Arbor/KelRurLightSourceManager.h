@@ -28,8 +28,8 @@ public:
                   const Kel3DViewpoint* viewpoint = nullptr);
     void RemoveAllLights() { m_Lights.clear(); }
 
-    // Adds the lights that the viewpoint sees. Entries may be null. Lists of different length mean that there
-    // are no matrices.
+    // Adds the lights that the viewpoint sees, each with its matrix. Entries may be null. Lists of different
+    // length mean that there are no matrices.
     void GetLightList(const Kel3DViewpoint* viewpoint, list<Kel3DLightSourceRep>& reps,
                       std::vector<Matrix>& matrices) const;
     // The same for the main viewpoint of the support; nothing without one.
@@ -40,7 +40,6 @@ private:
     struct Light {
         KelReference<Kel3DLightSourceRep> m_Rep;
         const Kel3DViewpoint* m_Viewpoint;
-        bool m_Placed;
         Matrix m_Matrix;
     };
 

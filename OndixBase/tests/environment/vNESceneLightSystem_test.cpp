@@ -45,14 +45,15 @@ protected:
         m_Support.GetLetter()->SetUpToDateFlag(l_KelSupport::eLights);
     }
 
-    RepRef AddRep(uint32_t type = Kel3DLightSourceRep::eDirectional) {
+    RepRef AddRep(uint32_t type = Kel3DLightSourceRep::eDirectional,
+                  const KelRurLightSourceManager::Matrix* matrix = nullptr) {
         const RepRef rep = RepRef::Adopt(new Kel3DLightSourceRep);
         rep->m_Type = type;
         rep->m_Diffuse = {1, 0.5f, 0.25f};
         rep->m_Position = {1, 2, 3};
         rep->m_Direction = {0, 0, -2};
         rep->m_PhysicalPower = 7;
-        m_Manager.AddLight(rep.Get());
+        m_Manager.AddLight(rep.Get(), matrix);
         return rep;
     }
     KelRurSceneImpl& GetScene() {
@@ -146,6 +147,12 @@ TEST_F(SceneLightSystem, PlacesLightsInTheWorldOrAtTheViewer) {
     m_Camera->m_View = vCamera::Matrix(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
     convert();
     EXPECT_EQ(ToList(record.m_Light->m_Position), Three({1, 2, 3})) << "a view without an inverse";
+
+    const KelRurLightSourceManager::Matrix place = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 10, 0, 0, 1};
+    AddRep(Kel3DLightSourceRep::eSpot, &place);
+    Update();
+    ASSERT_EQ(m_Data.m_PointLights.size(), 1);
+    EXPECT_EQ(ToList(m_Data.m_PointLights[0]->m_Position), Three({11, 2, 3})) << "beside one without place";
 }
 
 TEST_F(SceneLightSystem, LeavesOutALightSourceThatDiedBeforeItsFirstFrame) {
