@@ -18,6 +18,9 @@ Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& w
 }  // namespace
 
 Kel4x4Matrix KelCulledPlace::GetMatrix(const Kel4x4Matrix& worldScale) const {
+    if (m_KeptMatrix) {
+        return *m_KeptMatrix;
+    }
     Kel4x4Matrix matrix;
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
         if (const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook()) {

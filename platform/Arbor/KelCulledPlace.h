@@ -5,6 +5,7 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <memory>
+#include <optional>
 
 // Where a culling render met a rep: the rep with those that hold it, up to the top. Entries of display lists
 // keep it, as they are drawn later. What it answers is the host's to change, so only the main thread asks.
@@ -17,6 +18,8 @@ public:
     // The matrices of all reps on the way down. A linked one moves with a scaled world, but keeps its own
     // size.
     Kel4x4Matrix GetMatrix(const Kel4x4Matrix& worldScale) const;
+    // GetMatrix answers this from now on, wherever the reps go before they are drawn.
+    void KeepMatrix(const Kel4x4Matrix& worldScale) const { m_KeptMatrix = GetMatrix(worldScale); }
     // The feature of the rep, or of the nearest one above it that has one; null without any.
     template <class Feature>
     const Feature* FindFeature() const {
@@ -41,4 +44,5 @@ private:
     const KelReference<const KelRep> m_Rep;
     const std::shared_ptr<const KelCulledPlace> m_Above;
     const bool m_ShowsHidden;
+    mutable std::optional<Kel4x4Matrix> m_KeptMatrix;
 };

@@ -110,6 +110,7 @@ void KelCullingRender::_CullAlone(const Place& place, KelPooledDisplayList& disp
     displayList.m_Place = place;
     place->GetRep().FillDisplayList(displayList);
     displayList.m_Place = nullptr;
+    displayList.m_Places.push_back(place);
     for (size_t type = 0; type < counts.size(); ++type) {
         auto& entries = displayList.m_Entries[type];
         for (size_t i = counts[type]; i < entries.size(); ++i) {

@@ -49,8 +49,11 @@ struct KelPooledDisplayList {
     std::array<std::vector<Entry>, eDLElementTypeCount> m_Entries;
     // That of the rep whose entries are being added. Its matrix holds for them without their doing.
     std::shared_ptr<const KelCulledPlace> m_Place;
+    // Of all reps that were culled.
+    std::vector<std::shared_ptr<const KelCulledPlace>> m_Places;
 
     void Clear() {
+        m_Places.clear();
         for (auto& entries : m_Entries) {
             entries.clear();
         }

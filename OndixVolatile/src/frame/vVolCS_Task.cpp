@@ -1,4 +1,5 @@
 #include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelCullingRender.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
@@ -43,6 +44,25 @@ void ShareDisplayLists(KelViewpoint& from, KelViewpoint& to) {
     for (KelPooledDisplayList* const displayList : from.GetFilledDisplayList()) {
         to.AddFilledDisplayList(displayList);
         to.DoNotResetFilledDisplayList(displayList);
+    }
+}
+
+// The frame is drawn later, but shows where its parts stand now, as the retained scene does.
+void KeepMatrices(const vVolCullingFrame& frame) {
+    for (const auto& [camera, viewpoints] : frame.m_Cameras) {
+        for (const auto& viewpoint : {viewpoints.m_Main, viewpoints.m_Highlight, viewpoints.m_PreHighlight,
+                                      viewpoints.m_OnTop}) {
+            if (!viewpoint) {
+                continue;
+            }
+            const auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(viewpoint.Get());
+            const auto worldScale = viewpoint3D ? viewpoint3D->GetWorldScaleMatrix() : Kel4x4Matrix();
+            for (const KelPooledDisplayList* const displayList : viewpoint->GetFilledDisplayList()) {
+                for (const auto& place : displayList->m_Places) {
+                    place->KeepMatrix(worldScale);
+                }
+            }
+        }
     }
 }
 
@@ -213,6 +233,7 @@ void vVolCS::_JoinCullTask() {
         m_Synchro->Wait();
         m_Synchro.reset();
         CountCullingThreads(-1);
+        KeepMatrices(*m_FrameInFlight);
     }
     m_FrameInFlight.Reset();
     m_Renders = {};
