@@ -6,6 +6,7 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuTexture.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <OndixBase/Driver.h>
 #include <Plinth/KelGraphicWindow.h>
@@ -19,6 +20,7 @@
 #include <utility>
 
 #include "PictureRows.h"
+#include "views/vNEDrawableExtension.h"
 
 namespace {
 
@@ -111,6 +113,73 @@ TEST_F(HostWindowTest, AForcedDrawShowsWhatTheHostHasNow) {
     window->_ForceSynchro();
     window->_PerformDraw(0, 0, 0);
     EXPECT_EQ(Read(*window), GetRow('G'));
+}
+
+// A part of the retained scene and one below it that the host draws, in a bag that moves.
+TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
+    using Part = KelReference<KelSurfacicRep>;
+    const auto makeSquare = [](float bottom, uint32_t color) {
+        const auto part = Part::Adopt(new KelSurfacicRep);
+        part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
+                             {0, bottom, 0, 1, bottom, 0, 1, bottom + 1, 0, 0, bottom + 1, 0});
+        part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+        auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
+        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
+        look.m_AttributesB = color;
+        return part;
+    };
+    const auto makeUpper = [&] { return makeSquare(0, 0xFF0000FF); };
+    const auto bag = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    const std::pair<const char*, std::function<void(Part&)>> cases[] = {
+        {"moved", [](Part&) {}},
+        {"replaced",
+         [&](Part& part) {
+             bag->RemoveChild(part.Get());
+             part = makeUpper();
+             bag->AddChild(part.Get());
+         }},
+        {"changed",
+         [](Part& part) {
+             RetrieveDrawableExtension(*part)->DropDrawableData(part.Get());
+             RurSGOccurrenceHook::Of(*part).ReportGeometry();
+         }},
+    };
+    const Part lower = makeSquare(-1, 0x00FF00FF);
+    lower->SetObservable(0);
+    bag->AddChild(lower.Get());
+    for (const auto& [name, change] : cases) {
+        SCOPED_TRACE(name);
+        Part upper = makeUpper();
+        vCycleBreakerWeakRefPointer first;
+        first.Set(upper.Get());
+        bag->AddChild(upper.Get());
+        const auto view = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+        view->SetMain3DViewpoint(1);
+        Look(*view, kHeight);
+        view->AddRootRep(bag.Get());
+        const Window window = Create();
+        window->m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+        window->AddViewpoint(view.Get());
+        window->Expose();
+        for (int frame = 0; frame < 8; ++frame) {
+            const int column = frame % kWidth;
+            RurSGOccurrenceHook::Of(*bag).SetMatrix(
+                {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {column - kWidth / 2.0, 0, 0}});
+            change(upper);
+            window->DrawRequest();
+            window->_PerformDraw(0, 0, 0);
+            window->ExecuteAndEnd();
+            PictureRows expected(kHeight, std::string(kWidth, 'B'));
+            const int before = (frame + kWidth - 1) % kWidth;
+            expected[1][before] = 'R';
+            expected[2][before] = 'G';
+            if (frame > 2) {
+                EXPECT_EQ(Read(*window), expected);
+            }
+        }
+        EXPECT_TRUE(first.Get() == nullptr || first.Get() == upper.Get()) << "what was drawn is kept";
+        bag->RemoveChild(upper.Get());
+    }
 }
 
 TEST_F(HostWindowTest, GoesOnInANewBuffer) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <Anvil/vCmdGroupManager.h>
+#include <Arbor/KelReference.h>
 #include <OndixBase/vMeshCache.h>
 #include <OndixKernel/vDirectStats.h>
 #include <OndixKernel/vPointers.h>
@@ -246,6 +247,7 @@ private:
     std::vector<vDirectNode*> m_RemovedNodes;            // still among m_Nodes, until the end of the refresh
     std::vector<vDirectNode*> m_RefreshList;             // changed, or come into view
     std::vector<vDirectNode*> m_HiddenList;              // must leave the culling system
+    std::vector<KelReference<KelRep>> m_WaitingReps;     // built, but their streams are filled when drawn
     std::vector<ONK::vRefPtr<vNode3D>> m_OldDecalNodes;  // released at the end of the refresh
     vDirectWorldRecords m_WorldRecords;
 

@@ -1,4 +1,6 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
+#include <Arbor/vIVertexAssembly.h>
 #include <Bedrock/KelFatalError.h>
 #include <Kiln/vCommandRecorders.h>
 #include <OndixKernel/vProfiler.h>
@@ -12,6 +14,20 @@
 #include "scene/vDirectScene.h"
 #include "scene/vDirectSceneNotifier.h"
 #include "viewdata/vNEViewpointRenderData.h"
+
+namespace {
+
+void PreserveGeometry(const vDirectNode& node) {
+    std::vector<vDrawInformation*> drawInfos;
+    node.CollectDrawInfo(drawInfos);
+    for (const vDrawInformation* const drawInfo : drawInfos) {
+        for (uint32_t i = 0; i < drawInfo->GetNumVertexAssembly(); ++i) {
+            drawInfo->GetVertexAssembly(i)->PreserveGeometry();
+        }
+    }
+}
+
+}  // namespace
 
 void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_t index) {
     static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene::RefreshCompilableReps");
@@ -144,6 +160,8 @@ void vDirectScene::_DirtifyMaterialUsers() {
 void vDirectScene::RefreshScene(const vNEAppearance& appearance, vNEViewpointRenderData& renderData) {
     static const auto s_Scope = ONK::Profiler::RegisterName("vDirectScene::RefreshScene");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
+    // They have been drawn. Those that the host has let go of end last.
+    const auto drawnReps = std::exchange(m_WaitingReps, {});
     m_Materials.BeginRefresh(m_IsDirty);
     if (_IsRefreshNeeded()) {
         RefreshSceneVisibility(renderData, -1);
@@ -246,7 +264,15 @@ void vDirectScene::_RefreshNode(vDirectNode& node, vDirectBuildContext& context,
         ++m_Stats->m_FrameEvents.m_NodesBuilt;
     }
     context.m_Arena.Reset();
+    const bool isRebuilt = node.HasFlag(vDirectNode::eBuilt);
     node.BuildGeometry(context, appearance, renderData);
+    if (IsRefreshDeferred()) {
+        // The host may let go of the rep, or change its mesh once more, before the frame is drawn.
+        m_WaitingReps.emplace_back(node.GetRep());
+        if (isRebuilt) {
+            PreserveGeometry(node);
+        }
+    }
 }
 
 void vDirectScene::NextVisibilityFrame() {
