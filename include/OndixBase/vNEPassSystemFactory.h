@@ -91,6 +91,8 @@ public:
     // False, and no change, for a number that is no platform.
     bool SetPlatform(vPlatform::EType platform);
     vPlatform::EType GetPlatform() const;
+    // Whether a plain scene begins with clear depths: where it is drawn lie only those of other cameras.
+    void SetOwnDepths(bool own);
     void SetProjectionType(KelProjectionType type);
     void SetRTXAlgoProperties(RTXAlgoProperties whenStatic, RTXAlgoProperties whenDynamic);
     void SetRaytracingOutput(const IRurTexturePtr& texture);

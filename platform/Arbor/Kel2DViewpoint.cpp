@@ -7,6 +7,13 @@ const KelMetaClass* Kel2DViewpoint::MetaObject() {
     return &meta;
 }
 
+Kel2DViewpoint& Kel2DViewpoint::operator=(const Kel2DViewpoint& other) {
+    const CameraChange change(*this);
+    KelViewpoint::operator=(other);
+    static_cast<Kel2DViewpointValues&>(*this) = other;
+    return *this;
+}
+
 Kel2DViewpoint::~Kel2DViewpoint() {
     GetCallbackManager().Dispatch(VIEWPOINT2D_DESTROYED);
 }

@@ -2,13 +2,25 @@
 #include <Arbor/KelBoundingElement.h>
 #include <Arbor/KelViewpoint.h>
 
+// The values of the viewpoint below. Apart, so that an assignment is told of when all of them are there.
+struct Kel2DViewpointValues {
+    int m_Depth = 0;
+    KelMathPoint2D m_Origin;
+    float m_Zoom = 1.0f;
+    bool m_Tiled = false;
+    float m_SupportWidth = 0.0f;
+    float m_SupportHeight = 0.0f;
+    float m_MMInSupportUnit = 1.0f;
+};
+
 // A camera on a plane: a drawing, a background or an overlay. One unit of the model is one millimetre on the
 // support, times the zoom; the origin is the middle of the picture.
-class Kel2DViewpoint : public KelViewpoint {
+class Kel2DViewpoint : public KelViewpoint, private Kel2DViewpointValues {
 public:
     Kel2DViewpoint() = default;
     Kel2DViewpoint(const Kel2DViewpoint&) = default;
-    Kel2DViewpoint& operator=(const Kel2DViewpoint&) = default;
+    // Tells of the change, as the setters do.
+    Kel2DViewpoint& operator=(const Kel2DViewpoint& other);
     ~Kel2DViewpoint() override;
 
     static const KelMetaClass* MetaObject();
@@ -58,12 +70,4 @@ public:
 
 private:
     static constexpr float kDepthRange = 20.0f;
-
-    int m_Depth = 0;
-    KelMathPoint2D m_Origin;
-    float m_Zoom = 1.0f;
-    bool m_Tiled = false;
-    float m_SupportWidth = 0.0f;
-    float m_SupportHeight = 0.0f;
-    float m_MMInSupportUnit = 1.0f;
 };

@@ -147,6 +147,7 @@ public:
     l_KelSupport* GetLetter() const { return m_Letter.get(); }
     // In drawing order. May be saved, replaced and put back; references stay with AddViewpoint.
     list<KelViewpoint>& GetListOfViewpoint() { return m_Viewpoints; }
+    const list<KelViewpoint>& GetListOfViewpoint() const { return m_Viewpoints; }
     void GetWidthAndHeight(float& width, float& height) const;
     void SetWidthAndHeight(float width, float height);
     float GetRatioWH() const { return m_Height > 0.0f ? m_Width / m_Height : 1.0f; }

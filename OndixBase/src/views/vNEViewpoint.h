@@ -191,6 +191,8 @@ private:
     void _RefreshPassSytem(KelSupport& effectiveSupport, const KelSupport& support, uint32_t renderBuffer,
                            vTextureResource* target);
     void _CheckPassSystemRequests(const KelSupport& support);
+    // Whether the depths are those of other cameras that lie where this viewpoint is drawn.
+    bool _HasOwnDepths(const KelSupport& support) const;
     vTexts _Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport, const KelSupport& support);
     bool _ReadTexts(const vTexts& texts, const char* filters);
     void _UpdateRuntime(uint32_t renderBuffer);
@@ -285,6 +287,7 @@ private:
     vTextureResource* m_Output = nullptr;  // that takes both eyes; the updater holds it
     int m_IsPictureKept = 0;               // for highlights over it
     int m_LargeAsmComposition = 0;         // of the support that the passes were made for
+    bool m_HasOwnDepths = false;           // the passes were made for
     vRenderSteps m_RenderStepPassIds;
     RTXAlgoProperties m_StaticRTX;
     RTXAlgoProperties m_DynamicRTX;

@@ -1,7 +1,7 @@
 #include <Arbor/CustomPassManager.h>
+#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRurSupportRayTracer.h>
 #include <Arbor/KelSupport.h>
-#include <Arbor/KelViewpoint.h>
 #include <Arbor/l_KelSupport.h>
 #include <Kiln/vPassSystemRuntime.h>
 #include <Kiln/vTextureResource.h>
@@ -10,6 +10,7 @@
 #include <Plinth/KelGraphicWindow.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -30,6 +31,29 @@ bool TakesBothEyes(vTextureResource* target, const vNEAppearance& appearance) {
     return desc.m_Type == vTexture::Type2D && desc.m_Depth == 2;
 }
 
+// Where the support shows the view.
+KelViewportRectangle GetPlace(const KelSupport& support, const KelViewpoint& viewpoint) {
+    KelViewportRectangle place;
+    support.GetWidthAndHeight(place.m_Width, place.m_Height);
+    int x, y, width, height;
+    viewpoint.GetGLViewport(x, y, width, height);
+    return {static_cast<float>(x), static_cast<float>(y),
+            width != 0 ? static_cast<float>(width) : place.m_Width,
+            height != 0 ? static_cast<float>(height) : place.m_Height};
+}
+
+// Whether both views show all points at the same pixels of the support.
+bool ShowSame(const KelSupport& support, const Kel3DViewpoint& one, const Kel3DViewpoint& other) {
+    const KelViewportRectangle places[] = {GetPlace(support, one), GetPlace(support, other)};
+    const auto& [x, y, width, height] = places[0];
+    const KelMathPoint corners[] = {{x, y, 0}, {x + width, y, 0}, {x, y + height, 1}, {x + width, y, 1}};
+    return std::ranges::all_of(corners, [&](const KelMathPoint& corner) {
+        const KelMathPoint pixel =
+            other.ProjectToPixels(one.UnprojectFromPixels(corner, places[0]), places[1]);
+        return std::hypot(pixel.x - corner.x, pixel.y - corner.y) < 0.5;
+    });
+}
+
 }  // namespace
 
 // The name is written so in profiles.
@@ -44,6 +68,8 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
     m_PassSystemDirty |= std::exchange(m_IsPictureKept, isPictureKept) != isPictureKept;
     const int composition = m_IsMain3D ? support.GetLetter()->GetLargeAsmRenderComposition() : 0;
     m_PassSystemDirty |= std::exchange(m_LargeAsmComposition, composition) != composition;
+    const bool hasOwnDepths = _HasOwnDepths(support);
+    m_PassSystemDirty |= std::exchange(m_HasOwnDepths, hasOwnDepths) != hasOwnDepths;
     if (!m_PassSystemDirty) {
         return;
     }
@@ -83,6 +109,25 @@ void vNEViewpoint::_CheckPassSystemRequests(const KelSupport& support) {
     }
 }
 
+bool vNEViewpoint::_HasOwnDepths(const KelSupport& support) const {
+    const Kel3DViewpoint* const viewpoint = _Get3DViewpoint();
+    bool hasOthers = false;
+    if (viewpoint != nullptr && !m_IsMain3D) {
+        for (const KelViewpoint* const each : support.GetListOfViewpoint()) {
+            if (each == viewpoint) {
+                break;
+            }
+            if (const auto* const earlier = KelSysDynamicCast<Kel3DViewpoint>(each)) {
+                if (ShowSame(support, *earlier, *viewpoint)) {
+                    return false;
+                }
+                hasOthers = true;
+            }
+        }
+    }
+    return hasOthers;
+}
+
 vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport,
                                              const KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
@@ -97,6 +142,7 @@ vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelS
     factory.SetAAMode(m_HostViewpoint->GetAAMode());
     factory.ActivateDeferredDraw(m_Desc.m_DeferredDraw);
     factory.SetDecalEnabled(m_CurrentAppearance.m_DecalsPresent);
+    factory.SetOwnDepths(m_HasOwnDepths);
     factory.SetRTXAlgoProperties(m_StaticRTX, m_DynamicRTX);
     const KelRurSupportRayTracer* const rayTracer = letter.GiveSupportRayTracer();
     if (m_IsMain3D && rayTracer != nullptr) {

@@ -30,6 +30,7 @@ public:
     void ActivateTechnique(vTechnique::EType technique, int activate);
     void SetAAMode(KelViewpoint::RurAAMode mode) { m_Settings.m_AAMode = mode; }
     void SetDecalEnabled(bool enabled) { m_Settings.m_DecalEnabled = enabled; }
+    void SetOwnDepths(bool own) { m_Settings.m_OwnDepths = own; }
     void SetPlatform(vPlatform::EType platform) { m_Settings.m_Platform = platform; }
     vPlatform::EType GetPlatform() const { return m_Settings.m_Platform; }
     void SetProjectionType(KelProjectionType type) { m_Settings.m_ProjectionType = type; }

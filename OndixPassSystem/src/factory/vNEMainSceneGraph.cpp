@@ -121,6 +121,9 @@ void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t 
         _GenerateMultisampled(support, type, sampleCount);
         return;
     }
+    if (m_Settings.m_OwnDepths && type == EType::eDefault3D) {
+        _ClearDepthOfViewport();
+    }
     vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportRectangle);
     if (m_Targets.m_OutputToTexture) {
         // The depth behind the texture is the viewpoint's own, which nobody else clears.
@@ -128,6 +131,25 @@ void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t 
     }
     _DrawScene(support, type);
     vNEMapDrawing(m_Frame)._BlitColorAndDepth();
+}
+
+// Beside it, later views may still need the depths.
+void vNEMainSceneGraph::_ClearDepthOfViewport() {
+    const auto [width, height] = m_Settings.m_ViewportSize;
+    if (width < 1 || height < 1) {
+        return;
+    }
+    vNEPassSystemTextureDesc desc;
+    desc.m_Format = m_Settings.m_DepthFormat;
+    desc.m_SizeMode = vNEPassSystemTextureDesc::FixedSize;
+    desc.m_Width = width;
+    desc.m_Height = height;
+    const vNETemporaryTarget depth(m_Resources.m_Pool, desc);
+    {
+        const vNEScope fbo = m_FrameBuffers._PushFBO({}, depth.GetName(), 1);
+        m_Passes._ClearDepthStencil(1.0f, 0);
+    }
+    vNEMapDrawing(m_Frame)._BlitColorAndDepthTo({}, depth.GetName(), {}, {}, m_Settings.m_Viewport);
 }
 
 // Draws over what the output already shows, in targets of the viewport's size.

@@ -15,6 +15,7 @@ private:
 
     uint32_t _GetSampleCount(const KelSupport& support) const;
     void _GenerateView(KelSupport& support, EType type, uint32_t sampleCount);
+    void _ClearDepthOfViewport();
     void _GenerateMultisampled(KelSupport& support, EType type, uint32_t sampleCount);
     void _DrawScene(KelSupport& support, EType type);
     void _DrawDocument();

@@ -51,6 +51,10 @@ vPlatform::EType vNEPassSystemFactory::GetPlatform() const {
     return m_Letter->GetPlatform();
 }
 
+void vNEPassSystemFactory::SetOwnDepths(bool own) {
+    m_Letter->SetOwnDepths(own);
+}
+
 void vNEPassSystemFactory::SetProjectionType(KelProjectionType type) {
     m_Letter->SetProjectionType(type);
 }
