@@ -376,9 +376,21 @@ float vDrawChunk::_GetDepthBias(const vDrawState& state, const std::array<uint32
     const double cy = double(c.m_Y - a.m_Y) / kTexel;
     const double bz = b.m_Depth - a.m_Depth;
     const double cz = c.m_Depth - a.m_Depth;
-    const double area = bx * cy - cx * by;
-    const double slope =
-        std::max(std::fabs(bz * cy - cz * by), std::fabs(cz * bx - bz * cx)) / std::fabs(area);
+    const double area = std::fabs(bx * cy - cx * by);
+    const double slopeX = (bz * cy - cz * by) / area;
+    const double slopeY = (cz * bx - bz * cx) / area;
+    double slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
+    // A face that is thinner than a texel has less depth in it: pushed back by all of its slope, the side of
+    // a thin layer would vanish behind what the layer lies on.
+    const std::array<std::array<double, 3>, 3> edges = {
+        {{bx, by, bz}, {cx, cy, cz}, {cx - bx, cy - by, cz - bz}}};
+    const auto& longest =
+        *std::ranges::max_element(edges, {}, [](const auto& edge) { return std::hypot(edge[0], edge[1]); });
+    const double length = std::hypot(longest[0], longest[1]);
+    if (area < length) {
+        const double across = std::fabs(slopeX * longest[1] - slopeY * longest[0]) / length;
+        slope = std::min(slope, std::fabs(longest[2]) / length + across * area / length);
+    }
 
     const vRasterizerState::Desc& rasterizer = state.m_Draw->m_Rasterizer;
     const float step =
