@@ -10,10 +10,11 @@
 namespace {
 
 // Shares of the far distance. The closer the near plane, the less depth is left to tell distant parts apart:
-// it comes closer than the first only for a part that is there, and never closer than the last. With that,
-// the steps of 24 bits of depth are a 512th of the far distance there, and what begins at a 20,000th of it is
-// seen, in the corners of a wide picture, too.
+// it comes as close as the first only for what may lie around the eye, closer only for a part that is there,
+// and never closer than the last. With that, the steps of 24 bits of depth are a 512th of the far distance
+// there, and what begins at a 20,000th of it is seen, in the corners of a wide picture, too.
 constexpr double kNearestShare = 1e-4;
+constexpr double kEnoughShare = 0.1;  // from here on nothing is gained
 constexpr double kNearestShareOfPart = 1e-2;
 constexpr double kLeastShare = 1.0 / (1 << 15);
 
@@ -56,7 +57,13 @@ const KelMetaClass* Kel3DViewpoint::MetaObject() {
 
 Kel3DViewpoint::Kel3DViewpoint() = default;
 Kel3DViewpoint::Kel3DViewpoint(const Kel3DViewpoint& other) = default;
-Kel3DViewpoint& Kel3DViewpoint::operator=(const Kel3DViewpoint& other) = default;
+
+Kel3DViewpoint& Kel3DViewpoint::operator=(const Kel3DViewpoint& other) {
+    const CameraChange change(*this);
+    KelViewpoint::operator=(other);
+    static_cast<Kel3DViewpointValues&>(*this) = other;
+    return *this;
+}
 
 Kel3DViewpoint::~Kel3DViewpoint() {
     GetCallbackManager().Dispatch(VIEWPOINT3D_DESTROYED);
@@ -210,7 +217,8 @@ Kel3DViewpoint& Kel3DViewpoint::operator*=(const Kel4x4Matrix& matrix) {
     return *this;
 }
 
-void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<const KelFlatBounds> grounds) {
+void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<const KelFlatBounds> grounds,
+                                const Kel3DBoundingSphere& scene) {
     if (m_FixedFrustum) {
         return;
     }
@@ -218,15 +226,16 @@ void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<cons
     const bool isPerspective = m_ProjectionType == 1;
     double nearest = std::numeric_limits<double>::max();
     double farthest = -nearest;
-    const Kel3DBoundingSphere bounds = GetBoundingSphere();
+    Kel3DBoundingSphere bounds = GetBoundingSphere();
+    bounds += scene;
     if (bounds.IsFinite()) {
         const Kel3DBoundingSphere seen = bounds.GetMoved(toView * GetWorldScaleMatrix());
         const double end = GetFarthest(seen);
         if (!isPerspective || end > 0) {
             farthest = end;
             nearest = GetNearest(seen);
-            if (isPerspective && nearest < farthest * kNearestShare) {
-                nearest = _ComputeNearPlane(farthest, width, height);
+            if (isPerspective && nearest < farthest * kEnoughShare) {
+                nearest = std::max(nearest, _ComputeNearPlane(farthest, width, height));
             }
         }
     }
@@ -248,8 +257,10 @@ void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<cons
         farthest = std::max(farthest, end);
     }
     const bool isAnythingSeen = nearest <= farthest;
-    m_Near = isAnythingSeen ? static_cast<float>(nearest) : 0.1f;
-    m_Far = isAnythingSeen ? static_cast<float>(farthest) : 1000.0f;
+    constexpr float kEnd = std::numeric_limits<float>::max();
+    // Rounding must not cut off what lies in them.
+    m_Near = isAnythingSeen ? std::nextafter(static_cast<float>(nearest), -kEnd) : 0.1f;
+    m_Far = isAnythingSeen ? std::nextafter(static_cast<float>(farthest), kEnd) : 1000.0f;
 }
 
 double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float height) const {
@@ -257,30 +268,43 @@ double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float hei
     const auto [x, y] = _GetCorner(width, height);
     const double cosine = 1 / std::sqrt(1 + x * x + y * y);
 
-    double nearPlane = farthest * kNearestShare;
-    const KelRep::BoundsVisitor visit = [&](const Kel3DBoundingSphere& sphere, bool isPart) {
+    const double aroundEye = farthest * kNearestShare;
+    double nearPlane = farthest;
+    const KelRep::BoundsVisitor visit = [&](const Kel3DBoundingSphere& sphere, const KelRep* part,
+                                            const Kel4x4Matrix& place) {
         const double deepest = GetFarthest(sphere);
-        const double nearest = (KelMathPoint(sphere.GetCenter()).Length() - sphere.GetRadius()) * cosine;
+        double nearest = (KelMathPoint(sphere.GetCenter()).Length() - sphere.GetRadius()) * cosine;
         if (deepest <= 0 || nearest >= nearPlane) {
             return false;
         }
-        if (isPart) {
-            // Around the eye, only its size hints at where the part begins.
-            nearPlane = std::min(nearPlane, std::max(nearest, deepest * kNearestShareOfPart));
+        if (part != nullptr) {
+            // The spheres of floors and walls reach the eye, which stands before them. Around it, only its
+            // size hints at where the part begins.
+            nearest = std::max(nearest, part->GetOwnDistance(place) * cosine);
+            nearPlane =
+                std::min(nearPlane, std::max(nearest, std::min(deepest * kNearestShareOfPart, aroundEye)));
         }
         return true;
     };
+    const auto visitAll = [&](const KelRep& rep, const Kel4x4Matrix& place) {
+        if (!rep.AreBoundsKnown()) {
+            nearPlane = std::min(nearPlane, aroundEye);
+        }
+        rep.VisitBounds(place, visit);
+    };
     const Kel4x4Matrix toView = GetInverseMatrix() * GetWorldScaleMatrix();
-    for (const RepList which : {eReps, eOnTop, eFurtive, eDialog}) {
-        for (const KelRep* const rep : GetRepList(which)) {
+    for (int which = 0; which < eRepListCount; ++which) {
+        for (const KelRep* const rep : GetRepList(static_cast<RepList>(which))) {
             if (rep->Is3D() && rep->IsValid()) {
-                rep->ForEachPlace(
-                    [&](const Kel4x4Matrix& place) { rep->VisitBounds(toView * place, visit); });
+                rep->ForEachPlace([&](const Kel4x4Matrix& place) { visitAll(*rep, toView * place); });
             }
         }
     }
     for (uint32_t i = 0; const KelRep* const root = GetRootRep(i); ++i) {
-        root->VisitBounds(toView, visit);
+        visitAll(*root, toView);
+    }
+    if (m_Bag) {
+        visitAll(*m_Bag, toView);
     }
     return std::max(nearPlane, farthest * kLeastShare);
 }

@@ -7,13 +7,42 @@
 
 class Kel3DBagRep;
 
+// The values of the viewpoint below. Apart, so that an assignment is told of when all of them are there.
+struct Kel3DViewpointValues {
+    struct Frustum {
+        float m_Left, m_Right, m_Bottom, m_Top;
+    };
+
+    int m_Main3D = 0;
+    KelMathPoint m_Origin;
+    KelMathPoint m_Target{0, 0, -1};
+    KelMathDirection m_Up{0, 1, 0};
+    // Kept apart from the values above, so that a movement and its inverse leave them untouched.
+    Kel4x4Matrix m_Placement;
+    uint32_t m_ProjectionType = 0;
+    std::optional<KelMathDirection> m_ProjectionDirection;
+    int m_IndirectAxes = 0;
+    float m_Near = 0.1f;
+    float m_Far = 1000.0f;
+    std::optional<Frustum> m_FixedFrustum;
+    KelMathPoint m_WorldScale{1, 1, 1};
+    int m_ClippingMode = 0;
+    float m_ClippingValues[2] = {};
+    float m_FocusDistance = 1.0f;
+    float m_Aperture = 0.0f;
+    float m_FieldAngle = 15.0f;
+    float m_ShutterSpeed = 0.005f;
+    KelReference<Kel3DBagRep> m_Bag;
+};
+
 // A camera in space. It looks from its origin to its target; the field angle is half the horizontal opening.
 // An orthographic view shows what a perspective one shows at the focus distance.
-class Kel3DViewpoint : public KelViewpoint {
+class Kel3DViewpoint : public KelViewpoint, private Kel3DViewpointValues {
 public:
     // Looks from the origin along -z.
     Kel3DViewpoint();
     Kel3DViewpoint(const Kel3DViewpoint& other);
+    // Tells of the change, as the setters do.
     Kel3DViewpoint& operator=(const Kel3DViewpoint& other);
     ~Kel3DViewpoint() override;
 
@@ -71,11 +100,12 @@ public:
     // Moves the camera as the matrix moves the world around it.
     Kel3DViewpoint& operator*=(const Kel4x4Matrix& matrix);
 
-    // Near and far plane from the bounds of all reps. A perspective near plane goes as close to the eye as
-    // the nearest part of them, but what lies behind the eye doesn't count. Grounds stand in the scaled
-    // world; they reach far, and are only as near as their planes.
+    // Near and far plane from the bounds of all reps; the scene's are those that GetBoundingSphere leaves
+    // out. A perspective near plane goes as close to the eye as the nearest part of them, but what lies
+    // behind the eye doesn't count. Grounds stand in the scaled world; they reach far, and are only as near
+    // as their planes.
     void SetNearFar(float width, float height, float mmInSupportUnit,
-                    std::span<const KelFlatBounds> grounds = {});
+                    std::span<const KelFlatBounds> grounds = {}, const Kel3DBoundingSphere& scene = {});
     float GetNearPlane() const override { return m_Near; }
     float GetFarPlane() const { return m_Far; }
     // The eye itself is kept, so that a perspective view needs no shift.
@@ -146,13 +176,9 @@ public:
     KelMathPoint UnprojectFromPixels(const KelMathPoint& pixels, const KelViewportRectangle& viewport) const;
 
 private:
-    struct Frustum {
-        float m_Left, m_Right, m_Bottom, m_Top;
-    };
-
     // Takes the movements by operator*= into origin, target and up.
     void _ApplyPlacement();
-    // The near plane of a perspective view of reps that begin behind the eye or right before it.
+    // The near plane of a perspective view of reps that begin behind the eye or not far before it.
     double _ComputeNearPlane(double farthest, float width, float height) const;
     // How deep the first point of a plane lies that a perspective view shows; the largest number when it
     // shows none. Point and normal are in the space of the view.
@@ -162,25 +188,4 @@ private:
     KelMathPoint2D _GetCorner(float width, float height) const;
     // Half the width of the picture: at the focus distance, or at distance 1 in a perspective view.
     double _GetHalfWidth() const;
-
-    int m_Main3D = 0;
-    KelMathPoint m_Origin;
-    KelMathPoint m_Target{0, 0, -1};
-    KelMathDirection m_Up{0, 1, 0};
-    // Kept apart from the values above, so that a movement and its inverse leave them untouched.
-    Kel4x4Matrix m_Placement;
-    uint32_t m_ProjectionType = 0;
-    std::optional<KelMathDirection> m_ProjectionDirection;
-    int m_IndirectAxes = 0;
-    float m_Near = 0.1f;
-    float m_Far = 1000.0f;
-    std::optional<Frustum> m_FixedFrustum;
-    KelMathPoint m_WorldScale{1, 1, 1};
-    int m_ClippingMode = 0;
-    float m_ClippingValues[2] = {};
-    float m_FocusDistance = 1.0f;
-    float m_Aperture = 0.0f;
-    float m_FieldAngle = 15.0f;
-    float m_ShutterSpeed = 0.005f;
-    KelReference<Kel3DBagRep> m_Bag;
 };

@@ -65,6 +65,7 @@ public:
 
     // Without a sphere set by the host, that of the positions.
     const Kel3DBoundingSphere& GetOwnBoundingSphere() const override;
+    double GetOwnDistance(const Kel4x4Matrix& toView) const override;
     bool IsDescribed() const override { return true; }
 
 protected:
@@ -74,9 +75,12 @@ protected:
 private:
     friend class KelMeshDrawable;
 
-    // As long as they are the same, the sphere is known.
-    mutable const float* m_SpherePositions = nullptr;
+    void _MeasurePositions() const;
+
+    // Of these vertices the sphere and the box are known.
+    mutable uint64_t m_BoundsVersion = 0;
     mutable Kel3DBoundingSphere m_PositionSphere;
+    mutable KelAABox m_PositionBox;
     // The drawable's, which ends with the mesh.
     std::shared_ptr<KelOwnDrawing> m_Drawing;
 };

@@ -1,8 +1,10 @@
-#include <Arbor/KelRep.h>
+#include <Arbor/KelReps.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <set>
 #include <utility>
 
@@ -25,6 +27,44 @@ private:
     ONK::vTMatrix44<double> m_Matrix;
     double m_Stretch = 1;
 };
+
+// Around all spheres at once, about the middle of their box: smaller than joined one by one, and the same in
+// any order. `forEach` calls a function for each of them, twice.
+template <class ForEach>
+Kel3DBoundingSphere Enclose(const ForEach& forEach) {
+    constexpr double kFar = std::numeric_limits<double>::max();
+    KelMathPoint low(kFar, kFar, kFar);
+    KelMathPoint high(-kFar, -kFar, -kFar);
+    float sizeMM = 0;
+    Kel3DBoundingSphere endless;  // encloses what is finite
+    forEach([&](const Kel3DBoundingSphere& sphere) {
+        if (!sphere.IsFinite()) {
+            endless += sphere;
+            return;
+        }
+        const KelMathPoint& center = sphere.GetCenter();
+        const double radius = sphere.GetRadius();
+        low = {std::min(low.x, center.x - radius), std::min(low.y, center.y - radius),
+               std::min(low.z, center.z - radius)};
+        high = {std::max(high.x, center.x + radius), std::max(high.y, center.y + radius),
+                std::max(high.z, center.z + radius)};
+        sizeMM = std::max(sizeMM, sphere.GetRadiusMM());
+    });
+    if (!endless.IsEmpty() || low.x > high.x) {
+        return endless;
+    }
+    const KelMathPoint middle = (low + high) * 0.5;
+    double reach = 0;
+    forEach([&](const Kel3DBoundingSphere& sphere) {
+        if (sphere.IsFinite()) {
+            reach = std::max(reach, (sphere.GetCenter() - middle).Length() + sphere.GetRadius());
+        }
+    });
+    Kel3DBoundingSphere all(middle,
+                            std::nextafter(static_cast<float>(reach), std::numeric_limits<float>::max()));
+    all.SetRadiusMM(sizeMM);
+    return all;
+}
 
 }  // namespace
 
@@ -220,12 +260,13 @@ Kel3DBoundingSphere KelRep::GetBoundingSphere() const {
 
 Kel3DBoundingSphere KelRep::GetPlacedBoundingSphere() const {
     const Kel3DBoundingSphere& own = GetOwnBoundingSphere();
-    Kel3DBoundingSphere sphere;
-    for (size_t i = 0; i < m_Instances.m_Matrices.size(); ++i) {
-        sphere += _GetInstanceSphere(i);
-    }
-    if (m_Instances.m_Matrices.empty()) {
-        sphere = own;
+    Kel3DBoundingSphere sphere = own;
+    if (!m_Instances.m_Matrices.empty()) {
+        sphere = Enclose([this](const auto& add) {
+            for (size_t i = 0; i < m_Instances.m_Matrices.size(); ++i) {
+                add(_GetInstanceSphere(i));
+            }
+        });
     }
     if (own.IsEmpty() || _HasGeometry()) {
         sphere += _GetChildrenSphere();
@@ -251,29 +292,29 @@ void KelRep::ForEachPlace(const std::function<void(const Kel4x4Matrix&)>& functi
 
 void KelRep::VisitBounds(const Kel4x4Matrix& toOutside, const BoundsVisitor& visit) const {
     const Kel3DBoundingSphere whole = GetPlacedBoundingSphere();
-    if (whole.IsEmpty() || !visit(whole.GetMoved(toOutside), false)) {
+    if (whole.IsEmpty() || !visit(whole.GetMoved(toOutside), nullptr, toOutside)) {
         return;
     }
     const Kel4x4Matrix matrix = toOutside * _GetMatrix();
     if (_HasGeometry() || m_ChildEntries.empty()) {
         for (size_t i = 0; i < m_Instances.m_Matrices.size(); ++i) {
-            visit(_GetInstanceSphere(i).GetMoved(matrix), true);
+            visit(_GetInstanceSphere(i).GetMoved(matrix), this, matrix * m_Instances.m_Matrices[i]);
         }
         if (m_Instances.m_Matrices.empty()) {
-            visit(GetOwnBoundingSphere().GetMoved(matrix), true);
+            visit(GetOwnBoundingSphere().GetMoved(matrix), this, matrix);
         }
     }
     const SphereMover move(matrix);
     _GetChildrenSphere();  // makes the blocks known
     for (size_t i = 0; i < m_ChildBounds.m_Blocks.size(); ++i) {
         const ChildBounds::Block& block = m_ChildBounds.m_Blocks[i];
-        if (block.m_Sphere.IsEmpty() || !visit(move(block.m_Sphere), false)) {
+        if (block.m_Sphere.IsEmpty() || !visit(move(block.m_Sphere), nullptr, matrix)) {
             continue;
         }
         // Most of a crowd needs no closer look.
         auto sphere = block.m_ChildSpheres.begin();
         _ForEachChildOfBlock(i, [&](const KelRep& child) {
-            if (!sphere->IsEmpty() && visit(move(*sphere), false)) {
+            if (!sphere->IsEmpty() && visit(move(*sphere), nullptr, matrix)) {
                 child.VisitBounds(matrix, visit);
             }
             ++sphere;
@@ -295,7 +336,6 @@ const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
     if (std::exchange(m_AreChildBoundsKnown, true)) {
         return m_ChildBounds.m_Sphere;
     }
-    m_ChildBounds.m_Sphere = {};
     m_ChildBounds.m_Blocks.resize((m_ChildEntries.size() + ChildBounds::kBlockSize - 1) /
                                   ChildBounds::kBlockSize);
     for (size_t i = 0; i < m_ChildBounds.m_Blocks.size(); ++i) {
@@ -303,14 +343,26 @@ const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
         if (!std::exchange(block.m_IsKnown, true)) {
             block.m_Sphere = {};
             block.m_ChildSpheres.clear();
+            block.m_IsComplete = true;
             _ForEachChildOfBlock(i, [&](const KelRep& child) {
                 block.m_ChildSpheres.push_back(child.GetPlacedBoundingSphere());
                 block.m_Sphere += block.m_ChildSpheres.back();
+                block.m_IsComplete = block.m_IsComplete && child.AreBoundsKnown();
             });
         }
-        m_ChildBounds.m_Sphere += block.m_Sphere;
     }
+    m_ChildBounds.m_Sphere = Enclose([this](const auto& add) {
+        for (const ChildBounds::Block& block : m_ChildBounds.m_Blocks) {
+            std::ranges::for_each(block.m_ChildSpheres, add);
+        }
+    });
     return m_ChildBounds.m_Sphere;
+}
+
+bool KelRep::AreBoundsKnown() const {
+    _GetChildrenSphere();  // makes the blocks known
+    return (GetMetaObject()->IsAKindOf(Kel3DBagRep::MetaObject()) || !GetOwnBoundingSphere().IsEmpty()) &&
+           std::ranges::all_of(m_ChildBounds.m_Blocks, &ChildBounds::Block::m_IsComplete);
 }
 
 void KelRep::_ForgetChildBounds(uint32_t child) const {

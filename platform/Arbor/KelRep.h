@@ -98,8 +98,15 @@ public:
     Kel3DBoundingSphere GetSceneBoundingSphere() const;
     // Calls the function with the matrix of each of these places, without the rep's own.
     void ForEachPlace(const std::function<void(const Kel4x4Matrix&)>& function) const;
-    // Is asked about the sphere around some reps, whether to look inside; or told of one that is drawn.
-    using BoundsVisitor = std::function<bool(const Kel3DBoundingSphere& sphere, bool isPart)>;
+    // Whether all reps from here down have bounds: who draws itself without any may be anywhere.
+    bool AreBoundsKnown() const;
+    // At least how far the eye, where the matrix leads to, is from what is drawn of the rep itself; 0 when
+    // that isn't known.
+    virtual double GetOwnDistance(const Kel4x4Matrix& /*toView*/) const { return 0; }
+    // Is asked about the sphere around some reps, whether to look inside; or told of a part that is drawn,
+    // with its place.
+    using BoundsVisitor =
+        std::function<bool(const Kel3DBoundingSphere& sphere, const KelRep* part, const Kel4x4Matrix& place)>;
     // Goes through the bounds from here down. The matrix acts on the space of what holds the rep.
     void VisitBounds(const Kel4x4Matrix& toOutside, const BoundsVisitor& visit) const;
     virtual bool IsAnnotationParent() const { return m_AnnotationParent; }
@@ -163,6 +170,7 @@ private:
             Kel3DBoundingSphere m_Sphere;
             std::vector<Kel3DBoundingSphere> m_ChildSpheres;  // in the order of the children that there are
             bool m_IsKnown = false;
+            bool m_IsComplete = false;  // AreBoundsKnown of the children
         };
         std::vector<Block> m_Blocks;
         Kel3DBoundingSphere m_Sphere;

@@ -2,7 +2,6 @@
 
 #include <Arbor/CustomPassManager.h>
 #include <Arbor/Kel2DViewpoint.h>
-#include <Arbor/KelReps.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewpointFactory.h>
 #include <Arbor/l_KelSupport.h>
@@ -197,12 +196,9 @@ void vNECameraComputer::_ComputeDerived(vNECameraEntry& entry, const vNECameraEn
 
 Kel3DViewpoint vNECameraComputer::FitNearFar(const Kel3DViewpoint& viewpoint, float width, float height,
                                              float mmPerUnit) const {
-    const KelReference<KelRep> bounds = KelReference<KelRep>::Adopt(Kel3DFinalRep::CreateRep());
-    bounds->SetBoundingSphere(m_Bounds);
     Kel3DViewpoint bounded(viewpoint);
     bounded._CopyRep(m_Viewpoint);
-    bounded.AddRep(bounds.Get());
-    bounded.SetNearFar(width, height, mmPerUnit, m_Data.m_GroundBounds);
+    bounded.SetNearFar(width, height, mmPerUnit, m_Data.m_GroundBounds, m_Bounds);
     return bounded;
 }
 

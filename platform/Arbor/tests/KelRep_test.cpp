@@ -60,6 +60,27 @@ TEST(KelRep, GrowsWithEveryStretch) {
     EXPECT_NEAR(GetRoom(*bag).second, 10, 1e-4);
 }
 
+TEST(KelRep, TakesTheRoomOfItsPartsInAnyOrder) {
+    // A block of 8 x 8 x 8 balls
+    std::vector<KelReference<Kel3DBagRep>> balls;
+    const auto bag = MakeBag();
+    for (int i = 0; i < 512; ++i) {
+        const int place = i * 77 % 512;
+        balls.push_back(MakeBag(bag.Get()));
+        balls[i]->SetBoundingSphere({{place % 8 - 3.5, place / 8 % 8 - 3.5, place / 64 - 3.5}, 0.5f});
+    }
+    const Kel3DBoundingSphere first = bag->GetPlacedBoundingSphere();
+    EXPECT_EQ(first.GetCenter(), KelMathPoint());
+    EXPECT_NEAR(first.GetRadius(), std::sqrt(3 * 3.5 * 3.5) + 0.5, 1e-5);
+    for (int i = 0; i < 400; ++i) {
+        bag->RemoveChild(balls[i].Get());
+        bag->GetPlacedBoundingSphere();
+        bag->AddChild(balls[i].Get());
+    }
+    EXPECT_EQ(bag->GetPlacedBoundingSphere().GetCenter(), first.GetCenter());
+    EXPECT_EQ(bag->GetPlacedBoundingSphere().GetRadius(), first.GetRadius());
+}
+
 TEST(KelRep, KeepsTheOrderOfManyChildrenThatComeAndGo) {
     const auto root = MakeBag();
     std::vector<KelReference<Kel3DBagRep>> bags;

@@ -2,6 +2,7 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelViewpointFactory.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
 #include <gtest/gtest.h>
 
 #include <string>
@@ -49,6 +50,38 @@ TEST(KelViewpoint, TellsOfChangesOnceAndOfItsEnd) {
                                                            "VIEWPOINT3D_DESTROYED"}));
 }
 
+// Whoever hears of it sees the new camera already.
+TEST(KelViewpoint, TellsOfAnAssignmentWhenAllIsThere) {
+    const auto check = [](auto& viewpoint, const auto& change) {
+        struct Reader {
+            void OnEvent(KelCallbackEvent event, void*, void*) {
+                m_Events.emplace_back(event);
+                m_Projection = m_Viewpoint.ComputeProjectionMatrix(100, 100, 1);
+            }
+            const KelViewpoint& m_Viewpoint;
+            std::vector<std::string> m_Events;
+            Kel4x4Matrix m_Projection;
+        } reader{viewpoint, {}, {}};
+        const auto saved = viewpoint;
+        change(viewpoint);
+        viewpoint.SetAlgo(KelViewpoint::eAlgoPass, "{}");
+        for (const KelCallbackEvent event :
+             {KelViewpoint::VIEWPOINT_MODIFIED, KelViewpoint::VIEWPOINT_ALGO_MODIFIED}) {
+            viewpoint.GetCallbackManager().AddCallback(event, &reader, &Reader::OnEvent);
+        }
+        viewpoint = saved;
+        EXPECT_EQ(reader.m_Events,
+                  (std::vector<std::string>{"VIEWPOINT_ALGO_MODIFIED", "VIEWPOINT_MODIFIED"}));
+        EXPECT_EQ(reader.m_Projection, saved.ComputeProjectionMatrix(100, 100, 1));
+        viewpoint = saved;
+        EXPECT_EQ(reader.m_Events.size(), 3u);
+    };
+    Kel3DViewpoint spatial;
+    check(spatial, [](Kel3DViewpoint& viewpoint) { viewpoint.SetFieldAngle(40); });
+    Kel2DViewpoint flat;
+    check(flat, [](Kel2DViewpoint& viewpoint) { viewpoint.SetZoom(3); });
+}
+
 TEST(KelViewpoint, ClonesShareRepsThatOutliveTheOriginal) {
     auto rep = MakeRep({0, 0, -10}, 1);
     KelReference<KelRepWeakRef> weak = KelReference<KelRepWeakRef>::Adopt(rep->GetWeakRef());
@@ -85,6 +118,34 @@ TEST(Kel3DViewpoint, FitsNearAndFarToTheReps) {
     viewpoint.AddRep(MakeRep({0, 0, 0}, 1e-3f).Get());
     viewpoint.SetNearFar(100, 100, 1);
     EXPECT_GT(viewpoint.GetNearPlane(), viewpoint.GetFarPlane() * 3e-5f);
+}
+
+// The eye is 10 above a floor of 1000 x 1000, whose sphere reaches it.
+TEST(Kel3DViewpoint, BeginsBeforeTheNearestPart) {
+    const auto floor = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    root->AddChild(floor.Get());
+    Kel3DViewpoint viewpoint;
+    viewpoint.SetProjectionType(1);
+    viewpoint.SetFieldAngle(45);
+    viewpoint.AddRootRep(root.Get());
+    const auto getNear = [&] {
+        viewpoint.SetNearFar(100, 100, 1, {}, root->GetPlacedBoundingSphere());
+        return viewpoint.GetNearPlane();
+    };
+    floor->m_Vertices.Set(KelVizVertexBuffer::ePositions, {-500, -10, -500, 500, -10, -500, 0, -10, 500});
+    EXPECT_LE(getNear(), 10);
+    EXPECT_GT(getNear(), 5);
+    RurSGOccurrenceHook::Of(*floor).SetMatrix({{0, 2, 0}, {-2, 0, 0}, {0, 0, 2}, {}});  // now a wall
+    EXPECT_LE(getNear(), 20);
+    EXPECT_GT(getNear(), 10);
+
+    // What is drawn without a sphere may be nearer.
+    const auto drawing = KelReference<KelRep>::Adopt(new KelRep);
+    root->AddChild(drawing.Get());
+    EXPECT_LE(getNear(), 0.3);
+    drawing->SetBoundingSphere({{0, 0, -50}, 1});
+    EXPECT_GT(getNear(), 10);
 }
 
 TEST(Kel3DViewpoint, BringsTheNearPlaneOnlyAsCloseAsAGroundItself) {
