@@ -8,7 +8,6 @@
 #include <Anvil/vGraphicsCore.h>
 
 #include <algorithm>
-#include <cmath>
 
 vProgramInputs::vProgramInputs(const vMaterial& material, vShaderOptions::Options passOptions,
                                const vConstantBuffers& constantBuffers, uint32_t pass, uint32_t view)
@@ -111,9 +110,4 @@ bool vMaterialProgram::Marking::RunTexel(const void* constants, const TexelInput
     output.m_Colors[0] = {0, 1, 0, 1};
     output.m_SecondColor = {1, 1, 1, 1};
     return isSeen;
-}
-
-vProgramMath::Float3 vProgramMath::Normalize(const Float3& v) {
-    const float length = std::sqrt(Dot(v, v));
-    return length > 0 ? Scale(v, 1 / length) : v;
 }

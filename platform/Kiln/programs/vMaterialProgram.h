@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -233,6 +234,9 @@ inline Float3 Cross(const Float3& a, const Float3& b) {
     return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
 }
 // A vector without length stays as it is.
-Float3 Normalize(const Float3& v);
+inline Float3 Normalize(const Float3& v) {
+    const float length = std::sqrt(Dot(v, v));
+    return length > 0 ? Scale(v, 1 / length) : v;
+}
 
 }  // namespace vProgramMath
