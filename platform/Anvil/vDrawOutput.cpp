@@ -275,9 +275,11 @@ uint32_t vDrawOutput::_LoadDepth(int32_t x, int32_t y) const {
             std::memcpy(&code, texel, 2);
             return code;
         case Format::D24:
-        case Format::D24_S8:
             std::memcpy(&code, texel, 3);
             return code;
+        case Format::D24_S8:
+            std::memcpy(&code, texel, 4);
+            return code & 0xFFFFFF;
         default:
             std::memcpy(&code, texel, 4);
             return code;
@@ -297,6 +299,10 @@ void vDrawOutput::_StoreDepth(int32_t x, int32_t y, uint32_t code) const {
         default:
             std::memcpy(texel, &code, 4);
     }
+}
+
+bool vDrawOutput::IsHidden(int32_t x, int32_t y, float depth) const {
+    return m_IsTestedFirst && !_Compares(m_DepthComparison, _ToCode(depth), _LoadDepth(x, y));
 }
 
 bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const {

@@ -53,9 +53,7 @@ public:
     float GetDepthStep(float depth) const;
 
     // True: what the program gives for the texel doesn't matter.
-    bool IsHidden(int32_t x, int32_t y, float depth) const {
-        return m_IsTestedFirst && !_Compares(m_DepthComparison, _ToCode(depth), _LoadDepth(x, y));
-    }
+    bool IsHidden(int32_t x, int32_t y, float depth) const;
     bool WritesNothing() const { return m_ColorCount == 0 && !m_WritesDepth && m_Stencil == nullptr; }
     // Whether WriteRow can write the draw's texels: there is one target, and depth and stencil don't matter.
     bool TakesRows() const;
