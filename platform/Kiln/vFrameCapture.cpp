@@ -6,6 +6,7 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vParallel.h>
 #include <Anvil/vTexelCodec.h>
+#include <Anvil/vTexelFloats.h>
 #include <Anvil/vTextureOperations.h>
 
 #include <algorithm>
@@ -95,12 +96,22 @@ void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
     }
     const uint64_t sourceSize = Format::GetInfo(desc->m_Format).m_Bytes;
     auto* const out = static_cast<uint8_t*>(capture.m_Data);
+    // Only depths and floats need all that the exact codec keeps.
+    const bool isExact = capture.m_8Bit == 0 || Format::GetInfo(desc->m_Format).IsDepth();
     vParallel::RunRows(width, height, [&](uint32_t firstRow, uint32_t endRow) {
-        std::vector<vTexel> row(width);
+        std::vector<vTexel> row(isExact ? width : 0);
+        std::vector<vTexelFloats::Float4> colors(isExact ? 0 : width);
         for (uint32_t y = firstRow; y < endRow; ++y) {
             const uint64_t first = uint64_t{capture.m_Y + y} * desc->m_Width + capture.m_X;
-            vTexelCodec::Decode(desc->m_Format, texels + first * sourceSize, width, row.data());
-            vTexelCodec::Encode(format, row.data(), width, out + uint64_t{y} * capture.m_Width * texelSize);
+            const uint8_t* const from = texels + first * sourceSize;
+            uint8_t* const to = out + uint64_t{y} * capture.m_Width * texelSize;
+            if (isExact) {
+                vTexelCodec::Decode(desc->m_Format, from, width, row.data());
+                vTexelCodec::Encode(format, row.data(), width, to);
+            } else {
+                vTexelFloats::GetDecodeRow(desc->m_Format)(from, width, colors.data());
+                vTexelFloats::GetEncodeRow(format)(colors.data(), width, to);
+            }
         }
     });
 }
