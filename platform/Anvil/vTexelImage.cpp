@@ -89,23 +89,23 @@ void CopyRows(const vTexelImage& source, const vTexelZone& from, const vTexelIma
               const vTexelZone& to, uint32_t first, uint32_t end) {
     const uint32_t size = vTextureFormat::GetInfo(source.m_Format).m_Bytes;
     const bool isSameFormat = source.m_Format == target.m_Format;
-    std::vector<uint8_t> gathered(uint64_t{to.m_Width} * size);
+    const bool isScaled = from.m_Width != to.m_Width;
+    std::vector<uint8_t> gathered(isScaled ? uint64_t{to.m_Width} * size : 0);
     std::vector<vTexel> texels(isSameFormat ? 0 : to.m_Width);
     for (uint32_t y = first; y < end; ++y) {
         const uint8_t* row = source.GetTexel(from.m_X, from.m_Y + GetNearest(y, to.m_Height, from.m_Height));
-        if (from.m_Width == to.m_Width) {
-            std::memcpy(gathered.data(), row, gathered.size());
-        } else {
+        if (isScaled) {
             for (uint32_t x = 0; x < to.m_Width; ++x) {
                 std::memcpy(gathered.data() + uint64_t{x} * size,
                             row + uint64_t{GetNearest(x, to.m_Width, from.m_Width)} * size, size);
             }
+            row = gathered.data();
         }
         uint8_t* written = target.GetTexel(to.m_X, to.m_Y + y);
         if (isSameFormat) {
-            std::memcpy(written, gathered.data(), gathered.size());
+            std::memmove(written, row, uint64_t{to.m_Width} * size);
         } else {
-            vTexelCodec::Decode(source.m_Format, gathered.data(), to.m_Width, texels.data());
+            vTexelCodec::Decode(source.m_Format, row, to.m_Width, texels.data());
             vTexelCodec::Encode(target.m_Format, texels.data(), to.m_Width, written);
         }
     }
