@@ -203,6 +203,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
             continue;
         }
         Color& color = m_Colors[m_ColorCount++];
+        m_UsedColors = i + 1;
         color = {image, vTexelFloats::GetDecode(image.m_Format), vTexelFloats::GetEncode(image.m_Format), i,
                  state};
         const Format::Info& info = Format::GetInfo(image.m_Format);

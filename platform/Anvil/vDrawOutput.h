@@ -54,6 +54,8 @@ public:
 
     // True: what the program gives for the texel doesn't matter.
     bool IsHidden(int32_t x, int32_t y, float depth) const;
+    // Of the program's colours: the first one, and up to the last one that is written.
+    uint32_t GetUsedColors() const { return m_UsedColors; }
     bool WritesNothing() const { return m_ColorCount == 0 && !m_WritesDepth && m_Stencil == nullptr; }
     // Whether WriteRow can write the draw's texels: there is one target, and depth and stencil don't matter.
     bool TakesRows() const;
@@ -89,4 +91,5 @@ private:
     vDepthStencilState::Desc m_DepthStencil;
     std::array<Color, vDrawProgram::kMaxTargets> m_Colors;
     uint32_t m_ColorCount = 0;
+    uint32_t m_UsedColors = 1;
 };

@@ -49,7 +49,8 @@ public:
     };
 
     struct TexelOutput {
-        std::array<Float4, kMaxTargets> m_Colors = {};
+        // Those of the draw's targets are given as 0.
+        std::array<Float4, kMaxTargets> m_Colors;
         Float4 m_SecondColor = {};  // second source of blend factors
         float m_Depth = 0;          // given; only a program that MovesTexels may change these two
         double m_Unbiased = 0;      // the depth by which blended texels are sorted

@@ -238,6 +238,7 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     m_Input.m_Y = y;
     m_Input.m_Depth = static_cast<float>(place);
     vDrawProgram::TexelOutput texel;
+    std::fill_n(texel.m_Colors.begin(), output.GetUsedColors(), vDrawProgram::Float4{});
     texel.m_Depth = depth;
     texel.m_Unbiased = place;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
@@ -283,7 +284,7 @@ uint32_t& vDrawRaster::_GetLastSorted(const SortedTexel& texel) {
 }
 
 void vDrawRaster::WriteSorted() {
-    vDrawProgram::TexelOutput output;
+    vDrawProgram::TexelOutput output = {};  // further targets get 0
     for (const SortedTexel& first : m_SortedTexels) {
         m_Layers.clear();
         for (uint32_t i = std::exchange(_GetLastSorted(first), kNone); i != kNone;
