@@ -87,6 +87,7 @@ void vDrawChunk::_RunSection(const Section& section) {
     const auto addTriangle = [&](uint32_t first, uint32_t second, uint32_t third) {
         _AddTriangle(state, {get(first), get(second), get(third)});
     };
+    m_Attributes.fill({0, 0, 0, 1});
     // The pattern goes on along a stroke, as far as one thread draws it.
     m_Stroke = {};
     for (uint32_t i = section.m_First; i < section.m_First + section.m_Count; ++i) {
@@ -129,13 +130,11 @@ uint32_t vDrawChunk::_GetVertex(const Section& section, uint32_t place) {
 }
 
 uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
-    std::array<Float4, vDrawMesh::kMaxAttributes> attributes;
-    attributes.fill({0, 0, 0, 1});
-    state.m_Mesh->ReadAttributes(number, attributes.data());
+    state.m_Mesh->ReadAttributes(number, m_Attributes.data());
     vDrawProgram::VertexOutput output;
-    state.m_Draw->m_Program->RunVertex(state.m_Draw->m_Constants.get(),
-                                       {attributes.data(), state.m_Mesh->GetHasAttribute(), state.m_IsSorted},
-                                       output);
+    state.m_Draw->m_Program->RunVertex(
+        state.m_Draw->m_Constants.get(),
+        {m_Attributes.data(), state.m_Mesh->GetHasAttribute(), state.m_IsSorted}, output);
     if (!IsFinite(output.m_Position)) {
         return kNone;
     }

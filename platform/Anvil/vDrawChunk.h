@@ -146,6 +146,8 @@ private:
     };
     std::array<CachedVertex, 1024> m_Cache;
     uint32_t m_Section = 0;
+    // Of the current vertex. Those that the mesh doesn't have are filled in once a section.
+    std::array<vDrawProgram::Float4, vDrawMesh::kMaxAttributes> m_Attributes;
 
     // Lines that each begin where the last one ended.
     struct Stroke {
