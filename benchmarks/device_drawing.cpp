@@ -27,7 +27,7 @@ public:
         static const std::vector<std::string_view> s_Names = {"_SBPosition", "_SBNormal"};
         return s_Names;
     }
-    uint32_t GetVaryingCount() const override { return 3; }
+    uint32_t GetVaryingCount(const void*) const override { return 3; }
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     bool UsesNeighbours(const void*) const override { return false; }
     void RunVertex(const void*, const VertexInput& input, VertexOutput& output) const override {

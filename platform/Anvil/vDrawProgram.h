@@ -66,7 +66,7 @@ public:
 
     // Names of the vertex attributes that it reads, as layouts name them.
     virtual const std::vector<std::string_view>& GetAttributes() const = 0;
-    virtual uint32_t GetVaryingCount() const = 0;
+    virtual uint32_t GetVaryingCount(const void* constants) const = 0;
     virtual uint32_t GetClipDistanceCount(const void* constants) const = 0;
     // Whether RunTexel reads the varyings of the neighbouring texels; false saves their interpolation.
     virtual bool UsesNeighbours(const void* /*constants*/) const { return true; }

@@ -49,7 +49,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     }
     const vDrawProgram& program = *draw.m_Program;
     const void* const constants = draw.m_Constants.get();
-    m_VaryingCount = std::min(program.GetVaryingCount(), vDrawProgram::kMaxVaryings);
+    m_VaryingCount = std::min(program.GetVaryingCount(constants), vDrawProgram::kMaxVaryings);
     m_ValueCount =
         m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
     m_UsesNeighbours = program.UsesNeighbours(constants);

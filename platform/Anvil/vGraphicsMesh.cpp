@@ -14,7 +14,7 @@ public:
         static const std::vector<std::string_view> s_Names = {"_SBPosition"};
         return s_Names;
     }
-    uint32_t GetVaryingCount() const override { return 0; }
+    uint32_t GetVaryingCount(const void*) const override { return 0; }
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     void RunVertex(const void*, const VertexInput&, VertexOutput&) const override {}
     bool RunTexel(const void*, const TexelInput&, TexelOutput&) const override { return false; }

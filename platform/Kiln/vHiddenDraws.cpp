@@ -36,7 +36,7 @@ struct Reach {
 class DepthProgram final : public vDrawProgram {
 public:
     const std::vector<std::string_view>& GetAttributes() const override { return m_Program.GetAttributes(); }
-    uint32_t GetVaryingCount() const override { return 0; }
+    uint32_t GetVaryingCount(const void*) const override { return 0; }
     uint32_t GetClipDistanceCount(const void* constants) const override {
         return m_Program.GetClipDistanceCount(constants);
     }

@@ -36,7 +36,7 @@ public:
         static const std::vector<std::string_view> s_Names = {"_SBPosition", "_SBColor"};
         return s_Names;
     }
-    uint32_t GetVaryingCount() const override { return 4; }
+    uint32_t GetVaryingCount(const void*) const override { return 4; }
     uint32_t GetClipDistanceCount(const void* constants) const override { return constants != nullptr; }
     void RunVertex(const void*, const VertexInput& input, VertexOutput& output) const override {
         std::ranges::copy(input.m_Attributes[0], output.m_Position.begin());

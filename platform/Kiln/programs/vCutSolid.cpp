@@ -15,7 +15,7 @@ public:
         return s_Attributes;
     }
     // The distances: what is cut off counts, too.
-    uint32_t GetVaryingCount() const override { return kMaxClipDistances; }
+    uint32_t GetVaryingCount(const void*) const override { return kMaxClipDistances; }
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     bool UsesNeighbours(const void*) const override { return false; }
 

@@ -151,7 +151,7 @@ public:
     virtual bool HasBack() const { return true; }
 
     const std::vector<std::string_view>& GetAttributes() const final { return m_Attributes; }
-    uint32_t GetVaryingCount() const final { return m_VaryingCount; }
+    uint32_t GetVaryingCount(const void*) const override { return m_VaryingCount; }
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     bool UsesNeighbours(const void*) const override { return false; }
 
@@ -170,7 +170,9 @@ private:
         const std::vector<std::string_view>& GetAttributes() const override {
             return m_Program.GetAttributes();
         }
-        uint32_t GetVaryingCount() const override { return m_Program.GetVaryingCount(); }
+        uint32_t GetVaryingCount(const void* constants) const override {
+            return m_Program.GetVaryingCount(constants);
+        }
         uint32_t GetClipDistanceCount(const void* constants) const override {
             return m_Program.GetClipDistanceCount(constants);
         }

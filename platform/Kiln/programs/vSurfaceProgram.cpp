@@ -156,6 +156,7 @@ Float3 GetNormal(const Constants& constants, const vDrawProgram::TexelInput& inp
 class vSurfaceProgram final : public vProgramOf<Constants> {
 public:
     vSurfaceProgram();
+    uint32_t GetVaryingCount(const void* constants) const override;
     uint32_t GetClipDistanceCount(const void* constants) const override;
     bool UsesNeighbours(const void* constants) const override;
     bool MovesTexels(const void* constants) const override;
@@ -169,6 +170,18 @@ public:
 
 vSurfaceProgram::vSurfaceProgram()
     : vProgramOf({"_SBPosition", "_SBNormal", "_SBTexCoord0", "_SBLegacyUV", "_SBColor"}, eVaryingCount) {}
+
+// Up to the last one that RunTexel reads.
+uint32_t vSurfaceProgram::GetVaryingCount(const void* constants) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    if (material.m_HasVertexColors) {
+        return eVaryingCount;
+    }
+    if (material.m_Texture.HasTexture()) {
+        return eVertexColor;
+    }
+    return material.m_Lighting ? uint32_t{eUV} : 0;
+}
 
 uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
