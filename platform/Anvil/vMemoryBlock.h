@@ -13,12 +13,8 @@ struct vMemoryDeleter {
 using vMemoryBlock = std::unique_ptr<uint8_t[], vMemoryDeleter>;
 
 // Null when memory runs out. For those who write all of it.
-inline vMemoryBlock AllocateUnset(uint64_t size) {
-    return vMemoryBlock(static_cast<uint8_t*>(std::malloc(size > 0 ? size : 1)));
-}
+vMemoryBlock AllocateUnset(uint64_t size);
 
 // Null when memory runs out. Large blocks cost nothing until they are written, so unused levels, layers and
 // render targets are cheap.
-inline vMemoryBlock AllocateZeroed(uint64_t size) {
-    return vMemoryBlock(static_cast<uint8_t*>(std::calloc(size > 0 ? size : 1, 1)));
-}
+vMemoryBlock AllocateZeroed(uint64_t size);
