@@ -18,13 +18,11 @@ vVolRenderable::vVolRenderable(KelSupport* support) : m_Support(support) {}
 vVolRenderable::~vVolRenderable() = default;
 
 void vVolRenderable::CreateRenders(vVolCullingFrame* frame, vNEMaterialCache* materials) {
+    // An exception of the host may have left some, which still name what the host has freed since.
+    ResetDisplayLists(false);
     m_Frame = frame;
-    if (!m_SectioningRender) {
-        m_SectioningRender = std::make_unique<vVolSectioningRender>(m_Support, m_Runtime.Get());
-    }
-    if (!m_Render) {
-        m_Render = std::make_unique<vVolRender>(m_Support, m_Runtime.Get(), materials);
-    }
+    m_SectioningRender = std::make_unique<vVolSectioningRender>(m_Support, m_Runtime.Get());
+    m_Render = std::make_unique<vVolRender>(m_Support, m_Runtime.Get(), materials);
 }
 
 void vVolRenderable::Prepare(vPushContext& context) {

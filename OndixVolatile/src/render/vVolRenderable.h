@@ -19,7 +19,7 @@ public:
     static ONK::vRefPtr<vVolRenderable> Create(KelSupport* support);
     ~vVolRenderable() override;
 
-    // The frame to draw, and renders for it when there are none.
+    // The frame to draw, and renders for it.
     void CreateRenders(vVolCullingFrame* frame, vNEMaterialCache* materials);
     // Fills the display lists of all passes. The sections of a pass come before what they cut.
     void Prepare(vPushContext& context);
