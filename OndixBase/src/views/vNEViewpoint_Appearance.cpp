@@ -238,6 +238,15 @@ void vNEViewpoint::_FollowBorderEdges(const vNEAppearance& current) {
 }
 
 void vNEViewpoint::_FollowMaterialSettings(const vNEAppearance& previous, const vNEAppearance& current) {
+    // Another view may still hold what this one has let go of, although the host has freed what that names.
+    RurMaterialApplication* const formerDefault = previous.m_DefaultMaterialApplication.Get();
+    if (formerDefault != nullptr && formerDefault != current.m_DefaultMaterialApplication.Get()) {
+        m_MaterialCache.OnMaterialApplicationDeleted(formerDefault);
+        m_MaterialCache.OnMaterialDeleted(formerDefault->GetGraphicMaterial());
+    }
+    if (previous.m_GASLookMaterial.Get() != current.m_GASLookMaterial.Get()) {
+        m_MaterialCache.OnMaterialDeleted(previous.m_GASLookMaterial.Get());
+    }
     if (m_FirstAppearance || current.m_AmbientActivated != previous.m_AmbientActivated ||
         current.m_DefaultMaterialValues != previous.m_DefaultMaterialValues) {
         m_MaterialCache.m_ColorFactor = current.m_DefaultMaterialValues[0];

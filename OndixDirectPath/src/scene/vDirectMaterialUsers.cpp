@@ -3,6 +3,8 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/RurMaterialApplication.h>
 
+#include <utility>
+
 #include "drawing/vDirectMaterialKey.h"
 
 void vDirectMaterialUsers::Add(vDirectNode& node, const vDirectMaterialKey& key) {
@@ -16,10 +18,24 @@ void vDirectMaterialUsers::Add(vDirectNode& node, const vDirectMaterialKey& key)
     }
 }
 
-// Whoever is built again is added again.
-void vDirectMaterialUsers::_Outdate(const void* material) {
-    if (const auto found = m_Users.find(material); found != m_Users.end()) {
-        m_Outdated.insert(found->second.begin(), found->second.end());
-        m_Users.erase(found);
+vDirectMaterialUsers::Nodes vDirectMaterialUsers::TakeOutdated() {
+    Nodes nodes;
+    for (const void* const material : std::exchange(m_Outdated, {})) {
+        // Whoever is built again is added again.
+        const auto users = m_Users.find(material);
+        nodes.insert(users->second.begin(), users->second.end());
+        m_Users.erase(users);
     }
+    return nodes;
+}
+
+void vDirectMaterialUsers::_Outdate(const void* material) {
+    if (m_Users.contains(material)) {
+        m_Outdated.insert(material);
+    }
+}
+
+void vDirectMaterialUsers::_Forget(const void* material) {
+    m_Users.erase(material);
+    m_Outdated.erase(material);
 }

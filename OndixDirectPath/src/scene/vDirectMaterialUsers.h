@@ -3,8 +3,6 @@
 #include <tsl/robin_map.h>
 #include <tsl/robin_set.h>
 
-#include <utility>
-
 class vDirectNode;
 struct vDirectMaterialKey;
 
@@ -16,8 +14,8 @@ public:
 
     // What the key of one of its draws names.
     void Add(vDirectNode& node, const vDirectMaterialKey& key);
-    // Those with a material that has changed or ended since they were built; some may be gone themselves.
-    Nodes TakeOutdated() { return std::exchange(m_Outdated, {}); }
+    // Those with a material that has changed since they were built; some may be gone themselves.
+    Nodes TakeOutdated();
     bool AreOutdated() const { return !m_Outdated.empty(); }
 
 private:
@@ -25,10 +23,12 @@ private:
     void OnMaterialApplicationModified(RurMaterialApplication* application) override {
         _Outdate(application);
     }
-    void OnMaterialDeleted(KelGraphicMaterial* material) override { _Outdate(material); }
-    void OnMaterialApplicationDeleted(RurMaterialApplication* application) override { _Outdate(application); }
+    void OnMaterialDeleted(KelGraphicMaterial* material) override { _Forget(material); }
+    void OnMaterialApplicationDeleted(RurMaterialApplication* application) override { _Forget(application); }
     void _Outdate(const void* material);
+    // Its users stay as they are: what names it may still do so, and they would be built from that.
+    void _Forget(const void* material);
 
     tsl::robin_map<const void*, Nodes> m_Users;  // by material or application
-    Nodes m_Outdated;
+    tsl::robin_set<const void*> m_Outdated;      // of these
 };
