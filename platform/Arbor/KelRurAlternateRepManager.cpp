@@ -7,8 +7,13 @@
 
 namespace {
 
-std::map<KelRep*, KelRep*>& GetAlternates() {
-    static std::map<KelRep*, KelRep*> alternates;
+struct Alternate {
+    vCycleBreakerWeakRefPointer m_Rep;  // once it is gone, another one may have its address
+    KelRep* m_Alternate = nullptr;
+};
+
+std::map<KelRep*, Alternate>& GetAlternates() {
+    static std::map<KelRep*, Alternate> alternates;
     return alternates;
 }
 
@@ -21,17 +26,22 @@ std::set<std::pair<uint32_t, uint32_t>>& GetUnavailableModes() {
 
 KelRep* KelRurAlternateRepManager::GetAlternateRep(KelRep* rep) {
     const auto found = GetAlternates().find(rep);
-    return found != GetAlternates().end() ? found->second : nullptr;
+    return found != GetAlternates().end() && found->second.m_Rep.Get() == rep ? found->second.m_Alternate
+                                                                              : nullptr;
 }
 
 void KelRurAlternateRepManager::SetAlternateRep(KelRep* rep, KelRep* alternate) {
+    Alternate& entry = GetAlternates()[rep];
+    entry.m_Alternate = alternate;
     if (alternate) {
-        GetAlternates()[rep] = alternate;
-    } else {
+        entry.m_Rep.Set(rep);
+    }
+    const KelRep* const shown = entry.m_Rep.Get();
+    if (!alternate) {
         GetAlternates().erase(rep);
     }
-    if (const RurSGOccurrenceHook* const hook = rep->GetObserverHook()) {
-        hook->ReportGeometry();
+    if (shown && shown->GetObserverHook()) {
+        shown->GetObserverHook()->ReportGeometry();
     }
 }
 

@@ -8,7 +8,7 @@ class KelRurAlternateRepManager {
 public:
     // Null without one.
     static KelRep* GetAlternateRep(KelRep* rep);
-    // Owns neither. Null takes the alternate away, while the rep still lives.
+    // Owns neither. Null takes the alternate away, also after the rep's end.
     static void SetAlternateRep(KelRep* rep, KelRep* alternate);
 };
 
