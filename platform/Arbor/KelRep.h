@@ -47,6 +47,10 @@ protected:
 };
 
 // A node of the host's scene graph. Owned by count; holds its children.
+//
+// Main thread. Others may load reps: make and fill them, put them together, give them places and other
+// features (RurSGOccurrenceHook), and end them, as long as the main thread doesn't see any of them. What it
+// has seen ends there, too. The ids of materials also come from there.
 class KelRep : public KelBaseUnknown {
 public:
     KelRep() = default;

@@ -1,5 +1,7 @@
 #include <Arbor/RurMatrixPool.h>
 
+#include <bit>
+
 RurMatrixPool& RurMatrixPool::GetInstance() {
     // Never destroyed: reps may end during exit.
     static auto& s_Instance = *new RurMatrixPool;
@@ -7,32 +9,41 @@ RurMatrixPool& RurMatrixPool::GetInstance() {
 }
 
 const Kel4x4Matrix& RurMatrixPool::GetMatrix(uint32_t id) const {
-    return m_Matrices[id < m_Matrices.size() ? id : 0];
+    const Slot* const slot = _Find(id);
+    return slot != nullptr ? slot->m_Matrix : m_Identity;
 }
 
 uint32_t RurMatrixPool::Add(const Kel4x4Matrix& matrix) {
-    if (m_Free.empty()) {
-        m_Matrices.push_back(matrix);
-        m_IsUsed.push_back(true);
-        return static_cast<uint32_t>(m_Matrices.size() - 1);
+    const std::lock_guard lock(m_Mutex);
+    uint32_t id = m_LastId + 1;
+    if (!m_Free.empty()) {
+        id = m_Free.back();
+        m_Free.pop_back();
+    } else {
+        if (_Find(id) == nullptr) {
+            m_Blocks[std::bit_width(id)].store(new Slot[std::bit_floor(id)], std::memory_order_release);
+        }
+        m_LastId = id;
     }
-    const uint32_t id = m_Free.back();
-    m_Free.pop_back();
-    m_Matrices[id] = matrix;
-    m_IsUsed[id] = true;
+    *_Find(id) = {matrix, true};
     return id;
 }
 
 void RurMatrixPool::Set(uint32_t id, const Kel4x4Matrix& matrix) {
-    if (id != 0 && id < m_Matrices.size() && m_IsUsed[id]) {
-        m_Matrices[id] = matrix;
+    if (Slot* const slot = _Find(id); slot != nullptr && slot->m_IsUsed) {
+        slot->m_Matrix = matrix;
     }
 }
 
 void RurMatrixPool::Remove(uint32_t id) {
-    if (id != 0 && id < m_Matrices.size() && m_IsUsed[id]) {
-        m_Matrices[id] = {};
-        m_IsUsed[id] = false;
+    const std::lock_guard lock(m_Mutex);
+    if (Slot* const slot = _Find(id); slot != nullptr && slot->m_IsUsed) {
+        *slot = {};
         m_Free.push_back(id);
     }
+}
+
+RurMatrixPool::Slot* RurMatrixPool::_Find(uint32_t id) const {
+    Slot* const block = m_Blocks[std::bit_width(id)].load(std::memory_order_acquire);
+    return block != nullptr ? block + (id - std::bit_floor(id)) : nullptr;
 }

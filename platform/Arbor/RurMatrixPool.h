@@ -1,16 +1,19 @@
 #pragma once
 #include <Abacus/KelMatrices.h>
 
+#include <array>
+#include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <vector>
 
 // The host's placements by id; 0 stands for none. One for the process, because reps carry the ids whoever
-// observes them. Main thread.
+// observes them. Safe from any thread, each entry with the rep that it places.
 class RurMatrixPool {
 public:
     static RurMatrixPool& GetInstance();
 
-    // The identity for an unknown id.
+    // The identity for an unknown id. An entry never moves.
     const Kel4x4Matrix& GetMatrix(uint32_t id) const;
 
     // The host's side. A part that moves keeps its entry: whoever changes a matrix edits the matrix features
@@ -32,7 +35,18 @@ public:
     };
 
 private:
-    std::vector<Kel4x4Matrix> m_Matrices{1};
-    std::vector<bool> m_IsUsed{true};
+    struct Slot {
+        Kel4x4Matrix m_Matrix;
+        bool m_IsUsed = false;
+    };
+
+    // Null for 0 and for ids that are far from having been given out.
+    Slot* _Find(uint32_t id) const;
+
+    const Kel4x4Matrix m_Identity;
+    // Block n has the ids of n bits. Read without a lock, as each frame does for each part.
+    std::array<std::atomic<Slot*>, 33> m_Blocks = {};
+    std::mutex m_Mutex;  // held while entries come and go
+    uint32_t m_LastId = 0;
     std::vector<uint32_t> m_Free;
 };

@@ -3,16 +3,20 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <algorithm>
+#include <atomic>
 #include <functional>
+#include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 
 namespace {
 
-// The hooks with a filter feature, so that nobody searches a whole scene for them.
+// The hooks with a filter feature, so that nobody searches a whole scene for them. Also those of reps that
+// other threads still make.
 struct ClippedHooks {
+    std::mutex m_Mutex;  // of m_Hooks
     std::unordered_set<const RurSGOccurrenceHook*> m_Hooks;
-    uint32_t m_Version = 1;  // changes with every filter feature that is edited
+    std::atomic<uint32_t> m_Version = 1;  // changes with every filter feature that is edited
 };
 
 // Never destroyed: reps may end during exit.
@@ -48,6 +52,14 @@ const RurSGFeature* GetNeutralFeature(uint32_t type) {
     }
 }
 
+template <class... Features>
+std::shared_ptr<RurSGFeature> MakeFeature(uint32_t type) {
+    static_assert(sizeof...(Features) == RurSGFeature::s_TypeCount);
+    std::shared_ptr<RurSGFeature> feature;
+    (void)((Features::s_Type == type && (feature = std::make_shared<Features>())) || ...);
+    return feature;
+}
+
 }  // namespace
 
 uint32_t RurSGObserverDefaultRepStatusHandler::IsObservable(KelRep* rep, uint8_t& flag) const {
@@ -64,7 +76,9 @@ bool RurSGObserverDefaultRepStatusHandler::IsBagObservable(KelRep* rep) const {
 
 RurSGOccurrenceHook::~RurSGOccurrenceHook() {
     if (Has(RurSGFilterFeature::s_Type)) {
-        GetClippedHooks().m_Hooks.erase(this);
+        ClippedHooks& clipped = GetClippedHooks();
+        const std::lock_guard lock(clipped.m_Mutex);
+        clipped.m_Hooks.erase(this);
     }
 }
 
@@ -74,6 +88,18 @@ RurSGOccurrenceHook& RurSGOccurrenceHook::Of(KelRep& rep) {
         rep.m_ObserverHook->m_Rep = &rep;
     }
     return *rep.m_ObserverHook;
+}
+
+RurSGFeature& RurSGOccurrenceHook::_Edit(uint32_t type) {
+    std::shared_ptr<RurSGFeature> feature = _Find(type);
+    if (!feature) {
+        feature = MakeFeature<RurSGMatrixFeature, RurSGMaterialFeature, RurSGAttributesFeature,
+                              RurSGAnnotationFilterFeature, RurSGGeometryFeature, RurSGAnnotationValueFeature,
+                              RurSGRenderPropBitfield, RurSGTextureMatrixFeature, RurSGFilterFeature,
+                              RurSGLayerPriorityFeature>(type);
+    }
+    Set(type, feature);
+    return *feature;
 }
 
 void RurSGOccurrenceHook::Set(uint32_t type, std::shared_ptr<RurSGFeature> feature) {
@@ -141,6 +167,7 @@ void RurSGOccurrenceHook::_ReportModified(uint32_t type) const {
     }
     if (type == RurSGFilterFeature::s_Type) {
         ClippedHooks& clipped = GetClippedHooks();
+        const std::lock_guard lock(clipped.m_Mutex);
         ++clipped.m_Version;
         if (Has(type)) {
             clipped.m_Hooks.insert(this);
@@ -473,7 +500,9 @@ void RurSGOccurrenceObserver::_CopyScene(const RurSGSceneFeatures& scene) {
     if (!haveOccurrencesChanged) {
         return;
     }
-    for (const RurSGOccurrenceHook* const hook : GetClippedHooks().m_Hooks) {
+    ClippedHooks& clipped = GetClippedHooks();
+    const std::lock_guard lock(clipped.m_Mutex);
+    for (const RurSGOccurrenceHook* const hook : clipped.m_Hooks) {
         for (RurSGOccurrenceNode* const node : hook->m_Occurrences) {
             if (&node->m_Observer == this) {
                 _MarkAllModified(*node, RurSGFilterFeature::s_Type);
@@ -491,7 +520,9 @@ void RurSGOccurrenceObserver::_UpdateFlags(const RurSGSceneFeatures& scene) {
         const auto* const ids = shapes ? shapes->GetCollectionIdentifiers(collection.m_Id) : nullptr;
         return ids != nullptr && !ids->empty();
     };
-    for (const RurSGOccurrenceHook* const hook : GetClippedHooks().m_Hooks) {
+    ClippedHooks& clipped = GetClippedHooks();
+    const std::lock_guard lock(clipped.m_Mutex);
+    for (const RurSGOccurrenceHook* const hook : clipped.m_Hooks) {
         if (isFiltered && isCapped && hasVolumes && hasCurves) {
             break;
         }

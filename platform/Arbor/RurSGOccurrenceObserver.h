@@ -21,7 +21,7 @@
 class KelCulledPlace;
 
 // What a rep has for its observers: the features that the host gave it, and the occurrences in which it is
-// seen. The rep owns it. Main thread.
+// seen. The rep owns it, and says which thread may use it.
 class RurSGOccurrenceHook {
 public:
     // The occurrences of the rep that one observer sees.
@@ -53,12 +53,7 @@ public:
     // the reps below that have none of their own, except a texture matrix; matrices add up on the way down.
     template <class Feature>
     Feature& Edit() {
-        auto feature = std::static_pointer_cast<Feature>(_Find(Feature::s_Type));
-        if (!feature) {
-            feature = std::make_shared<Feature>();
-        }
-        Set(Feature::s_Type, feature);
-        return *feature;
+        return static_cast<Feature&>(_Edit(Feature::s_Type));
     }
     // Null: the feature is there, but has no value.
     void Set(uint32_t type, std::shared_ptr<RurSGFeature> feature);
@@ -82,6 +77,8 @@ private:
     friend class KelRep;
     friend class RurSGOccurrenceNode;
     friend class RurSGOccurrenceObserver;
+    // Not in the caller's code: observers may hold the feature longer than a plugin is loaded.
+    RurSGFeature& _Edit(uint32_t type);
     const std::shared_ptr<RurSGFeature>& _Find(uint32_t type) const;
     void _ReportModified(uint32_t type) const;
     void _OnChildAdded(KelRep& child) const;

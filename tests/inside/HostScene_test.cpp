@@ -1,6 +1,7 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelIShader.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurClipVolOctreeDataComputer.h>
@@ -25,11 +26,13 @@
 #include <OndixBase/vOptimizedVertexStream.h>
 #include <Plinth/KelGraphicWindow.h>
 #include <Windows/Windows.h>
+#include <malloc.h>
 
 #include <cstdlib>
 #include <functional>
 #include <set>
 #include <sstream>
+#include <stdexcept>
 
 #include "Installation.h"
 #include "MaterialFixture.h"
@@ -520,6 +523,59 @@ TEST_F(HostSceneTest, FollowsTheMaterialsOfItsView) {
     settings.m_CustomRenderingStyle = nullptr;
 }
 
+// Until the host tells otherwise.
+TEST_F(HostSceneTest, KeepsTheLookOfAnEndedMaterial) {
+    mallopt(M_PERTURB, 85);  // whoever uses freed memory fails
+    Edit<RurSGMaterialFeature>().m_MaterialId = 0;
+    auto green = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    green->m_PropertiesActivation = 1;
+    green->m_Colors[KelGraphicMaterial::eDiffuse][1] = 1;
+    green->m_Coefficients[KelGraphicMaterial::eDiffuse] = 1;
+    KelRurRenderingStyleSet styles;
+    styles.m_Styles[0].m_MeshMaterial = green.Get();
+    m_Window->GetLetter()->m_Settings.m_CustomRenderingStyle = &styles;
+    const Draws seen = DrawFrames();
+    green->NotifyModified();
+    green = {};
+    EXPECT_EQ(DrawFrames(), seen);
+    m_Window->GetLetter()->m_Settings.m_CustomRenderingStyle = nullptr;
+    EXPECT_NE(DrawFrames(), seen);
+}
+
+// The other one, which isn't drawn since, holds it. The host may have freed its shader by then.
+TEST_F(HostSceneTest, ForgetsADefaultMaterialOfTwoViews) {
+    struct Shader : KelIShader {
+        int GetImplementation() override { return ++m_Calls, 0; }
+        int m_Calls = 0;
+    } shader;
+    auto material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    material->m_Shader = &shader;
+    auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    application->SetGraphicMaterial(material.Get());
+    Edit<RurSGMaterialFeature>().m_MaterialId = 0;
+    const Viewpoint viewpoint = Viewpoint::Adopt(new Kel3DViewpoint);
+    const KelReference<KelGraphicWindow> other = m_Window;
+    OpenWindow(*viewpoint);
+    const auto setDefault = [&](RurMaterialApplication* value) {
+        for (const auto& window : {other, m_Window}) {
+            window->GetLetter()->m_Settings.m_DefaultMaterialApplication = value;
+        }
+    };
+    setDefault(application.Get());
+    other->Draw();
+    DrawFrames();
+    EXPECT_NE(std::exchange(shader.m_Calls, 0), 0);
+    material->NotifyModified();
+    setDefault(nullptr);
+    material = {};
+    application = {};
+    DrawFrames();
+    EXPECT_EQ(shader.m_Calls, 0);
+    other->Draw();
+    DrawFrames();
+    EXPECT_EQ(shader.m_Calls, 0);
+}
+
 TEST_F(HostSceneTest, ShowsSceneMaterials) {
     using Parameter = HostParameter;
     RurMaterialModel::SetBuilderFactory(Driver_GetMaterialBuilder);
@@ -593,6 +649,37 @@ TEST_F(HostSceneTest, MayComeAfterTheFirstDraw) {
     support->AddViewpoint(viewpoint.Get());
     support->Draw();
     Show(*viewpoint);
+    support->Draw();
+    EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
+}
+
+// What the host drew with last has ended with it.
+TEST_F(HostSceneTest, OutlivesAnException) {
+    struct Drawing : KelRep {
+        void FillDisplayList(KelPooledDisplayList& displayList) const override {
+            displayList.m_Entries[eDLEdge].push_back({0, nullptr, [this](KelDrawRender& render) {
+                                                          if (m_IsFailing && render.ShowsReps()) {
+                                                              Fail(render);
+                                                          }
+                                                      }});
+        }
+        static void Fail(KelDrawRender& render) {
+            const auto material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+            render.SetCurrentMaterial(material.Get());
+            throw std::runtime_error("host");
+        }
+        bool m_IsFailing = false;
+    };
+    mallopt(M_PERTURB, 85);  // whoever uses freed memory fails
+    m_Window = {};
+    const auto support = MakeTextureSupport();
+    const auto drawing = KelReference<Drawing>::Adopt(new Drawing);
+    m_Viewpoint->AddRep(drawing.Get());
+    support->AddViewpoint(m_Viewpoint.Get());
+    support->Draw();
+    drawing->m_IsFailing = true;
+    EXPECT_THROW(support->Draw(), std::runtime_error);
+    drawing->m_IsFailing = false;
     support->Draw();
     EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
 }

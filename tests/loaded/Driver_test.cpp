@@ -1,10 +1,12 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vGPUIDManager.h>
 #include <Anvil/vRasterizerManager.h>
+#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelCharacterFont.h>
 #include <Arbor/KelIBufferFactory.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelSupport.h>
 #include <Arbor/RurGPUIDManager.h>
 #include <Plinth/IRurCPUBufferPool.h>
 #include <Satchel/KelRecord.h>
@@ -298,6 +300,33 @@ TEST(Library, RegistersItsBufferFactories) {
     const auto rep = KelReference<KelRep>::Adopt(new Kel3DCuboidRep);
     EXPECT_NE(std::unique_ptr<KelIBufferFactory::Factory>(factories->CreateBufferFactory(rep.Get())),
               nullptr);
+}
+
+// Views that weren't drawn since still know its part.
+TEST(Library, DrawsOnWithoutAPluginThatMadeParts) {
+    setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
+    const Library library;
+    const KelSupport model(8, 8, nullptr);
+    using Create = KelSupport*(const KelSupport*, KelPixelImage*, uint64_t, uint32_t);
+    const auto support =
+        KelReference<KelSupport>::Adopt(library.Call<Create>("Driver_CreateSupport", &model, nullptr, 0, 2));
+    const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    viewpoint->SetMain3DViewpoint(1);
+    viewpoint->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
+    viewpoint->AddRootRep(root.Get());
+    support->AddViewpoint(viewpoint.Get());
+
+    void* const plugin = dlopen(ONDIX_PLUGIN, RTLD_NOW | RTLD_LOCAL);
+    ASSERT_NE(plugin, nullptr) << dlerror();
+    auto part = KelReference<KelRep>::Adopt(reinterpret_cast<KelRep* (*)()>(dlsym(plugin, "MakePart"))());
+    root->AddChild(part.Get());
+    support->Draw();
+    root->RemoveChild(part.Get());
+    part = {};
+    dlclose(plugin);
+    ASSERT_EQ(dlopen(ONDIX_PLUGIN, RTLD_NOW | RTLD_NOLOAD), nullptr);
+    support->Draw();
 }
 
 }  // namespace

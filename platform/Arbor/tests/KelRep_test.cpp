@@ -118,12 +118,19 @@ TEST(RurMatrixPool, GivesFreedEntriesOutAgain) {
     RurMatrixPool& pool = RurMatrixPool::GetInstance();
     const uint32_t first = pool.Add(At(1));
     const uint32_t second = pool.Add(At(2));
+    const Kel4x4Matrix& held = pool.GetMatrix(second);
     pool.Remove(first);
     pool.Remove(first);
     EXPECT_TRUE(pool.GetMatrix(first).IsIdentity());
     EXPECT_EQ(pool.Add(At(3)), first);
     EXPECT_NE(pool.Add(At(4)), first);
-    EXPECT_EQ(pool.GetMatrix(second), At(2));
+    EXPECT_TRUE(pool.GetMatrix(0).IsIdentity());
+    EXPECT_TRUE(pool.GetMatrix(UINT32_MAX).IsIdentity());
+    for (int i = 0; i < 1000; ++i) {
+        pool.Add(held);
+    }
+    EXPECT_EQ(&pool.GetMatrix(second), &held);
+    EXPECT_EQ(held, At(2));
 }
 
 }  // namespace

@@ -7,7 +7,11 @@
 #include <Arbor/vDrawInformation.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <chrono>
 #include <functional>
+#include <future>
 #include <map>
 #include <string>
 
@@ -116,6 +120,50 @@ TEST_F(Observer, ReportsOtherGeometryOfTheRepAlone) {
     for (KelRep* const alternate : {static_cast<KelRep*>(m_A.Get()), static_cast<KelRep*>(nullptr)}) {
         KelRurAlternateRepManager::SetAlternateRep(m_B.Get(), alternate);
         EXPECT_EQ(Dispatch(), "*b ");
+    }
+    // The alternate of one that has ended isn't that of the next rep at its address.
+    auto c = Make<KelSurfacicRep>("c", nullptr);
+    KelRep* const ended = c.Get();
+    KelRurAlternateRepManager::SetAlternateRep(ended, m_A.Get());
+    c = {};
+    EXPECT_EQ(KelRurAlternateRepManager::GetAlternateRep(ended), nullptr);
+    KelRurAlternateRepManager::SetAlternateRep(ended, nullptr);
+}
+
+TEST_F(Observer, IsNotDisturbedByThreadsThatLoad) {
+    constexpr int kCount = 2000;
+    const auto at = [](int x) { return Kel4x4Matrix({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {double(x), 0, 0}); };
+    const auto load = [&at] {
+        auto bag = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+        for (int i = 0; i < 2 * kCount; ++i) {
+            const auto part = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+            bag->AddChild(part.Get());
+            RurSGOccurrenceHook::Of(*part).SetMatrix(at(i));
+            RurSGOccurrenceHook::Of(*part).Edit<RurSGFilterFeature>();
+            if (i >= kCount) {
+                bag->RemoveChild(part.Get());
+            }
+        }
+        return bag;
+    };
+    RurSGObserver::RegisterRep(m_Observer, m_Root.Get());
+    std::array<std::future<KelReference<Kel3DBagRep>>, 4> loaders;
+    std::ranges::generate(loaders, [&] { return std::async(std::launch::async, load); });
+    int x = 0;
+    for (auto& loader : loaders) {
+        while (loader.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+            RurSGOccurrenceHook::Of(*m_Bag).SetMatrix(at(++x));
+            RurSGOccurrenceHook::Of(*m_B).Edit<RurSGFilterFeature>();
+            Dispatch();
+            ASSERT_EQ(m_Notifier.m_Occurrences[m_A.Get()]->GetMatrixFeature()->GetMatrix(), at(x));
+        }
+        const KelReference<Kel3DBagRep> bag = loader.get();
+        m_Root->AddChild(bag.Get());
+        Dispatch();
+        int i = 0;
+        bag->ForEachChild(
+            [&](const KelRep& part) { ASSERT_EQ(part.GetObserverHook()->GetMatrix(), at(i++)); });
+        EXPECT_EQ(i, kCount);
     }
 }
 
