@@ -10,7 +10,7 @@ target_compile_options(OndixBuildRules INTERFACE
     # Several results are fixed to the bit, on every machine.
     -ffp-contract=off
     # Otherwise gcc inlines none of the functions that a shared library exports.
-    -fno-semantic-interposition
+    $<$<CONFIG:Release>:-fno-semantic-interposition>
     -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=
     # With optimisation and instrumentation gcc 12 sees uninitialised values and overflows that aren't there.
     "$<$<OR:$<CONFIG:Release>,${isSanitized}>:-Wno-maybe-uninitialized;-Wno-stringop-overflow;-Wno-stringop-overread;-Wno-array-bounds;-Wno-restrict;-Wno-mismatched-new-delete>")
