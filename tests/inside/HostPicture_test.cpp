@@ -747,6 +747,18 @@ TEST_F(HostPictureTest, ASecondViewShowsItsOwnScene) {
                             ".RR.....", "........"}));
 }
 
+TEST_F(HostPictureTest, NearPartsOfTheMainViewDoNotHideAnotherInTheCorner) {
+    AddSquare(*m_Root, kRed, {{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {0, 0, 90}});
+    AddSquare(*m_Root, kRed, At(0, 0, 0));
+    const Bag other = Bag::Adopt(new Kel3DBagRep);
+    AddSquare(*other, kGreen, At(6, 6, 90));
+    AddSquare(*other, kGreen, At(2, 2, 0));
+    m_Second->AddRootRep(other.Get());
+    m_Second->SetGLViewport(0, 0, 4, 4);
+    EXPECT_EQ(Look(), (Rows{"RRRRRRRR", "RRRRRRRR", "RRRRRRRR", "RRRRRRRR", "RRRGRRRR", "RRRRRRRR",
+                            "RGRRRRRR", "RRRRRRRR"}));
+}
+
 TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
     constexpr int kField = 40;  // of one anchor, which lies in its middle
     Draw([](KelDrawRender& render) {
