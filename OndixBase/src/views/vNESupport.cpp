@@ -16,7 +16,7 @@
 #include <utility>
 
 #include "engine/vNEDriverRegistry.h"
-#include "generation/vNEScope.h"
+#include "vNEScope.h"
 #include "vNESettings.h"
 #include "views/vNEMainThread.h"
 

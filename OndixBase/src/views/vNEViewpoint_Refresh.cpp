@@ -12,8 +12,8 @@
 #include <utility>
 
 #include "environment/vNEAmbiance.h"
-#include "generation/vNEScope.h"
 #include "model/vNEPassSwitches.h"
+#include "vNEScope.h"
 #include "viewdata/vNEShadows.h"
 #include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"

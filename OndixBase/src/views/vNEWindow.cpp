@@ -21,9 +21,9 @@
 #include <vector>
 
 #include "engine/vNEDriverRegistry.h"
-#include "generation/vNEScope.h"
 #include "textures/vNETextureIdWrapper.h"
 #include "vNERecording.h"
+#include "vNEScope.h"
 #include "vNESettings.h"
 #include "views/vNEMainThread.h"
 

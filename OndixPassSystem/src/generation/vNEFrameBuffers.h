@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <string>
 
-#include "generation/vNEScope.h"
 #include "model/vNEPassSystemFBOStack.h"
 #include "model/vNEPassSystemTextureDesc.h"
+#include "vNEScope.h"
 
 class vNEFrame;
 

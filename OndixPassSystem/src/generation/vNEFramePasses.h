@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "generation/vNEScope.h"
 #include "model/vNEPass.h"
 #include "model/vNEPassSystemClearValues.h"
+#include "vNEScope.h"
 
 class vNEFrame;
 

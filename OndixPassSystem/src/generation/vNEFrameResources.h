@@ -6,10 +6,10 @@
 #include <unordered_map>
 #include <vector>
 
-#include "generation/vNEScope.h"
 #include "model/vNEPassScene.h"
 #include "model/vNEPassSystemRenderTargetPool.h"
 #include "model/vNEPassSystemResource.h"
+#include "vNEScope.h"
 
 class KelString;
 class vNEFramePasses;

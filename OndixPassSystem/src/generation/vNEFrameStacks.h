@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "generation/vNEScope.h"
 #include "model/vNEPassSystemCamera.h"
+#include "vNEScope.h"
 
 struct vNEFactorySettings;
 struct vNEFrameState;

@@ -1,28 +1,10 @@
 #pragma once
 #include <cstdint>
-#include <utility>
 
 #include "batching/vVolBatcher.h"
 #include "render/vVolStateTracker.h"
 
 // Undo at the end of a scope what a draw changes for itself.
-
-// A value that is put back. The new one may be left to the scope.
-template <class T>
-class vVolValueGuard {
-public:
-    explicit vVolValueGuard(T& value) : m_Value(value), m_Saved(value) {}
-    template <class New>
-    vVolValueGuard(T& value, New&& replacement)
-        : m_Value(value), m_Saved(std::exchange(value, std::forward<New>(replacement))) {}
-    vVolValueGuard(const vVolValueGuard&) = delete;
-    vVolValueGuard& operator=(const vVolValueGuard&) = delete;
-    ~vVolValueGuard() { m_Value = std::move(m_Saved); }
-
-private:
-    T& m_Value;
-    T m_Saved;
-};
 
 class vVolStateGuard {
 public:

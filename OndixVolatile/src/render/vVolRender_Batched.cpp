@@ -11,6 +11,7 @@
 #include "render/vVolHostData.h"
 #include "render/vVolRender.h"
 #include "render/vVolRenderGuards.h"
+#include "vNEScope.h"
 
 namespace {
 
@@ -270,7 +271,7 @@ void vVolRender::DrawKelViz3DEdge(KelViz3DEdge* edge) {
     SetupMaterial(vVolMaterialKind::Lines, vVolMaterialSlot::Geometry, eVolSetupUnlitPrimitive);
     if (m_VertexBufferCursor) {
         // The vertices were put there for faces.
-        const vVolValueGuard material(m_VertexBufferCursor->m_Key.m_Material, m_CurrentMaterial);
+        const vNESavedValue material(m_VertexBufferCursor->m_Key.m_Material, m_CurrentMaterial);
         _EmitEdgeIndices(*m_VertexBufferCursor, *edge);
     }
 }

@@ -11,6 +11,7 @@
 #include "render/vVolInfiniteLine.h"
 #include "render/vVolRender.h"
 #include "render/vVolRenderGuards.h"
+#include "vNEScope.h"
 
 namespace {
 
@@ -126,8 +127,8 @@ bool vVolRender::_OpenMarkers(int count, KelSymbolType symbol, float size, vVolV
         m_State.m_PointSize = size;
         MarkMaterialDirty(eVolSlotMarker);
     }
-    const vVolValueGuard options(m_MaterialPool->m_Options);
-    const vVolValueGuard flags(m_ShaderFlags);
+    const vNESavedValue options(m_MaterialPool->m_Options);
+    const vNESavedValue flags(m_ShaderFlags);
     m_MaterialPool->m_Options.Enable(vShaderOptions::eVertexFlag1);
     uint32_t setup = eVolSetupPlain;
     if (m_State.m_ElementType == eDLEdge || m_State.m_ElementType == kVolTransparentDialogType) {
@@ -168,7 +169,7 @@ void vVolRender::ImmediateDraw2DMarker(const float* xy, int count, KelSymbolType
     }
     {
         constexpr vVolColor kOutlineColor = {1, 0, 0, 1};
-        const vVolValueGuard color(m_Color, kOutlineColor);
+        const vNESavedValue color(m_Color, kOutlineColor);
         MarkMaterialDirty(eVolSlotMarker);
         _DrawMarkers2D(xy, count, outlined->m_Outline, outlined->m_Size);
     }
@@ -368,7 +369,7 @@ void vVolRender::ImmediateDraw2DQuadStrip(const float* xy, int count, const floa
     if (!m_MaterialPool || !m_Tracker || !xy || count <= 0) {
         return;
     }
-    const vVolValueGuard alpha(m_Color[3]);
+    const vNESavedValue alpha(m_Color[3]);
     if (colors) {
         m_Color[3] = 1;  // the given colours have their own
         m_MaterialPool->m_Options.Enable(vShaderOptions::eVertexColors);

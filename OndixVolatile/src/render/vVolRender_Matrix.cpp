@@ -13,6 +13,7 @@
 #include "render/vVolRender.h"
 #include "render/vVolRenderGuards.h"
 #include "vNEMath.h"
+#include "vNEScope.h"
 
 namespace {
 
@@ -292,8 +293,8 @@ void vVolRender::_DrawDecal(const Decal& decal) {
         options.Enable(vShaderOptions::eProjectorMode, static_cast<uint16_t>(kind + 1));
     }
     {
-        const vVolValueGuard material(m_State.m_Material, decal.m_Material.Get());
-        const vVolValueGuard graphicMaterial(m_State.m_GraphicMaterial, decal.m_Material.Get());
+        const vNESavedValue material(m_State.m_Material, decal.m_Material.Get());
+        const vNESavedValue graphicMaterial(m_State.m_GraphicMaterial, decal.m_Material.Get());
         SetupMaterial(vVolMaterialKind::Triangles, vVolMaterialSlot::Geometry, eVolSetupPlain);
     }
     if (vVolBatcher* const batcher = vVolBatcher::GetInstance(); batcher && m_CurrentMaterial) {

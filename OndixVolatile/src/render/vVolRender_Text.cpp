@@ -16,6 +16,7 @@
 #include "render/vVolRenderGuards.h"
 #include "text/vVolCharacterFont.h"
 #include "vNEMath.h"
+#include "vNEScope.h"
 #include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
@@ -503,7 +504,7 @@ bool vVolRender::_DrawGlyphs(const MeasuredText& measured, const KelUnicodeStrin
     const std::array<float, 3> anchor = ToFloats(run.m_Anchor);
     {
         const Text3DData data{atlas, run.m_Color, anchor};
-        const vVolValueGuard current(m_Text3DData, &data);
+        const vNESavedValue current(m_Text3DData, &data);
         MarkMaterialDirty(eVolSlotText3D);
         SetupMaterial(vVolMaterialKind::Triangles, vVolMaterialSlot::Text3D, eVolSetupPlain);
     }

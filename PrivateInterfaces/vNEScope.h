@@ -42,8 +42,9 @@ template <typename T>
 class [[nodiscard]] vNESavedValue {
 public:
     explicit vNESavedValue(T& variable) : m_Variable(variable), m_Value(variable) {}
-    vNESavedValue(T& variable, T value)
-        : m_Variable(variable), m_Value(std::exchange(variable, std::move(value))) {}
+    template <typename New = T>
+    vNESavedValue(T& variable, New&& value)
+        : m_Variable(variable), m_Value(std::exchange(variable, std::forward<New>(value))) {}
     vNESavedValue(const vNESavedValue&) = delete;
     vNESavedValue& operator=(const vNESavedValue&) = delete;
     ~vNESavedValue() { m_Variable = std::move(m_Value); }
