@@ -203,6 +203,9 @@ void vVolCS::_DrawOldestFrame(const vPushContext& context) {
     if (frame == m_FrameInFlight) {
         _JoinCullTask();
     }
+    if (frame->m_CullingError) {
+        std::rethrow_exception(frame->m_CullingError);
+    }
     m_Renderable->CreateRenders(frame.Get(), m_Materials);
     vPassThroughUnsafeContext* const passThrough =
         context.m_PassThrough ? context.m_PassThrough->GetUnsafe() : nullptr;

@@ -100,7 +100,13 @@ void vVolCS::_QueueCullingTask() {
     CountCullingThreads(1);
     const auto node = ONK::vTaskNode::CreateNode(*s_Worker);
     m_Synchro = std::make_unique<ONK::vSynchroNode>(node);
-    node->AddTask(ONK::vTaskDetail::vPooledTask::CreateNode([this] { _RunCullingTask(); }));
+    node->AddTask(ONK::vTaskDetail::vPooledTask::CreateNode([this] {
+        try {
+            _RunCullingTask();
+        } catch (...) {
+            m_FrameInFlight->m_CullingError = std::current_exception();
+        }
+    }));
 }
 
 std::unique_ptr<KelCullingRender> vVolCS::_CreateCullingRender() const {

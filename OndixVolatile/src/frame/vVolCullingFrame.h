@@ -8,6 +8,7 @@
 #include <OndixKernel/vPointers.h>
 
 #include <cstdint>
+#include <exception>
 #include <map>
 #include <memory>
 
@@ -48,6 +49,8 @@ public:
     KelReference<KelViewpoint> m_MainViewpoint;
     // Keeps what the host destroys meanwhile readable.
     ONK::vSmartPtr<vVolCacheOfDestroyedElements> m_DestroyedElements;
+    // What the host threw while it culled. The host gets it when the frame is to be drawn.
+    std::exception_ptr m_CullingError;
 
 private:
     explicit vVolCullingFrame(bool compiledReps);

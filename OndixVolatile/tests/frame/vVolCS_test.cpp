@@ -12,6 +12,7 @@
 
 #include <atomic>
 #include <future>
+#include <stdexcept>
 #include <thread>
 
 #include "VolatileFixture.h"
@@ -271,6 +272,14 @@ TEST_F(vVolCSTest, RefusesForeignRenders) {
     KelSetFatalErrorHandler([](const char* text) { throw std::string(text); });
     m_CS = vVolCS::Create(support, *m_Viewpoint, m_MaterialCache, false, false);
     EXPECT_THROW(Request(), std::string);
+}
+
+TEST_F(vVolCSTest, WhatTheHostThrowsWhileItCullsReachesIt) {
+    m_Rep->m_OnCull = [] { throw std::runtime_error("cull"); };
+    EXPECT_THROW(Request(), std::runtime_error);
+    m_Rep->m_OnCull = {};
+    m_CS->Invalidate();
+    EXPECT_NE(Request(), 0u);
 }
 
 TEST_F(vVolCSTest, NobodyWaitsAfterAnAbort) {
