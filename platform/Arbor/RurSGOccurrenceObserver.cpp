@@ -266,8 +266,32 @@ void RurSGOccurrenceObserver::_MarkAllModified(RurSGOccurrenceNode& node, uint32
     }
 }
 
-// Only what has changed is looked at.
 void RurSGOccurrenceObserver::_UpdateGraph() {
+    try {
+        _FollowGraph();
+    } catch (...) {
+        _StartAnew();
+        throw;
+    }
+}
+
+// Without memory what is to be reported is incomplete and names nodes that are gone. The next dispatch
+// reports the end of what the notifier knows, and the whole scene as new.
+void RurSGOccurrenceObserver::_StartAnew() {
+    m_Outdated.clear();
+    m_ChildEvents.clear();
+    m_Added.clear();
+    m_Modified.clear();
+    m_Reordered.clear();
+    m_LeftToHost.clear();
+    m_MustStartAnew = true;
+}
+
+// Only what has changed is looked at.
+void RurSGOccurrenceObserver::_FollowGraph() {
+    if (std::exchange(m_MustStartAnew, false)) {
+        _Remove(std::move(m_Root));
+    }
     KelRep* const rep = GetObservedRep();
     if (rep == nullptr) {
         _Remove(std::move(m_Root));
@@ -645,8 +669,13 @@ void RurSGOccurrenceObserver::DispatchNotification(IRurSGOccurrenceNotifier* not
     for (const NodePtr& node : removed) {
         _ReportRemoved(*node, *notifier);
     }
-    _ReportAdded(*notifier);
-    _ReportChanges(*notifier);
+    try {
+        _ReportAdded(*notifier);
+        _ReportChanges(*notifier);
+    } catch (...) {
+        _StartAnew();
+        throw;
+    }
     if (!std::ranges::is_sorted(m_LeftToHost, {}, &RurSGOccurrenceNode::m_DrawOrder)) {
         std::ranges::sort(m_LeftToHost, {}, &RurSGOccurrenceNode::m_DrawOrder);
     }
@@ -654,7 +683,7 @@ void RurSGOccurrenceObserver::DispatchNotification(IRurSGOccurrenceNotifier* not
 
 void RurSGOccurrenceObserver::_ReportRemoved(const RurSGOccurrenceNode& node,
                                              IRurSGOccurrenceNotifier& notifier) {
-    if (node.m_IsReported) {
+    if (node.m_UserData != nullptr) {
         notifier.OnOccurrenceRemoved(nullptr, node.m_UserData);
     }
     for (const NodePtr& child : node.m_Children) {

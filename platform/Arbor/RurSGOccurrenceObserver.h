@@ -213,6 +213,8 @@ private:
     void _MarkAllModified(RurSGOccurrenceNode& node, uint32_t type);  // with those below it
 
     void _UpdateGraph();
+    void _FollowGraph();
+    void _StartAnew();
     // With all below it.
     NodePtr _CreateNode(KelRep& rep, RurSGOccurrenceNode* parent);
     void _AddNode(KelRep& rep, RurSGOccurrenceNode& parent);
@@ -262,6 +264,7 @@ private:
     };
     std::vector<std::unique_ptr<Decal>> m_Decals;
     NodePtr m_Root;
+    bool m_MustStartAnew = false;
     std::vector<RurSGOccurrenceNode*> m_LeftToHost;  // in the order of the scene after a dispatch
     std::vector<RurSGOccurrenceNode*> m_Outdated;    // whose reps are to be looked at again
     // What happened to children without occurrence since the last dispatch, in order.

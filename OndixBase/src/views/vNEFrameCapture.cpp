@@ -129,7 +129,7 @@ void* vNEFrameCapture::TakeMemory(vCaptureDescription& capture) {
 
 KelPixelImage* vNEFrameCapture::ToImage(vCaptureDescription& capture, KelPixelImage* image) {
     if (capture.m_Data == nullptr) {
-        return image;
+        return nullptr;
     }
     if (image == nullptr) {
         image = new KelPixelImage;
@@ -150,6 +150,5 @@ KelTexturePixelImage* vNEFrameCapture::ToTextureImage(vCaptureDescription& captu
     if (capture.m_Data != nullptr && image == nullptr) {
         image = new KelTexturePixelImage;
     }
-    ToImage(capture, image);
-    return image;
+    return ToImage(capture, image) != nullptr ? image : nullptr;
 }

@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "vNEScope.h"
 #include "views/vNEViewport.h"
 
 // How the viewport follows the host's list of viewpoints.
@@ -66,6 +67,7 @@ void vNEViewport::_SynchronizeViewpoints(KelSupport& support) {
         return;
     }
     m_IsListDirty = false;
+    vNEScope interrupted([this] { m_IsListDirty = true; });  // memory may run out before the list is complete
     if (std::exchange(m_MustRebuild, false)) {
         _Release(std::exchange(m_Viewpoints, {}));
     }
@@ -89,6 +91,7 @@ void vNEViewport::_SynchronizeViewpoints(KelSupport& support) {
     }
     _Release(std::move(former));
     RefreshVolatileOnly();
+    interrupted.Keep();
 }
 
 void vNEViewport::_AddOwnViewpoint(KelSupport& support, KelReference<Kel2DViewpoint>& viewpoint,
