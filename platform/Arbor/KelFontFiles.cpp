@@ -1,4 +1,5 @@
 #include <Arbor/KelFontFiles.h>
+#include <OndixKernel/vLog.h>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_TRUETYPE_TABLES_H
@@ -67,5 +68,9 @@ std::string KelFontFiles::Find(const std::string& family, int weight, bool itali
     };
     const auto best = std::min_element(
         fonts.begin(), fonts.end(), [&](const FontFile& a, const FontFile& b) { return rate(a) < rate(b); });
-    return best == fonts.end() ? std::string() : best->m_Path;
+    if (best == fonts.end()) {
+        ONK::LogOnce(4, "There is no font below %s or %s: texts aren't drawn", kFolders[0], kFolders[1]);
+        return {};
+    }
+    return best->m_Path;
 }

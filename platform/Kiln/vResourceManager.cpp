@@ -198,6 +198,7 @@ vResource* vResourceManager::Get(const char* type, const char* name, bool load) 
     }
     const ONK::vSmartPtr<vResource> loaded = description.m_Loader->Load(path.c_str());
     if (!loaded) {
+        ONK::LogOnce(4, "%s \"%s\" can't be read from %s", type, name, path.c_str());
         return nullptr;
     }
     loaded->SetResourceType(type);
