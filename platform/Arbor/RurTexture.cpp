@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -210,17 +211,37 @@ void RurTexture::_Allocate(const IRurTextureHeader& header) {
     }
 }
 
-void RurTexture::_Write(const Level& level, uint32_t image, const void* texels) {
-    if (!m_CPUData || image >= level.m_ImageCount) {
-        return;
-    }
-    if (m_CPUData.use_count() > 1 || m_CPUData->m_SharedWithFileCache) {
+bool RurTexture::_OwnCopy() {
+    if (m_CPUData && (m_CPUData.use_count() > 1 || m_CPUData->m_SharedWithFileCache)) {
         const std::shared_ptr<RurTextureCPUData> shared = std::move(m_CPUData);
         m_CPUData = RurTextureCPUData::Create(shared->m_Size);
-        if (!m_CPUData) {
-            return;
+        if (m_CPUData) {
+            std::memcpy(m_CPUData->m_Bytes.get(), shared->m_Bytes.get(), shared->m_Size);
         }
-        std::memcpy(m_CPUData->m_Bytes.get(), shared->m_Bytes.get(), shared->m_Size);
+    }
+    return m_CPUData != nullptr;
+}
+
+// Texels with red and blue the other way round replace some of the images, and the others stay.
+void RurTexture::_TakeChannelOrder(IRurTextureFormat::Type format) {
+    using Format = IRurTextureFormat;
+    const auto isOneOf = [&](Format::Type a, Format::Type b) {
+        return (format == a && m_Header.m_Format == b) || (format == b && m_Header.m_Format == a);
+    };
+    const uint64_t size =
+        isOneOf(Format::eRGBA8, Format::eBGRA8) ? 4 : isOneOf(Format::eRGB8, Format::eBGR8) ? 3 : 0;
+    if (size != 0 && _OwnCopy()) {
+        uint8_t* const bytes = m_CPUData->m_Bytes.get();
+        for (uint64_t i = 0; i + size <= m_CPUData->m_Size; i += size) {
+            std::swap(bytes[i], bytes[i + 2]);
+        }
+        m_Header.m_Format = format;
+    }
+}
+
+void RurTexture::_Write(const Level& level, uint32_t image, const void* texels) {
+    if (image >= level.m_ImageCount || !_OwnCopy()) {
+        return;
     }
     std::memcpy(m_CPUData->m_Bytes.get() + level.m_Offset + level.m_ImageSize * image, texels,
                 level.m_ImageSize);
@@ -245,6 +266,7 @@ void RurTexture::Update(const IRurTextureUpdateData& data) {
         return;
     }
     if (data.m_DescriptionGiven) {
+        _TakeChannelOrder(data.m_Format);
         const bool volume = data.m_Depth >= 2;
         const IRurTextureHeader header = {data.m_Width,
                                           data.m_Height,
@@ -290,6 +312,7 @@ void RurTexture::_UpdateImage(const void* texels, IRurTextureFormat::Type format
     if (!texels || (!m_CPUData && !keep)) {
         return;
     }
+    _TakeChannelOrder(format);
     auto place = _GetLevel(level);
     // Small compressed levels may come with the size of their one block.
     uint32_t blockWidth = 0, blockHeight = 0;

@@ -115,6 +115,9 @@ private:
     static Level _ComputeLevel(const IRurTextureHeader& header, uint32_t level);
     // Takes the header over. Without room for its texels there is no copy any more.
     void _Allocate(const IRurTextureHeader& header);
+    // The copy may be shared until it changes. False without one.
+    bool _OwnCopy();
+    void _TakeChannelOrder(IRurTextureFormat::Type format);
     void _Write(const Level& level, uint32_t image, const void* texels);
     void _UpdateImage(const void* texels, IRurTextureFormat::Type format, uint32_t width, uint32_t height,
                       uint32_t layer, uint32_t level, bool generateMipMaps, bool keep);

@@ -137,6 +137,16 @@ TEST(RurTexture, UpdateDataReachTheirLayers) {
     EXPECT_EQ(update({8, 9}), (std::vector<uint8_t>{1, 8, 3, 4, 5, 9}));
 }
 
+TEST(RurTexture, AnotherChannelOrderLeavesTheOtherLayersAsTheyAre) {
+    const IRurTextureHeader header = {1, 1, 2, IRurTextureType::e2D, 1, IRurTextureFormat::eRGBA8};
+    const IRurTexturePtr texture = new RurTexture(header, RurTextureCPUData::Create(8));
+    std::array<uint8_t, 4> texel = {1, 2, 3, 4};
+    texture->Update(texel.data(), IRurTextureFormat::eRGBA8, 1, 1, 1, 0, false, false);
+    texture->Update(texel.data(), IRurTextureFormat::eBGRA8, 1, 1, 2, 0, false, false);
+    EXPECT_EQ(std::vector(GetBytes(texture), GetBytes(texture) + 8),
+              (std::vector<uint8_t>{3, 2, 1, 4, 1, 2, 3, 4}));
+}
+
 TEST(RurTexture, SmallBlocksComeWithTheirFullSize) {
     const IRurTextureHeader header = {4, 4, 1, IRurTextureType::e2D, 2, IRurTextureFormat::eDXT1};
     const IRurTexturePtr texture = new RurTexture(header, RurTextureCPUData::Create(16));
