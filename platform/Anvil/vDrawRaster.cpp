@@ -248,6 +248,9 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     texel.m_Depth = Limit(texel.m_Depth);
     if (m_State->m_IsSorted) {
         const double tolerance = _GetTolerance(shares);
+        if (!std::isfinite(texel.m_Unbiased) || !std::isfinite(tolerance)) {
+            return;  // it has no place among the others
+        }
         _AddSorted({m_State, x, y, texel.m_Unbiased - tolerance, texel.m_Unbiased + tolerance, texel.m_Depth,
                     kNone, m_Primitive->m_IsFrontFace, texel.m_Colors[0], texel.m_SecondColor});
     } else {
