@@ -20,6 +20,7 @@ public:
     bool IsContain() const { return (m_State & kStateBits) == eContain; }
     bool IsInvalid() const { return (m_State & kInvalidBits) != 0; }
     bool IsFinite() const { return m_State == eFinite; }
+    bool operator==(const KelBoundingElement&) const = default;
 
 protected:
     ~KelBoundingElement() = default;
@@ -45,6 +46,8 @@ public:
     // Size on the support, whatever the scale; 0 for none. Counts when there is no radius.
     float GetRadiusMM() const { return m_RadiusMM; }
     void SetRadiusMM(float radius) { m_RadiusMM = radius; }
+
+    bool operator==(const Kel3DBoundingSphere&) const = default;
 
     // Around all to which the matrix takes what is inside. A size on the support stays.
     Kel3DBoundingSphere GetMoved(const Kel4x4Matrix& matrix) const;

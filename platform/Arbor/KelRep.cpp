@@ -246,6 +246,9 @@ void KelRep::_ObserveAnew() {
 // --- Bounds ---
 
 void KelRep::SetBoundingSphere(const Kel3DBoundingSphere& sphere) {
+    if (sphere == m_BoundingSphere) {
+        return;
+    }
     m_BoundingSphere = sphere;
     _ReportBounds();
     if (m_ObserverHook) {

@@ -18,7 +18,7 @@ uint32_t RurSGMaterialUpdateSubscriber::AddRefMat(const RurSGOccurrenceObserver*
         id = ++m_LastId;
         m_Entries[id].m_Application = application;
         SubscribeForMaterialApplicationUpdates(application->GetCallbackManager());
-        SubscribeForMaterialUpdates(application->GetGraphicMaterial());
+        _FollowMaterial(id, m_Entries[id]);
     }
     ++m_Entries[id].m_References;
     return id;
@@ -28,6 +28,7 @@ void RurSGMaterialUpdateSubscriber::ReleaseMat(const RurSGOccurrenceObserver* /*
     const auto found = m_Entries.find(id);
     if (found != m_Entries.end() && --found->second.m_References == 0) {
         m_Ids.erase(found->second.m_Application);
+        m_MaterialUsers.erase({found->second.m_Material, id});
         m_Entries.erase(found);
     }
 }
@@ -37,17 +38,23 @@ RurMaterialApplication* RurSGMaterialUpdateSubscriber::GetMaterialApplication(ui
     return found != m_Entries.end() ? found->second.m_Application : nullptr;
 }
 
+void RurSGMaterialUpdateSubscriber::_FollowMaterial(uint32_t id, Entry& entry) {
+    m_MaterialUsers.erase({entry.m_Material, id});
+    entry.m_Material = entry.m_Application->GetGraphicMaterial();
+    m_MaterialUsers.insert({entry.m_Material, id});
+    SubscribeForMaterialUpdates(entry.m_Application->GetGraphicMaterial());
+}
+
 void RurSGMaterialUpdateSubscriber::OnMaterialModified(KelGraphicMaterial* material) {
-    for (const auto& [id, entry] : m_Entries) {
-        if (entry.m_Application != nullptr && entry.m_Application->GetGraphicMaterial() == material) {
-            _Report(id);
-        }
+    for (auto user = m_MaterialUsers.lower_bound({material, 0});
+         user != m_MaterialUsers.end() && user->first == material; ++user) {
+        _Report(user->second);
     }
 }
 
 void RurSGMaterialUpdateSubscriber::OnMaterialApplicationModified(RurMaterialApplication* application) {
     if (const auto found = m_Ids.find(application); found != m_Ids.end()) {
-        SubscribeForMaterialUpdates(application->GetGraphicMaterial());  // it may have a new one
+        _FollowMaterial(found->second, m_Entries[found->second]);
         _Report(found->second);
     }
 }
@@ -58,7 +65,9 @@ void RurSGMaterialUpdateSubscriber::OnMaterialApplicationDeleted(RurMaterialAppl
         return;
     }
     const uint32_t id = found->second;
-    m_Entries[id].m_Application = nullptr;
+    Entry& entry = m_Entries[id];
+    entry.m_Application = nullptr;
+    m_MaterialUsers.erase({entry.m_Material, id});
     m_Ids.erase(found);
     _Report(id);
 }

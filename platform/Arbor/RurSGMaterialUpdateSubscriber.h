@@ -3,7 +3,9 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 class RurSGOccurrenceObserver;
@@ -26,6 +28,7 @@ private:
     friend class RurSGOccurrenceObserver;
     struct Entry {
         RurMaterialApplication* m_Application = nullptr;
+        const KelGraphicMaterial* m_Material = nullptr;  // the application's, as it said last
         uint32_t m_References = 0;
     };
 
@@ -34,10 +37,12 @@ private:
     void OnMaterialApplicationModified(RurMaterialApplication* application) override;
     void OnMaterialDeleted(KelGraphicMaterial*) override {}
     void OnMaterialApplicationDeleted(RurMaterialApplication* application) override;
+    void _FollowMaterial(uint32_t id, Entry& entry);
     void _Report(uint32_t id) const;
 
     std::map<uint32_t, Entry> m_Entries;
     std::unordered_map<const RurMaterialApplication*, uint32_t> m_Ids;
+    std::set<std::pair<const KelGraphicMaterial*, uint32_t>> m_MaterialUsers;  // by their ids
     uint32_t m_LastId = 0;
     std::vector<RurSGOccurrenceObserver*> m_Observers;
 };
