@@ -28,8 +28,9 @@ struct RurSyncedCaptureDescription;
 
 // The driver interface: every flat function that the host calls, exported by its plain name. Most start the
 // engine on their first call; those that don't work on what exists and answer neutrally (0, null, false) when
-// it is absent. All are for the thread of `main`, on which the engine starts, draws and ends; only the start
-// itself is safe under concurrent first calls.
+// it is absent. All are for the main thread, which is the one that
+// loaded the library: on it the engine starts, draws and ends. Only the start itself is safe under concurrent
+// first calls.
 extern "C" {
 
 // --- The engine ---
@@ -62,8 +63,9 @@ ONDIXBASE_API KelGraphicWindow* Driver_CreateGraphicWindow(int32_t width, int32_
 // Has the master's viewport options. The master draws it after KelGraphicWindow::AddSlaveWindow.
 ONDIXBASE_API KelGraphicWindow* Driver_CreateSlaveGraphicWindow(int32_t width, int32_t height,
                                                                 KelGraphicWindow* master);
-// Each draw goes into the image, when there is one. Such a support retains the scene only with flag 2;
-// otherwise the host's own drawing culls and draws all of it anew each time.
+// Each draw goes into the image, when there is one. It must outlive the support and have the format RGB_8BIT,
+// RGBA_8BIT, RGB_FLOAT or RGBA_FLOAT; others stay as they are. Such a support retains the scene only with
+// flag 2; otherwise the host's own drawing culls and draws all of it anew each time.
 ONDIXBASE_API KelSupport* Driver_CreateSupport(const KelSupport* model, KelPixelImage* target,
                                                uint64_t parameter, uint32_t flags);
 ONDIXBASE_API KelSupport* Driver_CreateGPUSupport(const KelSupport* model, IRurTexturePtr target,

@@ -34,8 +34,8 @@ constexpr AnnotatedBit kAnnotatedBits[] = {{eKelViewShading, 0x40, 0x4000},
 void AnnotateViewMode(const KelRurAnnotationValue& annotation, uint32_t& viewMode) {
     constexpr uint32_t kViewMode = 0x10;
     constexpr uint32_t kBitByBit = 0x200000;
-    constexpr uint32_t kNoBit2 = 0x800;
-    constexpr uint32_t kNoBit2Overload = 0x80000;
+    constexpr uint32_t kNoOutlines = 0x800;
+    constexpr uint32_t kNoOutlinesOverload = 0x80000;
     const uint32_t type = annotation.GetOverrideViewModeType();
     const bool decidesAll = annotation.IsPropertyOverloaded(kViewMode) && type == 0;
     if (decidesAll ? annotation.GetInheritance(kViewMode) == 2 : type != kBitByBit) {
@@ -46,8 +46,8 @@ void AnnotateViewMode(const KelRurAnnotationValue& annotation, uint32_t& viewMod
             SetBits(viewMode, bit.m_Bits, annotation.GetPropertyValue(bit.m_Value) != 0);
         }
     }
-    if ((decidesAll || annotation.IsPropertyOverloaded(kNoBit2Overload)) &&
-        annotation.GetPropertyValue(kNoBit2) != 0) {
+    if ((decidesAll || annotation.IsPropertyOverloaded(kNoOutlinesOverload)) &&
+        annotation.GetPropertyValue(kNoOutlines) != 0) {
         SetBits(viewMode, eKelViewOutlines, false);
     }
     SetBits(viewMode, eKelViewMaterials, false);

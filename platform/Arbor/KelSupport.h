@@ -27,7 +27,10 @@ struct vDirectStats;
 
 // What the host decided about a support. KelSupport's getters answer from it.
 struct KelSupportSettings {
-    int m_StereoMode = 0;  // 0 to 13, 1002
+    // 0: one picture for both eyes. 1, 2: a picture for each. For coloured glasses: 3, 4 grey; 5, 6 coloured;
+    // 7, 8 half coloured; 9, 10 optimised. 11: side by side. For headsets: 12 one pass, 13 two, 1002 on the
+    // screen.
+    int m_StereoMode = 0;
     float m_StereoValue = 0.0f;
     uint32_t m_ViewMode = 0;  // bits of KelViewMode
     int m_AAFactor = 0;
@@ -45,8 +48,8 @@ struct KelSupportSettings {
     // Widens lines and enlarges images, for pictures that are printed or supersampled. Texts with a size grow
     // with the picture; those without, and markers, stay as they are.
     float m_PointToPixelScale = 1.0f;
-    float m_SagPrecision = 0.0f;
-    int m_CullingPrecision = 0;  // pixels: parts whose bounding sphere has a smaller radius aren't drawn
+    float m_SagPrecision = 0.0f;  // levels of detail are chosen by it; with 0 it is always the finest
+    int m_CullingPrecision = 0;   // pixels: parts whose bounding sphere has a smaller radius aren't drawn
     float m_CullingPrecisionf = 0.0f;  // the same for parts of a fixed size on the support, in millimetres
     float m_InnerMMInSupportUnit = 1.0f;
     float m_InnerRatioWH = 1.0f;
@@ -107,13 +110,15 @@ public:
     // A window takes it over with KelGraphicWindow::Resize.
     virtual void SetViewportSize(float width, float height) { SetWidthAndHeight(width, height); }
     // The last frame's depths, from the lowest row on, in a block of the process heap that the caller frees
-    // with free(). Mode 0: one byte a pixel; others: one float.
+    // with free(). Mode 0: one byte a pixel; others: one float. Kel3DViewpoint::UnprojectFromPixels makes
+    // points of them when the host has called the viewpoint's SetNearFar for the frame.
     virtual void* CaptureDepth(uint32_t mode);
     virtual void RendertoPixelBuffer() {}
     virtual bool IsRenderToPixelBufferSupported() { return true; }
     virtual void SetShadowOnFlag(int on) { m_Settings.m_ShadowOn = on; }
     // Captures read the last frame. Without an image given they make a new one; the result may be null. Pixel
     // images are RGBA_8BIT; a given one in another format, or too small, stays as it is.
+    // Mode 0: the picture; 1: the first colour buffer; 2, 3: the left and the right eye's.
     virtual KelPixelImage* CapturePixelImage(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                                              KelPixelImage* image, int mode);
     virtual KelTexturePixelImage* CaptureTexturePixelImage(uint32_t x, uint32_t y, uint32_t width,

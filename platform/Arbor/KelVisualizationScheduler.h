@@ -37,7 +37,7 @@ private:
 // one after a window's first Expose or a Resize is black. RunFrame draws such a window again without being
 // asked: the host calls it as long as the window's HasVolatileWork says so, or it calls _ForceSynchro before
 // Draw. The light of a procedural sky is filtered over several frames, so the host goes on drawing while it
-// is.
+// is. CapturePixelImage for the other eye of a stereo window drops the frame under way, as Expose does.
 class KelVisualizationScheduler {
 public:
     // Makes the scheduler when there is none. The host keeps the reference that it starts with, so a Release

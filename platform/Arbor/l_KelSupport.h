@@ -132,7 +132,9 @@ struct l_KelSupportSettings {
     KelMathTransformation m_InteractionContext;
     bool m_GlobalClippingPlanesChanged = false;
     int m_GlobalClippingPlanesActivation = 0;
-    KelRurInfiniteEnvironment* m_Environment = nullptr;  // see KelViewerType
+    // See KelViewerType. Once a frame was drawn, changes of it are shown after
+    // KelSupport::OnAmbianceModified.
+    KelRurInfiniteEnvironment* m_Environment = nullptr;
     bool m_GPUPicking = false;
     RurSGUniqueOccurrenceIDHandler* m_UniqueOccurrenceIDManager = nullptr;
     RurSGCullingServicesHandler* m_CullingServicesHandler = nullptr;

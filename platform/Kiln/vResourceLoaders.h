@@ -27,7 +27,8 @@ public:
 };
 
 // Lists of names: "Techniques", "Options", "Textures", "ConstantBuffers", "Inherits". Lists of objects:
-// "Parameters" of "Name", "Type", "Value"; "Samplers" of "Name" and the members of vSampler::Desc;
+// "Parameters" of "Name", "Type", "Value", without which materials take every parameter, and with which only
+// these; "Samplers" of "Name" and the members of vSampler::Desc;
 // "DepthBias" of "Units", "Slope". "DepthTest": list of booleans. "Transparent", "AlphaTest": booleans.
 // "Program": the program of the software device that draws with the effect; without one it draws nothing.
 // "States": objects of "Technique" and the states that it claims (vEffect::States), for the techniques whose

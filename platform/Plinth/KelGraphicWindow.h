@@ -18,8 +18,10 @@ struct KelGraphicWindowSettings {
     RurImmersiveData* m_ImmersiveData = nullptr;
     KelGraphicWindow* m_VirtualWindow = nullptr;  // the window that draws this one with its other slaves
     bool m_IsVirtualWindow = false;
-    bool m_FBO = false;       // draws into an attached texture
-    int m_PartialRedraw = 0;  // 0: every frame is a full frame
+    bool m_FBO = false;  // draws into an attached texture
+    // 0: every frame is a full frame. 1: only the first ones are, and those after a change of the size, the
+    // device or the passes. Changes of the scene, the viewpoints and the highlights alone aren't redrawn.
+    int m_PartialRedraw = 0;
     // A virtual window borrows these two of the slave that it prepares.
     int m_ViewValue = 0;
     float m_ViewFactor = 0.0f;

@@ -51,7 +51,6 @@ public:
     bool IsLayerReady(uint32_t layer) const;
 
     const char* GetTextureName() const { return m_TextureName; }
-    const char* GetDataName() const { return m_DataName; }
 
 private:
     struct Entry {

@@ -17,7 +17,6 @@ public:
     void AddPage();
     void Reset();
 
-    uint32_t GetPageCapacity() const { return m_PageCapacity; }
     size_t GetPageCount() const { return m_Pages.size(); }
 
 private:

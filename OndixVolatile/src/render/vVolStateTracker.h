@@ -119,9 +119,7 @@ public:
     bool IsSolidFill() const { return m_Raster.m_SolidFill != 0; }
     uint32_t GetCullMode() const { return m_Raster.m_CullMode; }
     uint8_t GetWinding() const { return m_Raster.m_Winding; }
-    bool GetFlag26() const { return m_Raster.m_Flag26 != 0; }
     float GetLineWidth() const { return m_Raster.m_LineWidth; }
-    bool IsLineAntialiased() const { return m_Raster.m_LineAntialiasing != 0; }
     bool IsScissorEnabled() const { return m_ScissorEnabled != 0; }
     const std::array<float, 4>& GetScissor() const { return m_Scissor; }
 
