@@ -257,10 +257,12 @@ void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<cons
         farthest = std::max(farthest, end);
     }
     const bool isAnythingSeen = nearest <= farthest;
-    constexpr float kEnd = std::numeric_limits<float>::max();
+    m_Near = isAnythingSeen ? static_cast<float>(nearest) : 0.1f;
+    m_Far = isAnythingSeen ? static_cast<float>(farthest) : 1000.0f;
     // Rounding must not cut off what lies in them.
-    m_Near = isAnythingSeen ? std::nextafter(static_cast<float>(nearest), -kEnd) : 0.1f;
-    m_Far = isAnythingSeen ? std::nextafter(static_cast<float>(farthest), kEnd) : 1000.0f;
+    constexpr float kEnd = std::numeric_limits<float>::max();
+    m_Near = isAnythingSeen && m_Near > nearest ? std::nextafter(m_Near, -kEnd) : m_Near;
+    m_Far = isAnythingSeen && m_Far < farthest ? std::nextafter(m_Far, kEnd) : m_Far;
 }
 
 double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float height) const {

@@ -62,7 +62,9 @@ double KelMeshRep::GetOwnDistance(const Kel4x4Matrix& toView) const {
     // A host that gives a larger sphere draws more than the vertices.
     constexpr double kSameSize = 1.1;
     const KelMathPoint& half = m_PositionBox.GetHalfSize();
-    if (GetOwnBoundingSphere().GetRadius() > half.Length() * kSameSize) {
+    constexpr double kFlat = 1e-30;  // has no inverse
+    if (GetOwnBoundingSphere().GetRadius() > half.Length() * kSameSize ||
+        !(std::abs(toView.GetDeterminant()) > kFlat)) {
         return 0;
     }
     double m[16];

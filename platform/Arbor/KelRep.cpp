@@ -1,3 +1,4 @@
+#include <Arbor/Kel3DLightSourceRep.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <OndixKernel/vLog.h>
@@ -56,12 +57,17 @@ Kel3DBoundingSphere Enclose(const ForEach& forEach) {
     const KelMathPoint middle = (low + high) * 0.5;
     double reach = 0;
     forEach([&](const Kel3DBoundingSphere& sphere) {
-        if (sphere.IsFinite()) {
-            reach = std::max(reach, (sphere.GetCenter() - middle).Length() + sphere.GetRadius());
+        const KelMathPoint way = sphere.GetCenter() - middle;
+        const double rest = reach - sphere.GetRadius();
+        if (sphere.IsFinite() && (rest < 0 || way.Dot(way) > rest * rest)) {  // most need no root
+            reach = way.Length() + sphere.GetRadius();
         }
     });
-    Kel3DBoundingSphere all(middle,
-                            std::nextafter(static_cast<float>(reach), std::numeric_limits<float>::max()));
+    auto radius = static_cast<float>(reach);
+    if (radius < reach) {  // nothing is left out for being rounded
+        radius = std::nextafter(radius, std::numeric_limits<float>::max());
+    }
+    Kel3DBoundingSphere all(middle, radius);
     all.SetRadiusMM(sizeMM);
     return all;
 }
@@ -246,7 +252,8 @@ void KelRep::_ObserveAnew() {
 // --- Bounds ---
 
 void KelRep::SetBoundingSphere(const Kel3DBoundingSphere& sphere) {
-    if (sphere == m_BoundingSphere) {
+    // Without one, the bounds may have changed all the same.
+    if (sphere == m_BoundingSphere && !sphere.IsEmpty()) {
         return;
     }
     m_BoundingSphere = sphere;
@@ -364,8 +371,12 @@ const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
 
 bool KelRep::AreBoundsKnown() const {
     _GetChildrenSphere();  // makes the blocks known
-    return (GetMetaObject()->IsAKindOf(Kel3DBagRep::MetaObject()) || !GetOwnBoundingSphere().IsEmpty()) &&
-           std::ranges::all_of(m_ChildBounds.m_Blocks, &ChildBounds::Block::m_IsComplete);
+    const KelMetaClass* const repClass = GetMetaObject();
+    // Meshes draw only their vertices, lamps and groups nothing of their own.
+    const bool isAnywhere = GetOwnBoundingSphere().IsEmpty() && m_ChildEntries.empty() && !_HasGeometry() &&
+                            !repClass->IsAKindOf(Kel3DBagRep::MetaObject()) &&
+                            !repClass->IsAKindOf(Kel3DLightSourceRep::MetaObject());
+    return !isAnywhere && std::ranges::all_of(m_ChildBounds.m_Blocks, &ChildBounds::Block::m_IsComplete);
 }
 
 void KelRep::_ForgetChildBounds(uint32_t child) const {

@@ -680,6 +680,7 @@ TEST_F(HostSceneTest, OutlivesAnException) {
     drawing->m_IsFailing = true;
     EXPECT_THROW(support->Draw(), std::runtime_error);
     drawing->m_IsFailing = false;
+    support->Draw();  // also fills the pass of computations, which shows nothing
     support->Draw();
     EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
 }

@@ -8,6 +8,7 @@
 #include <Arbor/KelVisuTexture.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
+#include <Arbor/vIDrawable.h>
 #include <OndixBase/Driver.h>
 #include <Plinth/KelGraphicWindow.h>
 #include <Windows/Windows.h>
@@ -120,8 +121,9 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
     using Part = KelReference<KelSurfacicRep>;
     const auto makeSquare = [](float bottom, uint32_t color) {
         const auto part = Part::Adopt(new KelSurfacicRep);
-        part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
-                             {0, bottom, 0, 1, bottom, 0, 1, bottom + 1, 0, 0, bottom + 1, 0});
+        part->m_Vertices.Set(
+            KelVizVertexBuffer::ePositions,
+            {0.1f, bottom + 0.1f, 0, 0.9f, bottom + 0.1f, 0, 0.9f, bottom + 0.9f, 0, 0.1f, bottom + 0.9f, 0});
         part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
         auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
         look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
@@ -155,7 +157,7 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
         bag->AddChild(upper.Get());
         const auto view = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
         view->SetMain3DViewpoint(1);
-        Look(*view, kHeight);
+        Look(*view, kWidth);
         view->AddRootRep(bag.Get());
         const Window window = Create();
         window->m_Settings.m_GlobalAmbientLight = {1, 1, 1};

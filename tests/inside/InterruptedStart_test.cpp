@@ -96,9 +96,11 @@ void MakeSupport() {
     s_Support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 2));
     const auto view = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     view->SetMain3DViewpoint(1);
+    view->SetFieldAngle(45);
+    view->SetFocusDistance(3);
     view->Set({0, 0, 10}, {0, 0, -1}, {0, 1, 0});
     const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
-    for (const float x : {-2.5f, 0.0f, 2.5f}) {
+    for (const float x : {-2.5f, 0.5f, 2.5f}) {
         const auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
         part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
                              {x - 0.5f, -1, 0, x + 0.5f, -1, 0, x + 0.5f, 1, 0, x - 0.5f, 1, 0});
@@ -116,7 +118,7 @@ TEST(InterruptedDraw, IsTakenUpAgain) {
         outcome = LoseAllocation(
             n, MakeSupport, [] { s_Support->Draw(); },
             [] {
-                return ReadRows(*s_Support, 6, 2) == PictureRows{"W.WW.W", "W.WW.W"};
+                return ReadRows(*s_Support, 6, 2) == PictureRows{"W..W.W", "W..W.W"};
             });
         ASSERT_NE(outcome, Broken) << "allocation " << n;
     }

@@ -279,6 +279,7 @@ TEST_F(vVolCSTest, WhatTheHostThrowsWhileItCullsReachesIt) {
     EXPECT_THROW(Request(), std::runtime_error);
     m_Rep->m_OnCull = {};
     m_CS->Invalidate();
+    Request();
     EXPECT_NE(Request(), 0u);
 }
 

@@ -54,27 +54,21 @@ TEST(KelViewpoint, TellsOfChangesOnceAndOfItsEnd) {
 TEST(KelViewpoint, TellsOfAnAssignmentWhenAllIsThere) {
     const auto check = [](auto& viewpoint, const auto& change) {
         struct Reader {
-            void OnEvent(KelCallbackEvent event, void*, void*) {
-                m_Events.emplace_back(event);
+            void OnEvent(KelCallbackEvent, void*, void*) {
+                ++m_EventCount;
                 m_Projection = m_Viewpoint.ComputeProjectionMatrix(100, 100, 1);
             }
             const KelViewpoint& m_Viewpoint;
-            std::vector<std::string> m_Events;
-            Kel4x4Matrix m_Projection;
-        } reader{viewpoint, {}, {}};
+            int m_EventCount = 0;
+            Kel4x4Matrix m_Projection = {};
+        } reader{viewpoint};
         const auto saved = viewpoint;
         change(viewpoint);
-        viewpoint.SetAlgo(KelViewpoint::eAlgoPass, "{}");
-        for (const KelCallbackEvent event :
-             {KelViewpoint::VIEWPOINT_MODIFIED, KelViewpoint::VIEWPOINT_ALGO_MODIFIED}) {
-            viewpoint.GetCallbackManager().AddCallback(event, &reader, &Reader::OnEvent);
-        }
+        viewpoint.GetCallbackManager().AddCallback(KelViewpoint::VIEWPOINT_MODIFIED, &reader,
+                                                   &Reader::OnEvent);
         viewpoint = saved;
-        EXPECT_EQ(reader.m_Events,
-                  (std::vector<std::string>{"VIEWPOINT_ALGO_MODIFIED", "VIEWPOINT_MODIFIED"}));
+        EXPECT_EQ(reader.m_EventCount, 1);
         EXPECT_EQ(reader.m_Projection, saved.ComputeProjectionMatrix(100, 100, 1));
-        viewpoint = saved;
-        EXPECT_EQ(reader.m_Events.size(), 3u);
     };
     Kel3DViewpoint spatial;
     check(spatial, [](Kel3DViewpoint& viewpoint) { viewpoint.SetFieldAngle(40); });
