@@ -271,7 +271,7 @@ double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float hei
     const double cosine = 1 / std::sqrt(1 + x * x + y * y);
 
     const double aroundEye = farthest * kNearestShare;
-    double nearPlane = farthest;
+    double nearPlane = farthest * kEnoughShare;
     const KelRep::BoundsVisitor visit = [&](const Kel3DBoundingSphere& sphere, const KelRep* part,
                                             const Kel4x4Matrix& place) {
         const double deepest = GetFarthest(sphere);

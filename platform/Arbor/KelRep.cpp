@@ -372,11 +372,15 @@ const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
 bool KelRep::AreBoundsKnown() const {
     _GetChildrenSphere();  // makes the blocks known
     const KelMetaClass* const repClass = GetMetaObject();
+    const Kel3DBoundingSphere& own = GetOwnBoundingSphere();
     // Meshes draw only their vertices, lamps and groups nothing of their own.
-    const bool isAnywhere = GetOwnBoundingSphere().IsEmpty() && m_ChildEntries.empty() && !_HasGeometry() &&
+    const bool isAnywhere = own.IsEmpty() && m_ChildEntries.empty() && !_HasGeometry() &&
                             !repClass->IsAKindOf(Kel3DBagRep::MetaObject()) &&
                             !repClass->IsAKindOf(Kel3DLightSourceRep::MetaObject());
-    return !isAnywhere && std::ranges::all_of(m_ChildBounds.m_Blocks, &ChildBounds::Block::m_IsComplete);
+    const bool hasSizeOnSupport = own.IsFinite() && own.GetRadius() == 0;
+    const auto* const place = m_ObserverHook ? m_ObserverHook->Get<RurSGMatrixFeature>() : nullptr;
+    return !isAnywhere && !hasSizeOnSupport && !(place != nullptr && place->IsLinked()) &&
+           std::ranges::all_of(m_ChildBounds.m_Blocks, &ChildBounds::Block::m_IsComplete);
 }
 
 void KelRep::_ForgetChildBounds(uint32_t child) const {

@@ -3,6 +3,7 @@
 #include <Arbor/KelViewpoint.h>
 
 #include <algorithm>
+#include <utility>
 
 const KelMetaClass* KelViewpoint::MetaObject() {
     static const KelMetaClass meta("KelViewpoint", KelBaseUnknown::MetaObject());
@@ -25,7 +26,7 @@ KelViewpoint& KelViewpoint::operator=(const KelViewpoint& other) {
     m_PLMViewMode = other.m_PLMViewMode;
     m_ShowSpace = other.m_ShowSpace;
     m_AAMode = other.m_AAMode;
-    m_Algos = other.m_Algos;
+    const bool hasOtherAlgos = std::exchange(m_Algos, other.m_Algos) != other.m_Algos;
     m_SpriteUpToDate = other.m_SpriteUpToDate;
     m_GLViewport = other.m_GLViewport;
     m_Viewport = other.m_Viewport;
@@ -34,6 +35,9 @@ KelViewpoint& KelViewpoint::operator=(const KelViewpoint& other) {
     m_DisplayListPool = other.m_DisplayListPool;
     m_SourceRoots = other.m_SourceRoots;
     ShareReps(other);
+    if (hasOtherAlgos) {
+        GetCallbackManager().Dispatch(VIEWPOINT_ALGO_MODIFIED);
+    }
     return *this;
 }
 
