@@ -22,7 +22,9 @@ void PreserveGeometry(const vDirectNode& node) {
     node.CollectDrawInfo(drawInfos);
     for (const vDrawInformation* const drawInfo : drawInfos) {
         for (uint32_t i = 0; i < drawInfo->GetNumVertexAssembly(); ++i) {
-            drawInfo->GetVertexAssembly(i)->PreserveGeometry();
+            if (vIVertexAssembly* const assembly = drawInfo->GetVertexAssembly(i)) {
+                assembly->PreserveGeometry();
+            }
         }
     }
 }
