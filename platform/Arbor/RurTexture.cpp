@@ -228,8 +228,9 @@ void RurTexture::_TakeChannelOrder(IRurTextureFormat::Type format) {
     const auto isOneOf = [&](Format::Type a, Format::Type b) {
         return (format == a && m_Header.m_Format == b) || (format == b && m_Header.m_Format == a);
     };
-    const uint64_t size =
-        isOneOf(Format::eRGBA8, Format::eBGRA8) ? 4 : isOneOf(Format::eRGB8, Format::eBGR8) ? 3 : 0;
+    const uint64_t size = isOneOf(Format::eRGBA8, Format::eBGRA8) ? 4
+                          : isOneOf(Format::eRGB8, Format::eBGR8) ? 3
+                                                                  : 0;
     if (size != 0 && _OwnCopy()) {
         uint8_t* const bytes = m_CPUData->m_Bytes.get();
         for (uint64_t i = 0; i + size <= m_CPUData->m_Size; i += size) {

@@ -50,8 +50,8 @@ void ShareDisplayLists(KelViewpoint& from, KelViewpoint& to) {
 // The frame is drawn later, but shows where its parts stand now, as the retained scene does.
 void KeepMatrices(const vVolCullingFrame& frame) {
     for (const auto& [camera, viewpoints] : frame.m_Cameras) {
-        for (const auto& viewpoint : {viewpoints.m_Main, viewpoints.m_Highlight, viewpoints.m_PreHighlight,
-                                      viewpoints.m_OnTop}) {
+        for (const auto& viewpoint :
+             {viewpoints.m_Main, viewpoints.m_Highlight, viewpoints.m_PreHighlight, viewpoints.m_OnTop}) {
             if (!viewpoint) {
                 continue;
             }
