@@ -381,14 +381,16 @@ float vDrawChunk::_GetDepthBias(const vDrawState& state, const std::array<uint32
     double slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
     // A face that is thinner than a texel has less depth in it: pushed back by all of its slope, the side of
     // a thin layer would vanish behind what the layer lies on.
+    const auto getSquare = [](const std::array<double, 3>& edge) {
+        return edge[0] * edge[0] + edge[1] * edge[1];
+    };
     const std::array<std::array<double, 3>, 3> edges = {
         {{bx, by, bz}, {cx, cy, cz}, {cx - bx, cy - by, cz - bz}}};
-    const auto& longest =
-        *std::ranges::max_element(edges, {}, [](const auto& edge) { return std::hypot(edge[0], edge[1]); });
-    const double length = std::hypot(longest[0], longest[1]);
-    if (area < length) {
-        const double across = std::fabs(slopeX * longest[1] - slopeY * longest[0]) / length;
-        slope = std::min(slope, std::fabs(longest[2]) / length + across * area / length);
+    const std::array<double, 3>& longest = *std::ranges::max_element(edges, {}, getSquare);
+    const double square = getSquare(longest);
+    if (area * area < square) {
+        const double across = std::fabs(slopeX * longest[1] - slopeY * longest[0]) * area / square;
+        slope = std::min(slope, std::fabs(longest[2]) / std::sqrt(square) + across);
     }
 
     const vRasterizerState::Desc& rasterizer = state.m_Draw->m_Rasterizer;

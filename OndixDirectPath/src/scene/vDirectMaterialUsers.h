@@ -3,6 +3,9 @@
 #include <tsl/robin_map.h>
 #include <tsl/robin_set.h>
 
+#include <tuple>
+
+class KelIShader;
 class vDirectNode;
 struct vDirectMaterialKey;
 
@@ -19,7 +22,12 @@ public:
     bool AreOutdated() const { return !m_Outdated.empty(); }
 
 private:
-    void OnMaterialModified(KelGraphicMaterial* material) override { _Outdate(material); }
+    // What nodes are built with of a classic material. All else, such as its colours, they see through the
+    // renderer's material, which follows by itself.
+    using BuiltWith = std::tuple<int, const KelIShader*, int, float, bool, bool, uint8_t>;
+    static BuiltWith _GetBuiltWith(KelGraphicMaterial& material);
+
+    void OnMaterialModified(KelGraphicMaterial* material) override;
     void OnMaterialApplicationModified(RurMaterialApplication* application) override {
         _Outdate(application);
     }
@@ -29,6 +37,7 @@ private:
     // Its users stay as they are: what names it may still do so, and they would be built from that.
     void _Forget(const void* material);
 
-    tsl::robin_map<const void*, Nodes> m_Users;  // by material or application
-    tsl::robin_set<const void*> m_Outdated;      // of these
+    tsl::robin_map<const void*, Nodes> m_Users;          // by material or application
+    tsl::robin_set<const void*> m_Outdated;              // of these
+    tsl::robin_map<const void*, BuiltWith> m_BuiltWith;  // the classic materials among them
 };
