@@ -509,6 +509,9 @@ TEST_F(HostSceneTest, FollowsTheMaterialsOfItsView) {
         styles.m_Styles[0].m_MeshMaterial = m_Blue.Get();
         settings.m_CustomRenderingStyle = byStyle ? &styles : nullptr;
         EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+        const float shade = std::exchange(m_Blue->m_Coefficients[KelGraphicMaterial::eDiffuse], 1.0f);
+        EXPECT_EQ(turn(false), (Draws{kBrightMesh}));
+        m_Blue->m_Coefficients[KelGraphicMaterial::eDiffuse] = shade;
         EXPECT_EQ(turn(true), (Draws{GetMesh("0 0 0", "Transparent")}));
         EXPECT_EQ(turn(false), (Draws{kMesh}));
     }

@@ -45,8 +45,10 @@ TEST(KelViewpoint, TellsOfChangesOnceAndOfItsEnd) {
         viewpoint.EndModification(1);
         viewpoint.SetAlgo(KelViewpoint::eAlgoPass, "{}");
         const Kel3DViewpoint copy = viewpoint;  // tells nobody of its end
+        viewpoint = Kel3DViewpoint();           // without those passes
     }
     EXPECT_EQ(listener.m_Events, (std::vector<std::string>{"VIEWPOINT_MODIFIED", "VIEWPOINT_ALGO_MODIFIED",
+                                                           "VIEWPOINT_ALGO_MODIFIED", "VIEWPOINT_MODIFIED",
                                                            "VIEWPOINT3D_DESTROYED"}));
 }
 
