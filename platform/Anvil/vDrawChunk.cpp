@@ -380,7 +380,9 @@ float vDrawChunk::_GetDepthBias(const vDrawState& state, const std::array<uint32
     const double slopeY = (cz * bx - bz * cx) / area;
     double slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
     // A face that is thinner than a texel has less depth in it: pushed back by all of its slope, the side of
-    // a thin layer would vanish behind what the layer lies on.
+    // a thin layer would vanish behind what the layer lies on. Small facets of a curved face are as thin, but
+    // not as long, and must stay behind the lines that lie on them.
+    constexpr double kLong = 16;
     const auto getSquare = [](const std::array<double, 3>& edge) {
         return edge[0] * edge[0] + edge[1] * edge[1];
     };
@@ -388,7 +390,7 @@ float vDrawChunk::_GetDepthBias(const vDrawState& state, const std::array<uint32
         {{bx, by, bz}, {cx, cy, cz}, {cx - bx, cy - by, cz - bz}}};
     const std::array<double, 3>& longest = *std::ranges::max_element(edges, {}, getSquare);
     const double square = getSquare(longest);
-    if (area * area < square) {
+    if (area * area < square && square >= kLong * kLong) {
         const double across = std::fabs(slopeX * longest[1] - slopeY * longest[0]) * area / square;
         slope = std::min(slope, std::fabs(longest[2]) / std::sqrt(square) + across);
     }

@@ -299,6 +299,8 @@ double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float hei
         for (const KelRep* const rep : GetRepList(static_cast<RepList>(which))) {
             if (rep->Is3D() && rep->IsValid()) {
                 rep->ForEachPlace([&](const Kel4x4Matrix& place) { visitAll(*rep, toView * place); });
+            } else if (rep->Is3D()) {
+                nearPlane = std::min(nearPlane, aroundEye);  // drawn, but its bounds don't count
             }
         }
     }

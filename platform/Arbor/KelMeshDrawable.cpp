@@ -56,7 +56,12 @@ void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDr
         _ForgetDeadReps();
         m_Drawn[rep].Set(rep);
         mesh->m_Drawing = std::make_shared<KelOwnDrawing>();
-        KelDrawMesh(*mesh, *factory, mesh->m_Drawing->m_DrawInfo);
+        try {
+            KelDrawMesh(*mesh, *factory, mesh->m_Drawing->m_DrawInfo);
+        } catch (...) {
+            DropDrawableData(rep);  // without memory it is incomplete
+            throw;
+        }
         rep->m_CompositeRing = &mesh->m_Drawing->m_Ring;
     }
     if (mesh && mesh->m_Drawing) {

@@ -59,12 +59,13 @@ const Kel3DBoundingSphere& KelMeshRep::GetOwnBoundingSphere() const {
 
 double KelMeshRep::GetOwnDistance(const Kel4x4Matrix& toView) const {
     _MeasurePositions();
-    // A host that gives a larger sphere draws more than the vertices.
+    // A host whose sphere reaches farther draws more than the vertices, or elsewhere.
     constexpr double kSameSize = 1.1;
     const KelMathPoint& half = m_PositionBox.GetHalfSize();
+    const Kel3DBoundingSphere& sphere = GetOwnBoundingSphere();
+    const double reach = (sphere.GetCenter() - m_PositionBox.GetCenter()).Length() + sphere.GetRadius();
     constexpr double kFlat = 1e-30;  // has no inverse
-    if (GetOwnBoundingSphere().GetRadius() > half.Length() * kSameSize ||
-        !(std::abs(toView.GetDeterminant()) > kFlat)) {
+    if (reach > half.Length() * kSameSize || !(std::abs(toView.GetDeterminant()) > kFlat)) {
         return 0;
     }
     double m[16];

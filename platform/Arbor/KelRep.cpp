@@ -306,7 +306,7 @@ void KelRep::VisitBounds(const Kel4x4Matrix& toOutside, const BoundsVisitor& vis
         return;
     }
     const Kel4x4Matrix matrix = toOutside * _GetMatrix();
-    if (_HasGeometry() || m_ChildEntries.empty()) {
+    if (!GetOwnBoundingSphere().IsEmpty() && (!_IsGroup() || m_ChildEntries.empty())) {
         for (size_t i = 0; i < m_Instances.m_Matrices.size(); ++i) {
             visit(_GetInstanceSphere(i).GetMoved(matrix), this, matrix * m_Instances.m_Matrices[i]);
         }
@@ -369,14 +369,17 @@ const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
     return m_ChildBounds.m_Sphere;
 }
 
+bool KelRep::_IsGroup() const {
+    return !IsDescribed() && GetMetaObject()->IsAKindOf(Kel3DBagRep::MetaObject());
+}
+
 bool KelRep::AreBoundsKnown() const {
     _GetChildrenSphere();  // makes the blocks known
-    const KelMetaClass* const repClass = GetMetaObject();
     const Kel3DBoundingSphere& own = GetOwnBoundingSphere();
-    // Meshes draw only their vertices, lamps and groups nothing of their own.
-    const bool isAnywhere = own.IsEmpty() && m_ChildEntries.empty() && !_HasGeometry() &&
-                            !repClass->IsAKindOf(Kel3DBagRep::MetaObject()) &&
-                            !repClass->IsAKindOf(Kel3DLightSourceRep::MetaObject());
+    // Meshes draw only their vertices, and lamps nothing.
+    const bool isAnywhere =
+        m_HasAlternate || (own.IsEmpty() && !_HasGeometry() && !_IsGroup() &&
+                           !GetMetaObject()->IsAKindOf(Kel3DLightSourceRep::MetaObject()));
     const bool hasSizeOnSupport = own.IsFinite() && own.GetRadius() == 0;
     const auto* const place = m_ObserverHook ? m_ObserverHook->Get<RurSGMatrixFeature>() : nullptr;
     return !isAnywhere && !hasSizeOnSupport && !(place != nullptr && place->IsLinked()) &&

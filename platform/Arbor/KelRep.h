@@ -51,6 +51,9 @@ protected:
 // Main thread. Others may load reps: make and fill them, put them together, give them places and other
 // features (RurSGOccurrenceHook), and end them, as long as the main thread doesn't see any of them. What it
 // has seen ends there, too. The ids of materials also come from there.
+//
+// A window keeps what it draws until its next frame: when a plugin with classes of reps is to be unloaded,
+// the windows draw once more without these.
 class KelRep : public KelBaseUnknown {
 public:
     KelRep() = default;
@@ -102,7 +105,8 @@ public:
     Kel3DBoundingSphere GetSceneBoundingSphere() const;
     // Calls the function with the matrix of each of these places, without the rep's own.
     void ForEachPlace(const std::function<void(const Kel4x4Matrix&)>& function) const;
-    // Whether all reps from here down have bounds: who draws itself without any may be anywhere.
+    // Whether all reps from here down have bounds: who draws itself without any may be anywhere, as may
+    // linked reps, those of a fixed size and alternates.
     bool AreBoundsKnown() const;
     // At least how far the eye, where the matrix leads to, is from what is drawn of the rep itself; 0 when
     // that isn't known.
@@ -154,6 +158,7 @@ protected:
     Kel3DBoundingSphere m_BoundingSphere;
 
 private:
+    friend class KelRurAlternateRepManager;
     friend class RurSGOccurrenceHook;
     friend class vIDrawable;
 
@@ -193,6 +198,8 @@ private:
     Kel4x4Matrix _GetMatrix() const;
     // Of the instance, in the rep's own space.
     Kel3DBoundingSphere _GetInstanceSphere(size_t i) const;
+    // Whether nothing is drawn but the children.
+    bool _IsGroup() const;
     bool _IsAtOrAbove(const KelRep& rep) const;
     void _Unlink(uint32_t child);
     void _CloseGaps();
@@ -204,6 +211,7 @@ private:
     void _ObserveAnew();
 
     int m_Observable = 1;
+    bool m_HasAlternate = false;  // may be drawn in place of this one
     Instances m_Instances;
     std::vector<ChildEntry> m_ChildEntries;
     std::vector<ParentEntry> m_ParentEntries;

@@ -36,12 +36,16 @@ void KelRurAlternateRepManager::SetAlternateRep(KelRep* rep, KelRep* alternate) 
     if (alternate) {
         entry.m_Rep.Set(rep);
     }
-    const KelRep* const shown = entry.m_Rep.Get();
+    KelRep* const shown = entry.m_Rep.Get();
     if (!alternate) {
         GetAlternates().erase(rep);
     }
-    if (shown && shown->GetObserverHook()) {
-        shown->GetObserverHook()->ReportGeometry();
+    if (shown) {
+        shown->m_HasAlternate = alternate != nullptr;
+        shown->_ReportBounds();
+        if (shown->GetObserverHook()) {
+            shown->GetObserverHook()->ReportGeometry();
+        }
     }
 }
 

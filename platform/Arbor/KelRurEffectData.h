@@ -23,8 +23,8 @@ struct KelRurEffectData {
     KelString m_SecondMaterialFile;  // may be empty
     KelString m_InstanceTechnique;   // may be empty
     KelRurParameters m_Parameters;
-    uint32_t m_Placement = 0;  // 1 in the main chain, else with the scene
-    uint32_t m_RepeatCount = 0;
+    uint32_t m_Placement = 0;    // 1 in the main chain, else with the scene
+    uint32_t m_RepeatCount = 0;  // 0: off
     std::array<Layout, 2> m_Layouts;
 };
 

@@ -27,9 +27,9 @@ public:
 };
 
 // Lists of names: "Techniques", "Options", "Textures", "ConstantBuffers", "Inherits". Lists of objects:
-// "Parameters" of "Name", "Type", "Value", without which materials take every parameter, and with which only
-// these; "Samplers" of "Name" and the members of vSampler::Desc;
+// "Parameters" of "Name", "Type", "Value"; "Samplers" of "Name" and the members of vSampler::Desc;
 // "DepthBias" of "Units", "Slope". "DepthTest": list of booleans. "Transparent", "AlphaTest": booleans.
+// Materials take what the effect declares, or everything when it declares nothing.
 // "Program": the program of the software device that draws with the effect; without one it draws nothing.
 // "States": objects of "Technique" and the states that it claims (vEffect::States), for the techniques whose
 // name has that word. The effect formats differ in their folder only.

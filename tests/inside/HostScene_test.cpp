@@ -688,6 +688,23 @@ TEST_F(HostSceneTest, OutlivesAnException) {
     EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
 }
 
+TEST_F(HostSceneTest, IsWholeAfterADrawWithoutMemory) {
+    struct Shader : KelIShader {
+        int GetImplementation() override {
+            return std::exchange(m_HasMemory, true) ? 0 : throw std::bad_alloc();
+        }
+        bool m_HasMemory = false;
+    } shader;
+    m_Window = {};
+    const auto support = MakeTextureSupport();
+    support->AddViewpoint(m_Viewpoint.Get());
+    m_Blue->m_Shader = &shader;
+    EXPECT_THROW(support->Draw(), std::bad_alloc);
+    support->Draw();
+    EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
+    m_Blue->m_Shader = nullptr;
+}
+
 // Without a retained scene the host's own drawing shows all of it.
 TEST_F(HostSceneTest, IsInImagesToo) {
     m_Window = {};

@@ -58,11 +58,14 @@ auto vNEDrawnSupport<Host>::_GetSize() const -> vSize {
 }
 
 template <class Host>
-void vNEDrawnSupport<Host>::_ExecuteRequests(bool isInFrame) {
+void vNEDrawnSupport<Host>::_ExecuteRequests(bool isInFrame) try {
     const uint32_t frameBuffer = vPassResourceManager::GetFramebuffer(m_Viewport.GetRenderBuffer());
     // Held here, because the host may end the streaming while it draws.
     const std::shared_ptr<vSyncedCaptureDescription> capture = m_Streaming.Follow(frameBuffer);
     vRenderManager::ExecuteRequests(nullptr, capture.get(), isInFrame);
+} catch (const std::bad_alloc&) {
+    m_Viewport.RebuildViewpoints();
+    throw;
 }
 
 // --- Captures

@@ -39,7 +39,7 @@ void DescribeTexture(vCaptureDescription& capture, const vArea& area, IRurTextur
 // The block that was read, to be freed by the caller with free(); may be null.
 void* TakeMemory(vCaptureDescription& capture);
 // Puts the pixels into the image, or into a new one without an image. One that has pixels already gets them
-// only when its format is the same and its size large enough. Null when there is neither image nor pixels.
+// only when its format is the same and its size large enough. Null when there are no pixels.
 KelPixelImage* ToImage(vCaptureDescription& capture, KelPixelImage* image);
 KelTexturePixelImage* ToTextureImage(vCaptureDescription& capture, KelTexturePixelImage* image);
 

@@ -94,7 +94,7 @@ uint32_t vNEViewport::GetOption(uint32_t option) const {
 // --- A frame
 
 void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTextureResource* target,
-                                       uint32_t frameIndex) {
+                                       uint32_t frameIndex) try {
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewport::PrepareRenderRequest");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
     l_KelSupport& letter = *support.GetLetter();
@@ -139,6 +139,9 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
     if (m_Refresh == ERefresh::eRequested) {
         m_Refresh = ERefresh::ePrepared;
     }
+} catch (const std::bad_alloc&) {
+    RebuildViewpoints();
+    throw;
 }
 
 void vNEViewport::_RefreshViewpoints(KelSupport& support, vTextureResource* target, uint32_t frameIndex) {

@@ -382,6 +382,28 @@ TEST_F(vSoftwareDeviceTest, DepthBiasMovesSlopesMore) {
     EXPECT_NEAR(getDepth() - depth, 0.01f, 1e-6f);
 }
 
+// The side of a thin layer isn't moved behind what the layer lies on; facets, on which lines may lie, are
+// moved in full.
+TEST_F(vSoftwareDeviceTest, DepthBiasMovesThinSidesOnlyByTheirDepth) {
+    for (const auto& [length, isInFull] : {std::pair{10.0f, true}, {40.0f, false}}) {
+        constexpr float kDepth = 0.1f;
+        constexpr float kHeight = 0.25f;
+        float depths[2];
+        for (const bool isMoved : {false, true}) {
+            AddDepth(F::D32F);
+            m_Draw.m_Rasterizer.m_SlopeBias = isMoved ? 1 : 0;
+            const float top = 0.5f + kHeight / 2;
+            Draw(T::TriangleStrip, {{At(-1, top - kHeight)},
+                                    {At(length, top - kHeight)},
+                                    {At(-1, top, kDepth)},
+                                    {At(length, top, kDepth)}});
+            std::memcpy(&depths[isMoved],
+                        vGraphicsCore::GetTextureData(m_Output.m_DepthStencil.m_Texture, 0, 0), 4);
+        }
+        EXPECT_NEAR(depths[1] - depths[0], kDepth / 2 * (isInFull ? 1 / kHeight : 1), 2e-3f) << length;
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, Blends) {
     const struct {
         uint32_t m_Source;

@@ -1,6 +1,7 @@
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelRurAlternateRepManager.h>
 #include <Arbor/KelViewpointFactory.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <gtest/gtest.h>
@@ -142,6 +143,21 @@ TEST(Kel3DViewpoint, BeginsBeforeTheNearestPart) {
     EXPECT_LE(getNear(), 0.3);
     drawing->SetBoundingSphere({{0, 0, -50}, 1});
     EXPECT_GT(getNear(), 10);
+    // Also what holds others is drawn itself.
+    drawing->AddChild(MakeRep({0, 0, -100}, 1).Get());
+    drawing->SetBoundingSphere({{0, 0, -7}, 2});
+    EXPECT_LE(getNear(), 5);
+    root->RemoveChild(drawing.Get());
+    EXPECT_GT(getNear(), 10);
+
+    // An alternate may be larger, and the bounds of a rep that isn't valid say nothing.
+    KelRurAlternateRepManager::SetAlternateRep(floor.Get(), drawing.Get());
+    EXPECT_LE(getNear(), 0.3);
+    KelRurAlternateRepManager::SetAlternateRep(floor.Get(), nullptr);
+    EXPECT_GT(getNear(), 10);
+    drawing->m_Valid = false;
+    viewpoint.AddRep(drawing.Get());
+    EXPECT_LE(getNear(), 0.3);
 }
 
 TEST(Kel3DViewpoint, BringsTheNearPlaneOnlyAsCloseAsAGroundItself) {
