@@ -381,7 +381,7 @@ float vDrawChunk::_GetDepthBias(const vDrawState& state, const std::array<uint32
     double slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
     // A face that is thinner than a texel has less depth in it: pushed back by all of its slope, the side of
     // a thin layer would vanish behind what the layer lies on. Small facets of a curved face are as thin, but
-    // not as long, and must stay behind the lines that lie on them.
+    // not as long, and must stay behind the lines that lie on them; so do those of a finely meshed side.
     constexpr double kLong = 16;
     const auto getSquare = [](const std::array<double, 3>& edge) {
         return edge[0] * edge[0] + edge[1] * edge[1];

@@ -374,15 +374,19 @@ bool KelRep::_IsGroup() const {
 }
 
 bool KelRep::AreBoundsKnown() const {
-    _GetChildrenSphere();  // makes the blocks known
+    const Kel3DBoundingSphere& children = _GetChildrenSphere();  // makes the blocks known
     const Kel3DBoundingSphere& own = GetOwnBoundingSphere();
+    // The host's sphere counts for the children, too, though one may have left it.
+    Kel3DBoundingSphere all = own;
+    all += children;
+    const bool isTooSmall = !own.IsEmpty() && !_HasGeometry() && all != own;
     // Meshes draw only their vertices, and lamps nothing.
     const bool isAnywhere =
         m_HasAlternate || (own.IsEmpty() && !_HasGeometry() && !_IsGroup() &&
                            !GetMetaObject()->IsAKindOf(Kel3DLightSourceRep::MetaObject()));
     const bool hasSizeOnSupport = own.IsFinite() && own.GetRadius() == 0;
     const auto* const place = m_ObserverHook ? m_ObserverHook->Get<RurSGMatrixFeature>() : nullptr;
-    return !isAnywhere && !hasSizeOnSupport && !(place != nullptr && place->IsLinked()) &&
+    return !isAnywhere && !isTooSmall && !hasSizeOnSupport && !(place != nullptr && place->IsLinked()) &&
            std::ranges::all_of(m_ChildBounds.m_Blocks, &ChildBounds::Block::m_IsComplete);
 }
 

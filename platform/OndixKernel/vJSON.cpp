@@ -9,7 +9,6 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
-#include <new>
 #include <type_traits>
 
 namespace ONK {
@@ -333,11 +332,7 @@ bool vJSONParser::ReadFile(const char* path) {
     if (size > s_MaxTextSize) {
         return false;
     }
-    try {
-        m_Text.resize(size);
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    m_Text.resize(size);
     return std::fread(m_Text.data(), 1, size, file.get()) == size && _Parse();
 }
 
@@ -346,20 +341,13 @@ bool vJSONParser::ReadBuffer(std::string_view text) {
     if (text.size() > s_MaxTextSize) {
         return false;
     }
-    try {
-        m_Text.assign(text);
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    m_Text.assign(text);
     return _Parse();
 }
 
 bool vJSONParser::_Parse() {
-    try {
-        if (vJSONReader(m_Text, m_Entries).Run()) {
-            return true;
-        }
-    } catch (const std::bad_alloc&) {
+    if (vJSONReader(m_Text, m_Entries).Run()) {
+        return true;
     }
     m_Entries.clear();
     return false;

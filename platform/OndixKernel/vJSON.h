@@ -8,7 +8,8 @@
 namespace ONK {
 
 // Reads one text into a flat list of entries; entry 0 is the root. Document order and repeated keys are
-// kept. It never throws: malformed texts, more than 256 levels and texts above 2 GiB are refused.
+// kept. Malformed texts, more than 256 levels and texts above 2 GiB are refused; only std::bad_alloc is
+// thrown.
 //
 // Keys and texts are views into the parser's own copy of the text: zero-terminated, and valid until the next
 // read or the parser's end. A backslash that begins no escape stands for itself, as in paths that were never

@@ -144,9 +144,12 @@ TEST(Kel3DViewpoint, BeginsBeforeTheNearestPart) {
     drawing->SetBoundingSphere({{0, 0, -50}, 1});
     EXPECT_GT(getNear(), 10);
     // Also what holds others is drawn itself.
-    drawing->AddChild(MakeRep({0, 0, -100}, 1).Get());
+    drawing->AddChild(MakeRep({0, 0, -8}, 0.5f).Get());
     drawing->SetBoundingSphere({{0, 0, -7}, 2});
     EXPECT_LE(getNear(), 5);
+    EXPECT_GT(getNear(), 2);
+    drawing->AddChild(MakeRep({0, 0, -2}, 0.5f).Get());  // outside that sphere
+    EXPECT_LE(getNear(), 0.3);
     root->RemoveChild(drawing.Get());
     EXPECT_GT(getNear(), 10);
 
