@@ -177,6 +177,8 @@ private:
     // vNEViewpoint_Size.cpp
     void _RefreshSize(const KelSupport& support);
     vPlace _ReadPlace(const KelSupport& support) const;
+    // Where the support shows the viewpoint.
+    static vRect _ReadViewport(const KelSupport& support, const KelViewpoint& viewpoint);
     // Tells the shaders, and clips the viewport to the sub-support.
     void _PublishPlace();
     void _Refresh2DClipping(const KelSupport& support);

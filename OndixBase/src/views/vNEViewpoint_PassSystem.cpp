@@ -31,25 +31,13 @@ bool TakesBothEyes(vTextureResource* target, const vNEAppearance& appearance) {
     return desc.m_Type == vTexture::Type2D && desc.m_Depth == 2;
 }
 
-// Where the support shows the view.
-KelViewportRectangle GetPlace(const KelSupport& support, const KelViewpoint& viewpoint) {
-    KelViewportRectangle place;
-    support.GetWidthAndHeight(place.m_Width, place.m_Height);
-    int x, y, width, height;
-    viewpoint.GetGLViewport(x, y, width, height);
-    return {static_cast<float>(x), static_cast<float>(y),
-            width != 0 ? static_cast<float>(width) : place.m_Width,
-            height != 0 ? static_cast<float>(height) : place.m_Height};
-}
-
-// Whether both views show all points at the same pixels of the support.
-bool ShowSame(const KelSupport& support, const Kel3DViewpoint& one, const Kel3DViewpoint& other) {
-    const KelViewportRectangle places[] = {GetPlace(support, one), GetPlace(support, other)};
-    const auto& [x, y, width, height] = places[0];
+// Whether both views show all points at the same pixels.
+bool ShowSame(const Kel3DViewpoint& one, const KelViewportRectangle& place, const Kel3DViewpoint& other,
+              const KelViewportRectangle& otherPlace) {
+    const auto& [x, y, width, height] = place;
     const KelMathPoint corners[] = {{x, y, 0}, {x + width, y, 0}, {x, y + height, 1}, {x + width, y, 1}};
     return std::ranges::all_of(corners, [&](const KelMathPoint& corner) {
-        const KelMathPoint pixel =
-            other.ProjectToPixels(one.UnprojectFromPixels(corner, places[0]), places[1]);
+        const KelMathPoint pixel = other.ProjectToPixels(one.UnprojectFromPixels(corner, place), otherPlace);
         return std::hypot(pixel.x - corner.x, pixel.y - corner.y) < 0.5;
     });
 }
@@ -111,6 +99,11 @@ void vNEViewpoint::_CheckPassSystemRequests(const KelSupport& support) {
 
 bool vNEViewpoint::_HasOwnDepths(const KelSupport& support) const {
     const Kel3DViewpoint* const viewpoint = _Get3DViewpoint();
+    const auto getPlace = [&support](const KelViewpoint& shown) -> KelViewportRectangle {
+        const vRect rect = _ReadViewport(support, shown);
+        return {static_cast<float>(rect.m_X), static_cast<float>(rect.m_Y), static_cast<float>(rect.m_Width),
+                static_cast<float>(rect.m_Height)};
+    };
     bool hasOthers = false;
     if (viewpoint != nullptr && !m_IsMain3D) {
         for (const KelViewpoint* const each : support.GetListOfViewpoint()) {
@@ -118,7 +111,7 @@ bool vNEViewpoint::_HasOwnDepths(const KelSupport& support) const {
                 break;
             }
             if (const auto* const earlier = KelSysDynamicCast<Kel3DViewpoint>(each)) {
-                if (ShowSame(support, *earlier, *viewpoint)) {
+                if (ShowSame(*earlier, getPlace(*earlier), *viewpoint, getPlace(*viewpoint))) {
                     return false;
                 }
                 hasOthers = true;

@@ -3,9 +3,9 @@
 #include <tsl/robin_map.h>
 #include <tsl/robin_set.h>
 
+#include <optional>
 #include <tuple>
 
-class KelIShader;
 class vDirectNode;
 struct vDirectMaterialKey;
 
@@ -23,21 +23,21 @@ public:
 
 private:
     // What nodes are built with of a classic material. All else, such as its colours, they see through the
-    // renderer's material, which follows by itself.
-    using BuiltWith = std::tuple<int, const KelIShader*, int, float, bool, bool, uint8_t>;
-    static BuiltWith _GetBuiltWith(KelGraphicMaterial& material);
+    // renderer's material, which follows by itself. Of other materials they may be built with anything.
+    using BuiltWith = std::tuple<int, float, bool, bool, uint8_t>;
+    static std::optional<BuiltWith> _GetBuiltWith(KelGraphicMaterial& material);
 
     void OnMaterialModified(KelGraphicMaterial* material) override;
-    void OnMaterialApplicationModified(RurMaterialApplication* application) override {
-        _Outdate(application);
-    }
+    void OnMaterialApplicationModified(RurMaterialApplication* application) override;
     void OnMaterialDeleted(KelGraphicMaterial* material) override { _Forget(material); }
     void OnMaterialApplicationDeleted(RurMaterialApplication* application) override { _Forget(application); }
-    void _Outdate(const void* material);
     // Its users stay as they are: what names it may still do so, and they would be built from that.
     void _Forget(const void* material);
 
-    tsl::robin_map<const void*, Nodes> m_Users;          // by material or application
-    tsl::robin_set<const void*> m_Outdated;              // of these
-    tsl::robin_map<const void*, BuiltWith> m_BuiltWith;  // the classic materials among them
+    struct Users {
+        Nodes m_Nodes;
+        std::optional<BuiltWith> m_BuiltWith;  // of a graphic material
+    };
+    tsl::robin_map<const void*, Users> m_Users;  // by material or application
+    tsl::robin_set<const void*> m_Outdated;      // of these
 };
