@@ -181,6 +181,9 @@ void RurSGOccurrenceHook::_ReportModified(uint32_t type) const {
 }
 
 void RurSGOccurrenceHook::ReportGeometry() const {
+    if (m_Rep != nullptr) {
+        m_Rep->_ReportBounds();
+    }
     for (RurSGOccurrenceNode* const occurrence : m_Occurrences) {
         occurrence->m_Observer._MarkModified(*occurrence, RurSGGeometryFeature::s_Type);
     }

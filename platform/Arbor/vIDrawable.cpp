@@ -18,10 +18,13 @@ HRESULT vIDrawable::GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matri
         spheres = &rep->GetOwnBoundingSphere();
         return S_OK;
     }
-    instances.m_Spheres.resize(instances.m_Matrices.size(), rep->GetOwnBoundingSphere());
     count = static_cast<uint32_t>(instances.m_Matrices.size());
     matrices = instances.m_Matrices.data();
-    spheres = instances.m_Spheres.data();
+    spheres = nullptr;  // all have that of the rep, which may change
+    if (!instances.m_Spheres.empty()) {
+        instances.m_Spheres.resize(count, rep->GetOwnBoundingSphere());
+        spheres = instances.m_Spheres.data();
+    }
     return S_OK;
 }
 

@@ -437,6 +437,9 @@ TEST_F(HostSceneTest, FollowsWhatIsDrawnOfAPart) {
     EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
     m_Mesh->SetInstances({{At(0, 0, 1), At(0, 0, 2)}, {}});
     EXPECT_EQ(DrawFrames(), (Draws{GetMesh("0 0 1"), GetMesh("0 0 2")}));
+    m_Mesh->SetBoundingSphere(Kel3DBoundingSphere({200, 0, 0}, 1));
+    EXPECT_EQ(DrawFrames(), Draws());
+    m_Mesh->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
     m_Mesh->SetObservable(0);  // the host draws it then
     EXPECT_EQ(DrawFrames(), (Draws{GetMesh("0 0 1"), GetMesh("0 0 2")}));
     m_Mesh->SetInstances({});

@@ -45,6 +45,9 @@ TEST(KelRep, HoldsItsChildrenWhereTheyArePut) {
     // What is known of a bag follows changes at any depth.
     Place(*inner, 20);
     EXPECT_NEAR(GetRoom(*root).first, 120, 1e-4);
+    mesh->m_Vertices.Set(KelVizVertexBuffer::ePositions, {-2, 0, 0, 1, 0, 0});
+    RurSGOccurrenceHook::Of(*mesh).ReportGeometry();
+    EXPECT_NEAR(GetRoom(*root).first, 119, 1e-4);
     inner->RemoveChild(mesh.Get());
     EXPECT_TRUE(root->GetPlacedBoundingSphere().IsEmpty());
 }
