@@ -37,6 +37,7 @@ KelMeshDrawable::~KelMeshDrawable() {
 void KelMeshDrawable::DropDrawableData(KelRep* rep) {
     auto* const mesh = dynamic_cast<KelMeshRep*>(rep);
     if (const auto drawing = mesh ? std::exchange(mesh->m_Drawing, nullptr) : nullptr) {
+        mesh->m_IsDropped = true;
         // The host may have stored its own since.
         if (mesh->m_DrawInfo == &drawing->m_DrawInfo) {
             mesh->m_DrawInfo = nullptr;

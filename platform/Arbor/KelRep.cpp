@@ -253,7 +253,8 @@ void KelRep::_ObserveAnew() {
 
 void KelRep::SetBoundingSphere(const Kel3DBoundingSphere& sphere) {
     // Without one, the bounds may have changed all the same.
-    if (sphere == m_BoundingSphere && !sphere.IsEmpty()) {
+    const bool isDropped = std::exchange(m_IsDropped, false);
+    if (sphere == m_BoundingSphere && !sphere.IsEmpty() && !isDropped) {
         return;
     }
     m_BoundingSphere = sphere;

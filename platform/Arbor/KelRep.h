@@ -156,6 +156,8 @@ protected:
     virtual bool _HasGeometry() const { return false; }
 
     Kel3DBoundingSphere m_BoundingSphere;
+    // What was drawn of the rep is gone: a host may set the same sphere to have it drawn anew.
+    bool m_IsDropped = false;
 
 private:
     friend class KelRurAlternateRepManager;

@@ -16,6 +16,7 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
+#include <Arbor/vIDrawable.h>
 #include <Easel/KelPixelImage.h>
 #include <Kiln/vBufferAlloc_v2.h>
 #include <Kiln/vFrameRecord.h>
@@ -38,6 +39,7 @@
 #include "MaterialFixture.h"
 #include "VolatileFixture.h"
 #include "textures/vNETexture.h"
+#include "views/vNEDrawableExtension.h"
 
 namespace {
 
@@ -450,6 +452,11 @@ TEST_F(HostSceneTest, FollowsWhatIsDrawnOfAPart) {
     EXPECT_EQ(DrawFrames(), Draws());
     m_Mesh->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
     EXPECT_EQ(DrawFrames(), (Draws{kMesh}));
+    // And within its sphere.
+    m_Mesh->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 0.5f, 0, 0, 0, 1, 0});
+    RetrieveDrawableExtension(*m_Mesh)->DropDrawableData(m_Mesh.Get());
+    m_Mesh->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
+    EXPECT_EQ(DrawFrames(), (Draws{"RenderSG : Opaque: 0 0 0 0.5 0 0 0 1 0 at 0 0 0 in 0 0 0.5 1 under 1"}));
 }
 
 TEST_F(HostSceneTest, HasEdgesWhenTheViewModeSays) {

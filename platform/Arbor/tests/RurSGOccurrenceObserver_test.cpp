@@ -117,6 +117,8 @@ TEST_F(Observer, ReportsOtherGeometryOfTheRepAlone) {
     m_A->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
     m_Bag->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
     EXPECT_EQ(Dispatch(), "*a ");
+    m_A->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
+    EXPECT_EQ(Dispatch(), "");
     for (KelRep* const alternate : {static_cast<KelRep*>(m_A.Get()), static_cast<KelRep*>(nullptr)}) {
         KelRurAlternateRepManager::SetAlternateRep(m_B.Get(), alternate);
         EXPECT_EQ(Dispatch(), "*b ");
