@@ -6,13 +6,28 @@
 
 namespace {
 
+// Missing data has no place: NaN, infinity, or a fill value such as 1e20, whose square is infinite.
+template <class Function>
+void ForEachPlace(const float* positions, uint32_t count, const Function& function) {
+    for (const float* p = positions; p != positions + size_t{count} * 3; p += 3) {
+        if (std::isfinite(p[0] * p[0] + p[1] * p[1] + p[2] * p[2])) {
+            function(p);
+        }
+    }
+}
+
 KelAABox MakeBox(const float* positions, uint32_t count) {
-    float low[3], high[3];
-    std::copy_n(positions, 3, low);
-    std::copy_n(positions, 3, high);
-    for (uint32_t i = 3; i < count * 3; ++i) {
-        low[i % 3] = std::min(low[i % 3], positions[i]);
-        high[i % 3] = std::max(high[i % 3], positions[i]);
+    constexpr float kFar = std::numeric_limits<float>::max();
+    float low[] = {kFar, kFar, kFar};
+    float high[] = {-kFar, -kFar, -kFar};
+    ForEachPlace(positions, count, [&](const float* position) {
+        for (uint32_t axis = 0; axis < 3; ++axis) {
+            low[axis] = std::min(low[axis], position[axis]);
+            high[axis] = std::max(high[axis], position[axis]);
+        }
+    });
+    if (low[0] > high[0]) {
+        return {};
     }
     const KelMathPoint first(low[0], low[1], low[2]);
     const KelMathPoint last(high[0], high[1], high[2]);
@@ -21,14 +36,17 @@ KelAABox MakeBox(const float* positions, uint32_t count) {
 
 Kel3DBoundingSphere MakeSphere(const KelMathPoint& middle, const float* positions, uint32_t count) {
     const double center[] = {middle.x, middle.y, middle.z};
-    double farthest = 0;
-    for (uint32_t i = 0; i < count; ++i) {
+    double farthest = -1;
+    ForEachPlace(positions, count, [&](const float* position) {
         double square = 0;
         for (uint32_t axis = 0; axis < 3; ++axis) {
-            const double way = positions[i * 3 + axis] - center[axis];
+            const double way = position[axis] - center[axis];
             square += way * way;
         }
         farthest = std::max(farthest, square);
+    });
+    if (farthest < 0) {
+        return {};
     }
     // Rounded up, so that no vertex is left out.
     const float radius =

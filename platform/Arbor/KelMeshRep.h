@@ -63,7 +63,7 @@ public:
     // each strip and each fan.
     std::vector<const KelMeshIndices*> GetIndices(vIDrawInfoStream::PrimitiveKind kind) const;
 
-    // Without a sphere set by the host, that of the positions.
+    // Without a sphere set by the host, that of the positions. Those beyond 1e19 count as missing data.
     const Kel3DBoundingSphere& GetOwnBoundingSphere() const override;
     double GetOwnDistance(const Kel4x4Matrix& toView) const override;
     bool IsDescribed() const override { return true; }

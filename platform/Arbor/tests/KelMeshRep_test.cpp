@@ -156,6 +156,17 @@ TEST(KelMeshRep, HasNoBoundsWithLessThanAVertex) {
     EXPECT_TRUE(rep->GetOwnBoundingSphere().IsEmpty());
 }
 
+TEST(KelMeshRep, LeavesMissingDataOutOfItsBounds) {
+    const auto rep = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    for (const float missing : {NAN, -INFINITY, 1e20f}) {
+        rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, missing, 0, 2, 0, 0, 4, 0, 0, missing, 0, 0});
+        EXPECT_EQ(rep->GetOwnBoundingSphere().GetCenter(), KelMathPoint(3, 0, 0)) << missing;
+        EXPECT_NEAR(rep->GetOwnBoundingSphere().GetRadius(), 1, 1e-6) << missing;
+        rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, missing, 0});
+        EXPECT_TRUE(rep->GetOwnBoundingSphere().IsEmpty()) << missing;
+    }
+}
+
 class Assembly : public vIVertexAssembly {
 public:
     void PreserveGeometry() override {}
