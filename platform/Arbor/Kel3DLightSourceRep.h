@@ -80,4 +80,7 @@ public:
         width = m_AreaSize[0];
         height = m_AreaSize[1];
     }
+
+protected:
+    bool _MayDrawItself() const override { return false; }
 };

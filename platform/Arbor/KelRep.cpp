@@ -1,5 +1,4 @@
-#include <Arbor/Kel3DLightSourceRep.h>
-#include <Arbor/KelReps.h>
+#include <Arbor/KelRep.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <OndixKernel/vLog.h>
 
@@ -29,8 +28,8 @@ private:
     double m_Stretch = 1;
 };
 
-// Around all spheres at once, about the middle of their box: smaller than joined one by one, and the same in
-// any order. `forEach` calls a function for each of them, twice.
+// Around all spheres at once, about the middle of their box: the same in any order, and smaller than what
+// many of them make when they are joined one by one. `forEach` calls a function for each of them, twice.
 template <class ForEach>
 Kel3DBoundingSphere Enclose(const ForEach& forEach) {
     constexpr double kFar = std::numeric_limits<double>::max();
@@ -307,7 +306,7 @@ void KelRep::VisitBounds(const Kel4x4Matrix& toOutside, const BoundsVisitor& vis
         return;
     }
     const Kel4x4Matrix matrix = toOutside * _GetMatrix();
-    if (!GetOwnBoundingSphere().IsEmpty() && (!_IsGroup() || m_ChildEntries.empty())) {
+    if (!GetOwnBoundingSphere().IsEmpty() && (_MayDrawItself() || m_ChildEntries.empty())) {
         for (size_t i = 0; i < m_Instances.m_Matrices.size(); ++i) {
             visit(_GetInstanceSphere(i).GetMoved(matrix), this, matrix * m_Instances.m_Matrices[i]);
         }
@@ -370,10 +369,6 @@ const Kel3DBoundingSphere& KelRep::_GetChildrenSphere() const {
     return m_ChildBounds.m_Sphere;
 }
 
-bool KelRep::_IsGroup() const {
-    return !IsDescribed() && GetMetaObject()->IsAKindOf(Kel3DBagRep::MetaObject());
-}
-
 bool KelRep::AreBoundsKnown() const {
     const Kel3DBoundingSphere& children = _GetChildrenSphere();  // makes the blocks known
     const Kel3DBoundingSphere& own = GetOwnBoundingSphere();
@@ -381,10 +376,7 @@ bool KelRep::AreBoundsKnown() const {
     Kel3DBoundingSphere all = own;
     all += children;
     const bool isTooSmall = !own.IsEmpty() && !_HasGeometry() && all != own;
-    // Meshes draw only their vertices, and lamps nothing.
-    const bool isAnywhere =
-        m_HasAlternate || (own.IsEmpty() && !_HasGeometry() && !_IsGroup() &&
-                           !GetMetaObject()->IsAKindOf(Kel3DLightSourceRep::MetaObject()));
+    const bool isAnywhere = m_HasAlternate || (own.IsEmpty() && !_HasGeometry() && _MayDrawItself());
     const bool hasSizeOnSupport = own.IsFinite() && own.GetRadius() == 0;
     const auto* const place = m_ObserverHook ? m_ObserverHook->Get<RurSGMatrixFeature>() : nullptr;
     return !isAnywhere && !isTooSmall && !hasSizeOnSupport && !(place != nullptr && place->IsLinked()) &&

@@ -154,6 +154,8 @@ public:
 protected:
     // Whether the own sphere is that of something drawn, which says nothing about the children.
     virtual bool _HasGeometry() const { return false; }
+    // Whether there may be more to draw of the rep than its children.
+    virtual bool _MayDrawItself() const { return true; }
 
     Kel3DBoundingSphere m_BoundingSphere;
     // What was drawn of the rep is gone: a host may set the same sphere to have it drawn anew.
@@ -200,8 +202,6 @@ private:
     Kel4x4Matrix _GetMatrix() const;
     // Of the instance, in the rep's own space.
     Kel3DBoundingSphere _GetInstanceSphere(size_t i) const;
-    // Whether nothing is drawn but the children.
-    bool _IsGroup() const;
     bool _IsAtOrAbove(const KelRep& rep) const;
     void _Unlink(uint32_t child);
     void _CloseGaps();

@@ -12,6 +12,9 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
     void FillDisplayList(KelPooledDisplayList&) const override {}
+
+protected:
+    bool _MayDrawItself() const override { return IsDescribed(); }
 };
 
 class KelISO3DBagRep : public Kel3DBagRep {

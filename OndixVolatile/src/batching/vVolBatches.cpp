@@ -23,6 +23,7 @@ const vVertexDeclaration::Desc& GetLayoutDesc(uint32_t layout) {
           {"_SBTexCoord0", Format::Float3, 2},
           {"_SBTangent", Format::Float3, 3},
           {"_SBBinormal", Format::Float3, 4}}},
+        // Of texts: the normal holds the rest of the anchor, which its floats leave out.
         {4,
          {{"_SBPosition", Format::Float3},
           {"_SBNormal", Format::Float3, 1},
