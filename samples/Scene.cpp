@@ -160,10 +160,9 @@ Scene::Bag Scene::_MakeBolt() {
 }
 
 void Scene::_AddPlate() {
-    constexpr KelTextureFilter kSmoothWithMipMaps{5};
     m_Material->m_TextureImage = m_Picture.Get();
     m_Material->m_DimTextureImage = 2;
-    m_Material->m_MinFilter = m_Material->m_MagFilter = kSmoothWithMipMaps;
+    m_Material->m_MinFilter = m_Material->m_MagFilter = eKelTextureFilterLinearMipLinear;
     m_Application->SetGraphicMaterial(m_Material.Get());
 
     const Mesh plate = MakeBox({110, 110, 6});

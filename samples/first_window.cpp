@@ -40,18 +40,20 @@ int main() {
 
     auto* const scheduler = KelVisualizationScheduler::GetInstance();
     scheduler->SetNewFrameFunction([](list<KelGraphicWindow>& windows) { Driver_NotifyNewFrame(&windows); });
+    const auto show = [&] {
+        window->Draw();
+        do {
+            scheduler->RunFrame();
+        } while (window->HasVolatileWork());  // a picture comes one frame late
+    };
     for (int i = -10; i <= 10; ++i) {  // from left to right
         RurSGOccurrenceHook::Of(*part).SetMatrix({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.1 * i, 0, 0}});
-        window->Draw();
-        scheduler->RunFrame();
+        show();
     }
 
     settings.m_SpritesActivated = true;                      // while nothing but highlights changes
     viewpoint->GetPrehighlightRepList().Append(part.Get());  // the pointer is over the part
-    window->Draw();
-    while (window->HasVolatileWork()) {  // a picture comes one frame late
-        scheduler->RunFrame();
-    }
+    show();
 
     KelPixelImage picture(640, 480, RGBA_8BIT);
     window->CapturePixelImage(0, 0, 640, 480, &picture, 0);

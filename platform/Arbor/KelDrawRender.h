@@ -223,7 +223,8 @@ public:
     // around the text; the others are the text alone.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
-    // The size is 0 or a height as in 3D. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a line below.
+    // The size is 0 or a height as in 3D. It grows with the cube root of the matrix's determinant: one that
+    // enlarges texts scales z, too. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a line below.
     virtual void ImmediateDraw2DAnnotationText(const float* /*xy*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/,
                                                const KelGraphicAttributeSet* /*light*/,
@@ -260,6 +261,7 @@ public:
     // the viewport.
     virtual void SetScissor(int /*x*/, int /*y*/, int /*width*/, int /*height*/) {}
     virtual void UnsetScissor() {}
+    // What a rep draws itself is cut by these planes only, not by those of the support and the scene.
     virtual void DrawClippingPlanes(const KelClippingPlaneBlock*) {}
     virtual void DrawClippingPlanesPass2(const KelClippingPlaneBlock*) {}
     virtual void EndDrawClippingPlanes(const KelClippingPlaneBlock*) {}

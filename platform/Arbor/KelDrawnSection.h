@@ -6,7 +6,9 @@
 
 // The bits of KelSupportSettings::m_ClippingPlaneMode.
 enum KelClippingPlaneMode : uint32_t {
-    eKelClippingCaps = 1u << 0,         // what m_ClippingPlanes cut open is capped
+    // What m_ClippingPlanes cut open is capped, each rep by itself: a solid with a rep for each face has its
+    // hollows filled.
+    eKelClippingCaps = 1u << 0,
     eKelClippingSparesUncut = 1u << 6,  // parts whose annotations say that they stay uncut do
 };
 

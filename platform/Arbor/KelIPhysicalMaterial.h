@@ -72,6 +72,7 @@ public:
     virtual bool HasMapTexture(VPM::ParameterMap::Type) { return false; }
     virtual bool HasFloat3Texture(VPM::ParameterFloat3::Type) { return false; }
     virtual bool HasFloatTexture(VPM::ParameterFloat::Type) { return false; }
+    // The image has new pixels. They are seen after NotifyModified of the graphic material.
     virtual HRESULT UpdateMapTexture(VPM::ParameterMap::Type) { return E_NOTIMPL; }
     virtual HRESULT UpdateFloat3Texture(VPM::ParameterFloat3::Type) { return E_NOTIMPL; }
     virtual HRESULT UpdateFloatTexture(VPM::ParameterFloat::Type) { return E_NOTIMPL; }

@@ -91,7 +91,9 @@ public:
     virtual bool IsDescribed() const { return m_DrawInfo != nullptr || m_CompositeRing != nullptr; }
     // Adds what the rep itself draws anew each frame, without its children: what its draw information says,
     // as the retained scene shows it. That one only asks reps that it leaves out or that aren't described.
-    // Called on the culling thread.
+    // Called on the culling thread. In a window, the calls that are added run a frame later: they take along
+    // copies of places and texts, or else labels run ahead of their parts. Sections cut what they draw only
+    // between DrawClippingPlanes and its end.
     virtual void FillDisplayList(KelPooledDisplayList& displayList) const;
     // Null without bounds.
     virtual const KelBoundingElement* GetBoundingElement() const { return &m_BoundingSphere; }
@@ -132,7 +134,7 @@ public:
     int IsObservable() const { return m_Observable; }
     void SetObservable(int observable);
     // The places in which the rep is drawn; empty for an ordinary rep. Without spheres each place has that of
-    // the rep.
+    // the rep. Those of a group do nothing: its children stay where they are.
     struct Instances {
         std::vector<Kel4x4Matrix> m_Matrices;
         std::vector<Kel3DBoundingSphere> m_Spheres;

@@ -45,8 +45,8 @@ struct KelSupportSettings {
     int m_ShadowOn = 0;
 
     float m_MMInSupportUnit = 1.0f;
-    // Widens lines and enlarges images, for pictures that are printed or supersampled. Texts with a size grow
-    // with the picture; those without, and markers, stay as they are.
+    // Widens lines and enlarges images in 3D, for pictures that are printed or supersampled. Texts with a
+    // size grow with the picture; those without, markers and images in 2D stay as they are.
     float m_PointToPixelScale = 1.0f;
     float m_SagPrecision = 0.0f;  // levels of detail are chosen by it; with 0 it is always the finest
     int m_CullingPrecision = 0;   // pixels: parts whose bounding sphere has a smaller radius aren't drawn
@@ -54,6 +54,8 @@ struct KelSupportSettings {
     float m_InnerMMInSupportUnit = 1.0f;
     float m_InnerRatioWH = 1.0f;
 
+    // The picture's alpha is 0 there, whatever this one has. With black, the picture can be laid over others:
+    // its colours are multiplied by its alpha.
     KelRurColorf m_BackgroundColor;
     std::array<float, 3> m_DefaultMaterialProperties = {0.7f, 0.2f,
                                                         1.0f};  // lighting scale, specular, shininess

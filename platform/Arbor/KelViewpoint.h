@@ -85,7 +85,8 @@ public:
     void EndModification(int notify = 1);
 
     // The part of the support that the viewpoint draws to; 0 x 0: all of it. What reaches beyond the support
-    // is cut off.
+    // is cut off. A further view has no background of its own: a 2D view before it, in the same place and
+    // with a filled rectangle, gives it one.
     void GetGLViewport(int& x, int& y, int& width, int& height) const;
     void SetGLViewport(int x, int y, int width, int height) { m_GLViewport = {x, y, width, height}; }
     // What GetViewport answers without a GL viewport: the whole support, or a rectangle given by its centre
@@ -113,8 +114,14 @@ public:
     // SetUpdatePassAlgoFlag(1). One place of a shared rep is named by a KelVizBasePathElementRep.
     list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
     list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
+    // Drawn after all others, and also while m_SpritesActivated keeps the rest. Parts hide them, but for
+    // elements of a type that lies over everything, as eDLDialog. A manipulator made of meshes lies over the
+    // parts in a further viewpoint with the same camera and SetAAMode(eSupportFactorAtLeast4), which has
+    // depths of its own.
     list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }
+    // Drawn as the ordinary ones, and with their elements of the types eDLFurtive and eDLFurtive2.
     list<KelRep>& GetFurtiveRepList() { return m_RepLists[eFurtive]; }
+    // Drawn as the ordinary ones.
     list<KelRep>& GetDialogRepList() { return m_RepLists[eDialog]; }
     const list<KelRep>& GetRepList() const { return m_RepLists[eReps]; }
     // Adds to the ordinary list and keeps a reference. The way in for what is drawn anew in each frame, as

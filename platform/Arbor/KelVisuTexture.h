@@ -3,10 +3,23 @@
 
 #include <cstdint>
 
-// Formats, filters and wrapping modes of visu textures. The engine's maps give the numbers their meaning.
+// Formats of visu textures. The engine's map gives the numbers their meaning.
 enum KelTextureFormat : uint32_t { eKelTextureFormatDepth = 9 };  // 0 to 10
-enum KelTextureFilter : uint32_t {};                              // 0 to 5, above 1 with mipmaps
-enum KelTextureWrapping : uint32_t {};                            // 0 to 3
+// Within a level, and between the mipmaps that all but the first two have.
+enum KelTextureFilter : uint32_t {
+    eKelTextureFilterNearest = 0,
+    eKelTextureFilterLinear = 1,
+    eKelTextureFilterNearestMipNearest = 2,
+    eKelTextureFilterNearestMipLinear = 3,
+    eKelTextureFilterLinearMipNearest = 4,
+    eKelTextureFilterLinearMipLinear = 5,
+};
+// What is seen beyond the edges of a texture.
+enum KelTextureWrapping : uint32_t {
+    eKelTextureWrappingEdge = 0,  // its outermost texels; 3 as well
+    eKelTextureWrappingRepeat = 1,
+    eKelTextureWrappingBorder = 2,  // transparent black
+};
 
 // How a visu texture is sampled.
 class KelVisuTextureParameters {

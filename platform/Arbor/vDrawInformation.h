@@ -23,8 +23,10 @@ struct vGfxAttrib {
         eFirstState = 1u << 1,   // in the colour map's colour for it, as a selection may be
         eSecondState = 1u << 2,  // the same, and counts more
         // What surfaces are. One with neither bit is drawn after the scene, by layer.
-        eOpenSurface = 2u << 4,   // seen from both sides
-        eSurface = 3u << 4,       // the ordinary one, of a solid: its back faces aren't seen
+        eOpenSurface = 2u << 4,  // seen from both sides
+        // The ordinary one, of a solid: its back faces aren't seen. A solid is one rep, or its sections are
+        // capped wrongly. Its faces differ by colours at their vertices, a texture, or draws with attributes.
+        eSurface = 3u << 4,
         eAlphaCounts = 1u << 7,   // the alpha of m_Color, which is 255 otherwise
         eOwnColor = 0xFFu << 24,  // m_Color in place of the colour map
     };
@@ -54,6 +56,7 @@ struct vGfxAttrib {
     static constexpr bool HasOwnColor(uint32_t attributes) { return (attributes & eOwnColor) == eOwnColor; }
 };
 
+// Markers whose attributes name no element (eElement) are free points: the support's section spares them.
 struct vGfxAttribPoint : vGfxAttrib {
     uint32_t m_MarkerType = 0;
     float m_PointSize = 0.0f;

@@ -41,9 +41,12 @@ public:
 
     // What an attribute is for.
     enum AttributeRole : uint8_t {
-        eNoRole = 0,  // indices
-        ePosition = 1,
+        eNoRole = 0,    // indices
+        ePosition = 1,  // three floats or doubles, which are rounded to floats
         eNormal = 2,
+        // Seen when the assembly's SetFlags has bit 0. Three or four floats or doubles from 0 to 1, or, in a
+        // primitive group, four bytes: three bytes or words aren't drawn. The fourth one is the alpha, which
+        // counts when the part's colour has one below 255 itself (vGfxAttrib::eAlphaCounts).
         eColor = 3,
         eTexCoord0 = 4,
         eTangent = 5,

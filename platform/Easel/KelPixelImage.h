@@ -61,7 +61,8 @@ public:
     static int GetPixelSize(KelPixelImageFormat format);
 
     // Each null when the format is of another kind. Whoever writes through them calls OnPixelsChanged after
-    // it, and NotifyModified of the materials that show the image.
+    // it, and NotifyModified of the materials that show the image; a physical material's UpdateFloat3Texture,
+    // or its like, comes before that.
     uint8_t* GetPixels() { return _GetData<uint8_t>(Kind::Bytes); }
     const uint8_t* GetPixels() const { return _GetData<uint8_t>(Kind::Bytes); }
     float* GetFloatPixels() { return _GetData<float>(Kind::Floats); }
