@@ -134,7 +134,9 @@ uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
     vDrawProgram::VertexOutput output;
     state.m_Draw->m_Program->RunVertex(
         state.m_Draw->m_Constants.get(),
-        {m_Attributes.data(), state.m_Mesh->GetHasAttribute(), state.m_IsSorted}, output);
+        {m_Attributes.data(), state.m_Mesh->GetHasAttribute(),
+         state.m_IsSorted || state.m_Output.GetRule() != vDrawOutput::Rule::Stored},
+        output);
     if (!IsFinite(output.m_Position)) {
         return kNone;
     }
@@ -351,57 +353,38 @@ void vDrawChunk::_AddPlacedTriangle(const vDrawState& state, std::array<uint32_t
     if (area < 0) {
         std::swap(vertices[1], vertices[2]);
     }
-    _AddPrimitive({&state,
-                   vertices,
-                   {},
-                   state.m_HasDepthBias ? _GetDepthBias(state, vertices) : 0,
-                   0,
-                   Kind::Triangle,
-                   isFrontFace,
-                   isCut},
-                  GetFirstTexel(std::min({a.m_X, b.m_X, c.m_X})),
+    Primitive triangle = {&state, vertices, {}, 0, 0, Kind::Triangle, isFrontFace, isCut};
+    if (state.m_HasDepthBias) {
+        _PushBack(triangle);
+    }
+    _AddPrimitive(triangle, GetFirstTexel(std::min({a.m_X, b.m_X, c.m_X})),
                   GetFirstTexel(std::min({a.m_Y, b.m_Y, c.m_Y})),
                   GetFirstTexel(std::max({a.m_X, b.m_X, c.m_X}) + 1),
                   GetFirstTexel(std::max({a.m_Y, b.m_Y, c.m_Y}) + 1));
 }
 
-float vDrawChunk::_GetDepthBias(const vDrawState& state, const std::array<uint32_t, 3>& vertices) const {
-    const Vertex& a = m_Vertices[vertices[0]];
-    const Vertex& b = m_Vertices[vertices[1]];
-    const Vertex& c = m_Vertices[vertices[2]];
+void vDrawChunk::_PushBack(Primitive& triangle) const {
+    const Vertex& a = m_Vertices[triangle.m_Vertices[0]];
+    const Vertex& b = m_Vertices[triangle.m_Vertices[1]];
+    const Vertex& c = m_Vertices[triangle.m_Vertices[2]];
     const double bx = double(b.m_X - a.m_X) / kTexel;
     const double by = double(b.m_Y - a.m_Y) / kTexel;
     const double cx = double(c.m_X - a.m_X) / kTexel;
     const double cy = double(c.m_Y - a.m_Y) / kTexel;
     const double bz = b.m_Depth - a.m_Depth;
     const double cz = c.m_Depth - a.m_Depth;
-    const double area = std::fabs(bx * cy - cx * by);
-    const double slopeX = (bz * cy - cz * by) / area;
-    const double slopeY = (cz * bx - bz * cx) / area;
-    double slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
-    // A face that is thinner than a texel has less depth in it: pushed back by all of its slope, the side of
-    // a thin layer would vanish behind what the layer lies on. Small facets of a curved face are as thin, but
-    // not as long, and must stay behind the lines that lie on them; so do those of a finely meshed side.
-    constexpr double kLong = 16;
-    const auto getSquare = [](const std::array<double, 3>& edge) {
-        return edge[0] * edge[0] + edge[1] * edge[1];
-    };
-    const std::array<std::array<double, 3>, 3> edges = {
-        {{bx, by, bz}, {cx, cy, cz}, {cx - bx, cy - by, cz - bz}}};
-    const std::array<double, 3>& longest = *std::ranges::max_element(edges, {}, getSquare);
-    const double square = getSquare(longest);
-    if (area * area < square && square >= kLong * kLong) {
-        const double across = std::fabs(slopeX * longest[1] - slopeY * longest[0]) * area / square;
-        slope = std::min(slope, std::fabs(longest[2]) / std::sqrt(square) + across);
-    }
+    const double area = bx * cy - cx * by;
+    triangle.m_Slopes = {static_cast<float>((bz * cy - cz * by) / area),
+                         static_cast<float>((cz * bx - bz * cx) / area)};
+    const float slope = std::max(std::fabs(triangle.m_Slopes[0]), std::fabs(triangle.m_Slopes[1]));
 
-    const vRasterizerState::Desc& rasterizer = state.m_Draw->m_Rasterizer;
-    const float step =
-        state.m_Output.GetDepthStep(static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
-    const auto bias = static_cast<float>(slope * rasterizer.m_SlopeBias + step * rasterizer.m_DepthBias);
+    const vRasterizerState::Desc& rasterizer = triangle.m_State->m_Draw->m_Rasterizer;
+    const float step = triangle.m_State->m_Output.GetDepthStep(
+        static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
+    const float bias = slope * rasterizer.m_SlopeBias + step * rasterizer.m_DepthBias;
     const float clamp = rasterizer.m_DepthBiasClamp;
     const float limited = clamp > 0 ? std::min(bias, clamp) : clamp < 0 ? std::max(bias, clamp) : bias;
-    return std::isfinite(limited) ? limited : 0;
+    triangle.m_DepthBias = std::isfinite(limited) ? limited : 0;
 }
 
 void vDrawChunk::_AddPrimitive(Primitive primitive, int32_t left, int32_t top, int32_t right,

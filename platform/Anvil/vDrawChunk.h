@@ -61,7 +61,8 @@ public:
         float m_StippleStart;  // in texels
         Kind m_Kind;
         bool m_IsFrontFace;
-        bool m_IsCut;  // clip distances decide texel by texel
+        bool m_IsCut;                        // clip distances decide texel by texel
+        std::array<float, 2> m_Slopes = {};  // of a triangle with a bias: its depth, from texel to texel
     };
 
     void Clear();
@@ -122,7 +123,8 @@ private:
     void _LeaveOutCommonTexels(const Vertex& from, const Vertex& to, bool isSteep, int32_t& begin,
                                int32_t& end);
     void _AddPlacedTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices, bool isCut);
-    float _GetDepthBias(const vDrawState& state, const std::array<uint32_t, 3>& vertices) const;
+    // By the bias of its state.
+    void _PushBack(Primitive& triangle) const;
     void _AddPrimitive(Primitive primitive, int32_t left, int32_t top, int32_t right, int32_t bottom);
 
     // Cuts a polygon, or a line, at the edges of what has a place in the target.

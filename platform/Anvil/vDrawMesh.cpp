@@ -46,6 +46,7 @@ vDrawMesh::vDrawMesh(uint32_t mesh, const vDrawProgram* program) {
     }
     const vRstMesh::Desc& desc = found->GetDesc();
     m_Topology = desc.m_Topology;
+    m_LiesOnFaces = desc.m_LiesOnFaces;
     if (!_FindAttributes(desc, *program) || !_FindIndices(desc)) {
         m_VertexCount = m_IndexCount = 0;
     }

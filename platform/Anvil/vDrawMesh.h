@@ -32,6 +32,7 @@ public:
     vDrawMesh(uint32_t mesh, const vDrawProgram* program);
 
     vGeometryTopology::Type GetTopology() const { return m_Topology; }
+    bool LiesOnFaces() const { return m_LiesOnFaces; }  // as vRstMesh::Desc has it
     // Those of each command in turn: a command's end where the next one begins.
     std::vector<std::vector<Run>> GetRuns(const vCommandList& commands) const;
 
@@ -64,6 +65,7 @@ private:
     uint32_t _GetIndex(uint64_t place) const;
 
     vGeometryTopology::Type m_Topology = vGeometryTopology::Points;
+    bool m_LiesOnFaces = false;
 
     std::vector<Attribute> m_Attributes;
     std::array<bool, kMaxAttributes> m_HasAttribute = {};

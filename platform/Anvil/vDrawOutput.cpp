@@ -140,7 +140,7 @@ uint8_t ChangeStencil(uint32_t operation, uint8_t stored, uint8_t reference) {
 
 }  // namespace
 
-vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output) {
+vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfaces) {
     constexpr int32_t kLargest = std::numeric_limits<int32_t>::max();
     m_Bounds = {0, 0, kLargest, kLargest};
     const size_t count = std::min(output.m_Colors.size(), m_Colors.size());
@@ -157,6 +157,13 @@ vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output) {
     m_Textures.erase(std::unique(m_Textures.begin(), m_Textures.end()), m_Textures.end());
     for (const auto& texture : m_Textures) {
         m_Locks.emplace_back(texture->m_Mutex);
+    }
+    if (m_DepthStencil.m_Texels != nullptr) {
+        m_HasSurfaces = hasSurfaces;
+        const vSoftwareDevice::Target& depth = output.m_DepthStencil;
+        m_Surfaces = GetHandleTable<vGraphicsTexture>()
+                         .Find(depth.m_Texture)
+                         ->GetSurfaces(depth.m_Level, depth.m_Layer, hasSurfaces);
     }
 }
 
@@ -181,6 +188,10 @@ vDrawTargets::Image vDrawTargets::_Find(const vSoftwareDevice::Target& target, b
 vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                          const vBlendState::Desc& blend, bool areTexelsMoved)
     : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
+    const bool hasFloats = m_Depth.m_Format == Format::D32F || m_Depth.m_Format == Format::D32F_S8;
+    m_StoredStep = hasFloats ? 0 : GetDepthStep(1);
+    m_ClearedDepth = _ToCode(1);
+    m_FarthestDepth = 1 - GetDepthStep(0.5f);
     if (m_Depth.m_Texels != nullptr) {
         // Without the test nothing is written either, as on every GPU.
         if (depthStencil.m_DepthTest != 0) {
@@ -233,60 +244,6 @@ float vDrawOutput::GetDepthStep(float depth) const {
     }
 }
 
-bool vDrawOutput::_Compares(uint32_t comparison, uint32_t value, uint32_t stored) {
-    switch (comparison) {
-        case vComparison::Never:
-            return false;
-        case vComparison::Equal:
-            return value == stored;
-        case vComparison::NotEqual:
-            return value != stored;
-        case vComparison::Less:
-            return value < stored;
-        case vComparison::LessEqual:
-            return value <= stored;
-        case vComparison::Greater:
-            return value > stored;
-        case vComparison::GreaterEqual:
-            return value >= stored;
-        default:
-            return true;
-    }
-}
-
-// Depths are compared as they are stored, so that equal ones stay equal. The bits of floats that aren't
-// negative have the order of their values.
-uint32_t vDrawOutput::_ToCode(float depth) const {
-    switch (m_Depth.m_Format) {
-        case Format::D16:
-            return static_cast<uint32_t>(depth * double{0xFFFF} + 0.5);
-        case Format::D24:
-        case Format::D24_S8:
-            return static_cast<uint32_t>(depth * double{0xFFFFFF} + 0.5);
-        default:
-            return std::bit_cast<uint32_t>(depth);
-    }
-}
-
-uint32_t vDrawOutput::_LoadDepth(int32_t x, int32_t y) const {
-    uint32_t code = 0;
-    const uint8_t* const texel = m_Depth.GetTexel(x, y);
-    switch (m_Depth.m_Format) {
-        case Format::D16:
-            std::memcpy(&code, texel, 2);
-            return code;
-        case Format::D24:
-            std::memcpy(&code, texel, 3);
-            return code;
-        case Format::D24_S8:
-            std::memcpy(&code, texel, 4);
-            return code & 0xFFFFFF;
-        default:
-            std::memcpy(&code, texel, 4);
-            return code;
-    }
-}
-
 void vDrawOutput::_StoreDepth(int32_t x, int32_t y, uint32_t code) const {
     uint8_t* const texel = m_Depth.GetTexel(x, y);
     switch (m_Depth.m_Format) {
@@ -302,10 +259,6 @@ void vDrawOutput::_StoreDepth(int32_t x, int32_t y, uint32_t code) const {
     }
 }
 
-bool vDrawOutput::IsHidden(int32_t x, int32_t y, float depth) const {
-    return m_IsTestedFirst && !_Compares(m_DepthComparison, _ToCode(depth), _LoadDepth(x, y));
-}
-
 bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const {
     const vDepthStencilState::Face& face = isFrontFace ? m_DepthStencil.m_Front : m_DepthStencil.m_Back;
     const uint8_t mask = m_DepthStencil.m_StencilMask;
@@ -318,13 +271,15 @@ bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNe
     return passes;
 }
 
-void vDrawOutput::Write(int32_t x, int32_t y, bool isFrontFace,
-                        const vDrawProgram::TexelOutput& texel) const {
+void vDrawOutput::Write(int32_t x, int32_t y, bool isFrontFace, const vDrawProgram::TexelOutput& texel,
+                        double tolerance, vSurfaceTexel* surface) const {
     if (m_Depth.m_Texels != nullptr) {
         const uint32_t code = _ToCode(texel.m_Depth);
         if (!m_IsTestedFirst) {
-            const bool isNear = m_DepthComparison == vComparison::Always ||
-                                _Compares(m_DepthComparison, code, _LoadDepth(x, y));
+            const bool isNear =
+                m_DepthComparison == vComparison::Always ||
+                !IsHidden(GetStoredDepth(x, y), {texel.m_Depth, texel.m_Unbiased, 0, 0, 0, texel.m_Slopes},
+                          surface, [&] { return tolerance; });
             const bool isMarked = m_Stencil == nullptr || _TestStencil(x, y, isFrontFace, isNear);
             if (!isNear || !isMarked) {
                 return;
@@ -332,6 +287,9 @@ void vDrawOutput::Write(int32_t x, int32_t y, bool isFrontFace,
         }
         if (m_WritesDepth) {
             _StoreDepth(x, y, code);
+            if (m_Rule == Rule::Surface && surface != nullptr) {
+                *surface = {code, vSurfaceTexel::ToPlace(texel.m_Unbiased), texel.m_Slopes};
+            }
         }
     }
     for (uint32_t i = 0; i < m_ColorCount; ++i) {

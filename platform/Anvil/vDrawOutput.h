@@ -3,10 +3,14 @@
 #include <Anvil/vGraphicsTexture.h>
 #include <Anvil/vRenderStates.h>
 #include <Anvil/vSoftwareDevice.h>
+#include <Anvil/vSurfaceTexel.h>
 #include <Anvil/vTexelFloats.h>
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -25,13 +29,15 @@ public:
         uint32_t m_TexelSize = 0;
     };
 
-    explicit vDrawTargets(const vSoftwareDevice::Output& output);
+    vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfaces);
 
     // The part that all images have; empty without images, and when one of them can't be drawn to.
     const vSoftwareDevice::Rectangle& GetBounds() const { return m_Bounds; }
 
     std::array<Image, vDrawProgram::kMaxTargets> m_Colors;
     Image m_DepthStencil;
+    bool m_HasSurfaces = false;           // some of the draws
+    vSurfaceTexel* m_Surfaces = nullptr;  // what is known of those in m_DepthStencil; null: nothing is kept
 
 private:
     Image _Find(const vSoftwareDevice::Target& target, bool isDepth);
@@ -45,22 +51,61 @@ private:
 // What happens to the texels of one draw: depth and stencil tests, blending and write masks.
 class vDrawOutput {
 public:
+    // What a draw's texels are compared with.
+    enum class Rule : uint8_t {
+        Stored,   // the depth in the texture, as the state says
+        Surface,  // where the surface in the texture lies: this one is seen when it doesn't lie behind it
+        // The same for what isn't a surface, but may lie on one
+        InSurface,    // exactly, but for rounding: edges of a part, and glass
+        NearSurface,  // up to the distance that surfaces are pushed back: all else
+    };
+
+    struct Depth {
+        float m_Stored = 0;    // as the texture gets it
+        double m_Place = 0;    // where the texel lies, or is pulled forward to
+        double m_Nearest = 0;  // nothing in a plane with the texel can lie behind this
+        // Of a line: from the texel's centre to where it passes, in texels
+        float m_AcrossX = 0;
+        float m_AcrossY = 0;
+        vSurfaceTexel::Slopes m_Slopes;  // of a surface
+    };
+
     vDrawOutput() = default;
     vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                 const vBlendState::Desc& blend, bool areTexelsMoved);
 
+    void SetRule(Rule rule) { m_Rule = rule; }
+    Rule GetRule() const { return m_Rule; }
+
     // Size of the smallest step between depths near `depth`.
     float GetDepthStep(float depth) const;
+    // That a surface may have: beyond it, its texel would look cleared.
+    float GetFarthestDepth() const { return m_FarthestDepth; }
 
-    // True: what the program gives for the texel doesn't matter.
-    bool IsHidden(int32_t x, int32_t y, float depth) const;
+    // Whether texels are tested before the program runs for them.
+    bool IsTestedFirst() const { return m_IsTestedFirst; }
+    const uint8_t* GetStoredDepth(int32_t x, int32_t y) const { return m_Depth.GetTexel(x, y); }
+    // `storedDepth`: of the texel. `surface`: what is known of the one there; null when nothing is.
+    // getTolerance(): how far rounding may have moved the texel's depth.
+    template <class GetTolerance>
+    bool IsHidden(const uint8_t* storedDepth, const Depth& depth, const vSurfaceTexel* surface,
+                  const GetTolerance& getTolerance) const {
+        const uint32_t stored = _LoadDepth(storedDepth);
+        if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth) {
+            return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
+        }
+        // What lies even behind the place where the surface was pushed to needn't be compared with it.
+        return depth.m_Nearest > _ToDepth(stored) || _IsBehind(stored, depth, *surface, getTolerance);
+    }
     // Of the program's colours: the first one, and up to the last one that is written.
     uint32_t GetUsedColors() const { return m_UsedColors; }
     bool WritesNothing() const { return m_ColorCount == 0 && !m_WritesDepth && m_Stencil == nullptr; }
     // Whether WriteRow can write the draw's texels: there is one target, and depth and stencil don't matter.
     bool TakesRows() const;
     void WriteRow(int32_t x, int32_t y, size_t count, const vDrawProgram::Float4* colors) const;
-    void Write(int32_t x, int32_t y, bool isFrontFace, const vDrawProgram::TexelOutput& texel) const;
+    // tolerance: of m_Unbiased
+    void Write(int32_t x, int32_t y, bool isFrontFace, const vDrawProgram::TexelOutput& texel,
+               double tolerance, vSurfaceTexel* surface) const;
 
 private:
     struct Color {
@@ -76,8 +121,16 @@ private:
 
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
 
-    uint32_t _ToCode(float depth) const;
-    uint32_t _LoadDepth(int32_t x, int32_t y) const;
+    template <class GetTolerance>
+    bool _IsBehind(uint32_t stored, const Depth& depth, const vSurfaceTexel& surface,
+                   const GetTolerance& getTolerance) const;
+    double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth) const;
+    double _ToDepth(uint32_t stored) const {
+        return m_StoredStep != 0 ? stored * m_StoredStep : std::bit_cast<float>(stored);
+    }
+    // Depths are compared as they are stored, so that equal ones stay equal.
+    uint32_t _ToCode(float depth) const { return vSurfaceTexel::ToStored(m_Depth.m_Format, depth); }
+    uint32_t _LoadDepth(const uint8_t* texel) const;
     void _StoreDepth(int32_t x, int32_t y, uint32_t code) const;
     bool _TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const;
     static void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::Float4& given,
@@ -85,6 +138,10 @@ private:
 
     vDrawTargets::Image m_Depth;
     uint32_t m_DepthComparison = vComparison::Always;
+    Rule m_Rule = Rule::Stored;
+    double m_StoredStep = 0;  // of the texture's depths; 0: they are floats
+    uint32_t m_ClearedDepth = 0;
+    float m_FarthestDepth = 1;
     bool m_IsTestedFirst = false;
     bool m_WritesDepth = false;
     uint8_t* m_Stencil = nullptr;  // of the first texel; null: no stencil test
@@ -93,3 +150,77 @@ private:
     uint32_t m_ColorCount = 0;
     uint32_t m_UsedColors = 1;
 };
+
+inline bool vDrawOutput::_Compares(uint32_t comparison, uint32_t value, uint32_t stored) {
+    switch (comparison) {
+        case vComparison::Never:
+            return false;
+        case vComparison::Equal:
+            return value == stored;
+        case vComparison::NotEqual:
+            return value != stored;
+        case vComparison::Less:
+            return value < stored;
+        case vComparison::LessEqual:
+            return value <= stored;
+        case vComparison::Greater:
+            return value > stored;
+        case vComparison::GreaterEqual:
+            return value >= stored;
+        default:
+            return true;
+    }
+}
+
+template <class GetTolerance>
+[[gnu::noinline]] bool vDrawOutput::_IsBehind(uint32_t stored, const Depth& depth,
+                                              const vSurfaceTexel& surface,
+                                              const GetTolerance& getTolerance) const {
+    if (surface.m_Stored != stored) {
+        return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
+    }
+    if (m_Rule != Rule::Surface) {
+        const double behind = _GetDepthBehind(surface, depth);
+        return behind > 0 && behind > getTolerance();
+    }
+    // Of faces in one plane the later one is seen. Where others meet, the order doesn't matter.
+    if (vSurfaceTexel::ToPlace(depth.m_Place) <= surface.m_Place) {
+        return false;
+    }
+    const double tolerance = getTolerance();
+    return vSurfaceTexel::ToPlace(depth.m_Place - tolerance) > surface.m_Place ||
+           !surface.m_Slopes.IsParallelTo(depth.m_Slopes, static_cast<float>(tolerance));
+}
+
+// By how much more than it may, something lies behind the surface that it should lie on. A line is compared
+// with the surface's plane where it passes itself. Beyond the triangle's end the plane tells nothing: there
+// the line may lie behind the texel by as much as surfaces are usually pushed back.
+inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth) const {
+    constexpr float kUsualShare = 1.1f;
+    constexpr float kRoundedShare = 0.01f;
+    const float slopeX = surface.m_Slopes.GetX();
+    const float slopeY = surface.m_Slopes.GetY();
+    const float slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
+    const float onPlane = slopeX * depth.m_AcrossX + slopeY * depth.m_AcrossY + slope * kRoundedShare;
+    const bool isPushed = m_Rule == Rule::NearSurface || surface.m_Slopes.EndsHere();
+    const float most = isPushed ? std::max(onPlane, slope * kUsualShare) : onPlane;
+    return depth.m_Place - vSurfaceTexel::ToDepth(surface.m_Place) - most;
+}
+
+inline uint32_t vDrawOutput::_LoadDepth(const uint8_t* texel) const {
+    uint32_t code = 0;
+    switch (m_Depth.m_Format) {
+        case vTextureFormat::D16:
+            std::memcpy(&code, texel, 2);
+            return code;
+        case vTextureFormat::D24:
+            std::memcpy(&code, texel, 3);
+            return code;
+        case vTextureFormat::D24_S8:
+            std::memcpy(&code, texel, 4);
+            return code & 0xFFFFFF;
+        default:
+            std::memcpy(&code, texel, 4);
+            return code;
+    }
+}

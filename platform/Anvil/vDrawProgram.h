@@ -1,4 +1,6 @@
 #pragma once
+#include <Anvil/vSurfaceTexel.h>
+
 #include <array>
 #include <cstdint>
 #include <string_view>
@@ -20,13 +22,13 @@ public:
         // In the order of GetAttributes. What the mesh doesn't have is (0, 0, 0, 1).
         const Float4* m_Attributes = nullptr;
         const bool* m_HasAttribute = nullptr;
-        bool m_IsSorted = false;  // blended in the order of the depths
+        bool m_NeedsRounding = false;
     };
 
     struct VertexOutput {
         // In clip space. Far away, the depths of parts differ by less than the steps of a float.
         Double4 m_Position = {0, 0, 0, 1};
-        // Of what is sorted: how far the rounded coordinates of the mesh may have moved its depth, times the
+        // Where it is needed: how far the rounded coordinates of the mesh may have moved its depth, times the
         // square of w. Texels within that count as equally far.
         double m_Rounding = 0;
         float m_PointSize = 1;                                      // in pixels
@@ -52,8 +54,10 @@ public:
         // Those of the draw's targets are given as 0.
         std::array<Float4, kMaxTargets> m_Colors;
         Float4 m_SecondColor = {};  // second source of blend factors
-        float m_Depth = 0;          // given; only a program that MovesTexels may change these two
-        double m_Unbiased = 0;      // the depth by which blended texels are sorted
+        // Given; only a program that MovesTexels may change them.
+        float m_Depth = 0;      // that the texture gets
+        double m_Unbiased = 0;  // where the texel lies
+        vSurfaceTexel::Slopes m_Slopes;
     };
 
     // Texels side by side.

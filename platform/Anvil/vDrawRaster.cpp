@@ -10,9 +10,11 @@ namespace {
 
 constexpr int32_t kTexel = vDrawChunk::kTexel;
 constexpr uint32_t kNone = 0xFFFFFFFF;
+// A hundredth of a millimetre ten metres away
+constexpr double kUnseen = 1.0 / (1 << 20);
 
-float Limit(float depth) {
-    return depth > 0 ? std::min(depth, 1.0f) : 0.0f;  // 0 for a NaN
+float Limit(float depth, float farthest) {
+    return depth > 0 ? std::min(depth, farthest) : 0.0f;  // 0 for a NaN
 }
 
 // One side of a triangle: positive on its inner half, by twice the area up to the side, in square subpixels.
@@ -28,6 +30,13 @@ struct Side {
         // A centre on the side belongs to one of the two triangles there: the one right of it or below it.
         const bool isOwner = to.m_Y < from.m_Y || (to.m_Y == from.m_Y && to.m_X > from.m_X);
         m_Smallest = isOwner ? 0 : 1;
+    }
+
+    // What half a texel's distance adds to the value.
+    double GetHalfTexel() const {
+        const auto x = static_cast<double>(m_StepX);
+        const auto y = static_cast<double>(m_StepY);
+        return std::sqrt(x * x + y * y) / 2;
     }
 
     // Takes off [first, end) of a row, which starts with m_Value, what lies outside.
@@ -54,17 +63,55 @@ struct Side {
 
 }  // namespace
 
+vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets) : m_Tile(tile) {
+    const int32_t width = tile.m_Right - tile.m_Left;
+    if (targets.m_Surfaces != nullptr) {
+        m_SurfacesWidth = static_cast<int32_t>(targets.m_DepthStencil.m_Width);
+        m_Surfaces = targets.m_Surfaces + int64_t{tile.m_Top} * m_SurfacesWidth + tile.m_Left;
+    } else if (targets.m_HasSurfaces) {
+        m_SurfacesWidth = width;
+        m_OwnSurfaces.resize(static_cast<size_t>(width) * (tile.m_Bottom - tile.m_Top));
+        m_Surfaces = m_OwnSurfaces.data();
+    }
+}
+
 void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
+    const vDrawState& state = *primitive.m_State;
+    if (state.WaitsForSurfaces()) {
+        m_Waiting.emplace_back(&chunk, &primitive);
+        return;
+    }
+    if (state.m_Output.GetRule() != vDrawOutput::Rule::Surface) {
+        _DrawWaiting();  // its place is after them
+    }
+    _Draw(chunk, primitive);
+}
+
+void vDrawRaster::Finish() {
+    _DrawWaiting();
+    _WriteSorted();
+}
+
+void vDrawRaster::_DrawWaiting() {
+    for (const auto& [chunk, primitive] : m_Waiting) {
+        _Draw(*chunk, *primitive);
+    }
+    m_Waiting.clear();
+}
+
+void vDrawRaster::_Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
     m_Chunk = &chunk;
     m_Primitive = &primitive;
     m_State = primitive.m_State;
     if (!m_State->m_IsSorted && !m_SortedTexels.empty()) {
-        WriteSorted();  // its place is after them
+        _WriteSorted();  // its place is after them
     }
     m_Texels = {std::max(primitive.m_Texels.m_Left, m_Tile.m_Left),
                 std::max(primitive.m_Texels.m_Top, m_Tile.m_Top),
                 std::min(primitive.m_Texels.m_Right, m_Tile.m_Right),
                 std::min(primitive.m_Texels.m_Bottom, m_Tile.m_Bottom)};
+    const vDrawOutput& output = m_State->m_Output;
+    m_Farthest = output.GetRule() == vDrawOutput::Rule::Surface ? output.GetFarthestDepth() : 1;
     m_Input.m_IsFrontFace = primitive.m_IsFrontFace;
     m_Input.m_PointX = m_Input.m_PointY = 0;
     switch (primitive.m_Kind) {
@@ -79,11 +126,31 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
     }
 }
 
+inline void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares, float acrossX,
+                                    float acrossY) {
+    const vDrawOutput& output = m_State->m_Output;
+    const double place = m_Depths[0] + shares.m_Second * m_Depths[1] + shares.m_Third * m_Depths[2];
+    const float depth = Limit(static_cast<float>(place + m_Primitive->m_DepthBias), m_Farthest);
+    const double seen = place + std::min(m_Primitive->m_DepthBias, 0.0f);
+    vSurfaceTexel* const surface = _GetSurface(x, y);
+    if (!output.IsTestedFirst() ||
+        !output.IsHidden(output.GetStoredDepth(x, y),
+                         {depth, seen, seen - m_MostRounding, acrossX, acrossY, m_Slopes[0]}, surface,
+                         [&] { return _GetTestTolerance(place, shares); })) {
+        _RunTexel(x, y, shares, place, depth, surface);
+    }
+}
+
 void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c) {
     m_CornerValues = {m_Chunk->GetValues(a), m_Chunk->GetValues(b), m_Chunk->GetValues(c)};
     m_InverseW = {a.m_InverseW, b.m_InverseW, c.m_InverseW};
     m_Depths = {a.m_Depth, b.m_Depth - a.m_Depth, c.m_Depth - a.m_Depth};
     m_Rounding = std::max({a.m_Rounding, b.m_Rounding, c.m_Rounding});
+    // Wide lines are seen where only their middle lies before a surface.
+    const float nearest = std::max({a.m_InverseW, b.m_InverseW, c.m_InverseW});
+    const bool isWide = m_Primitive->m_Kind == vDrawChunk::Kind::Line && m_State->m_LineWidth > 1;
+    m_MostRounding =
+        isWide ? std::numeric_limits<double>::infinity() : 2 * m_Rounding * nearest * nearest + 2 * kUnseen;
     m_IsFlat = a.m_InverseW == b.m_InverseW && a.m_InverseW == c.m_InverseW;
 }
 
@@ -114,6 +181,12 @@ void vDrawRaster::_DrawTriangle() {
                            static_cast<double>(third.m_StepX) * scale};
             m_StepDown = {static_cast<double>(second.m_StepY) * scale,
                           static_cast<double>(third.m_StepY) * scale};
+            if (m_State->m_Output.GetRule() == vDrawOutput::Rule::Surface) {
+                const auto& [x, y] = m_Primitive->m_Slopes;
+                m_Slopes = {vSurfaceTexel::Slopes(x, y, false), vSurfaceTexel::Slopes(x, y, true)};
+                m_EndShares = {first.GetHalfTexel() * scale, second.GetHalfTexel() * scale,
+                               third.GetHalfTexel() * scale};
+            }
         }
         const auto getShares = [&](int32_t x) -> Shares {
             return {static_cast<double>(second.m_Value + second.m_StepX * x) * scale,
@@ -171,6 +244,11 @@ void vDrawRaster::_DrawLine() {
     const int32_t firstSide = isSteep ? m_Texels.m_Left : m_Texels.m_Top;
     const int32_t endSide = isSteep ? m_Texels.m_Right : m_Texels.m_Bottom;
     const int32_t width = m_State->m_LineWidth;
+    // From the centre of the first texel of all
+    const double startX = static_cast<double>(a.m_X) / kTexel - 0.5;
+    const double startY = static_cast<double>(a.m_Y) / kTexel - 0.5;
+    const double wayX = static_cast<double>(lengthX) / kTexel;
+    const double wayY = static_cast<double>(lengthY) / kTexel;
     for (int32_t i = firstStep; i < endStep; ++i) {
         // Below 0, or above 1, where an end of the line lies in the texel.
         const double share = (static_cast<double>(i) * kTexel + kTexel / 2 - start) / length;
@@ -182,9 +260,16 @@ void vDrawRaster::_DrawLine() {
             }
         }
         const double center = vDrawChunk::GetLineSide(a, b, isSteep, i);
+        // Where the line's depth is taken
+        const double limited = std::clamp(share, 0.0, 1.0);
+        const auto x = static_cast<float>(startX + limited * wayX);
+        const auto y = static_cast<float>(startY + limited * wayY);
         const auto first = static_cast<int32_t>(std::floor(center - (width - 1) / 2.0));
         for (int32_t j = std::max(first, firstSide); j < std::min(first + width, endSide); ++j) {
-            _DrawTexel(isSteep ? j : i, isSteep ? i : j, {std::clamp(share, 0.0, 1.0), 0});
+            const int32_t column = isSteep ? j : i;
+            const int32_t row = isSteep ? i : j;
+            _DrawTexel(column, row, {limited, 0}, x - static_cast<float>(column),
+                       y - static_cast<float>(row));
         }
     }
 }
@@ -207,11 +292,10 @@ void vDrawRaster::_DrawPoint() {
     }
 }
 
-void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
-    const double place = m_Depths[0] + shares.m_Second * m_Depths[1] + shares.m_Third * m_Depths[2];
-    const float depth = Limit(static_cast<float>(place + m_Primitive->m_DepthBias));
+void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double place, float depth,
+                            vSurfaceTexel* surface) {
     const vDrawOutput& output = m_State->m_Output;
-    if (output.IsHidden(x, y, depth) || !_GetValues(shares, m_Values)) {
+    if (!_GetValues(shares, m_Values)) {
         return;
     }
     if (m_Primitive->m_IsCut) {
@@ -241,33 +325,42 @@ void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares) {
     std::fill_n(texel.m_Colors.begin(), output.GetUsedColors(), vDrawProgram::Float4{});
     texel.m_Depth = depth;
     texel.m_Unbiased = place;
+    if (output.GetRule() == vDrawOutput::Rule::Surface) {
+        texel.m_Slopes = m_Slopes[_EndsAt(shares)];
+    }
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
     if (!draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
         return;
     }
-    texel.m_Depth = Limit(texel.m_Depth);
+    texel.m_Depth = Limit(texel.m_Depth, m_Farthest);
     if (m_State->m_IsSorted) {
-        const double tolerance = _GetTolerance(shares);
+        const double tolerance = _GetTolerance(texel.m_Unbiased, shares);
         if (!std::isfinite(texel.m_Unbiased) || !std::isfinite(tolerance)) {
             return;  // it has no place among the others
         }
         _AddSorted({m_State, x, y, texel.m_Unbiased - tolerance, texel.m_Unbiased + tolerance, texel.m_Depth,
                     kNone, m_Primitive->m_IsFrontFace, texel.m_Colors[0], texel.m_SecondColor});
     } else {
-        output.Write(x, y, m_Primitive->m_IsFrontFace, texel);
+        output.Write(x, y, m_Primitive->m_IsFrontFace, texel,
+                     output.IsTestedFirst() ? 0 : _GetTestTolerance(texel.m_Unbiased, shares), surface);
     }
 }
 
-double vDrawRaster::_GetTolerance(const Shares& shares) const {
+double vDrawRaster::_GetTestTolerance(double place, const Shares& shares) const {
+    // Of both. Labels come from elsewhere than the faces that they lie on, and are rounded on their way.
+    return 2 * _GetTolerance(place, shares) + std::min(place, 1 - place) * kUnseen;
+}
+
+double vDrawRaster::_GetTolerance(double place, const Shares& shares) const {
     // Corners are moved to the nearest subpixel in both directions, from places that are rounded, too.
     constexpr double kMove = 0.5 / kTexel;
-    constexpr double kRounding = std::numeric_limits<float>::epsilon() / 4;
+    constexpr double kRounding = std::numeric_limits<float>::epsilon() / 2;
     const auto getSlope = [this](const Shares& step) {
         return std::fabs(step.m_Second * m_Depths[1] + step.m_Third * m_Depths[2]);
     };
     const double inverseW =
         _GetInverseW(static_cast<float>(shares.m_Second), static_cast<float>(shares.m_Third));
-    return (getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + kRounding +
+    return (getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + std::min(place, 1 - place) * kRounding +
            m_Rounding * inverseW * inverseW;
 }
 
@@ -286,7 +379,7 @@ uint32_t& vDrawRaster::_GetLastSorted(const SortedTexel& texel) {
     return m_LastSorted[static_cast<size_t>((texel.m_Y - m_Tile.m_Top) * width + texel.m_X - m_Tile.m_Left)];
 }
 
-void vDrawRaster::WriteSorted() {
+void vDrawRaster::_WriteSorted() {
     vDrawProgram::TexelOutput output = {};  // further targets get 0
     for (const SortedTexel& first : m_SortedTexels) {
         m_Layers.clear();
@@ -301,7 +394,10 @@ void vDrawRaster::WriteSorted() {
             output.m_Colors[0] = texel.m_Color;
             output.m_SecondColor = texel.m_SecondColor;
             output.m_Depth = texel.m_Depth;
-            texel.m_State->m_Output.Write(texel.m_X, texel.m_Y, texel.m_IsFrontFace, output);
+            output.m_Unbiased = (texel.m_Nearest + texel.m_Farthest) / 2;
+            texel.m_State->m_Output.Write(texel.m_X, texel.m_Y, texel.m_IsFrontFace, output,
+                                          texel.m_Farthest - texel.m_Nearest,
+                                          _GetSurface(texel.m_X, texel.m_Y));
         }
     }
     m_SortedTexels.clear();

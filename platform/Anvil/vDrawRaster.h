@@ -10,11 +10,11 @@
 // program for those that aren't hidden. What a texel gets doesn't depend on the tiles.
 class vDrawRaster {
 public:
-    explicit vDrawRaster(const vSoftwareDevice::Rectangle& tile) : m_Tile(tile) {}
+    vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets);
 
     void Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive);
-    // Writes the texels of draws that are sorted by depth.
-    void WriteSorted();
+    // Writes what waits for other texels.
+    void Finish();
 
 private:
     using Vertex = vDrawChunk::Vertex;
@@ -50,6 +50,10 @@ private:
         uint32_t m_Texel;
     };
 
+    void _Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive);
+    void _DrawWaiting();
+    void _WriteSorted();
+
     void _DrawTriangle();
     void _DrawLine();
     void _DrawPoint();
@@ -58,9 +62,25 @@ private:
     // Texels [begin, end) of a row, by a program that runs rows.
     template <class GetShares>
     void _DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares);
-    void _DrawTexel(int32_t x, int32_t y, const Shares& shares);
-    // How far rounding may have moved the depths of the primitive.
-    double _GetTolerance(const Shares& shares) const;
+    // Unless it is hidden. across: as vDrawOutput::Depth has it
+    [[gnu::always_inline]] void _DrawTexel(int32_t x, int32_t y, const Shares& shares, float acrossX = 0,
+                                           float acrossY = 0);
+    void _RunTexel(int32_t x, int32_t y, const Shares& shares, double place, float depth,
+                   vSurfaceTexel* surface);
+    vSurfaceTexel* _GetSurface(int32_t x, int32_t y) {
+        return m_Surfaces != nullptr
+                   ? m_Surfaces + int64_t{y - m_Tile.m_Top} * m_SurfacesWidth + (x - m_Tile.m_Left)
+                   : nullptr;
+    }
+    // Whether the triangle ends within half a texel.
+    bool _EndsAt(const Shares& shares) const {
+        return shares.m_Second < m_EndShares[1] || shares.m_Third < m_EndShares[2] ||
+               1 - shares.m_Second - shares.m_Third < m_EndShares[0];
+    }
+    // How far a texel may lie behind a surface and still be in its plane.
+    double _GetTestTolerance(double place, const Shares& shares) const;
+    // How far rounding may have moved a depth of the primitive.
+    double _GetTolerance(double place, const Shares& shares) const;
     void _AddSorted(const SortedTexel& texel);
     uint32_t& _GetLastSorted(const SortedTexel& texel);
     void _SortLayers();
@@ -74,6 +94,11 @@ private:
     void _Mix(float second, float third, float* values) const;
 
     vSoftwareDevice::Rectangle m_Tile;
+    // What is known of the surfaces in the tile, from its first texel on: of the target, or only while the
+    // tile is drawn.
+    vSurfaceTexel* m_Surfaces = nullptr;
+    int32_t m_SurfacesWidth = 0;
+    std::vector<vSurfaceTexel> m_OwnSurfaces;
 
     // Of the current primitive
     const vDrawChunk* m_Chunk = nullptr;
@@ -84,14 +109,20 @@ private:
     std::array<float, 3> m_InverseW = {};
     std::array<double, 3> m_Depths = {};
     double m_Rounding = 0;
-    Shares m_StepRight;  // from one texel to the next
+    double m_MostRounding = 0;  // how far its tolerance may go beyond what surfaces are pushed back
+    float m_Farthest = 1;       // depth that it may have
+    Shares m_StepRight;         // from one texel to the next
     Shares m_StepDown;
     bool m_IsFlat = false;  // seen without perspective
+    // Of a surface; the second ones for texels within half a texel of its end, which begins at these shares
+    std::array<vSurfaceTexel::Slopes, 2> m_Slopes;
+    std::array<double, 3> m_EndShares = {};
 
     Values m_Values;
     Values m_ValuesRight;
     Values m_ValuesNext;
     vDrawProgram::TexelInput m_Input;
+    std::vector<std::pair<const vDrawChunk*, const vDrawChunk::Primitive*>> m_Waiting;  // for surfaces
     std::vector<SortedTexel> m_SortedTexels;
     std::vector<uint32_t> m_LastSorted;  // for each texel of the tile, that waits there
     std::vector<Layer> m_Layers;

@@ -15,6 +15,10 @@ Rectangle Intersect(const Rectangle& a, const Rectangle& b) {
             std::min(a.m_Bottom, b.m_Bottom)};
 }
 
+bool TestsForNearer(const vDepthStencilState::Desc& state) {
+    return state.m_Comparison == vComparison::Less || state.m_Comparison == vComparison::LessEqual;
+}
+
 }  // namespace
 
 vDrawViewport::vDrawViewport(const Rectangle& rectangle, const std::array<float, 2>& depthRange) {
@@ -67,6 +71,9 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     m_IsBackCulled = (flags & Rasterizer::eCullBack) != 0;
     m_IsFrontCounterClockwise = (flags & Rasterizer::eFrontFace) != 0;
     m_HasDepthBias = rasterizer.m_DepthBias != 0 || rasterizer.m_SlopeBias != 0;
+    m_IsOpaque = draw.m_Blend.m_Targets[0].m_Blend == 0 && draw.m_Blend.m_Targets[0].m_Logic == 0 &&
+                 draw.m_DepthStencil.m_Stencil == 0;
+    _SetRule();
     // A NaN, and widths below one texel, make one.
     m_LineWidth = rasterizer.m_LineWidth > 1
                       ? static_cast<int32_t>(std::min(rasterizer.m_LineWidth, kWidestLine) + 0.5f)
@@ -74,5 +81,32 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     if ((flags & Rasterizer::eLineStipple) != 0) {
         m_StippleFactor = std::clamp(rasterizer.m_StippleFactor, 1u, 256u);
         m_StipplePattern = flags & Rasterizer::eStipplePattern;
+    }
+}
+
+bool vDrawState::IsSurface(const vSoftwareDevice::Draw& draw) {
+    const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
+    const vDepthStencilState::Desc& depth = draw.m_DepthStencil;
+    return (rasterizer.m_Flags & Rasterizer::eSolidFill) != 0 && rasterizer.m_SlopeBias > 0 &&
+           rasterizer.m_DepthBias >= 0 && depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 &&
+           TestsForNearer(depth) && draw.m_Blend.m_Targets[0].m_Blend == 0;
+}
+
+void vDrawState::_SetRule() {
+    using Rule = vDrawOutput::Rule;
+    const vSoftwareDevice::Draw& draw = *m_Draw;
+    const bool isMoved = draw.m_Program->MovesTexels(draw.m_Constants.get());
+    if (draw.m_DepthStencil.m_DepthTest == 0 || !TestsForNearer(draw.m_DepthStencil) ||
+        (isMoved && !m_HasDepthBias)) {
+        return;
+    }
+    const bool hasFaces = vGeometryTopology::HasTriangles(m_Mesh->GetTopology());
+    const bool isBlended = draw.m_Blend.m_Targets[0].m_Blend != 0;
+    if (hasFaces && IsSurface(draw)) {
+        m_Output.SetRule(Rule::Surface);
+    } else {
+        // Other lines than edges have points of their own, and cut corners that the faces don't.
+        const bool isIn = hasFaces ? m_IsWireframe || isBlended : m_Mesh->LiesOnFaces();
+        m_Output.SetRule(isIn ? Rule::InSurface : Rule::NearSurface);
     }
 }

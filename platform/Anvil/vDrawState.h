@@ -33,6 +33,12 @@ struct vDrawState {
     vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, const vDrawTargets& targets,
                const vDrawViewport& viewport, const vSoftwareDevice::Rectangle& bounds, bool isSortedByDepth);
 
+    // Opaque faces that are pushed back, so that lines on them are seen.
+    static bool IsSurface(const vSoftwareDevice::Draw& draw);
+
+    // Its texels are written after the surfaces that follow it, so that it is seen on them in any order.
+    bool WaitsForSurfaces() const { return m_Output.GetRule() > vDrawOutput::Rule::Surface && m_IsOpaque; }
+
     const vSoftwareDevice::Draw* m_Draw = nullptr;
     const vDrawMesh* m_Mesh = nullptr;
     std::vector<std::vector<vDrawMesh::Run>> m_Runs;  // of each command
@@ -52,7 +58,11 @@ struct vDrawState {
     bool m_IsBackCulled = false;
     bool m_IsFrontCounterClockwise = false;
     bool m_HasDepthBias = false;
+    bool m_IsOpaque = false;  // nothing of what was there is seen through it
     int32_t m_LineWidth = 1;
     uint32_t m_StippleFactor = 0;  // 0: lines are whole
     uint32_t m_StipplePattern = 0;
+
+private:
+    void _SetRule();
 };

@@ -132,6 +132,33 @@ vTexelImage vGraphicsTexture::GetImage(uint32_t level, uint64_t layer) const {
     return {m_Desc.m_Format, GetData(level, layer), extent.m_Width, extent.m_Height};
 }
 
+vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, bool isWritten) {
+    constexpr uint64_t kMostTexels = 1 << 25;  // a picture of 8K; larger ones have many samples a pixel
+    const vTexture::LevelExtent extent = vTexture::GetLevelExtent(m_Desc, 0);
+    const uint64_t count = uint64_t{extent.m_Width} * extent.m_Height;
+    if (level != 0 || layer >= extent.m_Layers || count * extent.m_Layers > kMostTexels) {
+        return nullptr;
+    }
+    if (isWritten && !m_OwnsSurfaces) {
+        const uint64_t size = count * extent.m_Layers * sizeof(vSurfaceTexel);
+        std::shared_ptr<uint8_t[]> surfaces = AllocateZeroed(size);
+        if (surfaces && m_Surfaces) {
+            std::memcpy(surfaces.get(), m_Surfaces.get(), size);
+        }
+        m_Surfaces = std::move(surfaces);
+        m_OwnsSurfaces = m_Surfaces != nullptr;
+    }
+    auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces.get());
+    return surfaces != nullptr ? surfaces + layer * count : nullptr;
+}
+
+void vGraphicsTexture::ShareSurfaces(const vGraphicsTexture& source) {
+    if (m_Surfaces != source.m_Surfaces) {
+        m_Surfaces = source.m_Surfaces;
+        m_OwnsSurfaces = false;
+    }
+}
+
 bool vGraphicsTexture::Upload(const vTexture::TransferDesc& transfer) {
     if (transfer.m_Data.GetSize() == 0) {
         return true;

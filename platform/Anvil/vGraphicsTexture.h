@@ -1,6 +1,7 @@
 #pragma once
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vMemoryBlock.h>
+#include <Anvil/vSurfaceTexel.h>
 #include <Anvil/vTexelImage.h>
 #include <Anvil/vTexture.h>
 
@@ -25,6 +26,13 @@ public:
     uint8_t* GetData(uint32_t level, uint64_t layer) const;
     // For uncompressed formats, and a level and layer that exist.
     vTexelImage GetImage(uint32_t level, uint64_t layer) const;
+    // What is known of the surfaces in a layer's texels, and kept as long as the texture. isWritten: or else
+    // it may be another one's, and null when there is none yet. Null for all but the first level, without
+    // memory, and for textures so large that it would take too much.
+    vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
+    // After all depths of `source` were copied to this texture. What that one draws later may be in the way,
+    // but then seldom belongs to the depths that are stored here.
+    void ShareSurfaces(const vGraphicsTexture& source);
 
     bool Upload(const vTexture::TransferDesc& transfer);
     // Makes the levels behind `level` from it.
@@ -42,4 +50,6 @@ private:
     const vTexture::ResourceDesc m_Desc;
     std::array<uint64_t, kMaxLevels> m_LevelOffsets = {};
     vMemoryBlock m_Texels;
+    std::shared_ptr<uint8_t[]> m_Surfaces;
+    bool m_OwnsSurfaces = false;
 };

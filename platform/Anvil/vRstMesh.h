@@ -60,6 +60,7 @@ struct vRstMesh {
         uint32_t m_VertexBufferCount = 0;
         vCommandData_Layout m_Layout;
         vGeometryTopology::Type m_Topology = vGeometryTopology::Points;
+        bool m_LiesOnFaces = false;  // lines between points of faces
         uint32_t m_IndexBuffer = 0;
         uint64_t m_IndexOffset = 0;
         uint32_t m_IndexSize = 0;

@@ -21,7 +21,8 @@ constinit std::atomic<bool> s_IsDrawing = true;
 // them each tile draws what touches it, in order.
 class Batch {
 public:
-    explicit Batch(const Rectangle& bounds) : m_Tiles(bounds), m_Chunks(TakeChunks()) {}
+    Batch(const Rectangle& bounds, const vDrawTargets& targets)
+        : m_Tiles(bounds), m_Targets(targets), m_Chunks(TakeChunks()) {}
     ~Batch() { GiveChunks(std::move(m_Chunks)); }
     Batch(const Batch&) = delete;
     Batch& operator=(const Batch&) = delete;
@@ -115,11 +116,12 @@ private:
         const Rectangle whole = m_Tiles.GetRectangle(tile);
         const int32_t rows = m_IsSorted ? _GetRowsAtOnce(tile, whole) : whole.m_Bottom - whole.m_Top;
         for (int32_t top = whole.m_Top; top < whole.m_Bottom; top += rows) {
-            vDrawRaster raster({whole.m_Left, top, whole.m_Right, std::min(top + rows, whole.m_Bottom)});
+            vDrawRaster raster({whole.m_Left, top, whole.m_Right, std::min(top + rows, whole.m_Bottom)},
+                               m_Targets);
             _VisitPrimitives(tile, [&](const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
                 raster.Draw(chunk, primitive);
             });
-            raster.WriteSorted();
+            raster.Finish();
         }
     }
 
@@ -141,6 +143,7 @@ private:
     }
 
     const vScreenTiles m_Tiles;
+    const vDrawTargets& m_Targets;
     Chunks m_Chunks;
     size_t m_Used = 0;
     bool m_IsSorted = false;  // some of the draws
@@ -167,12 +170,12 @@ std::vector<std::unique_ptr<const vDrawMesh>> FindMeshes(const std::vector<vSoft
 
 void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftwareDevice::Draw>& draws,
               std::vector<vDrawState>& states) {
-    const vDrawTargets targets(output);
+    const vDrawTargets targets(output, std::ranges::any_of(draws, vDrawState::IsSurface));
     Rectangle bounds = targets.GetBounds();
     if (bounds.m_Right <= 0 || bounds.m_Bottom <= 0) {
         return;
     }
-    Batch batch(bounds);
+    Batch batch(bounds, targets);
     const Rectangle& place = output.m_Viewport;
     const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
     const vDrawViewport viewport(isWhole ? bounds : place, output.m_DepthRange);

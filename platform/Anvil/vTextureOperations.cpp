@@ -42,6 +42,11 @@ std::optional<vTexelZone> GetZone(const vGraphicsTexture& texture, const vTextur
     return isInside ? std::optional(zone) : std::nullopt;
 }
 
+bool IsWhole(const vGraphicsTexture& texture, const vTexelZone& zone) {
+    const vTexture::ResourceDesc& desc = texture.GetDesc();
+    return desc.m_Depth <= 1 && zone.m_Width == desc.m_Width && zone.m_Height == desc.m_Height;
+}
+
 }  // namespace
 
 bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer,
@@ -111,12 +116,37 @@ bool vTextureOperations::Blit(const Region& source, const Region& destination, v
     } else {
         vTexelImages::CopyNearest(fromImage, *fromZone, toImage, *toZone);
     }
+    if (fromFormat.IsDepth() && fromImage.m_Format == toImage.m_Format && IsWhole(*from, *fromZone) &&
+        IsWhole(*to, *toZone) && !isScaled) {
+        to->ShareSurfaces(*from);
+    }
     return true;
 }
 
 bool vTextureOperations::Resolve(const Region& source, const Region& destination) {
     // The samples of a texel are one value, so their mean is the texel itself.
     return Blit(source, destination, vFilter::Nearest);
+}
+
+void vTextureOperations::FindSurfaces(uint32_t handle, uint32_t layer, uint32_t x, uint32_t y,
+                                      std::span<vTexel> texels) {
+    const auto texture = FindTexture(handle);
+    if (texture == nullptr) {
+        return;
+    }
+    const std::lock_guard lock(texture->m_Mutex);
+    const vSurfaceTexel* surface = texture->GetSurfaces(0, layer, false);
+    if (surface == nullptr) {
+        return;
+    }
+    surface += uint64_t{y} * texture->GetDesc().m_Width + x;
+    for (vTexel& texel : texels) {
+        const auto depth = static_cast<float>(texel[0]);
+        if (surface->m_Stored == vSurfaceTexel::ToStored(texture->GetDesc().m_Format, depth)) {
+            texel[0] = vSurfaceTexel::ToDepth(surface->m_Place);
+        }
+        ++surface;
+    }
 }
 
 bool vTextureOperations::GenerateMips(uint32_t handle) {

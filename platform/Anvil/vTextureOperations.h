@@ -1,10 +1,12 @@
 #pragma once
 #include <Anvil/vSampler.h>
+#include <Anvil/vTexelCodec.h>
 #include <Anvil/vTexture.h>
 
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 // What passes do to textures and buffers besides drawing, for every uncompressed format. Each operation
 // checks its handles and ranges; one that gives false changed nothing. From any thread.
@@ -31,6 +33,11 @@ public:
     // integers and other numbers; both kinds always take the nearest texel.
     static bool Blit(const Region& source, const Region& destination, vFilter::Type filter);
     static bool Resolve(const Region& source, const Region& destination);
+
+    // Moves depths of the first level to where the surfaces lie that they belong to: `texels` holds them from
+    // one texel of a row on.
+    static void FindSurfaces(uint32_t texture, uint32_t layer, uint32_t x, uint32_t y,
+                             std::span<vTexel> texels);
 
     // All levels after the first.
     static bool GenerateMips(uint32_t texture);

@@ -9,14 +9,14 @@
 
 namespace {
 
-// Shares of the far distance. The closer the near plane, the less depth is left to tell distant parts apart:
-// it comes as close as the first only for what may lie around the eye, closer only for a part that is there,
-// and never closer than the last. With that, the steps of 24 bits of depth are a 512th of the far distance
-// there, and what begins at a 20,000th of it is seen, in the corners of a wide picture, too.
+// Shares of the far distance. The closer the near plane, the less depth is left to tell distant things apart
+// that aren't surfaces, such as texts and free lines: it comes as close as the first only for what may lie
+// around the eye, closer only for a part that is there, and never closer than the last, which shows a screw
+// in a site of ten kilometres.
 constexpr double kNearestShare = 1e-4;
 constexpr double kEnoughShare = 0.1;  // from here on nothing is gained
 constexpr double kNearestShareOfPart = 1e-2;
-constexpr double kLeastShare = 1.0 / (1 << 15);
+constexpr double kLeastShare = 1.0 / (1 << 22);
 
 KelMathDirection Normalized(KelMathDirection direction) {
     direction.Normalize();

@@ -157,6 +157,7 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
         }
         vertices->SetLazyLoadingData(rep, part.m_Kind, false, false, 0, 0, 0);
         factory.SetVertexBuffer(assembly, vertices);
+        assembly->SetLiesOnFaces(part.m_Kind == Stream::eEdges && id != 0);
         if (hasCoordinateSets && part.m_Kind == Stream::eFaces) {
             AddCoordinates(rep, factory, part, *assembly);
         }

@@ -19,6 +19,7 @@ vIVertexAssembly& vIVertexAssembly::operator=(const vIVertexAssembly& other) {
     m_ShaderOptions = other.m_ShaderOptions;
     m_Flags = other.m_Flags;
     m_Type = other.m_Type;
+    m_LiesOnFaces = other.m_LiesOnFaces;
     return *this;
 }
 

@@ -38,6 +38,9 @@ public:
     }
     // Options from 32 on don't exist.
     void SetShaderOption(uint32_t option, bool on);
+    // Of the edges of a mesh that has faces.
+    bool LiesOnFaces() const { return m_LiesOnFaces; }
+    void SetLiesOnFaces(bool liesOnFaces) { m_LiesOnFaces = liesOnFaces; }
     bool IsInUse() const { return m_InUse; }
     void SetInUse(bool inUse) { m_InUse = inUse; }
 
@@ -53,6 +56,7 @@ private:
     uint32_t m_ShaderOptions = 0;
     uint16_t m_Flags = 0;
     uint8_t m_Type = 1;
+    bool m_LiesOnFaces = false;
     // Nodes that are built at the same time mark it.
     std::atomic<bool> m_InUse{false};
 };

@@ -97,7 +97,8 @@ void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
     const uint64_t sourceSize = Format::GetInfo(desc->m_Format).m_Bytes;
     auto* const out = static_cast<uint8_t*>(capture.m_Data);
     // Only depths and floats need all that the exact codec keeps.
-    const bool isExact = capture.m_8Bit == 0 || Format::GetInfo(desc->m_Format).IsDepth();
+    const bool isDepth = Format::GetInfo(desc->m_Format).IsDepth();
+    const bool isExact = capture.m_8Bit == 0 || isDepth;
     vParallel::RunRows(width, height, [&](uint32_t firstRow, uint32_t endRow) {
         std::vector<vTexel> row(isExact ? width : 0);
         std::vector<vTexelFloats::Float4> colors(isExact ? 0 : width);
@@ -107,6 +108,10 @@ void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
             uint8_t* const to = out + uint64_t{y} * capture.m_Width * texelSize;
             if (isExact) {
                 vTexelCodec::Decode(desc->m_Format, from, width, row.data());
+                if (isDepth) {
+                    vTextureOperations::FindSurfaces(source.m_Texture, source.m_Layer, capture.m_X,
+                                                     capture.m_Y + y, row);
+                }
                 vTexelCodec::Encode(format, row.data(), width, to);
             } else {
                 vTexelFloats::GetDecodeRow(desc->m_Format)(from, width, colors.data());

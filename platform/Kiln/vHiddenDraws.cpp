@@ -187,7 +187,11 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) 
         return std::nullopt;
     }
     const bool hasFaces = draw.HasFaces();
-    const double margin = hasFaces ? 1.0 / 64 : 2 + std::max(1.0f, rasterizer.m_LineWidth) / 2;
+    // Seen wherever their middle lies before a surface, even when the surface's texels beside it lie nearer.
+    if (!hasFaces && rasterizer.m_LineWidth > 1) {
+        return std::nullopt;
+    }
+    const double margin = hasFaces ? 1.0 / 64 : 2.5;
     const auto toTexel = [&](size_t axis, double value) {
         constexpr double kFarthest = 1 << 20;
         return std::clamp(viewport.m_Center[axis] + viewport.m_HalfSize[axis] * value, -kFarthest, kFarthest);

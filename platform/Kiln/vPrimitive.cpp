@@ -35,7 +35,7 @@ uint64_t HashDraw(const vRstMesh::Desc& desc, const vDrawRecorder& recorder) {
     }
     hash.Add(uint64_t{desc.m_IndexBuffer} << 32 | desc.m_IndexSize);
     hash.Add(desc.m_IndexOffset);
-    hash.Add(desc.m_Topology);
+    hash.Add(uint64_t{desc.m_LiesOnFaces} << 32 | desc.m_Topology);
     for (const vCommand& command : recorder.GetCommands()) {
         if (const auto* indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
             hash.Add(uint64_t{indexed->m_Count} << 32 | indexed->m_FirstIndex);
@@ -112,6 +112,7 @@ bool vPrimitive::_Describe(vRstMesh::Desc& desc, vDrawRecorder& recorder) const 
     }
     m_VertexStream->Record(desc.m_Layout, desc.m_VertexBuffers.data(), desc.m_VertexBufferCount);
     desc.m_Topology = m_Type;
+    desc.m_LiesOnFaces = m_LiesOnFaces;
     if (desc.m_VertexBufferCount == 0) {
         return false;
     }

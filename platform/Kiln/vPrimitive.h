@@ -41,6 +41,7 @@ public:
     void UnPrepareRT();
 
     vGeometryTopology::Type m_Type = vGeometryTopology::Points;
+    bool m_LiesOnFaces = false;  // as vRstMesh::Desc has it
     uint32_t m_Count = 0;
     uint32_t m_FirstIndex = 0;
     uint32_t m_FirstVertex = 0;

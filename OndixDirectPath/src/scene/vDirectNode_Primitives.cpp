@@ -75,6 +75,7 @@ private:
         vIndexStream* const indices = source != nullptr ? source->GetEngineIndexStream() : nullptr;
         const vDrawDescription& description = draw.m_Description;
         primitive.m_Type = *vNEToGeometryTopology(description.m_Topology);
+        primitive.m_LiesOnFaces = m_Assembly->LiesOnFaces();
         primitive.m_Count = description.m_Count;
         primitive.SetVertexStream(m_Vertices.Get());
         primitive.SetIndexStream(indices);

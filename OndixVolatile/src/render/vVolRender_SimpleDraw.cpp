@@ -148,6 +148,7 @@ vPrimitive* vVolRender::_GetAssemblyPrimitive(const KelDrawRange& range,
         primitive = table.CreateVolatilePrimitive();
     }
     if (primitive && primitive->NeedsPrepare()) {
+        primitive->m_LiesOnFaces = m_Assembly->LiesOnFaces();
         vTexCoordStreams coordinates;
         const uint32_t count = vTexCoordBinding_MatchStreams(*m_Assembly, m_UVSets, coordinates);
         vIDrawInfoStream* const vertices = m_Assembly->GetVertexStream();

@@ -382,25 +382,86 @@ TEST_F(vSoftwareDeviceTest, DepthBiasMovesSlopesMore) {
     EXPECT_NEAR(getDepth() - depth, 0.01f, 1e-6f);
 }
 
-// The side of a thin layer isn't moved behind what the layer lies on; facets, on which lines may lie, are
-// moved in full.
-TEST_F(vSoftwareDeviceTest, DepthBiasMovesThinSidesOnlyByTheirDepth) {
-    for (const auto& [length, isInFull] : {std::pair{10.0f, true}, {40.0f, false}}) {
-        constexpr float kDepth = 0.1f;
-        constexpr float kHeight = 0.25f;
-        float depths[2];
-        for (const bool isMoved : {false, true}) {
-            AddDepth(F::D32F);
-            m_Draw.m_Rasterizer.m_SlopeBias = isMoved ? 1 : 0;
-            const float top = 0.5f + kHeight / 2;
-            Draw(T::TriangleStrip, {{At(-1, top - kHeight)},
-                                    {At(length, top - kHeight)},
-                                    {At(-1, top, kDepth)},
-                                    {At(length, top, kDepth)}});
-            std::memcpy(&depths[isMoved],
-                        vGraphicsCore::GetTextureData(m_Output.m_DepthStencil.m_Texture, 0, 0), 4);
+// However far surfaces are pushed back, the nearer one is seen, also when they come in two runs, and of those
+// in one plane the later one.
+TEST_F(vSoftwareDeviceTest, SurfacesAreSeenWhereTheyLie) {
+    m_Draw.m_Rasterizer.m_DepthBias = 1;
+    m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
+    const auto drawSlope = [&](float red) {  // before the square up to the middle
+        const Float4 color = {red, 0, 0, 1};
+        Draw(T::TriangleStrip, {{{-1, -1, -0.5f, 1}, color},
+                                {{1, -1, 0.5f, 1}, color},
+                                {{-1, 1, -0.5f, 1}, color},
+                                {{1, 1, 0.5f, 1}, color}});
+    };
+    for (const F::Type format : {F::D32F, F::D24_S8}) {
+        for (const bool isSlopeFirst : {false, true}) {
+            AddDepth(format);
+            isSlopeFirst ? drawSlope(1) : DrawSquare(2);
+            isSlopeFirst ? DrawSquare(2) : drawSlope(1);
+            EXPECT_EQ(TakeRows(), Rows(kSide, "11112222")) << format << isSlopeFirst;
         }
-        EXPECT_NEAR(depths[1] - depths[0], kDepth / 2 * (isInFull ? 1 / kHeight : 1), 2e-3f) << length;
+        drawSlope(3);
+        EXPECT_EQ(TakeRows(), Rows(kSide, "3333....")) << format;
+
+        // What reads the depths finds them there, too, and in a copy.
+        const uint32_t copy = MakeTexture(format, kSide, kSide);
+        const uint32_t texture = m_Output.m_DepthStencil.m_Texture;
+        vTextureOperations::Blit({texture}, {copy}, vFilter::Nearest);
+        const vTexture::ResourceDesc& desc = *vGraphicsCore::GetTextureDesc(copy);
+        for (const uint32_t read : {texture, copy}) {
+            std::array<vTexel, kSide> texels;
+            vTexelCodec::Decode(desc.m_Format, vGraphicsCore::GetTextureData(read, 0, 0), kSide,
+                                texels.data());
+            vTextureOperations::FindSurfaces(read, 0, 0, 0, texels);
+            EXPECT_NEAR(texels[1][0], 0.25 + 1.5 / 16, 1e-7);
+            EXPECT_NEAR(texels[5][0], 0.5, 1e-7);
+        }
+    }
+}
+
+// On a slope, whichever of both is drawn first: an edge lies exactly there, other lines may lie behind it by
+// as much as surfaces are pushed back.
+TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
+    constexpr float kSlope = 0.01f;
+    AddDepth(F::D32F);
+    std::vector<Device::Draw> draws(2, m_Draw);
+    vCommandList triangle;
+    triangle.Append({{}, vDrawCommand{3, 0}});
+    const Float4 red = {1, 0, 0, 1};
+    vGraphicsCore::CreateMesh(nullptr,
+                              DescribeMesh(T::TriangleList, {{At(-20, -20, -24 * kSlope), red},
+                                                             {At(60, -20, 56 * kSlope), red},
+                                                             {At(-20, 60, -24 * kSlope), red}}),
+                              draws[0].m_Mesh);
+    draws[0].m_Commands = &triangle;
+    draws[0].m_Rasterizer.m_DepthBias = 1;
+    draws[0].m_Rasterizer.m_SlopeBias = 1.1f;
+    vCommandList line;
+    line.Append({{}, vDrawCommand{2, 0}});
+    draws[1].m_Commands = &line;
+    const struct {
+        float m_Behind;  // in steps of the slope
+        bool m_IsEdge;
+        bool m_IsSeen;
+    } cases[] = {{0, true, true}, {0.5f, true, false}, {0.5f, false, true}, {1.7f, false, false}};
+    for (const auto& c : cases) {
+        // Beside the centres of texels, where the slope lies nearer or farther
+        for (const float place : {4.05f, 4.95f}) {
+            const float depth = (place - 4 + c.m_Behind) * kSlope;
+            const Float4 green = {2, 0, 0, 1};
+            vRstMesh::Desc mesh =
+                DescribeMesh(T::LineList, {{At(place, 1.5f, depth), green}, {At(place, 6.5f, depth), green}});
+            mesh.m_LiesOnFaces = c.m_IsEdge;
+            vGraphicsCore::CreateMesh(nullptr, mesh, draws[1].m_Mesh);
+            for (int order = 0; order < 2; ++order) {
+                vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, {});
+                Device::Run(m_Output, draws);
+                EXPECT_EQ(TakeRows()[3], c.m_IsSeen ? "11112111" : "11111111")
+                    << c.m_Behind << ", " << c.m_IsEdge << ", " << place << ", " << order;
+                std::swap(draws[0], draws[1]);
+            }
+        }
     }
 }
 

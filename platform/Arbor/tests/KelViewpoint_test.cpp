@@ -114,7 +114,7 @@ TEST(Kel3DViewpoint, FitsNearAndFarToTheReps) {
     // However small what is at the eye, the depths of all others stay apart.
     viewpoint.AddRep(MakeRep({0, 0, 0}, 1e-3f).Get());
     viewpoint.SetNearFar(100, 100, 1);
-    EXPECT_GT(viewpoint.GetNearPlane(), viewpoint.GetFarPlane() * 3e-5f);
+    EXPECT_GT(viewpoint.GetNearPlane(), viewpoint.GetFarPlane() * 2e-7f);
 }
 
 // The eye is 10 above a floor of 1000 x 1000, whose sphere reaches it.

@@ -57,16 +57,15 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
     const double up = (y + 0.5 - m_Viewport.m_Center[1]) / m_Viewport.m_HalfSize[1];
     double entry = kNear;
     double exit = std::numeric_limits<double>::infinity();
-    double slope = 0;
+    std::array<double, 2> slopes = {};
     for (const Plane& plane : m_Planes) {
         const double start = plane[0] * right + plane[1] * up + plane[3];
         const double place = -start / plane[2];
         if (plane[2] > 0) {
             if (place > entry) {
                 entry = place;
-                slope = std::max(std::abs(plane[0] / m_Viewport.m_HalfSize[0]),
-                                 std::abs(plane[1] / m_Viewport.m_HalfSize[1])) /
-                        plane[2];
+                slopes = {-plane[0] / m_Viewport.m_HalfSize[0] / plane[2],
+                          -plane[1] / m_Viewport.m_HalfSize[1] / plane[2]};
             }
         } else if (plane[2] < 0) {
             exit = std::min(exit, place);
@@ -78,7 +77,7 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
         return std::nullopt;
     }
     return Entry{m_Viewport.m_DepthCenter + m_Viewport.m_DepthHalfSize * entry,
-                 std::abs(m_Viewport.m_DepthHalfSize * slope)};
+                 {m_Viewport.m_DepthHalfSize * slopes[0], m_Viewport.m_DepthHalfSize * slopes[1]}};
 }
 
 std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& texel) const {
@@ -88,9 +87,14 @@ std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& t
         return std::nullopt;
     }
     // Behind faces that lie in the section, whose corners are rounded to subpixels.
+    constexpr double kRounding = 1.0 / (1 << 19);
     constexpr double kDepthStep = 1.0 / (1 << 24);
-    const double depth = entry->m_Depth + entry->m_Slope / 16 + kDepthStep * 2;
-    return Cap{static_cast<float>(depth + entry->m_Slope * m_SlopeBias + kDepthStep * m_DepthBias), depth};
+    const auto [slopeX, slopeY] = entry->m_Slopes;
+    const double slope = std::max(std::abs(slopeX), std::abs(slopeY));
+    const double step = slope / 16 + std::min(entry->m_Depth, 1 - entry->m_Depth) * kRounding;
+    const double depth = entry->m_Depth + m_Distance * step;
+    return Cap{static_cast<float>(depth + slope * m_SlopeBias + kDepthStep * m_DepthBias), depth,
+               vSurfaceTexel::Slopes(static_cast<float>(slopeX), static_cast<float>(slopeY), false)};
 }
 
 void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel, bool isBehindSection) {

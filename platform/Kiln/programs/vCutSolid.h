@@ -23,7 +23,7 @@ public:
     bool IsEntry(size_t plane) const { return m_Planes[plane][2] > 0; }
     struct Entry {
         double m_Depth;
-        double m_Slope;  // by how much it differs from texel to texel
+        std::array<double, 2> m_Slopes;  // by how much it changes to the next texels
     };
     // Where a texel's line of sight comes to what the planes leave. None where it never does, and where it
     // starts there.
@@ -68,6 +68,7 @@ struct vCutDraw {
     struct Cap {
         float m_Depth;
         double m_Unbiased;
+        vSurfaceTexel::Slopes m_Slopes;
     };
     // The depths of the section at a texel of a back face. None: the face isn't seen through it.
     std::optional<Cap> FindCap(const vDrawProgram::TexelInput& texel) const;
@@ -82,6 +83,7 @@ struct vCutDraw {
     const vClippingPlanes::Shifts m_EntryShifts;
     const float m_DepthBias;
     const float m_SlopeBias;
+    const float m_Distance;  // behind the section, in steps that can be told apart
 };
 
 // Finds the first faces and draws nothing. Its draws are vDrawValues with a vCutDraw.

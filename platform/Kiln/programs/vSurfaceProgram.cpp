@@ -216,7 +216,7 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
     Float4 position = input.m_Attributes[ePosition];
     position[3] = 1;
     output.m_Position = Transform(draw.m_WorldViewProjection, position);
-    if (input.m_IsSorted) {
+    if (input.m_NeedsRounding) {
         output.m_Rounding = GetRounding(draw.m_WorldViewProjection, position, output.m_Position);
     }
     const Float4 inView = Transform(draw.m_WorldView, position);
@@ -252,6 +252,7 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
         if (isCap) {
             output.m_Depth = cap->m_Depth;
             output.m_Unbiased = cap->m_Unbiased;
+            output.m_Slopes = cap->m_Slopes;
         }
     }
     Float4 color = material.m_Diffuse;
