@@ -108,7 +108,7 @@ TEST(KelCharacterFont, MeasuresText) {
         EXPECT_EQ(width, 0);
     }
     // As large in print as on a screen
-    for (float size = 12; size <= 450; ++size) {
+    for (float size = 12; size <= 1500; ++size) {
         EXPECT_GT(static_cast<float>(font.GetFontHeight(font.GetFontIndex(size))), 0.85f * size) << size;
     }
 }
