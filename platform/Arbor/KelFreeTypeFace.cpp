@@ -54,22 +54,28 @@ struct KelFreeTypeFace::Glyph {
 
 KelFreeTypeFace::KelFreeTypeFace(const KelUnicodeString& family, uint32_t weight, uint32_t style,
                                  uint32_t renderMode, uint32_t pixelSize)
-    : m_Family(family), m_Weight(weight), m_Style(style), m_RenderMode(renderMode), m_PixelSize(pixelSize) {
+    : m_Family(family), m_Weight(weight), m_Style(style), m_RenderMode(renderMode), m_PixelSize(pixelSize) {}
+
+KelFreeTypeFace::~KelFreeTypeFace() = default;
+
+const KelFreeTypeFace::Font* KelFreeTypeFace::_GetFont() const {
+    if (m_Font) {
+        return m_Font.get();
+    }
     const std::string path =
-        KelFontFiles::Find(family.ToUtf8(), static_cast<int>(weight), (style & eItalic) != 0);
+        KelFontFiles::Find(m_Family.ToUtf8(), static_cast<int>(m_Weight), (m_Style & eItalic) != 0);
     auto font = std::make_unique<Font>();
     if (path.empty() || FT_Init_FreeType(&font->m_Library) ||
         FT_New_Face(font->m_Library, path.c_str(), 0, &font->m_Face) ||
-        FT_Set_Pixel_Sizes(font->m_Face, 0, pixelSize)) {
-        return;
+        FT_Set_Pixel_Sizes(font->m_Face, 0, m_PixelSize)) {
+        return nullptr;
     }
     // Subpixels come from a wider picture, so that all glyph values are in subpixels too.
     FT_Matrix scale = {GetHorizontalSubpixels() * 0x10000L, 0, 0, GetVerticalSubpixels() * 0x10000L};
     FT_Set_Transform(font->m_Face, &scale, nullptr);
     m_Font = std::move(font);
+    return m_Font.get();
 }
-
-KelFreeTypeFace::~KelFreeTypeFace() = default;
 
 KelFreeTypeFace* KelFreeTypeFace::Clone() const {
     auto* clone = new KelFreeTypeFace(m_Family, m_Weight, m_Style, m_RenderMode, m_PixelSize);
@@ -83,11 +89,13 @@ HRESULT KelFreeTypeFace::GetFontFamily(KelUnicodeString& family) const {
 }
 
 HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) const {
-    if (!m_Font) {
+    // Tells texts apart also while there is no font.
+    metrics.m_Size = static_cast<int32_t>(m_PixelSize);
+    const Font* const font = _GetFont();
+    if (!font) {
         return E_FAIL;
     }
-    const FT_Size_Metrics& size = m_Font->m_Face->size->metrics;
-    metrics.m_Size = static_cast<int32_t>(m_PixelSize);
+    const FT_Size_Metrics& size = font->m_Face->size->metrics;
     metrics.m_Ascent = CeilPixels(size.ascender);
     metrics.m_MaxAdvance = CeilPixels(size.max_advance);
     metrics.m_Descent = CeilPixels(-size.descender);
@@ -96,15 +104,13 @@ HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) c
 }
 
 bool KelFreeTypeFace::_Render(uint16_t code, Glyph& glyph) const {
-    if (!m_Font) {
-        return false;
-    }
-    if (LoadGlyph(m_Font->m_Face, code) || FT_Get_Glyph(m_Font->m_Face->glyph, &glyph.m_Glyph)) {
+    const Font* const font = _GetFont();
+    if (!font || LoadGlyph(font->m_Face, code) || FT_Get_Glyph(font->m_Face->glyph, &glyph.m_Glyph)) {
         return false;
     }
     if (m_StrokeRadius > 0.0f) {
         FT_Stroker stroker;
-        if (FT_Stroker_New(m_Font->m_Library, &stroker)) {
+        if (FT_Stroker_New(font->m_Library, &stroker)) {
             return false;
         }
         FT_Stroker_Set(stroker, std::lround(m_StrokeRadius * 64.0f), FT_STROKER_LINECAP_ROUND,
@@ -148,10 +154,8 @@ HRESULT KelFreeTypeFace::GetBitmap(uint16_t code, uint8_t* buffer, uint64_t size
 }
 
 int32_t KelFreeTypeFace::GetAdvance(uint16_t code) const {
-    if (!m_Font || LoadGlyph(m_Font->m_Face, code)) {
-        return 0;
-    }
-    return static_cast<int32_t>(m_Font->m_Face->glyph->advance.x);
+    const Font* const font = _GetFont();
+    return font && !LoadGlyph(font->m_Face, code) ? static_cast<int32_t>(font->m_Face->glyph->advance.x) : 0;
 }
 
 HRESULT KelFreeTypeFace::GetStringSize(const KelUnicodeString& text, int& width, int& height) const {

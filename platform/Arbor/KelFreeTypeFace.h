@@ -69,6 +69,8 @@ private:
     struct Font;
     struct Glyph;
 
+    // Opened when first needed. Null when that fails; the next call tries again, as files may be free then.
+    const Font* _GetFont() const;
     bool _Render(uint16_t code, Glyph& glyph) const;
 
     KelUnicodeString m_Family;
@@ -77,7 +79,7 @@ private:
     uint32_t m_RenderMode;
     uint32_t m_PixelSize;
     float m_StrokeRadius = 0.0f;
-    std::unique_ptr<Font> m_Font;
+    mutable std::unique_ptr<Font> m_Font;
 };
 
 // Walks the pen along a text: after each Next it stands where that character begins.

@@ -1,6 +1,7 @@
 #include <Arbor/KelCharacterFont.h>
 #include <Arbor/KelFreeTypeFace.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <memory>
@@ -38,6 +39,18 @@ TEST(KelFreeTypeFace, HasAGlyphForEveryCharacter) {
         EXPECT_EQ(metrics.m_Width > 0, code > 0xFF) << code;
         EXPECT_GT(face->GetAdvance(code), 0) << code;
     }
+}
+
+TEST(KelFreeTypeFace, IsThereAsSoonAsItsFileCanBeOpened) {
+    rlimit limit;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const rlimit none = {0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    const auto face = MakeFace();
+    KelFreeType::GlobalMetrics metrics;
+    EXPECT_LT(face->GetGlobalMetrics(metrics), 0);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_EQ(face->GetGlobalMetrics(metrics), S_OK);
 }
 
 TEST(KelFreeTypeFace, SubpixelsAndStrokesWidenGlyphs) {
