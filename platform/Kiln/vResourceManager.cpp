@@ -17,7 +17,7 @@ template class vSingleton<vResourceManager>;
 
 namespace {
 
-constexpr std::string_view kAddressNamePrefix = "TextureResource_";
+constexpr std::string_view kAddressNamePrefixes[] = {"TextureResource_", "LUT_"};
 
 struct ResourceType {
     ONK::vRefPtr<vResourceLoader> m_Loader;
@@ -244,7 +244,9 @@ void vResourceManager::Declare(const char* type, const char* name, vResource* re
         KnownResource& declared = m_Tables->m_Resources[key] = {};
         declared.m_Known = resource;
         // A held texture would never die; a new one at its old address must be able to take the name.
-        if (!std::string_view(name).starts_with(kAddressNamePrefix)) {
+        if (std::ranges::none_of(kAddressNamePrefixes, [name](std::string_view prefix) {
+                return std::string_view(name).starts_with(prefix);
+            })) {
             declared.m_Held = resource;
         }
         resource->m_DeclaredName = name;

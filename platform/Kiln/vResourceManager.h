@@ -33,8 +33,8 @@ public:
     bool IsLoaded(const char* type, const char* name) const;
 
     // Makes an object known by a name; a name that is taken stays with its object. Held until UndeclareAll,
-    // except under names made of "TextureResource_" and an address: those are known only while the object
-    // lives.
+    // except under names made of "TextureResource_" or "LUT_" and an address: those are known only while the
+    // object lives.
     void Declare(const char* type, const char* name, vResource* resource);
     void UndeclareAll();
 

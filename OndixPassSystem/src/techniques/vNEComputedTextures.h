@@ -5,7 +5,7 @@
 
 class vTextureResource;
 
-// Textures that are computed for passes to read. The renderer's resource manager keeps them, so that later
+// Textures that are computed for passes to read. The renderer's resource manager knows them, so that later
 // generations find them by their names.
 class vNEComputedTextures final : public vNEGenerator {
 public:

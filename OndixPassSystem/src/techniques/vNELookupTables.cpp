@@ -28,7 +28,7 @@ struct vSource {
     KelString m_FileName;  // doesn't count beside a texture
 };
 
-// Of the tables that the renderer's resource manager keeps, by their names there.
+// Of the tables that the renderer's resource manager knows, by their names there.
 std::map<std::string, vSource>& GetSources() {
     static std::map<std::string, vSource> s_Sources;
     return s_Sources;

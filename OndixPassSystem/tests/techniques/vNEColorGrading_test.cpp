@@ -8,9 +8,11 @@
 #include <filesystem>
 
 #include "TechniqueTestTools.h"
+#include "model/vNEPassSystemUpdater.h"
 #include "techniques/vNEColorProcessing.h"
 #include "techniques/vNELookupTables.h"
 #include "textures/vNETexture.h"
+#include "vNEScope.h"
 
 namespace {
 
@@ -131,10 +133,17 @@ TEST_F(vNEColorGradingTest, LooksColoursUpInATexture) {
     KelRurColorGradingLUTData data = MakeTable(2, -1);
     data.m_Texture = vNETexture_WrapResource(
         vTextureResource::CreateInstance(picture.m_Desc, {.m_Data = picture.m_Texels}));
-    const std::string table = GetTable(data);
-    EXPECT_TRUE(table.starts_with("LUT_")) << table;
-    EXPECT_TRUE(table.ends_with("_3DTextureGenerated_FlipY")) << table;
-    EXPECT_TRUE(vResourceManager::GetInstance()->IsLoaded("Texture", table.c_str()));
+    std::string table;
+    const auto isKept = [&] { return vResourceManager::GetInstance()->IsLoaded("Texture", table.c_str()); };
+    {
+        vNEPassSystemUpdater view;
+        const vNESavedValue updater(m_Frame.m_Updater, &view);
+        table = GetTable(data);
+        EXPECT_TRUE(table.starts_with("LUT_")) << table;
+        EXPECT_TRUE(table.ends_with("_3DTextureGenerated_FlipY")) << table;
+        EXPECT_TRUE(isKept());
+    }
+    EXPECT_FALSE(isKept()) << "no view shows it any more";
 }
 
 TEST_F(vNEColorGradingTest, CorrectsShadowsMidtonesAndHighlights) {
