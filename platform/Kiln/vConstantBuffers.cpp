@@ -91,8 +91,12 @@ void vConstantBuffers::Clear() {
     m_Places.clear();
     m_Layouts.clear();
     for (Slot& slot : m_Slots) {
+        slot.m_IdleFrames = slot.m_UsedCount == 0 ? slot.m_IdleFrames + 1 : 0;
         slot.m_UsedCount = 0;
     }
+    // A large view and a small one may take turns.
+    constexpr uint32_t kIdleFrames = 60;
+    std::erase_if(m_Slots, [](const Slot& slot) { return slot.m_IdleFrames > kIdleFrames; });
 }
 
 const vConstantBuffers::Layout& vConstantBuffers::_GetLayout(

@@ -29,7 +29,7 @@ public:
     const uint8_t* Find(uint32_t pass, const vMaterial& material, const vConstantBufferDesc& buffer,
                         uint32_t view) const;
 
-    // Forgets the values and keeps the memory.
+    // Forgets the values. Memory that is no longer used goes after a while.
     void Clear();
 
 private:
@@ -61,6 +61,7 @@ private:
         std::unique_ptr<uint8_t[]> m_Memory;
         uint32_t m_BlockCount = 0;
         uint32_t m_UsedCount = 0;
+        uint32_t m_IdleFrames = 0;
     };
 
     const Layout& _GetLayout(const ONK::vSmartPtr<vConstantBufferDesc>& buffer);

@@ -15,6 +15,10 @@ namespace {
 
 using Matrix = vNEMaterialPool::Matrix;
 
+// Free materials of an effect that are kept. A document with a colour for each part leaves many more than
+// the next one needs.
+constexpr size_t kMostFree = 1024;
+
 struct MatrixOrder {
     bool operator()(const Matrix& a, const Matrix& b) const {
         return vNECompareKeyValues(std::span(a.Data(), 16), std::span(b.Data(), 16)) < 0;
@@ -22,7 +26,7 @@ struct MatrixOrder {
 };
 
 struct Pool {
-    // All that were ever made. Each keeps its effect alive, so that no address in m_Free can get another
+    // All that are in use or free. Each keeps its effect alive, so that no address in m_Free can get another
     // meaning.
     std::unordered_map<const vMaterial*, ONK::vSmartPtr<vMaterial>> m_Materials;
     std::map<const vEffect*, std::deque<ONK::vSmartPtr<vMaterial>>> m_Free;
@@ -75,9 +79,15 @@ vMaterial* vNEMaterialPool::AcquireMaterial(vEffect* effect) {
 
 void vNEMaterialPool::ReleaseMaterial(vMaterial* material) {
     // Looked up before it is touched: a material from before a purge may be gone.
-    if (s_Pool != nullptr && s_Pool->m_Materials.contains(material)) {
-        material->Reset();
-        s_Pool->m_Free[material->GetEffect()].emplace_back(material);
+    if (s_Pool == nullptr || !s_Pool->m_Materials.contains(material)) {
+        return;
+    }
+    material->Reset();
+    auto& free = s_Pool->m_Free[material->GetEffect()];
+    if (free.size() < kMostFree) {
+        free.emplace_back(material);
+    } else {
+        s_Pool->m_Materials.erase(material);
     }
 }
 

@@ -5,7 +5,9 @@
 #include <OndixBase/vNELifeCycle.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
+#include <vector>
 
 #include "engine/vNEStopRestart.h"
 
@@ -36,6 +38,20 @@ TEST_F(MaterialPool, HandsOutTheLongestFreeMaterialOfTheEffect) {
     EXPECT_LT(first->GetParameterInt("used", used), 0) << "the former user's";
     EXPECT_EQ(Acquire(), second);
     EXPECT_EQ(second->GetReferenceCount(), 1);
+}
+
+TEST_F(MaterialPool, KeepsSomeOfTheFreeMaterials) {
+    std::vector<ONK::vWeakPtr<vMaterial>> materials;
+    for (int i = 0; i < 5000; ++i) {
+        materials.emplace_back(Acquire());
+    }
+    for (const ONK::vWeakPtr<vMaterial>& material : materials) {
+        vNEMaterialPool::ReleaseMaterial(material.Lock().Get());
+    }
+    const auto kept =
+        std::ranges::count_if(materials, [](const auto& material) { return bool(material.Lock()); });
+    EXPECT_GT(kept, 100);
+    EXPECT_LT(kept, 2000);
 }
 
 TEST_F(MaterialPool, ForgetsMaterialsThatOutliveAPurge) {
