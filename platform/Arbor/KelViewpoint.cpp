@@ -10,7 +10,12 @@ const KelMetaClass* KelViewpoint::MetaObject() {
     return &meta;
 }
 
-KelViewpoint::KelViewpoint() = default;
+KelViewpoint::KelViewpoint() {
+    // Lists that are filled again save the system from clearing megabytes of new memory in each frame. Never
+    // destroyed: viewpoints may end during exit.
+    static auto& s_Pool = *new KelDisplayListPool;
+    m_DisplayListPool = &s_Pool;
+}
 
 KelViewpoint::KelViewpoint(const KelViewpoint& other) : KelBaseUnknown(other) {
     *this = other;
