@@ -83,9 +83,14 @@ void vNEAppearance::SetGASLookMaterial(KelGraphicMaterial* material) {
 void vNEAppearance::SetCustomRenderingStyle(const KelRurRenderingStyleSet* styles) {
     if (styles == nullptr) {
         m_CustomRenderingStyle = {};
+        m_StyleMaterials.clear();
     } else if (!m_CustomRenderingStyle || !styles->HasSameVersionNumber(*m_CustomRenderingStyle)) {
         m_CustomRenderingStyle =
             KelReference<KelRurRenderingStyleSet>::Adopt(new KelRurRenderingStyleSet(*styles));
+        m_StyleMaterials.clear();
+        for (const auto& [index, style] : styles->m_Styles) {
+            m_StyleMaterials.emplace_back(style.GetMeshMaterial());
+        }
     }
 }
 

@@ -40,7 +40,8 @@ public:
 
     void SetDefaultMaterialApplication(RurMaterialApplication* application);
     void SetGASLookMaterial(KelGraphicMaterial* material);
-    // Keeps a copy, so that an edit of the styles is a change, too.
+    // Keeps a copy, so that an edit of the styles is a change, too, and their materials, so that a new one
+    // can't take the address of an old one.
     void SetCustomRenderingStyle(const KelRurRenderingStyleSet* styles);
     // Takes the border edges of the user's display settings.
     void ReadBorderEdges();
@@ -101,4 +102,7 @@ public:
     int32_t m_ViewModeMask = 0;
     KelReference<RurMaterialApplication> m_DefaultMaterialApplication;
     KelReference<KelGraphicMaterial> m_GASLookMaterial;
+
+private:
+    std::vector<KelReference<KelGraphicMaterial>> m_StyleMaterials;
 };

@@ -58,6 +58,18 @@ TEST(vNEAppearance, CopiesShareWhatIsHeld) {
     material->Release();
 }
 
+// Otherwise a new one could take the address of an old one, and wouldn't be seen.
+TEST(vNEAppearance, HoldsTheMaterialsOfItsStyles) {
+    const KelReference material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    KelRurRenderingStyleSet styles;
+    styles.m_Styles[0].m_MeshMaterial = material.Get();
+    vNEAppearance appearance;
+    appearance.SetCustomRenderingStyle(&styles);
+    EXPECT_EQ(material->AddRef(), 3);
+    appearance.SetCustomRenderingStyle(nullptr);
+    EXPECT_EQ(material->Release(), 1);
+}
+
 TEST(vNEAppearance, DerivesTheMaskOfTheViewMode) {
     const struct {
         uint32_t m_Mode;
