@@ -80,6 +80,8 @@ private:
 
     bool _HasSourceLayout() const;
     bool _UsesBaseVertex() const;
+    // Of the source, in the shared buffers; null when there is none. Also tells the streams' hints.
+    vVertexDeclaration* _TakeLayout(vBufferAlloc_v2& allocator);
     bool _PrepareInSameGPUBuffer(vBufferAlloc_v2& allocator);
     bool _PrepareInSeperateGPUBuffer(vBufferAlloc_v2& allocator);
     bool _Upload(Stream& stream, const vBufferChunk::handle& chunk, std::uint64_t offset);

@@ -117,6 +117,15 @@ vOptimizedVertexStream::Place vOptimizedVertexStream::GetPlace(std::uint32_t str
     return {chunk.GetBuffer(), chunk.GetOffset() + (isTogether && stream == 1 ? m_Streams[0].m_Size : 0)};
 }
 
+vVertexDeclaration* vOptimizedVertexStream::_TakeLayout(vBufferAlloc_v2& allocator) {
+    std::uint16_t hint = 0;
+    vVertexDeclaration* const layout = allocator.GetInterleavedDeclaration(m_SourceDeclaration.Get(), hint);
+    for (Stream& stream : m_Streams) {
+        stream.m_Hint = hint++;
+    }
+    return layout;
+}
+
 bool vOptimizedVertexStream::_Create(std::uint32_t count, vVertexDeclaration* declaration) {
     vBufferAlloc_v2* const vboAlloc = vSharedBuffers::GetVertexAllocator();
     if (!vboAlloc) {
@@ -124,8 +133,7 @@ bool vOptimizedVertexStream::_Create(std::uint32_t count, vVertexDeclaration* de
         return false;
     }
     m_SourceDeclaration = declaration;
-    std::uint16_t hint = 0;
-    vVertexDeclaration* const shared = vboAlloc->GetInterleavedDeclaration(declaration, hint);
+    vVertexDeclaration* const shared = _TakeLayout(*vboAlloc);
     if (!shared) {
         ClearStreamData();
         m_SourceDeclaration.Reset();
@@ -142,7 +150,6 @@ bool vOptimizedVertexStream::_Create(std::uint32_t count, vVertexDeclaration* de
             vSharedBuffers::Free(vboAlloc, stream.m_Chunk);
         }
         stream.m_Size = size;
-        stream.m_Hint = static_cast<std::uint16_t>(hint + i);
     }
     return shared != nullptr;
 }
@@ -193,6 +200,10 @@ bool vOptimizedVertexStream::_Prepare() {
     vBufferAlloc_v2* const vboAlloc = vSharedBuffers::GetVertexAllocator();
     if (!vboAlloc) {
         Check_Pointer_Failed__("vboAlloc");
+        return false;
+    }
+    // The allocator may have come with a restart of the engine, and then it has other hints.
+    if (!IsValid() && m_SourceDeclaration && !_TakeLayout(*vboAlloc)) {
         return false;
     }
     const bool isTogether = vSharedBuffers::s_Placement == vSharedBuffers::Placement::Together;

@@ -192,6 +192,19 @@ TEST_F(vOptimizedStreams, VerticesWithoutDataKeepTheirChunk) {
     EXPECT_FALSE(stream->Lock(0, 1, 0));
 }
 
+// A mesh that nobody shows while the engine restarts is filled again, not created.
+TEST_F(vOptimizedStreams, VerticesFindTheirRoomInNewSharedBuffers) {
+    const auto stream = MakeVertices(kTwoStreams, 1, true);
+    vNERenderEngine::DestroyInstance();
+    Start();
+    MakeVertices(kOneStream, 1, true);
+    Write(*stream, 0, {1, 2, 3});
+    Write(*stream, 1, {4, 5});
+    ASSERT_TRUE(stream->Prepare());
+    const auto same = MakeVertices(kTwoStreams, 1, true);
+    EXPECT_EQ(stream->GetHint(), same->GetHint());
+}
+
 class vMeshCacheTest : public vOptimizedStreams {};
 
 TEST_F(vMeshCacheTest, DrawsTheRightVerticesWhereverTheyLie) {
