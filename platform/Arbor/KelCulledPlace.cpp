@@ -35,6 +35,9 @@ Kel4x4Matrix KelCulledPlace::GetMatrix(const Kel4x4Matrix& worldScale) const {
 }
 
 RurSGAttributesFeature KelCulledPlace::GetLook() const {
+    if (m_KeptLook) {
+        return *m_KeptLook;
+    }
     std::optional<RurSGAttributesFeature> look;
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
         const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook();

@@ -18,8 +18,11 @@ public:
     // The matrices of all reps on the way down. A linked one moves with a scaled world, but keeps its own
     // size.
     Kel4x4Matrix GetMatrix(const Kel4x4Matrix& worldScale) const;
-    // GetMatrix answers this from now on, wherever the reps go before they are drawn.
-    void KeepMatrix(const Kel4x4Matrix& worldScale) const { m_KeptMatrix = GetMatrix(worldScale); }
+    // GetMatrix and GetLook answer this from now on, whatever becomes of the reps before they are drawn.
+    void Keep(const Kel4x4Matrix& worldScale) const {
+        m_KeptMatrix = GetMatrix(worldScale);
+        m_KeptLook = GetLook();
+    }
     // The feature of the rep, or of the nearest one above it that has one; null without any.
     template <class Feature>
     const Feature* FindFeature() const {
@@ -45,4 +48,5 @@ private:
     const std::shared_ptr<const KelCulledPlace> m_Above;
     const bool m_ShowsHidden;
     mutable std::optional<Kel4x4Matrix> m_KeptMatrix;
+    mutable std::optional<RurSGAttributesFeature> m_KeptLook;
 };

@@ -116,28 +116,30 @@ TEST_F(HostWindowTest, AForcedDrawShowsWhatTheHostHasNow) {
     EXPECT_EQ(Read(*window), GetRow('G'));
 }
 
-// A part of the retained scene and one below it that the host draws, in a bag that moves.
+// A part of the retained scene and one below it that the host draws, in a bag that moves. They exchange their
+// colours in each frame.
 TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
     using Part = KelReference<KelSurfacicRep>;
-    const auto makeSquare = [](float bottom, uint32_t color) {
+    const auto makeSquare = [](float bottom) {
         const auto part = Part::Adopt(new KelSurfacicRep);
         part->m_Vertices.Set(
             KelVizVertexBuffer::ePositions,
             {0.1f, bottom + 0.1f, 0, 0.9f, bottom + 0.1f, 0, 0.9f, bottom + 0.9f, 0, 0.1f, bottom + 0.9f, 0});
         part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
-        auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
-        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
-        look.m_AttributesB = color;
         return part;
     };
-    const auto makeUpper = [&] { return makeSquare(0, 0xFF0000FF); };
+    const auto paint = [](KelRep& part, bool isGreen) {
+        auto& look = RurSGOccurrenceHook::Of(part).Edit<RurSGAttributesFeature>();
+        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
+        look.m_AttributesB = isGreen ? 0x00FF00FF : 0xFF0000FF;
+    };
     const auto bag = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
     const std::pair<const char*, std::function<void(Part&)>> cases[] = {
         {"moved", [](Part&) {}},
         {"replaced",
          [&](Part& part) {
              bag->RemoveChild(part.Get());
-             part = makeUpper();
+             part = makeSquare(0);
              bag->AddChild(part.Get());
          }},
         {"changed",
@@ -146,12 +148,12 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
              RurSGOccurrenceHook::Of(*part).ReportGeometry();
          }},
     };
-    const Part lower = makeSquare(-1, 0x00FF00FF);
+    const Part lower = makeSquare(-1);
     lower->SetObservable(0);
     bag->AddChild(lower.Get());
     for (const auto& [name, change] : cases) {
         SCOPED_TRACE(name);
-        Part upper = makeUpper();
+        Part upper = makeSquare(0);
         vCycleBreakerWeakRefPointer first;
         first.Set(upper.Get());
         bag->AddChild(upper.Get());
@@ -168,13 +170,16 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
             RurSGOccurrenceHook::Of(*bag).SetMatrix(
                 {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {column - kWidth / 2.0, 0, 0}});
             change(upper);
+            const bool isEven = frame % 2 == 0;
+            paint(*upper, isEven);
+            paint(*lower, !isEven);
             window->DrawRequest();
             window->_PerformDraw(0, 0, 0);
             window->ExecuteAndEnd();
             PictureRows expected(kHeight, std::string(kWidth, 'B'));
             const int before = (frame + kWidth - 1) % kWidth;
-            expected[1][before] = 'R';
-            expected[2][before] = 'G';
+            expected[1][before] = isEven ? 'R' : 'G';
+            expected[2][before] = isEven ? 'G' : 'R';
             if (frame > 2) {
                 EXPECT_EQ(Read(*window), expected);
             }

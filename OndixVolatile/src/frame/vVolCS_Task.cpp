@@ -47,8 +47,8 @@ void ShareDisplayLists(KelViewpoint& from, KelViewpoint& to) {
     }
 }
 
-// The frame is drawn later, but shows where its parts stand now, as the retained scene does.
-void KeepMatrices(const vVolCullingFrame& frame) {
+// The frame is drawn later, but shows its parts as they stand and look now, as the retained scene does.
+void KeepPlaces(const vVolCullingFrame& frame) {
     for (const auto& [camera, viewpoints] : frame.m_Cameras) {
         for (const auto& viewpoint :
              {viewpoints.m_Main, viewpoints.m_Highlight, viewpoints.m_PreHighlight, viewpoints.m_OnTop}) {
@@ -59,7 +59,7 @@ void KeepMatrices(const vVolCullingFrame& frame) {
             const auto worldScale = viewpoint3D ? viewpoint3D->GetWorldScaleMatrix() : Kel4x4Matrix();
             for (const KelPooledDisplayList* const displayList : viewpoint->GetFilledDisplayList()) {
                 for (const auto& place : displayList->m_Places) {
-                    place->KeepMatrix(worldScale);
+                    place->Keep(worldScale);
                 }
             }
         }
@@ -239,7 +239,7 @@ void vVolCS::_JoinCullTask() {
         m_Synchro->Wait();
         m_Synchro.reset();
         CountCullingThreads(-1);
-        KeepMatrices(*m_FrameInFlight);
+        KeepPlaces(*m_FrameInFlight);
     }
     m_FrameInFlight.Reset();
     m_Renders = {};
