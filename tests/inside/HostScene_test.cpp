@@ -698,20 +698,30 @@ TEST_F(HostSceneTest, OutlivesAnException) {
     EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
 }
 
-TEST_F(HostSceneTest, IsWholeAfterADrawWithoutMemory) {
+TEST_F(HostSceneTest, IsWholeAfterADrawThatFailed) {
     struct Shader : KelIShader {
         int GetImplementation() override {
-            return std::exchange(m_HasMemory, true) ? 0 : throw std::bad_alloc();
+            switch (std::exchange(m_Failure, 0)) {
+                case 1:
+                    throw std::bad_alloc();
+                case 2:
+                    throw std::runtime_error("host");
+                default:
+                    return 0;
+            }
         }
-        bool m_HasMemory = false;
+        int m_Failure = 0;
     } shader;
     m_Window = {};
-    const auto support = MakeTextureSupport();
-    support->AddViewpoint(m_Viewpoint.Get());
     m_Blue->m_Shader = &shader;
-    EXPECT_THROW(support->Draw(), std::bad_alloc);
-    support->Draw();
-    EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker}));
+    for (const int failure : {1, 2}) {
+        const auto support = MakeTextureSupport();
+        support->AddViewpoint(m_Viewpoint.Get());
+        shader.m_Failure = failure;
+        EXPECT_THROW(support->Draw(), std::exception);
+        support->Draw();
+        EXPECT_EQ(ReadFrame(), (Draws{kMesh, kLine, kMarker})) << failure;
+    }
     m_Blue->m_Shader = nullptr;
 }
 

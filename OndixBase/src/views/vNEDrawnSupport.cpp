@@ -63,7 +63,7 @@ void vNEDrawnSupport<Host>::_ExecuteRequests(bool isInFrame) try {
     // Held here, because the host may end the streaming while it draws.
     const std::shared_ptr<vSyncedCaptureDescription> capture = m_Streaming.Follow(frameBuffer);
     vRenderManager::ExecuteRequests(nullptr, capture.get(), isInFrame);
-} catch (const std::bad_alloc&) {
+} catch (...) {
     m_Viewport.RebuildViewpoints();
     throw;
 }

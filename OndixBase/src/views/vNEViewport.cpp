@@ -139,7 +139,7 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
     if (m_Refresh == ERefresh::eRequested) {
         m_Refresh = ERefresh::ePrepared;
     }
-} catch (const std::bad_alloc&) {
+} catch (...) {
     RebuildViewpoints();
     throw;
 }

@@ -79,7 +79,7 @@ public:
     // At a stop of the engine: what the host's reps have to draw is on the GPU that ends.
     void DropDrawableData();
     void DropViewpoints();
-    // With the next frame: memory ran out while they were refreshed or drawn, and they may be incomplete.
+    // With the next frame: an exception ended their refresh or their drawing, and they may be incomplete.
     void RebuildViewpoints() { m_MustRebuild = true; }
 
     // Render buffers. Each creation replaces the buffer that was there.
