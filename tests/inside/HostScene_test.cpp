@@ -631,6 +631,19 @@ TEST_F(HostSceneTest, StaysUntilItIsDrawn) {
     EXPECT_EQ(ChangeEdgesWhileAFrameWaits().count(kMesh), 1u);
 }
 
+// The frame in between only shows what waits, which isn't moved yet.
+TEST_F(HostSceneTest, IsDrawnAnewUnderHighlightsWhenItChangedBeforeItsPictureCame) {
+    l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;
+    settings.m_StayReadyForSprite = 1;
+    settings.m_SpritesActivated = true;
+    DrawFrames();
+    m_Window->Draw();
+    m_Scheduler->RunFrame();
+    Place(*m_Mesh, At(0.25, 0.5, 0));
+    m_Scheduler->RunFrame();
+    EXPECT_EQ(DrawFrames(), (Draws{kMovedMesh, kLine, kMarker}));
+}
+
 struct WithoutSharedBuffers {
     WithoutSharedBuffers() { setenv("RurDisableSharing", "1", 1); }
 };

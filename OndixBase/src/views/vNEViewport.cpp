@@ -136,6 +136,7 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
         manager->Run();
     }
     support.SetUpdatePassAlgoFlag(0);
+    m_ShowsEarlierScene = !IsRefreshRequested() && HasQueuedVolatileFrames();
     if (m_Refresh == ERefresh::eRequested) {
         m_Refresh = ERefresh::ePrepared;
     }
@@ -198,8 +199,10 @@ void vNEViewport::EndRenderRequest(KelSupport& support) {
     if (m_Refresh == ERefresh::ePrepared) {
         m_Refresh = ERefresh::eNone;
     }
-    for (const auto& viewpoint : m_Viewpoints) {
-        viewpoint->SetSpritesUpToDate();
+    if (!m_ShowsEarlierScene) {
+        for (const auto& viewpoint : m_Viewpoints) {
+            viewpoint->SetSpritesUpToDate();
+        }
     }
     support.GetLetter()->SetUpToDateFlag(l_KelSupport::eFrame);
     support.GetLetter()->SetUpToDateFlag(l_KelSupport::eSprites);
