@@ -40,6 +40,12 @@ KelMathDirection MakeRight(const KelMathDirection& sight, const KelMathDirection
     return Normalized(right * (indirect ? -1.0 : 1.0));
 }
 
+bool IsInScene(const KelRep& rep, const KelViewpoint& viewpoint) {
+    bool isInScene = viewpoint.IsTop(rep);
+    rep.ForEachParent([&](const KelRep& parent) { isInScene = isInScene || IsInScene(parent, viewpoint); });
+    return isInScene;
+}
+
 // Depths between which a sphere lies, in the space of the view.
 double GetNearest(const Kel3DBoundingSphere& sphere) {
     return -sphere.GetCenter().z - sphere.GetRadius();
@@ -295,8 +301,17 @@ double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float hei
         rep.VisitBounds(place, visit);
     };
     const Kel4x4Matrix toView = GetInverseMatrix() * GetWorldScaleMatrix();
-    for (int which = 0; which < eRepListCount; ++which) {
-        for (const KelRep* const rep : GetRepList(static_cast<RepList>(which))) {
+    // Most highlights are parts of the scene, which counts below, or name a place in it.
+    for (const RepList which : {eHighlight, ePrehighlight, eMultiColorHighlight}) {
+        for (const KelRep* const rep : GetRepList(which)) {
+            if (rep->Is3D() && rep->IsValid() && !IsInScene(*rep, *this)) {
+                rep->ForEachPlace(
+                    [&](const Kel4x4Matrix& place) { rep->VisitBounds(toView * place, visit); });
+            }
+        }
+    }
+    for (const RepList which : {eReps, eOnTop, eFurtive, eDialog}) {
+        for (const KelRep* const rep : GetRepList(which)) {
             if (rep->Is3D() && rep->IsValid()) {
                 rep->ForEachPlace([&](const Kel4x4Matrix& place) { visitAll(*rep, toView * place); });
             } else if (rep->Is3D()) {

@@ -3,6 +3,7 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurAlternateRepManager.h>
 #include <Arbor/KelViewpointFactory.h>
+#include <Arbor/KelVizBasePathElementRep.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <gtest/gtest.h>
 
@@ -135,6 +136,12 @@ TEST(Kel3DViewpoint, BeginsBeforeTheNearestPart) {
     EXPECT_GT(getNear(), 5);
     RurSGOccurrenceHook::Of(*floor).SetMatrix({{0, 2, 0}, {-2, 0, 0}, {0, 0, 2}, {}});  // now a wall
     EXPECT_LE(getNear(), 20);
+    EXPECT_GT(getNear(), 10);
+
+    // The pointer over one place of a part changes nothing.
+    const auto place = KelReference<KelVizBasePathElementRep>::Adopt(new KelVizBasePathElementRep);
+    place->GetPath().m_Reps.Append(floor.Get());
+    viewpoint.GetPrehighlightRepList().Append(place.Get());
     EXPECT_GT(getNear(), 10);
 
     // What is drawn without a sphere may be nearer.
