@@ -91,8 +91,9 @@ public:
     // False, and no change, for a number that is no platform.
     bool SetPlatform(vPlatform::EType platform);
     vPlatform::EType GetPlatform() const;
-    // Whether a plain scene begins with clear depths: where it is drawn lie only those of other cameras.
-    void SetOwnDepths(bool own);
+    // What hides a plain scene: what was drawn before it, nothing, or what such a scene has drawn since.
+    enum class EDepths : uint8_t { eCommon, eClear, eApart };
+    void SetDepths(EDepths depths);
     void SetProjectionType(KelProjectionType type);
     void SetRTXAlgoProperties(RTXAlgoProperties whenStatic, RTXAlgoProperties whenDynamic);
     void SetRaytracingOutput(const IRurTexturePtr& texture);

@@ -223,6 +223,25 @@ Kel3DViewpoint& Kel3DViewpoint::operator*=(const Kel4x4Matrix& matrix) {
     return *this;
 }
 
+Kel3DViewpoint::Depths Kel3DViewpoint::GetDepths(float width, float height,
+                                                 const Kel3DBoundingSphere& scene) const {
+    Depths depths;
+    Kel3DBoundingSphere bounds = GetBoundingSphere();
+    bounds += scene;
+    if (bounds.IsFinite()) {
+        const bool isPerspective = m_ProjectionType == 1;
+        const Kel3DBoundingSphere seen = bounds.GetMoved(GetInverseMatrix() * GetWorldScaleMatrix());
+        const double end = GetFarthest(seen);
+        if (!isPerspective || end > 0) {
+            depths = {GetNearest(seen), end};
+            if (isPerspective && depths.m_Nearest < end * kEnoughShare) {
+                depths.m_Nearest = std::max(depths.m_Nearest, _ComputeNearPlane(end, width, height));
+            }
+        }
+    }
+    return depths;
+}
+
 void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<const KelFlatBounds> grounds,
                                 const Kel3DBoundingSphere& scene) {
     if (m_FixedFrustum) {
@@ -230,23 +249,10 @@ void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<cons
     }
     const Kel4x4Matrix toView = GetInverseMatrix();
     const bool isPerspective = m_ProjectionType == 1;
-    double nearest = std::numeric_limits<double>::max();
-    double farthest = -nearest;
-    Kel3DBoundingSphere bounds = GetBoundingSphere();
-    bounds += scene;
-    if (bounds.IsFinite()) {
-        const Kel3DBoundingSphere seen = bounds.GetMoved(toView * GetWorldScaleMatrix());
-        const double end = GetFarthest(seen);
-        if (!isPerspective || end > 0) {
-            farthest = end;
-            nearest = GetNearest(seen);
-            if (isPerspective && nearest < farthest * kEnoughShare) {
-                nearest = std::max(nearest, _ComputeNearPlane(farthest, width, height));
-            }
-        }
-    }
+    Depths depths = GetDepths(width, height, scene);
     // However far a ground reaches, parts need the depth that they have without it.
-    const double leastOfParts = farthest * kLeastShare;
+    const double leastOfParts = depths.m_Farthest * kLeastShare;
+    depths.Enclose(m_DepthsOfOthers);
     for (const KelFlatBounds& ground : grounds) {
         const Kel3DBoundingSphere seen = ground.m_Sphere.GetMoved(toView);
         const double end = GetFarthest(seen);
@@ -259,16 +265,19 @@ void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<cons
             const double least = leastOfParts > 0 ? leastOfParts : end * kLeastShare;
             begin = std::max({begin, _GetNearestOfPlane(seen.GetCenter(), normal, width, height), least});
         }
-        nearest = std::min(nearest, begin);
-        farthest = std::max(farthest, end);
+        depths.Enclose({begin, end});
     }
-    const bool isAnythingSeen = nearest <= farthest;
-    m_Near = isAnythingSeen ? static_cast<float>(nearest) : 0.1f;
-    m_Far = isAnythingSeen ? static_cast<float>(farthest) : 1000.0f;
+    if (depths.IsEmpty()) {
+        m_Near = 0.1f;
+        m_Far = 1000.0f;
+        return;
+    }
+    m_Near = static_cast<float>(depths.m_Nearest);
+    m_Far = static_cast<float>(depths.m_Farthest);
     // Rounding must not cut off what lies in them.
     constexpr float kEnd = std::numeric_limits<float>::max();
-    m_Near = isAnythingSeen && m_Near > nearest ? std::nextafter(m_Near, -kEnd) : m_Near;
-    m_Far = isAnythingSeen && m_Far < farthest ? std::nextafter(m_Far, kEnd) : m_Far;
+    m_Near = m_Near > depths.m_Nearest ? std::nextafter(m_Near, -kEnd) : m_Near;
+    m_Far = m_Far < depths.m_Farthest ? std::nextafter(m_Far, kEnd) : m_Far;
 }
 
 double Kel3DViewpoint::_ComputeNearPlane(double farthest, float width, float height) const {

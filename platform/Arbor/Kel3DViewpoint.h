@@ -2,6 +2,8 @@
 #include <Arbor/KelBoundingElement.h>
 #include <Arbor/KelViewpoint.h>
 
+#include <algorithm>
+#include <limits>
 #include <optional>
 #include <span>
 
@@ -11,6 +13,17 @@ class Kel3DBagRep;
 struct Kel3DViewpointValues {
     struct Frustum {
         float m_Left, m_Right, m_Bottom, m_Top;
+    };
+    // Between which something lies; nothing by default.
+    struct Depths {
+        bool IsEmpty() const { return m_Nearest > m_Farthest; }
+        void Enclose(const Depths& other) {
+            m_Nearest = std::min(m_Nearest, other.m_Nearest);
+            m_Farthest = std::max(m_Farthest, other.m_Farthest);
+        }
+
+        double m_Nearest = std::numeric_limits<double>::max();
+        double m_Farthest = std::numeric_limits<double>::lowest();
     };
 
     int m_Main3D = 0;
@@ -25,6 +38,7 @@ struct Kel3DViewpointValues {
     float m_Near = 0.1f;
     float m_Far = 1000.0f;
     std::optional<Frustum> m_FixedFrustum;
+    Depths m_DepthsOfOthers;
     KelMathPoint m_WorldScale{1, 1, 1};
     int m_ClippingMode = 0;
     float m_ClippingValues[2] = {};
@@ -39,6 +53,8 @@ struct Kel3DViewpointValues {
 // An orthographic view shows what a perspective one shows at the focus distance.
 class Kel3DViewpoint : public KelViewpoint, private Kel3DViewpointValues {
 public:
+    using Kel3DViewpointValues::Depths;
+
     // Looks from the origin along -z.
     Kel3DViewpoint();
     Kel3DViewpoint(const Kel3DViewpoint& other);
@@ -106,6 +122,11 @@ public:
     // as their planes.
     void SetNearFar(float width, float height, float mmInSupportUnit,
                     std::span<const KelFlatBounds> grounds = {}, const Kel3DBoundingSphere& scene = {});
+    // Between which SetNearFar finds the reps alone.
+    Depths GetDepths(float width, float height, const Kel3DBoundingSphere& scene) const;
+    // SetNearFar encloses them, too: what other views with this camera show. The engine sets them for each
+    // frame.
+    void SetDepthsOfOthers(const Depths& depths) { m_DepthsOfOthers = depths; }
     float GetNearPlane() const override { return m_Near; }
     float GetFarPlane() const { return m_Far; }
     // The eye itself is kept, so that a perspective view needs no shift.

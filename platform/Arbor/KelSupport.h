@@ -113,8 +113,8 @@ public:
     virtual void SetViewportSize(float width, float height) { SetWidthAndHeight(width, height); }
     // The last frame's depths, from the lowest row on, in a block of the process heap that the caller frees
     // with free(). Mode 0: one byte a pixel; others: one float. Kel3DViewpoint::UnprojectFromPixels makes
-    // points of them when the host has called the viewpoint's SetNearFar for the frame, with what is below
-    // its root reps: GetRootRep()->GetPlacedBoundingSphere().
+    // points of them: the viewpoint keeps the near and the far plane of its last frame. A further view with a
+    // camera of its own leaves the depths below it as they are.
     virtual void* CaptureDepth(uint32_t mode);
     virtual void RendertoPixelBuffer() {}
     virtual bool IsRenderToPixelBufferSupported() { return true; }

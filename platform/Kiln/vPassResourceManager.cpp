@@ -17,6 +17,7 @@ struct Buffer {
     ~Buffer() {
         SetTarget(m_Color, 0, 0);
         SetTarget(m_Depth, 0, 0);
+        SetTarget(m_ApartDepth, 0, 0);
     }
 
     // Ends an own texture; 0 leaves none.
@@ -32,10 +33,12 @@ struct Buffer {
         return _CreateOwnTexture(m_Color, m_Desc.m_ColorFormat) &&
                _CreateOwnTexture(m_Depth, m_Desc.m_DepthFormat);
     }
+    bool CreateApartDepth() { return _CreateOwnTexture(m_ApartDepth, m_Desc.m_DepthFormat); }
 
     vRenderBuffer::Desc m_Desc;
     vRenderBufferTarget m_Color;
     vRenderBufferTarget m_Depth;
+    vRenderBufferTarget m_ApartDepth;
 
 private:
     bool _CreateOwnTexture(vRenderBufferTarget& target, uint32_t format) const {
@@ -100,7 +103,7 @@ void vPassResourceManager::ResizeRenderBuffer(uint32_t handle, uint32_t width, u
     }
     buffer->m_Desc.m_Width = width;
     buffer->m_Desc.m_Height = height;
-    for (vRenderBufferTarget* const target : {&buffer->m_Color, &buffer->m_Depth}) {
+    for (vRenderBufferTarget* const target : {&buffer->m_Color, &buffer->m_Depth, &buffer->m_ApartDepth}) {
         if (target->m_IsOwn) {
             Buffer::SetTarget(*target, 0, 0);
         }
@@ -145,4 +148,9 @@ vRenderBufferTarget vPassResourceManager::GetColorTarget(uint32_t handle) {
 vRenderBufferTarget vPassResourceManager::GetDepthTarget(uint32_t handle) {
     const auto buffer = Buffers().Find(handle);
     return buffer ? buffer->m_Depth : vRenderBufferTarget();
+}
+
+vRenderBufferTarget vPassResourceManager::GetApartDepthTarget(uint32_t handle) {
+    const auto buffer = Buffers().Find(handle);
+    return buffer && buffer->CreateApartDepth() ? buffer->m_ApartDepth : vRenderBufferTarget();
 }

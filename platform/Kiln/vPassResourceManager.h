@@ -58,4 +58,6 @@ public:
     // Texture 0 for an unknown handle.
     static vRenderBufferTarget GetColorTarget(uint32_t handle);
     static vRenderBufferTarget GetDepthTarget(uint32_t handle);
+    // A second one, which stays apart from the first; made when it is first asked for.
+    static vRenderBufferTarget GetApartDepthTarget(uint32_t handle);
 };

@@ -57,9 +57,10 @@ struct BackBufferName {
     std::string_view m_Name;
     uint32_t m_Eye;  // layer of a target with two
     std::optional<vPassSystemRuntime::Use> m_Use;
+    bool m_IsApart = false;
 };
 
-constexpr std::array<BackBufferName, 9> kBackBuffers = {{
+constexpr std::array<BackBufferName, 10> kBackBuffers = {{
     {"BackBuffer", 0, std::nullopt},
     {"BackBufferLeft", 0, std::nullopt},
     {"BackBufferRight", 1, std::nullopt},
@@ -69,6 +70,7 @@ constexpr std::array<BackBufferName, 9> kBackBuffers = {{
     {"BackBufferZ", 0, vPassSystemRuntime::Use::Depth},
     {"BackBufferZ_Left", 0, vPassSystemRuntime::Use::Depth},
     {"BackBufferZ_Right", 1, vPassSystemRuntime::Use::Depth},
+    {"BackBufferZ_Apart", 0, vPassSystemRuntime::Use::Depth, true},
 }};
 
 const BackBufferName* FindBackBuffer(std::string_view name) {
@@ -163,8 +165,10 @@ const char* vPassSystemRuntime::GetFilterName(uint32_t bit) const {
 vTexturePart vPassSystemRuntime::FindTarget(std::string_view name, Use use) {
     if (const BackBufferName* const backBuffer = FindBackBuffer(name)) {
         const bool isDepth = backBuffer->m_Use.value_or(use) == Use::Depth;
-        const vRenderBufferTarget target = isDepth ? vPassResourceManager::GetDepthTarget(m_RenderBuffer)
-                                                   : vPassResourceManager::GetColorTarget(m_RenderBuffer);
+        const auto getTarget = backBuffer->m_IsApart ? vPassResourceManager::GetApartDepthTarget
+                               : isDepth             ? vPassResourceManager::GetDepthTarget
+                                                     : vPassResourceManager::GetColorTarget;
+        const vRenderBufferTarget target = getTarget(m_RenderBuffer);
         const uint32_t layer = target.m_Layer + backBuffer->m_Eye;
         return {target.m_Texture, 0, 1, layer < GetLayerCount(target.m_Texture) ? layer : target.m_Layer, 1};
     }

@@ -759,6 +759,24 @@ TEST_F(HostPictureTest, NearPartsOfTheMainViewDoNotHideAnotherInTheCorner) {
                             "RGRRRRRR", "RRRRRRRR"}));
 }
 
+TEST_F(HostPictureTest, ViewsWithOneCameraHideEachOtherWhateverLiesBetweenThem) {
+    AddSquare(*m_Root, kRed, At(1, 1, 0));
+    const Bag other = Bag::Adopt(new Kel3DBagRep);
+    AddSquare(*other, kGreen, At(2, 2, -1));
+    AddSquare(*other, kGreen, At(5, 5, -1000));
+    m_Second->AddRootRep(other.Get());
+    const Bag compass = Bag::Adopt(new Kel3DBagRep);
+    AddSquare(*compass, kRed, At(0, 12, 0));
+    const auto between = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    between->AddRootRep(compass.Get());
+    between->SetFieldAngle(45);
+    between->SetFocusDistance(kSide);
+    between->Set({kSide, kSide, 100}, {0, 0, -1}, {0, 1, 0});
+    m_Adjust = [&](KelSupport& support) { support.AddViewpoint(between.Get(), 1); };
+    EXPECT_EQ(Look(), (Rows{"........", "R....GG.", ".....GG.", "........", "..GG....", ".RRG....",
+                            ".RR.....", "........"}));
+}
+
 TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
     constexpr int kField = 40;  // of one anchor, which lies in its middle
     Draw([](KelDrawRender& render) {

@@ -194,14 +194,6 @@ void vNECameraComputer::_ComputeDerived(vNECameraEntry& entry, const vNECameraEn
     SetCameraFromViewProj(camera, view, projection);
 }
 
-Kel3DViewpoint vNECameraComputer::FitNearFar(const Kel3DViewpoint& viewpoint, float width, float height,
-                                             float mmPerUnit) const {
-    Kel3DViewpoint bounded(viewpoint);
-    bounded._CopyRep(m_Viewpoint);
-    bounded.SetNearFar(width, height, mmPerUnit, m_Data.m_GroundBounds, m_Bounds);
-    return bounded;
-}
-
 void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& viewpoint) const {
     const bool isInner = m_Info.IsInnerEye();
     const bool hasInnerSize = m_Info.m_InnerSupportSize.m_Width > 0 && m_Info.m_InnerSupportSize.m_Height > 0;
@@ -211,7 +203,9 @@ void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& 
     const float mmPerUnit = isInner ? m_Info.m_InnerMMPerUnit : m_Info.m_MMPerUnit;
     const float ratio = isInner && height > 0 ? width / height : m_Info.m_RatioWH;
 
-    Kel3DViewpoint bounded = FitNearFar(viewpoint, width, height, mmPerUnit);
+    Kel3DViewpoint bounded(viewpoint);
+    bounded._CopyRep(m_Viewpoint);
+    bounded.SetNearFar(width, height, mmPerUnit, m_Data.m_GroundBounds, m_Bounds);
     bounded.ComputePerspectiveTranslation();
     float left, right, bottom, top, nearPlane, farPlane;
     bounded.GetFrustum(width, height, mmPerUnit, ratio, left, right, bottom, top, nearPlane, farPlane);

@@ -21,10 +21,6 @@ public:
 
     vNEViewpointRenderData& GetRenderData() const { return m_Data; }
 
-    // The viewpoint with near and far plane around what a picture of that size shows.
-    Kel3DViewpoint FitNearFar(const Kel3DViewpoint& viewpoint, float width, float height,
-                              float mmPerUnit) const;
-
     // The record's build data must be up to date. Without the father that its type needs, the camera stays
     // as it was.
     void Compute(vNECameraEntry& entry);

@@ -9,6 +9,7 @@
 
 #include "cameras/vNECameraComputer.h"
 #include "cameras/vNECameraFrustum.h"
+#include "cameras/vNESharedViews.h"
 #include "viewdata/vNEViewpointRenderData.h"
 
 namespace {
@@ -165,13 +166,14 @@ bool vNECameraSet::Update(const KelSupport& support, vNEViewpointRenderData& dat
     if (auto* const spatial = KelSysDynamicCast<Kel3DViewpoint>(viewpoint)) {
         bounds = _ComputeSceneBounds(*spatial);
         const KelMathPointf center(bounds.GetCenter());
+        const auto width = static_cast<float>(m_ViewInfo.m_ViewportRect.m_Width);
+        const auto height = static_cast<float>(m_ViewInfo.m_ViewportRect.m_Height);
+        spatial->SetDepthsOfOthers(vNESharedViews::GetDepthsOfOthers(support, *spatial, width, height));
         // A part can come closer to the eye while the bounds stay.
-        const vNECameraViewInfo::vRect& picture = m_ViewInfo.m_ViewportRect;
-        const Kel3DViewpoint fitted =
-            vNECameraComputer(support, data, *viewpoint, bounds, m_ViewInfo)
-                .FitNearFar(*spatial, static_cast<float>(picture.m_Width),
-                            static_cast<float>(picture.m_Height), m_ViewInfo.m_MMPerUnit);
-        key = {center.x, center.y, center.z, bounds.GetRadius(), fitted.GetNearPlane(), fitted.GetFarPlane()};
+        spatial->SetNearFar(width, height, m_ViewInfo.m_MMPerUnit, data.m_GroundBounds, bounds);
+        key = {center.x, center.y, center.z, bounds.GetRadius()};
+        key[4] = spatial->GetNearPlane();
+        key[5] = spatial->GetFarPlane();
         clippingMode = spatial->GetClippingMode();
         spatial->GetClippingValue(key[6], key[7]);
     } else if (const auto* const flat = KelSysDynamicCast<Kel2DViewpoint>(viewpoint)) {

@@ -1,6 +1,7 @@
 #include "cameras/vNECameraViewInfo.h"
 
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewpoint.h>
 #include <Arbor/l_KelSupport.h>
 
 #include <algorithm>
@@ -31,6 +32,22 @@ void vNECameraViewInfo::ReadSupport(const KelSupport& support) {
     m_IsSubSupport = support.GetLetter()->IsSubSupport();
     m_InnerRatioWH = support.GetInnerRatioWH();
     m_InnerMMPerUnit = support.GetInnerMMInSupportUnit();
+}
+
+vNECameraViewInfo::vRect vNECameraViewInfo::ReadViewport(const KelSupport& support,
+                                                         const KelViewpoint& viewpoint) {
+    float width = 0;
+    float height = 0;
+    support.GetWidthAndHeight(width, height);
+    vRect viewport;
+    viewpoint.GetGLViewport(viewport.m_X, viewport.m_Y, viewport.m_Width, viewport.m_Height);
+    if (viewport.m_Width == 0) {
+        viewport.m_Width = static_cast<int32_t>(width);
+    }
+    if (viewport.m_Height == 0) {
+        viewport.m_Height = static_cast<int32_t>(height);
+    }
+    return viewport;
 }
 
 void vNECameraViewInfo::NarrowToSubViewport(double& left, double& right, double& bottom, double& top) const {

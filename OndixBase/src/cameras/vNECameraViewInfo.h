@@ -2,6 +2,7 @@
 #include <cstdint>
 
 class KelSupport;
+class KelViewpoint;
 
 // Sizes, scales and stereo mode of the support that the cameras of a viewpoint draw to. Owned by the camera
 // set, copied by pass-through contexts. Pixels, y up.
@@ -22,6 +23,9 @@ struct vNECameraViewInfo {
     };
 
     bool operator==(const vNECameraViewInfo&) const = default;
+
+    // Where the support shows the viewpoint.
+    static vRect ReadViewport(const KelSupport& support, const KelViewpoint& viewpoint);
 
     // Takes over all that the support itself knows: everything but the rectangles and sizes.
     void ReadSupport(const KelSupport& support);

@@ -177,8 +177,6 @@ private:
     // vNEViewpoint_Size.cpp
     void _RefreshSize(const KelSupport& support);
     vPlace _ReadPlace(const KelSupport& support) const;
-    // Where the support shows the viewpoint.
-    static vRect _ReadViewport(const KelSupport& support, const KelViewpoint& viewpoint);
     // Tells the shaders, and clips the viewport to the sub-support.
     void _PublishPlace();
     void _Refresh2DClipping(const KelSupport& support);
@@ -193,8 +191,6 @@ private:
     void _RefreshPassSytem(KelSupport& effectiveSupport, const KelSupport& support, uint32_t renderBuffer,
                            vTextureResource* target);
     void _CheckPassSystemRequests(const KelSupport& support);
-    // Whether the depths are those of other cameras that lie where this viewpoint is drawn.
-    bool _HasOwnDepths(const KelSupport& support) const;
     vTexts _Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport, const KelSupport& support);
     bool _ReadTexts(const vTexts& texts, const char* filters);
     void _UpdateRuntime(uint32_t renderBuffer);
@@ -289,7 +285,7 @@ private:
     vTextureResource* m_Output = nullptr;  // that takes both eyes; the updater holds it
     int m_IsPictureKept = 0;               // for highlights over it
     int m_LargeAsmComposition = 0;         // of the support that the passes were made for
-    bool m_HasOwnDepths = false;           // the passes were made for
+    vNEPassSystemFactory::EDepths m_Depths = vNEPassSystemFactory::EDepths::eCommon;
     vRenderSteps m_RenderStepPassIds;
     RTXAlgoProperties m_StaticRTX;
     RTXAlgoProperties m_DynamicRTX;

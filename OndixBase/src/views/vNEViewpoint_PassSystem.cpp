@@ -1,7 +1,7 @@
 #include <Arbor/CustomPassManager.h>
-#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRurSupportRayTracer.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelViewpoint.h>
 #include <Arbor/l_KelSupport.h>
 #include <Kiln/vPassSystemRuntime.h>
 #include <Kiln/vTextureResource.h>
@@ -10,10 +10,10 @@
 #include <Plinth/KelGraphicWindow.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <utility>
 
+#include "cameras/vNESharedViews.h"
 #include "frame/vVolCS.h"
 #include "model/vNEPassSwitches.h"
 #include "viewdata/vNEViewpointRenderData.h"
@@ -31,17 +31,6 @@ bool TakesBothEyes(vTextureResource* target, const vNEAppearance& appearance) {
     return desc.m_Type == vTexture::Type2D && desc.m_Depth == 2;
 }
 
-// Whether both views show all points at the same pixels.
-bool ShowSame(const Kel3DViewpoint& one, const KelViewportRectangle& place, const Kel3DViewpoint& other,
-              const KelViewportRectangle& otherPlace) {
-    const auto& [x, y, width, height] = place;
-    const KelMathPoint corners[] = {{x, y, 0}, {x + width, y, 0}, {x, y + height, 1}, {x + width, y, 1}};
-    return std::ranges::all_of(corners, [&](const KelMathPoint& corner) {
-        const KelMathPoint pixel = other.ProjectToPixels(one.UnprojectFromPixels(corner, place), otherPlace);
-        return std::hypot(pixel.x - corner.x, pixel.y - corner.y) < 0.5;
-    });
-}
-
 }  // namespace
 
 // The name is written so in profiles.
@@ -56,8 +45,10 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
     m_PassSystemDirty |= std::exchange(m_IsPictureKept, isPictureKept) != isPictureKept;
     const int composition = m_IsMain3D ? support.GetLetter()->GetLargeAsmRenderComposition() : 0;
     m_PassSystemDirty |= std::exchange(m_LargeAsmComposition, composition) != composition;
-    const bool hasOwnDepths = _HasOwnDepths(support);
-    m_PassSystemDirty |= std::exchange(m_HasOwnDepths, hasOwnDepths) != hasOwnDepths;
+    const vNEPassSystemFactory::EDepths depths =
+        m_IsMain3D ? vNEPassSystemFactory::EDepths::eCommon
+                   : vNESharedViews::ChooseDepths(support, *m_HostViewpoint);
+    m_PassSystemDirty |= std::exchange(m_Depths, depths) != depths;
     if (!m_PassSystemDirty) {
         return;
     }
@@ -97,30 +88,6 @@ void vNEViewpoint::_CheckPassSystemRequests(const KelSupport& support) {
     }
 }
 
-bool vNEViewpoint::_HasOwnDepths(const KelSupport& support) const {
-    const Kel3DViewpoint* const viewpoint = _Get3DViewpoint();
-    const auto getPlace = [&support](const KelViewpoint& shown) -> KelViewportRectangle {
-        const vRect rect = _ReadViewport(support, shown);
-        return {static_cast<float>(rect.m_X), static_cast<float>(rect.m_Y), static_cast<float>(rect.m_Width),
-                static_cast<float>(rect.m_Height)};
-    };
-    bool hasOthers = false;
-    if (viewpoint != nullptr && !m_IsMain3D) {
-        for (const KelViewpoint* const each : support.GetListOfViewpoint()) {
-            if (each == viewpoint) {
-                break;
-            }
-            if (const auto* const earlier = KelSysDynamicCast<Kel3DViewpoint>(each)) {
-                if (ShowSame(*earlier, getPlace(*earlier), *viewpoint, getPlace(*viewpoint))) {
-                    return false;
-                }
-                hasOthers = true;
-            }
-        }
-    }
-    return hasOthers;
-}
-
 vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport,
                                              const KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
@@ -135,7 +102,7 @@ vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelS
     factory.SetAAMode(m_HostViewpoint->GetAAMode());
     factory.ActivateDeferredDraw(m_Desc.m_DeferredDraw);
     factory.SetDecalEnabled(m_CurrentAppearance.m_DecalsPresent);
-    factory.SetOwnDepths(m_HasOwnDepths);
+    factory.SetDepths(m_Depths);
     factory.SetRTXAlgoProperties(m_StaticRTX, m_DynamicRTX);
     const KelRurSupportRayTracer* const rayTracer = letter.GiveSupportRayTracer();
     if (m_IsMain3D && rayTracer != nullptr) {

@@ -62,23 +62,8 @@ vNEViewpoint::vPlace vNEViewpoint::_ReadPlace(const KelSupport& support) const {
     }
     place.m_SubSupport = {static_cast<int32_t>(x), static_cast<int32_t>(y), static_cast<int32_t>(width),
                           static_cast<int32_t>(height)};
-    place.m_Viewport = _ReadViewport(support, *m_HostViewpoint);
+    place.m_Viewport = vNECameraViewInfo::ReadViewport(support, *m_HostViewpoint);
     return place;
-}
-
-vNEViewpoint::vRect vNEViewpoint::_ReadViewport(const KelSupport& support, const KelViewpoint& viewpoint) {
-    float width = 0;
-    float height = 0;
-    support.GetWidthAndHeight(width, height);
-    vRect viewport;
-    viewpoint.GetGLViewport(viewport.m_X, viewport.m_Y, viewport.m_Width, viewport.m_Height);
-    if (viewport.m_Width == 0) {
-        viewport.m_Width = static_cast<int32_t>(width);
-    }
-    if (viewport.m_Height == 0) {
-        viewport.m_Height = static_cast<int32_t>(height);
-    }
-    return viewport;
 }
 
 void vNEViewpoint::_PublishPlace() {

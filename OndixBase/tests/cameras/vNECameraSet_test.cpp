@@ -97,6 +97,25 @@ TEST_F(vNECameraSetTest, ShowsTheGroundAtTheLowerEdgeOfAHighPicture) {
     EXPECT_NEAR(projection[14] / (projection[10] - 1), 1, 1e-5);
 }
 
+TEST_F(vNECameraSetTest, ViewsThatShareACameraHaveTheSamePlanes) {
+    const auto later = KelReference<KelViewpoint>::Adopt(m_Viewpoint->Clone());
+    const auto rep = KelReference<KelRep>::Adopt(Kel3DFinalRep::CreateRep());
+    rep->SetBoundingSphere({{0, 0, 4}, 1});
+    later->AddRep(rep.Get());
+    m_Support.AddViewpoint(m_Viewpoint.Get());
+    m_Support.AddViewpoint(later.Get());
+    m_Data.m_GroundBounds = {{{{0, -10, 0}, 20}, {0, 1, 0}}};
+    Compute(s_Viewpoint);
+    const vMatrix projection = Get(0).m_Projection;
+    EXPECT_NEAR(projection[14] / (projection[10] - 1), 5, 1e-5);
+    EXPECT_NEAR(projection[14] / (projection[10] + 1), 30, 1e-4);
+
+    vNEViewpointRenderData data;
+    m_Cameras.Invalidate();
+    m_Cameras.Update(m_Support, data, later.Get());
+    ExpectNear(Get(0).m_Projection, projection);
+}
+
 TEST_F(vNECameraSetTest, DerivesCamerasFromTheirFathers) {
     m_Data.m_GroundWorldMatrix = Translation(0, 0, 3);
     m_Support.m_Settings.m_StereoValue = 2;

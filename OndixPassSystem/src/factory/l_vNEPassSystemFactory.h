@@ -17,6 +17,7 @@ public:
     using vTechnique = vNEPassSystemFactory::vTechnique;
     using vPlatform = vNEPassSystemFactory::vPlatform;
     using vWindow = vNEPassSystemFactory::vWindow;
+    using EDepths = vNEPassSystemFactory::EDepths;
     using RTXAlgoProperties = vNEPassSystemFactory::RTXAlgoProperties;
     using GPUMemoryCost = vNEPassSystemFactory::GPUMemoryCost;
     using AlgoProperties = vNEAlgoProperties;
@@ -30,7 +31,7 @@ public:
     void ActivateTechnique(vTechnique::EType technique, int activate);
     void SetAAMode(KelViewpoint::RurAAMode mode) { m_Settings.m_AAMode = mode; }
     void SetDecalEnabled(bool enabled) { m_Settings.m_DecalEnabled = enabled; }
-    void SetOwnDepths(bool own) { m_Settings.m_OwnDepths = own; }
+    void SetDepths(EDepths depths) { m_Settings.m_Depths = depths; }
     void SetPlatform(vPlatform::EType platform) { m_Settings.m_Platform = platform; }
     vPlatform::EType GetPlatform() const { return m_Settings.m_Platform; }
     void SetProjectionType(KelProjectionType type) { m_Settings.m_ProjectionType = type; }

@@ -121,8 +121,14 @@ void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t 
         _GenerateMultisampled(support, type, sampleCount);
         return;
     }
-    if (m_Settings.m_OwnDepths && type == EType::eDefault3D) {
-        _ClearDepthOfViewport();
+    vNEScope depths;
+    if (m_Settings.m_Depths != EDepths::eCommon && type == EType::eDefault3D &&
+        !m_Targets.m_OutputToTexture) {
+        depths = m_FrameBuffers._PushFBO(m_FrameBuffers._GetColorBufferName(0), "BackBufferZ_Apart", 1,
+                                         m_FrameBuffers._GetColorBufferSlice(0));
+        if (m_Settings.m_Depths == EDepths::eClear) {
+            _ClearDepthOfViewport();
+        }
     }
     vNEAuxiliaryMaps(m_Frame)._BeginViewportRendering(vNEFrameState::eViewportRectangle);
     if (m_Targets.m_OutputToTexture) {
@@ -133,7 +139,7 @@ void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t 
     vNEMapDrawing(m_Frame)._BlitColorAndDepth();
 }
 
-// Beside it, later views may still need the depths.
+// Beside it, later views may still need them.
 void vNEMainSceneGraph::_ClearDepthOfViewport() {
     const auto [width, height] = m_Settings.m_ViewportSize;
     if (width < 1 || height < 1) {

@@ -12,6 +12,7 @@ public:
 
 private:
     using EType = vNEPassSystemFactory::EType;
+    using EDepths = vNEPassSystemFactory::EDepths;
 
     uint32_t _GetSampleCount(const KelSupport& support) const;
     void _GenerateView(KelSupport& support, EType type, uint32_t sampleCount);

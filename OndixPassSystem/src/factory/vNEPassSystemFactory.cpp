@@ -51,8 +51,8 @@ vPlatform::EType vNEPassSystemFactory::GetPlatform() const {
     return m_Letter->GetPlatform();
 }
 
-void vNEPassSystemFactory::SetOwnDepths(bool own) {
-    m_Letter->SetOwnDepths(own);
+void vNEPassSystemFactory::SetDepths(EDepths depths) {
+    m_Letter->SetDepths(depths);
 }
 
 void vNEPassSystemFactory::SetProjectionType(KelProjectionType type) {

@@ -19,7 +19,7 @@ struct vNEFactorySettings {
     KelViewpoint::RurAAMode m_AAMode = KelViewpoint::eSupportFactor;
     bool m_DeferredDraw = true;
     bool m_DecalEnabled = false;
-    bool m_OwnDepths = false;  // those that lie in the viewport are of other cameras
+    vFactory::EDepths m_Depths = vFactory::EDepths::eCommon;
     vFactory::RTXAlgoProperties m_RTXStatic;
     vFactory::RTXAlgoProperties m_RTXDynamic;
     IRurTexturePtr m_RaytracingOutput;  // what the host's ray tracer draws into
