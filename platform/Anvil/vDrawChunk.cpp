@@ -269,18 +269,34 @@ std::pair<int32_t, int32_t> vDrawChunk::_GetSteps(const vDrawState& state, const
     };
     int32_t begin = getStep(from);
     int32_t end = getStep(to);
-    const bool isBlended = state.m_Draw->m_Blend.m_Targets[0].m_Blend != 0;
-    if (state.m_Mesh->GetTopology() == vGeometryTopology::LineList && !isBlended && IsInDiamond(to)) {
+    const bool isMixed = _IsMixed(state, to);
+    if (!isMixed && IsInDiamond(to)) {
         // Edges come in any order and direction: where one ends, others may end, too, and none go on. So it
         // also draws the texel whose centre it passes last.
         const bool isPast = GetOffset(to.m_X) * int64_t{to.m_X - from.m_X} > 0 ||
                             GetOffset(to.m_Y) * int64_t{to.m_Y - from.m_Y} > 0;
         end += isPast ? way : 0;
     }
-    if (isBlended && begin != end) {
+    if (isMixed && begin != end) {
         _LeaveOutCommonTexels(from, to, isSteep, begin, end);
     }
     return {begin, end};
+}
+
+// Whether a texel that is drawn twice differs from one that is drawn once.
+bool vDrawChunk::_IsMixed(const vDrawState& state, const Vertex& vertex) const {
+    const vBlendState::Target& blend = state.m_Draw->m_Blend.m_Targets[0];
+    if (blend.m_Logic != 0 || blend.m_Blend == 0) {
+        return blend.m_Logic != 0;
+    }
+    // An opaque colour replaces what was there. Only the program knows the colour.
+    vDrawProgram::TexelInput input;
+    input.m_Varyings = input.m_VaryingsRight = input.m_VaryingsNext = GetValues(vertex);
+    input.m_ClipDistances = input.m_Varyings + state.m_VaryingCount;
+    vDrawProgram::TexelOutput texel;
+    return blend.m_DstColor != vBlendFactor::InverseSourceAlpha ||
+           !state.m_Draw->m_Program->RunTexel(state.m_Draw->m_Constants.get(), input, texel) ||
+           !(texel.m_Colors[0][3] >= 1);
 }
 
 // Lines that meet beside a diamond may both leave it: a dot, were it blended twice.

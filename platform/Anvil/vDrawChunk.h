@@ -120,6 +120,7 @@ private:
     void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace);
     std::pair<int32_t, int32_t> _GetSteps(const vDrawState& state, const Vertex& from, const Vertex& to,
                                           bool isSteep, int32_t way);
+    bool _IsMixed(const vDrawState& state, const Vertex& vertex) const;
     void _LeaveOutCommonTexels(const Vertex& from, const Vertex& to, bool isSteep, int32_t& begin,
                                int32_t& end);
     void _AddPlacedTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices, bool isCut);

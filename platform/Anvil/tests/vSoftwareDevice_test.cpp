@@ -283,6 +283,19 @@ TEST_F(vSoftwareDeviceTest, LinesMeetWithoutHolesAndDots) {
         Draw(T::LineList, edges);
         EXPECT_EQ(TakeRows(), rows) << i;
 
+        // As a host draws them, each by itself, in an opaque colour.
+        SetBlend(vBlendFactor::SourceAlpha, vBlendFactor::InverseSourceAlpha);
+        for (size_t k = 0; k < edges.size(); k += 2) {
+            Draw(T::LineStrip, {edges[k], edges[k + 1]});
+        }
+        EXPECT_EQ(TakeRows(), rows) << i;
+        m_Draw.m_Blend.m_Targets[0].m_Blend = 0;
+        m_Draw.m_Blend.m_Targets[0].m_Logic = 1;
+        m_Draw.m_Blend.m_Targets[0].m_LogicOp = 10;  // the second time takes the texel away again
+        Draw(T::LineStrip, loop);
+        EXPECT_EQ(TakeRows(), rows) << i;
+        m_Draw.m_Blend.m_Targets[0].m_Logic = 0;
+
         const auto isDrawn = [&](size_t x, size_t y) { return x < kSide && y < kSide && rows[y][x] != '.'; };
         for (size_t texel = 0; texel < size_t{kSide} * kSide; ++texel) {
             const size_t x = texel % kSide;
