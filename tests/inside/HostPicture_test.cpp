@@ -201,6 +201,20 @@ TEST_F(HostPictureTest, WhatNeedsAVertexThatItsMeshDoesNotHaveIsLeftOut) {
     }
 }
 
+TEST_F(HostPictureTest, AMeshWithoutNormalsIsLitInEveryUnit) {
+    const Part part = AddPart(*m_Root, kRed);
+    part->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 2, 0, 0, 2, 2, 0, 0, 2, 0});
+    part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+    for (const double unit : {1e-12, 1.0, 1e12}) {
+        Place(*part, {{unit, 0, 0}, {0, unit, 0}, {0, 0, unit}, {0, 0, 0}});
+        m_Adjust = [&](KelSupport&) {
+            m_Viewpoint->SetFocusDistance(static_cast<float>(unit));
+            m_Viewpoint->Set({unit, unit, 100 * unit}, {0, 0, -1}, {0, 1, 0});
+        };
+        EXPECT_EQ(Look(2), (Rows{"RR", "RR"})) << unit;
+    }
+}
+
 TEST_F(HostPictureTest, MaterialsAreUpToTheViewMode) {
     const Part part = AddSquare(*m_Root, kRed, At(0, 0, 0));
     const auto green = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);

@@ -148,8 +148,10 @@ Float3 GetNormal(const Constants& constants, const vDrawProgram::TexelInput& inp
         return Scale(Normalize(normal), constants.m_IsTwoSided && !input.m_IsFrontFace ? -1.0f : 1.0f);
     }
     const Float3 position = Read3(input.m_Varyings, eViewPosition);
-    return Normalize(Cross(Subtract(Read3(input.m_VaryingsRight, eViewPosition), position),
-                           Subtract(Read3(input.m_VaryingsNext, eViewPosition), position)));
+    const auto getWay = [&](const float* neighbour) {
+        return Normalize(Subtract(Read3(neighbour, eViewPosition), position));
+    };
+    return Normalize(Cross(getWay(input.m_VaryingsRight), getWay(input.m_VaryingsNext)));
 }
 
 // Everything that lies in the scene: surfaces, lit and textured, and lines. Clipping planes cut it.
