@@ -64,6 +64,8 @@ struct Taps {
         }
     }
 
+    bool operator==(const Taps&) const = default;
+
     int64_t m_First;
     int64_t m_Second;
     float m_Weight = 0;
@@ -307,32 +309,59 @@ void vTextureSampler::SampleRow(const float* places, uint32_t layer, size_t coun
     }
 }
 
-// False unless every place is the middle of a texel, each next to the one before.
+// Decodes what lies between the first and the last place, once for all of them. False where that isn't a
+// short part of one row, or of two neighbouring ones.
 bool vTextureSampler::_SampleTexels(const float* places, uint32_t layer, size_t count, Float4* colors) const {
     if (!m_Source || m_Source->m_Type != vTexture::Type2D || m_Source->m_DecodeRow == nullptr ||
         m_Source->m_IsSwizzled || std::max(m_Sampler.LODBias, m_Sampler.MinLOD) > 0) {
         return false;
     }
     const Source::Level& level = m_Source->m_Levels[0];
-    const float* const last = places + 2 * (count - 1);
-    const auto getTaps = [this](float coordinate, uint32_t size) {
-        return Taps(coordinate, size, vWrapMode::ClampToBorder, m_Sampler.MagFilter);
+    const auto getTaps = [this](float coordinate, uint32_t size, vWrapMode::Type mode) {
+        // What another mode puts beyond the edge lies elsewhere.
+        return Taps(coordinate, size, mode == vWrapMode::ClampToEdge ? mode : vWrapMode::ClampToBorder,
+                    m_Sampler.MagFilter);
     };
-    const Taps left = getTaps(places[0], level.m_Width);
-    const Taps right = getTaps(last[0], level.m_Width);
-    const Taps row = getTaps(places[1], level.m_Height);
-    const Taps lastRow = getTaps(last[1], level.m_Height);
-    const bool isExact =
-        left.m_Weight == 0 && right.m_Weight == 0 && row.m_Weight == 0 && lastRow.m_Weight == 0;
-    if (!isExact || left.m_First == kOutside || row.m_First == kOutside || row.m_First != lastRow.m_First ||
-        right.m_First - left.m_First != static_cast<int64_t>(count) - 1) {
+    const float* const last = places + 2 * (count - 1);
+    const Taps left = getTaps(places[0], level.m_Width, m_Sampler.WrapU);
+    const Taps right = getTaps(last[0], level.m_Width, m_Sampler.WrapU);
+    const Taps row = getTaps(places[1], level.m_Height, m_Sampler.WrapV);
+    if (left.m_First == kOutside || row.m_First == kOutside || row.m_Second == kOutside ||
+        row != getTaps(last[1], level.m_Height, m_Sampler.WrapV)) {
         return false;
     }
     const uint64_t image = std::min<uint64_t>(layer, level.m_Layers - 1);
-    const uint64_t first =
-        static_cast<uint64_t>(row.m_First) * level.m_Width + static_cast<uint64_t>(left.m_First);
-    m_Source->m_DecodeRow(level.m_Texels + image * level.m_ImageSize + first * m_Source->m_TexelSize, count,
-                          colors);
+    const auto decode = [&](int64_t y, int64_t texelCount, Float4* texels) {
+        const uint64_t first = static_cast<uint64_t>(y) * level.m_Width + static_cast<uint64_t>(left.m_First);
+        m_Source->m_DecodeRow(level.m_Texels + image * level.m_ImageSize + first * m_Source->m_TexelSize,
+                              static_cast<size_t>(texelCount), texels);
+    };
+    const int64_t texelCount = right.m_Second - left.m_First + 1;
+    if (left.m_Weight == 0 && right.m_Weight == 0 && row.m_Weight == 0 &&
+        texelCount == static_cast<int64_t>(count)) {
+        decode(row.m_First, texelCount, colors);
+        return true;
+    }
+    std::array<std::array<Float4, 256>, 2> rows;
+    if (texelCount < 1 || texelCount > static_cast<int64_t>(rows[0].size())) {
+        return false;
+    }
+    decode(row.m_First, texelCount, rows[0].data());
+    if (row.m_Weight > 0) {
+        decode(row.m_Second, texelCount, rows[1].data());
+    }
+    for (size_t i = 0; i < count; ++i) {
+        const Taps x = getTaps(places[2 * i], level.m_Width, m_Sampler.WrapU);
+        const auto first = static_cast<size_t>(x.m_First - left.m_First);
+        const auto second = static_cast<size_t>(x.m_Second - left.m_First);
+        if (std::max(first, second) >= static_cast<size_t>(texelCount)) {
+            return false;
+        }
+        const auto sample = [&](const auto& texels) {
+            return x.m_Weight > 0 ? Mix(texels[first], texels[second], x.m_Weight) : texels[first];
+        };
+        colors[i] = row.m_Weight > 0 ? Mix(sample(rows[0]), sample(rows[1]), row.m_Weight) : sample(rows[0]);
+    }
     return true;
 }
 

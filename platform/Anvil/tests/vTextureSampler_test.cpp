@@ -58,6 +58,38 @@ TEST(vTextureSampler, FiltersAndWraps) {
     }
 }
 
+TEST(vTextureSampler, ARowOfPlacesGivesWhatEachOneDoes) {
+    constexpr uint32_t kWidth = 300;
+    std::vector<float> texels(size_t{2} * kWidth);
+    for (size_t i = 0; i < texels.size(); ++i) {
+        texels[i] = static_cast<float>(i * i % 101);
+    }
+    const vTexturePart texture =
+        MakeTexture<float>({vTexture::Type2D, F::R32F, 71, kWidth, 2, 1, 1, false}, texels);
+    for (const vFilter::Type filter : {vFilter::Nearest, vFilter::Linear}) {
+        for (uint32_t wrap = vWrapMode::Repeat; wrap <= vWrapMode::MirrorOnce; ++wrap) {
+            const vTextureSampler sampler(texture, Describe(filter, static_cast<vWrapMode::Type>(wrap)));
+            for (const float step : {0.25f, 0.7f, 1.0f, 4.0f, 9.0f, -1.0f}) {
+                for (const float start : {-9.5f, 0.0f, 20.5f, 290.0f, 1e10f}) {
+                    for (const float row : {0.0f, 0.5f, 1.0f, 1.9f}) {
+                        std::array<float, 128> places;
+                        for (size_t i = 0; i < places.size(); i += 2) {
+                            places[i] = (start + step * static_cast<float>(i / 2)) / kWidth;
+                            places[i + 1] = row / 2;
+                        }
+                        std::array<Float4, places.size() / 2> colors;
+                        sampler.SampleRow(places.data(), 0, colors.size(), colors.data());
+                        for (size_t i = 0; i < colors.size(); ++i) {
+                            ASSERT_EQ(colors[i], sampler.Sample({places[2 * i], places[2 * i + 1], 0, 0}))
+                                << filter << wrap << ' ' << step << ' ' << start << ' ' << row << ' ' << i;
+                        }
+                    }
+                }
+            }
+        }
+    }
+}
+
 TEST(vTextureSampler, TakesTheLevelThatFitsTheTexels) {
     const vTexturePart texture =
         MakeTexture<float>({vTexture::Type2D, F::R32F, 71, 4, 1, 1, 3, false}, {0, 0, 0, 0, 1, 1, 2});

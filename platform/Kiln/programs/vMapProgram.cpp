@@ -66,14 +66,21 @@ void SampleMap(const Constants& material, const vDrawProgram::RowInput& input, F
         return place * static_cast<float>(material.m_Scale) / static_cast<float>(texels);
     };
     const float weight = 1 / static_cast<float>(side * side);
-    for (uint32_t texel = 0; texel < input.m_Count; ++texel) {
-        colors[texel] = {};
-        for (uint32_t i = 0; i < side * side; ++i) {
-            const float u = input.m_Varyings[2 * texel] + getOffset(i % side, material.m_Map.GetWidth());
-            const float v = input.m_Varyings[2 * texel + 1] + getOffset(i / side, material.m_Map.GetHeight());
-            const Float4 sample = material.m_Map.Sample({u, v, 0, material.m_Layer});
-            std::transform(sample.begin(), sample.end(), colors[texel].begin(), colors[texel].begin(),
-                           [weight](float value, float sum) { return sum + value * weight; });
+    std::vector<float> places(size_t{2} * input.m_Count);
+    std::vector<Float4> samples(input.m_Count);
+    std::fill_n(colors, input.m_Count, Float4{});
+    for (uint32_t i = 0; i < side * side; ++i) {
+        const float u = getOffset(i % side, material.m_Map.GetWidth());
+        const float v = getOffset(i / side, material.m_Map.GetHeight());
+        for (size_t k = 0; k < places.size(); k += 2) {
+            places[k] = input.m_Varyings[k] + u;
+            places[k + 1] = input.m_Varyings[k + 1] + v;
+        }
+        material.m_Map.SampleRow(places.data(), material.m_Layer, samples.size(), samples.data());
+        for (size_t k = 0; k < samples.size(); ++k) {
+            for (size_t c = 0; c < 4; ++c) {
+                colors[k][c] += samples[k][c] * weight;
+            }
         }
     }
 }
