@@ -152,18 +152,17 @@ vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfac
         m_Bounds = {};
         return;
     }
+    const auto depthTexture = m_DepthStencil.m_Texels != nullptr ? m_Textures.back() : nullptr;
     // One order for all threads, and each texture once.
     std::sort(m_Textures.begin(), m_Textures.end());
     m_Textures.erase(std::unique(m_Textures.begin(), m_Textures.end()), m_Textures.end());
     for (const auto& texture : m_Textures) {
         m_Locks.emplace_back(texture->m_Mutex);
     }
-    if (m_DepthStencil.m_Texels != nullptr) {
+    if (depthTexture != nullptr) {
         m_HasSurfaces = hasSurfaces;
         const vSoftwareDevice::Target& depth = output.m_DepthStencil;
-        m_Surfaces = GetHandleTable<vGraphicsTexture>()
-                         .Find(depth.m_Texture)
-                         ->GetSurfaces(depth.m_Level, depth.m_Layer, hasSurfaces);
+        m_Surfaces = depthTexture->GetSurfaces(depth.m_Level, depth.m_Layer, hasSurfaces);
     }
 }
 
@@ -271,25 +270,24 @@ bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNe
     return passes;
 }
 
-void vDrawOutput::Write(int32_t x, int32_t y, bool isFrontFace, const vDrawProgram::TexelOutput& texel,
-                        double tolerance, vSurfaceTexel* surface) const {
-    if (m_Depth.m_Texels != nullptr) {
+bool vDrawOutput::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
+                       const vSurfaceTexel* surface) const {
+    if (m_Depth.m_Texels == nullptr) {
+        return true;
+    }
+    const bool isNear = m_DepthComparison == vComparison::Always ||
+                        !IsHidden(GetStoredDepth(x, y), depth, surface, [&] { return tolerance; });
+    const bool isMarked = m_Stencil == nullptr || _TestStencil(x, y, isFrontFace, isNear);
+    return isNear && isMarked;
+}
+
+void vDrawOutput::Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& texel,
+                        vSurfaceTexel* surface) const {
+    if (m_WritesDepth) {
         const uint32_t code = _ToCode(texel.m_Depth);
-        if (!m_IsTestedFirst) {
-            const bool isNear =
-                m_DepthComparison == vComparison::Always ||
-                !IsHidden(GetStoredDepth(x, y), {texel.m_Depth, texel.m_Unbiased, 0, 0, 0, texel.m_Slopes},
-                          surface, [&] { return tolerance; });
-            const bool isMarked = m_Stencil == nullptr || _TestStencil(x, y, isFrontFace, isNear);
-            if (!isNear || !isMarked) {
-                return;
-            }
-        }
-        if (m_WritesDepth) {
-            _StoreDepth(x, y, code);
-            if (m_Rule == Rule::Surface && surface != nullptr) {
-                *surface = {code, vSurfaceTexel::ToPlace(texel.m_Unbiased), texel.m_Slopes};
-            }
+        _StoreDepth(x, y, code);
+        if (m_Rule == Rule::Surface && surface != nullptr) {
+            *surface = {code, vSurfaceTexel::ToPlace(texel.m_Unbiased), texel.m_Slopes};
         }
     }
     for (uint32_t i = 0; i < m_ColorCount; ++i) {

@@ -103,9 +103,10 @@ public:
     // Whether WriteRow can write the draw's texels: there is one target, and depth and stencil don't matter.
     bool TakesRows() const;
     void WriteRow(int32_t x, int32_t y, size_t count, const vDrawProgram::Float4* colors) const;
-    // tolerance: of m_Unbiased
-    void Write(int32_t x, int32_t y, bool isFrontFace, const vDrawProgram::TexelOutput& texel,
-               double tolerance, vSurfaceTexel* surface) const;
+    // Depth and stencil, for texels that aren't tested first. tolerance: of the depth
+    bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
+              const vSurfaceTexel* surface) const;
+    void Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& texel, vSurfaceTexel* surface) const;
 
 private:
     struct Color {

@@ -130,13 +130,16 @@ inline void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares, 
                                     float acrossY) {
     const vDrawOutput& output = m_State->m_Output;
     const double place = m_Depths[0] + shares.m_Second * m_Depths[1] + shares.m_Third * m_Depths[2];
-    const float depth = Limit(static_cast<float>(place + m_Primitive->m_DepthBias), m_Farthest);
     const double seen = place + std::min(m_Primitive->m_DepthBias, 0.0f);
+    const vDrawOutput::Depth depth = {Limit(static_cast<float>(place + m_Primitive->m_DepthBias), m_Farthest),
+                                      seen,
+                                      seen - m_MostRounding,
+                                      acrossX,
+                                      acrossY,
+                                      m_Slopes[0]};
     vSurfaceTexel* const surface = _GetSurface(x, y);
-    if (!output.IsTestedFirst() ||
-        !output.IsHidden(output.GetStoredDepth(x, y),
-                         {depth, seen, seen - m_MostRounding, acrossX, acrossY, m_Slopes[0]}, surface,
-                         [&] { return _GetTestTolerance(place, shares); })) {
+    if (!output.IsTestedFirst() || !output.IsHidden(output.GetStoredDepth(x, y), depth, surface,
+                                                    [&] { return _GetTestTolerance(place, shares); })) {
         _RunTexel(x, y, shares, place, depth, surface);
     }
 }
@@ -292,8 +295,8 @@ void vDrawRaster::_DrawPoint() {
     }
 }
 
-void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double place, float depth,
-                            vSurfaceTexel* surface) {
+void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double place,
+                            vDrawOutput::Depth depth, vSurfaceTexel* surface) {
     const vDrawOutput& output = m_State->m_Output;
     if (!_GetValues(shares, m_Values)) {
         return;
@@ -323,7 +326,7 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
     m_Input.m_Depth = static_cast<float>(place);
     vDrawProgram::TexelOutput texel;
     std::fill_n(texel.m_Colors.begin(), output.GetUsedColors(), vDrawProgram::Float4{});
-    texel.m_Depth = depth;
+    texel.m_Depth = depth.m_Stored;
     texel.m_Unbiased = place;
     if (output.GetRule() == vDrawOutput::Rule::Surface) {
         texel.m_Slopes = m_Slopes[_EndsAt(shares)];
@@ -340,10 +343,19 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
         }
         _AddSorted({m_State, x, y, texel.m_Unbiased - tolerance, texel.m_Unbiased + tolerance, texel.m_Depth,
                     kNone, m_Primitive->m_IsFrontFace, texel.m_Colors[0], texel.m_SecondColor});
-    } else {
-        output.Write(x, y, m_Primitive->m_IsFrontFace, texel,
-                     output.IsTestedFirst() ? 0 : _GetTestTolerance(texel.m_Unbiased, shares), surface);
+        return;
     }
+    if (!output.IsTestedFirst()) {
+        depth.m_Stored = texel.m_Depth;
+        depth.m_Place += texel.m_Unbiased - place;
+        depth.m_Nearest += texel.m_Unbiased - place;
+        depth.m_Slopes = texel.m_Slopes;
+        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, depth, _GetTestTolerance(texel.m_Unbiased, shares),
+                         surface)) {
+            return;
+        }
+    }
+    output.Write(x, y, texel, surface);
 }
 
 double vDrawRaster::_GetTestTolerance(double place, const Shares& shares) const {
@@ -395,9 +407,13 @@ void vDrawRaster::_WriteSorted() {
             output.m_SecondColor = texel.m_SecondColor;
             output.m_Depth = texel.m_Depth;
             output.m_Unbiased = (texel.m_Nearest + texel.m_Farthest) / 2;
-            texel.m_State->m_Output.Write(texel.m_X, texel.m_Y, texel.m_IsFrontFace, output,
-                                          texel.m_Farthest - texel.m_Nearest,
-                                          _GetSurface(texel.m_X, texel.m_Y));
+            const vDrawOutput& target = texel.m_State->m_Output;
+            vSurfaceTexel* const surface = _GetSurface(texel.m_X, texel.m_Y);
+            if (target.IsTestedFirst() || target.Test(texel.m_X, texel.m_Y, texel.m_IsFrontFace,
+                                                      {texel.m_Depth, output.m_Unbiased, 0, 0, 0, {}},
+                                                      texel.m_Farthest - texel.m_Nearest, surface)) {
+                target.Write(texel.m_X, texel.m_Y, output, surface);
+            }
         }
     }
     m_SortedTexels.clear();

@@ -30,8 +30,8 @@ public:
     // it may be another one's, and null when there is none yet. Null for all but the first level, without
     // memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
-    // After all depths of `source` were copied to this texture. What that one draws later may be in the way,
-    // but then seldom belongs to the depths that are stored here.
+    // After all depths of `source` were copied to this texture, on the thread that also draws to both. What
+    // is drawn there later may be in the way, but then seldom belongs to the depths that are stored here.
     void ShareSurfaces(const vGraphicsTexture& source);
 
     bool Upload(const vTexture::TransferDesc& transfer);

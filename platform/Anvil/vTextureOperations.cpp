@@ -44,7 +44,8 @@ std::optional<vTexelZone> GetZone(const vGraphicsTexture& texture, const vTextur
 
 bool IsWhole(const vGraphicsTexture& texture, const vTexelZone& zone) {
     const vTexture::ResourceDesc& desc = texture.GetDesc();
-    return desc.m_Depth <= 1 && zone.m_Width == desc.m_Width && zone.m_Height == desc.m_Height;
+    return vTexture::GetLevelExtent(desc, 0).m_Layers == 1 && zone.m_Width == desc.m_Width &&
+           zone.m_Height == desc.m_Height;
 }
 
 }  // namespace

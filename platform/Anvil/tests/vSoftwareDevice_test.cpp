@@ -437,7 +437,7 @@ TEST_F(vSoftwareDeviceTest, SurfacesAreSeenWhereTheyLie) {
 // as much as surfaces are pushed back.
 TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
     constexpr float kSlope = 0.01f;
-    AddDepth(F::D32F);
+    AddDepth(F::D32F_S8);
     std::vector<Device::Draw> draws(2, m_Draw);
     vCommandList triangle;
     triangle.Append({{}, vDrawCommand{3, 0}});
@@ -457,8 +457,16 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
         float m_Behind;  // in steps of the slope
         bool m_IsEdge;
         bool m_IsSeen;
-    } cases[] = {{0, true, true}, {0.5f, true, false}, {0.5f, false, true}, {1.7f, false, false}};
+        bool m_HasStencil;
+    } cases[] = {{0, true, true, false},
+                 {0, true, true, true},
+                 {0.5f, true, false, false},
+                 {0.5f, false, true, false},
+                 {1.7f, false, false, false}};
     for (const auto& c : cases) {
+        vDepthStencilState::Desc& states = draws[1].m_DepthStencil;
+        states.m_Stencil = c.m_HasStencil;
+        states.m_Front.m_Comparison = states.m_Back.m_Comparison = vComparison::Always;
         // Beside the centres of texels, where the slope lies nearer or farther
         for (const float place : {4.05f, 4.95f}) {
             const float depth = (place - 4 + c.m_Behind) * kSlope;
