@@ -140,11 +140,6 @@ void vPassResourceManager::ChangeRenderBufferTargets(uint32_t handle, uint32_t t
     buffer->CreateOwnTextures();
 }
 
-bool vPassResourceManager::HasEyeLayers(uint32_t handle) {
-    const auto buffer = Buffers().Find(handle);
-    return buffer && buffer->m_Desc.m_Count == 2;
-}
-
 vRenderBufferTarget vPassResourceManager::GetColorTarget(uint32_t handle) {
     const auto buffer = Buffers().Find(handle);
     return buffer ? buffer->m_Color : vRenderBufferTarget();

@@ -12,7 +12,7 @@ struct vRenderBuffer {
         uint32_t m_SampleCount = 1;
         uint32_t m_Width = 0;
         uint32_t m_Height = 0;
-        uint32_t m_Count = 1;  // of layers: 2 have a picture for each eye
+        uint32_t m_Count = 1;
         HWND m_Window = nullptr;
         // Of a headset's compositor
         void* m_Session = nullptr;
@@ -54,8 +54,6 @@ public:
 
     // What requests and captures name it by. The same number, so that it outlives a change of the textures.
     static uint32_t GetFramebuffer(uint32_t handle) { return handle; }
-
-    static bool HasEyeLayers(uint32_t handle);
 
     // Texture 0 for an unknown handle.
     static vRenderBufferTarget GetColorTarget(uint32_t handle);

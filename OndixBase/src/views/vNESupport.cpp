@@ -117,16 +117,7 @@ void vNESupport::_CreateRenderBuffer() {
     } else {
         const bool isFloat = m_Image != nullptr && m_Image->GetFloatPixels() != nullptr;
         const vSize size = _GetSize();
-        m_Viewport.CreateColorBuffer(m_Device, size.m_Width, size.m_Height, isFloat, m_HasEyeLayers);
-    }
-}
-
-void vNESupport::_FollowStereoMode() {
-    int mode = 0;
-    GetStereoMode(&mode, nullptr);
-    const bool hasEyeLayers = !m_Target && (mode == 1 || mode == 2);
-    if (std::exchange(m_HasEyeLayers, hasEyeLayers) != hasEyeLayers) {
-        _CreateRenderBuffer();
+        m_Viewport.CreateColorBuffer(m_Device, size.m_Width, size.m_Height, isFloat);
     }
 }
 
@@ -226,7 +217,6 @@ void vNESupport::_PerformDraw(KelViewpoint* extra) {
     if (vRenderManager::IsLocked() || m_Device == 0) {
         return;
     }
-    _FollowStereoMode();
     if (!m_Viewport.HasPicture()) {
         _CreateRenderBuffer();  // there was no memory for it, but there may be now
     } else if (!m_Target) {

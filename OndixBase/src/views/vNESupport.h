@@ -48,8 +48,6 @@ private:
     void _SetSize(const KelSupport* model, float width, float height);
     void _SetupDevice();
     void _CreateRenderBuffer();
-    // In stereo with a picture for each eye, both are kept.
-    void _FollowStereoMode();
     void _DrawViewpoints(list<KelViewpoint> viewpoints);
     void _RestoreViewpoints();
     void _DrawCapture(vCaptureDescription& capture) override;
@@ -57,5 +55,4 @@ private:
     std::optional<list<KelViewpoint>> m_KeptViewpoints;  // while others are drawn in their place
     KelPixelImage* m_Image = nullptr;
     uint32_t m_DrawnFrames = 0;
-    bool m_HasEyeLayers = false;
 };

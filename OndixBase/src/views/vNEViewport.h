@@ -90,8 +90,7 @@ public:
     bool HasPicture() const;
     void CreateBackBuffer(const KelSupport& support, uint32_t device, HWND window, uint32_t width,
                           uint32_t height);
-    void CreateColorBuffer(uint32_t device, uint32_t width, uint32_t height, bool isFloat,
-                           bool hasEyeLayers = false);
+    void CreateColorBuffer(uint32_t device, uint32_t width, uint32_t height, bool isFloat);
     // From then on the viewpoints draw to this one.
     void CreateSecondBuffer(uint32_t device, uint32_t width, uint32_t height);
     // Over a texture, which must not be larger than the size that is asked for. Size 0 is that of the

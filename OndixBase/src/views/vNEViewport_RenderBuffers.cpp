@@ -115,12 +115,10 @@ void vNEViewport::CreateBackBuffer(const KelSupport& support, uint32_t device, H
     _MoveViewpoints();
 }
 
-void vNEViewport::CreateColorBuffer(uint32_t device, uint32_t width, uint32_t height, bool isFloat,
-                                    bool hasEyeLayers) {
+void vNEViewport::CreateColorBuffer(uint32_t device, uint32_t width, uint32_t height, bool isFloat) {
     Delete(m_FirstBuffer);
-    vRenderBuffer::Desc desc = DescribeColorBuffer(device, width, height, isFloat);
-    desc.m_Count = hasEyeLayers ? 2 : 1;
-    vPassResourceManager::CreateRenderBuffer(desc, m_FirstBuffer);
+    vPassResourceManager::CreateRenderBuffer(DescribeColorBuffer(device, width, height, isFloat),
+                                             m_FirstBuffer);
     _MoveViewpoints();
 }
 
