@@ -94,6 +94,8 @@ public:
     // What hides a plain scene: what was drawn before it, nothing, or what such a scene has drawn since.
     enum class EDepths : uint8_t { eCommon, eClear, eApart };
     void SetDepths(EDepths depths);
+    // Whether the back buffer has a layer for each eye.
+    void SetEyeLayers(bool has);
     void SetProjectionType(KelProjectionType type);
     void SetRTXAlgoProperties(RTXAlgoProperties whenStatic, RTXAlgoProperties whenDynamic);
     void SetRaytracingOutput(const IRurTexturePtr& texture);

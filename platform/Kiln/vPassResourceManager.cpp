@@ -33,6 +33,14 @@ struct Buffer {
         return _CreateOwnTexture(m_Color, m_Desc.m_ColorFormat) &&
                _CreateOwnTexture(m_Depth, m_Desc.m_DepthFormat);
     }
+    void RenewOwnTextures() {
+        for (vRenderBufferTarget* const target : {&m_Color, &m_Depth, &m_ApartDepth}) {
+            if (target->m_IsOwn) {
+                SetTarget(*target, 0, 0);
+            }
+        }
+        CreateOwnTextures();
+    }
     bool CreateApartDepth() { return _CreateOwnTexture(m_ApartDepth, m_Desc.m_DepthFormat); }
 
     vRenderBuffer::Desc m_Desc;
@@ -103,12 +111,7 @@ void vPassResourceManager::ResizeRenderBuffer(uint32_t handle, uint32_t width, u
     }
     buffer->m_Desc.m_Width = width;
     buffer->m_Desc.m_Height = height;
-    for (vRenderBufferTarget* const target : {&buffer->m_Color, &buffer->m_Depth, &buffer->m_ApartDepth}) {
-        if (target->m_IsOwn) {
-            Buffer::SetTarget(*target, 0, 0);
-        }
-    }
-    buffer->CreateOwnTextures();
+    buffer->RenewOwnTextures();
 }
 
 void vPassResourceManager::GetSize(uint32_t handle, uint32_t& width, uint32_t& height) {
@@ -138,6 +141,19 @@ void vPassResourceManager::ChangeRenderBufferTargets(uint32_t handle, uint32_t t
         Buffer::SetTarget(buffer->m_Depth, depthTexture, depthLayer);
     }
     buffer->CreateOwnTextures();
+}
+
+void vPassResourceManager::SetEyeLayers(uint32_t handle, bool has) {
+    const auto buffer = Buffers().Find(handle);
+    if (buffer && buffer->m_Color.m_IsOwn && has != HasEyeLayers(handle)) {
+        buffer->m_Desc.m_Count = has ? 2 : 1;
+        buffer->RenewOwnTextures();
+    }
+}
+
+bool vPassResourceManager::HasEyeLayers(uint32_t handle) {
+    const auto buffer = Buffers().Find(handle);
+    return buffer && buffer->m_Color.m_IsOwn && buffer->m_Desc.m_Count == 2;
 }
 
 vRenderBufferTarget vPassResourceManager::GetColorTarget(uint32_t handle) {

@@ -12,7 +12,7 @@ struct vRenderBuffer {
         uint32_t m_SampleCount = 1;
         uint32_t m_Width = 0;
         uint32_t m_Height = 0;
-        uint32_t m_Count = 1;
+        uint32_t m_Count = 1;  // of layers: 2 have a picture for each eye
         HWND m_Window = nullptr;
         // Of a headset's compositor
         void* m_Session = nullptr;
@@ -54,6 +54,10 @@ public:
 
     // What requests and captures name it by. The same number, so that it outlives a change of the textures.
     static uint32_t GetFramebuffer(uint32_t handle) { return handle; }
+
+    // Whether own textures have a layer for each eye. Those of others stay as they are.
+    static void SetEyeLayers(uint32_t handle, bool has);
+    static bool HasEyeLayers(uint32_t handle);
 
     // Texture 0 for an unknown handle.
     static vRenderBufferTarget GetColorTarget(uint32_t handle);

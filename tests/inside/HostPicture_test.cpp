@@ -136,8 +136,8 @@ protected:
         settings.m_LargeAsmStep = l_KelSupport::eLargeAsmFinal;
     }
 
-    // The picture of a new view, its upper row first: a letter a pixel.
-    Rows Look(int side = kSide) {
+    // The picture of a new view, its upper row first: a letter a pixel. Captured in that mode.
+    Rows Look(int side = kSide, int mode = 0) {
         KelColorMap colors;
         KelSupport model(side, side, nullptr);
         model.m_Settings.m_ViewMode = m_ViewMode;
@@ -154,7 +154,7 @@ protected:
         support->Draw();
 
         const auto size = static_cast<uint32_t>(side);
-        return ReadRows(*support, size, size);
+        return ReadRows(*support, size, size, mode);
     }
 
     uint32_t m_ViewMode = eKelViewShading | eKelViewMaterials;
@@ -582,7 +582,7 @@ TEST_F(HostPictureTest, EyesThatAreDrawnAtOnceSeeWhatEachWouldSee) {
     AddBox(*m_Root, kGreen, {1, 1, 0}, {7, 6, 4});
     AddSquare(*m_Root, kRed, At(3, 3, 5));
     const Rows fromTheMiddle = Look();
-    for (const int mode : {1, 5}) {  // the right eye is seen, or both
+    for (const int mode : {1, 5}) {  // the left eye is seen, or both
         std::array<Rows, 2> pictures;
         for (const bool isSinglePass : {false, true}) {
             m_Adjust = [&](KelSupport& support) {
@@ -595,6 +595,25 @@ TEST_F(HostPictureTest, EyesThatAreDrawnAtOnceSeeWhatEachWouldSee) {
         EXPECT_EQ(pictures[0], pictures[1]) << mode;
         EXPECT_NE(pictures[0], fromTheMiddle) << mode;
     }
+}
+
+TEST_F(HostPictureTest, EachEyeHasAPictureOfAllViews) {
+    AddSquare(*m_Root, kRed, At(3, 3, 50));
+    const Bag other = Bag::Adopt(new Kel3DBagRep);
+    AddSquare(*other, kGreen, At(0, 6, 0));
+    m_Second->AddRootRep(other.Get());
+    m_Adjust = [](KelSupport& support) {
+        support.Draw();  // not yet in stereo
+        support.m_Settings.m_StereoMode = 1;
+        support.m_Settings.m_StereoValue = 2;
+    };
+    const Rows left = {"GG......", "GG......", "........", "....RR..",
+                       "....RR..", "........", "........", "........"};
+    const Rows right = {"GG......", "GG......", "........", "..RR....",
+                        "..RR....", "........", "........", "........"};
+    EXPECT_EQ(Look(), left);
+    EXPECT_EQ(Look(kSide, 2), left);
+    EXPECT_EQ(Look(kSide, 3), right);
 }
 
 TEST_F(HostPictureTest, ScissorsHold) {

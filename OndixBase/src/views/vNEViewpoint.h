@@ -286,6 +286,7 @@ private:
     int m_IsPictureKept = 0;               // for highlights over it
     int m_LargeAsmComposition = 0;         // of the support that the passes were made for
     vNEPassSystemFactory::EDepths m_Depths = vNEPassSystemFactory::EDepths::eCommon;
+    bool m_HasEyeLayers = false;  // of the render buffer that the passes were made for
     vRenderSteps m_RenderStepPassIds;
     RTXAlgoProperties m_StaticRTX;
     RTXAlgoProperties m_DynamicRTX;

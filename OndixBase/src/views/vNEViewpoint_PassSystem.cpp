@@ -3,6 +3,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewpoint.h>
 #include <Arbor/l_KelSupport.h>
+#include <Kiln/vPassResourceManager.h>
 #include <Kiln/vPassSystemRuntime.h>
 #include <Kiln/vTextureResource.h>
 #include <OndixKernel/vHash.h>
@@ -49,6 +50,8 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
         m_IsMain3D ? vNEPassSystemFactory::EDepths::eCommon
                    : vNESharedViews::ChooseDepths(support, *m_HostViewpoint);
     m_PassSystemDirty |= std::exchange(m_Depths, depths) != depths;
+    const bool hasEyeLayers = vPassResourceManager::HasEyeLayers(renderBuffer);
+    m_PassSystemDirty |= std::exchange(m_HasEyeLayers, hasEyeLayers) != hasEyeLayers;
     if (!m_PassSystemDirty) {
         return;
     }
@@ -103,6 +106,7 @@ vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelS
     factory.ActivateDeferredDraw(m_Desc.m_DeferredDraw);
     factory.SetDecalEnabled(m_CurrentAppearance.m_DecalsPresent);
     factory.SetDepths(m_Depths);
+    factory.SetEyeLayers(m_HasEyeLayers);
     factory.SetRTXAlgoProperties(m_StaticRTX, m_DynamicRTX);
     const KelRurSupportRayTracer* const rayTracer = letter.GiveSupportRayTracer();
     if (m_IsMain3D && rayTracer != nullptr) {

@@ -145,6 +145,7 @@ void l_vNEPassSystemFactory::_DeclareBackBuffers(vTextureResource* output) {
         return fbo;
     };
 
+    targets.m_HasEyeLayers = output || m_Settings.m_HasEyeLayers;
     if (output) {
         const ONK::vSmartPtr<vTextureResource> texture(output);
         if (m_Frame->m_Updater) {

@@ -32,6 +32,7 @@ public:
     void SetAAMode(KelViewpoint::RurAAMode mode) { m_Settings.m_AAMode = mode; }
     void SetDecalEnabled(bool enabled) { m_Settings.m_DecalEnabled = enabled; }
     void SetDepths(EDepths depths) { m_Settings.m_Depths = depths; }
+    void SetEyeLayers(bool has) { m_Settings.m_HasEyeLayers = has; }
     void SetPlatform(vPlatform::EType platform) { m_Settings.m_Platform = platform; }
     vPlatform::EType GetPlatform() const { return m_Settings.m_Platform; }
     void SetProjectionType(KelProjectionType type) { m_Settings.m_ProjectionType = type; }

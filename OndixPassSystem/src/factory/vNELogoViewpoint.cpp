@@ -30,7 +30,7 @@ void vNELogoViewpoint::_GenerateLogoViewpoint() {
         vNEMapDrawing(m_Frame)._DrawMap(logo.m_File, vNEMapDrawing::eAlpha, rectangle);
     };
     draw();
-    if (m_Targets.m_OutputToTexture) {
+    if (m_Targets.m_HasEyeLayers) {
         const vNEScope right = m_FrameBuffers._PushFBO(m_Targets.m_EyeFBOs[1]);
         draw();
     }

@@ -70,7 +70,7 @@ void vNEMainSceneGraph::_GenerateMainSceneGraphSystem(KelSupport& support, EType
     support.GetStereoMode(&stereoMode, nullptr);
     const bool isStereo = (stereoMode == 1 || stereoMode == 2) &&
                           (support.GetLetter()->GetCIDSupportType() != 0 || type == EType::eCID3D ||
-                           m_Targets.m_OutputToTexture || sampleCount > 1);
+                           m_Targets.m_HasEyeLayers || sampleCount > 1);
 
     m_Passes._BeginPassGroup("Default");
     if (m_Algo.TechViz) {

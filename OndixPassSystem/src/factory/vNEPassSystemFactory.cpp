@@ -55,6 +55,10 @@ void vNEPassSystemFactory::SetDepths(EDepths depths) {
     m_Letter->SetDepths(depths);
 }
 
+void vNEPassSystemFactory::SetEyeLayers(bool has) {
+    m_Letter->SetEyeLayers(has);
+}
+
 void vNEPassSystemFactory::SetProjectionType(KelProjectionType type) {
     m_Letter->SetProjectionType(type);
 }

@@ -20,6 +20,7 @@ struct vNEFactorySettings {
     bool m_DeferredDraw = true;
     bool m_DecalEnabled = false;
     vFactory::EDepths m_Depths = vFactory::EDepths::eCommon;
+    bool m_HasEyeLayers = false;
     vFactory::RTXAlgoProperties m_RTXStatic;
     vFactory::RTXAlgoProperties m_RTXDynamic;
     IRurTexturePtr m_RaytracingOutput;  // what the host's ray tracer draws into

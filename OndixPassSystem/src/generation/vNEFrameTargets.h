@@ -74,6 +74,7 @@ struct vNEFrameTargets {
     std::string m_BackBufferDepth;
     std::array<vNEPassSystemFBO, 2> m_EyeFBOs;  // left, right
     bool m_OutputToTexture = false;
+    bool m_HasEyeLayers = false;  // as that texture
 
     // Appended to the names of targets: nothing, or "_MSAAx" and the samples, "_Res-" and the render size
     std::string m_MSAASuffix;
