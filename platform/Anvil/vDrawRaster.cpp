@@ -138,8 +138,9 @@ inline void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares, 
                                       acrossY,
                                       m_Slopes[0]};
     vSurfaceTexel* const surface = _GetSurface(x, y);
-    if (!output.IsTestedFirst() || !output.IsHidden(output.GetStoredDepth(x, y), depth, surface,
-                                                    [&] { return _GetTestTolerance(place, shares); })) {
+    if (!output.IsTestedFirst() || !output.IsHidden(output.GetStoredDepth(x, y), depth, surface, [&] {
+            return _GetTestTolerance(place, shares, _GetSlope());
+        })) {
         _RunTexel(x, y, shares, place, depth, surface);
     }
 }
@@ -336,8 +337,12 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
         return;
     }
     texel.m_Depth = Limit(texel.m_Depth, m_Farthest);
+    // A cap lies in another plane than the back face that it is seen in place of.
+    const double slope = texel.m_Unbiased == place
+                             ? _GetSlope()
+                             : std::fabs(texel.m_Slopes.GetX()) + std::fabs(texel.m_Slopes.GetY());
     if (m_State->m_IsSorted) {
-        const double tolerance = _GetTolerance(texel.m_Unbiased, shares);
+        const double tolerance = _GetTolerance(texel.m_Unbiased, shares, slope);
         if (!std::isfinite(texel.m_Unbiased) || !std::isfinite(tolerance)) {
             return;  // it has no place among the others
         }
@@ -350,30 +355,33 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
         depth.m_Place += texel.m_Unbiased - place;
         depth.m_Nearest += texel.m_Unbiased - place;
         depth.m_Slopes = texel.m_Slopes;
-        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, depth, _GetTestTolerance(texel.m_Unbiased, shares),
-                         surface)) {
+        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, depth,
+                         _GetTestTolerance(texel.m_Unbiased, shares, slope), surface)) {
             return;
         }
     }
     output.Write(x, y, texel, surface);
 }
 
-double vDrawRaster::_GetTestTolerance(double place, const Shares& shares) const {
-    // Of both. Labels come from elsewhere than the faces that they lie on, and are rounded on their way.
-    return 2 * _GetTolerance(place, shares) + std::min(place, 1 - place) * kUnseen;
+double vDrawRaster::_GetSlope() const {
+    const auto get = [this](const Shares& step) {
+        return std::fabs(step.m_Second * m_Depths[1] + step.m_Third * m_Depths[2]);
+    };
+    return get(m_StepRight) + get(m_StepDown);
 }
 
-double vDrawRaster::_GetTolerance(double place, const Shares& shares) const {
+double vDrawRaster::_GetTestTolerance(double place, const Shares& shares, double slope) const {
+    // Of both. Labels come from elsewhere than the faces that they lie on, and are rounded on their way.
+    return 2 * _GetTolerance(place, shares, slope) + std::min(place, 1 - place) * kUnseen;
+}
+
+double vDrawRaster::_GetTolerance(double place, const Shares& shares, double slope) const {
     // Corners are moved to the nearest subpixel in both directions, from places that are rounded, too.
     constexpr double kMove = 0.5 / kTexel;
     constexpr double kRounding = std::numeric_limits<float>::epsilon() / 2;
-    const auto getSlope = [this](const Shares& step) {
-        return std::fabs(step.m_Second * m_Depths[1] + step.m_Third * m_Depths[2]);
-    };
     const double inverseW =
         _GetInverseW(static_cast<float>(shares.m_Second), static_cast<float>(shares.m_Third));
-    return (getSlope(m_StepRight) + getSlope(m_StepDown)) * kMove + std::min(place, 1 - place) * kRounding +
-           m_Rounding * inverseW * inverseW;
+    return slope * kMove + std::min(place, 1 - place) * kRounding + m_Rounding * inverseW * inverseW;
 }
 
 void vDrawRaster::_AddSorted(const SortedTexel& texel) {

@@ -77,10 +77,12 @@ private:
         return shares.m_Second < m_EndShares[1] || shares.m_Third < m_EndShares[2] ||
                1 - shares.m_Second - shares.m_Third < m_EndShares[0];
     }
+    // By how much the primitive's depth changes to the next texels, in both directions together.
+    double _GetSlope() const;
     // How far a texel may lie behind a surface and still be in its plane.
-    double _GetTestTolerance(double place, const Shares& shares) const;
+    double _GetTestTolerance(double place, const Shares& shares, double slope) const;
     // How far rounding may have moved a depth of the primitive.
-    double _GetTolerance(double place, const Shares& shares) const;
+    double _GetTolerance(double place, const Shares& shares, double slope) const;
     void _AddSorted(const SortedTexel& texel);
     uint32_t& _GetLastSorted(const SortedTexel& texel);
     void _SortLayers();

@@ -14,6 +14,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <numeric>
 #include <random>
 #include <set>
 #include <span>
@@ -335,7 +336,10 @@ protected:
 TEST_P(SectionsTest, ShowWhatRaysMeet) {
     constexpr int kBorder = 2;
     constexpr int kFewTexels = 8;
-    for (uint32_t seed = 560; seed < 620; ++seed) {
+    std::vector<uint32_t> seeds(60);
+    std::iota(seeds.begin(), seeds.end(), 560);
+    seeds.insert(seeds.end(), {299, 1903, 1958});  // steep back faces of caps that lie in others' faces
+    for (const uint32_t seed : seeds) {
         Fill(seed);
         const std::vector<size_t> seen = Draw();
         int wrong = 0;
