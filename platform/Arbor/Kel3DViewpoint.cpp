@@ -225,6 +225,9 @@ Kel3DViewpoint& Kel3DViewpoint::operator*=(const Kel4x4Matrix& matrix) {
 
 Kel3DViewpoint::Depths Kel3DViewpoint::GetDepths(float width, float height,
                                                  const Kel3DBoundingSphere& scene) const {
+    if (m_FixedFrustum) {
+        return {m_Near, m_Far};
+    }
     Depths depths;
     Kel3DBoundingSphere bounds = GetBoundingSphere();
     bounds += scene;

@@ -792,7 +792,7 @@ TEST_F(HostPictureTest, NearPartsOfTheMainViewDoNotHideAnotherInTheCorner) {
                             "RGRRRRRR", "RRRRRRRR"}));
 }
 
-TEST_F(HostPictureTest, ViewsWithOneCameraHideEachOtherWhateverLiesBetweenThem) {
+TEST_F(HostPictureTest, ViewsWithOneCameraHideEachOtherWhateverElseIsSeen) {
     AddSquare(*m_Root, kRed, At(1, 1, 0));
     const Bag other = Bag::Adopt(new Kel3DBagRep);
     AddSquare(*other, kGreen, At(2, 2, -1));
@@ -805,9 +805,12 @@ TEST_F(HostPictureTest, ViewsWithOneCameraHideEachOtherWhateverLiesBetweenThem) 
     between->SetFieldAngle(45);
     between->SetFocusDistance(kSide);
     between->Set({kSide, kSide, 100}, {0, 0, -1}, {0, 1, 0});
-    m_Adjust = [&](KelSupport& support) { support.AddViewpoint(between.Get(), 1); };
-    EXPECT_EQ(Look(), (Rows{"........", "R....GG.", ".....GG.", "........", "..GG....", ".RRG....",
-                            ".RR.....", "........"}));
+    for (const int place : {0, 1}) {
+        m_Adjust = [&](KelSupport& support) { support.AddViewpoint(between.Get(), place); };
+        EXPECT_EQ(Look(), (Rows{"........", "R....GG.", ".....GG.", "........", "..GG....", ".RRG....",
+                                ".RR.....", "........"}))
+            << place;
+    }
 }
 
 TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {

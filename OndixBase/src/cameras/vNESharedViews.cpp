@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "cameras/vNECameraSet.h"
 
@@ -34,6 +35,25 @@ bool Overlap(const KelViewportRectangle& one, const KelViewportRectangle& other)
            one.m_Y < other.m_Y + other.m_Height && other.m_Y < one.m_Y + one.m_Height;
 }
 
+// Held, because the host may let go of one when it is asked for its projection.
+std::vector<KelReference<Kel3DViewpoint>> GetViews(const KelSupport& support) {
+    std::vector<KelReference<Kel3DViewpoint>> views;
+    for (KelViewpoint* const each : support.GetListOfViewpoint()) {
+        if (auto* const view = KelSysDynamicCast<Kel3DViewpoint>(each)) {
+            views.emplace_back(view);
+        }
+    }
+    return views;
+}
+
+// Instead of those that all views draw to.
+bool HasOwnDepths(const KelSupport& support, const Kel3DViewpoint& viewpoint) {
+    const KelViewpoint::RurAAMode mode = viewpoint.GetAAMode();
+    return !viewpoint.IsMain3DViewpoint() &&
+           (mode == KelViewpoint::eSupportFactorAtLeast4 ||
+            (mode == KelViewpoint::eSupportFactor && support.GetAAFactor() > 1));
+}
+
 }  // namespace
 
 Kel3DViewpoint::Depths vNESharedViews::GetDepthsOfOthers(const KelSupport& support,
@@ -41,11 +61,10 @@ Kel3DViewpoint::Depths vNESharedViews::GetDepthsOfOthers(const KelSupport& suppo
                                                          float height) {
     Kel3DViewpoint::Depths depths;
     bool isEarlier = true;
-    for (KelViewpoint* const each : support.GetListOfViewpoint()) {
-        auto* const other = KelSysDynamicCast<Kel3DViewpoint>(each);
-        if (other == &viewpoint) {
+    for (const auto& other : GetViews(support)) {
+        if (other.Get() == &viewpoint) {
             isEarlier = false;
-        } else if (other != nullptr && ShareCamera(support, *other, viewpoint)) {
+        } else if (ShareCamera(support, *other, viewpoint)) {
             // The planes of an earlier one are those of this frame, and may enclose a ground.
             depths.Enclose(isEarlier
                                ? Kel3DViewpoint::Depths{other->GetNearPlane(), other->GetFarPlane()}
@@ -59,17 +78,18 @@ vNEPassSystemFactory::EDepths vNESharedViews::ChooseDepths(const KelSupport& sup
                                                            const KelViewpoint& viewpoint) {
     using enum vNEPassSystemFactory::EDepths;
     const auto* const shown = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint);
+    if (shown == nullptr) {
+        return eCommon;
+    }
     bool isAboveOthers = false;
-    for (const KelViewpoint* const each : support.GetListOfViewpoint()) {
-        const auto* const earlier = KelSysDynamicCast<Kel3DViewpoint>(each);
-        if (shown == nullptr || earlier == shown) {
+    for (const auto& earlier : GetViews(support)) {
+        if (earlier.Get() == shown) {
             break;
         }
-        if (earlier != nullptr && ShareCamera(support, *earlier, *shown)) {
-            return isAboveOthers ? eApart : eCommon;
+        if (!HasOwnDepths(support, *earlier) && ShareCamera(support, *earlier, *shown)) {
+            return isAboveOthers && !earlier->IsMain3DViewpoint() ? eApart : eCommon;
         }
-        isAboveOthers |=
-            earlier != nullptr && Overlap(GetPlace(support, *earlier), GetPlace(support, *shown));
+        isAboveOthers |= Overlap(GetPlace(support, *earlier), GetPlace(support, *shown));
     }
     return isAboveOthers ? eClear : eCommon;
 }

@@ -124,8 +124,11 @@ void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t 
     vNEScope depths;
     if (m_Settings.m_Depths != EDepths::eCommon && type == EType::eDefault3D &&
         !m_Targets.m_OutputToTexture) {
-        depths = m_FrameBuffers._PushFBO(m_FrameBuffers._GetColorBufferName(0), "BackBufferZ_Apart", 1,
-                                         m_FrameBuffers._GetColorBufferSlice(0));
+        // An inset hides what is below it, so that the host picks in the inset there.
+        if (!m_Settings.m_SubViewport) {
+            depths = m_FrameBuffers._PushFBO(m_FrameBuffers._GetColorBufferName(0), "BackBufferZ_Apart", 1,
+                                             m_FrameBuffers._GetColorBufferSlice(0));
+        }
         if (m_Settings.m_Depths == EDepths::eClear) {
             _ClearDepthOfViewport();
         }
