@@ -146,9 +146,6 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
 }
 
 void vNEViewport::_RefreshViewpoints(KelSupport& support, vTextureResource* target, uint32_t frameIndex) {
-    int stereoMode = 0;
-    support.GetStereoMode(&stereoMode, nullptr);
-    vPassResourceManager::SetEyeLayers(GetRenderBuffer(), stereoMode == 1 || stereoMode == 2);
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewport::RefreshViewpoint");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
     const bool hasNewAlgorithm = support.GetUpdatePassAlgoFlag() != 0;
