@@ -91,7 +91,8 @@ public:
     // False, and no change, for a number that is no platform.
     bool SetPlatform(vPlatform::EType platform);
     vPlatform::EType GetPlatform() const;
-    // What hides a plain scene: what was drawn before it, nothing, or what such a scene has drawn since.
+    // What hides a plain scene: all that was drawn before it (eCommon), nothing else (eClear), or only what
+    // was drawn since the last eClear (eApart).
     enum class EDepths : uint8_t { eCommon, eClear, eApart };
     void SetDepths(EDepths depths);
     // Whether the back buffer has a layer for each eye.

@@ -26,9 +26,9 @@ public:
     uint8_t* GetData(uint32_t level, uint64_t layer) const;
     // For uncompressed formats, and a level and layer that exist.
     vTexelImage GetImage(uint32_t level, uint64_t layer) const;
-    // What is known of the surfaces in a layer's texels, and kept as long as the texture. isWritten: or else
-    // it may be another one's, and null when there is none yet. Null for all but the first level, without
-    // memory, and for textures so large that it would take too much.
+    // What is known of the surfaces in a layer's texels, and kept as long as the texture. isWritten: the
+    // caller changes it. Otherwise it may be another texture's, and null when there is none yet. Null for all
+    // but the first level, without memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
     // After all depths of `source` were copied to this texture, on the thread that also draws to both. What
     // is drawn there later may be in the way, but then seldom belongs to the depths that are stored here.

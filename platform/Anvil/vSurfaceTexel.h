@@ -64,8 +64,8 @@ struct vSurfaceTexel {
         static uint32_t _Round(float value) { return (std::bit_cast<uint32_t>(value) + 0x8000) >> 16; }
     };
 
-    uint32_t m_Stored =
-        0;  // the depth in the texture that this belongs to: beside another one it is outdated
+    // The depth in the texture that this belongs to: beside another one it is outdated.
+    uint32_t m_Stored = 0;
     uint32_t m_Place = 0;
     Slopes m_Slopes;
 

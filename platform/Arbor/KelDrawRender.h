@@ -223,8 +223,9 @@ public:
     // around the text; the others are the text alone.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
-    // The size is 0 or a height as in 3D. It grows with the cube root of the matrix's determinant: one that
-    // enlarges texts scales z, too. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a line below.
+    // The size is 0 or a height as in 3D. It grows with the cube root of the matrix's determinant: to enlarge
+    // a text, push a Kel4x4Matrix that scales z, too. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a
+    // line below.
     virtual void ImmediateDraw2DAnnotationText(const float* /*xy*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/,
                                                const KelGraphicAttributeSet* /*light*/,

@@ -100,8 +100,8 @@ public:
     KelTextureWrapping m_TextureWrapping[3] = {};
     KelTextureFilter m_MinFilter{};
     KelTextureFilter m_MagFilter{};  // this one decides whether there are mipmaps; by default there are none
-    // The texture lies over the colour as its alpha says (0), multiplies it (1), darkens it (2) or replaces
-    // it (3). With m_AlphaTest, all but 0 cut out what is transparent.
+    // The texture lies over the colour as its alpha says (0), multiplies it (1), multiplies it by its
+    // negative (2) or replaces it (3). With m_AlphaTest, all but 0 cut out what is transparent.
     int m_TextureFunction = 0;
     int m_MappingFunction = 0;
     float m_Planar[2][4] = {};

@@ -23,7 +23,7 @@ enum KelDLElementType : uint32_t {
     eDLDialog2 = 46,  // parts hide it
     eDLDialog = 47,   // lies over everything, as the types 10 and 12 to 45 do
     // These two are only seen in a viewpoint's furtive and on-top lists.
-    eDLFurtive = 48,   // for rubber bands: white inverts what is below
+    eDLFurtive = 48,   // for rubber bands: white inverts what is below; parts hide it in the on-top list
     eDLFurtive2 = 49,  // lies over everything; also used by 2D viewpoints
     eDL2DFirst = 51,
     eDLElementTypeCount = 67

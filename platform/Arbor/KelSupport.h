@@ -54,8 +54,8 @@ struct KelSupportSettings {
     float m_InnerMMInSupportUnit = 1.0f;
     float m_InnerRatioWH = 1.0f;
 
-    // The picture's alpha is 0 there, whatever this one has. With black, the picture can be laid over others:
-    // its colours are multiplied by its alpha.
+    // Where only the background is seen, the picture's alpha is 0, whatever alpha this colour has. With
+    // black, the picture can be laid over others: its colours are multiplied by its alpha.
     KelRurColorf m_BackgroundColor;
     std::array<float, 3> m_DefaultMaterialProperties = {0.7f, 0.2f,
                                                         1.0f};  // lighting scale, specular, shininess
@@ -113,7 +113,8 @@ public:
     virtual void SetViewportSize(float width, float height) { SetWidthAndHeight(width, height); }
     // The last frame's depths, from the lowest row on, in a block of the process heap that the caller frees
     // with free(). Mode 0: one byte a pixel; others: one float. Kel3DViewpoint::UnprojectFromPixels makes
-    // points of them: the viewpoint keeps the near and the far plane of its last frame. A further view with a
+    // points of them: the viewpoint keeps the near and the far plane of its last frame. A window's host first
+    // calls RunFrame while HasVolatileWork. A further view with a
     // camera of its own leaves the depths below it as they are.
     virtual void* CaptureDepth(uint32_t mode);
     virtual void RendertoPixelBuffer() {}

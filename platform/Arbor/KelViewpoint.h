@@ -114,10 +114,10 @@ public:
     // SetUpdatePassAlgoFlag(1). One place of a shared rep is named by a KelVizBasePathElementRep.
     list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
     list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
-    // Drawn after all others, and also while m_SpritesActivated keeps the rest. Parts hide them, but for
-    // elements of a type that lies over everything, as eDLDialog. A manipulator made of meshes lies over the
-    // parts in a further viewpoint with the same camera and SetAAMode(eSupportFactorAtLeast4), which has
-    // depths of its own.
+    // Drawn after all others, and also while m_SpritesActivated keeps the rest. Parts hide them, except
+    // elements of a type that lies over everything, such as eDLDialog. To lay a manipulator made of meshes
+    // over the parts, put it into a further viewpoint with the same camera and
+    // SetAAMode(eSupportFactorAtLeast4): it then has depths of its own.
     list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }
     // Drawn as the ordinary ones, and with their elements of the types eDLFurtive and eDLFurtive2.
     list<KelRep>& GetFurtiveRepList() { return m_RepLists[eFurtive]; }

@@ -36,11 +36,13 @@ private:
 // A frame shows what was culled during the one before. So each picture comes one frame late, and the first
 // one after a window's first Expose or a Resize is black. RunFrame draws such a window again without being
 // asked: the host calls it as long as the window's HasVolatileWork says so, or it calls _ForceSynchro before
-// Draw. While only parts and cameras move, one frame a picture is enough. Another place of a view, background
-// or view mode begins anew: a host that changes one before each frame never shows a new picture.
+// Draw. While only parts and cameras move, one frame a picture is enough. When a view's place, the background
+// or the view mode changes, the window starts again: a host that changes one before each frame, and runs only
+// one, never shows a new picture.
 //
 // The light of a procedural sky is filtered over several frames, so the host goes on drawing while it is.
-// CapturePixelImage for the other eye of a stereo window drops the frame under way, as Expose does.
+// In a stereo window that draws into a texture, CapturePixelImage for the other eye drops the frame under
+// way, as Expose does.
 class KelVisualizationScheduler {
 public:
     // Makes the scheduler when there is none. The host keeps the reference that it starts with, so a Release

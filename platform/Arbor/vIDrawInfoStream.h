@@ -46,7 +46,7 @@ public:
         eNormal = 2,
         // Seen when the assembly's SetFlags has bit 0. Three or four floats or doubles from 0 to 1, or, in a
         // primitive group, four bytes: three bytes or words aren't drawn. The fourth one is the alpha, which
-        // counts when the part's colour has one below 255 itself (vGfxAttrib::eAlphaCounts).
+        // only counts where the part's own colour has one below 255 (vGfxAttrib::eAlphaCounts).
         eColor = 3,
         eTexCoord0 = 4,
         eTangent = 5,

@@ -24,8 +24,8 @@ public:
 
     // Makes the rep forget what the drawable computed for it. What the host stored in it stays.
     virtual void DropDrawableData(KelRep*) {}
-    // The arrays belong to the rep. An ordinary rep has one instance with the identity; without spheres, as
-    // without a provider, that pointer is null.
+    // The arrays belong to the rep. An ordinary rep has one instance with the identity. Without spheres
+    // their pointer is null, and so is the provider when there is none.
     virtual HRESULT GetInstances(KelRep* rep, uint32_t& count, const Kel4x4Matrix*& matrices,
                                  const Kel3DBoundingSphere*& spheres, KelBoxProvider*& provider);
     // How the scene observer is to see the rep. Negative: no opinion; 0: as an occurrence; 1: only its

@@ -60,9 +60,9 @@ public:
     int GetPixelSize() const { return GetPixelSize(m_Format); }
     static int GetPixelSize(KelPixelImageFormat format);
 
-    // Each null when the format is of another kind. Whoever writes through them calls OnPixelsChanged after
-    // it, and NotifyModified of the materials that show the image; a physical material's UpdateFloat3Texture,
-    // or its like, comes before that.
+    // Each null when the format is of another kind. Whoever writes through them then calls
+    // OnPixelsChanged, for a physical material its UpdateFloat3Texture or the like, and last NotifyModified
+    // of the materials that show the image.
     uint8_t* GetPixels() { return _GetData<uint8_t>(Kind::Bytes); }
     const uint8_t* GetPixels() const { return _GetData<uint8_t>(Kind::Bytes); }
     float* GetFloatPixels() { return _GetData<float>(Kind::Floats); }
