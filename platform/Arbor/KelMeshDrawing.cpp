@@ -4,6 +4,10 @@
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
+#include <array>
+#include <functional>
+#include <unordered_set>
+#include <vector>
 
 namespace {
 
@@ -122,6 +126,36 @@ void AddCoordinates(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, 
     }
 }
 
+// Whether edges go from corner to corner of the faces. Those with points of their own cut other corners off a
+// curved face, and pass behind it there.
+bool AreEdgesOnFaces(const KelMeshRep& rep) {
+    using Point = std::array<float, 3>;
+    struct Hash {
+        size_t operator()(const Point& point) const {
+            const std::hash<float> hash;
+            return (hash(point[0]) * 31 + hash(point[1])) * 31 + hash(point[2]);
+        }
+    };
+    const float* const positions = rep.m_Vertices.Get(KelVizVertexBuffer::ePositions);
+    const auto visitPoints = [&](Stream::PrimitiveKind kind, const auto& visit) {
+        std::vector<bool> isVisited(positions ? rep.m_Vertices.GetVertexCount() : 0);
+        for (const KelMeshIndices* run : rep.GetIndices(kind)) {
+            for (uint32_t i = 0; i < run->GetCount(); ++i) {
+                const uint32_t vertex = (*run)[i];
+                if (vertex < isVisited.size() && !isVisited[vertex]) {
+                    isVisited[vertex] = true;
+                    const float* const point = positions + size_t{vertex} * 3;
+                    visit(Point{point[0], point[1], point[2]});
+                }
+            }
+        }
+    };
+    std::unordered_set<Point, Hash> points;
+    visitPoints(Stream::eEdges, [&](const Point& point) { points.insert(point); });
+    visitPoints(Stream::eFaces, [&](const Point& point) { points.erase(point); });
+    return points.empty();
+}
+
 }  // namespace
 
 vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
@@ -157,7 +191,7 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
         }
         vertices->SetLazyLoadingData(rep, part.m_Kind, false, false, 0, 0, 0);
         factory.SetVertexBuffer(assembly, vertices);
-        assembly->SetLiesOnFaces(part.m_Kind == Stream::eEdges && id != 0);
+        assembly->SetLiesOnFaces(part.m_Kind == Stream::eEdges && id != 0 && AreEdgesOnFaces(rep));
         if (hasCoordinateSets && part.m_Kind == Stream::eFaces) {
             AddCoordinates(rep, factory, part, *assembly);
         }
