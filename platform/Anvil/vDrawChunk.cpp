@@ -370,7 +370,7 @@ void vDrawChunk::_AddPlacedTriangle(const vDrawState& state, std::array<uint32_t
         std::swap(vertices[1], vertices[2]);
     }
     Primitive triangle = {&state, vertices, {}, 0, 0, Kind::Triangle, isFrontFace, isCut};
-    if (state.m_HasDepthBias) {
+    if (state.m_HasDepthBias || state.m_Output.IsSurface()) {
         _PushBack(triangle);
     }
     _AddPrimitive(triangle, GetFirstTexel(std::min({a.m_X, b.m_X, c.m_X})),

@@ -286,7 +286,7 @@ void vDrawOutput::Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& t
     if (m_WritesDepth) {
         const uint32_t code = _ToCode(texel.m_Depth);
         _StoreDepth(x, y, code);
-        if (m_Rule == Rule::Surface && surface != nullptr) {
+        if (IsSurface() && surface != nullptr) {
             *surface = {code, vSurfaceTexel::ToPlace(texel.m_Unbiased), texel.m_Slopes};
         }
     }

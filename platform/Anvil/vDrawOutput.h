@@ -53,10 +53,14 @@ class vDrawOutput {
 public:
     // What a draw's texels are compared with.
     enum class Rule : uint8_t {
-        Stored,   // the depth in the texture, as the state says
-        Surface,  // where the surface in the texture lies: this one is seen when it doesn't lie behind it
+        Stored,  // the depth in the texture, as the state says
+        // Where the surface in the texture lies. Of surfaces in one plane the later one is seen,
+        Surface,
+        BackSurface,  // but for this, which is pushed back further than others,
+        BareSurface,  // and this, which isn't pushed back at all, and so lies over those that are.
         // The same for what isn't a surface, but may lie on one
-        InSurface,    // exactly, but for rounding: edges of a part, and glass
+        Glass,        // exactly, but for rounding
+        Edge,         // exactly where the surface goes on
         NearSurface,  // up to the distance that surfaces are pushed back: all else
     };
 
@@ -76,6 +80,8 @@ public:
 
     void SetRule(Rule rule) { m_Rule = rule; }
     Rule GetRule() const { return m_Rule; }
+    bool IsSurface() const { return m_Rule >= Rule::Surface && m_Rule <= Rule::BareSurface; }
+    bool IsPushedSurface() const { return m_Rule == Rule::Surface || m_Rule == Rule::BackSurface; }
 
     // Size of the smallest step between depths near `depth`.
     float GetDepthStep(float depth) const;
@@ -177,20 +183,24 @@ template <class GetTolerance>
 [[gnu::noinline]] bool vDrawOutput::_IsBehind(uint32_t stored, const Depth& depth,
                                               const vSurfaceTexel& surface,
                                               const GetTolerance& getTolerance) const {
-    if (surface.m_Stored != stored) {
+    const bool isBare = surface.m_Slopes.IsBare();
+    if (surface.m_Stored != stored || (isBare && (IsPushedSurface() || m_Rule == Rule::NearSurface))) {
         return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
     }
-    if (m_Rule != Rule::Surface) {
+    if (!IsSurface() || (m_Rule == Rule::BareSurface && !isBare)) {
         const double behind = _GetDepthBehind(surface, depth);
         return behind > 0 && behind > getTolerance();
     }
-    // Of faces in one plane the later one is seen. Where others meet, the order doesn't matter.
-    if (vSurfaceTexel::ToPlace(depth.m_Place) <= surface.m_Place) {
+    // Where faces meet that aren't parallel, the order doesn't matter.
+    const bool isBehind = vSurfaceTexel::ToPlace(depth.m_Place) > surface.m_Place;
+    if (!isBehind && m_Rule != Rule::BackSurface) {
         return false;
     }
     const double tolerance = getTolerance();
-    return vSurfaceTexel::ToPlace(depth.m_Place - tolerance) > surface.m_Place ||
-           !surface.m_Slopes.IsParallelTo(depth.m_Slopes, static_cast<float>(tolerance));
+    const bool isInPlane = vSurfaceTexel::ToPlace(depth.m_Place - tolerance) <= surface.m_Place &&
+                           vSurfaceTexel::ToPlace(depth.m_Place + tolerance) >= surface.m_Place &&
+                           surface.m_Slopes.IsParallelTo(depth.m_Slopes, static_cast<float>(tolerance));
+    return isInPlane ? m_Rule == Rule::BackSurface : isBehind;
 }
 
 // By how much more than it may, something lies behind the surface that it should lie on. A line is compared
@@ -203,7 +213,8 @@ inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const D
     const float slopeY = surface.m_Slopes.GetY();
     const float slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
     const float onPlane = slopeX * depth.m_AcrossX + slopeY * depth.m_AcrossY + slope * kRoundedShare;
-    const bool isPushed = m_Rule == Rule::NearSurface || surface.m_Slopes.EndsHere();
+    const bool isPushed = m_Rule == Rule::NearSurface || m_Rule == Rule::BareSurface ||
+                          (m_Rule == Rule::Edge && surface.m_Slopes.EndsHere());
     const float most = isPushed ? std::max(onPlane, slope * kUsualShare) : onPlane;
     return depth.m_Place - vSurfaceTexel::ToDepth(surface.m_Place) - most;
 }

@@ -10,8 +10,6 @@ namespace {
 
 constexpr int32_t kTexel = vDrawChunk::kTexel;
 constexpr uint32_t kNone = 0xFFFFFFFF;
-// A hundredth of a millimetre ten metres away
-constexpr double kUnseen = 1.0 / (1 << 20);
 
 float Limit(float depth, float farthest) {
     return depth > 0 ? std::min(depth, farthest) : 0.0f;  // 0 for a NaN
@@ -81,7 +79,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
         m_Waiting.emplace_back(&chunk, &primitive);
         return;
     }
-    if (state.m_Output.GetRule() != vDrawOutput::Rule::Surface) {
+    if (!state.m_Output.IsPushedSurface()) {
         _DrawWaiting();  // its place is after them
     }
     _Draw(chunk, primitive);
@@ -111,7 +109,7 @@ void vDrawRaster::_Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pr
                 std::min(primitive.m_Texels.m_Right, m_Tile.m_Right),
                 std::min(primitive.m_Texels.m_Bottom, m_Tile.m_Bottom)};
     const vDrawOutput& output = m_State->m_Output;
-    m_Farthest = output.GetRule() == vDrawOutput::Rule::Surface ? output.GetFarthestDepth() : 1;
+    m_Farthest = output.IsSurface() ? output.GetFarthestDepth() : 1;
     m_Input.m_IsFrontFace = primitive.m_IsFrontFace;
     m_Input.m_PointX = m_Input.m_PointY = 0;
     switch (primitive.m_Kind) {
@@ -153,8 +151,9 @@ void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c)
     // Wide lines are seen where only their middle lies before a surface.
     const float nearest = std::max({a.m_InverseW, b.m_InverseW, c.m_InverseW});
     const bool isWide = m_Primitive->m_Kind == vDrawChunk::Kind::Line && m_State->m_LineWidth > 1;
-    m_MostRounding =
-        isWide ? std::numeric_limits<double>::infinity() : 2 * m_Rounding * nearest * nearest + 2 * kUnseen;
+    m_MostRounding = isWide
+                         ? std::numeric_limits<double>::infinity()
+                         : 2 * m_Rounding * nearest * nearest + 2 * vSurfaceTexel::GetUnseenWay(0.5, false);
     m_IsFlat = a.m_InverseW == b.m_InverseW && a.m_InverseW == c.m_InverseW;
 }
 
@@ -185,9 +184,11 @@ void vDrawRaster::_DrawTriangle() {
                            static_cast<double>(third.m_StepX) * scale};
             m_StepDown = {static_cast<double>(second.m_StepY) * scale,
                           static_cast<double>(third.m_StepY) * scale};
-            if (m_State->m_Output.GetRule() == vDrawOutput::Rule::Surface) {
+            if (m_State->m_Output.IsSurface()) {
                 const auto& [x, y] = m_Primitive->m_Slopes;
-                m_Slopes = {vSurfaceTexel::Slopes(x, y, false), vSurfaceTexel::Slopes(x, y, true)};
+                const bool isBare = !m_State->m_HasDepthBias;
+                m_Slopes = {vSurfaceTexel::Slopes(x, y, false, isBare),
+                            vSurfaceTexel::Slopes(x, y, true, isBare)};
                 m_EndShares = {first.GetHalfTexel() * scale, second.GetHalfTexel() * scale,
                                third.GetHalfTexel() * scale};
             }
@@ -329,7 +330,7 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
     std::fill_n(texel.m_Colors.begin(), output.GetUsedColors(), vDrawProgram::Float4{});
     texel.m_Depth = depth.m_Stored;
     texel.m_Unbiased = place;
-    if (output.GetRule() == vDrawOutput::Rule::Surface) {
+    if (output.IsSurface()) {
         texel.m_Slopes = m_Slopes[_EndsAt(shares)];
     }
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
@@ -372,7 +373,8 @@ double vDrawRaster::_GetSlope() const {
 
 double vDrawRaster::_GetTestTolerance(double place, const Shares& shares, double slope) const {
     // Of both. Labels come from elsewhere than the faces that they lie on, and are rounded on their way.
-    return 2 * _GetTolerance(place, shares, slope) + std::min(place, 1 - place) * kUnseen;
+    return 2 * _GetTolerance(place, shares, slope) +
+           vSurfaceTexel::GetUnseenWay(place, m_IsFlat && m_InverseW[0] == 1);
 }
 
 double vDrawRaster::_GetTolerance(double place, const Shares& shares, double slope) const {

@@ -87,9 +87,12 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
 bool vDrawState::IsSurface(const vSoftwareDevice::Draw& draw) {
     const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
     const vDepthStencilState::Desc& depth = draw.m_DepthStencil;
-    return (rasterizer.m_Flags & Rasterizer::eSolidFill) != 0 && rasterizer.m_SlopeBias > 0 &&
-           rasterizer.m_DepthBias >= 0 && depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 &&
-           TestsForNearer(depth) && draw.m_Blend.m_Targets[0].m_Blend == 0;
+    const bool isBare = rasterizer.m_SlopeBias == 0 && rasterizer.m_DepthBias == 0 &&
+                        depth.m_Comparison == vComparison::LessEqual;
+    return (rasterizer.m_Flags & Rasterizer::eSolidFill) != 0 &&
+           (isBare || (rasterizer.m_SlopeBias > 0 && rasterizer.m_DepthBias >= 0)) &&
+           depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 && TestsForNearer(depth) &&
+           draw.m_Blend.m_Targets[0].m_Blend == 0;
 }
 
 void vDrawState::_SetRule() {
@@ -103,10 +106,15 @@ void vDrawState::_SetRule() {
     const bool hasFaces = vGeometryTopology::HasTriangles(m_Mesh->GetTopology());
     const bool isBlended = draw.m_Blend.m_Targets[0].m_Blend != 0;
     if (hasFaces && IsSurface(draw)) {
-        m_Output.SetRule(Rule::Surface);
+        constexpr float kUsual = 1.1f;
+        const float slopeBias = draw.m_Rasterizer.m_SlopeBias;
+        m_Output.SetRule(slopeBias > kUsual ? Rule::BackSurface
+                         : slopeBias > 0    ? Rule::Surface
+                                            : Rule::BareSurface);
+    } else if (hasFaces && !m_IsWireframe) {
+        m_Output.SetRule(isBlended ? Rule::Glass : Rule::NearSurface);
     } else {
         // Other lines than edges have points of their own, and cut corners that the faces don't.
-        const bool isIn = hasFaces ? m_IsWireframe || isBlended : m_Mesh->LiesOnFaces();
-        m_Output.SetRule(isIn ? Rule::InSurface : Rule::NearSurface);
+        m_Output.SetRule(hasFaces || m_Mesh->LiesOnFaces() ? Rule::Edge : Rule::NearSurface);
     }
 }

@@ -33,11 +33,13 @@ struct vDrawState {
     vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, const vDrawTargets& targets,
                const vDrawViewport& viewport, const vSoftwareDevice::Rectangle& bounds, bool isSortedByDepth);
 
-    // Opaque faces that are pushed back, so that lines on them are seen.
+    // Opaque faces that aren't pulled forward. Most are pushed back, so that lines on them are seen.
     static bool IsSurface(const vSoftwareDevice::Draw& draw);
 
     // Its texels are written after the surfaces that follow it, so that it is seen on them in any order.
-    bool WaitsForSurfaces() const { return m_Output.GetRule() > vDrawOutput::Rule::Surface && m_IsOpaque; }
+    bool WaitsForSurfaces() const {
+        return m_Output.GetRule() > vDrawOutput::Rule::BackSurface && m_IsOpaque;
+    }
 
     const vSoftwareDevice::Draw* m_Draw = nullptr;
     const vDrawMesh* m_Mesh = nullptr;

@@ -36,17 +36,23 @@ struct vSurfaceTexel {
                                : 1 - double{std::bit_cast<float>(2 * kMiddle - place)};
     }
 
+    // How far apart things may lie that are meant to lie in one place: a hundredth of a millimetre ten metres
+    // away. In a parallel view all depths have the same steps, so that only their rounding counts.
+    static double GetUnseenWay(double depth, bool isParallel) {
+        return std::min(depth, 1 - depth) / (1 << (isParallel ? 23 : 20));
+    }
+
     // By how much the depth changes to the next texels; the upper halves of two floats are exact enough. The
     // last bit of the first one tells whether the triangle ends within half a texel: behind its end another
-    // one may go on in another direction.
+    // one may go on in another direction. That of the second one tells that it isn't pushed back.
     struct Slopes {
         Slopes() = default;
-        Slopes(float x, float y, bool endsHere)
+        Slopes(float x, float y, bool endsHere, bool isBare = false)
             : m_X(static_cast<uint16_t>((_Round(x) & ~1u) | uint32_t{endsHere})),
-              m_Y(static_cast<uint16_t>(_Round(y))) {}
+              m_Y(static_cast<uint16_t>((_Round(y) & ~1u) | uint32_t{isBare})) {}
 
         float GetX() const { return std::bit_cast<float>((m_X & ~1u) << 16); }
-        float GetY() const { return std::bit_cast<float>(uint32_t{m_Y} << 16); }
+        float GetY() const { return std::bit_cast<float>((m_Y & ~1u) << 16); }
         // As far as triangles can tell, whose corners are rounded. tolerance: of their depths
         bool IsParallelTo(const Slopes& other, float tolerance) const {
             constexpr float kShare = 1.0f / 32;
@@ -56,6 +62,7 @@ struct vSurfaceTexel {
                    kShare * std::max(std::fabs(x), std::fabs(y)) + tolerance;
         }
         bool EndsHere() const { return (m_X & 1) != 0; }
+        bool IsBare() const { return (m_Y & 1) != 0; }
 
         uint16_t m_X = 0;
         uint16_t m_Y = 0;

@@ -337,8 +337,10 @@ bool vTextureSampler::_SampleTexels(const float* places, uint32_t layer, size_t 
                               static_cast<size_t>(texelCount), texels);
     };
     const int64_t texelCount = right.m_Second - left.m_First + 1;
+    // Beyond the edges places may lie farther apart than the texels that they show.
+    const long steps = std::lround((last[0] - places[0]) * static_cast<float>(level.m_Width));
     if (left.m_Weight == 0 && right.m_Weight == 0 && row.m_Weight == 0 &&
-        texelCount == static_cast<int64_t>(count)) {
+        texelCount == static_cast<int64_t>(count) && steps + 1 == texelCount) {
         decode(row.m_First, texelCount, colors);
         return true;
     }

@@ -60,7 +60,7 @@ std::array<double, 4> GetExtent(const Matrix& world, const Box& box) {
 
 vCutSolids::vCutSolids(uint32_t width, uint32_t height, const vDrawViewport& viewport,
                        const Matrix& projection)
-    : m_Width(width), m_Height(height), m_Viewport(viewport) {
+    : m_Width(width), m_Height(height), m_Viewport(viewport), m_IsParallel(projection.Data()[11] == 0) {
     Matrix::Invert(m_ClipToView, projection);
     for (size_t column = 0; column < 4; ++column) {
         const double* const rows = projection.Data() + 4 * column;
@@ -149,7 +149,8 @@ const vSectionInView& vCutSolids::_GetSection(Planes planes) {
             }
         }
     }
-    return m_Sections.try_emplace(planes.data(), std::move(projected), m_Viewport).first->second;
+    return m_Sections.try_emplace(planes.data(), std::move(projected), m_Viewport, m_IsParallel)
+        .first->second;
 }
 
 // Whether a plane that lines of sight enter by goes through the solid.

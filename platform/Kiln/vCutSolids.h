@@ -69,6 +69,7 @@ private:
     const uint32_t m_Width;
     const uint32_t m_Height;
     const vDrawViewport m_Viewport;
+    const bool m_IsParallel;
     Matrix m_ClipToView;
     vProgramMath::Float4 m_NearPlane;  // in the camera's space
     std::optional<vFirstFaces> m_Faces;

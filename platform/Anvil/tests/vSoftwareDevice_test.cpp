@@ -113,6 +113,15 @@ protected:
                                 {{side, side, depth, 1}, color}});
     }
 
+    // Before such a square up to the middle
+    void DrawSlope(float red) {
+        const Float4 color = {red, 0, 0, 1};
+        Draw(T::TriangleStrip, {{{-1, -1, -0.5f, 1}, color},
+                                {{1, -1, 0.5f, 1}, color},
+                                {{-1, 1, -0.5f, 1}, color},
+                                {{1, 1, 0.5f, 1}, color}});
+    }
+
     float GetRed(uint32_t x, uint32_t y) const {
         const auto* texels = reinterpret_cast<const float*>(
             vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0));
@@ -400,21 +409,14 @@ TEST_F(vSoftwareDeviceTest, DepthBiasMovesSlopesMore) {
 TEST_F(vSoftwareDeviceTest, SurfacesAreSeenWhereTheyLie) {
     m_Draw.m_Rasterizer.m_DepthBias = 1;
     m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
-    const auto drawSlope = [&](float red) {  // before the square up to the middle
-        const Float4 color = {red, 0, 0, 1};
-        Draw(T::TriangleStrip, {{{-1, -1, -0.5f, 1}, color},
-                                {{1, -1, 0.5f, 1}, color},
-                                {{-1, 1, -0.5f, 1}, color},
-                                {{1, 1, 0.5f, 1}, color}});
-    };
     for (const F::Type format : {F::D32F, F::D24_S8}) {
         for (const bool isSlopeFirst : {false, true}) {
             AddDepth(format);
-            isSlopeFirst ? drawSlope(1) : DrawSquare(2);
-            isSlopeFirst ? DrawSquare(2) : drawSlope(1);
+            isSlopeFirst ? DrawSlope(1) : DrawSquare(2);
+            isSlopeFirst ? DrawSquare(2) : DrawSlope(1);
             EXPECT_EQ(TakeRows(), Rows(kSide, "11112222")) << format << isSlopeFirst;
         }
-        drawSlope(3);
+        DrawSlope(3);
         EXPECT_EQ(TakeRows(), Rows(kSide, "3333....")) << format;
 
         // What reads the depths finds them there, too, and in a copy.
@@ -430,6 +432,23 @@ TEST_F(vSoftwareDeviceTest, SurfacesAreSeenWhereTheyLie) {
             EXPECT_NEAR(texels[1][0], 0.25 + 1.5 / 16, 1e-7);
             EXPECT_NEAR(texels[5][0], 0.5, 1e-7);
         }
+    }
+}
+
+TEST_F(vSoftwareDeviceTest, OfFacesInOnePlaneTheLeastPushedOneIsSeen) {
+    const struct {
+        float m_First;
+        float m_Second;
+        char m_Seen;
+    } cases[] = {{1.1f, 1.1f, '2'}, {1.1f, 2.2f, '1'}, {2.2f, 1.1f, '2'},
+                 {0, 0, '2'},       {0, 1.1f, '1'},    {1.1f, 0, '2'}};
+    for (const auto& [first, second, seen] : cases) {
+        AddDepth(F::D24_S8);
+        for (const auto& [red, bias] : {std::pair(1.0f, first), std::pair(2.0f, second)}) {
+            m_Draw.m_Rasterizer.m_DepthBias = m_Draw.m_Rasterizer.m_SlopeBias = bias;
+            DrawSlope(red);
+        }
+        EXPECT_EQ(TakeRows(), Rows(kSide, std::string(kSide, seen))) << first << ", " << second;
     }
 }
 

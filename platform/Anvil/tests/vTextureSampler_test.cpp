@@ -70,9 +70,9 @@ TEST(vTextureSampler, ARowOfPlacesGivesWhatEachOneDoes) {
         for (uint32_t wrap = vWrapMode::Repeat; wrap <= vWrapMode::MirrorOnce; ++wrap) {
             const vTextureSampler sampler(texture, Describe(filter, static_cast<vWrapMode::Type>(wrap)));
             for (const float step : {0.25f, 0.7f, 1.0f, 4.0f, 9.0f, -1.0f}) {
-                for (const float start : {-9.5f, 0.0f, 20.5f, 290.0f, 1e10f}) {
+                for (const float start : {-9.5f, 0.25f, 20.5f, 290.0f, 1e10f}) {
                     for (const float row : {0.0f, 0.5f, 1.0f, 1.9f}) {
-                        std::array<float, 128> places;
+                        std::array<float, size_t{2} * kWidth> places;
                         for (size_t i = 0; i < places.size(); i += 2) {
                             places[i] = (start + step * static_cast<float>(i / 2)) / kWidth;
                             places[i + 1] = row / 2;

@@ -87,11 +87,10 @@ std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& t
         return std::nullopt;
     }
     // Behind faces that lie in the section, whose corners are rounded to subpixels.
-    constexpr double kRounding = 1.0 / (1 << 19);
     constexpr double kDepthStep = 1.0 / (1 << 24);
     const auto [slopeX, slopeY] = entry->m_Slopes;
     const double slope = std::max(std::abs(slopeX), std::abs(slopeY));
-    const double step = slope / 16 + std::min(entry->m_Depth, 1 - entry->m_Depth) * kRounding;
+    const double step = slope / 16 + 2 * vSurfaceTexel::GetUnseenWay(entry->m_Depth, m_Section.IsParallel());
     const double depth = entry->m_Depth + m_Distance * step;
     return Cap{static_cast<float>(depth + slope * m_SlopeBias + kDepthStep * m_DepthBias), depth,
                vSurfaceTexel::Slopes(static_cast<float>(slopeX), static_cast<float>(slopeY), false)};

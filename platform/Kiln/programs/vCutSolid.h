@@ -16,9 +16,10 @@ public:
     // In clip space. What lies behind one of them is cut off.
     using Plane = std::array<double, 4>;
 
-    vSectionInView(std::vector<Plane> planes, const vDrawViewport& viewport)
-        : m_Planes(std::move(planes)), m_Viewport(viewport) {}
+    vSectionInView(std::vector<Plane> planes, const vDrawViewport& viewport, bool isParallel)
+        : m_Planes(std::move(planes)), m_Viewport(viewport), m_IsParallel(isParallel) {}
 
+    bool IsParallel() const { return m_IsParallel; }
     // Whether lines of sight come through the plane to what it leaves, or else leave that there.
     bool IsEntry(size_t plane) const { return m_Planes[plane][2] > 0; }
     struct Entry {
@@ -32,6 +33,7 @@ public:
 private:
     std::vector<Plane> m_Planes;
     vDrawViewport m_Viewport;
+    bool m_IsParallel;
 };
 
 // Finds for each texel whether the line of sight meets a solid's section inside the solid, which may have
