@@ -298,7 +298,7 @@ void vDrawRaster::_DrawPoint() {
 }
 
 void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double place,
-                            vDrawOutput::Depth depth, vSurfaceTexel* surface) {
+                            const vDrawOutput::Depth& depth, vSurfaceTexel* surface) {
     const vDrawOutput& output = m_State->m_Output;
     if (!_GetValues(shares, m_Values)) {
         return;
@@ -352,11 +352,12 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
         return;
     }
     if (!output.IsTestedFirst()) {
-        depth.m_Stored = texel.m_Depth;
-        depth.m_Place += texel.m_Unbiased - place;
-        depth.m_Nearest += texel.m_Unbiased - place;
-        depth.m_Slopes = texel.m_Slopes;
-        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, depth,
+        vDrawOutput::Depth moved = depth;
+        moved.m_Stored = texel.m_Depth;
+        moved.m_Place += texel.m_Unbiased - place;
+        moved.m_Nearest += texel.m_Unbiased - place;
+        moved.m_Slopes = texel.m_Slopes;
+        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, moved,
                          _GetTestTolerance(texel.m_Unbiased, shares, slope), surface)) {
             return;
         }

@@ -65,7 +65,7 @@ private:
     // Unless it is hidden. across: as vDrawOutput::Depth has it
     [[gnu::always_inline]] void _DrawTexel(int32_t x, int32_t y, const Shares& shares, float acrossX = 0,
                                            float acrossY = 0);
-    void _RunTexel(int32_t x, int32_t y, const Shares& shares, double place, vDrawOutput::Depth depth,
+    void _RunTexel(int32_t x, int32_t y, const Shares& shares, double place, const vDrawOutput::Depth& depth,
                    vSurfaceTexel* surface);
     vSurfaceTexel* _GetSurface(int32_t x, int32_t y) {
         return m_Surfaces != nullptr

@@ -137,8 +137,8 @@ bool AreEdgesOnFaces(const KelMeshRep& rep) {
         }
     };
     const float* const positions = rep.m_Vertices.Get(KelVizVertexBuffer::ePositions);
+    std::vector<bool> isVisited(positions ? rep.m_Vertices.GetVertexCount() : 0);
     const auto visitPoints = [&](Stream::PrimitiveKind kind, const auto& visit) {
-        std::vector<bool> isVisited(positions ? rep.m_Vertices.GetVertexCount() : 0);
         for (const KelMeshIndices* run : rep.GetIndices(kind)) {
             for (uint32_t i = 0; i < run->GetCount(); ++i) {
                 const uint32_t vertex = (*run)[i];
@@ -150,9 +150,14 @@ bool AreEdgesOnFaces(const KelMeshRep& rep) {
             }
         }
     };
+    // Of edges with vertices of their own, which may still lie in the places of corners
     std::unordered_set<Point, Hash> points;
+    visitPoints(Stream::eFaces, [](const Point&) {});
     visitPoints(Stream::eEdges, [&](const Point& point) { points.insert(point); });
-    visitPoints(Stream::eFaces, [&](const Point& point) { points.erase(point); });
+    if (!points.empty()) {
+        isVisited.assign(isVisited.size(), false);
+        visitPoints(Stream::eFaces, [&](const Point& point) { points.erase(point); });
+    }
     return points.empty();
 }
 

@@ -148,10 +148,13 @@ Float3 GetNormal(const Constants& constants, const vDrawProgram::TexelInput& inp
         return Scale(Normalize(normal), constants.m_IsTwoSided && !input.m_IsFrontFace ? -1.0f : 1.0f);
     }
     const Float3 position = Read3(input.m_Varyings, eViewPosition);
-    const auto getWay = [&](const float* neighbour) {
-        return Normalize(Subtract(Read3(neighbour, eViewPosition), position));
-    };
-    return Normalize(Cross(getWay(input.m_VaryingsRight), getWay(input.m_VaryingsNext)));
+    const Float3 right = Subtract(Read3(input.m_VaryingsRight, eViewPosition), position);
+    const Float3 next = Subtract(Read3(input.m_VaryingsNext, eViewPosition), position);
+    const Float3 across = Cross(right, next);
+    const float square = Dot(across, across);
+    // In very small and large units it leaves the range of floats.
+    const bool isExact = square > 1e-30f && square < 1e30f;
+    return Normalize(isExact ? across : Cross(Normalize(right), Normalize(next)));
 }
 
 // Everything that lies in the scene: surfaces, lit and textured, and lines. Clipping planes cut it.
