@@ -1,4 +1,5 @@
 #include <Arbor/KelCulledPlace.h>
+#include <Arbor/KelRepDisplay.h>
 
 #include <optional>
 
@@ -16,6 +17,24 @@ Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& w
 }
 
 }  // namespace
+
+void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale) const {
+    if (const RurSGMaterialFeature* const nearest = GetMaterial()) {
+        // Before it is read, the host may end the features behind it and release its material.
+        const RurSGMaterialFeature* const first = KelRepDisplay::FindMaterial(nearest);
+        const auto copy = std::make_shared<RurSGMaterialFeature>(first != nullptr ? *first : *nearest);
+        copy->m_Value = nearest->m_Value;
+        copy->m_Next = nullptr;
+        auto& materials = RurSGMaterialUpdateSubscriber::GetInstance();
+        const KelReference application(materials.GetMaterialApplication(copy->m_MaterialId));
+        const uint32_t id = materials.AddRefMat(nullptr, application.Get());
+        m_KeptMaterial = {copy.get(), [&materials, copy, application, id](const RurSGMaterialFeature*) {
+                              materials.ReleaseMat(nullptr, id);
+                          }};
+    }
+    m_KeptLook = GetLook();
+    m_KeptMatrix = GetMatrix(worldScale);
+}
 
 Kel4x4Matrix KelCulledPlace::GetMatrix(const Kel4x4Matrix& worldScale) const {
     if (m_KeptMatrix) {

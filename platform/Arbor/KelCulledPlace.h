@@ -18,11 +18,9 @@ public:
     // The matrices of all reps on the way down. A linked one moves with a scaled world, but keeps its own
     // size.
     Kel4x4Matrix GetMatrix(const Kel4x4Matrix& worldScale) const;
-    // GetMatrix and GetLook answer this from now on, whatever becomes of the reps before they are drawn.
-    void Keep(const Kel4x4Matrix& worldScale) const {
-        m_KeptMatrix = GetMatrix(worldScale);
-        m_KeptLook = GetLook();
-    }
+    // GetMatrix, GetLook and GetMaterial answer this from now on, whatever becomes of the reps before they
+    // are drawn.
+    void Keep(const Kel4x4Matrix& worldScale) const;
     // The feature of the rep, or of the nearest one above it that has one; null without any.
     template <class Feature>
     const Feature* FindFeature() const {
@@ -36,6 +34,10 @@ public:
     }
     // The attributes that count here.
     RurSGAttributesFeature GetLook() const;
+    // As FindFeature gives it.
+    const RurSGMaterialFeature* GetMaterial() const {
+        return m_KeptMatrix ? m_KeptMaterial.get() : FindFeature<RurSGMaterialFeature>();
+    }
     // What annotations say here of a part with these attributes.
     KelAnnotationState GetAnnotations(uint32_t attributes) const;
     // What is said about the scene at whose top the way down begins. May be null.
@@ -49,4 +51,5 @@ private:
     const bool m_ShowsHidden;
     mutable std::optional<Kel4x4Matrix> m_KeptMatrix;
     mutable std::optional<RurSGAttributesFeature> m_KeptLook;
+    mutable std::shared_ptr<const RurSGMaterialFeature> m_KeptMaterial;
 };

@@ -160,8 +160,7 @@ private:
     void _DrawWithMaterial(const KelShownMaterial& material, vIVertexAssembly& assembly,
                            const KelDrawRange& range) {
         const RurSGMaterialFeature* const feature =
-            material.m_Graphic != nullptr ? FindMaterial(m_Place.FindFeature<RurSGMaterialFeature>())
-                                          : nullptr;
+            material.m_Graphic != nullptr ? FindMaterial(m_Place.GetMaterial()) : nullptr;
         const auto* const matrix =
             feature != nullptr ? m_Place.FindFeature<RurSGTextureMatrixFeature>() : nullptr;
         const bool hasMatrix = matrix != nullptr && matrix->m_Matrix;

@@ -57,7 +57,7 @@ KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFe
         features.m_Annotation = &annotation->m_Value;
         features.m_AnnotationMaterialId = annotation->GetAVMatId();
     }
-    const auto* const nearest = place.FindFeature<RurSGMaterialFeature>();
+    const auto* const nearest = place.GetMaterial();
     features.m_RenderingStyle = nearest != nullptr ? nearest->m_Value : 0;
     if (const RurSGMaterialFeature* const material = FindMaterial(nearest)) {
         features.m_MaterialId = material->m_MaterialId;

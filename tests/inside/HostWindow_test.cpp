@@ -2,6 +2,7 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDrawRender.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelViewMode.h>
@@ -117,7 +118,7 @@ TEST_F(HostWindowTest, AForcedDrawShowsWhatTheHostHasNow) {
 }
 
 // A part of the retained scene and one below it that the host draws, in a bag that moves. They exchange their
-// colours in each frame.
+// colours in each frame: one is painted green, the other has a red material over a blue colour.
 TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
     using Part = KelReference<KelSurfacicRep>;
     const auto makeSquare = [](float bottom) {
@@ -128,10 +129,26 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
         part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
         return part;
     };
-    const auto paint = [](KelRep& part, bool isGreen) {
-        auto& look = RurSGOccurrenceHook::Of(part).Edit<RurSGAttributesFeature>();
+    KelReference<RurMaterialApplication> red;
+    uint32_t redId = 0;
+    const auto makeRed = [&] {
+        const auto material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+        material->m_PropertiesActivation = 1;
+        material->m_Coefficients[0] = 1;
+        material->m_Colors[0][0] = 1;
+        RurSGMaterialUpdateSubscriber::GetInstance().ReleaseMat(nullptr, redId);
+        red = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+        red->SetGraphicMaterial(material.Get());
+        redId = RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, red.Get());
+    };
+    const auto paint = [&](KelRep& part, bool isGreen) {
+        RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(part);
+        auto& look = hook.Edit<RurSGAttributesFeature>();
         look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
-        look.m_AttributesB = isGreen ? 0x00FF00FF : 0xFF0000FF;
+        look.m_AttributesB = isGreen ? 0x00FF00FF : 0x0000FFFF;
+        auto& material = hook.Edit<RurSGMaterialFeature>();
+        material.m_MaterialId = isGreen ? 0 : redId;
+        material.m_InheritMode = RurSGMaterialFeature::eInherited;
     };
     const auto bag = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
     const std::pair<const char*, std::function<void(Part&)>> cases[] = {
@@ -171,6 +188,7 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
                 {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {column - kWidth / 2.0, 0, 0}});
             change(upper);
             const bool isEven = frame % 2 == 0;
+            makeRed();  // the former one is gone
             paint(*upper, isEven);
             paint(*lower, !isEven);
             window->DrawRequest();
