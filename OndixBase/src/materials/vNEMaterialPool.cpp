@@ -3,6 +3,7 @@
 #include <Kiln/vEffect.h>
 #include <Kiln/vMaterial.h>
 
+#include <algorithm>
 #include <deque>
 #include <map>
 #include <new>
@@ -15,8 +16,8 @@ namespace {
 
 using Matrix = vNEMaterialPool::Matrix;
 
-// Free materials of an effect that are kept. A document with a colour for each part leaves many more than
-// the next one needs.
+// Free materials of an effect that are kept beyond as many as are in use, which all change at once when a
+// model gets other colours. A closed document leaves many more than the next one needs.
 constexpr size_t kMostFree = 1024;
 
 struct MatrixOrder {
@@ -25,11 +26,16 @@ struct MatrixOrder {
     }
 };
 
+struct EffectMaterials {
+    std::deque<ONK::vSmartPtr<vMaterial>> m_Free;
+    size_t m_UsedCount = 0;
+};
+
 struct Pool {
-    // All that are in use or free. Each keeps its effect alive, so that no address in m_Free can get another
-    // meaning.
+    // All that are in use or free. Each keeps its effect alive, so that no address in m_OfEffects can get
+    // another meaning.
     std::unordered_map<const vMaterial*, ONK::vSmartPtr<vMaterial>> m_Materials;
-    std::map<const vEffect*, std::deque<ONK::vSmartPtr<vMaterial>>> m_Free;
+    std::map<const vEffect*, EffectMaterials> m_OfEffects;
     std::map<Matrix, uint32_t, MatrixOrder> m_Matrices;  // with their reference counts
 };
 
@@ -64,16 +70,18 @@ vMaterial* vNEMaterialPool::AcquireMaterial(vEffect* effect) {
     if (s_Pool == nullptr) {
         return nullptr;
     }
-    if (const auto found = s_Pool->m_Free.find(effect);
-        found != s_Pool->m_Free.end() && !found->second.empty()) {
-        vMaterial* material = found->second.front().Get();
-        found->second.pop_front();
-        return material;
+    auto& [free, usedCount] = s_Pool->m_OfEffects[effect];
+    if (free.empty()) {
+        vMaterial* const created = vMaterial::CreateInstance(effect);
+        if (created == nullptr) {
+            return nullptr;
+        }
+        s_Pool->m_Materials.emplace(created, created);
+        free.emplace_back(created);
     }
-    vMaterial* material = vMaterial::CreateInstance(effect);
-    if (material != nullptr) {
-        s_Pool->m_Materials.emplace(material, material);
-    }
+    vMaterial* const material = free.front().Get();
+    free.pop_front();
+    ++usedCount;
     return material;
 }
 
@@ -83,11 +91,12 @@ void vNEMaterialPool::ReleaseMaterial(vMaterial* material) {
         return;
     }
     material->Reset();
-    auto& free = s_Pool->m_Free[material->GetEffect()];
-    if (free.size() < kMostFree) {
-        free.emplace_back(material);
-    } else {
-        s_Pool->m_Materials.erase(material);
+    auto& [free, usedCount] = s_Pool->m_OfEffects[material->GetEffect()];
+    free.emplace_back(material);
+    --usedCount;
+    while (free.size() > std::max(kMostFree, usedCount)) {
+        s_Pool->m_Materials.erase(free.back().Get());
+        free.pop_back();
     }
 }
 

@@ -40,16 +40,19 @@ TEST_F(MaterialPool, HandsOutTheLongestFreeMaterialOfTheEffect) {
     EXPECT_EQ(second->GetReferenceCount(), 1);
 }
 
-TEST_F(MaterialPool, KeepsSomeOfTheFreeMaterials) {
+TEST_F(MaterialPool, KeepsAsManyFreeMaterialsAsAreInUseAndSomeWithoutAny) {
     std::vector<ONK::vWeakPtr<vMaterial>> materials;
-    for (int i = 0; i < 5000; ++i) {
+    for (int i = 0; i < 10000; ++i) {
         materials.emplace_back(Acquire());
     }
-    for (const ONK::vWeakPtr<vMaterial>& material : materials) {
-        vNEMaterialPool::ReleaseMaterial(material.Lock().Get());
-    }
-    const auto kept =
-        std::ranges::count_if(materials, [](const auto& material) { return bool(material.Lock()); });
+    const auto release = [&](int first) {
+        for (int i = first; i < first + 5000; ++i) {
+            vNEMaterialPool::ReleaseMaterial(materials[i].Lock().Get());
+        }
+        return std::ranges::count_if(materials, [](const auto& material) { return bool(material.Lock()); });
+    };
+    EXPECT_EQ(release(0), 10000);
+    const auto kept = release(5000);
     EXPECT_GT(kept, 100);
     EXPECT_LT(kept, 2000);
 }
