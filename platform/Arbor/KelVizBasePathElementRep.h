@@ -37,6 +37,9 @@ class KelVizBasePathElementRep : public KelRep, public KelPathElement {
 public:
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+protected:
+    bool _MayDrawItself() const override { return false; }  // names a place of another rep
 };
 
 class KelVizBasePathElement2DRep : public Kel2DRep, public KelPathElement {

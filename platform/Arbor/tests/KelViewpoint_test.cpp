@@ -142,6 +142,7 @@ TEST(Kel3DViewpoint, BeginsBeforeTheNearestPart) {
     const auto place = KelReference<KelVizBasePathElementRep>::Adopt(new KelVizBasePathElementRep);
     place->GetPath().m_Reps.Append(floor.Get());
     viewpoint.GetPrehighlightRepList().Append(place.Get());
+    viewpoint.GetOnTopRepList().Append(place.Get());
     EXPECT_GT(getNear(), 10);
 
     // What is drawn without a sphere may be nearer.
