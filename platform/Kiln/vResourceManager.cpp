@@ -17,7 +17,7 @@ template class vSingleton<vResourceManager>;
 
 namespace {
 
-constexpr std::string_view kAddressNamePrefixes[] = {"TextureResource_", "LUT_"};
+constexpr std::string_view kAddressNamePrefixes[] = {"TextureResource_", "LUT_0x"};
 
 struct ResourceType {
     ONK::vRefPtr<vResourceLoader> m_Loader;

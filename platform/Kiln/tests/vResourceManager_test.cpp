@@ -138,6 +138,11 @@ TEST_F(vResourceManagerTest, NamesMadeOfAnAddressNeverOutliveTheTexture) {
     texture = new Text;
     Manager().Declare("Texture", kName, texture.Get());
     EXPECT_EQ(Manager().Get("Texture", kName), texture.Get());
+
+    // Made of a file's name
+    Manager().Declare("Texture", "LUT_warm_png", texture.Get());
+    texture.Reset();
+    EXPECT_NE(Manager().Get("Texture", "LUT_warm_png"), nullptr);
 }
 
 }  // namespace
