@@ -43,7 +43,8 @@ bool ListFonts(std::vector<FontFile>& fonts) {
         std::error_code error;
         auto entry = std::filesystem::recursive_directory_iterator(
             folder, std::filesystem::directory_options::skip_permission_denied, error);
-        for (; !error && entry != std::filesystem::recursive_directory_iterator(); entry.increment(error)) {
+        for (; isComplete && !error && entry != std::filesystem::recursive_directory_iterator();
+             entry.increment(error)) {
             const std::string extension = entry->path().extension();
             if (extension != ".ttf" && extension != ".otf") {
                 continue;
@@ -51,7 +52,7 @@ bool ListFonts(std::vector<FontFile>& fonts) {
             FT_Face face;
             errno = 0;
             if (FT_New_Face(library, entry->path().c_str(), 0, &face)) {
-                isComplete &= !AreTooManyFilesOpen(errno);
+                isComplete = !AreTooManyFilesOpen(errno);
                 continue;
             }
             const auto* table = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
@@ -76,8 +77,8 @@ std::string KelFontFiles::Find(const std::string& family, int weight, bool itali
     static std::vector<FontFile> s_Fonts;
     static bool s_IsComplete = false;
     const std::lock_guard lock(s_Mutex);
-    if (!s_IsComplete) {
-        s_IsComplete = ListFonts(s_Fonts);
+    if (!s_IsComplete && !(s_IsComplete = ListFonts(s_Fonts))) {
+        return {};  // a choice stays
     }
     // Smaller is better.
     const auto rate = [&](const FontFile& font) {
