@@ -284,10 +284,15 @@ bool vDrawOutput::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& dept
 void vDrawOutput::Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& texel,
                         vSurfaceTexel* surface) const {
     if (m_WritesDepth) {
-        const uint32_t code = _ToCode(texel.m_Depth);
+        uint32_t code = _ToCode(texel.m_Depth);
+        if (m_Rule > Rule::BareSurface && surface != nullptr) {
+            // A wide line may lie before a surface and have a greater depth beside its middle.
+            code = std::min(code, _LoadDepth(GetStoredDepth(x, y)));
+        }
         _StoreDepth(x, y, code);
         if (IsSurface() && surface != nullptr) {
-            *surface = {code, vSurfaceTexel::ToPlace(texel.m_Unbiased), texel.m_Slopes};
+            *surface = {code, vSurfaceTexel::ToPlace(texel.m_Unbiased), m_Rule == Rule::BackSurface,
+                        texel.m_Slopes};
         }
     }
     for (uint32_t i = 0; i < m_ColorCount; ++i) {

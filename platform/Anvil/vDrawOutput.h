@@ -101,7 +101,8 @@ public:
             return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
         }
         // What lies even behind the place where the surface was pushed to needn't be compared with it.
-        return depth.m_Nearest > _ToDepth(stored) || _IsBehind(stored, depth, *surface, getTolerance);
+        const bool isFarBehind = depth.m_Nearest > _ToDepth(stored) && !surface->m_Slopes.IsBare();
+        return isFarBehind || _IsBehind(stored, depth, *surface, getTolerance);
     }
     // Of the program's colours: the first one, and up to the last one that is written.
     uint32_t GetUsedColors() const { return m_UsedColors; }
@@ -200,7 +201,7 @@ template <class GetTolerance>
     const bool isInPlane = vSurfaceTexel::ToPlace(depth.m_Place - tolerance) <= surface.m_Place &&
                            vSurfaceTexel::ToPlace(depth.m_Place + tolerance) >= surface.m_Place &&
                            surface.m_Slopes.IsParallelTo(depth.m_Slopes, static_cast<float>(tolerance));
-    return isInPlane ? m_Rule == Rule::BackSurface : isBehind;
+    return isInPlane ? m_Rule == Rule::BackSurface && !surface.m_IsBack : isBehind;
 }
 
 // By how much more than it may, something lies behind the surface that it should lie on. A line is compared

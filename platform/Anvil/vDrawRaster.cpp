@@ -136,9 +136,8 @@ inline void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares, 
                                       acrossY,
                                       m_Slopes[0]};
     vSurfaceTexel* const surface = _GetSurface(x, y);
-    if (!output.IsTestedFirst() || !output.IsHidden(output.GetStoredDepth(x, y), depth, surface, [&] {
-            return _GetTestTolerance(place, shares, _GetSlope());
-        })) {
+    if (!output.IsTestedFirst() || !output.IsHidden(output.GetStoredDepth(x, y), depth, surface,
+                                                    [&] { return _GetTestTolerance(place, shares); })) {
         _RunTexel(x, y, shares, place, depth, surface);
     }
 }
@@ -338,11 +337,11 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
         return;
     }
     texel.m_Depth = Limit(texel.m_Depth, m_Farthest);
-    // A cap lies in another plane than the back face that it is seen in place of.
-    const double slope = texel.m_Unbiased == place
-                             ? _GetSlope()
-                             : std::fabs(texel.m_Slopes.GetX()) + std::fabs(texel.m_Slopes.GetY());
+    // A cap is seen in place of a back face. It lies exactly where it is given, in another plane.
+    const bool isCap = texel.m_Unbiased != place;
     if (m_State->m_IsSorted) {
+        const double slope =
+            isCap ? std::fabs(texel.m_Slopes.GetX()) + std::fabs(texel.m_Slopes.GetY()) : _GetSlope();
         const double tolerance = _GetTolerance(texel.m_Unbiased, shares, slope);
         if (!std::isfinite(texel.m_Unbiased) || !std::isfinite(tolerance)) {
             return;  // it has no place among the others
@@ -357,8 +356,8 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
         moved.m_Place += texel.m_Unbiased - place;
         moved.m_Nearest += texel.m_Unbiased - place;
         moved.m_Slopes = texel.m_Slopes;
-        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, moved,
-                         _GetTestTolerance(texel.m_Unbiased, shares, slope), surface)) {
+        const double tolerance = isCap ? 0 : _GetTestTolerance(place, shares);
+        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, moved, tolerance, surface)) {
             return;
         }
     }
@@ -372,9 +371,9 @@ double vDrawRaster::_GetSlope() const {
     return get(m_StepRight) + get(m_StepDown);
 }
 
-double vDrawRaster::_GetTestTolerance(double place, const Shares& shares, double slope) const {
+double vDrawRaster::_GetTestTolerance(double place, const Shares& shares) const {
     // Of both. Labels come from elsewhere than the faces that they lie on, and are rounded on their way.
-    return 2 * _GetTolerance(place, shares, slope) +
+    return 2 * _GetTolerance(place, shares, _GetSlope()) +
            vSurfaceTexel::GetUnseenWay(place, m_IsFlat && m_InverseW[0] == 1);
 }
 

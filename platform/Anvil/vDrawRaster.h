@@ -80,8 +80,8 @@ private:
     // By how much the primitive's depth changes to the next texels, in both directions together.
     double _GetSlope() const;
     // How far a texel may lie behind a surface and still be in its plane.
-    double _GetTestTolerance(double place, const Shares& shares, double slope) const;
-    // How far rounding may have moved a depth of the primitive.
+    double _GetTestTolerance(double place, const Shares& shares) const;
+    // How far rounding may have moved a depth in a plane with that slope.
     double _GetTolerance(double place, const Shares& shares, double slope) const;
     void _AddSorted(const SortedTexel& texel);
     uint32_t& _GetLastSorted(const SortedTexel& texel);

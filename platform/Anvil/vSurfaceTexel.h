@@ -48,8 +48,8 @@ struct vSurfaceTexel {
     struct Slopes {
         Slopes() = default;
         Slopes(float x, float y, bool endsHere, bool isBare = false)
-            : m_X(static_cast<uint16_t>((_Round(x) & ~1u) | uint32_t{endsHere})),
-              m_Y(static_cast<uint16_t>((_Round(y) & ~1u) | uint32_t{isBare})) {}
+            : m_X(static_cast<uint16_t>(_Round(x) | uint32_t{endsHere})),
+              m_Y(static_cast<uint16_t>(_Round(y) | uint32_t{isBare})) {}
 
         float GetX() const { return std::bit_cast<float>((m_X & ~1u) << 16); }
         float GetY() const { return std::bit_cast<float>((m_Y & ~1u) << 16); }
@@ -68,12 +68,14 @@ struct vSurfaceTexel {
         uint16_t m_Y = 0;
 
     private:
-        static uint32_t _Round(float value) { return (std::bit_cast<uint32_t>(value) + 0x8000) >> 16; }
+        // To an even number, whose last bit is free.
+        static uint32_t _Round(float value) { return (std::bit_cast<uint32_t>(value) + 0x10000) >> 16 & ~1u; }
     };
 
     // The depth in the texture that this belongs to: beside another one it is outdated.
     uint32_t m_Stored = 0;
-    uint32_t m_Place = 0;
+    uint32_t m_Place : 31 = 0;
+    uint32_t m_IsBack : 1 = 0;  // it lies behind others in its plane
     Slopes m_Slopes;
 
 private:

@@ -59,7 +59,7 @@ void vImageProgram::RunVertex(const void* constants, const VertexInput& input, V
     const auto& material = draw.GetMaterial<Constants>();
     Float4 anchor = input.m_Attributes[0];
     anchor[3] = 1;
-    output.m_Position = Transform(draw.m_WorldViewProjection, anchor);
+    _PutIntoView(draw.m_WorldViewProjection, anchor, input, output);
     const Float4& uv = input.m_Attributes[1];
     for (size_t i = 0; i < 2; ++i) {
         const float pixels = material.m_Offset[i] + uv[i] * material.m_Size[i];

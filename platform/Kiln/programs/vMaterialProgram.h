@@ -162,6 +162,10 @@ protected:
     vMaterialProgram(std::vector<std::string_view> attributes, uint32_t varyingCount)
         : m_Attributes(std::move(attributes)), m_VaryingCount(varyingCount) {}
 
+    // Where the matrix puts a vertex, and how exactly.
+    static void _PutIntoView(const vDrawValues::ExactMatrix& matrix, const Float4& vertex,
+                             const VertexInput& input, VertexOutput& output);
+
 private:
     class Marking final : public vDrawProgram {
     public:

@@ -75,7 +75,7 @@ void vPointProgram::RunVertex(const void* constants, const VertexInput& input, V
     const auto& material = draw.GetMaterial<Constants>();
     Float4 position = input.m_Attributes[ePosition];
     position[3] = 1;
-    output.m_Position = Transform(draw.m_WorldViewProjection, position);
+    _PutIntoView(draw.m_WorldViewProjection, position, input, output);
     output.m_PointSize = static_cast<float>(material.m_Size);
     vClippingPlanes::Clip(material.m_Clipping.Get(), draw.m_PlaneShifts,
                           Transform(draw.m_WorldView, position), output);

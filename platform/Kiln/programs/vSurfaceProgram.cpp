@@ -81,16 +81,6 @@ Constants::Constants(const vProgramInputs& inputs)
     }
 }
 
-// As VertexOutput has it, of a vertex that the matrix puts to a place.
-double GetRounding(const vDrawValues::ExactMatrix& m, const Float4& vertex,
-                   const vDrawProgram::Double4& place) {
-    double sum = 0;
-    for (size_t i = 0; i < 3; ++i) {
-        sum += std::fabs((m[4 * i + 2] * place[3] - m[4 * i + 3] * place[2]) * vertex[i]);
-    }
-    return sum * std::numeric_limits<float>::epsilon() / 4;
-}
-
 Float3 Read3(const float* varyings, size_t first) {
     return {varyings[first], varyings[first + 1], varyings[first + 2]};
 }
@@ -220,10 +210,7 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
     const auto& material = draw.GetMaterial<Constants>();
     Float4 position = input.m_Attributes[ePosition];
     position[3] = 1;
-    output.m_Position = Transform(draw.m_WorldViewProjection, position);
-    if (input.m_NeedsRounding) {
-        output.m_Rounding = GetRounding(draw.m_WorldViewProjection, position, output.m_Position);
-    }
+    _PutIntoView(draw.m_WorldViewProjection, position, input, output);
     const Float4 inView = Transform(draw.m_WorldView, position);
     vClippingPlanes::Clip(material.m_Clipping.Get(), draw.m_PlaneShifts, inView, output);
     float* const varyings = output.m_Varyings.data();

@@ -114,8 +114,7 @@ void vTextProgram::RunVertex(const void* constants, const VertexInput& input, Ve
     const auto& material = draw.GetMaterial<Constants>();
     Float4 position = input.m_Attributes[ePosition];
     position[3] = 1;
-    output.m_Position =
-        Transform(material.m_IsOnScreen ? draw.m_World : draw.m_WorldViewProjection, position);
+    _PutIntoView(material.m_IsOnScreen ? draw.m_World : draw.m_WorldViewProjection, position, input, output);
     if (material.m_HasDepthOfAnchor && input.m_HasAttribute[eAnchor]) {
         // Letters lie before the box that is drawn around them, but not before the near plane.
         constexpr double kBeforeBox = 2 * std::numeric_limits<float>::epsilon();
