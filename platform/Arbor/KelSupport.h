@@ -114,8 +114,8 @@ public:
     // The last frame's depths, from the lowest row on, in a block of the process heap that the caller frees
     // with free(). Mode 0: one byte a pixel; others: one float. Kel3DViewpoint::UnprojectFromPixels makes
     // points of them: the viewpoint keeps the near and the far plane of its last frame. A window's host first
-    // calls RunFrame while HasVolatileWork. A further view with a
-    // camera of its own leaves the depths below it as they are.
+    // calls RunFrame while HasVolatileWork. Where an inset lies the depths are its own, so views that share
+    // the main camera are added before it. Other further views with a camera of their own leave them.
     virtual void* CaptureDepth(uint32_t mode);
     virtual void RendertoPixelBuffer() {}
     virtual bool IsRenderToPixelBufferSupported() { return true; }
