@@ -19,26 +19,37 @@ Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& w
 }  // namespace
 
 void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale) const {
-    if (const RurSGMaterialFeature* const nearest = GetMaterial()) {
-        // Before it is read, the host may end the features behind it and release its material.
-        const RurSGMaterialFeature* const first = KelRepDisplay::FindMaterial(nearest);
-        const auto copy = std::make_shared<RurSGMaterialFeature>(first != nullptr ? *first : *nearest);
-        copy->m_Value = nearest->m_Value;
-        copy->m_Next = nullptr;
-        auto& materials = RurSGMaterialUpdateSubscriber::GetInstance();
-        const KelReference application(materials.GetMaterialApplication(copy->m_MaterialId));
-        const uint32_t id = materials.AddRefMat(nullptr, application.Get());
-        m_KeptMaterial = {copy.get(), [&materials, copy, application, id](const RurSGMaterialFeature*) {
-                              materials.ReleaseMat(nullptr, id);
-                          }};
+    if (m_Kept) {
+        return;
     }
-    m_KeptLook = GetLook();
-    m_KeptMatrix = GetMatrix(worldScale);
+    const RurSGAttributesFeature look = GetLook();
+    const RurSGAnnotationValueFeature* const annotation = GetAnnotation();
+    m_Kept.emplace(
+        Kept{GetMatrix(worldScale), look, GetAnnotations(look.m_AttributesA), _CopyMaterial(),
+             annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr});
+}
+
+// Before it is read, the host may end the features behind it and release its material.
+std::shared_ptr<const RurSGMaterialFeature> KelCulledPlace::_CopyMaterial() const {
+    const RurSGMaterialFeature* const nearest = GetMaterial();
+    if (nearest == nullptr) {
+        return nullptr;
+    }
+    const RurSGMaterialFeature* const first = KelRepDisplay::FindMaterial(nearest);
+    const auto copy = std::make_shared<RurSGMaterialFeature>(first != nullptr ? *first : *nearest);
+    copy->m_Value = nearest->m_Value;
+    copy->m_Next = nullptr;
+    auto& materials = RurSGMaterialUpdateSubscriber::GetInstance();
+    const KelReference application(materials.GetMaterialApplication(copy->m_MaterialId));
+    const uint32_t id = materials.AddRefMat(nullptr, application.Get());
+    return {copy.get(), [&materials, copy, application, id](const RurSGMaterialFeature*) {
+                materials.ReleaseMat(nullptr, id);
+            }};
 }
 
 Kel4x4Matrix KelCulledPlace::GetMatrix(const Kel4x4Matrix& worldScale) const {
-    if (m_KeptMatrix) {
-        return *m_KeptMatrix;
+    if (m_Kept) {
+        return m_Kept->m_Matrix;
     }
     Kel4x4Matrix matrix;
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
@@ -54,8 +65,8 @@ Kel4x4Matrix KelCulledPlace::GetMatrix(const Kel4x4Matrix& worldScale) const {
 }
 
 RurSGAttributesFeature KelCulledPlace::GetLook() const {
-    if (m_KeptLook) {
-        return *m_KeptLook;
+    if (m_Kept) {
+        return m_Kept->m_Look;
     }
     std::optional<RurSGAttributesFeature> look;
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
@@ -72,6 +83,9 @@ RurSGAttributesFeature KelCulledPlace::GetLook() const {
 }
 
 KelAnnotationState KelCulledPlace::GetAnnotations(uint32_t attributes) const {
+    if (m_Kept) {
+        return m_Kept->m_Annotations;
+    }
     KelAnnotationState state(attributes);
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
         const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook();

@@ -18,8 +18,8 @@ public:
     // The matrices of all reps on the way down. A linked one moves with a scaled world, but keeps its own
     // size.
     Kel4x4Matrix GetMatrix(const Kel4x4Matrix& worldScale) const;
-    // GetMatrix, GetLook and GetMaterial answer this from now on, whatever becomes of the reps before they
-    // are drawn.
+    // What the getters of the place and the look say stays from now on, whatever becomes of the reps before
+    // they are drawn.
     void Keep(const Kel4x4Matrix& worldScale) const;
     // The feature of the rep, or of the nearest one above it that has one; null without any.
     template <class Feature>
@@ -36,9 +36,12 @@ public:
     RurSGAttributesFeature GetLook() const;
     // As FindFeature gives it.
     const RurSGMaterialFeature* GetMaterial() const {
-        return m_KeptMatrix ? m_KeptMaterial.get() : FindFeature<RurSGMaterialFeature>();
+        return m_Kept ? m_Kept->m_Material.get() : FindFeature<RurSGMaterialFeature>();
     }
-    // What annotations say here of a part with these attributes.
+    const RurSGAnnotationValueFeature* GetAnnotation() const {
+        return m_Kept ? m_Kept->m_Annotation.get() : FindFeature<RurSGAnnotationValueFeature>();
+    }
+    // What annotations say here of a part with the attributes of GetLook.
     KelAnnotationState GetAnnotations(uint32_t attributes) const;
     // What is said about the scene at whose top the way down begins. May be null.
     const RurSGSceneFeatures* GetScene() const;
@@ -46,10 +49,18 @@ public:
     bool ShowsHidden() const { return m_ShowsHidden; }
 
 private:
+    struct Kept {
+        Kel4x4Matrix m_Matrix;
+        RurSGAttributesFeature m_Look;
+        KelAnnotationState m_Annotations;
+        std::shared_ptr<const RurSGMaterialFeature> m_Material;
+        std::shared_ptr<const RurSGAnnotationValueFeature> m_Annotation;
+    };
+
+    std::shared_ptr<const RurSGMaterialFeature> _CopyMaterial() const;
+
     const KelReference<const KelRep> m_Rep;
     const std::shared_ptr<const KelCulledPlace> m_Above;
     const bool m_ShowsHidden;
-    mutable std::optional<Kel4x4Matrix> m_KeptMatrix;
-    mutable std::optional<RurSGAttributesFeature> m_KeptLook;
-    mutable std::shared_ptr<const RurSGMaterialFeature> m_KeptMaterial;
+    mutable std::optional<Kept> m_Kept;
 };

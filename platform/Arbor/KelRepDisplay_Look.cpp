@@ -53,7 +53,7 @@ KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFe
         .m_Flags = look.m_FlagsForRender,
         .m_RepViewMode = static_cast<uint32_t>(look.m_RepViewMode),
         .m_HasRepViewMode = (look.m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0};
-    if (const auto* const annotation = place.FindFeature<RurSGAnnotationValueFeature>()) {
+    if (const auto* const annotation = place.GetAnnotation()) {
         features.m_Annotation = &annotation->m_Value;
         features.m_AnnotationMaterialId = annotation->GetAVMatId();
     }

@@ -118,7 +118,8 @@ TEST_F(HostWindowTest, AForcedDrawShowsWhatTheHostHasNow) {
 }
 
 // A part of the retained scene and one below it that the host draws, in a bag that moves. They exchange their
-// colours in each frame: one is painted green, the other has a red material over a blue colour.
+// colours in each frame: one is green by its attributes or by an annotation, the other has a red material,
+// and what doesn't count is blue.
 TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
     using Part = KelReference<KelSurfacicRep>;
     const auto makeSquare = [](float bottom) {
@@ -141,11 +142,14 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
         red->SetGraphicMaterial(material.Get());
         redId = RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, red.Get());
     };
-    const auto paint = [&](KelRep& part, bool isGreen) {
+    const auto paint = [&](KelRep& part, bool isGreen, bool isAnnotated) {
         RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(part);
         auto& look = hook.Edit<RurSGAttributesFeature>();
         look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
-        look.m_AttributesB = isGreen ? 0x00FF00FF : 0x0000FFFF;
+        look.m_AttributesB = isGreen && !isAnnotated ? 0x00FF00FF : 0x0000FFFF;
+        auto& properties = hook.Edit<RurSGAnnotationValueFeature>().m_Value.m_Properties;
+        properties[4] = {isGreen && isAnnotated, 1, 0};  // has a colour
+        properties[KelRurAnnotationValue::s_ColorRGB] = {true, 0x00FF0000, 0};
         auto& material = hook.Edit<RurSGMaterialFeature>();
         material.m_MaterialId = isGreen ? 0 : redId;
         material.m_InheritMode = RurSGMaterialFeature::eInherited;
@@ -189,8 +193,9 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
             change(upper);
             const bool isEven = frame % 2 == 0;
             makeRed();  // the former one is gone
-            paint(*upper, isEven);
-            paint(*lower, !isEven);
+            const bool isAnnotated = frame % 4 < 2;
+            paint(*upper, isEven, isAnnotated);
+            paint(*lower, !isEven, isAnnotated);
             window->DrawRequest();
             window->_PerformDraw(0, 0, 0);
             window->ExecuteAndEnd();
