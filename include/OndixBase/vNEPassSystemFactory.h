@@ -87,6 +87,8 @@ public:
     void ActivateDeferredDraw(bool activate);
     void ActivateTechnique(vTechnique::EType technique, int activate);
     void SetAAMode(KelViewpoint::RurAAMode mode);
+    // How many samples a pixel such a viewpoint's plain scene has.
+    static uint32_t GetSampleCount(const KelSupport& support, KelViewpoint::RurAAMode mode);
     void SetDecalEnabled(bool enabled);
     // False, and no change, for a number that is no platform.
     bool SetPlatform(vPlatform::EType platform);

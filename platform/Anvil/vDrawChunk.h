@@ -62,7 +62,7 @@ public:
         Kind m_Kind;
         bool m_IsFrontFace;
         bool m_IsCut;                        // clip distances decide texel by texel
-        std::array<float, 2> m_Slopes = {};  // of a triangle with a bias: its depth, from texel to texel
+        std::array<float, 2> m_Slopes = {};  // of a surface: its depth, from texel to texel
     };
 
     void Clear();

@@ -185,7 +185,7 @@ void vDrawRaster::_DrawTriangle() {
                           static_cast<double>(third.m_StepY) * scale};
             if (m_State->m_Output.IsSurface()) {
                 const auto& [x, y] = m_Primitive->m_Slopes;
-                const bool isBare = !m_State->m_HasDepthBias;
+                const bool isBare = m_State->m_Output.GetRule() == vDrawOutput::Rule::BareSurface;
                 m_Slopes = {vSurfaceTexel::Slopes(x, y, false, isBare),
                             vSurfaceTexel::Slopes(x, y, true, isBare)};
                 m_EndShares = {first.GetHalfTexel() * scale, second.GetHalfTexel() * scale,

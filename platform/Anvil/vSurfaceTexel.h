@@ -2,7 +2,6 @@
 #include <Anvil/vTextureFormat.h>
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cmath>
 #include <cstdint>

@@ -48,10 +48,8 @@ std::vector<KelReference<Kel3DViewpoint>> GetViews(const KelSupport& support) {
 
 // Instead of those that all views draw to.
 bool HasOwnDepths(const KelSupport& support, const Kel3DViewpoint& viewpoint) {
-    const KelViewpoint::RurAAMode mode = viewpoint.GetAAMode();
     return !viewpoint.IsMain3DViewpoint() &&
-           (mode == KelViewpoint::eSupportFactorAtLeast4 ||
-            (mode == KelViewpoint::eSupportFactor && support.GetAAFactor() > 1));
+           vNEPassSystemFactory::GetSampleCount(support, viewpoint.GetAAMode()) > 1;
 }
 
 }  // namespace

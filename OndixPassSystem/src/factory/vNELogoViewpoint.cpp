@@ -26,14 +26,9 @@ void vNELogoViewpoint::_GenerateLogoViewpoint() {
     const vLogo& logo = width < 300 || height < 500 ? s_SmallLogo : s_Logo;
     const float left = width == 0 ? 0 : 1 - logo.m_Width / width;
     const float bottom = height == 0 ? 1 : logo.m_Height / height;
-    const auto draw = [&, rectangle = std::array{left, 0.0f, 1.0f, bottom}] {
+    m_Frame._ForEachEye([&, rectangle = std::array{left, 0.0f, 1.0f, bottom}] {
         vNEMapDrawing(m_Frame)._DrawMap(logo.m_File, vNEMapDrawing::eAlpha, rectangle);
-    };
-    draw();
-    if (m_Targets.m_HasEyeLayers) {
-        const vNEScope right = m_FrameBuffers._PushFBO(m_Targets.m_EyeFBOs[1]);
-        draw();
-    }
+    });
     if (m_Algo.TechViz) {
         m_Passes._AddPass(vNEPassTechViz(vNEPassTechViz::EndWatermarkViewpoint));
     }

@@ -1,11 +1,9 @@
 #include "factory/vNEMainSceneGraph.h"
 
-#include <Arbor/KelRurAlgo.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 #include <Trowel/KelChecks.h>
 
-#include <algorithm>
 #include <span>
 
 #include "factory/vNEAlgorithmDecisions.h"
@@ -65,7 +63,7 @@ void vNEMainSceneGraph::_GenerateMainSceneGraphSystem(KelSupport& support, EType
             "vNEPassSystemFactory::e2DWithDepth");
     }
     vNEAlgorithmDecisions(m_Frame)._ComputeAlgoProperties(support, false);
-    const uint32_t sampleCount = _GetSampleCount(support);
+    const uint32_t sampleCount = vNEPassSystemFactory::GetSampleCount(support, m_Settings.m_AAMode);
     int stereoMode = 0;
     support.GetStereoMode(&stereoMode, nullptr);
     const bool isStereo = (stereoMode == 1 || stereoMode == 2) &&
@@ -98,22 +96,6 @@ void vNEMainSceneGraph::_GenerateMainSceneGraphSystem(KelSupport& support, EType
         m_Passes._AddPass(vNEPassTechViz(vNEPassTechViz::EndViewpoint));
     }
     m_Passes._EndPassGroup();
-}
-
-uint32_t vNEMainSceneGraph::_GetSampleCount(const KelSupport& support) const {
-    const l_KelSupport& letter = *support.GetLetter();
-    if (letter.IsAlgoActivated(KelRurAlgo::eOneSample)) {
-        return 1;
-    }
-    const auto factor = static_cast<uint32_t>(std::max(letter.GetAAFactor(), 1));
-    switch (m_Settings.m_AAMode) {
-        case KelViewpoint::eSupportFactor:
-            return factor;
-        case KelViewpoint::eSupportFactorAtLeast4:
-            return factor < 2 ? 4 : factor;
-        default:
-            return 1;
-    }
 }
 
 void vNEMainSceneGraph::_GenerateView(KelSupport& support, EType type, uint32_t sampleCount) {

@@ -14,7 +14,6 @@ private:
     using EType = vNEPassSystemFactory::EType;
     using EDepths = vNEPassSystemFactory::EDepths;
 
-    uint32_t _GetSampleCount(const KelSupport& support) const;
     void _GenerateView(KelSupport& support, EType type, uint32_t sampleCount);
     void _ClearDepthOfViewport();
     void _GenerateMultisampled(KelSupport& support, EType type, uint32_t sampleCount);

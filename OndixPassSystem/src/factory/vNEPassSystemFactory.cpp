@@ -1,3 +1,6 @@
+#include <Arbor/KelRurAlgo.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
 #include <OndixBase/vNEPassSystemFactory.h>
 
 #include <algorithm>
@@ -33,6 +36,22 @@ void vNEPassSystemFactory::ActivateTechnique(vTechnique::EType technique, int ac
 
 void vNEPassSystemFactory::SetAAMode(KelViewpoint::RurAAMode mode) {
     m_Letter->SetAAMode(mode);
+}
+
+uint32_t vNEPassSystemFactory::GetSampleCount(const KelSupport& support, KelViewpoint::RurAAMode mode) {
+    const l_KelSupport& letter = *support.GetLetter();
+    if (letter.IsAlgoActivated(KelRurAlgo::eOneSample)) {
+        return 1;
+    }
+    const auto factor = static_cast<uint32_t>(std::max(letter.GetAAFactor(), 1));
+    switch (mode) {
+        case KelViewpoint::eSupportFactor:
+            return factor;
+        case KelViewpoint::eSupportFactorAtLeast4:
+            return factor < 2 ? 4 : factor;
+        default:
+            return 1;
+    }
 }
 
 void vNEPassSystemFactory::SetDecalEnabled(bool enabled) {

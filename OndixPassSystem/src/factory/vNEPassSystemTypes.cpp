@@ -43,11 +43,7 @@ void vNEPassSystemTypes::_GenerateBackground(const KelSupport& support) {
         KelRurColorf color(1, 1, 1, 1);
         support.GetLetter()->GetBackgroundColor(color);
         color.m_Alpha = 0;
-        m_Passes._ClearAll(color, 1.0f, 0);
-        if (m_Targets.m_HasEyeLayers) {
-            const vNEScope right = m_FrameBuffers._PushFBO(m_Targets.m_EyeFBOs[1]);
-            m_Passes._ClearAll(color, 1.0f, 0);
-        }
+        m_Frame._ForEachEye([&] { m_Passes._ClearAll(color, 1.0f, 0); });
     }
     m_Passes._EndPassGroup();
 }

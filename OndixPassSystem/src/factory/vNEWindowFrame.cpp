@@ -70,11 +70,7 @@ void vNEWindowFrame::_GenerateWindowTechnique(vTechnique::EType technique, KelSu
     } else {
         _DrawScene(support, dynamic);
     }
-    _ComposePhoto(support);
-    if (m_Targets.m_HasEyeLayers) {
-        const vNEScope right = m_FrameBuffers._PushFBO(m_Targets.m_EyeFBOs[1]);
-        _ComposePhoto(support);
-    }
+    m_Frame._ForEachEye([&] { _ComposePhoto(support); });
     _DrawDebugViews(support, technique);
     vNEMapDrawing(m_Frame)._BlitColorAndDepth();
     if (support.GetLetter()->IsProfilingOn()) {

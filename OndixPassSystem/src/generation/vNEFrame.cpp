@@ -16,6 +16,14 @@ vNEFrame::vNEFrame(const vNEFactorySettings& settings, vNEShadows* shadows, vNEP
 
 vNEFrame::~vNEFrame() = default;
 
+void vNEFrame::_ForEachEye(const std::function<void()>& generator) {
+    generator();
+    if (m_Targets.m_HasEyeLayers) {
+        const vNEScope right = m_FrameBuffers._PushFBO(m_Targets.m_EyeFBOs[1]);
+        generator();
+    }
+}
+
 void vNEFrame::_ForEachView(const std::function<void()>& generator) {
     const uint32_t viewCount = m_FrameBuffers.GetCurrentFBO().GetMultiviewSliceCount();
     if (viewCount < 2) {

@@ -35,6 +35,8 @@ public:
     // Runs the generator once, or for each view of a multiview frame buffer with that view's camera and
     // slice.
     void _ForEachView(const std::function<void()>& generator);
+    // Runs the generator for the current frame buffer, and for the right eye's when the eyes have one each.
+    void _ForEachEye(const std::function<void()>& generator);
     // For passes outside of main rendering: sRGB when the support shows it and doesn't take HDR colours.
     vNEScope _PushColorModeOf(const KelSupport& support);
 

@@ -45,7 +45,7 @@ void vGroundProgram::RunVertex(const void* constants, const VertexInput& input, 
                        [radius](double value) { return static_cast<float>(value / radius); });
     }
     position[3] = 1;
-    output.m_Position = Transform(draw.m_WorldViewProjection, position);
+    _PutIntoView(draw.m_WorldViewProjection, position, input, output);
 }
 
 bool vGroundProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
