@@ -631,17 +631,21 @@ TEST_F(HostSceneTest, StaysUntilItIsDrawn) {
     EXPECT_EQ(ChangeEdgesWhileAFrameWaits().count(kMesh), 1u);
 }
 
-// The frame in between only shows what waits, which isn't moved yet.
+// The frame in between shows the scene as it was before, also when it drops what waits for new passes.
 TEST_F(HostSceneTest, IsDrawnAnewUnderHighlightsWhenItChangedBeforeItsPictureCame) {
     l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;
     settings.m_StayReadyForSprite = 1;
     settings.m_SpritesActivated = true;
-    DrawFrames();
-    m_Window->Draw();
-    m_Scheduler->RunFrame();
-    Place(*m_Mesh, At(0.25, 0.5, 0));
-    m_Scheduler->RunFrame();
-    EXPECT_EQ(DrawFrames(), (Draws{kMovedMesh, kLine, kMarker}));
+    for (const float background : {0.0f, 0.5f}) {
+        Place(*m_Mesh, At(0, 0, 0));
+        DrawFrames();
+        m_Window->Draw();
+        m_Scheduler->RunFrame();
+        Place(*m_Mesh, At(0.25, 0.5, 0));
+        m_Window->m_Settings.m_BackgroundColor.m_Red = background;
+        m_Scheduler->RunFrame();
+        EXPECT_EQ(DrawFrames(), (Draws{kMovedMesh, kLine, kMarker})) << background;
+    }
 }
 
 struct WithoutSharedBuffers {

@@ -120,6 +120,8 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
         const ONK::Profiler::vProfiler2 introspection(s_Introspection);
         letter.UpdateIntrospectionData();
     }
+    // Before the refresh, which drops what waits when it makes the passes anew.
+    m_ShowsEarlierScene = !IsRefreshRequested() && HasQueuedVolatileFrames();
     _RefreshViewpoints(support, target, frameIndex);
 
     m_AreUploadsDeferred = NeedsVolatileCull();
@@ -136,7 +138,6 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
         manager->Run();
     }
     support.SetUpdatePassAlgoFlag(0);
-    m_ShowsEarlierScene = !IsRefreshRequested() && HasQueuedVolatileFrames();
     if (m_Refresh == ERefresh::eRequested) {
         m_Refresh = ERefresh::ePrepared;
     }

@@ -140,7 +140,7 @@ private:
     // A request that comes after the frame was prepared is for the next one.
     enum class ERefresh : uint8_t { eNone, eRequested, ePrepared };
     ERefresh m_Refresh = ERefresh::eNone;
-    // The frame only draws what waits, and culls nothing: the last changes are still to come.
+    // Nobody asked for this frame, and an earlier one waited: the last changes are still to come.
     bool m_ShowsEarlierScene = false;
     bool m_IsUploadRequested = false;
     bool m_IsRayTracerResetPending = false;
