@@ -813,6 +813,21 @@ TEST_F(HostPictureTest, ViewsWithOneCameraHideEachOtherWhateverElseIsSeen) {
     }
 }
 
+TEST_F(HostPictureTest, AFurtherViewHasDepthsOfItsOwnWhileItHasSeveralSamples) {
+    AddSquare(*m_Root, kRed, At(1, 1, 0));
+    const Bag other = Bag::Adopt(new Kel3DBagRep);
+    AddSquare(*other, kGreen, At(2, 2, -1));
+    m_Second->AddRootRep(other.Get());
+    for (const int samples : {4, 1}) {
+        m_Adjust = [=](KelSupport& support) {
+            support.m_Settings.m_AAFactor = samples == 4 ? 1 : 4;
+            support.Draw();
+            support.m_Settings.m_AAFactor = samples;
+        };
+        EXPECT_EQ(Look()[5], samples == 4 ? ".RGG...." : ".RRG....") << samples;
+    }
+}
+
 TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
     constexpr int kField = 40;  // of one anchor, which lies in its middle
     Draw([](KelDrawRender& render) {

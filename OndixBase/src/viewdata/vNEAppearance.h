@@ -71,6 +71,7 @@ public:
     int32_t m_AntiAliasingMode = 0;
     float m_AntiAliasingOffset = 0;
     uint32_t m_AAMode = 2;
+    uint32_t m_SampleCount = 1;  // by that mode and the support's factor
     uint32_t m_BorderEdgesMode = 0;
     uint32_t m_BorderEdgesColor = 0;  // red in the lowest byte, then green, blue
     uint32_t m_BorderEdgesThickness = 0;

@@ -43,7 +43,7 @@ bool NeedsNewPassSystem(const vNEAppearance& a, const vNEAppearance& b, vNEPassS
     constexpr uint32_t kViewModeBits = eKelViewHiddenLines | eKelViewWireframe | eKelViewTransparent |
                                        eKelViewByElement | eKelViewTranslucent | eKelViewWireframeOnMesh;
     const auto getSettings = [](const vNEAppearance& x) {
-        return std::tie(x.m_AAMode, x.m_JitterSampleCount, x.m_StereoMode, x.m_DecalsPresent);
+        return std::tie(x.m_SampleCount, x.m_JitterSampleCount, x.m_StereoMode, x.m_DecalsPresent);
     };
     const bool isMain = kind == EType::eMain;
     return getSettings(a) != getSettings(b) || ((a.m_ViewMode ^ b.m_ViewMode) & kViewModeBits) != 0 ||
@@ -164,6 +164,7 @@ void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& s
     out.m_HybridDiffVisu = letter.GetHybridDiffVisu() != 0;
     out.m_JitterSampleCount = static_cast<uint32_t>(std::max(letter.GetNbJitteringSamples(), 1));
     out.m_AAMode = m_HostViewpoint->GetAAMode();
+    out.m_SampleCount = vNEPassSystemFactory::GetSampleCount(support, m_HostViewpoint->GetAAMode());
     out.m_MultiColorCapping = letter.IsMultiColorCappingOn();
     out.m_TransparencyMode = support.GetTransparencyMode();
     out.m_AllZBufferElements = AreAllElementsInZBuffer(letter);
