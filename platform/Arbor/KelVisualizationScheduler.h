@@ -40,6 +40,9 @@ private:
 // or the view mode changes, the window starts again: a host that changes one before each frame, and runs only
 // one, never shows a new picture.
 //
+// A host that copies the main view's camera to a further view does so before RunFrame or in the new-frame
+// function. Copied after RunFrame, it has the window start again each time the camera stops or moves on.
+//
 // The light of a procedural sky is filtered over several frames, so the host goes on drawing while it is.
 // In a stereo window that draws into a texture, CapturePixelImage for the other eye drops the frame under
 // way, as Expose does.
