@@ -162,7 +162,10 @@ vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfac
     if (depthTexture != nullptr) {
         m_HasSurfaces = hasSurfaces;
         const vSoftwareDevice::Target& depth = output.m_DepthStencil;
-        m_Surfaces = depthTexture->GetSurfaces(depth.m_Level, depth.m_Layer, hasSurfaces);
+        const vTexelImage image = depthTexture->GetImage(depth.m_Level, depth.m_Layer);
+        m_Surfaces = {depthTexture->GetSurfaces(depth.m_Level, depth.m_Layer, hasSurfaces), 0, 0,
+                      static_cast<int32_t>(image.m_Width), static_cast<int32_t>(image.m_Height)};
+        m_SurfaceAge = depthTexture->GetSurfaceAge();
     }
 }
 
@@ -191,6 +194,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
     m_StoredStep = hasFloats ? 0 : GetDepthStep(1);
     m_ClearedDepth = _ToCode(1);
     m_FarthestDepth = 1 - GetDepthStep(0.5f);
+    m_SurfaceAge = targets.m_SurfaceAge;
     if (m_Depth.m_Texels != nullptr) {
         // Without the test nothing is written either, as on every GPU.
         if (depthStencil.m_DepthTest != 0) {
@@ -271,28 +275,29 @@ bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNe
 }
 
 bool vDrawOutput::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
-                       const vSurfaceTexel* surface) const {
+                       const vSurfaceTexels& surfaces) const {
     if (m_Depth.m_Texels == nullptr) {
         return true;
     }
     const bool isNear = m_DepthComparison == vComparison::Always ||
-                        !IsHidden(GetStoredDepth(x, y), depth, surface, [&] { return tolerance; });
+                        !IsHidden(x, y, depth, surfaces, [&] { return tolerance; });
     const bool isMarked = m_Stencil == nullptr || _TestStencil(x, y, isFrontFace, isNear);
     return isNear && isMarked;
 }
 
 void vDrawOutput::Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& texel,
-                        vSurfaceTexel* surface) const {
+                        const vSurfaceTexels& surfaces) const {
     if (m_WritesDepth) {
+        vSurfaceTexel* const surface = surfaces.Get(x, y);
         uint32_t code = _ToCode(texel.m_Depth);
         if (m_Rule > Rule::BareSurface && surface != nullptr) {
             // A wide line may lie before a surface and have a greater depth beside its middle.
-            code = std::min(code, _LoadDepth(GetStoredDepth(x, y)));
+            code = std::min(code, _LoadDepth(m_Depth.GetTexel(x, y)));
         }
         _StoreDepth(x, y, code);
         if (IsSurface() && surface != nullptr) {
-            *surface = {code, vSurfaceTexel::ToPlace(texel.m_Unbiased), m_Rule == Rule::BackSurface,
-                        texel.m_Slopes};
+            *surface = {vSurfaceTexel::Shorten(code), m_SurfaceAge, vSurfaceTexel::ToPlace(texel.m_Unbiased),
+                        m_Rule == Rule::BackSurface, texel.m_Slopes};
         }
     }
     for (uint32_t i = 0; i < m_ColorCount; ++i) {

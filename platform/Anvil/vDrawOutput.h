@@ -36,8 +36,9 @@ public:
 
     std::array<Image, vDrawProgram::kMaxTargets> m_Colors;
     Image m_DepthStencil;
-    bool m_HasSurfaces = false;           // some of the draws
-    vSurfaceTexel* m_Surfaces = nullptr;  // what is known of those in m_DepthStencil; null: nothing is kept
+    bool m_HasSurfaces = false;  // some of the draws
+    vSurfaceTexels m_Surfaces;   // in m_DepthStencil
+    uint8_t m_SurfaceAge = 0;    // of those that are drawn
 
 private:
     Image _Find(const vSoftwareDevice::Target& target, bool isDepth);
@@ -56,11 +57,11 @@ public:
         Stored,  // the depth in the texture, as the state says
         // Where the surface in the texture lies. Of surfaces in one plane the later one is seen,
         Surface,
-        BackSurface,  // but for this, which is pushed back further than others,
+        BackSurface,  // but for this, which is a cap or pushed back further than others,
         BareSurface,  // and this, which isn't pushed back at all, and so lies over those that are.
         // The same for what isn't a surface, but may lie on one
         Glass,        // exactly, but for rounding
-        Edge,         // exactly where the surface goes on
+        Edge,         // exactly where the surface goes on beside the texel
         NearSurface,  // up to the distance that surfaces are pushed back: all else
     };
 
@@ -90,19 +91,18 @@ public:
 
     // Whether texels are tested before the program runs for them.
     bool IsTestedFirst() const { return m_IsTestedFirst; }
-    const uint8_t* GetStoredDepth(int32_t x, int32_t y) const { return m_Depth.GetTexel(x, y); }
-    // `storedDepth`: of the texel. `surface`: what is known of the one there; null when nothing is.
     // getTolerance(): how far rounding may have moved the texel's depth.
     template <class GetTolerance>
-    bool IsHidden(const uint8_t* storedDepth, const Depth& depth, const vSurfaceTexel* surface,
+    bool IsHidden(int32_t x, int32_t y, const Depth& depth, const vSurfaceTexels& surfaces,
                   const GetTolerance& getTolerance) const {
-        const uint32_t stored = _LoadDepth(storedDepth);
+        const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
+        const vSurfaceTexel* const surface = surfaces.Get(x, y);
         if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth) {
             return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
         }
         // What lies even behind the place where the surface was pushed to needn't be compared with it.
         const bool isFarBehind = depth.m_Nearest > _ToDepth(stored) && !surface->m_Slopes.IsBare();
-        return isFarBehind || _IsBehind(stored, depth, *surface, getTolerance);
+        return isFarBehind || _IsBehind(x, y, stored, depth, surfaces, getTolerance);
     }
     // Of the program's colours: the first one, and up to the last one that is written.
     uint32_t GetUsedColors() const { return m_UsedColors; }
@@ -112,8 +112,9 @@ public:
     void WriteRow(int32_t x, int32_t y, size_t count, const vDrawProgram::Float4* colors) const;
     // Depth and stencil, for texels that aren't tested first. tolerance: of the depth
     bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
-              const vSurfaceTexel* surface) const;
-    void Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& texel, vSurfaceTexel* surface) const;
+              const vSurfaceTexels& surfaces) const;
+    void Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& texel,
+               const vSurfaceTexels& surfaces) const;
 
 private:
     struct Color {
@@ -130,9 +131,9 @@ private:
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
 
     template <class GetTolerance>
-    bool _IsBehind(uint32_t stored, const Depth& depth, const vSurfaceTexel& surface,
+    bool _IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth, const vSurfaceTexels& surfaces,
                    const GetTolerance& getTolerance) const;
-    double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth) const;
+    static double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, bool isPushed);
     double _ToDepth(uint32_t stored) const {
         return m_StoredStep != 0 ? stored * m_StoredStep : std::bit_cast<float>(stored);
     }
@@ -150,6 +151,7 @@ private:
     double m_StoredStep = 0;  // of the texture's depths; 0: they are floats
     uint32_t m_ClearedDepth = 0;
     float m_FarthestDepth = 1;
+    uint8_t m_SurfaceAge = 0;
     bool m_IsTestedFirst = false;
     bool m_WritesDepth = false;
     uint8_t* m_Stencil = nullptr;  // of the first texel; null: no stencil test
@@ -181,16 +183,25 @@ inline bool vDrawOutput::_Compares(uint32_t comparison, uint32_t value, uint32_t
 }
 
 template <class GetTolerance>
-[[gnu::noinline]] bool vDrawOutput::_IsBehind(uint32_t stored, const Depth& depth,
-                                              const vSurfaceTexel& surface,
+[[gnu::noinline]] bool vDrawOutput::_IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth,
+                                              const vSurfaceTexels& surfaces,
                                               const GetTolerance& getTolerance) const {
+    const vSurfaceTexel& surface = *surfaces.Get(x, y);
     const bool isBare = surface.m_Slopes.IsBare();
-    if (surface.m_Stored != stored || (isBare && (IsPushedSurface() || m_Rule == Rule::NearSurface))) {
+    if (!surface.BelongsTo(stored) ||
+        (isBare && ((IsPushedSurface() && !depth.m_Slopes.IsBare()) || m_Rule == Rule::NearSurface))) {
         return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
     }
     if (!IsSurface() || (m_Rule == Rule::BareSurface && !isBare)) {
-        const double behind = _GetDepthBehind(surface, depth);
-        return behind > 0 && behind > getTolerance();
+        const double behind =
+            _GetDepthBehind(surface, depth, m_Rule == Rule::NearSurface || m_Rule == Rule::BareSurface);
+        if (!(behind > 0)) {
+            return false;
+        }
+        const double tolerance = getTolerance() + vSurfaceTexel::GetUnseenWay(depth.m_Place, true);
+        return behind > tolerance &&
+               (m_Rule != Rule::Edge || _GetDepthBehind(surface, depth, true) > tolerance ||
+                surfaces.GoesOn(x, y, tolerance));
     }
     // Where faces meet that aren't parallel, the order doesn't matter.
     const bool isBehind = vSurfaceTexel::ToPlace(depth.m_Place) > surface.m_Place;
@@ -205,17 +216,17 @@ template <class GetTolerance>
 }
 
 // By how much more than it may, something lies behind the surface that it should lie on. A line is compared
-// with the surface's plane where it passes itself. Beyond the triangle's end the plane tells nothing: there
-// the line may lie behind the texel by as much as surfaces are usually pushed back.
-inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth) const {
+// with the surface's plane where it passes itself. isPushed: it may lie behind the texel by as much as
+// surfaces are usually pushed back, for where they end the plane tells nothing.
+inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, bool isPushed) {
     constexpr float kUsualShare = 1.1f;
     constexpr float kRoundedShare = 0.01f;
     const float slopeX = surface.m_Slopes.GetX();
     const float slopeY = surface.m_Slopes.GetY();
     const float slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
-    const float onPlane = slopeX * depth.m_AcrossX + slopeY * depth.m_AcrossY + slope * kRoundedShare;
-    const bool isPushed = m_Rule == Rule::NearSurface || m_Rule == Rule::BareSurface ||
-                          (m_Rule == Rule::Edge && surface.m_Slopes.EndsHere());
+    const float wayX = slopeX * depth.m_AcrossX;
+    const float wayY = slopeY * depth.m_AcrossY;
+    const float onPlane = wayX + wayY + (std::fabs(wayX) + std::fabs(wayY) + slope) * kRoundedShare;
     const float most = isPushed ? std::max(onPlane, slope * kUsualShare) : onPlane;
     return depth.m_Place - vSurfaceTexel::ToDepth(surface.m_Place) - most;
 }

@@ -30,13 +30,6 @@ struct Side {
         m_Smallest = isOwner ? 0 : 1;
     }
 
-    // What half a texel's distance adds to the value.
-    double GetHalfTexel() const {
-        const auto x = static_cast<double>(m_StepX);
-        const auto y = static_cast<double>(m_StepY);
-        return std::sqrt(x * x + y * y) / 2;
-    }
-
     // Takes off [first, end) of a row, which starts with m_Value, what lies outside.
     void Narrow(int32_t& first, int32_t& end) const {
         const int64_t value = m_Value - m_Smallest;
@@ -62,47 +55,21 @@ struct Side {
 }  // namespace
 
 vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets) : m_Tile(tile) {
-    const int32_t width = tile.m_Right - tile.m_Left;
-    if (targets.m_Surfaces != nullptr) {
-        m_SurfacesWidth = static_cast<int32_t>(targets.m_DepthStencil.m_Width);
-        m_Surfaces = targets.m_Surfaces + int64_t{tile.m_Top} * m_SurfacesWidth + tile.m_Left;
-    } else if (targets.m_HasSurfaces) {
-        m_SurfacesWidth = width;
-        m_OwnSurfaces.resize(static_cast<size_t>(width) * (tile.m_Bottom - tile.m_Top));
-        m_Surfaces = m_OwnSurfaces.data();
+    m_Surfaces = targets.m_Surfaces;
+    if (m_Surfaces.m_First == nullptr && targets.m_HasSurfaces) {
+        const int32_t width = tile.m_Right - tile.m_Left;
+        const int32_t height = tile.m_Bottom - tile.m_Top;
+        m_OwnSurfaces.resize(static_cast<size_t>(width) * height);
+        m_Surfaces = {m_OwnSurfaces.data(), tile.m_Left, tile.m_Top, width, height};
     }
 }
 
 void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
-    const vDrawState& state = *primitive.m_State;
-    if (state.WaitsForSurfaces()) {
-        m_Waiting.emplace_back(&chunk, &primitive);
-        return;
-    }
-    if (!state.m_Output.IsPushedSurface()) {
-        _DrawWaiting();  // its place is after them
-    }
-    _Draw(chunk, primitive);
-}
-
-void vDrawRaster::Finish() {
-    _DrawWaiting();
-    _WriteSorted();
-}
-
-void vDrawRaster::_DrawWaiting() {
-    for (const auto& [chunk, primitive] : m_Waiting) {
-        _Draw(*chunk, *primitive);
-    }
-    m_Waiting.clear();
-}
-
-void vDrawRaster::_Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
     m_Chunk = &chunk;
     m_Primitive = &primitive;
     m_State = primitive.m_State;
     if (!m_State->m_IsSorted && !m_SortedTexels.empty()) {
-        _WriteSorted();  // its place is after them
+        WriteSorted();  // its place is after them
     }
     m_Texels = {std::max(primitive.m_Texels.m_Left, m_Tile.m_Left),
                 std::max(primitive.m_Texels.m_Top, m_Tile.m_Top),
@@ -134,11 +101,11 @@ inline void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares, 
                                       seen - m_MostRounding,
                                       acrossX,
                                       acrossY,
-                                      m_Slopes[0]};
-    vSurfaceTexel* const surface = _GetSurface(x, y);
-    if (!output.IsTestedFirst() || !output.IsHidden(output.GetStoredDepth(x, y), depth, surface,
-                                                    [&] { return _GetTestTolerance(place, shares); })) {
-        _RunTexel(x, y, shares, place, depth, surface);
+                                      m_Slopes};
+    if (!output.IsTestedFirst() || !output.IsHidden(x, y, depth, m_Surfaces, [&] {
+            return _GetTestTolerance(place, shares, _GetSlope());
+        })) {
+        _RunTexel(x, y, shares, place, depth);
     }
 }
 
@@ -147,9 +114,10 @@ void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c)
     m_InverseW = {a.m_InverseW, b.m_InverseW, c.m_InverseW};
     m_Depths = {a.m_Depth, b.m_Depth - a.m_Depth, c.m_Depth - a.m_Depth};
     m_Rounding = std::max({a.m_Rounding, b.m_Rounding, c.m_Rounding});
-    // Wide lines are seen where only their middle lies before a surface.
+    // Wide lines and points are seen where only their middle lies before a surface.
     const float nearest = std::max({a.m_InverseW, b.m_InverseW, c.m_InverseW});
-    const bool isWide = m_Primitive->m_Kind == vDrawChunk::Kind::Line && m_State->m_LineWidth > 1;
+    const bool isWide = (m_Primitive->m_Kind == vDrawChunk::Kind::Line && m_State->m_LineWidth > 1) ||
+                        (m_Primitive->m_Kind == vDrawChunk::Kind::Point && a.m_PointSize > 1);
     m_MostRounding = isWide
                          ? std::numeric_limits<double>::infinity()
                          : 2 * m_Rounding * nearest * nearest + 2 * vSurfaceTexel::GetUnseenWay(0.5, false);
@@ -186,10 +154,7 @@ void vDrawRaster::_DrawTriangle() {
             if (m_State->m_Output.IsSurface()) {
                 const auto& [x, y] = m_Primitive->m_Slopes;
                 const bool isBare = m_State->m_Output.GetRule() == vDrawOutput::Rule::BareSurface;
-                m_Slopes = {vSurfaceTexel::Slopes(x, y, false, isBare),
-                            vSurfaceTexel::Slopes(x, y, true, isBare)};
-                m_EndShares = {first.GetHalfTexel() * scale, second.GetHalfTexel() * scale,
-                               third.GetHalfTexel() * scale};
+                m_Slopes = vSurfaceTexel::Slopes(x, y, isBare);
             }
         }
         const auto getShares = [&](int32_t x) -> Shares {
@@ -287,17 +252,20 @@ void vDrawRaster::_DrawPoint() {
     const auto getPlace = [scale](int32_t texel, int32_t center) {
         return (static_cast<float>(texel * kTexel + kTexel / 2 - center) + 0.5f) * scale + 0.5f;
     };
+    const auto getWay = [](int32_t texel, int32_t center) {
+        return static_cast<float>(center - kTexel / 2 - texel * kTexel) / kTexel;
+    };
     for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
         m_Input.m_PointY = getPlace(y, a.m_Y);
         for (int32_t x = m_Texels.m_Left; x < m_Texels.m_Right; ++x) {
             m_Input.m_PointX = getPlace(x, a.m_X);
-            _DrawTexel(x, y, {});
+            _DrawTexel(x, y, {}, getWay(x, a.m_X), getWay(y, a.m_Y));
         }
     }
 }
 
 void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double place,
-                            const vDrawOutput::Depth& depth, vSurfaceTexel* surface) {
+                            const vDrawOutput::Depth& depth) {
     const vDrawOutput& output = m_State->m_Output;
     if (!_GetValues(shares, m_Values)) {
         return;
@@ -329,9 +297,7 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
     std::fill_n(texel.m_Colors.begin(), output.GetUsedColors(), vDrawProgram::Float4{});
     texel.m_Depth = depth.m_Stored;
     texel.m_Unbiased = place;
-    if (output.IsSurface()) {
-        texel.m_Slopes = m_Slopes[_EndsAt(shares)];
-    }
+    texel.m_Slopes = m_Slopes;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
     if (!draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
         return;
@@ -339,10 +305,11 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
     texel.m_Depth = Limit(texel.m_Depth, m_Farthest);
     // A cap is seen in place of a back face. It lies exactly where it is given, in another plane.
     const bool isCap = texel.m_Unbiased != place;
+    const auto getSlope = [&] {
+        return isCap ? std::fabs(texel.m_Slopes.GetX()) + std::fabs(texel.m_Slopes.GetY()) : _GetSlope();
+    };
     if (m_State->m_IsSorted) {
-        const double slope =
-            isCap ? std::fabs(texel.m_Slopes.GetX()) + std::fabs(texel.m_Slopes.GetY()) : _GetSlope();
-        const double tolerance = _GetTolerance(texel.m_Unbiased, shares, slope);
+        const double tolerance = _GetTolerance(texel.m_Unbiased, shares, getSlope());
         if (!std::isfinite(texel.m_Unbiased) || !std::isfinite(tolerance)) {
             return;  // it has no place among the others
         }
@@ -356,12 +323,12 @@ void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double p
         moved.m_Place += texel.m_Unbiased - place;
         moved.m_Nearest += texel.m_Unbiased - place;
         moved.m_Slopes = texel.m_Slopes;
-        const double tolerance = isCap ? 0 : _GetTestTolerance(place, shares);
-        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, moved, tolerance, surface)) {
+        const double tolerance = _GetTestTolerance(texel.m_Unbiased, shares, getSlope());
+        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, moved, tolerance, m_Surfaces)) {
             return;
         }
     }
-    output.Write(x, y, texel, surface);
+    output.Write(x, y, texel, m_Surfaces);
 }
 
 double vDrawRaster::_GetSlope() const {
@@ -371,10 +338,11 @@ double vDrawRaster::_GetSlope() const {
     return get(m_StepRight) + get(m_StepDown);
 }
 
-double vDrawRaster::_GetTestTolerance(double place, const Shares& shares) const {
+double vDrawRaster::_GetTestTolerance(double place, const Shares& shares, double slope) const {
     // Of both. Labels come from elsewhere than the faces that they lie on, and are rounded on their way.
-    return 2 * _GetTolerance(place, shares, _GetSlope()) +
-           vSurfaceTexel::GetUnseenWay(place, m_IsFlat && m_InverseW[0] == 1);
+    const bool isParallel = m_IsFlat && m_InverseW[0] == 1;
+    return 2 * _GetTolerance(place, shares, slope) +
+           (isParallel ? 0 : vSurfaceTexel::GetUnseenWay(place, false));
 }
 
 double vDrawRaster::_GetTolerance(double place, const Shares& shares, double slope) const {
@@ -401,7 +369,7 @@ uint32_t& vDrawRaster::_GetLastSorted(const SortedTexel& texel) {
     return m_LastSorted[static_cast<size_t>((texel.m_Y - m_Tile.m_Top) * width + texel.m_X - m_Tile.m_Left)];
 }
 
-void vDrawRaster::_WriteSorted() {
+void vDrawRaster::WriteSorted() {
     vDrawProgram::TexelOutput output = {};  // further targets get 0
     for (const SortedTexel& first : m_SortedTexels) {
         m_Layers.clear();
@@ -418,11 +386,10 @@ void vDrawRaster::_WriteSorted() {
             output.m_Depth = texel.m_Depth;
             output.m_Unbiased = (texel.m_Nearest + texel.m_Farthest) / 2;
             const vDrawOutput& target = texel.m_State->m_Output;
-            vSurfaceTexel* const surface = _GetSurface(texel.m_X, texel.m_Y);
             if (target.IsTestedFirst() || target.Test(texel.m_X, texel.m_Y, texel.m_IsFrontFace,
                                                       {texel.m_Depth, output.m_Unbiased, 0, 0, 0, {}},
-                                                      texel.m_Farthest - texel.m_Nearest, surface)) {
-                target.Write(texel.m_X, texel.m_Y, output, surface);
+                                                      texel.m_Farthest - texel.m_Nearest, m_Surfaces)) {
+                target.Write(texel.m_X, texel.m_Y, output, m_Surfaces);
             }
         }
     }

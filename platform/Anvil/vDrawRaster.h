@@ -13,8 +13,8 @@ public:
     vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets);
 
     void Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive);
-    // Writes what waits for other texels.
-    void Finish();
+    // The texels that wait for others. The last call after the last primitive
+    void WriteSorted();
 
 private:
     using Vertex = vDrawChunk::Vertex;
@@ -50,10 +50,6 @@ private:
         uint32_t m_Texel;
     };
 
-    void _Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive);
-    void _DrawWaiting();
-    void _WriteSorted();
-
     void _DrawTriangle();
     void _DrawLine();
     void _DrawPoint();
@@ -65,22 +61,11 @@ private:
     // Unless it is hidden. across: as vDrawOutput::Depth has it
     [[gnu::always_inline]] void _DrawTexel(int32_t x, int32_t y, const Shares& shares, float acrossX = 0,
                                            float acrossY = 0);
-    void _RunTexel(int32_t x, int32_t y, const Shares& shares, double place, const vDrawOutput::Depth& depth,
-                   vSurfaceTexel* surface);
-    vSurfaceTexel* _GetSurface(int32_t x, int32_t y) {
-        return m_Surfaces != nullptr
-                   ? m_Surfaces + int64_t{y - m_Tile.m_Top} * m_SurfacesWidth + (x - m_Tile.m_Left)
-                   : nullptr;
-    }
-    // Whether the triangle ends within half a texel.
-    bool _EndsAt(const Shares& shares) const {
-        return shares.m_Second < m_EndShares[1] || shares.m_Third < m_EndShares[2] ||
-               1 - shares.m_Second - shares.m_Third < m_EndShares[0];
-    }
+    void _RunTexel(int32_t x, int32_t y, const Shares& shares, double place, const vDrawOutput::Depth& depth);
     // By how much the primitive's depth changes to the next texels, in both directions together.
     double _GetSlope() const;
     // How far a texel may lie behind a surface and still be in its plane.
-    double _GetTestTolerance(double place, const Shares& shares) const;
+    double _GetTestTolerance(double place, const Shares& shares, double slope) const;
     // How far rounding may have moved a depth in a plane with that slope.
     double _GetTolerance(double place, const Shares& shares, double slope) const;
     void _AddSorted(const SortedTexel& texel);
@@ -96,10 +81,8 @@ private:
     void _Mix(float second, float third, float* values) const;
 
     vSoftwareDevice::Rectangle m_Tile;
-    // What is known of the surfaces in the tile, from its first texel on: of the target, or only while the
-    // tile is drawn.
-    vSurfaceTexel* m_Surfaces = nullptr;
-    int32_t m_SurfacesWidth = 0;
+    // Of the target, or only of the tile while it is drawn
+    vSurfaceTexels m_Surfaces;
     std::vector<vSurfaceTexel> m_OwnSurfaces;
 
     // Of the current primitive
@@ -115,16 +98,13 @@ private:
     float m_Farthest = 1;       // depth that it may have
     Shares m_StepRight;         // from one texel to the next
     Shares m_StepDown;
-    bool m_IsFlat = false;  // seen without perspective
-    // Of a surface; the second ones for texels within half a texel of its end, which begins at these shares
-    std::array<vSurfaceTexel::Slopes, 2> m_Slopes;
-    std::array<double, 3> m_EndShares = {};
+    bool m_IsFlat = false;           // seen without perspective
+    vSurfaceTexel::Slopes m_Slopes;  // of a surface
 
     Values m_Values;
     Values m_ValuesRight;
     Values m_ValuesNext;
     vDrawProgram::TexelInput m_Input;
-    std::vector<std::pair<const vDrawChunk*, const vDrawChunk::Primitive*>> m_Waiting;  // for surfaces
     std::vector<SortedTexel> m_SortedTexels;
     std::vector<uint32_t> m_LastSorted;  // for each texel of the tile, that waits there
     std::vector<Layer> m_Layers;

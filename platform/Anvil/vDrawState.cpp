@@ -99,8 +99,7 @@ void vDrawState::_SetRule() {
     using Rule = vDrawOutput::Rule;
     const vSoftwareDevice::Draw& draw = *m_Draw;
     const bool isMoved = draw.m_Program->MovesTexels(draw.m_Constants.get());
-    if (draw.m_DepthStencil.m_DepthTest == 0 || !TestsForNearer(draw.m_DepthStencil) ||
-        (isMoved && !m_HasDepthBias)) {
+    if (draw.m_DepthStencil.m_DepthTest == 0 || !TestsForNearer(draw.m_DepthStencil)) {
         return;
     }
     const bool hasFaces = vGeometryTopology::HasTriangles(m_Mesh->GetTopology());
@@ -108,9 +107,11 @@ void vDrawState::_SetRule() {
     if (hasFaces && IsSurface(draw)) {
         constexpr float kUsual = 1.1f;
         const float slopeBias = draw.m_Rasterizer.m_SlopeBias;
-        m_Output.SetRule(slopeBias > kUsual ? Rule::BackSurface
-                         : slopeBias > 0    ? Rule::Surface
-                                            : Rule::BareSurface);
+        m_Output.SetRule(slopeBias > kUsual || isMoved ? Rule::BackSurface
+                         : slopeBias > 0               ? Rule::Surface
+                                                       : Rule::BareSurface);
+    } else if (isMoved && !m_HasDepthBias) {
+        return;  // its depths come from a texture
     } else if (hasFaces && !m_IsWireframe) {
         m_Output.SetRule(isBlended ? Rule::Glass : Rule::NearSurface);
     } else {

@@ -36,7 +36,7 @@ struct vDrawState {
     // Opaque faces that aren't pulled forward. Most are pushed back, so that lines on them are seen.
     static bool IsSurface(const vSoftwareDevice::Draw& draw);
 
-    // Its texels are written after the surfaces that follow it, so that it is seen on them in any order.
+    // It is drawn after the surfaces that follow it, so that it is seen on them in any order.
     bool WaitsForSurfaces() const {
         return m_Output.GetRule() > vDrawOutput::Rule::BackSurface && m_IsOpaque;
     }

@@ -155,6 +155,7 @@ vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, boo
 void vGraphicsTexture::ShareSurfaces(const vGraphicsTexture& source) {
     if (m_Surfaces != source.m_Surfaces) {
         m_Surfaces = source.m_Surfaces;
+        m_SurfaceAge = source.m_SurfaceAge;
         m_OwnsSurfaces = false;
     }
 }

@@ -30,6 +30,10 @@ public:
     // caller changes it. Otherwise it may be another texture's, and null when there is none yet. Null for all
     // but the first level, without memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
+    // A clear raises it, so that what was drawn before can be told from what is drawn after it. After 256 of
+    // them, which is seldom seen and then in a texel of an edge, it can't.
+    uint8_t GetSurfaceAge() const { return m_SurfaceAge; }
+    void OnDepthCleared() { ++m_SurfaceAge; }
     // After all depths of `source` were copied to this texture, on the thread that also draws to both. What
     // is drawn there later may be in the way, but then seldom belongs to the depths that are stored here.
     void ShareSurfaces(const vGraphicsTexture& source);
@@ -52,4 +56,5 @@ private:
     vMemoryBlock m_Texels;
     std::shared_ptr<uint8_t[]> m_Surfaces;
     bool m_OwnsSurfaces = false;
+    uint8_t m_SurfaceAge = 0;
 };

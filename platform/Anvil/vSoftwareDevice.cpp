@@ -28,6 +28,13 @@ public:
     Batch& operator=(const Batch&) = delete;
 
     void Add(const vDrawState& state) {
+        // Edges look at the surfaces in the texels beside them, which other threads draw.
+        const vDrawOutput& output = state.m_Output;
+        const bool isEdge = output.GetRule() == vDrawOutput::Rule::Edge;
+        if ((isEdge || output.IsSurface()) && isEdge != std::exchange(m_DrawsEdges, isEdge) &&
+            m_Targets.m_Surfaces.m_First != nullptr) {
+            Finish();
+        }
         m_IsSorted |= state.m_IsSorted;
         const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
         for (const auto& runs : state.m_Runs) {
@@ -121,7 +128,7 @@ private:
             _VisitPrimitives(tile, [&](const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
                 raster.Draw(chunk, primitive);
             });
-            raster.Finish();
+            raster.WriteSorted();
         }
     }
 
@@ -147,6 +154,7 @@ private:
     Chunks m_Chunks;
     size_t m_Used = 0;
     bool m_IsSorted = false;  // some of the draws
+    bool m_DrawsEdges = false;
 };
 
 // Those of the draws, in `numbers` one for each. Neighbours that draw the same mesh share one: looked up by
@@ -193,9 +201,24 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
         states[i] =
             vDrawState(draws[i], *meshes[numbers[i]], targets, viewport, bounds, output.m_IsSortedByDepth);
     });
+    std::vector<const vDrawState*> waiting;
+    const auto addWaiting = [&] {
+        for (const vDrawState* const state : waiting) {
+            batch.Add(*state);
+        }
+        waiting.clear();
+    };
     for (size_t i = 0; i < draws.size(); ++i) {
+        if (states[i].WaitsForSurfaces()) {
+            waiting.push_back(&states[i]);
+            continue;
+        }
+        if (!states[i].m_Output.IsPushedSurface()) {
+            addWaiting();  // its place is after them
+        }
         batch.Add(states[i]);
     }
+    addWaiting();
     batch.Finish();
 }
 

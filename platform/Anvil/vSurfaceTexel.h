@@ -42,15 +42,14 @@ struct vSurfaceTexel {
     }
 
     // By how much the depth changes to the next texels; the upper halves of two floats are exact enough. The
-    // last bit of the first one tells whether the triangle ends within half a texel: behind its end another
-    // one may go on in another direction. That of the second one tells that it isn't pushed back.
+    // last bit of the second one tells that the surface isn't pushed back.
     struct Slopes {
         Slopes() = default;
-        Slopes(float x, float y, bool endsHere, bool isBare = false)
-            : m_X(static_cast<uint16_t>(_Round(x) | uint32_t{endsHere})),
+        Slopes(float x, float y, bool isBare = false)
+            : m_X(static_cast<uint16_t>(_Round(x))),
               m_Y(static_cast<uint16_t>(_Round(y) | uint32_t{isBare})) {}
 
-        float GetX() const { return std::bit_cast<float>((m_X & ~1u) << 16); }
+        float GetX() const { return std::bit_cast<float>(m_X << 16); }
         float GetY() const { return std::bit_cast<float>((m_Y & ~1u) << 16); }
         // As far as triangles can tell, whose corners are rounded. tolerance: of their depths
         bool IsParallelTo(const Slopes& other, float tolerance) const {
@@ -60,7 +59,6 @@ struct vSurfaceTexel {
             return std::max(std::fabs(x - other.GetX()), std::fabs(y - other.GetY())) <=
                    kShare * std::max(std::fabs(x), std::fabs(y)) + tolerance;
         }
-        bool EndsHere() const { return (m_X & 1) != 0; }
         bool IsBare() const { return (m_Y & 1) != 0; }
 
         uint16_t m_X = 0;
@@ -71,12 +69,53 @@ struct vSurfaceTexel {
         static uint32_t _Round(float value) { return (std::bit_cast<uint32_t>(value) + 0x10000) >> 16 & ~1u; }
     };
 
-    // The depth in the texture that this belongs to: beside another one it is outdated.
-    uint32_t m_Stored = 0;
+    // Beside another depth in the texture than its own it is outdated.
+    bool BelongsTo(uint32_t stored) const { return m_Stored == Shorten(stored); }
+    // To 24 bits: all that the depth formats of integers have, and of floats the exponent is mixed in.
+    static uint32_t Shorten(uint32_t stored) { return (stored ^ stored >> 24) & 0xFFFFFF; }
+
+    uint32_t m_Stored : 24 = 0;
+    uint32_t m_Age : 8 = 0;  // of the texture when it was drawn
     uint32_t m_Place : 31 = 0;
     uint32_t m_IsBack : 1 = 0;  // it lies behind others in its plane
     Slopes m_Slopes;
 
 private:
     static constexpr uint32_t kMiddle = std::bit_cast<uint32_t>(0.5f);
+};
+
+// What is known of the surfaces in a part of the screen.
+struct vSurfaceTexels {
+    // Null when nothing is.
+    vSurfaceTexel* Get(int32_t x, int32_t y) const {
+        return m_First != nullptr ? m_First + int64_t{y - m_Top} * m_Width + (x - m_Left) : nullptr;
+    }
+
+    // Whether the surface of a texel goes on in its plane in the four beside it. tolerance: of the depths
+    bool GoesOn(int32_t x, int32_t y, double tolerance) const {
+        constexpr double kShare = 1.0 / 32;
+        const vSurfaceTexel& texel = *Get(x, y);
+        const double depth = vSurfaceTexel::ToDepth(texel.m_Place);
+        const double slopeX = texel.m_Slopes.GetX();
+        const double slopeY = texel.m_Slopes.GetY();
+        const double most = kShare * std::max(std::fabs(slopeX), std::fabs(slopeY)) + tolerance;
+        const auto goesOn = [&](int32_t wayX, int32_t wayY) {
+            const int32_t column = x + wayX - m_Left;
+            const int32_t row = y + wayY - m_Top;
+            if (column < 0 || row < 0 || column >= m_Width || row >= m_Height) {
+                return true;
+            }
+            const vSurfaceTexel& next = *Get(x + wayX, y + wayY);
+            const double onPlane = depth + wayX * slopeX + wayY * slopeY;
+            return next.m_Age == texel.m_Age &&
+                   std::fabs(vSurfaceTexel::ToDepth(next.m_Place) - onPlane) <= most;
+        };
+        return goesOn(-1, 0) && goesOn(1, 0) && goesOn(0, -1) && goesOn(0, 1);
+    }
+
+    vSurfaceTexel* m_First = nullptr;
+    int32_t m_Left = 0;
+    int32_t m_Top = 0;
+    int32_t m_Width = 0;
+    int32_t m_Height = 0;
 };

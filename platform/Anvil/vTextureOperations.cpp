@@ -69,6 +69,9 @@ bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer, 
         return false;
     }
     const std::lock_guard lock(texture->m_Mutex);
+    if (depth) {
+        texture->OnDepthCleared();
+    }
     return ClearImages(*texture, level, layer, [&](const vTexelImage& image) {
         if (depth && stencil) {
             vTexelImages::Fill(image, {*depth, double(*stencil)});
@@ -143,7 +146,7 @@ void vTextureOperations::FindSurfaces(uint32_t handle, uint32_t layer, uint32_t 
     surface += uint64_t{y} * texture->GetDesc().m_Width + x;
     for (vTexel& texel : texels) {
         const auto depth = static_cast<float>(texel[0]);
-        if (surface->m_Stored == vSurfaceTexel::ToStored(texture->GetDesc().m_Format, depth)) {
+        if (surface->BelongsTo(vSurfaceTexel::ToStored(texture->GetDesc().m_Format, depth))) {
             texel[0] = vSurfaceTexel::ToDepth(surface->m_Place);
         }
         ++surface;

@@ -178,7 +178,7 @@ void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool reachesEye, bo
     const auto [depthBias, slopeBias] =
         isBlended ? std::pair(2.0f, 1.2f) : std::pair(faces.m_DepthBias, faces.m_SlopeBias);
     values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, reachesEye, *entry.m_Section, entry.m_Planes,
-                                        entry.m_EntryShifts, depthBias, slopeBias, isBlended ? 2.0f : 1.0f);
+                                        entry.m_EntryShifts, depthBias, slopeBias, isBlended);
     Draw& draw = draws.emplace_back(entry.m_Draw);
     draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);
     draw.m_Rasterizer.m_Flags &= ~uint32_t{Rasterizer::eCullMode};

@@ -315,6 +315,20 @@ TEST_F(HostPictureTest, ACapIsSeenBeforeWhatLiesRightBehindIt) {
     }
 }
 
+TEST_F(HostPictureTest, CapsMeetWithoutDots) {
+    constexpr int kWidth = 60;
+    AddBox(*m_Root, kRed, {-90, -90, 0}, {30, 90, 4});
+    AddBox(*m_Root, kGreen, {30, -90, 0}, {90, 90, 4});
+    m_Adjust = [this](KelSupport& support) {
+        CutOpen(support);
+        m_Viewpoint->Set({130, 69, 102}, {-1, -0.39, -1}, {0, 0, 1});
+    };
+    const Rows picture = Look(kWidth);
+    for (const std::string& row : picture) {
+        EXPECT_EQ(row.find_first_not_of("RG"), std::string::npos) << testing::PrintToString(picture);
+    }
+}
+
 TEST_F(HostPictureTest, OfGlassInOnePlaneTheSamePartIsSeenFirstEverywhere) {
     // Far from the origin of the meshes, whose coordinates are rounded there.
     constexpr double kFar = 1e5;
@@ -905,6 +919,18 @@ TEST_F(HostPictureTest, TestedTextsAreWhole) {
             }
         }
     }
+}
+
+TEST_F(HostPictureTest, ABoxedTextOnAnInclinedFaceIsSeenDownToItsMiddle) {
+    AddBox(*m_Root, kRed, {-99, -99, -9}, {99, 99, 0});
+    Draw([](KelDrawRender& render) {
+        constexpr float point[] = {0, 0, 0};
+        render.SetColor(0, 0, 1, 1);
+        render.ImmediateDraw3DAnnotationText(point, "HHH", eKelAnchorCenter, 0, 1);
+    });
+    m_Adjust = [this](KelSupport&) { m_Viewpoint->Set({0, -50, 50}, {0, 1, -1}, {0, 1, 1}); };
+    const Rows picture = Look(60);
+    EXPECT_NE(picture[30].find('B'), std::string::npos) << testing::PrintToString(picture);
 }
 
 TEST_F(HostPictureTest, APreselectedPartMayBeInverted) {

@@ -86,14 +86,16 @@ std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& t
     if (!entry) {
         return std::nullopt;
     }
-    // Behind faces that lie in the section, whose corners are rounded to subpixels.
     constexpr double kDepthStep = 1.0 / (1 << 24);
     const auto [slopeX, slopeY] = entry->m_Slopes;
     const double slope = std::max(std::abs(slopeX), std::abs(slopeY));
-    const double step = slope / 16 + 2 * vSurfaceTexel::GetUnseenWay(entry->m_Depth, m_Section.IsParallel());
-    const double depth = entry->m_Depth + m_Distance * step;
-    return Cap{static_cast<float>(depth + slope * m_SlopeBias + kDepthStep * m_DepthBias), depth,
-               vSurfaceTexel::Slopes(static_cast<float>(slopeX), static_cast<float>(slopeY), false)};
+    // Behind faces that lie in the section, whose corners are rounded to subpixels.
+    const double behind =
+        m_IsGlass ? slope / 16 + 2 * vSurfaceTexel::GetUnseenWay(entry->m_Depth, m_Section.IsParallel()) : 0;
+    const double depth = entry->m_Depth + behind;
+    return Cap{
+        static_cast<float>(depth + slope * m_SlopeBias + kDepthStep * m_DepthBias), depth,
+        vSurfaceTexel::Slopes(static_cast<float>(slopeX), static_cast<float>(slopeY), m_SlopeBias == 0)};
 }
 
 void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel, bool isBehindSection) {

@@ -85,7 +85,7 @@ struct vCutDraw {
     const vClippingPlanes::Shifts m_EntryShifts;
     const float m_DepthBias;
     const float m_SlopeBias;
-    const float m_Distance;  // behind the section, in steps that can be told apart
+    const bool m_IsGlass;  // then its cap lies behind all others in the section
 };
 
 // Finds the first faces and draws nothing. Its draws are vDrawValues with a vCutDraw.
