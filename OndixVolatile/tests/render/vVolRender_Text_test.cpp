@@ -186,6 +186,27 @@ TEST_F(vVolRenderTextTest, CentredTextsLieAroundTheirAnchor) {
     }
 }
 
+TEST_F(vVolRenderTextTest, OnlyLargeLettersInThePictureAreMade) {
+    constexpr float kPixel = 0.5359f / 1000;
+    const auto draw = [&](float x, int style) {
+        return Draw([&](auto& render) {
+            const float xyz[3] = {(x - 500) * kPixel, 0, -1};
+            render.ImmediateDraw3DAnnotationText(xyz, "ABCDEFGH", eKelAnchorFirst, 400 * kPixel, style);
+        });
+    };
+    vVolTextureFont& font = *m_Font->TextureFont(static_cast<uint32_t>(m_Font->GetFontIndex(400)));
+    EXPECT_TRUE(draw(1100, 8).empty());
+    EXPECT_EQ(font.GetAtlas()->TextureID(), 0u) << "a label beside the picture";
+
+    const auto draws = draw(-300, 0);
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_TRUE(font.Cached("BCDE"));
+    EXPECT_FALSE(font.Cached("A"));
+    EXPECT_FALSE(font.Cached("H"));
+    EXPECT_NEAR(Extent(draws[0]).m_Left,
+                -300 + font.GetFace()->GetAdvance('A') / 64 + font.FindImage('B')->m_LeftBearing, 1);
+}
+
 // Four tiles of the support's size make a picture of 2000 x 1600 pixels.
 TEST_F(vVolRenderTextTest, LiesInTheTileOfItsPlace) {
     KelDrawSettings& settings = m_Support.m_Settings.m_Draw;
