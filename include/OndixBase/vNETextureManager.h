@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 class KelTexturePixelImage;
@@ -32,6 +33,10 @@ public:
     // formats that can't be shown and when the texture can't be made. The manager keeps it alive until
     // RemoveTexture. `updated` tells whether new pixels went into a texture that was there before.
     vTextureResource* GetTexture(KelTexturePixelImage* image, bool mipmaps, bool powerOfTwo, bool* updated);
+    // The same for an image of fixed size that changes many times before it is drawn. New pixels go into the
+    // texture with UpdateChangingTextures, or when it is removed, which has to happen before the image dies.
+    vTextureResource* GetChangingTexture(KelTexturePixelImage* image);
+    void UpdateChangingTextures();
     // Forgets the texture made from an image; false when there is none.
     bool RemoveTexture(const KelTexturePixelImage* image);
     // One sampler for equal descriptions, alive until the reset.
@@ -80,6 +85,7 @@ private:
     vTextureResource* _CreateTexture(KelTexturePixelImage& image, bool mipmaps, bool powerOfTwo);
 
     std::map<const KelTexturePixelImage*, Image> m_Images;
+    std::set<KelTexturePixelImage*> m_ChangingImages;  // whose textures may lack new pixels
     std::map<vSampler::Desc, handletd<vSampler>, SamplerOrder> m_Samplers;
     std::vector<ONK::vSmartPtr<vTextureResource>> m_VolatileTextures;
     std::unique_ptr<vNETextureUpdateQueue> m_Updates;

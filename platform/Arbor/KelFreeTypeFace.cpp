@@ -103,7 +103,7 @@ HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) c
     return S_OK;
 }
 
-bool KelFreeTypeFace::_Render(uint16_t code, Glyph& glyph) const {
+bool KelFreeTypeFace::_GetOutline(uint16_t code, Glyph& glyph) const {
     const Font* const font = _GetFont();
     if (!font || LoadGlyph(font->m_Face, code) || FT_Get_Glyph(font->m_Face->glyph, &glyph.m_Glyph)) {
         return false;
@@ -121,25 +121,27 @@ bool KelFreeTypeFace::_Render(uint16_t code, Glyph& glyph) const {
             return false;
         }
     }
-    return FT_Glyph_To_Bitmap(&glyph.m_Glyph, FT_RENDER_MODE_NORMAL, nullptr, 1) == 0;
+    return true;
 }
 
 HRESULT KelFreeTypeFace::GetGlyphMetrics(uint16_t code, KelFreeType::ImageMetrics& metrics) const {
     Glyph glyph;
-    if (!_Render(code, glyph)) {
+    if (!_GetOutline(code, glyph)) {
         return E_FAIL;
     }
-    metrics.m_Width = glyph.Get().bitmap.width;
-    metrics.m_Height = glyph.Get().bitmap.rows;
+    FT_BBox box;  // of the bitmap, which needn't be made for that
+    FT_Glyph_Get_CBox(glyph.m_Glyph, FT_GLYPH_BBOX_PIXELS, &box);
+    metrics.m_Width = static_cast<uint32_t>(box.xMax - box.xMin);
+    metrics.m_Height = static_cast<uint32_t>(box.yMax - box.yMin);
     metrics.m_Depth = 1;
-    metrics.m_TopBearing = glyph.Get().top;
-    metrics.m_LeftBearing = glyph.Get().left;
+    metrics.m_TopBearing = static_cast<int32_t>(box.yMax);
+    metrics.m_LeftBearing = static_cast<int32_t>(box.xMin);
     return S_OK;
 }
 
 HRESULT KelFreeTypeFace::GetBitmap(uint16_t code, uint8_t* buffer, uint64_t size) const {
     Glyph glyph;
-    if (!_Render(code, glyph)) {
+    if (!_GetOutline(code, glyph) || FT_Glyph_To_Bitmap(&glyph.m_Glyph, FT_RENDER_MODE_NORMAL, nullptr, 1)) {
         return E_FAIL;
     }
     const FT_Bitmap& bitmap = glyph.Get().bitmap;

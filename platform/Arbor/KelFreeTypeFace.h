@@ -71,7 +71,7 @@ private:
 
     // Opened when first needed. Null when that fails; the next call tries again, as files may be free then.
     const Font* _GetFont() const;
-    bool _Render(uint16_t code, Glyph& glyph) const;
+    bool _GetOutline(uint16_t code, Glyph& glyph) const;
 
     KelUnicodeString m_Family;
     uint32_t m_Weight;

@@ -42,6 +42,10 @@ public:
     uint32_t ComputeHashKey() const;
 
     KelUnicodeString& operator+=(const KelUnicodeString& other);
+    KelUnicodeString& operator+=(KelUnicodeChar character) {
+        m_Text.push_back(character.ConvertToUC2Bytes());
+        return *this;
+    }
     friend bool operator==(const KelUnicodeString&, const KelUnicodeString&) = default;
     friend std::strong_ordering operator<=>(const KelUnicodeString&, const KelUnicodeString&) = default;
 

@@ -81,6 +81,7 @@ HRESULT vNETextureManager::Clean() {
 void vNETextureManager::Reset() {
     vResourceBatch* const batch = vGraphicsCore::AcquireResourceBatch();
     m_Images.clear();
+    m_ChangingImages.clear();
     for (const auto& [desc, sampler] : m_Samplers) {
         vGraphicsCore::DeleteSampler(batch, sampler);
     }
@@ -156,7 +157,23 @@ vTextureResource* vNETextureManager::_CreateTexture(KelTexturePixelImage& image,
     return entry.m_Texture.Get();
 }
 
+vTextureResource* vNETextureManager::GetChangingTexture(KelTexturePixelImage* image) {
+    const auto found = m_Images.find(image);
+    if (found == m_Images.end()) {
+        return GetTexture(image, false, false, nullptr);
+    }
+    m_ChangingImages.insert(image);
+    return found->second.m_Texture.Get();
+}
+
+void vNETextureManager::UpdateChangingTextures() {
+    for (KelTexturePixelImage* const image : std::exchange(m_ChangingImages, {})) {
+        GetTexture(image, false, false, nullptr);
+    }
+}
+
 bool vNETextureManager::RemoveTexture(const KelTexturePixelImage* image) {
+    UpdateChangingTextures();  // draws that were recorded with the texture are still to come
     return m_Images.erase(image) != 0;
 }
 

@@ -100,6 +100,10 @@ HRESULT vTextureFont::FindTexture(Image* image) {
         result = ApplyDistanceTransform(*image);
     }
     if (SUCCEEDED(result)) {
+        // To pack an image, an atlas doubles its size only once.
+        const auto side = static_cast<float>(std::max(image->m_Width, image->m_Height));
+        while (side > std::min(m_Atlas->Width(), m_Atlas->Height()) && SUCCEEDED(m_Atlas->Grow())) {
+        }
         result = m_Atlas->Pack(m_Bitmap.data(), image->m_Width, image->m_Height, 0, 0, image->m_UV);
     }
     if (SUCCEEDED(result)) {

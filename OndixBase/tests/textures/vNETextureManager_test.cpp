@@ -71,6 +71,24 @@ TEST_F(vNETextureManagerTest, ImagesKeepTheirTextureUntilItDoesNotFit) {
     EXPECT_FALSE(m_Manager.RemoveTexture(nullptr));
 }
 
+TEST_F(vNETextureManagerTest, ChangingTexturesAreCompleteOnceUpdatedOrRemoved) {
+    const Image image = MakeImage(1, 1, R_8BIT);
+    const ONK::vSmartPtr<vTextureResource> texture(m_Manager.GetChangingTexture(image.Get()));
+    const uint8_t* const texel = vGraphicsCore::GetTextureData(texture->GetHandle(), 0, 0);
+    const auto change = [&](char value) {
+        *image->GetPixels() = value;
+        image->OnPixelsChanged();
+        EXPECT_EQ(m_Manager.GetChangingTexture(image.Get()), texture.Get());
+    };
+    change(1);
+    EXPECT_EQ(*texel, 0);
+    m_Manager.UpdateChangingTextures();
+    EXPECT_EQ(*texel, 1);
+    change(2);
+    m_Manager.RemoveTexture(image.Get());
+    EXPECT_EQ(*texel, 2) << "who holds the texture still draws it";
+}
+
 TEST_F(vNETextureManagerTest, SomeFormatsAreNoTextures) {
     for (const KelPixelImageFormat format : {UNKNOWN_FORMAT, RGBA_S3TC_DXT1}) {
         bool updated = true;

@@ -129,10 +129,12 @@ TEST(vTextureFont, LargeGlyphsNeedRoom) {
     EXPECT_TRUE(FAILED(hugeFont.CacheString("W")));
     EXPECT_TRUE(font.Cached("A"));
 
-    const auto large = MakeFace(400);
-    vTextureFont largeFont(nullptr, large.get());
-    EXPECT_EQ(largeFont.CacheString("W"), S_OK);
-    EXPECT_EQ(largeFont.GetAtlas()->Width(), 512);
+    for (const uint32_t size : {400, 1600}) {
+        const auto large = MakeFace(size);
+        vTextureFont largeFont(nullptr, large.get());
+        EXPECT_EQ(largeFont.CacheString("W"), S_OK);
+        EXPECT_EQ(largeFont.GetAtlas()->Width(), size == 400 ? 512 : 2048);
+    }
 }
 
 TEST(vTextureFont, WorksWithoutAFace) {

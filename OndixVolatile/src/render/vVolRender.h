@@ -488,7 +488,7 @@ protected:
     // Two sides of a box, in the look of the attributes. Null draws nothing.
     void _DrawBevel(const KelGraphicAttributeSet* attributes, const std::array<KelMathPoint, 3>& points);
     // False when there is nothing to draw them with.
-    bool _DrawGlyphs(const MeasuredText& measured, const KelUnicodeString& text, const GlyphRun& run);
+    bool _DrawGlyphs(const MeasuredText& measured, KelUnicodeString text, const GlyphRun& run);
     void _TruncateLongText3D(KelUnicodeString& text, const KelMathPoint& origin,
                              const KelMathDirection& direction, double length) const;
 

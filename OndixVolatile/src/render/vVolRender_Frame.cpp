@@ -3,6 +3,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
+#include <OndixBase/vNETextureManager.h>
 #include <OndixKernel/vProfiler.h>
 
 #include <algorithm>
@@ -150,6 +151,9 @@ void vVolRender::EndDraw(KelViewpoint* viewpoint) {
     if (m_State.m_2DViewpoint &&
         m_State.m_2DViewpoint->GetClippedViewport(first, second) != Kel2DViewpoint::eEmpty) {
         m_Tracker->SetScissorEnable(false);
+    }
+    if (vNETextureManager* const textures = vNETextureManager::GetInstance()) {
+        textures->UpdateChangingTextures();  // with the letters of all texts at once
     }
     KelDrawRender::EndDraw(viewpoint);
 }

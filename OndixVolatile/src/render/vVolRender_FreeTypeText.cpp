@@ -41,7 +41,7 @@ vTextureResource* vVolRender::_CacheGlyphs(vTextureFont& font, const KelUnicodeS
         return nullptr;
     }
     KelTexturePixelImage* const image = font.GetAtlas()->Texture();
-    return image ? textures->GetTexture(image, false, false, nullptr) : nullptr;
+    return image ? textures->GetChangingTexture(image) : nullptr;
 }
 
 void vVolRender::_WriteGlyphQuads(vTextureFont& font, const KelUnicodeString& text, float x, float y, float z,

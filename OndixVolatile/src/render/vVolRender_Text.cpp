@@ -99,6 +99,37 @@ vVolColor GetAttributeColor(const KelColorMap& colors, const KelGraphicAttribute
     return color;
 }
 
+// In pixels, of the highest letter. The text may lie beside the picture: its letters needn't be in the atlas.
+uint32_t GetGlyphHeight(vTextureFont& font, const KelUnicodeString& text) {
+    uint32_t height = 0;
+    for (int i = 0; i < text.GetLengthInChar(); ++i) {
+        const vTextureFont::Image* const glyph = font.FindImage(text[i].ConvertToUC2Bytes());
+        height = std::max(height, glyph ? glyph->m_Height : 0);
+    }
+    return height;
+}
+
+// Takes the letters out that lie beside the area, and tells where the pen stands for the others. The text
+// begins at x.
+std::vector<vTextureFont::PenPoint> KeepLettersInArea(KelUnicodeString& text, vTextureFont& font, double x,
+                                                      const KelViewportRectangle& area) {
+    constexpr double kRounding = 1;  // letters begin at whole pixels
+    KelUnicodeString kept;
+    std::vector<vTextureFont::PenPoint> penPoints;
+    KelFreeTypePen pen(font.GetFace(), text);
+    for (int i = 0; i < text.GetLengthInChar(); ++i) {
+        pen.Next(0);
+        const vTextureFont::Image* const glyph = font.FindImage(text[i].ConvertToUC2Bytes());
+        const double left = x + pen.X() / 64.0 + (glyph ? glyph->m_LeftBearing : 0) - area.m_X;
+        if (!glyph || (left + glyph->m_Width > -kRounding && left < area.m_Width + kRounding)) {
+            kept += text[i];
+            penPoints.push_back({pen.X(), pen.Y()});
+        }
+    }
+    text = kept;
+    return penPoints;
+}
+
 }  // namespace
 
 // --- Fonts and places ---
@@ -379,9 +410,8 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
     if (style == eLabel) {
         vVolTextureFont* const font =
             measured.m_Font->TextureFont(static_cast<uint32_t>(measured.m_FontIndex));
-        // Only texts in the atlas have a height.
-        if (font && _CacheGlyphs(*font, text)) {
-            const double glyphHeight = verticalRatio * font->GetStringHeight(text);
+        if (font) {
+            const double glyphHeight = verticalRatio * GetGlyphHeight(*font, text);
             margin = glyphHeight / 100 * 20;
             width += 2 * margin;
             height = glyphHeight > 0 ? glyphHeight + 2 * margin + descent : height;
@@ -493,13 +523,22 @@ void vVolRender::_DrawTextBox(const std::array<KelMathPoint, 4>& corners, uint32
     }
 }
 
-bool vVolRender::_DrawGlyphs(const MeasuredText& measured, const KelUnicodeString& text,
-                             const GlyphRun& run) {
+bool vVolRender::_DrawGlyphs(const MeasuredText& measured, KelUnicodeString text, const GlyphRun& run) {
     // Choosing the size may have dropped the texture fonts of before.
     vVolTextureFont* const font =
         measured.m_Font->GetFontOffset(measured.m_FontIndex) != 0
             ? measured.m_Font->TextureFont(static_cast<uint32_t>(measured.m_FontIndex))
             : nullptr;
+    const KelViewportRectangle area = _GetVisibleArea();
+    // Small letters all fit into the atlas. Large ones fill it, though few of a text are in the picture.
+    constexpr int kLargeHeight = 100;
+    std::vector<vTextureFont::PenPoint> penPoints;
+    if (font && measured.m_Height > kLargeHeight) {
+        penPoints = KeepLettersInArea(text, *font, run.m_Position.x, area);
+        if (text.IsEmpty()) {
+            return true;
+        }
+    }
     vTextureResource* const atlas = font ? _CacheGlyphs(*font, text) : nullptr;
     if (!atlas) {
         return false;
@@ -533,9 +572,9 @@ bool vVolRender::_DrawGlyphs(const MeasuredText& measured, const KelUnicodeStrin
         cursor.FillNormals(rest.data(), vertexCount);
     }
     // The projection of a tile begins at the tile.
-    const KelViewportRectangle area = m_State.m_TiledMode == 1 ? _GetVisibleArea() : KelViewportRectangle();
-    _WriteGlyphQuads(*font, text, static_cast<float>(run.m_Position.x - area.m_X),
-                     static_cast<float>(run.m_Position.y - area.m_Y), static_cast<float>(run.m_Position.z),
-                     {}, false, cursor);
+    const KelViewportRectangle origin = m_State.m_TiledMode == 1 ? area : KelViewportRectangle();
+    _WriteGlyphQuads(*font, text, static_cast<float>(run.m_Position.x - origin.m_X),
+                     static_cast<float>(run.m_Position.y - origin.m_Y), static_cast<float>(run.m_Position.z),
+                     penPoints, false, cursor);
     return true;
 }

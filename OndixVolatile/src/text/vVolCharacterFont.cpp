@@ -183,6 +183,9 @@ void vVolCharacterFont::CreateTextureFonts() {
         CreateFreeTypeFaces(_currentFontName);
     }
     m_Atlas = KelReference<vTextureAtlas>::Adopt(new vTextureAtlas(kAtlasSize, kAtlasSize, kChannels));
+    // Samples between the pixels would show what lies beside a letter.
+    m_Atlas->SetPaddingX(1);
+    m_Atlas->SetPaddingY(1);
     m_TextureFonts.resize(m_Fonts.size());
 }
 

@@ -186,6 +186,51 @@ TEST_F(vVolRenderTextTest, CentredTextsLieAroundTheirAnchor) {
     }
 }
 
+TEST_F(vVolRenderTextTest, OnlyLargeLettersInThePictureAreMade) {
+    constexpr float kPixel = 0.5359f / 1000;
+    const auto draw = [&](float x, int style) {
+        return Draw([&](auto& render) {
+            const float xyz[3] = {(x - 500) * kPixel, 0, -1};
+            render.ImmediateDraw3DAnnotationText(xyz, "ABCDEFGH", eKelAnchorFirst, 400 * kPixel, style);
+        });
+    };
+    vVolTextureFont& font = *m_Font->TextureFont(static_cast<uint32_t>(m_Font->GetFontIndex(400)));
+    EXPECT_TRUE(draw(1100, 8).empty());
+    EXPECT_EQ(font.GetAtlas()->TextureID(), 0u) << "a label beside the picture";
+
+    const auto draws = draw(-300, 0);
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_TRUE(font.Cached("BCDE"));
+    EXPECT_FALSE(font.Cached("A"));
+    EXPECT_FALSE(font.Cached("H"));
+    EXPECT_NEAR(Extent(draws[0]).m_Left,
+                -300 + font.GetFace()->GetAdvance('A') / 64 + font.FindImage('B')->m_LeftBearing, 1);
+}
+
+TEST_F(vVolRenderTextTest, LettersStayInTheirTextureWhenTheAtlasStartsAnew) {
+    const auto draws = Draw([&](auto& render) {
+        for (const char* const letter : {"I", "H", "B", "E", "X"}) {
+            const float xyz[3] = {0, 0, -1};
+            render.ImmediateDraw3DAnnotationText(xyz, letter, eKelAnchorFirst, 1, 0);
+        }
+    });
+    EXPECT_GT(draws.size(), 1u) << "all fit into one atlas";
+    for (const PushedDraw& draw : draws) {
+        vTextureResource* atlas = nullptr;
+        draw.m_Packet.m_Material->GetParameterTexture("atlasTexture", atlas);
+        ASSERT_NE(atlas, nullptr);
+        const uint8_t* const texels = vGraphicsCore::GetTextureData(atlas->GetHandle(), 0, 0);
+        const std::vector<float> uvs = draw.GetFloats("_SBTexCoord0");
+        // These letters have ink in the middle, between the opposite corners of their quads.
+        for (size_t quad = 0; quad + 18 <= uvs.size(); quad += 18) {
+            const auto size = static_cast<float>(atlas->GetDesc().m_Width);
+            const auto x = static_cast<size_t>((uvs[quad] + uvs[quad + 6]) / 2 * size);
+            const auto y = static_cast<size_t>((uvs[quad + 1] + uvs[quad + 7]) / 2 * size);
+            EXPECT_GT(texels[y * atlas->GetDesc().m_Width + x], 127) << quad;
+        }
+    }
+}
+
 // Four tiles of the support's size make a picture of 2000 x 1600 pixels.
 TEST_F(vVolRenderTextTest, LiesInTheTileOfItsPlace) {
     KelDrawSettings& settings = m_Support.m_Settings.m_Draw;

@@ -62,6 +62,14 @@ TEST(vVolCharacterFont, TextureFontsFollowTheGrid) {
     EXPECT_NE(copy->GetTextureFontManager(), font->GetTextureFontManager());
 }
 
+TEST(vVolCharacterFont, LettersLieApartInTheAtlas) {
+    const auto font = MakeFont({12});
+    vVolTextureFont& letters = *font->TextureFont(0);
+    ASSERT_EQ(letters.CacheString("HI"), S_OK);
+    const vTextureFont::Image left = *letters.FindImage('H');
+    EXPECT_GT(letters.FindImage('I')->m_UV[0], left.m_UV[2]);
+}
+
 TEST(vVolCharacterFont, BelongsToTheController) {
     vVolController::CreateInstance();
     KelCharacterFont* const font = vVolController::GetInstance()->GetCharacterFont();
