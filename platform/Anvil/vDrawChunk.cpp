@@ -85,7 +85,7 @@ void vDrawChunk::_RunSection(const Section& section) {
         _AddLine(state, get(first), get(second), true);
     };
     const auto addTriangle = [&](uint32_t first, uint32_t second, uint32_t third) {
-        _AddTriangle(state, {get(first), get(second), get(third)});
+        _AddTriangle(state, get(first), get(second), get(third));
     };
     m_Attributes.fill({0, 0, 0, 1});
     // The pattern goes on along a stroke, as far as one thread draws it.
@@ -135,7 +135,8 @@ uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
     state.m_Draw->m_Program->RunVertex(
         state.m_Draw->m_Constants.get(),
         {m_Attributes.data(), state.m_Mesh->GetHasAttribute(),
-         state.m_IsSorted || state.m_Output.GetRule() != vDrawOutput::Rule::Stored},
+         state.m_IsSorted || state.m_Output.GetRule() != vDrawOutput::Rule::Stored,
+         state.m_VaryingCount != 0},
         output);
     if (!IsFinite(output.m_Position)) {
         return kNone;
@@ -212,9 +213,14 @@ void vDrawChunk::_AddPoint(const vDrawState& state, uint32_t a) {
     Vertex& vertex = m_Vertices[a];
     vertex.m_PointSize = vertex.m_PointSize > 1 ? std::min(vertex.m_PointSize, kLargest) : 1;
     const int32_t half = Round(double{vertex.m_PointSize} * (kTexel / 2));
-    _AddPrimitive({&state, {a, a, a}, {}, 0, 0, Kind::Point, true, false}, GetFirstTexel(vertex.m_X - half),
-                  GetFirstTexel(vertex.m_Y - half), GetFirstTexel(vertex.m_X + half),
-                  GetFirstTexel(vertex.m_Y + half));
+    Primitive* const point =
+        _AddPrimitive(state, GetFirstTexel(vertex.m_X - half), GetFirstTexel(vertex.m_Y - half),
+                      GetFirstTexel(vertex.m_X + half), GetFirstTexel(vertex.m_Y + half));
+    if (point != nullptr) {
+        point->m_Vertices = {a, a, a};
+        point->m_Kind = Kind::Point;
+        point->m_IsFrontFace = true;
+    }
 }
 
 void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace) {
@@ -248,13 +254,16 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     const auto [begin, end] = _GetSteps(state, from, to, isSteep, isForwards ? 1 : -1);
     const int32_t firstStep = isForwards ? begin : end + 1;
     const int32_t endStep = isForwards ? end : begin + 1;
-    const Primitive line = {&state, {a, b, b}, {}, 0, m_Stroke.m_Length, Kind::Line, isFrontFace, isCut};
-    if (isSteep) {
-        _AddPrimitive(line, GetFirstTexel(left - reach), firstStep, GetFirstTexel(right + reach) + 1,
-                      endStep);
-    } else {
-        _AddPrimitive(line, firstStep, GetFirstTexel(top - reach), endStep,
-                      GetFirstTexel(bottom + reach) + 1);
+    Primitive* const line = isSteep ? _AddPrimitive(state, GetFirstTexel(left - reach), firstStep,
+                                                    GetFirstTexel(right + reach) + 1, endStep)
+                                    : _AddPrimitive(state, firstStep, GetFirstTexel(top - reach), endStep,
+                                                    GetFirstTexel(bottom + reach) + 1);
+    if (line != nullptr) {
+        line->m_Vertices = {a, b, b};
+        line->m_StippleStart = m_Stroke.m_Length;
+        line->m_Kind = Kind::Line;
+        line->m_IsFrontFace = isFrontFace;
+        line->m_IsCut = isCut;
     }
     m_Stroke.m_Length += static_cast<float>(std::max(right - left, bottom - top)) / kTexel;
 }
@@ -320,24 +329,23 @@ void vDrawChunk::_LeaveOutCommonTexels(const Vertex& from, const Vertex& to, boo
     m_Stroke.m_LastTexel = last;
 }
 
-void vDrawChunk::_AddTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices) {
+void vDrawChunk::_AddTriangle(const vDrawState& state, uint32_t a, uint32_t b, uint32_t c) {
     bool isCut = false;
-    if (std::count(vertices.begin(), vertices.end(), kNone) != 0 || _IsHidden(state, vertices, isCut)) {
+    if (a == kNone || b == kNone || c == kNone || _IsHidden(state, std::array{a, b, c}, isCut)) {
         return;
     }
     if (state.m_IsWireframe) {
-        _AddWireframe(state, vertices);
+        _AddWireframe(state, {a, b, c});
         return;
     }
-    const auto& [a, b, c] = vertices;
     if (((m_Vertices[a].m_Outside | m_Vertices[b].m_Outside | m_Vertices[c].m_Outside) & eUnplaced) == 0) {
-        _AddPlacedTriangle(state, vertices, isCut);
+        _AddPlacedTriangle(state, a, b, c, isCut);
         return;
     }
-    m_Polygon.assign(vertices.begin(), vertices.end());
+    m_Polygon.assign({a, b, c});
     _Clip(state, m_Polygon);
     for (size_t i = 2; i < m_Polygon.size(); ++i) {
-        _AddPlacedTriangle(state, {m_Polygon[0], m_Polygon[i - 1], m_Polygon[i]}, isCut);
+        _AddPlacedTriangle(state, m_Polygon[0], m_Polygon[i - 1], m_Polygon[i], isCut);
     }
 }
 
@@ -357,61 +365,42 @@ void vDrawChunk::_AddWireframe(const vDrawState& state, const std::array<uint32_
     }
 }
 
-void vDrawChunk::_AddPlacedTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices, bool isCut) {
-    const Vertex& a = m_Vertices[vertices[0]];
-    const Vertex& b = m_Vertices[vertices[1]];
-    const Vertex& c = m_Vertices[vertices[2]];
+void vDrawChunk::_AddPlacedTriangle(const vDrawState& state, uint32_t first, uint32_t second, uint32_t third,
+                                    bool isCut) {
+    const Vertex& a = m_Vertices[first];
+    const Vertex& b = m_Vertices[second];
+    const Vertex& c = m_Vertices[third];
     const int64_t area = int64_t{b.m_X - a.m_X} * (c.m_Y - a.m_Y) - int64_t{c.m_X - a.m_X} * (b.m_Y - a.m_Y);
     const bool isFrontFace = (area > 0) == state.m_IsFrontCounterClockwise;
     if (area == 0 || (isFrontFace ? state.m_IsFrontCulled : state.m_IsBackCulled)) {
         return;
     }
-    if (area < 0) {
-        std::swap(vertices[1], vertices[2]);
+    Primitive* const triangle = _AddPrimitive(state, GetFirstTexel(std::min({a.m_X, b.m_X, c.m_X})),
+                                              GetFirstTexel(std::min({a.m_Y, b.m_Y, c.m_Y})),
+                                              GetFirstTexel(std::max({a.m_X, b.m_X, c.m_X}) + 1),
+                                              GetFirstTexel(std::max({a.m_Y, b.m_Y, c.m_Y}) + 1));
+    if (triangle != nullptr) {
+        triangle->m_Vertices = {first, area > 0 ? second : third, area > 0 ? third : second};
+        triangle->m_Kind = Kind::Triangle;
+        triangle->m_IsFrontFace = isFrontFace;
+        triangle->m_IsCut = isCut;
     }
-    Primitive triangle = {&state, vertices, {}, 0, 0, Kind::Triangle, isFrontFace, isCut};
-    if (state.m_HasDepthBias || state.m_Output.IsSurface()) {
-        _PushBack(triangle);
-    }
-    _AddPrimitive(triangle, GetFirstTexel(std::min({a.m_X, b.m_X, c.m_X})),
-                  GetFirstTexel(std::min({a.m_Y, b.m_Y, c.m_Y})),
-                  GetFirstTexel(std::max({a.m_X, b.m_X, c.m_X}) + 1),
-                  GetFirstTexel(std::max({a.m_Y, b.m_Y, c.m_Y}) + 1));
 }
 
-void vDrawChunk::_PushBack(Primitive& triangle) const {
-    const Vertex& a = m_Vertices[triangle.m_Vertices[0]];
-    const Vertex& b = m_Vertices[triangle.m_Vertices[1]];
-    const Vertex& c = m_Vertices[triangle.m_Vertices[2]];
-    const double bx = double(b.m_X - a.m_X) / kTexel;
-    const double by = double(b.m_Y - a.m_Y) / kTexel;
-    const double cx = double(c.m_X - a.m_X) / kTexel;
-    const double cy = double(c.m_Y - a.m_Y) / kTexel;
-    const double bz = b.m_Depth - a.m_Depth;
-    const double cz = c.m_Depth - a.m_Depth;
-    const double area = bx * cy - cx * by;
-    triangle.m_Slopes = {static_cast<float>((bz * cy - cz * by) / area),
-                         static_cast<float>((cz * bx - bz * cx) / area)};
-    const float slope = std::max(std::fabs(triangle.m_Slopes[0]), std::fabs(triangle.m_Slopes[1]));
-
-    const vRasterizerState::Desc& rasterizer = triangle.m_State->m_Draw->m_Rasterizer;
-    const float step = triangle.m_State->m_Output.GetDepthStep(
-        static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
-    const float bias = slope * rasterizer.m_SlopeBias + step * rasterizer.m_DepthBias;
-    const float clamp = rasterizer.m_DepthBiasClamp;
-    const float limited = clamp > 0 ? std::min(bias, clamp) : clamp < 0 ? std::max(bias, clamp) : bias;
-    triangle.m_DepthBias = std::isfinite(limited) ? limited : 0;
-}
-
-void vDrawChunk::_AddPrimitive(Primitive primitive, int32_t left, int32_t top, int32_t right,
-                               int32_t bottom) {
-    const Rectangle& bounds = primitive.m_State->m_Bounds;
-    primitive.m_Texels = {std::max(left, bounds.m_Left), std::max(top, bounds.m_Top),
-                          std::min(right, bounds.m_Right), std::min(bottom, bounds.m_Bottom)};
-    if (primitive.m_Texels.m_Left < primitive.m_Texels.m_Right &&
-        primitive.m_Texels.m_Top < primitive.m_Texels.m_Bottom) {
-        m_Primitives.push_back(primitive);
+vDrawChunk::Primitive* vDrawChunk::_AddPrimitive(const vDrawState& state, int32_t left, int32_t top,
+                                                 int32_t right, int32_t bottom) {
+    const Rectangle& bounds = state.m_Bounds;
+    left = std::max(left, bounds.m_Left);
+    top = std::max(top, bounds.m_Top);
+    right = std::min(right, bounds.m_Right);
+    bottom = std::min(bottom, bounds.m_Bottom);
+    if (left >= right || top >= bottom) {
+        return nullptr;
     }
+    Primitive& primitive = m_Primitives.emplace_back();
+    primitive.m_State = &state;
+    primitive.m_Texels = {left, top, right, bottom};
+    return &primitive;
 }
 
 void vDrawChunk::_Clip(const vDrawState& state, std::vector<uint32_t>& polygon) {

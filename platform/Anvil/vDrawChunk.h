@@ -57,12 +57,10 @@ public:
         const vDrawState* m_State;
         std::array<uint32_t, 3> m_Vertices;
         vSoftwareDevice::Rectangle m_Texels;  // not empty
-        float m_DepthBias;
-        float m_StippleStart;  // in texels
+        float m_StippleStart;                 // in texels
         Kind m_Kind;
         bool m_IsFrontFace;
-        bool m_IsCut;                        // clip distances decide texel by texel
-        std::array<float, 2> m_Slopes = {};  // of a surface: its depth, from texel to texel
+        bool m_IsCut;  // clip distances decide texel by texel
     };
 
     void Clear();
@@ -112,7 +110,8 @@ private:
     bool _IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const;
 
     void _AddPoint(const vDrawState& state, uint32_t a);
-    void _AddTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices);
+    // Three numbers: an array would be written in parts and read as a whole, for which processors wait.
+    void _AddTriangle(const vDrawState& state, uint32_t a, uint32_t b, uint32_t c);
     void _AddWireframe(const vDrawState& state, const std::array<uint32_t, 3>& vertices);
     bool _IsSamePlace(uint32_t a, uint32_t b) const {
         return a == b || (b != kNone && m_Vertices[a].m_Position == m_Vertices[b].m_Position);
@@ -123,10 +122,12 @@ private:
     bool _IsMixed(const vDrawState& state, const Vertex& vertex) const;
     void _LeaveOutCommonTexels(const Vertex& from, const Vertex& to, bool isSteep, int32_t& begin,
                                int32_t& end);
-    void _AddPlacedTriangle(const vDrawState& state, std::array<uint32_t, 3> vertices, bool isCut);
-    // By the bias of its state.
-    void _PushBack(Primitive& triangle) const;
-    void _AddPrimitive(Primitive primitive, int32_t left, int32_t top, int32_t right, int32_t bottom);
+    void _AddPlacedTriangle(const vDrawState& state, uint32_t first, uint32_t second, uint32_t third,
+                            bool isCut);
+    // For the caller to fill where it lies, as a copy would wait, too. Null: it touches no texel that may be
+    // drawn.
+    Primitive* _AddPrimitive(const vDrawState& state, int32_t left, int32_t top, int32_t right,
+                             int32_t bottom);
 
     // Cuts a polygon, or a line, at the edges of what has a place in the target.
     void _Clip(const vDrawState& state, std::vector<uint32_t>& polygon);

@@ -23,6 +23,7 @@ public:
         const Float4* m_Attributes = nullptr;
         const bool* m_HasAttribute = nullptr;
         bool m_NeedsRounding = false;
+        bool m_NeedsVaryings = true;  // otherwise only its place
     };
 
     struct VertexOutput {

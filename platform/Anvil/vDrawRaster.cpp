@@ -77,6 +77,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
                 std::min(primitive.m_Texels.m_Bottom, m_Tile.m_Bottom)};
     const vDrawOutput& output = m_State->m_Output;
     m_Farthest = output.IsSurface() ? output.GetFarthestDepth() : 1;
+    m_DepthBias = 0;
     m_Input.m_IsFrontFace = primitive.m_IsFrontFace;
     m_Input.m_PointX = m_Input.m_PointY = 0;
     switch (primitive.m_Kind) {
@@ -95,8 +96,8 @@ inline void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares, 
                                     float acrossY) {
     const vDrawOutput& output = m_State->m_Output;
     const double place = m_Depths[0] + shares.m_Second * m_Depths[1] + shares.m_Third * m_Depths[2];
-    const double seen = place + std::min(m_Primitive->m_DepthBias, 0.0f);
-    const vDrawOutput::Depth depth = {Limit(static_cast<float>(place + m_Primitive->m_DepthBias), m_Farthest),
+    const double seen = place + std::min(m_DepthBias, 0.0f);
+    const vDrawOutput::Depth depth = {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
                                       seen,
                                       seen - m_MostRounding,
                                       acrossX,
@@ -151,8 +152,10 @@ void vDrawRaster::_DrawTriangle() {
                            static_cast<double>(third.m_StepX) * scale};
             m_StepDown = {static_cast<double>(second.m_StepY) * scale,
                           static_cast<double>(third.m_StepY) * scale};
+            const auto [x, y] = m_State->m_HasDepthBias || m_State->m_Output.IsSurface()
+                                    ? _PushBack(a, b, c)
+                                    : std::array<float, 2>();
             if (m_State->m_Output.IsSurface()) {
-                const auto& [x, y] = m_Primitive->m_Slopes;
                 const bool isBare = m_State->m_Output.GetRule() == vDrawOutput::Rule::BareSurface;
                 m_Slopes = vSurfaceTexel::Slopes(x, y, isBare);
             }
@@ -172,6 +175,28 @@ void vDrawRaster::_DrawTriangle() {
         second.m_Value += second.m_StepY;
         third.m_Value += third.m_StepY;
     }
+}
+
+std::array<float, 2> vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
+    const double bx = double(b.m_X - a.m_X) / kTexel;
+    const double by = double(b.m_Y - a.m_Y) / kTexel;
+    const double cx = double(c.m_X - a.m_X) / kTexel;
+    const double cy = double(c.m_Y - a.m_Y) / kTexel;
+    const double bz = b.m_Depth - a.m_Depth;
+    const double cz = c.m_Depth - a.m_Depth;
+    const double area = bx * cy - cx * by;
+    const std::array slopes = {static_cast<float>((bz * cy - cz * by) / area),
+                               static_cast<float>((cz * bx - bz * cx) / area)};
+    const float slope = std::max(std::fabs(slopes[0]), std::fabs(slopes[1]));
+
+    const vRasterizerState::Desc& rasterizer = m_State->m_Draw->m_Rasterizer;
+    const float step =
+        m_State->m_Output.GetDepthStep(static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
+    const float bias = slope * rasterizer.m_SlopeBias + step * rasterizer.m_DepthBias;
+    const float clamp = rasterizer.m_DepthBiasClamp;
+    const float limited = clamp > 0 ? std::min(bias, clamp) : clamp < 0 ? std::max(bias, clamp) : bias;
+    m_DepthBias = std::isfinite(limited) ? limited : 0;
+    return slopes;
 }
 
 template <class GetShares>

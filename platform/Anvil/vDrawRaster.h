@@ -55,6 +55,8 @@ private:
     void _DrawPoint();
 
     void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
+    // A triangle, by the bias of its state. Returns by how much its depth changes to the next texels.
+    std::array<float, 2> _PushBack(const Vertex& a, const Vertex& b, const Vertex& c);
     // Texels [begin, end) of a row, by a program that runs rows.
     template <class GetShares>
     void _DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares);
@@ -93,6 +95,7 @@ private:
     std::array<const float*, 3> m_CornerValues = {};
     std::array<float, 3> m_InverseW = {};
     std::array<double, 3> m_Depths = {};
+    float m_DepthBias = 0;
     double m_Rounding = 0;
     double m_MostRounding = 0;  // how far its tolerance may go beyond what surfaces are pushed back
     float m_Farthest = 1;       // depth that it may have

@@ -106,7 +106,7 @@ std::shared_ptr<vGraphicsTexture> vGraphicsTexture::Create(const vTexture::Resou
         texture->m_LevelOffsets[level] = size;
         size += levelSize;
     }
-    texture->m_Texels = AllocateZeroed(size);
+    texture->m_Texels = AllocatePictureMemory(size);
     return texture->m_Texels ? texture : nullptr;
 }
 
@@ -141,7 +141,7 @@ vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, boo
     }
     if (isWritten && !m_OwnsSurfaces) {
         const uint64_t size = count * extent.m_Layers * sizeof(vSurfaceTexel);
-        std::shared_ptr<uint8_t[]> surfaces = AllocateZeroed(size);
+        std::shared_ptr<uint8_t[]> surfaces = AllocatePictureMemory(size);
         if (surfaces && m_Surfaces) {
             std::memcpy(surfaces.get(), m_Surfaces.get(), size);
         }

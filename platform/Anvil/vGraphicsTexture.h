@@ -53,7 +53,7 @@ private:
 
     const vTexture::ResourceDesc m_Desc;
     std::array<uint64_t, kMaxLevels> m_LevelOffsets = {};
-    vMemoryBlock m_Texels;
+    vPictureMemory m_Texels;
     std::shared_ptr<uint8_t[]> m_Surfaces;
     bool m_OwnsSurfaces = false;
     uint8_t m_SurfaceAge = 0;

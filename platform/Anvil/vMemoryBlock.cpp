@@ -1,5 +1,12 @@
 #include <Anvil/vMemoryBlock.h>
+#include <sanitizer/asan_interface.h>
 #include <sys/mman.h>
+
+#include <algorithm>
+#include <cstring>
+#include <deque>
+#include <mutex>
+#include <utility>
 
 namespace {
 
@@ -16,6 +23,61 @@ vMemoryBlock PreferHugePages(void* block, uint64_t size) {
     return vMemoryBlock(static_cast<uint8_t*>(block));
 }
 
+// Blocks of vPictureMemory that nobody uses. The address sanitizer sees who does.
+class WaitingBlocks {
+public:
+    // Never destroyed: textures end during exit, too.
+    static WaitingBlocks& Get() {
+        static auto& s_Blocks = *new WaitingBlocks;
+        return s_Blocks;
+    }
+
+    // Null when none of that size waits.
+    vMemoryBlock Take(uint64_t size) {
+        const std::lock_guard lock(m_Mutex);
+        const auto found = std::ranges::find(m_Blocks, size, &Block::m_Size);
+        if (found == m_Blocks.end()) {
+            return nullptr;
+        }
+        vMemoryBlock bytes = std::move(found->m_Bytes);
+        m_Blocks.erase(found);
+        m_Size -= size;
+        ASAN_UNPOISON_MEMORY_REGION(bytes.get(), size);
+        return bytes;
+    }
+
+    void Give(vMemoryBlock bytes, uint64_t size) {
+        constexpr uint64_t kSmallest = 1 << 16;  // the heap keeps those below
+        constexpr uint64_t kMost = 80 << 20;
+        if (size < kSmallest || size > kMost) {
+            return;
+        }
+        ASAN_POISON_MEMORY_REGION(bytes.get(), size);
+        const std::lock_guard lock(m_Mutex);
+        m_Blocks.push_back({size, std::move(bytes)});
+        m_Size += size;
+        // The oldest are of sizes that may never be needed again.
+        while (m_Size > kMost) {
+            m_Size -= m_Blocks.front().m_Size;
+            m_Blocks.pop_front();
+        }
+    }
+
+private:
+    struct Block {
+        uint64_t m_Size;
+        vMemoryBlock m_Bytes;
+    };
+
+    // The heap keeps up to twice the size of the largest block that it saw freed. It no longer sees these,
+    // and would give back what hosts copy pictures to.
+    WaitingBlocks() { AllocateUnset(31 << 20); }
+
+    std::mutex m_Mutex;
+    std::deque<Block> m_Blocks;
+    uint64_t m_Size = 0;  // of all
+};
+
 }  // namespace
 
 vMemoryBlock AllocateUnset(uint64_t size) {
@@ -24,4 +86,18 @@ vMemoryBlock AllocateUnset(uint64_t size) {
 
 vMemoryBlock AllocateZeroed(uint64_t size) {
     return PreferHugePages(std::calloc(size > 0 ? size : 1, 1), size);
+}
+
+void vPictureMemoryDeleter::operator()(uint8_t* block) const {
+    WaitingBlocks::Get().Give(vMemoryBlock(block), m_Size);
+}
+
+vPictureMemory AllocatePictureMemory(uint64_t size) {
+    vMemoryBlock block = WaitingBlocks::Get().Take(size);
+    if (block) {
+        std::memset(block.get(), 0, size);
+    } else {
+        block = AllocateZeroed(size);
+    }
+    return {block.release(), {size}};
 }

@@ -187,8 +187,9 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) 
         return std::nullopt;
     }
     const bool hasFaces = draw.HasFaces();
-    // Seen wherever their middle lies before a surface, even when the surface's texels beside it lie nearer.
-    if (!hasFaces && rasterizer.m_LineWidth > 1) {
+    // Seen wherever their middle lies before a surface, even when the surface's texels beside it lie nearer:
+    // in lines of up to two pixels by less than surfaces are pushed back.
+    if (!hasFaces && rasterizer.m_LineWidth > 2) {
         return std::nullopt;
     }
     const double margin = hasFaces ? 1.0 / 64 : 2.5;

@@ -1,10 +1,12 @@
 #pragma once
 #include <Anvil/vDrawProgram.h>
 #include <Anvil/vDrawState.h>
+#include <Anvil/vMemoryBlock.h>
 #include <Kiln/programs/vClippingPlanes.h>
 
 #include <array>
 #include <cstdint>
+#include <new>
 #include <optional>
 #include <span>
 #include <utility>
@@ -40,7 +42,12 @@ private:
 // several bodies. Solids come one after the other; each texel belongs to one thread at a time.
 class vFirstFaces {
 public:
-    vFirstFaces(uint32_t width, uint32_t height) : m_Width(width), m_Faces(size_t{width} * height) {}
+    vFirstFaces(uint32_t width, uint32_t height)
+        : m_Width(width), m_Memory(AllocatePictureMemory(uint64_t{width} * height * sizeof(Face))) {
+        if (!m_Memory) {
+            throw std::bad_alloc();
+        }
+    }
 
     void Add(uint32_t solid, const vDrawProgram::TexelInput& texel, bool isBehindSection);
     // Whether the inside is seen at that back face: the first one, and once when others lie in its place.
@@ -62,7 +69,8 @@ private:
     }
 
     uint32_t m_Width;
-    std::vector<Face> m_Faces;
+    vPictureMemory m_Memory;
+    Face* const m_Faces = reinterpret_cast<Face*>(m_Memory.get());
 };
 
 // A draw of a closed part that planes cut open.

@@ -8,8 +8,6 @@
 #include <Anvil/vGraphicsCore.h>
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
 
 vProgramInputs::vProgramInputs(const vMaterial& material, vShaderOptions::Options passOptions,
                                const vConstantBuffers& constantBuffers, uint32_t pass, uint32_t view)
@@ -85,20 +83,6 @@ std::span<const uint8_t> vProgramInputs::FindVariable(std::string_view name) con
         }
     }
     return {};
-}
-
-void vMaterialProgram::_PutIntoView(const vDrawValues::ExactMatrix& matrix, const Float4& vertex,
-                                    const VertexInput& input, VertexOutput& output) {
-    output.m_Position = vProgramMath::Transform(matrix, vertex);
-    if (!input.m_NeedsRounding) {
-        return;
-    }
-    const auto& [x, y, z, w] = output.m_Position;
-    double sum = 0;
-    for (size_t i = 0; i < 3; ++i) {
-        sum += std::fabs((matrix[4 * i + 2] * w - matrix[4 * i + 3] * z) * vertex[i]);
-    }
-    output.m_Rounding = sum * std::numeric_limits<float>::epsilon() / 4;
 }
 
 const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
@@ -162,7 +163,7 @@ protected:
     vMaterialProgram(std::vector<std::string_view> attributes, uint32_t varyingCount)
         : m_Attributes(std::move(attributes)), m_VaryingCount(varyingCount) {}
 
-    // Where the matrix puts a vertex, and how exactly.
+    // Where the matrix puts a vertex, and how exactly. Inline, as it runs for each of millions.
     static void _PutIntoView(const vDrawValues::ExactMatrix& matrix, const Float4& vertex,
                              const VertexInput& input, VertexOutput& output);
 
@@ -246,3 +247,17 @@ inline Float3 Normalize(const Float3& v) {
 }
 
 }  // namespace vProgramMath
+
+inline void vMaterialProgram::_PutIntoView(const vDrawValues::ExactMatrix& matrix, const Float4& vertex,
+                                           const VertexInput& input, VertexOutput& output) {
+    output.m_Position = vProgramMath::Transform(matrix, vertex);
+    if (!input.m_NeedsRounding) {
+        return;
+    }
+    const auto& [x, y, z, w] = output.m_Position;
+    double sum = 0;
+    for (size_t i = 0; i < 3; ++i) {
+        sum += std::fabs((matrix[4 * i + 2] * w - matrix[4 * i + 3] * z) * vertex[i]);
+    }
+    output.m_Rounding = sum * std::numeric_limits<float>::epsilon() / 4;
+}

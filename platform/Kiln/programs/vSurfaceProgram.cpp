@@ -213,6 +213,9 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
     _PutIntoView(draw.m_WorldViewProjection, position, input, output);
     const Float4 inView = Transform(draw.m_WorldView, position);
     vClippingPlanes::Clip(material.m_Clipping.Get(), draw.m_PlaneShifts, inView, output);
+    if (!input.m_NeedsVaryings) {
+        return;
+    }
     float* const varyings = output.m_Varyings.data();
     std::copy_n(inView.begin(), 3, varyings + eViewPosition);
     Float4 normal = {};

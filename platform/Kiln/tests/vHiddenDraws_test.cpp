@@ -140,7 +140,7 @@ private:
         draw.m_Commands = isBlock ? &m_TriangleCommands : &m_EdgeCommands;
         draw.m_Rasterizer.m_Flags = Rasterizer::eFrontFace | (_Happens(0.9f) ? Rasterizer::eSolidFill : 0u) |
                                     (_Happens(0.3f) ? vRasterizerState::eCullBack : 0u);
-        draw.m_Rasterizer.m_LineWidth = _Happens(0.1f) ? 15.0f : 1.0f;
+        draw.m_Rasterizer.m_LineWidth = _Happens(0.1f) ? 15.0f : _Happens(0.5f) ? 2.0f : 1.0f;
         draw.m_Rasterizer.m_SlopeBias = _Happens(0.1f) ? -9.0f : 1.1f;
         draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 1;
         draw.m_DepthStencil.m_Comparison = vComparison::LessEqual;
@@ -215,7 +215,7 @@ TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
         Device::Run(m_Output, scene.m_Draws);
         EXPECT_EQ(Read(), expected) << seed;
     }
-    EXPECT_LT(left, kScenes * Scene::kCount * 2 / 3);
+    EXPECT_LT(left, kScenes * Scene::kCount * 3 / 5);
 }
 
 TEST_P(vHiddenDrawsTest, FewWallsAreWorthItWhenTheyComeFromTheBackToTheFront) {
