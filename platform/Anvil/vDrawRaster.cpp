@@ -152,12 +152,8 @@ void vDrawRaster::_DrawTriangle() {
                            static_cast<double>(third.m_StepX) * scale};
             m_StepDown = {static_cast<double>(second.m_StepY) * scale,
                           static_cast<double>(third.m_StepY) * scale};
-            const auto [x, y] = m_State->m_HasDepthBias || m_State->m_Output.IsSurface()
-                                    ? _PushBack(a, b, c)
-                                    : std::array<float, 2>();
-            if (m_State->m_Output.IsSurface()) {
-                const bool isBare = m_State->m_Output.GetRule() == vDrawOutput::Rule::BareSurface;
-                m_Slopes = vSurfaceTexel::Slopes(x, y, isBare);
+            if (m_State->m_HasDepthBias || m_State->m_Output.IsSurface()) {
+                _PushBack(a, b, c);
             }
         }
         const auto getShares = [&](int32_t x) -> Shares {
@@ -177,7 +173,7 @@ void vDrawRaster::_DrawTriangle() {
     }
 }
 
-std::array<float, 2> vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
+void vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
     const double bx = double(b.m_X - a.m_X) / kTexel;
     const double by = double(b.m_Y - a.m_Y) / kTexel;
     const double cx = double(c.m_X - a.m_X) / kTexel;
@@ -185,9 +181,10 @@ std::array<float, 2> vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, co
     const double bz = b.m_Depth - a.m_Depth;
     const double cz = c.m_Depth - a.m_Depth;
     const double area = bx * cy - cx * by;
-    const std::array slopes = {static_cast<float>((bz * cy - cz * by) / area),
-                               static_cast<float>((cz * bx - bz * cx) / area)};
-    const float slope = std::max(std::fabs(slopes[0]), std::fabs(slopes[1]));
+    const auto slopeX = static_cast<float>((bz * cy - cz * by) / area);
+    const auto slopeY = static_cast<float>((cz * bx - bz * cx) / area);
+    const float slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
+    m_Slopes = {slopeX, slopeY, m_State->m_Output.GetRule() == vDrawOutput::Rule::BareSurface};
 
     const vRasterizerState::Desc& rasterizer = m_State->m_Draw->m_Rasterizer;
     const float step =
@@ -196,7 +193,6 @@ std::array<float, 2> vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, co
     const float clamp = rasterizer.m_DepthBiasClamp;
     const float limited = clamp > 0 ? std::min(bias, clamp) : clamp < 0 ? std::max(bias, clamp) : bias;
     m_DepthBias = std::isfinite(limited) ? limited : 0;
-    return slopes;
 }
 
 template <class GetShares>

@@ -55,8 +55,8 @@ private:
     void _DrawPoint();
 
     void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
-    // A triangle, by the bias of its state. Returns by how much its depth changes to the next texels.
-    std::array<float, 2> _PushBack(const Vertex& a, const Vertex& b, const Vertex& c);
+    // A triangle, by its slopes and the bias of its state.
+    void _PushBack(const Vertex& a, const Vertex& b, const Vertex& c);
     // Texels [begin, end) of a row, by a program that runs rows.
     template <class GetShares>
     void _DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares);
