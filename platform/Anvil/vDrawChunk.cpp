@@ -182,7 +182,8 @@ void vDrawChunk::_Place(const vDrawState& state, Vertex& vertex) const {
     vertex.m_Depth = viewport.m_DepthCenter + viewport.m_DepthHalfSize * (z * inverseW);
 }
 
-bool vDrawChunk::_IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const {
+inline bool vDrawChunk::_IsHidden(const vDrawState& state, std::span<const uint32_t> vertices,
+                                  bool& isCut) const {
     isCut = false;
     // Points and lines reach beyond their vertices: there their texels decide.
     uint32_t outside = vertices.size() > 2 && !state.m_IsWireframe ? eAnywhere : eNear | eFar;

@@ -107,7 +107,8 @@ private:
     uint32_t _RunVertex(const vDrawState& state, uint32_t number);
     uint32_t _AddVertex(const vDrawState& state, const vDrawProgram::Double4& position, float pointSize);
     void _Place(const vDrawState& state, Vertex& vertex) const;
-    bool _IsHidden(const vDrawState& state, std::span<const uint32_t> vertices, bool& isCut) const;
+    [[gnu::always_inline]] bool _IsHidden(const vDrawState& state, std::span<const uint32_t> vertices,
+                                          bool& isCut) const;
 
     void _AddPoint(const vDrawState& state, uint32_t a);
     // Three numbers: an array would be written in parts and read as a whole, for which processors wait.

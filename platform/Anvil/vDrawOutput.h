@@ -188,8 +188,9 @@ template <class GetTolerance>
                                               const GetTolerance& getTolerance) const {
     const vSurfaceTexel& surface = *surfaces.Get(x, y);
     const bool isBare = surface.m_Slopes.IsBare();
+    const bool isStrict = m_Rule == Rule::NearSurface && m_DepthComparison == vComparison::Less;
     if (!surface.BelongsTo(stored) ||
-        (isBare && ((IsPushedSurface() && !depth.m_Slopes.IsBare()) || m_Rule == Rule::NearSurface))) {
+        (isBare && (isStrict || (IsPushedSurface() && !depth.m_Slopes.IsBare())))) {
         return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
     }
     if (!IsSurface() || (m_Rule == Rule::BareSurface && !isBare)) {

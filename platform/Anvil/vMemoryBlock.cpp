@@ -46,6 +46,12 @@ public:
         return bytes;
     }
 
+    void Clear() {
+        const std::lock_guard lock(m_Mutex);
+        m_Blocks.clear();
+        m_Size = 0;
+    }
+
     void Give(vMemoryBlock bytes, uint64_t size) {
         constexpr uint64_t kSmallest = 1 << 16;  // the heap keeps those below
         constexpr uint64_t kMost = 80 << 20;
@@ -69,8 +75,8 @@ private:
         vMemoryBlock m_Bytes;
     };
 
-    // The heap keeps up to twice the size of the largest block that it saw freed. It no longer sees these,
-    // and would give back what hosts copy pictures to.
+    // The heap keeps up to twice the size of the largest block below 32 MB that it saw freed. It no longer
+    // sees these, and would give back what hosts copy pictures to.
     WaitingBlocks() { AllocateUnset(31 << 20); }
 
     std::mutex m_Mutex;
@@ -96,7 +102,11 @@ vPictureMemory AllocatePictureMemory(uint64_t size) {
     vMemoryBlock block = WaitingBlocks::Get().Take(size);
     if (block) {
         std::memset(block.get(), 0, size);
-    } else {
+        return {block.release(), {size}};
+    }
+    block = AllocateZeroed(size);
+    if (!block) {
+        WaitingBlocks::Get().Clear();
         block = AllocateZeroed(size);
     }
     return {block.release(), {size}};

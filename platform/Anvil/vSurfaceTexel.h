@@ -91,7 +91,8 @@ struct vSurfaceTexels {
         return m_First != nullptr ? m_First + int64_t{y - m_Top} * m_Width + (x - m_Left) : nullptr;
     }
 
-    // Whether the surface of a texel goes on in its plane in the four beside it. tolerance: of the depths
+    // Whether the surface of a texel goes on in its plane in the four beside it, as far as there is another:
+    // before the background, sheets hide their far edges. tolerance: of the depths
     bool GoesOn(int32_t x, int32_t y, double tolerance) const {
         constexpr double kShare = 1.0 / 32;
         const vSurfaceTexel& texel = *Get(x, y);
@@ -107,7 +108,7 @@ struct vSurfaceTexels {
             }
             const vSurfaceTexel& next = *Get(x + wayX, y + wayY);
             const double onPlane = depth + wayX * slopeX + wayY * slopeY;
-            return next.m_Age == texel.m_Age &&
+            return next.m_Age != texel.m_Age ||
                    std::fabs(vSurfaceTexel::ToDepth(next.m_Place) - onPlane) <= most;
         };
         return goesOn(-1, 0) && goesOn(1, 0) && goesOn(0, -1) && goesOn(0, 1);

@@ -33,8 +33,8 @@ struct KelSupportSettings {
     int m_StereoMode = 0;
     float m_StereoValue = 0.0f;
     uint32_t m_ViewMode = 0;  // bits of KelViewMode
-    // With 2 or more each further view has depths of its own: the main view's parts don't hide its parts.
-    // With KelViewpoint::SetAAMode(eOneSample) they do.
+    // With 2 or more, a further view with the main view's camera has depths of its own: the main view's parts
+    // don't hide its parts. With KelViewpoint::SetAAMode(eOneSample) they do.
     int m_AAFactor = 0;
     int m_AntiAliasingMode = 0;
     uint32_t m_TransparencyMode = 0;  // 0 to 6

@@ -100,7 +100,7 @@ HRESULT vTextureFont::FindTexture(Image* image) {
         result = ApplyDistanceTransform(*image);
     }
     if (SUCCEEDED(result)) {
-        // To pack an image, an atlas doubles its size only once.
+        // Pack doubles the atlas once at most, which may be too little.
         const auto side = static_cast<float>(std::max(image->m_Width, image->m_Height));
         while (side > std::min(m_Atlas->Width(), m_Atlas->Height()) && SUCCEEDED(m_Atlas->Grow())) {
         }

@@ -461,8 +461,8 @@ TEST_F(vSoftwareDeviceTest, OfFacesInOnePlaneTheLeastPushedOneIsSeen) {
     }
 }
 
-// On a slope, whichever of both is drawn first: an edge lies exactly there, but where the slope ends. Other
-// lines may lie behind it by as much as surfaces are pushed back.
+// On a slope, whichever of both is drawn first: an edge lies exactly there, but where another face begins.
+// Other lines may lie behind it by as much as surfaces are pushed back.
 TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
     constexpr float kSlope = 0.01f;
     AddDepth(F::D32F_S8);
@@ -486,15 +486,19 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
         bool m_IsEdge;
         bool m_IsSeen;
         bool m_HasStencil = false;
-        int32_t m_End = kSide;  // of the slope
-    } cases[] = {
-        {0, true, true},     {0, true, true, true},         {0.5f, true, false}, {0.5f, true, true, false, 5},
-        {0.5f, false, true}, {1.7f, true, false, false, 5}, {1.7f, false, false}};
+        char m_Beside = '1';  // the line: the slope, a face behind it, or nothing
+    } cases[] = {{0, true, true},
+                 {0, true, true, true},
+                 {0.5f, true, false},
+                 {0.5f, true, true, false, '3'},
+                 {0.5f, true, false, false, '.'},
+                 {1.7f, true, false, false, '3'},
+                 {0.5f, false, true},
+                 {1.7f, false, false}};
     for (const auto& c : cases) {
-        draws[0].m_HasScissor = true;
-        draws[0].m_Scissor = {0, 0, c.m_End, kSide};
-        std::string row = c.m_IsSeen ? "11112111" : "11111111";
-        std::fill(row.begin() + c.m_End, row.end(), '.');
+        draws[0].m_HasScissor = c.m_Beside != '1';
+        draws[0].m_Scissor = {0, 0, 5, kSide};
+        const std::string row = (c.m_IsSeen ? "11112" : "11111") + std::string(3, c.m_Beside);
         vDepthStencilState::Desc& states = draws[1].m_DepthStencil;
         states.m_Stencil = c.m_HasStencil;
         states.m_Front.m_Comparison = states.m_Back.m_Comparison = vComparison::Always;
@@ -508,6 +512,9 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
             vGraphicsCore::CreateMesh(nullptr, mesh, draws[1].m_Mesh);
             for (int order = 0; order < 2; ++order) {
                 vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, {});
+                if (c.m_Beside == '3') {
+                    DrawSquare(3, 0.9f);
+                }
                 Device::Run(m_Output, draws);
                 EXPECT_EQ(TakeRows()[3], row)
                     << c.m_Behind << ", " << c.m_IsEdge << ", " << place << ", " << order;
@@ -518,12 +525,13 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
 }
 
 TEST_F(vSoftwareDeviceTest, PointsOnASlopeAreWhole) {
-    AddDepth(F::D32F);
-    m_Draw.m_Rasterizer.m_DepthBias = 1;
-    m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
-    DrawSlope(1);
-    Draw(T::Points, {{At(4, 4), {6, 0, 0, 1}}});
-    EXPECT_EQ(TakeRows()[1], "16666661");
+    for (const float bias : {0.0f, 1.1f}) {
+        AddDepth(F::D32F);
+        m_Draw.m_Rasterizer.m_DepthBias = m_Draw.m_Rasterizer.m_SlopeBias = bias;
+        DrawSlope(1);
+        Draw(T::Points, {{At(4, 4), {6, 0, 0, 1}}});
+        EXPECT_EQ(TakeRows()[1], "16666661") << bias;
+    }
 }
 
 TEST_F(vSoftwareDeviceTest, Blends) {
