@@ -480,10 +480,7 @@ void vDrawChunk::_SortIntoTiles(const vScreenTiles& tiles) {
     }
     Rectangle texels = m_Primitives.front().m_Texels;
     for (const Primitive& primitive : m_Primitives) {
-        texels = {std::min(texels.m_Left, primitive.m_Texels.m_Left),
-                  std::min(texels.m_Top, primitive.m_Texels.m_Top),
-                  std::max(texels.m_Right, primitive.m_Texels.m_Right),
-                  std::max(texels.m_Bottom, primitive.m_Texels.m_Bottom)};
+        texels = texels.Join(primitive.m_Texels);
     }
     m_Tiles = getTiles(texels);
     const int32_t columns = m_Tiles.m_Right - m_Tiles.m_Left;

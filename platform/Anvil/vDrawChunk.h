@@ -72,6 +72,8 @@ public:
 
     void Run(const vScreenTiles& tiles);
 
+    // Columns and rows of those that its primitives may touch.
+    const vSoftwareDevice::Rectangle& GetTiles() const { return m_Tiles; }
     // Numbers of the primitives that may touch the tile, in order.
     std::span<const uint32_t> GetPrimitives(uint32_t column, uint32_t row) const;
     const Primitive& GetPrimitive(uint32_t number) const { return m_Primitives[number]; }

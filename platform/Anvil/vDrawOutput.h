@@ -61,7 +61,7 @@ public:
         BareSurface,  // and this, which isn't pushed back at all, and so lies over those that are.
         // The same for what isn't a surface, but may lie on one
         Glass,        // exactly, but for rounding
-        Edge,         // exactly where the surface goes on beside the texel
+        Edge,         // exactly, be it on that of a texel beside
         NearSurface,  // up to the distance that surfaces are pushed back: all else
     };
 
@@ -69,7 +69,7 @@ public:
         float m_Stored = 0;    // as the texture gets it
         double m_Place = 0;    // where the texel lies, or is pulled forward to
         double m_Nearest = 0;  // nothing in a plane with the texel can lie behind this
-        // Of a line: from the texel's centre to where it passes, in texels
+        // Of a line or point: from the texel's centre to where it passes, in texels
         float m_AcrossX = 0;
         float m_AcrossY = 0;
         vSurfaceTexel::Slopes m_Slopes;  // of a surface
@@ -100,8 +100,14 @@ public:
         if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth) {
             return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
         }
-        // What lies even behind the place where the surface was pushed to needn't be compared with it.
-        const bool isFarBehind = depth.m_Nearest > _ToDepth(stored) && !surface->m_Slopes.IsBare();
+        // What lies even behind the place where the surface was pushed to needn't be compared with it. Of
+        // wide lines and points the middle counts, where the surface may lie further behind.
+        constexpr float kRounded = 1.02f;
+        const double behind = depth.m_Nearest - _ToDepth(stored);
+        const vSurfaceTexel::Slopes& slopes = surface->m_Slopes;
+        const bool isFarBehind = behind > 0 && !slopes.IsBare() &&
+                                 behind > kRounded * slopes.GetLarger() *
+                                              (std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY));
         return isFarBehind || _IsBehind(x, y, stored, depth, surfaces, getTolerance);
     }
     // Of the program's colours: the first one, and up to the last one that is written.
@@ -188,6 +194,7 @@ template <class GetTolerance>
                                               const GetTolerance& getTolerance) const {
     const vSurfaceTexel& surface = *surfaces.Get(x, y);
     const bool isBare = surface.m_Slopes.IsBare();
+    // Asked for with Less: what lies on the surface isn't seen.
     const bool isStrict = m_Rule == Rule::NearSurface && m_DepthComparison == vComparison::Less;
     if (!surface.BelongsTo(stored) ||
         (isBare && (isStrict || (IsPushedSurface() && !depth.m_Slopes.IsBare())))) {
@@ -202,7 +209,7 @@ template <class GetTolerance>
         const double tolerance = getTolerance() + vSurfaceTexel::GetUnseenWay(depth.m_Place, true);
         return behind > tolerance &&
                (m_Rule != Rule::Edge || _GetDepthBehind(surface, depth, true) > tolerance ||
-                surfaces.GoesOn(x, y, tolerance));
+                !surfaces.IsOnNext(x, y, depth.m_Place, depth.m_AcrossX, depth.m_AcrossY, tolerance));
     }
     // Where faces meet that aren't parallel, the order doesn't matter.
     const bool isBehind = vSurfaceTexel::ToPlace(depth.m_Place) > surface.m_Place;

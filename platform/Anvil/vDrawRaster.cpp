@@ -115,13 +115,8 @@ void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c)
     m_InverseW = {a.m_InverseW, b.m_InverseW, c.m_InverseW};
     m_Depths = {a.m_Depth, b.m_Depth - a.m_Depth, c.m_Depth - a.m_Depth};
     m_Rounding = std::max({a.m_Rounding, b.m_Rounding, c.m_Rounding});
-    // Wide lines and points are seen where only their middle lies before a surface.
     const float nearest = std::max({a.m_InverseW, b.m_InverseW, c.m_InverseW});
-    const bool isWide = (m_Primitive->m_Kind == vDrawChunk::Kind::Line && m_State->m_LineWidth > 1) ||
-                        (m_Primitive->m_Kind == vDrawChunk::Kind::Point && a.m_PointSize > 1);
-    m_MostRounding = isWide
-                         ? std::numeric_limits<double>::infinity()
-                         : 2 * m_Rounding * nearest * nearest + 2 * vSurfaceTexel::GetUnseenWay(0.5, false);
+    m_MostRounding = 2 * m_Rounding * nearest * nearest + 2 * vSurfaceTexel::GetUnseenWay(0.5, false);
     m_IsFlat = a.m_InverseW == b.m_InverseW && a.m_InverseW == c.m_InverseW;
 }
 

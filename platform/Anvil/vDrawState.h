@@ -38,7 +38,7 @@ struct vDrawState {
 
     // It is drawn after the surfaces that follow it, so that it is seen on them in any order.
     bool WaitsForSurfaces() const {
-        return m_Output.GetRule() > vDrawOutput::Rule::BackSurface && m_IsOpaque;
+        return m_Output.GetRule() > vDrawOutput::Rule::BareSurface && m_IsOpaque;
     }
 
     const vSoftwareDevice::Draw* m_Draw = nullptr;

@@ -49,8 +49,26 @@ public:
             return;
         }
         vParallel::RunAll(m_Used, [this](size_t i) { m_Chunks[i]->Run(m_Tiles); });
-        vParallel::RunAll(size_t{m_Tiles.m_Columns} * m_Tiles.m_Rows,
-                          [this](size_t tile) { _Draw(static_cast<uint32_t>(tile)); });
+        Rectangle touched = m_Chunks[0]->GetTiles();
+        for (size_t i = 1; i < m_Used; ++i) {
+            touched = touched.Join(m_Chunks[i]->GetTiles());
+        }
+        const int32_t columns = touched.m_Right - touched.m_Left;
+        const int32_t count = columns * (touched.m_Bottom - touched.m_Top);
+        const auto draw = [&](size_t i) {
+            const auto number = static_cast<int32_t>(i);
+            _Draw(static_cast<uint32_t>((touched.m_Top + number / columns) * m_Tiles.m_Columns +
+                                        touched.m_Left + number % columns));
+        };
+        // A host may draw thousands of parts and their labels in turn, which aren't worth the threads.
+        constexpr int32_t kFew = 8;
+        if (m_Used == 1 && count <= kFew) {
+            for (int32_t i = 0; i < count; ++i) {
+                draw(i);
+            }
+        } else {
+            vParallel::RunAll(count, draw);
+        }
         m_Used = 0;
     }
 
@@ -213,7 +231,7 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
             waiting.push_back(&states[i]);
             continue;
         }
-        if (!states[i].m_Output.IsPushedSurface()) {
+        if (!states[i].m_Output.IsSurface()) {
             addWaiting();  // its place is after them
         }
         batch.Add(states[i]);

@@ -2,6 +2,7 @@
 #include <Anvil/vCommandList.h>
 #include <Anvil/vRenderStates.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -28,6 +29,12 @@ public:
         int32_t m_Top = 0;
         int32_t m_Right = 0;
         int32_t m_Bottom = 0;
+
+        // The smallest one that holds both.
+        Rectangle Join(const Rectangle& other) const {
+            return {std::min(m_Left, other.m_Left), std::min(m_Top, other.m_Top),
+                    std::max(m_Right, other.m_Right), std::max(m_Bottom, other.m_Bottom)};
+        }
     };
 
     struct Output {

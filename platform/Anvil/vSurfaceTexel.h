@@ -59,6 +59,7 @@ struct vSurfaceTexel {
             return std::max(std::fabs(x - other.GetX()), std::fabs(y - other.GetY())) <=
                    kShare * std::max(std::fabs(x), std::fabs(y)) + tolerance;
         }
+        float GetLarger() const { return std::max(std::fabs(GetX()), std::fabs(GetY())); }
         bool IsBare() const { return (m_Y & 1) != 0; }
 
         uint16_t m_X = 0;
@@ -69,6 +70,10 @@ struct vSurfaceTexel {
         static uint32_t _Round(float value) { return (std::bit_cast<uint32_t>(value) + 0x10000) >> 16 & ~1u; }
     };
 
+    // Of its plane, so many texels from its centre.
+    double GetDepth(double acrossX, double acrossY) const {
+        return ToDepth(m_Place) + acrossX * m_Slopes.GetX() + acrossY * m_Slopes.GetY();
+    }
     // Beside another depth in the texture than its own it is outdated.
     bool BelongsTo(uint32_t stored) const { return m_Stored == Shorten(stored); }
     // To 24 bits: all that the depth formats of integers have, and of floats the exponent is mixed in.
@@ -91,27 +96,31 @@ struct vSurfaceTexels {
         return m_First != nullptr ? m_First + int64_t{y - m_Top} * m_Width + (x - m_Left) : nullptr;
     }
 
-    // Whether the surface of a texel goes on in its plane in the four beside it, as far as there is another:
-    // before the background, sheets hide their far edges. tolerance: of the depths
-    bool GoesOn(int32_t x, int32_t y, double tolerance) const {
+    // Whether a line that passes a texel, so far from its centre, lies on another surface in one of the four
+    // beside it. tolerance: of the depths
+    bool IsOnNext(int32_t x, int32_t y, double depth, float acrossX, float acrossY, double tolerance) const {
         constexpr double kShare = 1.0 / 32;
+        // Towards an outline, surfaces bend more and more, and the part with the line may cover no texel.
+        constexpr double kBends = 3;
         const vSurfaceTexel& texel = *Get(x, y);
-        const double depth = vSurfaceTexel::ToDepth(texel.m_Place);
-        const double slopeX = texel.m_Slopes.GetX();
-        const double slopeY = texel.m_Slopes.GetY();
-        const double most = kShare * std::max(std::fabs(slopeX), std::fabs(slopeY)) + tolerance;
-        const auto goesOn = [&](int32_t wayX, int32_t wayY) {
+        const vSurfaceTexel::Slopes& slopes = texel.m_Slopes;
+        const auto isOn = [&](int32_t wayX, int32_t wayY) {
             const int32_t column = x + wayX - m_Left;
             const int32_t row = y + wayY - m_Top;
             if (column < 0 || row < 0 || column >= m_Width || row >= m_Height) {
-                return true;
+                return false;
             }
             const vSurfaceTexel& next = *Get(x + wayX, y + wayY);
-            const double onPlane = depth + wayX * slopeX + wayY * slopeY;
-            return next.m_Age != texel.m_Age ||
-                   std::fabs(vSurfaceTexel::ToDepth(next.m_Place) - onPlane) <= most;
+            const double step = vSurfaceTexel::ToDepth(next.m_Place) - texel.GetDepth(wayX, wayY);
+            const bool isInPlane = next.m_Slopes.IsParallelTo(slopes, static_cast<float>(tolerance)) &&
+                                   std::fabs(step) <= kShare * slopes.GetLarger() + tolerance;
+            const double bend = std::max(std::fabs(next.m_Slopes.GetX() - slopes.GetX()),
+                                         std::fabs(next.m_Slopes.GetY() - slopes.GetY()));
+            return next.m_Age == texel.m_Age && !isInPlane &&
+                   std::fabs(depth - next.GetDepth(acrossX - wayX, acrossY - wayY)) <=
+                       kShare * next.m_Slopes.GetLarger() + kBends * bend + tolerance;
         };
-        return goesOn(-1, 0) && goesOn(1, 0) && goesOn(0, -1) && goesOn(0, 1);
+        return isOn(-1, 0) || isOn(1, 0) || isOn(0, -1) || isOn(0, 1);
     }
 
     vSurfaceTexel* m_First = nullptr;

@@ -220,8 +220,7 @@ public:
     // The size is a height in the model; a text that would be smaller than the smallest font isn't drawn. 0:
     // the smallest font, whatever the distance. Styles: 1 and 3 fill the text's box with the current colour
     // and write in black or white; 4 writes in the attributes' colour; 8 is a label, filled with a margin
-    // around the text; the others are the text alone. A box covers markers and lines that were drawn at its
-    // place before.
+    // around the text; the others are the text alone.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
     // The size is 0 or a height as in 3D. It grows with the cube root of the matrix's determinant: to enlarge

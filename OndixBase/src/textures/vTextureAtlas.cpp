@@ -17,6 +17,10 @@ HRESULT vTextureAtlas::CreateTexture(uint32_t width, uint32_t height, int) {
     if (image->GetPixels() == nullptr) {
         return E_FAIL;
     }
+    // Its address may be that of an image which a host freed.
+    if (vNETextureManager* const manager = vNETextureManager::GetInstance()) {
+        manager->RemoveTexture(image.Get());
+    }
     m_Image = std::move(image);
     m_BinWidth = std::min(width, m_Width);
     m_BinHeight = std::min(height, m_Height);

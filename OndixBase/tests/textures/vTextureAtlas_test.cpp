@@ -134,6 +134,15 @@ TEST_F(vTextureAtlasTest, NewGlyphsReachTheGPU) {
         atlas.DestroyTexture();
         EXPECT_FALSE(manager.RemoveTexture(old.Get()));
     }
+    {
+        // Nor does it take a new one for another that had its address.
+        auto* const freed = new KelTexturePixelImage(1, 1, R_8BIT);
+        manager.GetTexture(freed, false, false, nullptr);
+        freed->Release();
+        vTextureAtlas atlas;
+        ASSERT_EQ(Pack(atlas, 1, 1), S_OK);
+        EXPECT_FALSE(manager.RemoveTexture(atlas.Texture()));
+    }
     vNETextureManager::DestroyInstance();
 }
 

@@ -461,11 +461,13 @@ TEST_F(vSoftwareDeviceTest, OfFacesInOnePlaneTheLeastPushedOneIsSeen) {
     }
 }
 
-// On a slope, whichever of both is drawn first: an edge lies exactly there, but where another face begins.
-// Other lines may lie behind it by as much as surfaces are pushed back.
+// On a slope, whichever of both is drawn first: an edge lies exactly there, or on a face that begins beside
+// it. Other lines may lie behind it by as much as surfaces are pushed back.
 TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
     constexpr float kSlope = 0.01f;
     AddDepth(F::D32F_S8);
+    m_Draw.m_Rasterizer.m_DepthBias = 1;
+    m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
     std::vector<Device::Draw> draws(2, m_Draw);
     vCommandList triangle;
     triangle.Append({{}, vDrawCommand{3, 0}});
@@ -476,8 +478,6 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
                                                              {At(-20, 60, -24 * kSlope), red}}),
                               draws[0].m_Mesh);
     draws[0].m_Commands = &triangle;
-    draws[0].m_Rasterizer.m_DepthBias = 1;
-    draws[0].m_Rasterizer.m_SlopeBias = 1.1f;
     vCommandList line;
     line.Append({{}, vDrawCommand{2, 0}});
     draws[1].m_Commands = &line;
@@ -486,18 +486,23 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
         bool m_IsEdge;
         bool m_IsSeen;
         bool m_HasStencil = false;
-        char m_Beside = '1';  // the line: the slope, a face behind it, or nothing
+        char m_Beside = '1';  // the line: the slope, a face that it lies on, one behind it, or nothing
+        float m_SlopeBias = 1.1f;
     } cases[] = {{0, true, true},
                  {0, true, true, true},
+                 {0.025f, true, false},
                  {0.5f, true, false},
                  {0.5f, true, true, false, '3'},
+                 {0.5f, true, false, false, '4'},
                  {0.5f, true, false, false, '.'},
                  {1.7f, true, false, false, '3'},
                  {0.5f, false, true},
+                 {0.5f, false, true, false, '1', 0},
                  {1.7f, false, false}};
     for (const auto& c : cases) {
         draws[0].m_HasScissor = c.m_Beside != '1';
         draws[0].m_Scissor = {0, 0, 5, kSide};
+        draws[0].m_Rasterizer.m_SlopeBias = draws[0].m_Rasterizer.m_DepthBias = c.m_SlopeBias;
         const std::string row = (c.m_IsSeen ? "11112" : "11111") + std::string(3, c.m_Beside);
         vDepthStencilState::Desc& states = draws[1].m_DepthStencil;
         states.m_Stencil = c.m_HasStencil;
@@ -512,8 +517,8 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
             vGraphicsCore::CreateMesh(nullptr, mesh, draws[1].m_Mesh);
             for (int order = 0; order < 2; ++order) {
                 vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, {});
-                if (c.m_Beside == '3') {
-                    DrawSquare(3, 0.9f);
+                if (c.m_Beside > '1') {
+                    DrawSquare(static_cast<float>(c.m_Beside - '0'), c.m_Beside == '3' ? depth : 0.9f);
                 }
                 Device::Run(m_Output, draws);
                 EXPECT_EQ(TakeRows()[3], row)
