@@ -58,7 +58,7 @@ public:
         // Where the surface in the texture lies. Of surfaces in one plane the later one is seen,
         Surface,
         BackSurface,  // but for this, which is a cap or pushed back further than others,
-        BareSurface,  // and this, which isn't pushed back at all, and so lies over those that are.
+        BareSurface,  // and this, which isn't pushed back by its slope, and so lies over those that are.
         // The same for what isn't a surface, but may lie on one
         Glass,        // exactly, but for rounding
         Edge,         // exactly, be it on that of a texel beside
@@ -206,7 +206,9 @@ template <class GetTolerance>
         if (!(behind > 0)) {
             return false;
         }
-        const double tolerance = getTolerance() + vSurfaceTexel::GetUnseenWay(depth.m_Place, true);
+        // The shapes of flat drawings, which have no offset, may lie closer behind each other.
+        const double unseen = isBare ? 0 : vSurfaceTexel::GetUnseenWay(depth.m_Place, true);
+        const double tolerance = getTolerance() + unseen;
         return behind > tolerance &&
                (m_Rule != Rule::Edge || _GetDepthBehind(surface, depth, true) > tolerance ||
                 !surfaces.IsOnNext(x, y, depth.m_Place, depth.m_AcrossX, depth.m_AcrossY, tolerance));

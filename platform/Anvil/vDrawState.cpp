@@ -87,12 +87,10 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
 bool vDrawState::IsSurface(const vSoftwareDevice::Draw& draw) {
     const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
     const vDepthStencilState::Desc& depth = draw.m_DepthStencil;
-    const bool isBare = rasterizer.m_SlopeBias == 0 && rasterizer.m_DepthBias == 0 &&
-                        depth.m_Comparison == vComparison::LessEqual;
-    return (rasterizer.m_Flags & Rasterizer::eSolidFill) != 0 &&
-           (isBare || (rasterizer.m_SlopeBias > 0 && rasterizer.m_DepthBias >= 0)) &&
-           depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 && TestsForNearer(depth) &&
-           draw.m_Blend.m_Targets[0].m_Blend == 0;
+    const bool isBare = rasterizer.m_SlopeBias == 0 && depth.m_Comparison == vComparison::LessEqual;
+    return (rasterizer.m_Flags & Rasterizer::eSolidFill) != 0 && rasterizer.m_DepthBias >= 0 &&
+           (isBare || rasterizer.m_SlopeBias > 0) && depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 &&
+           TestsForNearer(depth) && draw.m_Blend.m_Targets[0].m_Blend == 0;
 }
 
 void vDrawState::_SetRule() {

@@ -231,7 +231,7 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
             waiting.push_back(&states[i]);
             continue;
         }
-        if (!states[i].m_Output.IsSurface()) {
+        if (!states[i].m_Output.IsSurface() || !states[i].m_HasDepthBias) {
             addWaiting();  // its place is after them
         }
         batch.Add(states[i]);

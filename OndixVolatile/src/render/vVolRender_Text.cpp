@@ -447,9 +447,8 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
                                                                     viewpoint.GetNormal(), lowerLeft);
         double values[16];
         space.GetMatrix(values);
-        // Pushed back like other faces, it would lose its lower rows to the one that it stands on.
         const vVolStateGuard state(*m_Tracker);
-        m_Tracker->SetPolygonOffsetMode(0);
+        m_Tracker->SetPolygonOffsetMode(5);
         _DrawTextBox({{{0, 0, 0}, {width, 0, 0}, {width, height, 0}, {0, height, 0}}},
                      vRenderMatrix::CreateVolatile(values), isOutlined);
         if (isOutlined) {

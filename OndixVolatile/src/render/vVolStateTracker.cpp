@@ -528,7 +528,7 @@ void vVolStateTracker::_SetDepthBias(float bias, float slope) {
 void vVolStateTracker::SetPolygonOffsetMode(uint32_t mode) {
     if (mode == 3) {
         mode = m_Remembered.m_OffsetMode;
-    } else if (mode <= 4 && !IsPolygonOffsetLocked()) {
+    } else if (mode <= 5 && !IsPolygonOffsetLocked()) {
         m_Remembered.m_OffsetMode = mode;
     }
     switch (mode) {
@@ -538,6 +538,8 @@ void vVolStateTracker::SetPolygonOffsetMode(uint32_t mode) {
             return _SetDepthBias(3.0f, 2.2f);
         case 4:
             return _SetDepthBias(0.5f, 0.55f);
+        case 5:
+            return _SetDepthBias(1.0f, 0);
         default:
             return _SetDepthBias(0, 0);
     }

@@ -95,8 +95,9 @@ public:
     // In parts of the viewport. Turns the scissor on as well.
     void SetScissor(float left, float top, float right, float bottom);
 
-    // Mode 0 none, 1, 2, 3 for the remembered one, or 4 for glass: before faces with 1, behind its edges. The
-    // last mode that was set without a lock is remembered.
+    // Mode 0 none, 1, 2, 3 for the remembered one, 4 for glass: before faces with 1, behind its edges, or 5
+    // for boxes of texts: before the face that they stand on, where 1 would cost their lower rows, but behind
+    // markers at their place. The last mode that was set without a lock is remembered.
     void SetPolygonOffsetMode(uint32_t mode);
     // That of one material, until ApplyPendingPolygonOffsets.
     void SetPolygonOffset(int32_t units, float slope);

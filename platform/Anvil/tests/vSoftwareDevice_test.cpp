@@ -437,6 +437,11 @@ TEST_F(vSoftwareDeviceTest, SurfacesAreSeenWhereTheyLie) {
 
 TEST_F(vSoftwareDeviceTest, ShapesOfAFlatDrawingMayLieCloseBehindEachOther) {
     AddDepth(F::D32F);
+    DrawSquare(1);
+    Draw(T::Points, {{{0, 0, 2e-7f, 1}, {4, 0, 0, 1}}});
+    EXPECT_EQ(TakeRows(), kFull);
+
+    AddDepth(F::D32F);
     m_Draw.m_Rasterizer.m_DepthBias = 1;
     m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
     DrawSquare(1);
@@ -462,7 +467,8 @@ TEST_F(vSoftwareDeviceTest, OfFacesInOnePlaneTheLeastPushedOneIsSeen) {
 }
 
 // On a slope, whichever of both is drawn first: an edge lies exactly there, or on a face that begins beside
-// it. Other lines may lie behind it by as much as surfaces are pushed back.
+// it. Other lines may lie behind it by as much as surfaces are pushed back. Without any offset, the slope
+// covers what was drawn before.
 TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
     constexpr float kSlope = 0.01f;
     AddDepth(F::D32F_S8);
@@ -488,6 +494,7 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
         bool m_HasStencil = false;
         char m_Beside = '1';  // the line: the slope, a face that it lies on, one behind it, or nothing
         float m_SlopeBias = 1.1f;
+        float m_DepthBias = 1;
     } cases[] = {{0, true, true},
                  {0, true, true, true},
                  {0.025f, true, false},
@@ -498,12 +505,13 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
                  {1.7f, true, false, false, '3'},
                  {0.5f, false, true},
                  {0.5f, false, true, false, '1', 0},
+                 {0.5f, false, true, false, '1', 0, 0},
                  {1.7f, false, false}};
     for (const auto& c : cases) {
         draws[0].m_HasScissor = c.m_Beside != '1';
         draws[0].m_Scissor = {0, 0, 5, kSide};
-        draws[0].m_Rasterizer.m_SlopeBias = draws[0].m_Rasterizer.m_DepthBias = c.m_SlopeBias;
-        const std::string row = (c.m_IsSeen ? "11112" : "11111") + std::string(3, c.m_Beside);
+        draws[0].m_Rasterizer.m_SlopeBias = c.m_SlopeBias;
+        draws[0].m_Rasterizer.m_DepthBias = c.m_DepthBias;
         vDepthStencilState::Desc& states = draws[1].m_DepthStencil;
         states.m_Stencil = c.m_HasStencil;
         states.m_Front.m_Comparison = states.m_Back.m_Comparison = vComparison::Always;
@@ -521,7 +529,8 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
                     DrawSquare(static_cast<float>(c.m_Beside - '0'), c.m_Beside == '3' ? depth : 0.9f);
                 }
                 Device::Run(m_Output, draws);
-                EXPECT_EQ(TakeRows()[3], row)
+                const bool isSeen = c.m_IsSeen && (order == 0 || c.m_DepthBias != 0);
+                EXPECT_EQ(TakeRows()[3], (isSeen ? "11112" : "11111") + std::string(3, c.m_Beside))
                     << c.m_Behind << ", " << c.m_IsEdge << ", " << place << ", " << order;
                 std::swap(draws[0], draws[1]);
             }
