@@ -100,8 +100,6 @@ struct vSurfaceTexels {
     // beside it. tolerance: of the depths
     bool IsOnNext(int32_t x, int32_t y, double depth, float acrossX, float acrossY, double tolerance) const {
         constexpr double kShare = 1.0 / 32;
-        // Towards an outline, surfaces bend more and more, and the part with the line may cover no texel.
-        constexpr double kBends = 3;
         const vSurfaceTexel& texel = *Get(x, y);
         const vSurfaceTexel::Slopes& slopes = texel.m_Slopes;
         const auto isOn = [&](int32_t wayX, int32_t wayY) {
@@ -114,11 +112,15 @@ struct vSurfaceTexels {
             const double step = vSurfaceTexel::ToDepth(next.m_Place) - texel.GetDepth(wayX, wayY);
             const bool isInPlane = next.m_Slopes.IsParallelTo(slopes, static_cast<float>(tolerance)) &&
                                    std::fabs(step) <= kShare * slopes.GetLarger() + tolerance;
+            // Towards an outline, round surfaces bend more and more, and the part with the line may cover no
+            // texel. Corners bend by more than the slope.
+            constexpr double kBends = 3;
             const double bend = std::max(std::fabs(next.m_Slopes.GetX() - slopes.GetX()),
                                          std::fabs(next.m_Slopes.GetY() - slopes.GetY()));
+            const double hidden = bend <= slopes.GetLarger() ? kBends * bend : 0;
             return next.m_Age == texel.m_Age && !isInPlane &&
                    std::fabs(depth - next.GetDepth(acrossX - wayX, acrossY - wayY)) <=
-                       kShare * next.m_Slopes.GetLarger() + kBends * bend + tolerance;
+                       kShare * next.m_Slopes.GetLarger() + hidden + tolerance;
         };
         return isOn(-1, 0) || isOn(1, 0) || isOn(0, -1) || isOn(0, 1);
     }
