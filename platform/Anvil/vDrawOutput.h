@@ -233,7 +233,7 @@ inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const D
     constexpr float kRoundedShare = 0.01f;
     const float slopeX = surface.m_Slopes.GetX();
     const float slopeY = surface.m_Slopes.GetY();
-    const float slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
+    const float slope = surface.m_Slopes.GetLarger();
     const float wayX = slopeX * depth.m_AcrossX;
     const float wayY = slopeY * depth.m_AcrossY;
     const float onPlane = wayX + wayY + (std::fabs(wayX) + std::fabs(wayY) + slope) * kRoundedShare;

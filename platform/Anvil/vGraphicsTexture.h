@@ -31,7 +31,7 @@ public:
     // but the first level, without memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
     // A clear raises it, so that what was drawn before can be told from what is drawn after it. After 256 of
-    // them it can't, which costs at most a texel of an edge.
+    // them it can't, which may show some texels of hidden edges.
     uint8_t GetSurfaceAge() const { return m_SurfaceAge; }
     void OnDepthCleared() { ++m_SurfaceAge; }
     // After all depths of `source` were copied to this texture, on the thread that also draws to both. What

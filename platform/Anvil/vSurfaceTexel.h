@@ -42,7 +42,7 @@ struct vSurfaceTexel {
     }
 
     // By how much the depth changes to the next texels; the upper halves of two floats are exact enough. The
-    // last bit of the second one tells that the surface isn't pushed back.
+    // last bit of the second one tells that the surface isn't pushed back by its slope.
     struct Slopes {
         Slopes() = default;
         Slopes(float x, float y, bool isBare = false)
