@@ -505,6 +505,17 @@ void vDrawChunk::_SortIntoTiles(const vScreenTiles& tiles) {
     visit([&](size_t tile, uint32_t i) { m_TilePrimitives[m_TileStarts[tile]++] = i; });
 }
 
+int64_t vDrawChunk::CountTexels() const {
+    int64_t count = 0;
+    for (const Primitive& primitive : m_Primitives) {
+        if (primitive.m_Kind != Kind::Line) {
+            const Rectangle& texels = primitive.m_Texels;
+            count += int64_t{texels.m_Right - texels.m_Left} * (texels.m_Bottom - texels.m_Top);
+        }
+    }
+    return count;
+}
+
 std::span<const uint32_t> vDrawChunk::GetPrimitives(uint32_t column, uint32_t row) const {
     const int32_t x = static_cast<int32_t>(column) - m_Tiles.m_Left;
     const int32_t y = static_cast<int32_t>(row) - m_Tiles.m_Top;

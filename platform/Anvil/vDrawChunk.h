@@ -74,6 +74,8 @@ public:
 
     // Columns and rows of those that its primitives may touch.
     const vSoftwareDevice::Rectangle& GetTiles() const { return m_Tiles; }
+    // Of the rectangles around its triangles and points, one by one: what they take to draw.
+    int64_t CountTexels() const;
     // Numbers of the primitives that may touch the tile, in order.
     std::span<const uint32_t> GetPrimitives(uint32_t column, uint32_t row) const;
     const Primitive& GetPrimitive(uint32_t number) const { return m_Primitives[number]; }

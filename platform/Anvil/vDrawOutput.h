@@ -52,6 +52,9 @@ private:
 // What happens to the texels of one draw: depth and stencil tests, blending and write masks.
 class vDrawOutput {
 public:
+    // By how much of their slope faces are usually pushed back.
+    static constexpr float kUsualSlopeBias = 1.1f;
+
     // What a draw's texels are compared with.
     enum class Rule : uint8_t {
         Stored,  // the depth in the texture, as the state says
@@ -100,8 +103,9 @@ public:
         if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth) {
             return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
         }
-        // What lies even behind the place where the surface was pushed to needn't be compared with it. Of
-        // wide lines and points the middle counts, where the surface may lie further behind.
+        // For speed alone: what lies even behind the place where the surface was pushed to needn't be
+        // compared with it. Of wide lines and points the middle counts, where the surface may lie further
+        // behind.
         constexpr float kRounded = 1.02f;
         const double behind = depth.m_Nearest - _ToDepth(stored);
         const vSurfaceTexel::Slopes& slopes = surface->m_Slopes;
@@ -229,7 +233,6 @@ template <class GetTolerance>
 // with the surface's plane where it passes itself. isPushed: it may lie behind the texel by as much as
 // surfaces are usually pushed back, for where they end the plane tells nothing.
 inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, bool isPushed) {
-    constexpr float kUsualShare = 1.1f;
     constexpr float kRoundedShare = 0.01f;
     const float slopeX = surface.m_Slopes.GetX();
     const float slopeY = surface.m_Slopes.GetY();
@@ -237,7 +240,7 @@ inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const D
     const float wayX = slopeX * depth.m_AcrossX;
     const float wayY = slopeY * depth.m_AcrossY;
     const float onPlane = wayX + wayY + (std::fabs(wayX) + std::fabs(wayY) + slope) * kRoundedShare;
-    const float most = isPushed ? std::max(onPlane, slope * kUsualShare) : onPlane;
+    const float most = isPushed ? std::max(onPlane, slope * kUsualSlopeBias) : onPlane;
     return depth.m_Place - vSurfaceTexel::ToDepth(surface.m_Place) - most;
 }
 

@@ -83,7 +83,7 @@ private:
     void _Mix(float second, float third, float* values) const;
 
     vSoftwareDevice::Rectangle m_Tile;
-    // Of the target, or only of the tile while it is drawn
+    // Of the target. A picture that is too large to keep them has them only here, while the tile is drawn.
     vSurfaceTexels m_Surfaces;
     std::vector<vSurfaceTexel> m_OwnSurfaces;
 

@@ -103,13 +103,14 @@ void vDrawState::_SetRule() {
     const bool hasFaces = vGeometryTopology::HasTriangles(m_Mesh->GetTopology());
     const bool isBlended = draw.m_Blend.m_Targets[0].m_Blend != 0;
     if (hasFaces && IsSurface(draw)) {
-        constexpr float kUsual = 1.1f;
         const float slopeBias = draw.m_Rasterizer.m_SlopeBias;
-        m_Output.SetRule(slopeBias > kUsual || isMoved ? Rule::BackSurface
-                         : slopeBias > 0               ? Rule::Surface
-                                                       : Rule::BareSurface);
+        m_Output.SetRule(slopeBias > vDrawOutput::kUsualSlopeBias || isMoved ? Rule::BackSurface
+                         : slopeBias > 0                                     ? Rule::Surface
+                                                                             : Rule::BareSurface);
     } else if (isMoved && !m_HasDepthBias) {
-        return;  // its depths come from a texture
+        // The glass of a large assembly, drawn as one rectangle: only the texture with its depths tells where
+        // it lies.
+        return;
     } else if (hasFaces && !m_IsWireframe) {
         m_Output.SetRule(isBlended ? Rule::Glass : Rule::NearSurface);
     } else {

@@ -1,5 +1,6 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vGraphicsTexture.h>
+#include <Anvil/vParallel.h>
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
@@ -139,25 +140,28 @@ vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, boo
     if (level != 0 || layer >= extent.m_Layers || count * extent.m_Layers > kMostTexels) {
         return nullptr;
     }
-    if (isWritten && !m_OwnsSurfaces) {
-        const uint64_t size = count * extent.m_Layers * sizeof(vSurfaceTexel);
-        std::shared_ptr<uint8_t[]> surfaces = AllocatePictureMemory(size);
-        if (surfaces && m_Surfaces) {
-            std::memcpy(surfaces.get(), m_Surfaces.get(), size);
+    if (isWritten && (m_Surfaces == nullptr || m_Surfaces != m_OwnSurfaces)) {
+        const uint64_t rowSize = extent.m_Width * sizeof(vSurfaceTexel);
+        const auto rows = static_cast<uint32_t>(extent.m_Height * extent.m_Layers);
+        // What another texture shares stays as it is.
+        if (m_Surfaces == nullptr || m_OwnSurfaces.use_count() != 1) {
+            m_OwnSurfaces = AllocatePictureMemory(rowSize * rows);
         }
-        m_Surfaces = std::move(surfaces);
-        m_OwnsSurfaces = m_Surfaces != nullptr;
+        if (m_OwnSurfaces != nullptr && m_Surfaces != nullptr) {
+            vParallel::RunRows(extent.m_Width, rows, [&](uint32_t first, uint32_t end) {
+                std::memcpy(m_OwnSurfaces.get() + first * rowSize, m_Surfaces.get() + first * rowSize,
+                            (end - first) * rowSize);
+            });
+        }
+        m_Surfaces = m_OwnSurfaces;
     }
     auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces.get());
     return surfaces != nullptr ? surfaces + layer * count : nullptr;
 }
 
 void vGraphicsTexture::ShareSurfaces(const vGraphicsTexture& source) {
-    if (m_Surfaces != source.m_Surfaces) {
-        m_Surfaces = source.m_Surfaces;
-        m_SurfaceAge = source.m_SurfaceAge;
-        m_OwnsSurfaces = false;
-    }
+    m_Surfaces = source.m_Surfaces;
+    m_SurfaceAge = source.m_SurfaceAge;
 }
 
 bool vGraphicsTexture::Upload(const vTexture::TransferDesc& transfer) {

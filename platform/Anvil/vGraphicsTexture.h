@@ -55,6 +55,7 @@ private:
     std::array<uint64_t, kMaxLevels> m_LevelOffsets = {};
     vPictureMemory m_Texels;
     std::shared_ptr<uint8_t[]> m_Surfaces;
-    bool m_OwnsSurfaces = false;
+    // Those that it writes. Kept while it shares another's, for the next time
+    std::shared_ptr<uint8_t[]> m_OwnSurfaces;
     uint8_t m_SurfaceAge = 0;
 };

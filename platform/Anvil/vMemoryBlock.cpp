@@ -54,7 +54,7 @@ public:
 
     void Give(vMemoryBlock bytes, uint64_t size) {
         constexpr uint64_t kSmallest = 1 << 16;  // the heap keeps those below
-        constexpr uint64_t kMost = 80 << 20;
+        constexpr uint64_t kMost = 160 << 20;
         if (size < kSmallest || size > kMost) {
             return;
         }

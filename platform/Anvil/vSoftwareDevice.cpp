@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -31,9 +32,11 @@ public:
         // Edges look at the surfaces in the texels beside them, which other threads draw.
         const vDrawOutput& output = state.m_Output;
         const bool isEdge = output.GetRule() == vDrawOutput::Rule::Edge;
-        if ((isEdge || output.IsSurface()) && isEdge != std::exchange(m_DrawsEdges, isEdge) &&
-            m_Targets.m_Surfaces.m_First != nullptr) {
-            Finish();
+        if (isEdge || output.IsSurface()) {
+            const bool isTurn = std::exchange(m_DrawsEdges, isEdge) == !isEdge;
+            if (isTurn && m_Targets.m_Surfaces.m_First != nullptr) {
+                Finish();
+            }
         }
         m_IsSorted |= state.m_IsSorted;
         const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
@@ -61,8 +64,9 @@ public:
                                         touched.m_Left + number % columns));
         };
         // A host may draw thousands of parts and their labels in turn, which aren't worth the threads.
-        constexpr int32_t kFew = 8;
-        if (m_Used == 1 && count <= kFew) {
+        constexpr int32_t kFewTiles = 8;
+        constexpr int64_t kFewTexels = 1 << 16;
+        if (m_Used == 1 && count <= kFewTiles && m_Chunks[0]->CountTexels() <= kFewTexels) {
             for (int32_t i = 0; i < count; ++i) {
                 draw(i);
             }
@@ -171,8 +175,8 @@ private:
     const vDrawTargets& m_Targets;
     Chunks m_Chunks;
     size_t m_Used = 0;
-    bool m_IsSorted = false;  // some of the draws
-    bool m_DrawsEdges = false;
+    bool m_IsSorted = false;           // some of the draws
+    std::optional<bool> m_DrawsEdges;  // false: surfaces; none: neither yet
 };
 
 // Those of the draws, in `numbers` one for each. Neighbours that draw the same mesh share one: looked up by
@@ -227,6 +231,9 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
         waiting.clear();
     };
     for (size_t i = 0; i < draws.size(); ++i) {
+        if (states[i].m_Runs.empty()) {
+            continue;  // it draws nothing
+        }
         if (states[i].WaitsForSurfaces()) {
             waiting.push_back(&states[i]);
             continue;

@@ -581,6 +581,23 @@ TEST_F(HostPictureTest, LargeAssembliesShowTheirTransparentParts) {
     AddSquare(*m_Root, kRed, At(1, 0, 1));
     m_Adjust = DrawInPortions;
     EXPECT_EQ(Look(2), (Rows{"bR", "bR"}));
+    // Right before a box, with a part so far away that the depths of both are nearly the same.
+    AddBox(*m_Root, kGreen, {0, 0, -3}, {2, 2, -0.1});
+    AddSquare(*m_Root, kRed, At(0, 0, -10000));
+    EXPECT_EQ(Look(2), (Rows{"CR", "CR"}));
+}
+
+TEST_F(HostPictureTest, GlassIsSeenInItsOrderBesideGlassInWires) {
+    AddBox(*m_Root, 0xFFFFFFFF, {0, 0, -6}, {2, 2, -5});
+    AddBox(*m_Root, 0xFF0000C0, {0, 0, -4}, {2, 2, 2});
+    const Part third = AddSquare(*m_Root, 0x00FF0080, At(5, 5, 0));
+    AddBox(*m_Root, 0x0000FFC0, {0, 0, -1}, {2, 2, 1});
+    const char expected = Look()[kSide - 1][0];
+    auto& look = RurSGOccurrenceHook::Of(*third).Edit<RurSGAttributesFeature>();
+    look.m_RepViewMode = eKelViewWireframe;
+    look.m_ViewModeWord = RurSGAttributesFeature::eViewModeActive;
+    m_ViewMode |= eKelViewByElement;
+    EXPECT_EQ(Look()[kSide - 1][0], expected);
 }
 
 TEST_F(HostPictureTest, LeftHandedAxesMirrorThePictureAndNotTheSolids) {

@@ -33,6 +33,6 @@ TEST(vPictureMemory, TheNextPictureGetsWhatTheLastOneHad) {
 }
 
 TEST(vPictureMemory, LittleWaits) {
-    WritePictures(4);
-    EXPECT_GE(WritePictures(4), 36);  // large pages
+    WritePictures(6);
+    EXPECT_GE(WritePictures(6), 36);  // large pages
 }

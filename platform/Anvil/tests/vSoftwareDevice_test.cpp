@@ -538,6 +538,34 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
     }
 }
 
+// A texture gets the depths of another one in each frame, and then a part before them: its surfaces count as
+// drawn at the same time.
+TEST_F(vSoftwareDeviceTest, EdgesAreSeenOnCopiedSurfacesBesideThem) {
+    m_Draw.m_Rasterizer.m_DepthBias = 1;
+    m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
+    AddDepth(F::D32F);
+    const uint32_t copy = MakeTexture(F::D32F, kSide, kSide);
+    constexpr float kDepth = 0.05f;
+    for (int frame = 0; frame < 2; ++frame) {
+        vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, {});
+        DrawSquare(1, kDepth);
+        vTextureOperations::Blit({m_Output.m_DepthStencil.m_Texture}, {copy}, vFilter::Nearest);
+    }
+    m_Output.m_DepthStencil.m_Texture = copy;
+    m_Draw.m_HasScissor = true;
+    m_Draw.m_Scissor = {0, 0, 4, kSide};
+    DrawSlope(2);
+    const Float4 color = {3, 0, 0, 1};
+    vRstMesh::Desc edge =
+        DescribeMesh(T::LineList, {{At(3.95f, 1.5f, kDepth), color}, {At(3.95f, 6.5f, kDepth), color}});
+    edge.m_LiesOnFaces = true;
+    vCommandList commands;
+    commands.Append({{}, vDrawCommand{2, 0}});
+    m_Draw.m_Rasterizer = {.m_Flags = m_Draw.m_Rasterizer.m_Flags};
+    Draw(edge, commands);
+    EXPECT_EQ(TakeRows()[3], "22231111");
+}
+
 TEST_F(vSoftwareDeviceTest, PointsOnASlopeAreWhole) {
     for (const float bias : {0.0f, 1.1f}) {
         AddDepth(F::D32F);
