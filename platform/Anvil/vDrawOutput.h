@@ -100,7 +100,8 @@ public:
                   const GetTolerance& getTolerance) const {
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const vSurfaceTexel* const surface = surfaces.Get(x, y);
-        if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth) {
+        if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth ||
+            !surface->BelongsTo(stored)) {
             return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
         }
         // For speed alone: what lies even behind the place where the surface was pushed to needn't be
@@ -200,8 +201,7 @@ template <class GetTolerance>
     const bool isBare = surface.m_Slopes.IsBare();
     // Asked for with Less: what lies on the surface isn't seen.
     const bool isStrict = m_Rule == Rule::NearSurface && m_DepthComparison == vComparison::Less;
-    if (!surface.BelongsTo(stored) ||
-        (isBare && (isStrict || (IsPushedSurface() && !depth.m_Slopes.IsBare())))) {
+    if (isBare && (isStrict || (IsPushedSurface() && !depth.m_Slopes.IsBare()))) {
         return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
     }
     if (!IsSurface() || (m_Rule == Rule::BareSurface && !isBare)) {

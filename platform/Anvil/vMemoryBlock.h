@@ -27,8 +27,8 @@ struct vPictureMemoryDeleter {
 
 // Texels of pictures. Their large blocks come and go with each picture that a host makes, and the system
 // would take longer to give them, page by page, than a small picture takes to draw. So those given back wait
-// for the next ones of their size: at most 160 MB, what a picture of 2560 x 1440 needs. The heap may keep as
-// much again of those that no longer wait.
+// for the next ones of their size: at most 160 MB, what a picture of 2560 x 1440 needs. The heap may keep
+// some of those that no longer wait, too.
 using vPictureMemory = std::unique_ptr<uint8_t[], vPictureMemoryDeleter>;
 
 // As AllocateZeroed, from any thread.

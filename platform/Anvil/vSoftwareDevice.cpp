@@ -130,44 +130,57 @@ private:
         m_Chunks[m_Used++]->Clear();
     }
 
-    template <class Visit>
-    void _VisitPrimitives(uint32_t tile, const Visit& visit) const {
+    // Those of a tile, with the chunks that hold their vertices.
+    using Primitives = std::vector<std::pair<const vDrawChunk*, const vDrawChunk::Primitive*>>;
+
+    Primitives _GetPrimitives(uint32_t tile) const {
+        Primitives primitives;
         for (size_t i = 0; i < m_Used; ++i) {
             const vDrawChunk& chunk = *m_Chunks[i];
             for (const uint32_t number :
                  chunk.GetPrimitives(tile % m_Tiles.m_Columns, tile / m_Tiles.m_Columns)) {
-                visit(chunk, chunk.GetPrimitive(number));
+                primitives.emplace_back(&chunk, &chunk.GetPrimitive(number));
             }
         }
+        return primitives;
     }
 
     void _Draw(uint32_t tile) const {
+        const Primitives primitives = _GetPrimitives(tile);
         const Rectangle whole = m_Tiles.GetRectangle(tile);
-        const int32_t rows = m_IsSorted ? _GetRowsAtOnce(tile, whole) : whole.m_Bottom - whole.m_Top;
+        const int32_t rows = m_IsSorted ? _GetRowsAtOnce(primitives, whole) : whole.m_Bottom - whole.m_Top;
         for (int32_t top = whole.m_Top; top < whole.m_Bottom; top += rows) {
             vDrawRaster raster({whole.m_Left, top, whole.m_Right, std::min(top + rows, whole.m_Bottom)},
                                m_Targets);
-            _VisitPrimitives(tile, [&](const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
-                raster.Draw(chunk, primitive);
-            });
+            for (size_t i = 0; i < primitives.size(); ++i) {
+                // They lie far apart in memory: the processor would wait for each of them. The compiler
+                // leaves this out when it stands in a function of its own.
+                constexpr size_t kAhead = 4;
+                if (i + 2 * kAhead < primitives.size()) {
+                    __builtin_prefetch(primitives[i + 2 * kAhead].second);
+                    const auto& [chunk, primitive] = primitives[i + kAhead];
+                    __builtin_prefetch(&chunk->GetVertex(primitive->m_Vertices[0]));
+                }
+                raster.Draw(*primitives[i].first, *primitives[i].second);
+            }
             raster.WriteSorted();
         }
     }
 
     // Texels that are sorted wait for each other. Of a pile of glass parts few rows at a time do, so that
     // they stay in the processor's cache; a whole tile of a thousand parts would take hundreds of megabytes.
-    int32_t _GetRowsAtOnce(uint32_t tile, const Rectangle& whole) const {
+    static int32_t _GetRowsAtOnce(const Primitives& primitives, const Rectangle& whole) {
         constexpr int64_t kMostTexels = 1 << 15;
         const int32_t rows = whole.m_Bottom - whole.m_Top;
         int64_t count = 1;
-        _VisitPrimitives(tile, [&](const vDrawChunk&, const vDrawChunk::Primitive& primitive) {
-            if (primitive.m_State->m_IsSorted) {
-                const Rectangle& texels = primitive.m_Texels;
+        for (const auto& [chunk, primitive] : primitives) {
+            if (primitive->m_State->m_IsSorted) {
+                const Rectangle& texels = primitive->m_Texels;
                 count +=
                     int64_t{std::min(texels.m_Right, whole.m_Right) - std::max(texels.m_Left, whole.m_Left)} *
                     (std::min(texels.m_Bottom, whole.m_Bottom) - std::max(texels.m_Top, whole.m_Top));
             }
-        });
+        }
         return static_cast<int32_t>(std::clamp<int64_t>(kMostTexels * rows / count, 1, rows));
     }
 
