@@ -340,6 +340,11 @@ TEST_F(HostWindowTest, PartsOfAPictureFitTogether) {
                      render.ImmediateDraw2DMarker(place, 1, KelSymbolType{7});
                      render.SetLineAttributes(5, 1);
                      render.ImmediateDraw2DLine(column, 2, 0, eTessNone);
+                     constexpr float corner[] = {-15.5f, -4.5f};
+                     constexpr int underlined = 2;
+                     const KelGraphicAttributeSet frame;
+                     render.ImmediateDraw2DAnnotationText(corner, KelUnicodeString("     "), eKelAnchorFirst,
+                                                          0, underlined, &frame, &frame);
                  }).Get());
     Look(*m_View, height);
     // A sub-support knows where it lies in the picture; on others the views begin beside them.
