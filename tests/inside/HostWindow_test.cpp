@@ -11,6 +11,7 @@
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vIDrawable.h>
 #include <OndixBase/Driver.h>
+#include <OndixBase/vNEPassSystemFactory.h>
 #include <Plinth/KelGraphicWindow.h>
 #include <Windows/Windows.h>
 #include <gtest/gtest.h>
@@ -298,6 +299,18 @@ TEST_F(HostWindowTest, BothEyesSeeEverything) {
     const PictureRows expected = {"BBBBBB", "RRBBRR", "BBBBBB", "GGGGGG"};
     EXPECT_EQ(Read(*window, 2), expected) << "left";
     EXPECT_EQ(Read(*window, 3), expected) << "right";
+
+    // Also with passes that the host has generated itself, which have the whole window.
+    vNEPassSystemFactory* const passes = VNEPS_CreateFactory("Default", 1, 1, 1);
+    VNEPS_Generate(passes, window.Get(), "Default3D", kWidth, kHeight);
+    beside->SetAlgo(KelViewpoint::eAlgoPass, VNEPS_GetBufferPtr(passes, "Pass"));
+    beside->SetAlgo(KelViewpoint::eAlgoTextures, VNEPS_GetBufferPtr(passes, "Textures"));
+    beside->SetAlgo(KelViewpoint::eAlgoCameras, VNEPS_GetBufferPtr(passes, "Cameras"));
+    VNEPS_DeleteFactory(passes);
+    Draw(*window);
+    const PictureRows across = {"BBBBBB", "RRRRRR", "BBBBBB", "GGGGGG"};
+    EXPECT_EQ(Read(*window, 2), across) << "left";
+    EXPECT_EQ(Read(*window, 3), across) << "right";
 }
 
 TEST_F(HostWindowTest, AFlatViewKeepsToItsPartWhateverItsSamples) {
