@@ -99,6 +99,8 @@ public:
     void SetDepths(EDepths depths);
     // Whether the back buffer has a layer for each eye.
     void SetEyeLayers(bool has);
+    // Whether that of a support has, unless it is a texture of the host's.
+    static bool HasEyeLayers(const KelSupport& support);
     void SetProjectionType(KelProjectionType type);
     void SetRTXAlgoProperties(RTXAlgoProperties whenStatic, RTXAlgoProperties whenDynamic);
     void SetRaytracingOutput(const IRurTexturePtr& texture);

@@ -11,6 +11,7 @@
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vIDrawable.h>
 #include <OndixBase/Driver.h>
+#include <OndixBase/vNEPassSystemFactory.h>
 #include <Plinth/KelGraphicWindow.h>
 #include <Windows/Windows.h>
 #include <gtest/gtest.h>
@@ -298,6 +299,18 @@ TEST_F(HostWindowTest, BothEyesSeeEverything) {
     const PictureRows expected = {"BBBBBB", "RRBBRR", "BBBBBB", "GGGGGG"};
     EXPECT_EQ(Read(*window, 2), expected) << "left";
     EXPECT_EQ(Read(*window, 3), expected) << "right";
+
+    // Also with passes that the host has generated itself, which have the whole window.
+    vNEPassSystemFactory* const passes = VNEPS_CreateFactory("Default", 1, 1, 1);
+    VNEPS_Generate(passes, window.Get(), "Default3D", kWidth, kHeight);
+    beside->SetAlgo(KelViewpoint::eAlgoPass, VNEPS_GetBufferPtr(passes, "Pass"));
+    beside->SetAlgo(KelViewpoint::eAlgoTextures, VNEPS_GetBufferPtr(passes, "Textures"));
+    beside->SetAlgo(KelViewpoint::eAlgoCameras, VNEPS_GetBufferPtr(passes, "Cameras"));
+    VNEPS_DeleteFactory(passes);
+    Draw(*window);
+    const PictureRows across = {"BBBBBB", "RRRRRR", "BBBBBB", "GGGGGG"};
+    EXPECT_EQ(Read(*window, 2), across) << "left";
+    EXPECT_EQ(Read(*window, 3), across) << "right";
 }
 
 TEST_F(HostWindowTest, AFlatViewKeepsToItsPartWhateverItsSamples) {
@@ -340,6 +353,11 @@ TEST_F(HostWindowTest, PartsOfAPictureFitTogether) {
                      render.ImmediateDraw2DMarker(place, 1, KelSymbolType{7});
                      render.SetLineAttributes(5, 1);
                      render.ImmediateDraw2DLine(column, 2, 0, eTessNone);
+                     constexpr float corner[] = {-15.5f, -4.5f};
+                     constexpr int underlined = 2;
+                     const KelGraphicAttributeSet frame;
+                     render.ImmediateDraw2DAnnotationText(corner, KelUnicodeString("     "), eKelAnchorFirst,
+                                                          0, underlined, &frame, &frame);
                  }).Get());
     Look(*m_View, height);
     // A sub-support knows where it lies in the picture; on others the views begin beside them.

@@ -50,12 +50,7 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
         m_IsMain3D ? vNEPassSystemFactory::EDepths::eCommon
                    : vNESharedViews::ChooseDepths(support, *m_HostViewpoint);
     m_PassSystemDirty |= std::exchange(m_Depths, depths) != depths;
-    int stereoMode = 0;
-    effectiveSupport.GetStereoMode(&stereoMode, nullptr);
-    // A large assembly is put together in one picture.
-    vPassResourceManager::SetEyeLayers(
-        renderBuffer,
-        (stereoMode == 1 || stereoMode == 2) && support.GetLetter()->GetLargeAsmRenderComposition() == 0);
+    vPassResourceManager::SetEyeLayers(renderBuffer, vNEPassSystemFactory::HasEyeLayers(effectiveSupport));
     const bool hasEyeLayers = vPassResourceManager::HasEyeLayers(renderBuffer);
     m_PassSystemDirty |= std::exchange(m_HasEyeLayers, hasEyeLayers) != hasEyeLayers;
     if (!m_PassSystemDirty) {

@@ -54,6 +54,13 @@ uint32_t vNEPassSystemFactory::GetSampleCount(const KelSupport& support, KelView
     }
 }
 
+bool vNEPassSystemFactory::HasEyeLayers(const KelSupport& support) {
+    int stereoMode = 0;
+    support.GetStereoMode(&stereoMode, nullptr);
+    // A large assembly is put together in one picture.
+    return (stereoMode == 1 || stereoMode == 2) && support.GetLetter()->GetLargeAsmRenderComposition() == 0;
+}
+
 void vNEPassSystemFactory::SetDecalEnabled(bool enabled) {
     m_Letter->SetDecalEnabled(enabled);
 }
@@ -180,6 +187,7 @@ void VNEPS_Generate(vNEPassSystemFactory* factory, KelSupport* support, const ch
         return;
     }
     factory->SetViewport(0, 0, width, height, width, height);
+    factory->SetEyeLayers(vNEPassSystemFactory::HasEyeLayers(*support));
     const auto type = std::ranges::find(s_TypeNames, GetText(typeName), &vTypeName::m_Name);
     if (type != s_TypeNames.end()) {
         vNEShadows shadows;

@@ -15,6 +15,9 @@ constexpr const char* s_Type = "Texture";
 void vNEComputedTextures::_Hold(vTextureResource* texture) {
     if (m_Frame.m_Updater) {
         m_Frame.m_Updater->HoldTexture(texture);
+    } else {
+        // No view follows the texts: the host may use them at any time.
+        vResourceManager::GetInstance()->SetHeld(s_Type, texture->GetDeclaredName().c_str(), true);
     }
 }
 

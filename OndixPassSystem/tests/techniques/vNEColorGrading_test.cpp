@@ -144,6 +144,10 @@ TEST_F(vNEColorGradingTest, LooksColoursUpInATexture) {
         EXPECT_TRUE(isKept());
     }
     EXPECT_FALSE(isKept()) << "no view shows it any more";
+    EXPECT_EQ(GetTable(data), table);
+    EXPECT_TRUE(isKept()) << "the host may use its own texts later";
+    vResourceManager::GetInstance()->UndeclareAll();
+    EXPECT_FALSE(isKept());
 }
 
 TEST_F(vNEColorGradingTest, CorrectsShadowsMidtonesAndHighlights) {

@@ -245,17 +245,21 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
         font->GenerateChar(text);
     }
 
-    // The box in pixels; only what shows of it is drawn.
+    // The box in pixels. It's cut so far beside the picture that no line along a cut shows.
     const KelMathPoint world = Transform(toWorld, {xy[0], xy[1], 0});
     const KelMathPoint2D pixel = _ProjectToPicture({world.x, world.y});
     const double penX = pixel.x + GetPenStart(anchor, measured.m_Width, 0.5) - 0.5;
     const double penY = pixel.y + GetPenHeight(anchor, measured.m_Height, measured.m_Descent) - 0.5;
     const KelViewportRectangle area = _GetVisibleArea();
-    const auto clampX = [&area](double x) {
-        return std::clamp<double>(x, area.m_X, area.m_X + std::max(area.m_Width, 0.0f));
+    if (!(area.m_Width > 0 && area.m_Height > 0)) {
+        return;
+    }
+    const double margin = std::max(1.0f, m_Tracker->GetLineWidth()) + 1;
+    const auto clampX = [&](double x) {
+        return std::clamp(x, area.m_X - margin, area.m_X + area.m_Width + margin);
     };
-    const auto clampY = [&area](double y) {
-        return std::clamp<double>(y, area.m_Y, area.m_Y + std::max(area.m_Height, 0.0f));
+    const auto clampY = [&](double y) {
+        return std::clamp(y, area.m_Y - margin, area.m_Y + area.m_Height + margin);
     };
     const double left = clampX(penX);
     const double right = clampX(penX + measured.m_Width);

@@ -126,7 +126,7 @@ TEST_F(vResourceManagerTest, DeclaredNamesKeepTheirObjectUntilAllAreUndeclared) 
     EXPECT_EQ(Manager().Access("Text", "name"), second.Get());
 }
 
-TEST_F(vResourceManagerTest, NamesMadeOfAnAddressNeverOutliveTheTexture) {
+TEST_F(vResourceManagerTest, NamesMadeOfAnAddressOutliveTheTextureOnlyWhenHeld) {
     constexpr const char* kName = "TextureResource_0x1234";
     ONK::vSmartPtr<vResource> texture = new Text;
     Manager().Declare("Texture", kName, texture.Get());
@@ -138,8 +138,14 @@ TEST_F(vResourceManagerTest, NamesMadeOfAnAddressNeverOutliveTheTexture) {
     texture = new Text;
     Manager().Declare("Texture", kName, texture.Get());
     EXPECT_EQ(Manager().Get("Texture", kName), texture.Get());
+    Manager().SetHeld("Texture", kName, true);
+    texture.Reset();
+    EXPECT_NE(Manager().Get("Texture", kName), nullptr);
+    Manager().SetHeld("Texture", kName, false);
+    EXPECT_EQ(Manager().Get("Texture", kName), nullptr);
 
     // Made of a file's name
+    texture = new Text;
     Manager().Declare("Texture", "LUT_warm_png", texture.Get());
     texture.Reset();
     EXPECT_NE(Manager().Get("Texture", "LUT_warm_png"), nullptr);
