@@ -99,8 +99,9 @@ public:
     void SetDepths(EDepths depths);
     // Whether the back buffer has a layer for each eye.
     void SetEyeLayers(bool has);
-    // Whether that of a support has, unless it is a texture of the host's.
-    static bool HasEyeLayers(const KelSupport& support);
+    // Whether that of a support has, unless it is a texture of the host's. `shown`: the same, or for a slave
+    // window the one that shows it.
+    static bool HasEyeLayers(const KelSupport& support, const KelSupport& shown);
     void SetProjectionType(KelProjectionType type);
     void SetRTXAlgoProperties(RTXAlgoProperties whenStatic, RTXAlgoProperties whenDynamic);
     void SetRaytracingOutput(const IRurTexturePtr& texture);

@@ -27,8 +27,7 @@ constexpr size_t kFewestDraws = 500;
 // What a draw reaches at most.
 struct Reach {
     Rectangle m_Texels;
-    float m_Nearest = 0;  // depths, as the targets have them
-    float m_Farthest = 0;
+    float m_Nearest = 0;     // depth, as the targets have it
     bool m_IsWhole = false;  // a surface without holes
 };
 
@@ -203,13 +202,10 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) 
     const auto getEnd = [&](size_t axis) {
         return static_cast<int32_t>(std::ceil(toTexel(axis, place->m_Greatest[axis]) + margin));
     };
-    const auto toDepth = [&](double value) {
-        return static_cast<float>(viewport.m_DepthCenter + viewport.m_DepthHalfSize * value);
-    };
     Reach reach;
     reach.m_Texels = {getFirst(0), getFirst(1), getEnd(0), getEnd(1)};
-    reach.m_Nearest = toDepth(place->m_Least[2]);
-    reach.m_Farthest = toDepth(place->m_Greatest[2]);
+    reach.m_Nearest =
+        static_cast<float>(viewport.m_DepthCenter + viewport.m_DepthHalfSize * place->m_Least[2]);
     reach.m_IsWhole =
         hasFaces && values.m_Cut == nullptr && !GetSurfaceProgram().GetSurface(values.m_Material)->m_HasHoles;
     return reach;
@@ -242,11 +238,9 @@ public:
             if (square.m_Count < kFewestInSquare && square.m_NearerCount < kFewestNearer) {
                 continue;
             }
-            for (const auto* const entries : {&square.m_BeginNearest, &square.m_EndNearest}) {
-                for (const Entry& entry : *entries) {
-                    if (entry.m_Number != kNone) {
-                        numbers.push_back(entry.m_Number);
-                    }
+            for (const Entry& entry : square.m_Nearest) {
+                if (entry.m_Number != kNone) {
+                    numbers.push_back(entry.m_Number);
                 }
             }
         }
@@ -267,14 +261,10 @@ private:
         float m_Depth = std::numeric_limits<float>::infinity();
         uint32_t m_Number = kNone;
     };
-    using Entries = std::array<Entry, 6>;  // the nearest first
-    // A housing begins before all that it hides, but ends behind it. Of frames and cables, which hide little,
-    // only few end before others.
     struct Square {
         uint32_t m_Count = 0;
-        uint32_t m_NearerCount = 0;  // that begin before all earlier ones
-        Entries m_BeginNearest;
-        Entries m_EndNearest;
+        uint32_t m_NearerCount = 0;           // that begin before all earlier ones
+        std::array<Entry, 6> m_Nearest = {};  // the first one begins before the others
     };
 
     static int32_t _Count(const vDrawViewport& viewport, size_t axis) {
@@ -292,16 +282,13 @@ private:
         for (int32_t x = _GetFirst(texels.m_Left); x < right; ++x) {
             Square& square = m_Squares[static_cast<size_t>(row) * m_Columns + x];
             ++square.m_Count;
-            square.m_NearerCount += reach.m_Nearest < square.m_BeginNearest[0].m_Depth;
-            _Add(square.m_BeginNearest, {reach.m_Nearest, number});
-            _Add(square.m_EndNearest, {reach.m_Farthest, number});
-        }
-    }
-    static void _Add(Entries& entries, const Entry& entry) {
-        const auto place = std::ranges::upper_bound(entries, entry.m_Depth, {}, &Entry::m_Depth);
-        if (place != entries.end()) {
-            std::move_backward(place, entries.end() - 1, entries.end());
-            *place = entry;
+            square.m_NearerCount += reach.m_Nearest < square.m_Nearest[0].m_Depth;
+            const auto place =
+                std::ranges::upper_bound(square.m_Nearest, reach.m_Nearest, {}, &Entry::m_Depth);
+            if (place != square.m_Nearest.end()) {
+                std::move_backward(place, square.m_Nearest.end() - 1, square.m_Nearest.end());
+                *place = {reach.m_Nearest, number};
+            }
         }
     }
 

@@ -50,7 +50,8 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
         m_IsMain3D ? vNEPassSystemFactory::EDepths::eCommon
                    : vNESharedViews::ChooseDepths(support, *m_HostViewpoint);
     m_PassSystemDirty |= std::exchange(m_Depths, depths) != depths;
-    vPassResourceManager::SetEyeLayers(renderBuffer, vNEPassSystemFactory::HasEyeLayers(effectiveSupport));
+    vPassResourceManager::SetEyeLayers(renderBuffer,
+                                       vNEPassSystemFactory::HasEyeLayers(support, effectiveSupport));
     const bool hasEyeLayers = vPassResourceManager::HasEyeLayers(renderBuffer);
     m_PassSystemDirty |= std::exchange(m_HasEyeLayers, hasEyeLayers) != hasEyeLayers;
     if (!m_PassSystemDirty) {

@@ -54,9 +54,9 @@ uint32_t vNEPassSystemFactory::GetSampleCount(const KelSupport& support, KelView
     }
 }
 
-bool vNEPassSystemFactory::HasEyeLayers(const KelSupport& support) {
+bool vNEPassSystemFactory::HasEyeLayers(const KelSupport& support, const KelSupport& shown) {
     int stereoMode = 0;
-    support.GetStereoMode(&stereoMode, nullptr);
+    shown.GetStereoMode(&stereoMode, nullptr);
     // A large assembly is put together in one picture.
     return (stereoMode == 1 || stereoMode == 2) && support.GetLetter()->GetLargeAsmRenderComposition() == 0;
 }
@@ -187,7 +187,7 @@ void VNEPS_Generate(vNEPassSystemFactory* factory, KelSupport* support, const ch
         return;
     }
     factory->SetViewport(0, 0, width, height, width, height);
-    factory->SetEyeLayers(vNEPassSystemFactory::HasEyeLayers(*support));
+    factory->SetEyeLayers(vNEPassSystemFactory::HasEyeLayers(*support, *support));
     const auto type = std::ranges::find(s_TypeNames, GetText(typeName), &vTypeName::m_Name);
     if (type != s_TypeNames.end()) {
         vNEShadows shadows;
