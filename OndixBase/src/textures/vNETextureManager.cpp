@@ -108,10 +108,10 @@ vTextureResource* vNETextureManager::GetTexture(KelTexturePixelImage* image, boo
     auto& [texture, desc] = found->second;
     if ((!mipmaps || desc.m_GenerateMips) &&
         (!powerOfTwo || vNETextureTables::HasPowerOfTwoSides(desc.m_Width, desc.m_Height))) {
-        if (image->GetStorageID() != 0 || !texture) {
+        if (image->GetStorageID() != 0) {
             return texture.Get();
         }
-        if (_UpdateTexture(*image, *texture, desc)) {
+        if (texture && _UpdateTexture(*image, *texture, desc)) {
             image->SetStorageID(1);
             if (updated != nullptr) {
                 *updated = true;
@@ -159,7 +159,7 @@ vTextureResource* vNETextureManager::_CreateTexture(KelTexturePixelImage& image,
 
 vTextureResource* vNETextureManager::GetChangingTexture(KelTexturePixelImage* image) {
     const auto found = m_Images.find(image);
-    if (found == m_Images.end()) {
+    if (found == m_Images.end() || !found->second.m_Texture) {
         return GetTexture(image, false, false, nullptr);
     }
     m_ChangingImages.insert(image);
