@@ -72,6 +72,11 @@ public:
     // The one that follows the support's settings. Fixed as KelSupport::AddViewpoint says.
     int IsMain3DViewpoint() const { return m_Main3D; }
     void SetMain3DViewpoint(int main) { m_Main3D = main; }
+    // The same for a viewpoint of any kind; false for null.
+    static bool IsMain3D(const KelViewpoint* viewpoint) {
+        const auto* const spatial = KelSysDynamicCast<Kel3DViewpoint>(viewpoint);
+        return spatial != nullptr && spatial->IsMain3DViewpoint();
+    }
 
     void Set(const KelMathPoint& position, const KelMathDirection& sight, const KelMathDirection& up);
     KelMathPoint GetOrigin() const;

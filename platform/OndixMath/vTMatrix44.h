@@ -86,6 +86,22 @@ public:
                 d.x * m[2] + d.y * m[6] + d.z * m[10]};
     }
 
+    // Whether all values count as equal to the identity's. A NaN doesn't.
+    constexpr bool IsNearIdentity() const {
+        constexpr T tolerance = vTConstants<T>::kEpsilon;
+        for (int i = 0; i < 16; ++i) {
+            const T difference = m_Values[i] - kIdentity[i];
+            if (!(difference <= tolerance && difference >= -tolerance))
+                return false;
+        }
+        return true;
+    }
+    constexpr vTMatrix44 WithoutTranslation() const {
+        vTMatrix44 matrix = *this;
+        matrix[12] = matrix[13] = matrix[14] = 0;
+        return matrix;
+    }
+
     static const vTMatrix44 kIdentity;
 
 private:

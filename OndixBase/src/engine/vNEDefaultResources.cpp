@@ -145,6 +145,11 @@ vEffect* vNEDefaultResources::GetEffect(Effect effect) const {
     return m_Effects[index].Get();
 }
 
+vEffect* vNEDefaultResources::FindEffect(Effect effect) {
+    const vNEDefaultResources* const resources = GetInstance();
+    return resources != nullptr ? resources->GetEffect(effect) : nullptr;
+}
+
 vTextureResource* vNEDefaultResources::GetVolumeNoise() const {
     if (m_NoiseLoaded && !m_VolumeNoise) {
         _TellMissing(static_cast<size_t>(Effect::Count), "Texture", s_VolumeNoise);

@@ -45,6 +45,8 @@ public:
 
     // Null when the installation doesn't have it, which only those are told who ask for it.
     vEffect* GetEffect(Effect effect) const;
+    // The same, and null while there is no instance.
+    static vEffect* FindEffect(Effect effect);
     vTextureResource* GetVolumeNoise() const;
     // Empty for markers that are plain squares. Unknown types are type 0. The factor scales the point size.
     ONK::vSmartPtr<vTextureResource> GetMarkerTexture(uint32_t type, float& factor) const;

@@ -49,8 +49,7 @@ ProbeCorrection ToOutput(const vNEIBLCorrectionRecord& record, const vNEIBLRecor
 
     const DoubleMatrix& matrix = record.m_Matrix;
     const Double3 origin(matrix[12], matrix[13], matrix[14]);
-    FloatMatrix shape(matrix);
-    shape[12] = shape[13] = shape[14] = 0;
+    FloatMatrix shape(matrix.WithoutTranslation());
     shape[15] = 1;
     FloatMatrix toShape;
     InvertAffineMatrix4f(environment->Data(), toShape.Data());

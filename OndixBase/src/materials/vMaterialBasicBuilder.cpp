@@ -202,6 +202,5 @@ void vMaterialBasicBuilder::BuildMappings(const RurMaterialApplication* /*applic
                                           vMaterial* /*target*/) {}
 
 vEffect* vMaterialBasicBuilder::GetEffect(const RurMaterial* /*material*/) {
-    const auto* const resources = vNEDefaultResources::GetInstance();
-    return resources != nullptr ? resources->GetEffect(vNEDefaultResources::Effect::BaseShaded) : nullptr;
+    return vNEDefaultResources::FindEffect(vNEDefaultResources::Effect::BaseShaded);
 }

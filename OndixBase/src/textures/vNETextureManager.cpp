@@ -6,7 +6,7 @@
 #include <OndixBase/vImageConverter.h>
 #include <OndixBase/vNETextureManager.h>
 
-#include <cmath>
+#include <array>
 #include <iterator>
 #include <new>
 #include <tuple>
@@ -15,6 +15,7 @@
 #include "textures/vNETexture.h"
 #include "textures/vNETextureTables.h"
 #include "textures/vNETextureUpdateQueue.h"
+#include "vNEKeyOrder.h"
 #include "vNESettings.h"
 
 namespace {
@@ -28,23 +29,19 @@ bool CanBeTexture(KelPixelImageFormat format) {
     return format <= RGBA_8BIT || (format >= RGB_FLOAT && format <= R_FLOAT);
 }
 
-// NaNs are equal and come after all numbers.
-std::pair<bool, float> GetKey(float value) {
-    return std::isnan(value) ? std::pair(true, 0.0f) : std::pair(false, value);
-}
-
-auto GetKey(const vSampler::Desc& desc) {
-    const auto& border = desc.BorderColor;
-    return std::tuple(desc.MagFilter, desc.MinFilter, desc.MipFilter, desc.WrapU, desc.WrapV, desc.WrapW,
-                      desc.Reserved, desc.MaxAnisotropy, GetKey(border[0]), GetKey(border[1]),
-                      GetKey(border[2]), GetKey(border[3]), GetKey(desc.LODBias), GetKey(desc.MinLOD),
-                      GetKey(desc.MaxLOD));
-}
-
 }  // namespace
 
 bool vNETextureManager::SamplerOrder::operator()(const vSampler::Desc& a, const vSampler::Desc& b) const {
-    return GetKey(a) < GetKey(b);
+    const auto getIntegers = [](const vSampler::Desc& desc) {
+        return std::tie(desc.MagFilter, desc.MinFilter, desc.MipFilter, desc.WrapU, desc.WrapV, desc.WrapW,
+                        desc.Reserved, desc.MaxAnisotropy);
+    };
+    const auto getFloats = [](const vSampler::Desc& desc) {
+        const auto& border = desc.BorderColor;
+        return std::array{border[0], border[1], border[2], border[3], desc.LODBias, desc.MinLOD, desc.MaxLOD};
+    };
+    const auto order = getIntegers(a) <=> getIntegers(b);
+    return order != 0 ? order < 0 : vNECompareKeyValues(getFloats(a), getFloats(b)) < 0;
 }
 
 // --- The instance
@@ -108,10 +105,10 @@ vTextureResource* vNETextureManager::GetTexture(KelTexturePixelImage* image, boo
     auto& [texture, desc] = found->second;
     if ((!mipmaps || desc.m_GenerateMips) &&
         (!powerOfTwo || vNETextureTables::HasPowerOfTwoSides(desc.m_Width, desc.m_Height))) {
-        if (image->GetStorageID() != 0 || !texture) {
+        if (image->GetStorageID() != 0) {
             return texture.Get();
         }
-        if (_UpdateTexture(*image, *texture, desc)) {
+        if (texture && _UpdateTexture(*image, *texture, desc)) {
             image->SetStorageID(1);
             if (updated != nullptr) {
                 *updated = true;
@@ -159,7 +156,7 @@ vTextureResource* vNETextureManager::_CreateTexture(KelTexturePixelImage& image,
 
 vTextureResource* vNETextureManager::GetChangingTexture(KelTexturePixelImage* image) {
     const auto found = m_Images.find(image);
-    if (found == m_Images.end()) {
+    if (found == m_Images.end() || !found->second.m_Texture) {
         return GetTexture(image, false, false, nullptr);
     }
     m_ChangingImages.insert(image);

@@ -45,11 +45,6 @@ std::set<vNEViewpoint*>& vNEViewpoint::_GetAll() {
     return s_Viewpoints;
 }
 
-bool vNEViewpoint::IsMain3D(KelViewpoint& viewpoint) {
-    const auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint);
-    return viewpoint3D != nullptr && viewpoint3D->IsMain3DViewpoint();
-}
-
 vNEViewpoint* vNEViewpoint::Create(KelSupport& support, KelViewpoint* viewpoint,
                                    const vNEViewpointDesc& desc) {
     if (viewpoint == nullptr) {
@@ -63,7 +58,7 @@ vNEViewpoint* vNEViewpoint::Create(KelSupport& support, KelViewpoint* viewpoint,
 vNEViewpoint::vNEViewpoint(KelViewpoint& viewpoint, const vNEViewpointDesc& desc)
     : m_Desc(desc),
       m_HostViewpoint(&viewpoint),
-      m_IsMain3D(IsMain3D(viewpoint)),
+      m_IsMain3D(Kel3DViewpoint::IsMain3D(&viewpoint)),
       m_RenderData(std::make_unique<vNEViewpointRenderData>()) {
     m_RenderStepPassIds.fill(-1);
     _GetAll().insert(this);

@@ -46,9 +46,6 @@ public:
     static vNEViewpoint* Create(KelSupport& support, KelViewpoint* viewpoint, const vNEViewpointDesc& desc);
     ~vNEViewpoint() override;
 
-    // Whether the host's viewpoint is the one that shows the scene of its support.
-    static bool IsMain3D(KelViewpoint& viewpoint);
-
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 

@@ -1,4 +1,5 @@
 #include <Arbor/Kel2DViewpoint.h>
+#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 
@@ -107,7 +108,7 @@ void vNEViewport::_AddOwnViewpoint(KelSupport& support, KelReference<Kel2DViewpo
 
 void vNEViewport::_AddHostViewpoint(KelSupport& support, KelViewpoint& viewpoint, vViewpoints& former) {
     const l_KelSupport& letter = *support.GetLetter();
-    const bool isMain = vNEViewpoint::IsMain3D(viewpoint);
+    const bool isMain = Kel3DViewpoint::IsMain3D(&viewpoint);
     const std::optional<uint32_t> mode =
         GetDirectMode(isMain ? m_ForceModes.m_Main : m_ForceModes.m_Other, letter);
     if (!mode || (letter.GetCIDSupportType() != 0 && !viewpoint.IsMainDialogViewpoint())) {

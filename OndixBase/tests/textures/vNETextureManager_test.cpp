@@ -89,6 +89,23 @@ TEST_F(vNETextureManagerTest, ChangingTexturesAreCompleteOnceUpdatedOrRemoved) {
     EXPECT_EQ(*texel, 2) << "who holds the texture still draws it";
 }
 
+TEST_F(vNETextureManagerTest, AnImageHasATextureOnceItHasPixels) {
+    const Image source = MakeImage(3, 2);
+    const auto expectLate = [&](const auto& getTexture) {
+        const Image image = MakeImage(0, 0);
+        EXPECT_EQ(getTexture(image.Get()), nullptr);
+        image->OnPixelsChanged();
+        EXPECT_EQ(getTexture(image.Get()), nullptr);
+        image->SetPixels(3, 2, RGBA_8BIT, source->GetPixels(), 0);
+        vTextureResource* const texture = getTexture(image.Get());
+        ASSERT_NE(texture, nullptr);
+        EXPECT_EQ(texture->GetDesc().m_Width, 3u);
+        m_Manager.RemoveTexture(image.Get());
+    };
+    expectLate([&](auto* image) { return m_Manager.GetTexture(image, true, false, nullptr); });
+    expectLate([&](auto* image) { return m_Manager.GetChangingTexture(image); });
+}
+
 TEST_F(vNETextureManagerTest, SomeFormatsAreNoTextures) {
     for (const KelPixelImageFormat format : {UNKNOWN_FORMAT, RGBA_S3TC_DXT1}) {
         bool updated = true;

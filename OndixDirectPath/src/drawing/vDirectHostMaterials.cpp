@@ -26,11 +26,6 @@ namespace {
 namespace Rules = vDirectMaterialRules;
 using Effect = vNEDefaultResources::Effect;
 
-vEffect* GetEffect(Effect effect) {
-    const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
-    return resources != nullptr ? resources->GetEffect(effect) : nullptr;
-}
-
 KelGraphicMaterial* GetGraphicMaterial(const RurMaterialApplication* application) {
     return application != nullptr ? application->GetGraphicMaterial() : nullptr;
 }
@@ -129,7 +124,7 @@ vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const KelShownMaterial& hos
         key.effect = builder != nullptr ? builder->GetEffect(material) : nullptr;
     }
     if (key.effect == nullptr) {
-        key.effect = GetEffect(Effect::BaseShaded);
+        key.effect = vNEDefaultResources::FindEffect(Effect::BaseShaded);
     }
     key.opacity = 1.0f;
     key.colourSignificant = vNESceneMaterials::UsesSceneColor(*material);
@@ -150,9 +145,10 @@ vMaterial* GetPhysicalMaterial(vNEMaterialCache& cache, const KelShownMaterial& 
 vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const KelShownMaterial& host, vNEMaterialKey& key,
                               bool isPoint) {
     if (isPoint) {
-        key.effect = GetEffect(Effect::BasePoint);
+        key.effect = vNEDefaultResources::FindEffect(Effect::BasePoint);
     } else {
-        key.effect = GetEffect(host.m_IsLook ? Effect::DefaultLook : Effect::BaseShaded);
+        key.effect =
+            vNEDefaultResources::FindEffect(host.m_IsLook ? Effect::DefaultLook : Effect::BaseShaded);
     }
     // Markers take the colour in any case.
     key.colourSignificant = key.markerType != 0 || host.m_Graphic->GetMaterialPropertiesActivation() != 1;

@@ -30,8 +30,7 @@ vMaterial* AcquireMaterial(const vDirectMaterialKey& key) {
     } else if ((key.m_Flags & vDirectMaterialKey::eFixedSize) != 0) {
         effect = Effect::FixedSize;
     }
-    const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
-    return vNEMaterialPool::AcquireMaterial(resources != nullptr ? resources->GetEffect(effect) : nullptr);
+    return vNEMaterialPool::AcquireMaterial(vNEDefaultResources::FindEffect(effect));
 }
 
 void SetColors(vMaterial& material, const vDirectMaterialKey& key, const KelRurColorf& color,

@@ -3,7 +3,6 @@
 #include <OndixMath/vTConstants.h>
 
 #include <algorithm>
-#include <cmath>
 
 // Matrices here are 16 values in the element order of ONK::vTMatrix44.
 
@@ -37,14 +36,4 @@ inline float GetSphereRadius(const Kel3DBoundingSphere& sphere, bool& isFixedSiz
 
 inline Kel3DBoundingSphere GetSphereAround(const KelAABox& box) {
     return {box.GetCenter(), static_cast<float>(box.GetHalfSize().Length())};
-}
-
-// Whether four pairs of values differ by the tolerance at most. A NaN differs from everything.
-inline bool EqualWithin4f(const float* a, const float* b, float tolerance) {
-    for (int i = 0; i < 4; ++i) {
-        if (!(std::abs(a[i] - b[i]) <= tolerance)) {
-            return false;
-        }
-    }
-    return true;
 }

@@ -4,7 +4,6 @@
 #include <Arbor/RurRawBuffer.h>
 #include <Kiln/vTextureResource.h>
 #include <OndixBase/vNEFilter.h>
-#include <OndixMath/vTConstants.h>
 
 #include <algorithm>
 #include <array>
@@ -14,7 +13,6 @@
 #include "drawing/vDirectMaterialCache.h"
 #include "environment/vNEClippingVolumeCache.h"
 #include "environment/vNEIBLRecords.h"
-#include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
 #include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNERawBufferUploads.h"
@@ -68,16 +66,6 @@ void SetVertexKind(const vIVertexAssembly& assembly, vDirectDraw& draw) {
     if (draw.m_Key.m_Flags & Key::eReferencePlane) {
         draw.m_Key.m_MaterialApplication = nullptr;
     }
-}
-
-bool IsIdentity(const ONK::vTMatrix44<float>& matrix) {
-    static constexpr ONK::vTMatrix44<float> s_Identity;
-    for (int row = 0; row < 16; row += 4) {
-        if (!EqualWithin4f(matrix.Data() + row, s_Identity.Data() + row, ONK::vTConstants<float>::kEpsilon)) {
-            return false;
-        }
-    }
-    return true;
 }
 
 // --- Clipping ---
@@ -184,7 +172,7 @@ void vDirectNode::_SetLightProbes(const vDirectNodeBuild& build, vDirectMaterial
                           {first ? first : second, second ? second : first, probe->m_LocalTransform,
                            probe->m_Origin, probe->m_Factors[0], probe->m_Factors[1]});
         key.m_IBLLocalIndex = slot;
-        key.m_IBLLocalTransformed = !IsIdentity(probe->m_LocalTransform);
+        key.m_IBLLocalTransformed = !probe->m_LocalTransform.IsNearIdentity();
     }
     // Without textures of its own the node corrects the environment.
     records->SetCorrection(probe->m_Slot, {probe->m_Correction, probe->m_CorrectionSizes,

@@ -37,11 +37,6 @@ Matrix operator*(const Matrix& a, const Matrix& b) {
     return product;
 }
 
-Matrix WithoutTranslation(Matrix matrix) {
-    matrix[12] = matrix[13] = matrix[14] = 0;
-    return matrix;
-}
-
 bool IsValidHandle(uint32_t renderMatrix) {
     return renderMatrix != 0 && renderMatrix != 0xFFFFFFFF;
 }
@@ -122,7 +117,7 @@ ONK::vTMatrix44<double> vDirectNode::_ComputeWorldMatrix(const vDirectMatrixIds&
     if (InvertAffineMatrix4d(first.Data(), inverse.Data()) != 0) {
         const auto invert = [](double scale) { return scale != 0 ? 1 / scale : 0; };
         const Matrix unscale = MakeScale(invert(worldScale[0]), invert(worldScale[1]), invert(worldScale[2]));
-        matrix = placed * WithoutTranslation(inverse) * unscale * WithoutTranslation(first);
+        matrix = placed * inverse.WithoutTranslation() * unscale * first.WithoutTranslation();
     }
     return matrix * GetPoolMatrix(pool, ids.m_Second);
 }

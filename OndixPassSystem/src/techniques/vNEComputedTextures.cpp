@@ -24,7 +24,7 @@ void vNEComputedTextures::_Hold(vTextureResource* texture) {
 bool vNEComputedTextures::_Find(const std::string& name) {
     vResourceManager* const manager = vResourceManager::GetInstance();
     auto* const texture =
-        manager ? dynamic_cast<vTextureResource*>(manager->Get(s_Type, name.c_str())) : nullptr;
+        manager ? dynamic_cast<vTextureResource*>(manager->GetIfThere(s_Type, name.c_str())) : nullptr;
     // The manager may answer with the picture that stands for missing ones.
     if (!texture || texture == manager->Access(s_Type, "TextureNotFound")) {
         return false;

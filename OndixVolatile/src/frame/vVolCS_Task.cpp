@@ -33,11 +33,6 @@ void CountCullingThreads(int change) {
     }
 }
 
-bool IsMain3D(const KelViewpoint& viewpoint) {
-    const auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint);
-    return viewpoint3D && viewpoint3D->IsMain3DViewpoint();
-}
-
 // Both eyes see the same elements, so the second one gets what was culled for the first.
 void ShareDisplayLists(KelViewpoint& from, KelViewpoint& to) {
     to.ResetFilledDisplayList();
@@ -138,7 +133,7 @@ std::unique_ptr<KelCullingRender> vVolCS::_CreateHighlightRender(RenderKind kind
     if (!data.IsActivated()) {
         return nullptr;
     }
-    const bool isMain3D = IsMain3D(*m_FrameInFlight->m_MainViewpoint);
+    const bool isMain3D = Kel3DViewpoint::IsMain3D(m_FrameInFlight->m_MainViewpoint.Get());
     const bool isPolite = isMain3D && data.m_PoliteOn != 0;
     std::unique_ptr<KelCullingRender> render;
     if (isPolite) {

@@ -20,11 +20,6 @@ using TexCoords = std::array<std::array<float, 2>, 4>;
 constexpr TexCoords kRowsFirst = {{{0, 0}, {1, 0}, {0, 1}, {1, 1}}};
 constexpr TexCoords kColumnsFirst = {{{0, 0}, {0, 1}, {1, 0}, {1, 1}}};
 
-vEffect* GetEffect(Effect effect) {
-    const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
-    return resources ? resources->GetEffect(effect) : nullptr;
-}
-
 // All vertices lie at the anchor; the effect moves them apart by their texture coordinates.
 void DrawQuad(const vVolBatchKey& key, float x, float y, float z, const TexCoords& texCoords) {
     vVolVertexCursor cursor;
@@ -119,7 +114,8 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     image->ConvertTo(RGBA_8BIT);
     vTextureResourceManager* const textures = vTextureResourceManager::GetInstance();
     vTextureResource* const texture = textures ? textures->GetTexture(image.Get(), false) : nullptr;
-    vMaterial* const material = texture ? m_MaterialPool->GetMaterial(GetEffect(Effect::Image2D)) : nullptr;
+    vMaterial* const material =
+        texture ? m_MaterialPool->GetMaterial(vNEDefaultResources::FindEffect(Effect::Image2D)) : nullptr;
     if (!material) {
         return;
     }
@@ -198,8 +194,8 @@ void vVolRender::ImmediateDraw3DImagePixel(const float* xyz, const KelPixelImage
                        static_cast<float>(yOffset) * scale - (imageHeight * 0.5f + 0.5f)};
     params.m_Alpha = alpha;
     m_MaterialPool->m_Options.Clear();
-    vMaterial* const material =
-        vVolImageMaterialCache::GetMaterial(params, GetEffect(Effect::ImagePixelPipeline));
+    vMaterial* const material = vVolImageMaterialCache::GetMaterial(
+        params, vNEDefaultResources::FindEffect(Effect::ImagePixelPipeline));
     if (!material) {
         return;
     }

@@ -26,11 +26,6 @@ using Effect = vNEDefaultResources::Effect;
 
 constexpr int s_NoisyMaterial = 5;  // a KelGraphicMaterial::GetMaterialType
 
-vEffect* GetEffect(Effect effect) {
-    const vNEDefaultResources* const resources = vNEDefaultResources::GetInstance();
-    return resources ? resources->GetEffect(effect) : nullptr;
-}
-
 // Records of the render's own tables have even numbers.
 int32_t ToProbeIndex(int32_t index) {
     return index >= 0 ? 2 * index : -1;
@@ -102,11 +97,11 @@ vVolRender::MaterialSetup vVolRender::_BeginMaterialSetup(vVolMaterialSlot slot,
     MaterialSetup setup;
     setup.m_Slot = slot;
     if (m_ShaderFlags & eVolReferencePlane) {
-        setup.m_Effect = GetEffect(Effect::ReferencePlane);
+        setup.m_Effect = vNEDefaultResources::FindEffect(Effect::ReferencePlane);
     } else if (m_ShaderFlags & eVolCameraFacingArrow) {
-        setup.m_Effect = GetEffect(Effect::CameraFacingArrow);
+        setup.m_Effect = vNEDefaultResources::FindEffect(Effect::CameraFacingArrow);
     } else if (m_ShaderFlags & eVolFixedSize) {
-        setup.m_Effect = GetEffect(Effect::FixedSize);
+        setup.m_Effect = vNEDefaultResources::FindEffect(Effect::FixedSize);
     } else {
         setup.m_Effect = m_DefaultEffect;
     }
@@ -180,7 +175,7 @@ vMaterial* vVolRender::_GetHostMaterial(const MaterialSetup& setup, KelGraphicMa
         key.effect = source->GetEffect();
         key.colourSignificant = false;
     } else if (graphicMaterial.GetMaterialType() == s_NoisyMaterial) {
-        key.effect = GetEffect(Effect::DefaultLook);
+        key.effect = vNEDefaultResources::FindEffect(Effect::DefaultLook);
     } else if (graphicMaterial.GetMatType() == KelGraphicMaterial::eSceneMaterialHolder) {
         application = m_MaterialApplication;
         const RurMaterial* const source = application
@@ -314,7 +309,7 @@ vMaterial* vVolRender::_GetMarkerMaterial() const {
     params.m_PointSize = m_State.m_PointSize;
     params.m_Color = m_Color;
     _FillClipping(params);
-    return vVolMarkerMaterialCache::GetMaterial(params, GetEffect(Effect::BasePoint));
+    return vVolMarkerMaterialCache::GetMaterial(params, vNEDefaultResources::FindEffect(Effect::BasePoint));
 }
 
 vMaterial* vVolRender::_GetText3DMaterial() const {
@@ -328,7 +323,7 @@ vMaterial* vVolRender::_GetText3DMaterial() const {
     params.m_AnchorPoint = m_Text3DData->m_Anchor;
     _FillClipping(params);
     m_MaterialPool->m_Options.Enable(kTextOption);
-    return vVolText3DMaterialCache::GetMaterial(params, GetEffect(Effect::TextDefault),
+    return vVolText3DMaterialCache::GetMaterial(params, vNEDefaultResources::FindEffect(Effect::TextDefault),
                                                 m_ShaderFlags & eVolZTestAnnotation ? "ZTest" : "Default");
 }
 

@@ -4,7 +4,6 @@
 #include <Trowel/KelChecks.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "environment/vNEIBLRecords.h"
 #include "render/vVolRender.h"
@@ -17,12 +16,6 @@ namespace {
 const KelVisuTexture* GetPremultipliedTexture(KelGraphicMaterial* material) {
     const KelVisuTexture* const texture = material ? material->GetLetter()->GetVisuTexture() : nullptr;
     return texture && texture->IsTexturePreMultiplied() ? texture : nullptr;
-}
-
-bool IsIdentity(const ONK::vTMatrix44<float>& matrix) {
-    const ONK::vTMatrix44<float> identity;
-    return std::equal(matrix.Data(), matrix.Data() + 16, identity.Data(),
-                      [](float a, float b) { return std::abs(a - b) <= ONK::vTConstants<float>::kEpsilon; });
 }
 
 }  // namespace
@@ -83,7 +76,7 @@ void vVolRender::SetIBLParameters(const KelMaterialIBLParameters* parameters) {
     if (vNEIBLRecords::BuildLocal(parameters, local)) {
         m_IBLLocal = static_cast<int32_t>(probes.FindOrAddLocal(local));
         m_ShaderFlags |= eVolLocalIBL;
-        _SetShaderFlag(eVolLocalIBLTransformed, !IsIdentity(local.m_Orientation));
+        _SetShaderFlag(eVolLocalIBLTransformed, !local.m_Orientation.IsNearIdentity());
     }
     vNEIBLCorrectionRecord correction;
     correction.m_LocalIndex = m_IBLLocal;

@@ -31,11 +31,6 @@ vMatrix Multiply(const vMatrix& a, const vMatrix& b) {
     return product;
 }
 
-vMatrix WithoutTranslation(vMatrix matrix) {
-    matrix[12] = matrix[13] = matrix[14] = 0;
-    return matrix;
-}
-
 // Places texture coordinates. The scales are those of the u and the v axis on top of the common one.
 vMatrix MakeUVMatrix(double u, double v, double angle, double scale, double uScale, double vScale) {
     const double c = std::cos(angle) * scale;
@@ -166,7 +161,7 @@ void vVolRender::GetWorldScaleCancelMatrix(Kel4x4Matrix& matrix) {
     unscale[10] = invert(m_CurrentWorldScale.z);
     // To be pushed: out into the world, back to size and in again.
     matrix = Kel4x4Matrix(
-        Multiply(WithoutTranslation(inverse), Multiply(unscale, WithoutTranslation(top))).Data());
+        Multiply(inverse.WithoutTranslation(), Multiply(unscale, top.WithoutTranslation())).Data());
 }
 
 // --- Texture coordinates ---

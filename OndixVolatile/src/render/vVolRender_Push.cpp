@@ -1,3 +1,4 @@
+#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
@@ -121,11 +122,6 @@ constexpr ElementGroup s_OverlayGroups[] = {
     {eDLFurtive, eDLFurtive2, eVolDrawFurtive | eVolDrawPreHighlight, eDialogLayer},
 };
 
-bool IsMain3D(KelViewpoint* viewpoint) {
-    const auto* const spatial = KelSysDynamicCast<Kel3DViewpoint>(viewpoint);
-    return spatial && spatial->IsMain3DViewpoint();
-}
-
 bool IsHighlightInverted(const KelSupport& support) {
     return support.GetLetter()->GetHighlightRendering(0).m_Mode == 1;
 }
@@ -155,7 +151,7 @@ void vVolRender::Push(const vVolCameraViewpoints* viewpoints, vPushContext* cont
             continue;
         }
         m_State.m_DrawWords = {};
-        if (IsMain3D(viewpoint)) {
+        if (Kel3DViewpoint::IsMain3D(viewpoint)) {
             m_State.m_DrawState |= kDrawsMain;
         }
         const bool isHighlight = _IsHighlightOfOthers(*viewpoints, viewpoint);
@@ -230,7 +226,8 @@ std::array<KelViewpoint*, 2> vVolRender::_ChooseViewpoints(const vVolCameraViewp
     KelViewpoint* const main = viewpoints.m_Main.Get();
     KelViewpoint* const highlight = viewpoints.m_Highlight.Get();
     const bool drawsHighlight = (m_DrawListMask & eVolDrawHighlight) != 0;
-    if (!IsHighlightInverted(*m_Support) && (IsMain3D(main) || KelGetHighlightActivation() != 1)) {
+    if (!IsHighlightInverted(*m_Support) &&
+        (Kel3DViewpoint::IsMain3D(main) || KelGetHighlightActivation() != 1)) {
         return {drawsHighlight ? highlight : main};
     }
     // The highlight comes with the picture itself, not in passes of its own.
@@ -244,7 +241,7 @@ bool vVolRender::_IsHighlightOfOthers(const vVolCameraViewpoints& viewpoints,
                                       const KelViewpoint* viewpoint) const {
     return viewpoint == viewpoints.m_Highlight.Get() &&
            (IsHighlightInverted(*m_Support) ||
-            (!IsMain3D(viewpoints.m_Main.Get()) && KelGetHighlightActivation() == 1));
+            (!Kel3DViewpoint::IsMain3D(viewpoints.m_Main.Get()) && KelGetHighlightActivation() == 1));
 }
 
 void vVolRender::_DrawViewpoint(KelViewpoint& viewpoint, const PassSteps& steps) {
@@ -315,7 +312,7 @@ void vVolRender::_Draw2DElements(KelViewpoint& viewpoint) {
 void vVolRender::_DrawElements(KelViewpoint& viewpoint, uint32_t type) {
     const bool isDialog = type == eDLDialog || type == eDLDialog2;
     BeginDrawDL(type);
-    if (!(isDialog && m_Support->GetInterruptDraw() && IsMain3D(&viewpoint))) {
+    if (!(isDialog && m_Support->GetInterruptDraw() && Kel3DViewpoint::IsMain3D(&viewpoint))) {
         DrawDLL(viewpoint.GetFilledDisplayList(), type);
     }
     EndDrawDL(type);

@@ -342,10 +342,8 @@ ONK::vSmartPtr<vMaterial> vVidController::_TakeMaterial() {
         material = TakeLast(free);
     } else {
         using Effect = vNEDefaultResources::Effect;
-        const auto* const resources = vNEDefaultResources::GetInstance();
-        vEffect* const effect = resources ? resources->GetEffect(isFiltered ? Effect::SubpixelShadedPipeline
-                                                                            : Effect::ShadedPipeline)
-                                          : nullptr;
+        vEffect* const effect = vNEDefaultResources::FindEffect(isFiltered ? Effect::SubpixelShadedPipeline
+                                                                           : Effect::ShadedPipeline);
         Require(effect, "effect");
         material = vMaterial::CreateInstance(effect);
         Require(material.Get(), "ret");

@@ -3,6 +3,7 @@
 #include <OndixMath/vVolumes.h>
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <type_traits>
 
 namespace {
@@ -62,6 +63,16 @@ TEST(vTMatrix44, ALargeOrthographicProjectionIsInvertible) {
     Matrixf inverse;
     ASSERT_TRUE(Matrixf::Invert(inverse, projection));
     EXPECT_FLOAT_EQ(inverse[0], 5e5f);
+}
+
+TEST(vTMatrix44, NearTheIdentityIsWhatCountsAsEqualToIt) {
+    const auto isNear = [](float difference) {
+        Matrixf matrix;
+        matrix[7] = difference;
+        return matrix.IsNearIdentity();
+    };
+    EXPECT_TRUE(isNear(9e-7f) && isNear(-9e-7f));
+    EXPECT_FALSE(isNear(2e-6f) || isNear(-2e-6f) || isNear(std::numeric_limits<float>::quiet_NaN()));
 }
 
 TEST(vTMatrix44, TransposesInPlace) {
