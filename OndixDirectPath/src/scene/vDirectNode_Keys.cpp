@@ -7,7 +7,6 @@
 #include <OndixMath/vTConstants.h>
 
 #include <algorithm>
-#include <array>
 #include <span>
 
 #include "drawing/vDirectBuild.h"
