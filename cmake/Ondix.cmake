@@ -25,7 +25,7 @@ endif()
 function(ondix_target target)
     target_link_libraries(${target} PRIVATE $<BUILD_INTERFACE:OndixBuildRules>)
     if(ONDIX_PCH)
-        target_precompile_headers(${target} PRIVATE $<$<COMPILE_LANGUAGE:CXX>:${CMAKE_SOURCE_DIR}/cmake/Precompiled.h>)
+        target_precompile_headers(${target} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h)
     endif()
 endfunction()
 

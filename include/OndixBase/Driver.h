@@ -26,10 +26,11 @@ class RurTextureFactoryImpl;
 struct RurMaterialTypeDesc;
 struct RurSyncedCaptureDescription;
 
-// The driver interface: every flat function that the host calls, exported by its plain name. Most start the
+// The driver interface: the flat functions that the host calls, exported by their plain names. Most start the
 // engine on their first call; those that don't work on what exists and answer neutrally (0, null, false) when
 // it is absent. All are for the main thread, which is the one that loaded the library: on it the engine
-// starts, draws and ends. Only the start itself is safe under concurrent first calls.
+// starts, draws and ends. Only the start itself is safe under concurrent first calls. A few more, for the
+// pass system alone, are in vNEPassSystemFactory.h.
 extern "C" {
 
 // --- The engine ---

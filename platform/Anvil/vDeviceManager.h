@@ -4,10 +4,8 @@
 #include <cstdint>
 #include "Anvil/vSingleton.h"
 
-// A device is only named by its handle; 0 belongs to a window that never draws.
-class vDevice;
-
-// Gives every window the device that draws it.
+// Gives every window the device that draws it. A device is only named by its handle; 0 belongs to a window
+// that never draws.
 class vDeviceManager : public vSingleton<vDeviceManager> {
 public:
     // Also without a window. linkedGPU is 1 when the device shares the GPU link of its virtual window: never

@@ -2,7 +2,6 @@
 #include <Anvil/vHandleTable.h>
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>

@@ -2,7 +2,6 @@
 #include <OndixKernel/vAllocators.h>
 
 #include <cstdint>
-#include <cstdlib>
 #include <memory>
 
 struct vMemoryDeleter {

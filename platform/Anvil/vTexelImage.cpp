@@ -2,7 +2,6 @@
 #include <Anvil/vTexelImage.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <vector>
 

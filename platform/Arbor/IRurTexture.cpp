@@ -1,9 +1,6 @@
 #include <Arbor/IRurTexture.h>
 #include <Easel/KelPixelImage.h>
 
-#include <cstring>
-#include <iterator>
-
 vTextureFormat::Type IRurTextureUtils::ConvertFormatTo_vTexture(IRurTextureFormat::Type format) {
     switch (format) {
         case IRurTextureFormat::eR8:

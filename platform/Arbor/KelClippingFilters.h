@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <cstdlib>
 #include <set>
-#include <utility>
 #include <vector>
 
 class Kel3DViewpoint;

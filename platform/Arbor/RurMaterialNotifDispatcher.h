@@ -3,7 +3,6 @@
 
 #include <map>
 
-class KelBaseUnknown;
 class KelGraphicMaterial;
 class RurMaterialApplication;
 

@@ -3,7 +3,6 @@
 
 #include <cstdlib>
 #include <optional>
-#include <string>
 
 // Texels in the process's memory, level by level, in a level image by image, rows packed. Shared by textures
 // and by the engine's file cache; whoever changes it takes a copy first.

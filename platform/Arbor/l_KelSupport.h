@@ -17,7 +17,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <vector>
 
 class CustomPassManager;
 class KelColorMap;
@@ -66,7 +65,8 @@ struct RurDebugTextureInfo {
     uint32_t m_DisplayMode = 0;  // 0: histogram, for one-dimensional textures
 };
 
-// Whether a support's main 3D viewpoint shows the environment. With any other value there is no main one.
+// Whether a support's main 3D viewpoint shows the environment: to be set before the first draw of that
+// viewpoint. With any other value there is no main one.
 enum KelViewerType : int {
     eKelViewerPlain = 0,         // only post effects, and those that it has when the passes are made
     eKelViewerEnvironment = 1,   // all of it, with its changes
@@ -97,7 +97,7 @@ struct l_KelSupportSettings {
     int m_LargeAsmComposition = 0;  // 0 none, 1, 2 composition
     int m_LargeAsmStep = 0;         // l_KelSupport::ELargeAsmStep
 
-    // kind, which counts for viewpoints that are added from then on, and switches
+    // kind, which a viewpoint keeps from its first draw on, and switches
     int m_CIDSupportType = 0;            // 0 ordinary, 1, others
     int m_ViewerType = eKelViewerPlain;  // KelViewerType
     std::array<bool, 2> m_WatermarkVisible = {};

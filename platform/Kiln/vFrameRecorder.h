@@ -10,7 +10,6 @@ class vDisplayList;
 class vPassDesc;
 class vPushContext;
 class vRenderRequest;
-struct vPassProgram;
 
 // Writes the frame record while requests execute; the render manager owns it.
 class vFrameRecorder {

@@ -6,7 +6,6 @@
 #include <vector>
 
 class vPassDesc;
-class vPassSystemRuntime;
 class vPushContext;
 
 // Base of the actions that a pass can have. One object serves all passes of its action.

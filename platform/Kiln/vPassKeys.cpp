@@ -4,7 +4,6 @@
 #include "Kiln/vNameTable.h"
 
 #include <algorithm>
-#include <array>
 #include <span>
 
 namespace {

@@ -11,7 +11,6 @@
 class vBVH;
 class vDrawMemory;
 class vShaderBindingTable;
-class vTextureResource;
 struct vPassProgram;
 
 // In texels; 0 where there is no texture.

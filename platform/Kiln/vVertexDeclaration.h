@@ -5,7 +5,6 @@
 #include <compare>
 #include <cstdint>
 #include <string>
-#include <vector>
 
 // How one attribute of a vertex is stored.
 struct vAttribFormat {

@@ -20,7 +20,6 @@
 #include <random>
 #include <set>
 #include <sstream>
-#include <string>
 #include <vector>
 
 namespace {

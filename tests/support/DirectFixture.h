@@ -15,8 +15,6 @@
 #include <Kiln/vPushContext.h>
 #include <Kiln/vStaticStreams.h>
 
-#include <array>
-#include <cstring>
 #include <deque>
 #include <map>
 #include <memory>

@@ -4,7 +4,6 @@
 #include <Arbor/RurMaterialModel.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vMaterial.h>
-#include <Kiln/vTextureResource.h>
 #include <OndixBase/vZEFXEffect.h>
 #include <Spindle/KelString.h>
 #include <Trowel/KelChecks.h>

@@ -2,7 +2,6 @@
 #include <Arbor/RurMaterialModel.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vMaterial.h>
-#include <Kiln/vTextureResource.h>
 
 #include <string>
 

@@ -2,7 +2,6 @@
 #include <Arbor/KelViewpoint.h>
 #include <Arbor/KelVizBasePathElementRep.h>
 #include <Arbor/l_KelSupport.h>
-#include <Kiln/vNullCS.h>
 #include <Kiln/vRenderManager.h>
 #include <Kiln/vRenderRequest.h>
 #include <OndixKernel/vProfiler.h>

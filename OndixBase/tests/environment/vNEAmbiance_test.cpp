@@ -2,7 +2,6 @@
 
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReference.h>
-#include <Arbor/KelRurMaterialServices.h>
 #include <Bedrock/KelReports.h>
 #include <Kiln/vDisplayList.h>
 #include <Kiln/vEffect.h>

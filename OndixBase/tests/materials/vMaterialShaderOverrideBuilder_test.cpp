@@ -5,8 +5,6 @@
 #include <Spindle/KelString.h>
 #include <gtest/gtest.h>
 
-#include <array>
-
 #include "MaterialFixture.h"
 #include "Reports.h"
 #include "materials/vNEMaterialBuilders.h"

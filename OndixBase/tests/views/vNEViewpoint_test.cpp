@@ -2,7 +2,6 @@
 
 #include <Anvil/vBackendManager.h>
 #include <Anvil/vCapabilitiesManager.h>
-#include <Anvil/vGPUIDManager.h>
 #include <Anvil/vRasterizerManager.h>
 #include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/Kel3DViewpoint.h>

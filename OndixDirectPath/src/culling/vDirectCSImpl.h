@@ -16,7 +16,6 @@ class vMaterial;
 class vNEComputeTask;
 class vPrimitive;
 class vPushContext;
-struct vDirectCullRecord;
 
 // One primitive of a node in one level of detail, ready to be drawn without its geometry.
 struct vDirectPrimitiveRecord {

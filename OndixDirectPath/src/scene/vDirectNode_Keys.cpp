@@ -6,7 +6,6 @@
 #include <OndixBase/vNEFilter.h>
 
 #include <algorithm>
-#include <array>
 #include <span>
 
 #include "drawing/vDirectBuild.h"

@@ -1,6 +1,5 @@
 #include <Arbor/KelMaterialIBLParameters.h>
 #include <Arbor/RurSGOccurrenceNode.h>
-#include <Kiln/vTextureResource.h>
 
 #include <algorithm>
 #include <cmath>

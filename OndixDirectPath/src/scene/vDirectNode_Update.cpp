@@ -4,8 +4,6 @@
 #include <Bedrock/KelFatalError.h>
 #include <Trowel/KelChecks.h>
 
-#include <algorithm>
-
 #include "culling/vDirectCS.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"

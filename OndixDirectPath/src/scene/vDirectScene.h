@@ -24,7 +24,6 @@ class Kel3DBoundingSphere;
 class Kel4x4Matrix;
 class KelBoxProvider;
 class KelRep;
-class KelSupport;
 class KelViewpoint;
 class RurSGCullingResultsService;
 class RurSGCullingServicesHandler;

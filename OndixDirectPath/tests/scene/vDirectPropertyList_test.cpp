@@ -1,6 +1,5 @@
 #include "scene/vDirectPropertyList.h"
 
-#include <Kiln/vTextureResource.h>
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,6 +1,5 @@
 #include "scene/vDirectWorldRecord.h"
 
-#include <Kiln/vRenderMatrix.h>
 #include <gtest/gtest.h>
 
 namespace {

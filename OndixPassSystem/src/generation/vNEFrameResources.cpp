@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "generation/vNEFramePasses.h"
 #include "model/vNEEngineTextures.h"

@@ -4,7 +4,6 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <vector>
 
 #include "model/vNEPassScene.h"
 #include "model/vNEPassSystemRenderTargetPool.h"

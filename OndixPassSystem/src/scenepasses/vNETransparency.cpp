@@ -1,6 +1,5 @@
 #include "scenepasses/vNETransparency.h"
 
-#include <Arbor/KelRurAlgo.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 #include <Trowel/KelChecks.h>

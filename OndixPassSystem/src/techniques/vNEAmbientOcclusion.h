@@ -4,7 +4,6 @@
 #include "generation/vNEGenerator.h"
 
 class KelSupport;
-class vNEViewMaps;
 
 // Ambient occlusion from the depth of the picture: a map of it is computed, smoothed and drawn over the
 // picture. Black occlusion at full resolution needs no drawing of its own, the last step does it.

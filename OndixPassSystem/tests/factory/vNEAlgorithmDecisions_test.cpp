@@ -7,8 +7,6 @@
 #include <Bedrock/KelSystem.h>
 #include <TestSupport.h>
 
-#include <functional>
-
 #include "../generation/FrameTestTools.h"
 #include "viewdata/vNEShadows.h"
 

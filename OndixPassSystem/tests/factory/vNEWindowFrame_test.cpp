@@ -1,6 +1,5 @@
 #include "factory/vNEWindowFrame.h"
 
-#include <Anvil/vBackendManager.h>
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vRenderEngineConfig.h>
 #include <Arbor/CustomPassManager.h>

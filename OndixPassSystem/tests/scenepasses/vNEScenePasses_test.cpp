@@ -2,7 +2,6 @@
 
 #include <Arbor/CustomPassDesc.h>
 #include <Arbor/KelRurAlgo.h>
-#include <Arbor/KelVisuSettings.h>
 #include <TestSupport.h>
 
 #include "../generation/FrameTestTools.h"

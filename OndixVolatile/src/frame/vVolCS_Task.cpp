@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "frame/vVolCS.h"
 #include "frame/vVolCullingFrame.h"

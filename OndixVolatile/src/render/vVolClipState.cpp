@@ -9,6 +9,7 @@
 #include <Kiln/vRenderMatrix.h>
 
 #include <algorithm>
+#include <array>
 
 #include "environment/vNEClipMapLayers.h"
 #include "environment/vNEClippingVolumeCache.h"

@@ -1,7 +1,6 @@
 #pragma once
 #include <OndixMath/vTMatrix44.h>
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <map>

@@ -20,7 +20,6 @@
 #include <memory>
 #include <span>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "batching/vVolMaterialPool.h"

@@ -1,6 +1,4 @@
 #pragma once
-#include <cstdint>
-
 #include "batching/vVolBatcher.h"
 #include "render/vVolStateTracker.h"
 
@@ -8,17 +6,15 @@
 
 class vVolStateGuard {
 public:
-    explicit vVolStateGuard(vVolStateTracker& tracker, int32_t mask = vVolStateTracker::eAllStates)
-        : m_Tracker(tracker), m_Mask(mask) {
-        tracker.PushState(mask);
+    explicit vVolStateGuard(vVolStateTracker& tracker) : m_Tracker(tracker) {
+        tracker.PushState(vVolStateTracker::eAllStates);
     }
     vVolStateGuard(const vVolStateGuard&) = delete;
     vVolStateGuard& operator=(const vVolStateGuard&) = delete;
-    ~vVolStateGuard() { m_Tracker.PopState(m_Mask); }
+    ~vVolStateGuard() { m_Tracker.PopState(vVolStateTracker::eAllStates); }
 
 private:
     vVolStateTracker& m_Tracker;
-    int32_t m_Mask;
 };
 
 // Keeps the draws of the scope in the sequence of their neighbours, unless somebody around does so already.

@@ -1,5 +1,4 @@
 #include <Arbor/KelClippingFilters.h>
-#include <Arbor/KelViewMode.h>
 #include <Arbor/RurPrimitive.h>
 #include <Arbor/TesselationOpt.h>
 #include <Kiln/vPushContext.h>

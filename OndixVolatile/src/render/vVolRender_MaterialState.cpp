@@ -8,7 +8,6 @@
 #include "environment/vNEIBLRecords.h"
 #include "render/vVolRender.h"
 #include "textures/vNETexture.h"
-#include "vNEMath.h"
 #include "viewdata/vNEViewpointRenderData.h"
 
 namespace {

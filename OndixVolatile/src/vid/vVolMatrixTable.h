@@ -1,7 +1,6 @@
 #pragma once
 #include <OndixMath/vTMatrix44.h>
 
-#include <cstddef>
 #include <cstdint>
 #include <vector>
 

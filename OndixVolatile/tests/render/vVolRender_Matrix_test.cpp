@@ -5,8 +5,6 @@
 #include <Kiln/vRenderMatrix.h>
 #include <OndixBase/vNERenderEngine.h>
 
-#include <cmath>
-
 #include "VolatileFixture.h"
 
 namespace {

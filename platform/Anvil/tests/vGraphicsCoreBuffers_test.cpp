@@ -3,8 +3,6 @@
 #include <Anvil/vxRenderBatch.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <limits>
 #include <set>

@@ -1,7 +1,5 @@
 #include "Kiln/programs/vPrograms.h"
 
-#include <algorithm>
-
 using namespace vProgramMath;
 
 namespace {

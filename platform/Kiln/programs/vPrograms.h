@@ -1,7 +1,7 @@
 #pragma once
 #include <Kiln/programs/vMaterialProgram.h>
 
-// The programs; each has a file of its name. They live as long as the process.
+// The programs; those of texts share a file. They live as long as the process.
 const vMaterialProgram& GetSurfaceProgram();
 const vMaterialProgram& GetPointProgram();
 const vMaterialProgram& GetImageProgram();

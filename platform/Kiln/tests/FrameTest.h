@@ -14,7 +14,6 @@
 #include <array>
 #include <random>
 #include <string>
-#include <vector>
 
 // Frames of a small back buffer, described by texts.
 class FrameTest : public testing::Test {

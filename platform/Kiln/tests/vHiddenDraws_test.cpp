@@ -6,7 +6,6 @@
 #include <Kiln/vMaterial.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <deque>

@@ -6,7 +6,6 @@
 #include <Kiln/vRenderMatrix.h>
 #include <Kiln/vSortKey.h>
 
-#include <algorithm>
 #include <functional>
 #include <set>
 

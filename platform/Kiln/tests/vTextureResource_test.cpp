@@ -3,8 +3,6 @@
 #include <Kiln/vTextureResource.h>
 #include <gtest/gtest.h>
 
-#include <array>
-
 namespace {
 
 using Texture = ONK::vSmartPtr<vTextureResource>;

@@ -5,8 +5,6 @@
 #include <array>
 #include <bit>
 #include <cfloat>
-#include <cmath>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <limits>

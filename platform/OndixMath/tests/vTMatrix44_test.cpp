@@ -1,4 +1,3 @@
-#include <OndixMath/vStreamedActivation.h>
 #include <OndixMath/vTMatrix44.h>
 #include <OndixMath/vVolumes.h>
 #include <gtest/gtest.h>
