@@ -99,9 +99,8 @@ public:
     void SetDepths(EDepths depths);
     // Whether the back buffer has a layer for each eye.
     void SetEyeLayers(bool has);
-    // Whether that of a support has, unless it is a texture of the host's. `shown`: the same, or for a slave
-    // window the one that shows it.
-    static bool HasEyeLayers(const KelSupport& support, const KelSupport& shown);
+    // Whether that of a support has, unless it is a texture of the host's.
+    static bool HasEyeLayers(KelSupport& support);
     void SetProjectionType(KelProjectionType type);
     void SetRTXAlgoProperties(RTXAlgoProperties whenStatic, RTXAlgoProperties whenDynamic);
     void SetRaytracingOutput(const IRurTexturePtr& texture);
@@ -138,6 +137,7 @@ extern "C" {
 ONDIXBASE_API vNEPassSystemFactory* VNEPS_CreateFactory(const char* platform, int staticOn, int dynamicOn,
                                                         int spriteOn);
 ONDIXBASE_API void VNEPS_DeleteFactory(vNEPassSystemFactory* factory);
+// For the support as it is; when it becomes a stereo one or ceases to be, the passes are to be generated anew.
 // The type is "Background", "Default3D", "Default2D", "Main" or "CID3D".
 ONDIXBASE_API void VNEPS_Generate(vNEPassSystemFactory* factory, KelSupport* support, const char* typeName,
                                   int width, int height);

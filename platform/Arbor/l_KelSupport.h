@@ -97,7 +97,7 @@ struct l_KelSupportSettings {
     int m_LargeAsmComposition = 0;  // 0 none, 1, 2 composition
     int m_LargeAsmStep = 0;         // l_KelSupport::ELargeAsmStep
 
-    // kind, which a viewpoint keeps from its first draw on, and switches
+    // kind, which a viewpoint keeps from its first draw on until a frame is drawn without it, and switches
     int m_CIDSupportType = 0;            // 0 ordinary, 1, others
     int m_ViewerType = eKelViewerPlain;  // KelViewerType
     std::array<bool, 2> m_WatermarkVisible = {};

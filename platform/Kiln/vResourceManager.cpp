@@ -256,13 +256,11 @@ void vResourceManager::Declare(const char* type, const char* name, vResource* re
     }
 }
 
-void vResourceManager::SetHeld(const char* type, const char* name, bool isHeld) {
-    ONK::vSmartPtr<vResource> released;  // outside of the lock
+void vResourceManager::Hold(const char* type, const char* name) {
     const std::lock_guard lock(m_Tables->m_Mutex);
     const auto found = m_Tables->m_Resources.find(MakeKey(type, name));
     if (found != m_Tables->m_Resources.end()) {
-        KnownResource& known = found->second;
-        released = std::exchange(known.m_Held, isHeld ? known.m_Known.Lock() : nullptr);
+        found->second.m_Held = found->second.m_Known.Lock();
     }
 }
 

@@ -36,8 +36,8 @@ public:
     // except under names made of "TextureResource_" or "LUT_" and an address: those are known only while the
     // object lives.
     void Declare(const char* type, const char* name, vResource* resource);
-    // Changes whether a declared object is held.
-    void SetHeld(const char* type, const char* name, bool isHeld);
+    // Holds an object under such a name, too.
+    void Hold(const char* type, const char* name);
     void UndeclareAll();
 
     // Lets go of what was loaded. What others still hold is found again under its name. Effects always stay.

@@ -72,6 +72,12 @@ void KelGraphicWindow::ComputeDrawForVirtualWindow(const KelGraphicWindow* windo
     }
 }
 
+KelSupport& KelGraphicWindow::GetEffectiveSupport(KelSupport& support) {
+    const auto* const window = KelSysDynamicCast<KelGraphicWindow>(&support);
+    KelGraphicWindow* const shown = window ? window->GetVirtualWindow() : nullptr;
+    return shown ? *shown : support;
+}
+
 void KelGraphicWindow::GenerateBeginDrawingEvent() {
     GetCallbackManager().Dispatch(GRAPHICWINDOW_BEGINDRAWING);
 }

@@ -101,6 +101,8 @@ public:
     void GenerateBeginDrawingEvent();
     // Asks the virtual window for the draw that the given one can't do itself, if it is a slave.
     static void ComputeDrawForVirtualWindow(const KelGraphicWindow* window);
+    // A slave window is drawn by the window that shows all slaves as one picture.
+    static KelSupport& GetEffectiveSupport(KelSupport& support);
     void ApplyDistorsion() {}
 
 private:

@@ -185,7 +185,7 @@ private:
     RTXAlgoProperties _ComputeRTXAlgoProperties(const KelSupport& support, bool isStatic) const;
 
     // vNEViewpoint_PassSystem.cpp. The effective support is the window that really shows the picture.
-    void _RefreshPassSytem(KelSupport& effectiveSupport, const KelSupport& support, uint32_t renderBuffer,
+    void _RefreshPassSytem(KelSupport& effectiveSupport, KelSupport& support, uint32_t renderBuffer,
                            vTextureResource* target);
     void _CheckPassSystemRequests(const KelSupport& support);
     vTexts _Generate(vNEPassSystemFactory& factory, KelSupport& effectiveSupport, const KelSupport& support);

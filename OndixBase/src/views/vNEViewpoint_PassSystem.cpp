@@ -35,8 +35,8 @@ bool TakesBothEyes(vTextureResource* target, const vNEAppearance& appearance) {
 }  // namespace
 
 // The name is written so in profiles.
-void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupport& support,
-                                     uint32_t renderBuffer, vTextureResource* target) {
+void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, KelSupport& support, uint32_t renderBuffer,
+                                     vTextureResource* target) {
     static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewpoint::_RefreshPassSytem");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
     _CheckPassSystemRequests(support);
@@ -50,8 +50,7 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, const KelSupp
         m_IsMain3D ? vNEPassSystemFactory::EDepths::eCommon
                    : vNESharedViews::ChooseDepths(support, *m_HostViewpoint);
     m_PassSystemDirty |= std::exchange(m_Depths, depths) != depths;
-    vPassResourceManager::SetEyeLayers(renderBuffer,
-                                       vNEPassSystemFactory::HasEyeLayers(support, effectiveSupport));
+    vPassResourceManager::SetEyeLayers(renderBuffer, vNEPassSystemFactory::HasEyeLayers(support));
     const bool hasEyeLayers = vPassResourceManager::HasEyeLayers(renderBuffer);
     m_PassSystemDirty |= std::exchange(m_HasEyeLayers, hasEyeLayers) != hasEyeLayers;
     if (!m_PassSystemDirty) {

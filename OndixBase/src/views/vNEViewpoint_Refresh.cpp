@@ -19,17 +19,6 @@
 #include "views/vNEViewpoint.h"
 #include "views/vNEVoxelAO.h"
 
-namespace {
-
-// A slave window is drawn by the window that shows all slaves as one picture.
-KelSupport& GetEffectiveSupport(KelSupport& support) {
-    const auto* const window = KelSysDynamicCast<KelGraphicWindow>(&support);
-    KelGraphicWindow* const shown = window != nullptr ? window->GetVirtualWindow() : nullptr;
-    return shown != nullptr ? *shown : support;
-}
-
-}  // namespace
-
 void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureResource* target,
                            uint32_t frameIndex) {
     if (!m_RenderData) {
@@ -63,7 +52,7 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
     _RefreshEnvironment(support);
     _RefreshVoxelAO(support);
     _RefreshRayTracing(support);
-    _RefreshPassSytem(GetEffectiveSupport(support), support, renderBuffer, target);
+    _RefreshPassSytem(KelGraphicWindow::GetEffectiveSupport(support), support, renderBuffer, target);
     _StartClipping(support);
     _RefreshPassParameters(support);
 

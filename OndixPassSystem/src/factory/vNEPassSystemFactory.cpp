@@ -2,6 +2,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
 #include <OndixBase/vNEPassSystemFactory.h>
+#include <Plinth/KelGraphicWindow.h>
 
 #include <algorithm>
 #include <array>
@@ -54,9 +55,9 @@ uint32_t vNEPassSystemFactory::GetSampleCount(const KelSupport& support, KelView
     }
 }
 
-bool vNEPassSystemFactory::HasEyeLayers(const KelSupport& support, const KelSupport& shown) {
+bool vNEPassSystemFactory::HasEyeLayers(KelSupport& support) {
     int stereoMode = 0;
-    shown.GetStereoMode(&stereoMode, nullptr);
+    KelGraphicWindow::GetEffectiveSupport(support).GetStereoMode(&stereoMode, nullptr);
     // A large assembly is put together in one picture.
     return (stereoMode == 1 || stereoMode == 2) && support.GetLetter()->GetLargeAsmRenderComposition() == 0;
 }
@@ -187,12 +188,13 @@ void VNEPS_Generate(vNEPassSystemFactory* factory, KelSupport* support, const ch
         return;
     }
     factory->SetViewport(0, 0, width, height, width, height);
-    factory->SetEyeLayers(vNEPassSystemFactory::HasEyeLayers(*support, *support));
+    factory->SetEyeLayers(vNEPassSystemFactory::HasEyeLayers(*support));
     const auto type = std::ranges::find(s_TypeNames, GetText(typeName), &vTypeName::m_Name);
     if (type != s_TypeNames.end()) {
         vNEShadows shadows;
         shadows.Update(*support);
-        factory->Generate(*support, type->m_Type, &shadows, nullptr, nullptr);
+        factory->Generate(KelGraphicWindow::GetEffectiveSupport(*support), type->m_Type, &shadows, nullptr,
+                          nullptr);
     }
 }
 

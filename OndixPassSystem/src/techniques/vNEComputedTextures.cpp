@@ -17,7 +17,7 @@ void vNEComputedTextures::_Hold(vTextureResource* texture) {
         m_Frame.m_Updater->HoldTexture(texture);
     } else {
         // No view follows the texts: the host may use them at any time.
-        vResourceManager::GetInstance()->SetHeld(s_Type, texture->GetDeclaredName().c_str(), true);
+        vResourceManager::GetInstance()->Hold(s_Type, texture->GetDeclaredName().c_str());
     }
 }
 

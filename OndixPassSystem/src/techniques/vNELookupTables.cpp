@@ -50,24 +50,15 @@ std::string GetTableName(const KelRurColorGradingLUTData& data) {
 }  // namespace
 
 std::string vNELookupTables::_DeclareLookupTable(const KelRurColorGradingLUTData& data) {
-    vResourceManager* const manager = vResourceManager::GetInstance();
-    if (!manager || (data.m_FileName.empty() && !data.m_Texture) || data.m_Size == 0 ||
-        data.m_TilesPerRow == 0) {
+    if ((data.m_FileName.empty() && !data.m_Texture) || data.m_Size == 0 || data.m_TilesPerRow == 0) {
         return {};
     }
     // Passes know a table by its name, so one that was made of something else leaves the name to it.
     const std::string baseName = GetTableName(data);
     std::string name = baseName;
     vNEComputedTextures textures(m_Frame);
-    for (int number = 1;; ++number) {
+    for (int number = 1; textures._Find(name); ++number) {
         const auto source = GetSources().find(name);
-        if (data.m_Texture && source != GetSources().end() && !source->second.m_Texture.Lock()) {
-            // Of a texture that is gone: only views that show it still need it.
-            manager->SetHeld("Texture", name.c_str(), false);
-        }
-        if (!textures._Find(name)) {
-            break;
-        }
         if (source == GetSources().end() || source->second.IsOf(data)) {
             return textures._Declare(name);
         }

@@ -138,11 +138,9 @@ TEST_F(vResourceManagerTest, NamesMadeOfAnAddressOutliveTheTextureOnlyWhenHeld) 
     texture = new Text;
     Manager().Declare("Texture", kName, texture.Get());
     EXPECT_EQ(Manager().Get("Texture", kName), texture.Get());
-    Manager().SetHeld("Texture", kName, true);
+    Manager().Hold("Texture", kName);
     texture.Reset();
     EXPECT_NE(Manager().Get("Texture", kName), nullptr);
-    Manager().SetHeld("Texture", kName, false);
-    EXPECT_EQ(Manager().Get("Texture", kName), nullptr);
 
     // Made of a file's name
     texture = new Text;
