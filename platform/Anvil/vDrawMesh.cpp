@@ -125,14 +125,14 @@ std::vector<std::vector<vDrawMesh::Run>> vDrawMesh::GetRuns(const vCommandList& 
     for (const vCommand& command : commands.GetCommands()) {
         std::vector<Run> runs;
         if (const auto* const draw = std::get_if<vDrawCommand>(&command.m_Values)) {
-            if (draw->m_FirstVertex < m_VertexCount) {
+            if (draw->m_Count != 0 && draw->m_FirstVertex < m_VertexCount) {
                 const uint64_t left = m_VertexCount - draw->m_FirstVertex;
                 runs.push_back({draw->m_FirstVertex,
                                 static_cast<uint32_t>(std::min<uint64_t>(draw->m_Count, left)), 0, false,
                                 m_VertexCount});
             }
         } else if (const auto* const indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
-            if (indexed->m_FirstIndex < m_IndexCount) {
+            if (indexed->m_Count != 0 && indexed->m_FirstIndex < m_IndexCount) {
                 const uint64_t left = m_IndexCount - indexed->m_FirstIndex;
                 const Run run = {indexed->m_FirstIndex,
                                  static_cast<uint32_t>(std::min<uint64_t>(indexed->m_Count, left)),

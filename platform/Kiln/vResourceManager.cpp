@@ -26,7 +26,7 @@ struct ResourceType {
 };
 
 struct KnownResource {
-    ONK::vSmartPtr<vResource> m_Held;  // empty after a purge, and always under a name made of an address
+    ONK::vSmartPtr<vResource> m_Held;  // empty after a purge, and until Hold under a name made of an address
     ONK::vWeakPtr<vResource> m_Known;
     ONK::vRefPtr<vResourceLoader> m_Loader;  // null when declared
     bool m_IsEffect = false;

@@ -36,7 +36,7 @@ public:
     // except under names made of "TextureResource_" or "LUT_" and an address: those are known only while the
     // object lives.
     void Declare(const char* type, const char* name, vResource* resource);
-    // Holds an object under such a name, too.
+    // Holds one under such a name, too.
     void Hold(const char* type, const char* name);
     void UndeclareAll();
 
