@@ -137,8 +137,8 @@ extern "C" {
 ONDIXBASE_API vNEPassSystemFactory* VNEPS_CreateFactory(const char* platform, int staticOn, int dynamicOn,
                                                         int spriteOn);
 ONDIXBASE_API void VNEPS_DeleteFactory(vNEPassSystemFactory* factory);
-// For the support as it is; when it becomes a stereo one or ceases to be, the passes are to be generated anew.
-// The type is "Background", "Default3D", "Default2D", "Main" or "CID3D".
+// For the support as it is; when it becomes a stereo one or ceases to be, the passes are to be generated
+// anew. The type is "Background", "Default3D", "Default2D", "Main" or "CID3D".
 ONDIXBASE_API void VNEPS_Generate(vNEPassSystemFactory* factory, KelSupport* support, const char* typeName,
                                   int width, int height);
 // "Pass", "Textures", "Cameras" or "Filters"; null for any other name.
