@@ -42,7 +42,9 @@ public:
 private:
     template <typename TAdd, typename T>
     void _Print(const vKey& key, const char* type, TAdd add, const T& value) {
-        const bool constant = key.m_Attribute == KelRurParameters::s_Constant;
+        // No text can hold a texture that has no name.
+        const bool constant =
+            key.m_Attribute == KelRurParameters::s_Constant && key.m_Type != KelRurParameters::eTexture;
         const auto parameter = m_Writer.BeginInlineObject();
         m_Writer.AddString("Name", key.m_Name.c_str());
         m_Writer.AddString("Type", type);

@@ -1,5 +1,6 @@
 #include "model/vNEPass.h"
 
+#include <Arbor/RurTexture.h>
 #include <Bedrock/KelReports.h>
 #include <Kiln/vPassSystemDesc.h>
 #include <gtest/gtest.h>
@@ -412,6 +413,7 @@ TEST(vNEPass, AFramePrintsStampsParametersAndOptions) {
     parameters.SetParamVector2D("u_Size", {4, 8}, KelRurParameters::s_Constant);
     parameters.SetParamState("u_Count", 3, KelRurParameters::s_Constant);
     parameters.SetParamBool("u_Flag", true, KelRurParameters::s_Constant);
+    parameters.SetParamTexture("s_Map", IRurTexturePtr(new RurTexture), KelRurParameters::s_Constant);
 
     vNEPassSystemDataSources dataSources;
     const std::string text = PrintGroup({&scene, &effect}, &dataSources);
@@ -459,7 +461,8 @@ TEST(vNEPass, AFramePrintsStampsParametersAndOptions) {
     {"Name": "u_Size","Type": "Float2","Value": [4, 8]},
     {"Name": "u_Count","Type": "Int","Value": 3},
     {"Name": "u_Flag","Type": "Bool","Value": true
-    }
+    },
+    {"Name": "s_Map","Type": "Texture","DataSource": "DataSource0_s_Map"}
    ],
    "ShaderOptions": 
    [
