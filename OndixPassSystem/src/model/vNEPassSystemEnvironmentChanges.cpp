@@ -96,13 +96,14 @@ bool CompareSSAO(const vEnvironment& previous, const vEnvironment& current, uint
         return before != after;
     }
     const auto structure = [](const KelRurSSAOData& data) {
+        const KelRurColor& color = data.m_Color;
         return std::tuple(data.m_Mode, data.m_InterleaveSize, data.m_RadiusRelative, data.m_LinearAO,
                           data.m_AdaptiveRadius, data.m_Quality, data.m_HBAO, data.GetNumAOSamplingDir(),
                           data.m_BlurMode, data.m_Smoothing, data.m_SmoothingSampleCount,
                           data.m_ResolutionScale, data.m_LinearDepth, data.m_WriteDeltaZ,
                           // These values have shader options for their special cases.
                           data.m_EdgeDetectionZRatio == 0, data.m_EdgeDetectionNormalRatio == 0,
-                          data.m_Power == 1, data.m_Color == KelRurColor());
+                          data.m_Power == 1, (color.m_Red | color.m_Green | color.m_Blue) == 0);
     };
     if (structure(*before) != structure(*after)) {
         return true;

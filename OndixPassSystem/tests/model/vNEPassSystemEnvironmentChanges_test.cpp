@@ -14,7 +14,7 @@ vEnvironment MakeEnvironment() {
     environment.m_Lights.resize(1);
     environment.m_Lights[0].m_Shadow = 1;
     environment.m_Planes[0].m_MirrorCoefficient = 0.5f;
-    environment.m_GlobalLighting.m_SSAO.emplace();
+    environment.m_GlobalLighting.m_SSAO.emplace().m_Color.m_Alpha = 255;
     environment.m_GlobalLighting.m_VoxelAO.emplace();
     environment.m_GlobalLighting.m_HQAO.emplace();
     environment.m_GlobalLighting.m_SSR.emplace();
@@ -56,6 +56,7 @@ TEST(vNEPassSystemEnvironmentChanges, TellValuesFromStructure) {
         {"SSAO edges", [](vEnvironment& e) { e.m_GlobalLighting.m_SSAO->m_EdgeDetectionZRatio = 0.5f; },
          s_Regenerate},
         {"SSAO power", [](vEnvironment& e) { e.m_GlobalLighting.m_SSAO->m_Power = 2; }, s_Regenerate},
+        {"SSAO color", [](vEnvironment& e) { e.m_GlobalLighting.m_SSAO->m_Color.m_Red = 9; }, s_Regenerate},
         {"voxel alpha", [](vEnvironment& e) { e.m_GlobalLighting.m_VoxelAO->m_ColorAlpha = 1; },
          vChanges::eVoxelAO},
         {"voxel debug alpha", [](vEnvironment& e) { e.m_GlobalLighting.m_VoxelAO->m_DebugAlpha = 1; },
