@@ -1,4 +1,4 @@
-#include <Arbor/KelRep.h>
+#include <Arbor/KelReps.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <OndixKernel/vLog.h>
 
@@ -390,6 +390,10 @@ void KelRep::_ForgetChildBounds(uint32_t child) const {
     // Who doesn't know them has told those above already.
     if (std::exchange(m_AreChildBoundsKnown, false)) {
         _ReportBounds();
+        // Large data is an occurrence as a whole, as large as what it holds.
+        if (m_ObserverHook && GetMetaObject()->IsAKindOf(Kel3DLDHBagRep::MetaObject())) {
+            m_ObserverHook->ReportGeometry();
+        }
     }
 }
 

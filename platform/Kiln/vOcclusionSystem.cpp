@@ -12,6 +12,9 @@ void vOcclusionSystem::SetAABB(vOcclusionContextImpl* context, uint32_t slot, co
 }
 
 void vOcclusionSystem::GetResults(vOcclusionContextImpl* context, uint8_t* results) {
+    for (const auto& [slot, nodeId] : context->m_NodeIds) {
+        results[nodeId] = 1;
+    }
     for (const auto& [nodeId, result] : context->m_Results) {
         results[nodeId] = result;
     }

@@ -15,8 +15,8 @@ public:
     std::unordered_map<uint32_t, uint8_t> m_Results;
 };
 
-// Finds hidden nodes. Nothing is rasterised: nodes without a result in the context count as not tested. Boxes
-// and queries are kept.
+// Finds hidden nodes. Nothing is rasterised: nodes without a result in the context are seen. Boxes and
+// queries are kept.
 class vOcclusionSystem {
 public:
     static vOcclusionContextImpl* CreateContext() { return new vOcclusionContextImpl; }
@@ -24,7 +24,7 @@ public:
 
     static void SetAABB(vOcclusionContextImpl* context, uint32_t slot, const float* box, uint32_t nodeId);
 
-    // One byte per node id: 0 hidden, 0xFF not tested. Nodes that weren't tested keep their byte.
+    // One byte per node id: 0 hidden, 1 seen. Nodes without a box keep their byte.
     static void GetResults(vOcclusionContextImpl* context, uint8_t* results);
     // count: hidden nodes
     static void GetResultsWithCounters(vOcclusionContextImpl* context, uint8_t* results, uint32_t& count);

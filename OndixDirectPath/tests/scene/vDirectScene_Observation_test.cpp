@@ -150,6 +150,24 @@ TEST_F(vDirectSceneObservationTest, LargeDataTellsTheHostWhatIsSeen) {
     EXPECT_EQ(service->GetCullingSystem(), GetScene().GetCullingSystem());
 }
 
+// Also while hidden parts are looked for.
+TEST_F(vDirectSceneObservationTest, ABagOfLargeDataIsSeenWhereItsChildrenAre) {
+    KelRep& bag = m_Host.Add<Kel3DLDHBagRep>();
+    bag.SetBoundingSphere({});
+    KelRep& child = m_Host.Add(&bag);
+    GetScene().EnableOcclusion();
+    for (const int x : {0, 500, 0}) {
+        RurSGOccurrenceHook::Of(child).SetMatrix(At(x));
+        Refresh();
+        DirectFrame frame(GetRenderData());
+        frame.AddCamera();
+        Draw(frame);
+        RurSGCullingResultsService::CullingResult* results = nullptr;
+        m_CullingServices.GetCullingResultsService()->GetResults(results);
+        EXPECT_EQ(results[GetNodes(bag).at(0)->m_CullingIndex].m_Size != 0, x == 0);
+    }
+}
+
 TEST_F(vDirectSceneObservationTest, LargeDataWithoutASphereLiesInItsBox) {
     struct Box final : KelBoxProvider {
         void GetBox(KelAABox& box) override { box = {KelMathPoint(60, 0, 0), KelMathPoint(3, 4, 0)}; }
