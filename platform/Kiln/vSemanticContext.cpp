@@ -1,6 +1,19 @@
 #include <Kiln/vPushContext.h>
 #include <Kiln/vSemanticContext.h>
 
+namespace {
+
+// Each camera has a pair of its own for the two views, or none.
+void SetCamera(vSemanticContext& context, vCamera* camera) {
+    context.m_Camera = camera;
+    context.m_LeftCamera = camera ? camera->m_LeftReplaceIndex : -1;
+    context.m_RightCamera = camera ? camera->m_RightReplaceIndex : -1;
+    context.m_TwoViews = context.m_LeftCamera >= 0 && context.m_RightCamera >= 0;
+    context.m_DefaultPair[0] = context.m_DefaultPair[1] = camera;
+}
+
+}  // namespace
+
 const vSemanticContext::Config* vSemanticContext::GetConfig(const vDisplayList& list) {
     static constexpr Config kGammaOutput{0};
     static constexpr Config kLinearOutput{1};
@@ -24,12 +37,7 @@ ONK::vRefPtr<vSemanticContext> vSemanticContext::CreateFromPushContext(vPushCont
             context->m_Camera = list->m_Camera.Get();
         }
     }
-    if (vCamera* const camera = context->m_Camera) {
-        context->m_LeftCamera = camera->m_LeftReplaceIndex;
-        context->m_RightCamera = camera->m_RightReplaceIndex;
-        context->m_TwoViews = context->m_LeftCamera >= 0 && context->m_RightCamera >= 0;
-        context->m_DefaultPair[0] = context->m_DefaultPair[1] = camera;
-    }
+    SetCamera(*context, context->m_Camera);
     return context;
 }
 
@@ -37,7 +45,7 @@ void vSemanticContext::SelectBatch(uint32_t index) {
     if (index < m_Batches.size()) {
         const BatchValues& values = m_Batches[index];
         m_Material = values.m_Material;
-        m_Camera = values.m_Camera;
+        SetCamera(*this, values.m_Camera);
         m_Config = values.m_Config;
         m_Gate = values.m_Gate;
     }

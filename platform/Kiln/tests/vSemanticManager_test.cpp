@@ -1,3 +1,4 @@
+#include <Kiln/vCamera.h>
 #include <Kiln/vColorServices.h>
 #include <Kiln/vSemanticContext.h>
 #include <Kiln/vSemanticManager.h>
@@ -41,6 +42,20 @@ TEST(vSemanticContext, UsesTheDefaultPairWhenAnIndexIsOutside) {
     context.m_RightCamera = 1;
     EXPECT_EQ(context.GetLeftCamera(), camera(0));
     EXPECT_EQ(context.GetRightCamera(), camera(1));
+}
+
+TEST(vSemanticContext, ABatchIsSeenFromItsOwnPairOfCameras) {
+    const ONK::vRefPtr<vCamera> cameras[] = {vCamera::CreateInstance(), vCamera::CreateInstance()};
+    cameras[0]->m_LeftReplaceIndex = 0;
+    cameras[0]->m_RightReplaceIndex = 1;
+    vSemanticContext context;
+    context.m_MainCameras = {cameras[0].Get(), cameras[1].Get()};
+    context.m_Batches = {{nullptr, cameras[0].Get()}, {nullptr, cameras[1].Get()}};
+    context.SelectBatch(0);
+    EXPECT_TRUE(context.m_TwoViews);
+    EXPECT_EQ(context.GetRightCamera(), cameras[1].Get());
+    context.SelectBatch(1);
+    EXPECT_FALSE(context.m_TwoViews);
 }
 
 TEST(vColorServices, FollowsTheCurve) {
