@@ -37,6 +37,9 @@ void vNEHMDComposition::_GenerateOpenVRSubmit(KelSupport& support, const std::st
 
 void vNEHMDComposition::_GenerateOpenVRMirror(KelSupport& support) {
     vNEStereoTargets& targets = m_Targets.m_Stereo;
+    // The inner views, which were drawn last, have left theirs.
+    std::string& rightOcclusion = m_Targets.m_OcclusionDepth[1];
+    rightOcclusion = rightOcclusion.empty() ? std::string() : targets.m_Depth[1];
     _AddOcclusionPass(support, targets.m_Color[0], targets.m_Depth[0]);
     const vMirror mirror = _DrawMirrorImage(support, targets.m_Color[0]);
     _AddMirrorPass(mirror, targets.m_Color[0], targets.m_Color[1]);

@@ -69,11 +69,15 @@ TEST_F(vNEHMDCompositionTest, SubmitsToTheHeadset) {
 }
 
 TEST_F(vNEHMDCompositionTest, SubmitsTheInnerDisplaysToo) {
-    m_Frame.m_Targets.m_Stereo = {{Acquire("L"), Acquire("R")}, {Acquire("LI"), Acquire("RI")}};
+    m_Frame.m_Targets.m_Stereo = {{Acquire("L"), Acquire("R")}, {Acquire("LI"), Acquire("RI")}, {"LZ", "RZ"}};
+    m_Frame.m_Algo.OcclusionCulling = true;
+    m_Frame.m_Targets.m_OcclusionDepth[1] = "RIZ";
     vNEHMDComposition(m_Frame)._GenerateOpenVRMirror(m_Window);
     const PassText::Group passes = TakeGroup();
     const PassText::Pass& submit = passes["OpenVR Submit"];
     EXPECT_EQ(submit.m_Members["RightHighRes"] + submit.m_Members["UseVarjo"], "RItrue");
+    const PassText::Pass& occlusion = passes["Occlusion"];
+    EXPECT_EQ(occlusion.m_Members["DepthLeft"] + occlusion.m_Members["DepthRight"], "LZRZ");
 }
 
 TEST_F(vNEHMDCompositionTest, ShowsTheEyesWithoutAHeadset) {
