@@ -451,6 +451,21 @@ TEST_F(HostPictureTest, EffectsLetThePictureThrough) {
     }
 }
 
+TEST_F(HostPictureTest, ALampThatShinesAllAroundIsAsBrightAsOthers) {
+    AddSquare(*m_Root, kRed, At(0, 0, 0));
+    for (const float cutOff : {179.0f, 180.0f}) {
+        const auto lamp = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
+        lamp->m_Type = Kel3DLightSourceRep::eSpot;
+        lamp->m_Diffuse = {1, 1, 1};
+        lamp->m_Position = {1, 1, 100};
+        lamp->m_Direction = {0, 0, -1};
+        lamp->m_SpotCutOff = cutOff;
+        KelRurLightSourceManager lights;
+        lights.AddLight(lamp.Get());
+        EXPECT_EQ(Look(2), (Rows{"RR", "RR"})) << cutOff;
+    }
+}
+
 TEST_F(HostPictureTest, AGroundWithItsGridLiesBelowTheParts) {
     KelRurInfiniteEnvironment environment;
     KelRurPlaneEnvExtendedData& ground = environment.m_Data->m_Planes[0];

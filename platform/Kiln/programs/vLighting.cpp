@@ -53,7 +53,10 @@ vLighting::Float3 vLighting::Light(const Surface& surface) const {
     for (const PointLight& light : m_Points) {
         const Float3 way = Subtract(light.m_Position, surface.m_Position);
         const float distance = std::sqrt(Dot(way, way));
-        add(Normalize(way), light.m_Color, light.m_Intensity * GetAttenuation(light.m_Attenuation, distance));
+        const float power = light.m_Intensity * GetAttenuation(light.m_Attenuation, distance);
+        // One that reaches everywhere alike has a strength of 1 where the other kinds of lights have pi.
+        const bool declines = light.m_Attenuation != Float3{1, 0, 0};
+        add(Normalize(way), light.m_Color, declines ? power : power * std::numbers::pi_v<float>);
     }
     for (const SpotLight& light : m_Spots) {
         const Float3 way = Subtract(light.m_Position, surface.m_Position);
