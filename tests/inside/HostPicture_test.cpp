@@ -494,6 +494,26 @@ TEST_F(HostPictureTest, AGroundWithItsGridLiesBelowTheParts) {
                             "........", "........"}));
 }
 
+TEST_F(HostPictureTest, AGroundIsTheSameOnMobilePlatforms) {
+    KelRurInfiniteEnvironment environment;
+    KelRurPlaneEnvExtendedData& ground = environment.m_Data->m_Planes[0];
+    ground.m_Active = ground.m_Material = ground.m_Grid = 1;
+    ground.m_GridLineCount = 9;
+    ground.m_Color = KelRurColor(0, 255, 0, 255);
+    ground.m_GridColor = KelRurColor(0, 0, 255, 255);
+    m_Adjust = [&](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_Environment = &environment;
+        settings.m_ViewerType = 1;
+        settings.m_BoxMinimum = {-15, -15, 0};
+        settings.m_BoxMaximum = {15, 15, 0};
+        m_Viewpoint->Set({0, -50, 50}, {0, 1, -1}, {0, 1, 1});
+    };
+    const Rows expected = Look(40);
+    vCapabilitiesManager::GetInstance()->SetMaxOpenGLVersionSupported(1);
+    EXPECT_EQ(Look(40), expected);
+}
+
 TEST_F(HostPictureTest, ClippingPlanesCut) {
     constexpr float point[] = {2, 0, 0};
     constexpr float normal[] = {1, 0, 0};
