@@ -22,7 +22,7 @@ using vView = vPassThroughContext::BaseToLatest;
 using vViews = std::vector<vView>;
 using vUpdater = vPassThroughContext::CameraViewsUpdater;
 using vStaticUpdater = vPassThroughContext::StaticCameraViewsUpdater;
-using vManagers = std::vector<std::shared_ptr<CustomPassManager>>;
+using vManagers = std::vector<std::weak_ptr<CustomPassManager>>;
 
 constexpr size_t s_SameIndex = SIZE_MAX;
 
@@ -129,10 +129,11 @@ public:
             vPassThroughContext::MatrixSet& latest = view.m_Latest;
             latest = source.m_Latest;
             view.UpdateTransition();
-            for (const auto& manager : m_Managers) {
-                if (manager->NotifyCameraPassThrough(m_CameraId, view.m_Base.m_View.Data(),
-                                                     view.m_Base.m_Projection.Data(), latest.m_View.Data(),
-                                                     latest.m_Projection.Data())) {
+            for (const auto& known : m_Managers) {
+                const auto manager = known.lock();
+                if (manager && manager->NotifyCameraPassThrough(
+                                   m_CameraId, view.m_Base.m_View.Data(), view.m_Base.m_Projection.Data(),
+                                   latest.m_View.Data(), latest.m_Projection.Data())) {
                     UpdateInverseView(latest);
                     UpdateInverseProjection(latest);
                     view.UpdateTransition();
@@ -239,7 +240,9 @@ void RegisterCameraViewsUpdaters() {
 
 void RegisterCustomPassManager(const std::shared_ptr<CustomPassManager>& manager) {
     vManagers& managers = GetCustomPassManagers();
-    if (manager && std::find(managers.begin(), managers.end(), manager) == managers.end()) {
+    std::erase_if(managers, [](const auto& known) { return known.expired(); });
+    const auto isSame = [&](const auto& known) { return known.lock() == manager; };
+    if (manager && std::ranges::none_of(managers, isSame)) {
         managers.push_back(manager);
     }
 }

@@ -8,5 +8,5 @@ class CustomPassManager;
 void RegisterCameraViewsUpdaters();
 
 // The manager is asked about the moved views of the host's own cameras, of those cameras that are set up
-// from now on. It is kept until the process ends; null and known managers are ignored. Main thread.
+// from now on, as long as the host keeps it. Null and known managers are ignored. Main thread.
 void RegisterCustomPassManager(const std::shared_ptr<CustomPassManager>& manager);

@@ -120,7 +120,7 @@ TEST_F(vNECameraViewsUpdatersTest, GiveMovedOrthographicViewsABackground) {
 }
 
 TEST_F(vNECameraViewsUpdatersTest, LetTheHostMoveItsCameras) {
-    const auto manager = std::make_shared<CustomPassManager>();
+    auto manager = std::make_shared<CustomPassManager>();
     const auto late = std::make_shared<CustomPassManager>();
     int calls = 0;
     manager->m_OnCameraPassThrough = late->m_OnCameraPassThrough =
@@ -140,6 +140,11 @@ TEST_F(vNECameraViewsUpdatersTest, LetTheHostMoveItsCameras) {
     EXPECT_EQ(calls, 2);  // once a view
     ExpectNear(m_Output[0].m_Latest.m_InverseView, Translation(1, -3, 0));
     ExpectNear(m_Output[0].m_Transition.m_View, Translation(-1, 3, 0));
+    // It ends with the document whose passes it has.
+    const std::weak_ptr<CustomPassManager> closed = std::exchange(manager, nullptr);
+    EXPECT_TRUE(closed.expired());
+    updater->Update(m_Output, m_Input);
+    EXPECT_EQ(calls, 2);
 }
 
 TEST(vNEVPAlgoContext, AsksOneAlgorithmPerRootView) {
