@@ -1,6 +1,5 @@
 #include <Arbor/CustomPassManager.h>
 #include <Arbor/Kel3DViewpoint.h>
-#include <Arbor/KelRep.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
@@ -69,16 +68,11 @@ void vNEViewpoint::_RefreshScene() {
 }
 
 void vNEViewpoint::_RefreshHighlight(const KelSupport& support) {
-    const bool isSubSupport = support.GetLetter()->IsSubSupport();
-    // A sub-support has the elements below one rep.
-    const auto isEmpty = [isSubSupport](const list<KelRep>& reps) {
-        const KelRep* const first = reps[0];
-        return first == nullptr || (isSubSupport && first->GetChildren()[0] == nullptr);
-    };
     Kel3DViewpoint* const viewpoint = _Get3DViewpoint();
-    const bool hasHighlight = !isEmpty(m_HostViewpoint->GetHighlightRepList()) ||
-                              (viewpoint != nullptr && !isEmpty(viewpoint->GetMultiColorHighlightRepList()));
-    const bool hasPreHighlight = !isEmpty(m_HostViewpoint->GetPrehighlightRepList());
+    const bool hasHighlight =
+        m_HostViewpoint->GetHighlightRepList()[0] != nullptr ||
+        (viewpoint != nullptr && viewpoint->GetMultiColorHighlightRepList()[0] != nullptr);
+    const bool hasPreHighlight = m_HostViewpoint->GetPrehighlightRepList()[0] != nullptr;
 
     using namespace vNEPassSwitches;
     m_RenderData->RunPasses(eHighlight, KelGetHighlightActivation() != 0 && hasHighlight);

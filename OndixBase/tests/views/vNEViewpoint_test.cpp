@@ -391,10 +391,9 @@ TEST_F(vNEViewpointTest, LeavesOutThePassesThatHaveNothingToDraw) {
     for (const EType passes : {eHighlight, eOnTop, eHiddenLines, eOutlines}) {
         EXPECT_FALSE(IsSkipped(passes)) << static_cast<uint32_t>(passes);
     }
-    // On a sub-support the rep stands for those below it, and there are none.
     m_Settings.m_SubSupport = true;
     Refresh();
-    EXPECT_TRUE(IsSkipped(eHighlight));
+    EXPECT_FALSE(IsSkipped(eHighlight)) << "in a tile of the picture";
 
     // A retained scene knows what is in it.
     Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_HasAmbiance = 1});
