@@ -18,6 +18,10 @@ constexpr double kEnoughShare = 0.1;  // from here on nothing is gained
 constexpr double kNearestShareOfPart = 1e-2;
 constexpr double kLeastShare = 1.0 / (1 << 22);
 
+// Of the distance: planes that lie closer together, as those of a single point, are moved apart by it. With
+// more, thin parts that are far away would lose their order.
+constexpr double kRoom = 4 * std::numeric_limits<float>::epsilon();
+
 KelMathDirection Normalized(KelMathDirection direction) {
     direction.Normalize();
     return direction;
@@ -274,6 +278,11 @@ void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<cons
         m_Near = 0.1f;
         m_Far = 1000.0f;
         return;
+    }
+    // In the plane of the eye, which only a parallel view shows, the picture's size stands for the distance.
+    const double room = kRoom * std::max(std::abs(depths.m_Farthest), isPerspective ? 0 : _GetHalfWidth());
+    if (depths.m_Farthest - depths.m_Nearest < room) {
+        depths.Enclose({depths.m_Nearest - room, depths.m_Farthest + room});
     }
     m_Near = static_cast<float>(depths.m_Nearest);
     m_Far = static_cast<float>(depths.m_Farthest);

@@ -204,6 +204,24 @@ TEST(Kel3DViewpoint, ProjectsToPixelsAndBack) {
     }
 }
 
+// It has no depth of its own, and may lie beside the eye of a parallel view.
+TEST(Kel3DViewpoint, FindsASinglePoint) {
+    for (const auto& [type, point] : {std::pair(0u, KelMathPoint(0.1, 0.2, 0)),
+                                      {0u, KelMathPoint(0.1, 0.2, -1000)},
+                                      {1u, KelMathPoint(100, 200, -1000)}}) {
+        Kel3DViewpoint viewpoint;
+        viewpoint.SetProjectionType(type);
+        viewpoint.SetFieldAngle(45);
+        viewpoint.AddRep(MakeRep(point, 0).Get());
+        viewpoint.SetNearFar(200, 100, 1);
+        const KelMathPoint pixels = viewpoint.ProjectToPixels(point, kViewport);
+        ExpectNear({pixels.x, pixels.y, 0}, {120, 90, 0});
+        EXPECT_NEAR(pixels.z, 0.5, 0.2);
+        // Parts that are hardly thicker still have an order.
+        EXPECT_LT(viewpoint.GetFarPlane() - viewpoint.GetNearPlane(), 0.002f);
+    }
+}
+
 TEST(Kel3DViewpoint, MovesWithTheWorldAndBack) {
     Kel3DViewpoint viewpoint;
     viewpoint.Set({1, 2, 3}, {0, 1, 0}, {0, 0, 1});
