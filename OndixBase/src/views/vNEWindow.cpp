@@ -139,7 +139,9 @@ void vNEWindow::NotifyNewFrame() {
 }
 
 bool vNEWindow::_MustDrawFully() const {
-    return m_WindowSettings.m_PartialRedraw == 0 || m_FullFrames != 0;
+    // A culled frame that waits is still shown, unless the coming frame forgets it.
+    return m_WindowSettings.m_PartialRedraw == 0 || m_FullFrames != 0 ||
+           (m_PartialFrames == 0 && m_Viewport.HasQueuedVolatileFrames());
 }
 
 bool vNEWindow::_IsFrameNeeded() const {

@@ -205,6 +205,19 @@ TEST_F(vNEWindowTest, RedrawsPartiallyUnlessAskedForMore) {
     EXPECT_EQ(draw(), "changed, a:ENDING_DRAW");
 }
 
+TEST_F(vNEWindowTest, ComesToRestWhenItIsRedrawnPartially) {
+    const vShownWindow a("a");
+    a->m_WindowSettings.m_PartialRedraw = 1;
+    a->Expose();
+    for (int i = 0; i < 2; ++i) {
+        a->Draw();
+        m_Scheduler->RunFrame();
+    }
+    EXPECT_TRUE(a->HasVolatileWork());
+    m_Scheduler->RunFrame();
+    EXPECT_FALSE(a->HasVolatileWork());
+}
+
 TEST_F(vNEWindowTest, DrawsAtOnceWhenTheSchedulerIsSwitchedOff) {
     if (StartedWith("vNEWindow_Draw_is_KelViewer_Draw", "0")) {
         const vShownWindow a("a");

@@ -95,13 +95,12 @@ vRecyclePoolRef<vPushContext> vVolCS::PreCull(vRecyclePoolRef<vPushContext> cont
         // There is nothing to draw yet, and nobody is content to wait for it.
         m_NewFrameRequested = m_DrawFrame = m_IsSynchronous = true;
     }
+    if (m_NewFrameRequested) {
+        m_NewFrameRequested = _QueueFrame(context);
+    }
     if (!m_Support->GetLetter()->IsCullingRenderEnabled()) {
         m_NewFrameRequested = false;
         m_DrawFrame = true;
-        _QueueFrame(context);
-    }
-    if (m_NewFrameRequested) {
-        m_NewFrameRequested = _QueueFrame(context);
     }
     if (m_DrawFrame) {
         drawn->m_NothingToDraw = 0;

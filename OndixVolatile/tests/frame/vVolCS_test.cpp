@@ -127,9 +127,14 @@ TEST_F(vVolCSTest, DrawsFramesInTheOrderInWhichTheyWereCulled) {
     EXPECT_EQ(Request(), 7u);
     EXPECT_EQ(vVolCullingFrame::GetLiveCount(), 0u);
 
+    // Without culling, what waits still comes first, and nothing is left.
+    m_CS->Invalidate();
+    Request();
     m_Support.m_Host.m_CullingRenderEnabled = false;
     const int culls = m_Rep->m_Culls;
     EXPECT_EQ(Request(), 8u);
+    EXPECT_FALSE(m_CS->HasQueuedFrames());
+    EXPECT_EQ(Request(), 10u);
     EXPECT_EQ(m_Rep->m_Culls, culls);
 }
 
