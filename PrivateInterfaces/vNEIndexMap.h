@@ -98,9 +98,9 @@ public:
 private:
     static constexpr size_t kFirstBucketCount = 4;
 
+    // Keys may differ in any of their bits, the highest ones alone, too.
     size_t _GetBucket(uint64_t key) const {
-        const uint32_t hash = (static_cast<uint32_t>(key >> 32) << 24) ^ static_cast<uint32_t>(key);
-        return hash & (m_Buckets.size() - 1);
+        return (key * 0xD6E8FEB86659FD93 >> 32) & (m_Buckets.size() - 1);
     }
     void _Link(Entry& entry) {
         Entry*& head = m_Buckets[_GetBucket(entry.m_Key)];

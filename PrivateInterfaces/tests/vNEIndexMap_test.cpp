@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <vector>
@@ -35,14 +36,14 @@ TEST(vNEIndexMap, TheFifthKeyDoublesTheBuckets) {
 }
 
 TEST(vNEIndexMap, ErasingKeepsTheChains) {
-    // 0, 4, 8 share a bucket at 4 buckets; 1 has one of its own.
+    // 0, 1, 2 share a bucket at 4 buckets; 3 has one of its own.
     const struct {
         uint64_t m_Erased;
         std::vector<uint64_t> m_Left;
-    } cases[] = {{0, {8, 4, 1}}, {4, {0, 8, 1}}, {1, {0, 4, 8}}, {8, {0, 4, 1}}};
+    } cases[] = {{0, {2, 1, 3}}, {1, {0, 2, 3}}, {3, {0, 1, 2}}, {2, {0, 1, 3}}};
     for (const auto& c : cases) {
         Map map;
-        for (const uint64_t key : {0, 4, 1, 8})
+        for (const uint64_t key : {0, 1, 3, 2})
             map.Insert(key, int(key) * 10);
         const size_t place = map.find(c.m_Erased) - map.begin();
         EXPECT_EQ(map.Erase(map.find(c.m_Erased)), map.begin() + place);
@@ -52,6 +53,14 @@ TEST(vNEIndexMap, ErasingKeepsTheChains) {
         for (const uint64_t key : c.m_Left)
             EXPECT_EQ(map.find(key)->m_Value, int(key) * 10) << c.m_Erased;
     }
+}
+
+TEST(vNEIndexMap, KeysThatDifferInTheirHighHalfAloneAreSpread) {
+    Map map;
+    for (uint64_t i = 0; i < 1024; ++i)
+        map.Insert(i << 32 | 7, 0);
+    const auto endsChain = [](const Map::Entry& entry) { return entry.m_Next == nullptr; };
+    EXPECT_GT(std::ranges::count_if(map, endsChain), 512);
 }
 
 TEST(vNEIndexMap, AgreesWithAnOrderedMapOverManyChanges) {
