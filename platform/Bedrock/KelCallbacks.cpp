@@ -96,15 +96,14 @@ KelEventSubscriber::~KelEventSubscriber() {
 
 void KelEventSubscriber::RemoveCallback(KelCallbackManager& publisher, int id) {
     publisher.RemoveCallback(id);
-    const auto found = std::ranges::find(m_Subscriptions, id, &Subscription::id);
-    if (found != m_Subscriptions.end()) {
-        *found = m_Subscriptions.back();
-        m_Subscriptions.pop_back();
-    }
+    // Its place is left to _Keep: closing the gap each time would be slow with tens of thousands.
+    const auto found = std::ranges::lower_bound(m_Subscriptions, id, {}, &Subscription::id);
+    if (found != m_Subscriptions.end() && found->id == id)
+        found->publisher.reset();
 }
 
 int KelEventSubscriber::_Keep(KelCallbackManager& publisher, int id) {
-    // Subscriptions to publishers that are gone would pile up in a long-lived subscriber. It looks for them
+    // Subscriptions that have ended would pile up in a long-lived subscriber. It looks for them
     // only when its room is used up, so that thousands of publishers don't each look at all others.
     if (m_Subscriptions.size() == m_Subscriptions.capacity()) {
         std::erase_if(m_Subscriptions,

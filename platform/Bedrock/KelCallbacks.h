@@ -71,5 +71,5 @@ private:
 
     int _Keep(KelCallbackManager& publisher, int id);
 
-    std::vector<Subscription> m_Subscriptions;
+    std::vector<Subscription> m_Subscriptions;  // in order of their ids
 };
