@@ -114,18 +114,14 @@ vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const KelShownMaterial& hos
     const RurMaterial* const material = vNESceneMaterials::Choose(
         RurMaterialHolder::GetPerformanceMaterial(host.m_Graphic),
         RurMaterialHolder::GetNonPerformanceMaterial(host.m_Graphic), key.preferAuthoringMaterial);
-    if (material == nullptr) {
-        return nullptr;
+    RurMaterialModel* const model = material != nullptr ? material->GetMaterialModel() : nullptr;
+    RurMaterialBuilder* const builder = model != nullptr ? model->GetMaterialBuilder() : nullptr;
+    key.effect = builder != nullptr ? builder->GetEffect(material) : nullptr;
+    if (key.effect == nullptr) {
+        return nullptr;  // the draw keeps its own look: nobody could fill a material of another effect
     }
     constexpr uint32_t kEffectType = 3;  // models with an effect of their own
-    if (RurMaterialModel* const model = material->GetMaterialModel()) {
-        isSceneMaterial = model->GetLetter()->GetTypeDesc().m_Type == kEffectType;
-        RurMaterialBuilder* const builder = model->GetMaterialBuilder();
-        key.effect = builder != nullptr ? builder->GetEffect(material) : nullptr;
-    }
-    if (key.effect == nullptr) {
-        key.effect = vNEDefaultResources::FindEffect(Effect::BaseShaded);
-    }
+    isSceneMaterial = model->GetLetter()->GetTypeDesc().m_Type == kEffectType;
     key.opacity = 1.0f;
     key.colourSignificant = vNESceneMaterials::UsesSceneColor(*material);
     return cache.GetMaterial(host.m_Application, key);

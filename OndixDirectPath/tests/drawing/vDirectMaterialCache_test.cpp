@@ -408,7 +408,21 @@ TEST_F(DirectHostMaterials, AreImposedByTheAppearance) {
     EXPECT_NE(SetUp(surface), plain);
 }
 
+// Has an effect for models that bring one of their own, and none for the others.
+struct SceneMaterialBuilder : RurMaterialBuilder {
+    void Build(const RurMaterial*, vMaterial*, const vMaterialBuilderParams*) override {}
+    void BuildMappings(const RurMaterialApplication*, vMaterial*) override {}
+    vEffect* GetEffect(const RurMaterial* material) override {
+        return material->GetMaterialModel()->GetTypeDesc().m_Type == 3 ? m_Effect.Get() : nullptr;
+    }
+
+    ONK::vSmartPtr<vEffect> m_Effect = vEffect::CreateInstance();
+};
+
 TEST_F(DirectHostMaterials, MayBeSceneMaterials) {
+    static SceneMaterialBuilder s_Builder;
+    RurMaterialModel::SetBuilderFactory(
+        [](const RurMaterialTypeDesc*) -> RurMaterialBuilder* { return &s_Builder; });
     HostMaterial performance({3, 0}, {HostParameter::Integers("UseGASColor", {1})});
     HostMaterial authoring({4, 0}, {});
     const auto holder = MakeMaterialHolder(&performance, &authoring);
@@ -416,17 +430,17 @@ TEST_F(DirectHostMaterials, MayBeSceneMaterials) {
     Key key = MakeKey();
     key.m_MaterialApplication = application.Get();
     const vMaterial* const material = SetUp(key);
-    EXPECT_TRUE(Has(material, Effect::BaseShaded));
+    ASSERT_NE(material, nullptr);
+    EXPECT_EQ(material->GetEffect(), s_Builder.m_Effect.Get());
     EXPECT_EQ(m_Flags, Flags::eSceneMaterial);
-    m_Appearance.m_QualityFlag = 1;
-    SetUp(key);
-    EXPECT_EQ(m_Flags, 0u);
 
-    // Without a scene material the draw gets one of the cache's own.
+    // Without a scene material or its effect the draw gets one of the cache's own.
+    m_Appearance.m_QualityFlag = 1;
+    const vMaterial* const own = SetUp(key);
+    EXPECT_TRUE(Has(own, Effect::BaseShaded));
+    EXPECT_EQ(m_Flags, 0u);
     holder->m_PerformanceMaterial = holder->m_NonPerformanceMaterial = nullptr;
-    const uint64_t count = m_Cache.GetMaterialCount();
-    EXPECT_TRUE(Has(SetUp(key), Effect::BaseShaded));
-    EXPECT_EQ(m_Cache.GetMaterialCount(), count + 1);
+    EXPECT_EQ(SetUp(key), own);
 }
 
 TEST_F(DirectHostMaterials, BringEffectsOfTheirOwn) {
