@@ -414,6 +414,24 @@ TEST_F(HostSceneShortOfMemory, TakesUnseenGeometryOffTheGPU) {
     EXPECT_TRUE(isLoaded());
 }
 
+// Another part may take the place that its data had.
+TEST_F(HostSceneTest, StaysWhenTheHostUnloadsIt) {
+    const std::function<void(vIDrawInfoStream&)> cases[] = {
+        [](vIDrawInfoStream& vertices) { vertices.UnloadFromGPU(); },
+        [](vIDrawInfoStream& vertices) { vertices.ReleaseData(); },
+    };
+    for (const auto& unload : cases) {
+        EXPECT_EQ(DrawFrames().count(kMesh), 1u);
+        unload(*m_Mesh->GetDrawInfo()->GetVertexAssembly(0)->GetVertexStream());
+        const auto other = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+        other->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
+        other->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 1, 1, 0, 1, 0, 1, 1});
+        other->m_Triangles = std::vector<uint16_t>{0, 1, 2};
+        m_Root->AddChild(other.Get());
+        EXPECT_EQ(DrawFrames().count(kMesh), 1u);
+    }
+}
+
 // The host keeps no rep alive for the engine's sake, nor the engine any geometry.
 TEST_F(HostSceneTest, DrawsNoDeletedReps) {
     DrawFrames();

@@ -13,6 +13,7 @@ Placement s_Placement = !vNESettings::IsPresent("RurEnableUniquePosBuffer") ||
                             : Placement::Together;
 
 std::atomic<uint32_t> s_ResetCount{0};
+std::atomic<uint32_t> s_UnloadCount{0};
 
 vBufferAlloc_v2* GetVertexAllocator() {
     const vNERenderEngine* engine = vNERenderEngine::GetInstance();

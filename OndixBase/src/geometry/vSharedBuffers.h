@@ -15,6 +15,8 @@ bool AreAvailable();
 
 // How often the shared buffers ended with all that was in them, as they do at a stop of the engine.
 extern std::atomic<uint32_t> s_ResetCount;
+// How often the host has taken a stream's data from the GPU. Who keeps draws asks whether theirs still fit.
+extern std::atomic<uint32_t> s_UnloadCount;
 
 // Replaces the chunk when its size or hint differ. False when there is no room: the chunk is gone then.
 bool Fit(vBufferAlloc_v2& allocator, vBufferChunk::handle& chunk, uint16_t hint, uint64_t size);

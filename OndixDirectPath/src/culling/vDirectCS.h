@@ -234,4 +234,5 @@ private:
     // them were replaced or dropped; beside it, up to where this system knows of it.
     inline static uint32_t s_StructureStamp = 0;
     uint32_t m_StructureStamp = 0;
+    uint32_t m_UnloadCount = 0;  // up to where this system knows of vSharedBuffers::s_UnloadCount
 };

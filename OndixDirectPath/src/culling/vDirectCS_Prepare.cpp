@@ -8,11 +8,13 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "culling/vDirectCS.h"
 #include "culling/vDirectCSImpl.h"
 #include "culling/vDirectImplCullingServicesHandler.h"
 #include "engine/vNEMemoryManager.h"
+#include "geometry/vSharedBuffers.h"
 #include "scene/vDirectScene.h"
 #include "viewdata/vNEViewpointRenderData.h"
 
@@ -57,6 +59,11 @@ void vDirectCS::Prepare(vPushContext& context) {
     const ONK::Profiler::vProfiler2 scope(s_Scope);
     if (m_Owner == nullptr || m_impl == nullptr) {
         return;
+    }
+    // The place of what the host has unloaded may belong to other parts now.
+    const uint32_t unloadCount = vSharedBuffers::s_UnloadCount;
+    if (std::exchange(m_UnloadCount, unloadCount) != unloadCount) {
+        PurgeDrawInfos(nullptr);
     }
     vDLEntries entries;
     _TouchDisplayLists(context, entries);

@@ -215,6 +215,7 @@ public:
             Engine::ClearStreamData();
             return this->_IsRefilledAfterRelease();
         });
+        ++vSharedBuffers::s_UnloadCount;
         return std::is_base_of_v<vVertexStream, Engine>;
     }
 
@@ -224,6 +225,7 @@ public:
         } else {
             Engine::UnloadFromGPU();
         }
+        ++vSharedBuffers::s_UnloadCount;
     }
 
 protected:
