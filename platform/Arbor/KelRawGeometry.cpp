@@ -17,6 +17,9 @@ void KelRawGeometry::AddAttribute(vIDrawInfoStream::AttributeRole role, uint8_t 
 
 void KelRawGeometry::AddAttribute(vIDrawInfoStream::VBDesc::Attribute attribute, RurRawBuffer& buffer) {
     attribute.ApplicationData = &buffer;
+    if (attribute.Role == vIDrawInfoStream::ePosition && attribute.Stride == 0) {
+        attribute.Stride = attribute.ComponentCount * vIDrawInfoStream::GetAttributeSize(attribute.DataType);
+    }
     if (attribute.Role == vIDrawInfoStream::ePosition && attribute.Stride != 0) {
         m_Vertices.vertexCount = static_cast<uint32_t>(buffer.GetSize() / attribute.Stride);
     }

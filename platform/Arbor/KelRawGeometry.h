@@ -12,7 +12,8 @@ public:
     // One attribute in a raw buffer of its own, without gaps.
     void AddAttribute(vIDrawInfoStream::AttributeRole role, uint8_t componentCount,
                       const std::vector<float>& values);
-    // One attribute somewhere in a raw buffer. Takes a reference on the buffer.
+    // One attribute somewhere in a raw buffer. Takes a reference on the buffer. Positions may leave their
+    // stride at 0 when they lie without gaps.
     void AddAttribute(vIDrawInfoStream::VBDesc::Attribute attribute, RurRawBuffer& buffer);
     void SetIndices(const std::vector<uint16_t>& indices);
     void SetIndices(const std::vector<uint32_t>& indices);
