@@ -161,8 +161,10 @@ private:
                            const KelDrawRange& range) {
         const RurSGMaterialFeature* const feature =
             material.m_Graphic != nullptr ? FindMaterial(m_Place.GetMaterial()) : nullptr;
-        const auto* const matrix =
-            feature != nullptr ? m_Place.FindFeature<RurSGTextureMatrixFeature>() : nullptr;
+        // Unlike the material, the matrix is for its own rep alone.
+        const RurSGOccurrenceHook* const hook =
+            feature != nullptr ? m_Place.GetRep().GetObserverHook() : nullptr;
+        const auto* const matrix = hook != nullptr ? hook->Get<RurSGTextureMatrixFeature>() : nullptr;
         const bool hasMatrix = matrix != nullptr && matrix->m_Matrix;
         m_Render.SetCurrentRurMaterialApplication(material.m_Application);
         m_Render.SetCurrentMaterial(material.m_Graphic);

@@ -5,6 +5,7 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
@@ -48,7 +49,9 @@ KelReference<KelRep> MakeCanonical() {
     static vDrawInformation s_Info;
     const auto rep = KelReference<Kel3DCanonicalRep>::Adopt(new Kel3DCanonicalRep);
     KelRawGeometry& geometry = rep->m_Geometry;
-    geometry.AddAttribute(Stream::ePosition, 3, {-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0});
+    const auto corners = KelReference<RurRawBuffer>::Adopt(new l_RurRawBuffer(
+        RurRawBuffer::eVertexData, std::vector<float>{-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0}));
+    geometry.AddAttribute({.Role = Stream::ePosition, .ComponentCount = 3}, *corners);
     geometry.SetIndices(std::vector<uint16_t>{0, 1, 2, 0, 2, 3});
     rep->SetBoundingSphere(Kel3DBoundingSphere({}, 1.5));
     const auto factories = KelReference<KelIBufferFactory>::Adopt(
@@ -138,6 +141,23 @@ KelGraphicMaterial& GiveMaterial(KelSurfacicRep& rep) {
     return *s_Material;
 }
 
+// A cube that is half red, in a group whose texture matrix isn't for it.
+KelReference<KelRep> MakeTexturedGroup() {
+    static const auto s_Image =
+        KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(2, 1, RGB_8BIT));
+    std::fill_n(s_Image->GetPixels(), 3, uint8_t{255});
+    const auto cube = MakeCube();
+    cube->m_Vertices.m_LegacyCoordinates = {0, 0, 1, 0, 0, 1, 1, 1, 0, 0, 1, 0, 0, 1, 1, 1};
+    KelGraphicMaterial& material = GiveMaterial(*cube);
+    material.m_TextureImage = s_Image.Get();
+    material.m_DimTextureImage = 2;
+    const auto group = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    group->AddChild(cube.Get());
+    RurSGOccurrenceHook::Of(*group).Edit<RurSGTextureMatrixFeature>().m_Matrix =
+        Kel4x4Matrix({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.5, 0, 0});
+    return KelReference<KelRep>(group.Get());
+}
+
 void GiveGlass(KelSurfacicRep& rep) {
     KelGraphicMaterial& glass = GiveMaterial(rep);
     glass.m_Coefficients[KelGraphicMaterial::eTransparency] = 0.5f;
@@ -218,6 +238,8 @@ const Scene kScenes[] = {
      nullptr, true},
     {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
      [](KelSupport&) {}, MakeCanonical},
+    {"TextureInAGroup", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, [](KelSupport&) {},
+     MakeTexturedGroup},
     {"LinkedInAScaledWorld", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, Link, [](KelSupport&) {}, nullptr,
      false, 2},
 };
