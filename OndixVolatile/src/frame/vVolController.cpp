@@ -117,7 +117,7 @@ void vVolController::BeginFrame() {
 }
 
 void vVolController::PrepareNewFrame(const list<KelGraphicWindow>& /*windows*/) {
-    if (m_HasPendingUploads) {
+    if (m_HasPendingUploads && GetRawBufferManager() != nullptr) {
         UpdateBuffers();
         m_HasPendingUploads = false;
     }

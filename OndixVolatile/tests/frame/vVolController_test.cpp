@@ -118,6 +118,9 @@ TEST_F(vVolControllerTest, KeepsFormerDataForWindowsThatStillDrawThem) {
     };
     update(1);
     Driver_NotifyNewFrame(&windows);
+    RurRawBufferManager::SetAvailable(false);
+    Driver_PrepareNewFrame(&windows);
+    RurRawBufferManager::SetAvailable(true);
     EXPECT_EQ(getUploaded(), 0u);
     Driver_PrepareNewFrame(&windows);
     EXPECT_EQ(getUploaded(), 1u);
