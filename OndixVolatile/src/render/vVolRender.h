@@ -435,6 +435,8 @@ protected:
     // Sets the markers' look up and makes room for them. False when there is nothing to write.
     bool _OpenMarkers(int count, KelSymbolType symbol, float size, vVolVertexCursor& cursor);
     void _DrawMarkers2D(const float* xy, int count, KelSymbolType symbol, float size);
+    // Whether the next line looks the same when it shares the draw of the last one.
+    bool _MayJoinLines(const vStateGroup::Desc& states) const;
     void _Draw3DLine(const float* xyz, uint32_t count, int kind, bool isInfinite);
     // The part of an endless line that shows, in world space, as a strip; empty when nothing shows.
     std::vector<std::array<float, 3>> _ClipInfiniteLine(const float* xyz) const;

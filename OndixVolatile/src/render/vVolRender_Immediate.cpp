@@ -85,6 +85,18 @@ std::vector<uint32_t> Triangulate(int pointCount, int primitiveCount, const int*
     return corners;
 }
 
+// Writes the points of a strip; as segments, those between two of them twice.
+template <class SetPoint>
+void WriteStrip(vVolVertexCursor& cursor, uint32_t vertexCount, bool isSplit, const SetPoint& setPoint) {
+    for (uint32_t i = 0; i < vertexCount; ++i) {
+        const bool isShared = isSplit && i > 0 && i + 1 < vertexCount;
+        for (int copy = 0; copy < (isShared ? 2 : 1); ++copy) {
+            setPoint(i);
+            cursor.Next();
+        }
+    }
+}
+
 }  // namespace
 
 // --- Depth and order in 2D ---
@@ -195,19 +207,36 @@ void vVolRender::ImmediateDraw2DLine(const float* xy, int count, int kind, TessF
         return;
     }
     SetupMaterial(vVolMaterialKind::Lines, vVolMaterialSlot::Geometry, eVolSetupUnlitPrimitive);
+    // The draw of a strip takes more memory than so many points.
+    constexpr uint32_t kShortStrip = 33;
     const auto pointCount = static_cast<uint32_t>(count);
     const uint32_t vertexCount = pointCount + (kind == eLoop ? 1 : 0);
+    vVolBatchKey key = _MakeBatchKey(vVolStateKind::Lines, GetLineTopology(kind), vertexCount);
+    const bool isSplit = key.m_Topology == vGeometryTopology::LineStrip && vertexCount > 1 &&
+                         vertexCount < kShortStrip && _MayJoinLines(key.m_State->GetDesc());
+    if (isSplit) {
+        key.m_Topology = vGeometryTopology::LineList;
+        key.m_Count = 2 * vertexCount - 2;
+    }
     vVolVertexCursor cursor;
-    if (!cursor.OpenDraw(vVolVertexLayout::Position,
-                         _MakeBatchKey(vVolStateKind::Lines, GetLineTopology(kind), vertexCount))) {
+    if (!cursor.OpenDraw(vVolVertexLayout::Position, key)) {
         return;
     }
     const float depth = _Next2DDepth();
-    for (uint32_t i = 0; i < vertexCount; ++i) {
+    WriteStrip(cursor, vertexCount, isSplit, [&](uint32_t i) {
         const float* const point = xy + size_t{2} * (i % pointCount);
         cursor.SetPosition(point[0], point[1], depth);
-        cursor.Next();
-    }
+    });
+}
+
+// Lines that share a draw are one stroke where they meet: dashes would go on, and what is mixed with the
+// picture would be mixed once. Grouped draws may join any earlier one, and so come below what was drawn
+// since.
+bool vVolRender::_MayJoinLines(const vStateGroup::Desc& states) const {
+    const vVolBatcher* const batcher = vVolBatcher::GetInstance();
+    return m_IsNotAnQTS && m_Color[3] == 1 && states.m_Blend->GetDesc().m_Targets[0].m_Logic == 0 &&
+           (states.m_Rasterizer->GetDesc().m_Flags & vRasterizerState::eLineStipple) == 0 && batcher &&
+           !batcher->m_Sort.m_IsGrouping;
 }
 
 void vVolRender::ImmediateDraw3DLine(const float* xyz, int count, int kind, TessFlag flag) {
@@ -258,14 +287,10 @@ void vVolRender::_Draw3DLine(const float* xyz, uint32_t count, int kind, bool is
     if (!cursor.OpenDraw(vVolVertexLayout::Position, key)) {
         return;
     }
-    for (uint32_t i = 0; i < vertexCount; ++i) {
+    WriteStrip(cursor, vertexCount, isSplit, [&](uint32_t i) {
         const float* const point = xyz + size_t{3} * (i % count);
-        const bool isShared = isSplit && i > 0 && i + 1 < vertexCount;
-        for (int copy = 0; copy < (isShared ? 2 : 1); ++copy) {
-            cursor.SetPosition(point[0], point[1], point[2]);
-            cursor.Next();
-        }
-    }
+        cursor.SetPosition(point[0], point[1], point[2]);
+    });
 }
 
 std::vector<std::array<float, 3>> vVolRender::_ClipInfiniteLine(const float* xyz) const {

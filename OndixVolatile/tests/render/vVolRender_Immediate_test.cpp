@@ -31,8 +31,11 @@ TEST_F(vVolRenderImmediateTest, JoinsThePointsOfLines) {
     using enum vGeometryTopology::Type;
     for (const Case& c : std::initializer_list<Case>{
              {false, true, 0, 5, LineList, {0, 1, 2, 3}},
-             {false, true, 1, 3, LineStrip, {0, 1, 2}},
-             {false, true, 2, 3, LineStrip, {0, 1, 2, 0}},
+             {false, false, 1, 3, LineStrip, {0, 1, 2}},
+             {false, false, 2, 3, LineStrip, {0, 1, 2, 0}},
+             {false, true, 1, 3, LineList, {0, 1, 1, 2}},
+             {false, true, 2, 3, LineList, {0, 1, 1, 2, 2, 0}},
+             {false, true, 1, 1, LineStrip, {0}},
              {true, false, 0, 3, LineList, {0, 1}},
              {true, false, 1, 3, LineStrip, {0, 1, 2}},
              {true, false, 2, 3, LineStrip, {0, 1, 2, 0}},
@@ -44,6 +47,7 @@ TEST_F(vVolRenderImmediateTest, JoinsThePointsOfLines) {
                                         << c.m_Count << ", split " << c.m_MaySplit);
         const auto draws = Draw([&](OpenVolRender& render) {
             render.m_IsNotAnQTS = c.m_MaySplit;
+            render.SetColor(1, 0, 0, 1);
             if (c.m_Is3D) {
                 render.ImmediateDraw3DLine(s_Points, c.m_Count, c.m_Kind, eTessNone);
             } else {
@@ -59,6 +63,39 @@ TEST_F(vVolRenderImmediateTest, JoinsThePointsOfLines) {
                     render.ImmediateDraw2DLine(s_Points2D, -4, 1, eTessNone);
                     render.ImmediateDraw3DLine(s_Points, 1, 1, eTessNone);
                 }).empty());
+}
+
+TEST_F(vVolRenderImmediateTest, JoinsShort2DStripsOfOneLookInOneDraw) {
+    using Call = std::function<void(OpenVolRender&)>;
+    const auto countDraws = [&](const Call& before, const Call& between = {}, int count = 3) {
+        const std::vector<float> points(2 * static_cast<size_t>(count));
+        return Draw([&](OpenVolRender& render) {
+                   render.m_IsNotAnQTS = true;
+                   render.SetColor(1, 0, 0, 1);
+                   before(render);
+                   render.ImmediateDraw2DLine(points.data(), count, 1, eTessNone);
+                   if (between) {
+                       between(render);
+                   }
+                   render.ImmediateDraw2DLine(points.data(), count, 1, eTessNone);
+               })
+            .size();
+    };
+    const Call nothing = [](OpenVolRender&) {};
+    EXPECT_EQ(countDraws(nothing), 1u);
+    EXPECT_EQ(countDraws(nothing, {}, 1000), 2u);
+    EXPECT_EQ(countDraws([](OpenVolRender& render) { render.SetColor(1, 0, 0, 0.5f); }), 2u);
+    EXPECT_EQ(
+        countDraws([](OpenVolRender&) { vVolStateTracker::GetInstance()->SetLineStipple(true, 1, 15); }), 2u);
+    EXPECT_EQ(countDraws([](OpenVolRender&) { vVolBatcher::GetInstance()->m_Sort.m_IsGrouping = true; }), 2u);
+    // What was drawn since lies below.
+    EXPECT_EQ(countDraws(nothing,
+                         [](OpenVolRender& render) {
+                             render.SetColor(0, 1, 0, 1);
+                             render.ImmediateDraw2DMarker(s_Points2D, 1, KelSymbolType(2));
+                             render.SetColor(1, 0, 0, 1);
+                         }),
+              3u);
 }
 
 TEST_F(vVolRenderImmediateTest, PutsLater2DDrawsInFrontWithinTheirLayer) {
@@ -183,7 +220,7 @@ TEST_F(vVolRenderImmediateTest, TriangulatesPolygons) {
     for (const int mode : {1, 2, 5, 6, 7}) {
         EXPECT_EQ(drawPolygon(4, mode), fan) << mode;
     }
-    EXPECT_EQ(drawPolygon(3, 0), (std::vector<float>{0, 1, 2, 0}));
+    EXPECT_EQ(drawPolygon(3, 0), (std::vector<float>{0, 1, 1, 2, 2, 0}));
     EXPECT_TRUE(drawPolygon(4, 3).empty());
     EXPECT_TRUE(drawPolygon(4, 4).empty());  // blanks nothing but dialogs of a 3D viewpoint
     EXPECT_TRUE(drawPolygon(2, 1).empty());
