@@ -21,8 +21,9 @@ using Device = vSoftwareDevice;
 using Draw = Device::Draw;
 using Rectangle = Device::Rectangle;
 
-// Below, looking for them takes longer than drawing them.
+// Below, looking for them takes longer than drawing them. Marks have no light to be calculated.
 constexpr size_t kFewestDraws = 500;
+constexpr size_t kFewestMarks = 5000;
 
 // What a draw reaches at most.
 struct Reach {
@@ -141,6 +142,18 @@ bool IsPlain(const Draw& draw) {
                                           : replaces(blend.m_Targets[0]));
 }
 
+// Whether something that lay behind others may be seen after such a draw.
+bool MovesDepthsBack(const Draw& draw) {
+    const vDepthStencilState::Desc& depth = draw.m_DepthStencil;
+    return depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 && depth.m_Comparison != vComparison::Less &&
+           depth.m_Comparison != vComparison::LessEqual;
+}
+
+// Of surfaces, in the map of highlighted elements.
+bool IsMark(const Draw& draw) {
+    return draw.m_Program == &GetSurfaceProgram().GetMarking();
+}
+
 // Around a box in clip space, after the division by w.
 struct ClipBox {
     std::array<double, 3> m_Least;
@@ -175,7 +188,7 @@ std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues:
 // None where it can't be told. Other programs may place vertices elsewhere, and a bias may bring them nearer.
 std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) {
     const vRasterizerState::Desc& rasterizer = draw.m_Rasterizer;
-    if (draw.m_Program != &GetSurfaceProgram() || draw.m_Commands == nullptr ||
+    if ((draw.m_Program != &GetSurfaceProgram() && !IsMark(draw)) || draw.m_Commands == nullptr ||
         !(rasterizer.m_DepthBias >= 0 && rasterizer.m_SlopeBias >= 0)) {
         return std::nullopt;
     }
@@ -206,8 +219,7 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) 
     reach.m_Texels = {getFirst(0), getFirst(1), getEnd(0), getEnd(1)};
     reach.m_Nearest =
         static_cast<float>(viewport.m_DepthCenter + viewport.m_DepthHalfSize * place->m_Least[2]);
-    reach.m_IsWhole =
-        hasFaces && values.m_Cut == nullptr && !GetSurfaceProgram().GetSurface(values.m_Material)->m_HasHoles;
+    reach.m_IsWhole = hasFaces && !GetSurfaceProgram().HasHoles(values, IsMark(draw));
     return reach;
 }
 
@@ -301,19 +313,26 @@ private:
 
 void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& viewport,
                            std::vector<Draw>& draws, std::vector<vDrawState>& memory) {
-    // What comes after another kind of draw may show what that one left.
-    const auto end = std::ranges::find_if_not(draws, IsPlain);
-    const auto count = static_cast<size_t>(end - draws.begin());
-    if (count < kFewestDraws || output.m_DepthStencil.m_Texture == 0 || !viewport.IsUsable() ||
-        !(viewport.m_DepthHalfSize > 0)) {
+    // Draws of other kinds may show what lies behind them: only those before the first one hide anything.
+    const auto firstOther = std::ranges::find_if_not(draws, IsPlain);
+    const auto end = std::find_if(firstOther, draws.end(), MovesDepthsBack);
+    const auto plainCount = static_cast<size_t>(std::count_if(draws.begin(), end, IsPlain));
+    if (plainCount < kFewestDraws || (plainCount < kFewestMarks && IsMark(draws[0])) ||
+        output.m_DepthStencil.m_Texture == 0 || !viewport.IsUsable() || !(viewport.m_DepthHalfSize > 0)) {
         return;
     }
+    const auto count = static_cast<size_t>(end - draws.begin());
     std::vector<std::optional<Reach>> reaches(count);
-    vParallel::RunIsolated(
-        [&] { vParallel::RunAll(count, [&](size_t i) { reaches[i] = FindReach(draws[i], viewport); }); });
+    vParallel::RunIsolated([&] {
+        vParallel::RunAll(count, [&](size_t i) {
+            if (IsPlain(draws[i])) {
+                reaches[i] = FindReach(draws[i], viewport);
+            }
+        });
+    });
 
     HidingDraws candidates(viewport);
-    candidates.Add(reaches);
+    candidates.Add(std::span(reaches).first(static_cast<size_t>(firstOther - draws.begin())));
     static const DepthProgram s_Program;
     std::vector<Draw> hiding;
     for (const uint32_t i : candidates.Get()) {

@@ -144,10 +144,11 @@ public:
     struct Surface {
         std::span<const Float4> m_ClippingPlanes;  // in the camera's space
         bool m_IsCapped = false;
-        bool m_HasHoles = false;  // RunTexel may leave texels out
     };
     // None: no planes cut what the program draws.
     virtual std::optional<Surface> GetSurface(const void* /*material*/) const { return std::nullopt; }
+    // Whether RunTexel may leave texels of the draw's faces out. isMark: the marking twin's
+    virtual bool HasHoles(const vDrawValues& /*draw*/, bool /*isMark*/) const { return true; }
     // What the program lays flat on the screen has none: it is seen whatever the pass culls.
     virtual bool HasBack() const { return true; }
 

@@ -79,6 +79,20 @@ Constants::Constants(const vProgramInputs& inputs)
     }
 }
 
+bool HasPushedColor(const Constants& constants, const vDrawValues& draw) {
+    return constants.m_TakesPushedColor && draw.m_PushConstantCount == 4;
+}
+
+// Without those of vertices and textures.
+Float4 GetColor(const Constants& constants, const vDrawValues& draw) {
+    if (HasPushedColor(constants, draw)) {
+        return std::bit_cast<Float4>(draw.m_PushConstants);
+    }
+    Float4 color = constants.m_Diffuse;
+    color[3] = std::min(color[3], constants.m_Opacity);
+    return color;
+}
+
 Float3 Read3(const float* varyings, size_t first) {
     return {varyings[first], varyings[first + 1], varyings[first + 2]};
 }
@@ -154,6 +168,7 @@ public:
     bool UsesNeighbours(const void* constants) const override;
     bool MovesTexels(const void* constants) const override;
     std::optional<Surface> GetSurface(const void* material) const override;
+    bool HasHoles(const vDrawValues& draw, bool isMark) const override;
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
@@ -195,7 +210,15 @@ bool vSurfaceProgram::MovesTexels(const void* constants) const {
 
 std::optional<vMaterialProgram::Surface> vSurfaceProgram::GetSurface(const void* material) const {
     const auto& constants = *static_cast<const Constants*>(material);
-    return Surface{constants.m_Clipping.Get(), constants.m_CapColor.has_value(), constants.m_IsAlphaTested};
+    return Surface{constants.m_Clipping.Get(), constants.m_CapColor.has_value()};
+}
+
+// What isn't seen at all has no mark.
+bool vSurfaceProgram::HasHoles(const vDrawValues& draw, bool isMark) const {
+    const auto& material = draw.GetMaterial<Constants>();
+    return draw.m_Cut != nullptr || material.m_IsAlphaTested ||
+           (isMark && (material.m_HasVertexColors || material.m_Texture.HasTexture() ||
+                       !(GetColor(material, draw)[3] >= 1)));
 }
 
 std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {
@@ -248,13 +271,8 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
             output.m_Slopes = cap->m_Slopes;
         }
     }
-    Float4 color = material.m_Diffuse;
-    Float4 ambient = material.m_Ambient;
-    if (material.m_TakesPushedColor && draw.m_PushConstantCount == 4) {
-        color = ambient = std::bit_cast<Float4>(draw.m_PushConstants);
-    } else {
-        color[3] = std::min(color[3], material.m_Opacity);
-    }
+    Float4 color = GetColor(material, draw);
+    Float4 ambient = HasPushedColor(material, draw) ? color : material.m_Ambient;
     if (isCap) {
         output.m_Colors[0] = *material.m_CapColor;
         output.m_Colors[0][3] = color[3];

@@ -59,6 +59,17 @@ public:
         }
     }
 
+    // In place of the draws: their marks in the map of highlighted elements, twice, as few aren't worth it.
+    void TurnIntoMarks() {
+        for (Device::Draw& draw : m_Draws) {
+            draw.m_Program = &GetSurfaceProgram().GetMarking();
+            draw.m_DepthStencil.m_Comparison = vComparison::LessEqual;
+            draw.m_Blend.m_Targets[0].m_Blend = 0;
+        }
+        const std::vector<Device::Draw> marks = m_Draws;
+        m_Draws.insert(m_Draws.end(), marks.begin(), marks.end());
+    }
+
     // In place of the draws: ten walls of 60 blocks, from the depth -lastDepth on.
     void BuildWalls(float lastDepth) {
         m_Draws.resize(600);
@@ -105,7 +116,7 @@ private:
         const bool hasHoles = _Happens(0.1f);
         values.m_Material = m_Materials[hasHoles].get();
         values.m_PushConstants = std::bit_cast<std::array<uint32_t, 4>>(
-            std::array{_Get(0, 1), _Get(0, 1), _Get(0, 1), _Get(0, 1)});
+            std::array{_Get(0, 1), _Get(0, 1), _Get(0, 1), _Happens(0.9f) ? 1.0f : 0.0f});
         values.m_PushConstantCount = 4;
         // Turned around the line of sight. The eye looks along z, and w is the distance.
         const float size = std::exp(_Get(-4, 0.5f));
@@ -144,10 +155,13 @@ private:
         draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 1;
         draw.m_DepthStencil.m_Comparison = vComparison::LessEqual;
         draw.m_Blend.m_Targets[0].m_WriteMask = 15;
-        // Some of the last ones show what others leave.
-        if (m_Draws.size() > kCount * 3 / 4 && _Happens(0.05f)) {
+        // Some of the later ones show what others leave, and the last ones may lie behind others.
+        if (m_Draws.size() > kCount / 2 && _Happens(0.05f)) {
             draw.m_Blend.m_Targets[0].m_Blend = 1;
             draw.m_Blend.m_Targets[0].m_SrcColor = draw.m_Blend.m_Targets[0].m_DstColor = vBlendFactor::One;
+        }
+        if (m_Draws.size() > kCount * 15 / 16 && _Happens(0.05f)) {
+            draw.m_DepthStencil.m_Comparison = vComparison::Greater;
         }
         draw.m_HasScissor = _Happens(0.2f);
         draw.m_Scissor = {0, 0, kWidth / 2, kHeight};
@@ -183,6 +197,18 @@ protected:
                 read(m_Output.m_DepthStencil.m_Texture, GetParam())};
     }
 
+    // How many draws are left. The picture stays.
+    size_t CountSeen(Scene& scene) {
+        Clear();
+        Device::Run(m_Output, scene.m_Draws);
+        const auto expected = Read();
+        Clear();
+        vHiddenDraws::TakeOut(m_Output, m_Viewport, scene.m_Draws, m_Memory);
+        Device::Run(m_Output, scene.m_Draws);
+        EXPECT_EQ(Read(), expected);
+        return scene.m_Draws.size();
+    }
+
     Device::Output m_Output;
     const vDrawViewport m_Viewport{{0, 0, kWidth, kHeight}, {0, 1}};
     std::vector<vDrawState> m_Memory;
@@ -204,31 +230,24 @@ TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
     size_t left = 0;
     constexpr uint32_t kScenes = 12;
     for (uint32_t seed = 0; seed < kScenes; ++seed) {
+        SCOPED_TRACE(seed);
         Scene scene(seed);
-        Clear();
-        Device::Run(m_Output, scene.m_Draws);
-        const auto expected = Read();
-        Clear();
-        vHiddenDraws::TakeOut(m_Output, m_Viewport, scene.m_Draws, m_Memory);
-        left += scene.m_Draws.size();
-        Device::Run(m_Output, scene.m_Draws);
-        EXPECT_EQ(Read(), expected) << seed;
+        left += CountSeen(scene);
     }
-    EXPECT_LT(left, kScenes * Scene::kCount * 3 / 5);
+    EXPECT_LT(left, kScenes * Scene::kCount * 7 / 10);
+}
+
+TEST_P(vHiddenDrawsTest, MarksWithoutHolesHideOthers) {
+    Scene scene(0);
+    scene.TurnIntoMarks();
+    EXPECT_LT(CountSeen(scene), Scene::kCount);
 }
 
 TEST_P(vHiddenDrawsTest, FewWallsAreWorthItWhenTheyComeFromTheBackToTheFront) {
     for (const float lastDepth : {-0.9f, 0.9f}) {
         Scene scene(0);
         scene.BuildWalls(lastDepth);
-        Clear();
-        Device::Run(m_Output, scene.m_Draws);
-        const auto expected = Read();
-        Clear();
-        vHiddenDraws::TakeOut(m_Output, m_Viewport, scene.m_Draws, m_Memory);
-        EXPECT_EQ(scene.m_Draws.size() < 200, lastDepth < 0);
-        Device::Run(m_Output, scene.m_Draws);
-        EXPECT_EQ(Read(), expected);
+        EXPECT_EQ(CountSeen(scene) < 200, lastDepth < 0);
     }
 }
 
