@@ -4,6 +4,7 @@
 #include <bit>
 #include <map>
 #include <memory>
+#include <unordered_map>
 
 #include "Anvil/vByteOrder.h"
 
@@ -19,6 +20,7 @@ T& GetTable() {
 template <class Resource, class Desc>
 using Resources = std::map<Desc, std::unique_ptr<Resource>, vByteOrder<Desc>>;
 using Groups = std::map<vStateGroup::Desc, ONK::vRefPtr<vStateGroup>>;
+using GroupsById = std::unordered_map<uint32_t, vStateGroup*>;
 
 std::array<uint64_t, 9> GetWords(const vStateGroup::Desc& desc) {
     return std::bit_cast<std::array<uint64_t, 9>>(desc);
@@ -55,21 +57,31 @@ bool vStateGroup::Desc::operator==(const Desc& other) const {
 vStateGroup* vStateGroup::CreateInstance(const Desc& desc) {
     static uint32_t s_LastId = 0;
     ONK::vRefPtr<vStateGroup>& group = GetTable<Groups>()[desc];
-    if (!group.Get()) {
-        group = ONK::vRefPtr<vStateGroup>(new vStateGroup(desc, ++s_LastId));
+    if (!group) {
+        group = new vStateGroup(desc, ++s_LastId);
+        GetTable<GroupsById>().emplace(group->GetId(), group.Get());
     }
     return group.Get();
 }
 
+void vStateGroup::ReleaseUnused() {
+    auto& groups = GetTable<Groups>();
+    for (auto i = groups.begin(); i != groups.end();) {
+        if (i->second->GetReferenceCount() > 1) {
+            ++i;
+        } else {
+            GetTable<GroupsById>().erase(i->second->GetId());
+            i = groups.erase(i);
+        }
+    }
+}
+
 void vStateGroup::ClearStateGroups() {
+    GetTable<GroupsById>().clear();
     GetTable<Groups>().clear();
 }
 
 vStateGroup* vStateGroup::Find(uint32_t id) {
-    for (const auto& [desc, group] : GetTable<Groups>()) {
-        if (group->GetId() == id) {
-            return group.Get();
-        }
-    }
-    return nullptr;
+    const auto found = GetTable<GroupsById>().find(id);
+    return found != GetTable<GroupsById>().end() ? found->second : nullptr;
 }

@@ -37,7 +37,8 @@ class vDepthStencilStateResource : public vStateResource<vDepthStencilStateResou
 };
 
 // All states of a draw. Packets name it by its id, which stays unique for the life of the process. The table
-// here holds every group until ClearStateGroups; users hold theirs beyond that. Thread that draws only.
+// here holds the groups of a frame, and for longer those that somebody else holds, until ClearStateGroups.
+// Thread that draws only.
 class vStateGroup : public ONK::vRefPtrObject {
 public:
     struct Desc {
@@ -58,6 +59,8 @@ public:
 
     // Equal descriptions give the same group.
     static vStateGroup* CreateInstance(const Desc& desc);
+    // For a new frame: lets go of the groups that nobody else holds. Each place of a scissor has one.
+    static void ReleaseUnused();
     static void ClearStateGroups();
     // The group of a packet; null for an id that the table doesn't hold.
     static vStateGroup* Find(uint32_t id);

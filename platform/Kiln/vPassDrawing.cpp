@@ -493,12 +493,8 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
 
 void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, Device::Draw& draw) {
     if (packet.m_StateGroup != 0) {
-        const auto [place, isNew] = m_StateGroups.try_emplace(packet.m_StateGroup);
-        if (isNew) {
-            place->second = vStateGroup::Find(packet.m_StateGroup);
-        }
         // Complete: the pass's claims are in it.
-        if (const vStateGroup* const group = place->second) {
+        if (const vStateGroup* const group = vStateGroup::Find(packet.m_StateGroup)) {
             const vStateGroup::Desc& desc = group->GetDesc();
             draw.m_Rasterizer = desc.m_Rasterizer->GetDesc();
             draw.m_DepthStencil = desc.m_DepthStencil->GetDesc();

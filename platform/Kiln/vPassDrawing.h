@@ -14,7 +14,6 @@
 class vDrawMemory;
 class vPushContext;
 class vSemanticContext;
-class vStateGroup;
 struct vPacket;
 
 // Gives the draws of the current pass to the software device: each with its states, its matrices and the
@@ -81,5 +80,4 @@ private:
     std::unique_ptr<vDrawMemory> m_Memory;
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     std::unordered_map<const vMaterial*, Material> m_Materials;
-    std::unordered_map<uint32_t, const vStateGroup*> m_StateGroups;
 };

@@ -116,7 +116,6 @@ int32_t vVolStateTracker::Clean() {
     }
     vVolStateTracker& tracker = *s_Instance;
     tracker.m_Groups = {};
-    tracker.m_GroupCache.clear();
     tracker.m_RasterizerResources = {};
     tracker.m_BlendResource = nullptr;
     tracker.m_DepthStencilResource = nullptr;
@@ -128,6 +127,7 @@ int32_t vVolStateTracker::Clean() {
 }
 
 void vVolStateTracker::NotifyNewFrame() {
+    vStateGroup::ReleaseUnused();
     m_Remembered = {};
     SetScissorEnable(false);
     _SetRasterizerDesc({.m_Flags = kRasterizerFlags, .m_LineWidth = 1.0f});
@@ -166,15 +166,11 @@ vStateGroup* vVolStateTracker::_BuildStateResource(vVolStateKind kind) {
     std::copy(m_Scissor.begin(), m_Scissor.end(), desc.m_Scissor);
     desc.m_ScissorEnabled = m_ScissorEnabled;
 
-    ONK::vRefPtr<vStateGroup>& group = m_GroupCache[desc];
-    if (!group) {
-        group = vStateGroup::CreateInstance(desc);
-    }
-    m_Groups[index] = group;
+    m_Groups[index] = vStateGroup::CreateInstance(desc);
     m_RasterizerMarks &= ~GetBit(kind);
     m_BlendMarks &= ~GetBit(kind);
     m_DepthStencilMarks &= ~GetBit(kind);
-    return group.Get();
+    return m_Groups[index].Get();
 }
 
 // The pass rules what it claims, except for the write masks of its targets: those are the draw's own.

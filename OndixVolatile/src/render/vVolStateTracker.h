@@ -6,7 +6,6 @@
 #include <array>
 #include <cstdint>
 #include <deque>
-#include <map>
 
 #include "render/vVolRenderTypes.h"
 
@@ -39,7 +38,7 @@ public:
     // The defaults of a frame.
     void NotifyNewFrame();
 
-    // The group belongs to the tracker and lives until Clean; keys may hold it longer.
+    // The group lives until the next frame or Clean; keys may hold it longer.
     vStateGroup* GetStateResource(vVolStateKind kind);
     // type: a vGeometryTopology::Type
     vStateGroup* GetStateResourceByType(uint32_t type) { return GetStateResource(GetStateKind(type)); }
@@ -179,7 +178,6 @@ private:
     std::array<vRasterizerStateResource*, kVolStateKindCount> m_RasterizerResources = {};
     vBlendStateResource* m_BlendResource = nullptr;
     vDepthStencilStateResource* m_DepthStencilResource = nullptr;
-    std::map<vStateGroup::Desc, ONK::vRefPtr<vStateGroup>> m_GroupCache;
 
     std::array<float, 4> m_Scissor = {};  // left, top, right, bottom in pixels
     uint8_t m_ScissorEnabled = 0;

@@ -28,13 +28,13 @@ protected:
     uint32_t GetChangedKinds() {
         uint32_t changed = 0;
         for (uint32_t k = 0; k < kVolStateKindCount; ++k) {
-            changed |= (m_Kept[k] != m_Tracker->GetStateResource(static_cast<Kind>(k))) << k;
+            changed |= (m_Kept[k].Get() != m_Tracker->GetStateResource(static_cast<Kind>(k))) << k;
         }
         return changed;
     }
 
     Tracker* m_Tracker = nullptr;
-    std::array<vStateGroup*, kVolStateKindCount> m_Kept = {};
+    std::array<ONK::vRefPtr<vStateGroup>, kVolStateKindCount> m_Kept;
 };
 
 TEST_F(vVolStateTrackerTest, ChangesReachTheKindsTheyConcern) {
@@ -170,6 +170,21 @@ TEST_F(vVolStateTrackerTest, PopsWhatItsMaskSays) {
     Keep();
     m_Tracker->PopState(Tracker::eAllStates);
     EXPECT_EQ(GetChangedKinds(), 0u) << "nothing was pushed";
+}
+
+TEST_F(vVolStateTrackerTest, ANewFrameLetsGoOfWhatNobodyHolds) {
+    std::vector<uint32_t> ids;
+    for (const float width : {1.0f, 2.0f, 3.0f}) {
+        m_Tracker->SetScissor(0, 0, width, 1);
+        ids.push_back(m_Tracker->GetStateResource(Kind::Lines)->GetId());
+        if (width == 1) {
+            Keep();
+        }
+    }
+    EXPECT_TRUE(vStateGroup::Find(ids[1]));
+    m_Tracker->NotifyNewFrame();
+    EXPECT_EQ(vStateGroup::Find(ids[0]), m_Kept[static_cast<uint32_t>(Kind::Lines)].Get());
+    EXPECT_FALSE(vStateGroup::Find(ids[1]));
 }
 
 TEST_F(vVolStateTrackerTest, DrawsAfterAnEngineStop) {
