@@ -200,10 +200,9 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
             m_DepthComparison = depthStencil.m_Comparison;
             m_WritesDepth = depthStencil.m_DepthWrite != 0;
         }
-        if (depthStencil.m_Stencil != 0 && m_Depth.m_Format == Format::D32F_S8) {
-            m_Stencil = m_Depth.m_Texels + 4;
-        } else if (depthStencil.m_Stencil != 0 && m_Depth.m_Format == Format::D24_S8) {
-            m_Stencil = m_Depth.m_Texels + 3;
+        const uint32_t stencilByte = vTexelCodec::GetStencilByte(m_Depth.m_Format);
+        if (depthStencil.m_Stencil != 0 && stencilByte != 0) {
+            m_Stencil = m_Depth.m_Texels + stencilByte;
         }
     }
     m_IsTestedFirst = m_DepthComparison != vComparison::Always && m_Stencil == nullptr && !areTexelsMoved;

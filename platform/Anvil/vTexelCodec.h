@@ -14,6 +14,11 @@ class vTexelCodec {
 public:
     static bool IsSupported(vTextureFormat::Type format);
 
+    // Which byte of a texel, behind its depth, is the stencil; 0 for a format without one.
+    static constexpr uint32_t GetStencilByte(vTextureFormat::Type format) {
+        return format == vTextureFormat::D32F_S8 ? 4 : format == vTextureFormat::D24_S8 ? 3 : 0;
+    }
+
     // A component that the format doesn't have is 0, a missing alpha 1.
     static void Decode(vTextureFormat::Type format, const uint8_t* bytes, size_t count, vTexel* texels);
     // Values are limited to what the format can hold and rounded to the nearest; a value that is no number

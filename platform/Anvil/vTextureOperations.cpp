@@ -27,6 +27,27 @@ bool ClearImages(const vGraphicsTexture& texture, uint32_t level, uint32_t layer
     return true;
 }
 
+// The depths or the stencil alone: the other one's bytes stay.
+void FillPart(const vTexelImage& image, const vTexel& texel, bool isDepth) {
+    std::array<uint8_t, 8> bytes;
+    vTexelCodec::Encode(image.m_Format, &texel, 1, bytes.data());
+    const uint64_t size = vTextureFormat::GetInfo(image.m_Format).m_Bytes;
+    const uint64_t end = size * image.m_Width * image.m_Height;
+    const uint32_t stencilByte = vTexelCodec::GetStencilByte(image.m_Format);
+    const auto fill = [&](uint64_t byte) {
+        for (const uint8_t value = bytes[byte]; byte < end; byte += size) {
+            image.m_Texels[byte] = value;
+        }
+    };
+    if (isDepth) {
+        for (uint64_t byte = 0; byte < (stencilByte != 0 ? stencilByte : size); ++byte) {
+            fill(byte);
+        }
+    } else if (stencilByte != 0) {
+        fill(stencilByte);
+    }
+}
+
 std::optional<vTexelZone> GetZone(const vGraphicsTexture& texture, const vTextureOperations::Region& region) {
     const vTexture::LevelExtent extent = vTexture::GetLevelExtent(texture.GetDesc(), region.m_Level);
     if (region.m_Layer >= extent.m_Layers || region.m_X >= extent.m_Width || region.m_Y >= extent.m_Height) {
@@ -73,18 +94,11 @@ bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer, 
         texture->OnDepthCleared();
     }
     return ClearImages(*texture, level, layer, [&](const vTexelImage& image) {
+        const vTexel cleared = {depth.value_or(0.0f), double(stencil.value_or(0))};
         if (depth && stencil) {
-            vTexelImages::Fill(image, {*depth, double(*stencil)});
-            return;
-        }
-        std::vector<vTexel> row(image.m_Width);
-        for (uint32_t y = 0; y < image.m_Height; ++y) {
-            vTexelCodec::Decode(image.m_Format, image.GetTexel(0, y), row.size(), row.data());
-            for (vTexel& texel : row) {
-                texel[0] = depth ? *depth : texel[0];
-                texel[1] = stencil ? *stencil : texel[1];
-            }
-            vTexelCodec::Encode(image.m_Format, row.data(), row.size(), image.GetTexel(0, y));
+            vTexelImages::Fill(image, cleared);
+        } else {
+            FillPart(image, cleared, depth.has_value());
         }
     });
 }

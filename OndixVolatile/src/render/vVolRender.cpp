@@ -60,9 +60,9 @@ vVolRender::~vVolRender() {
 
 // Packets hold them until the frame has run, and no render lives longer.
 void vVolRender::_CreateActions() {
-    constexpr uint32_t kDepthAndStencil = 12;
+    constexpr uint32_t kStencil = 8;
     vActionRecorder clear;
-    clear.ClearFramebuffer({.m_Mask = kDepthAndStencil});
+    clear.ClearFramebuffer({.m_Mask = kStencil});
     m_ClearStencilAction = vCmdGroupManager::CreateActionCommand(clear, vCmdGroupManager::kFrameOnly);
     vActionRecorder barrier;
     barrier.MemBarrier();

@@ -208,7 +208,10 @@ TEST_F(vVolRenderClippingTest, AScissorMarksItsInside) {
             EXPECT_EQ(draws[0].GetFloats(),
                       (std::vector<float>{0, 0, 0, 4, 0, 0, 4, 4, 0, 0, 4, 0, 0, 0, 0}));
         }
-        EXPECT_NE(draws.end()[-2].m_Packet.m_Action, 0u);
+        const auto* const action = vCmdGroupManager::GetCommands(draws.end()[-2].m_Packet.m_Action);
+        ASSERT_TRUE(action);
+        const auto* const clear = std::get_if<vClearCommand>(&action->GetCommands().front().m_Values);
+        EXPECT_TRUE(clear && clear->m_Mask == 8) << "the stencil alone: depths stay";
         EXPECT_EQ(draws.back().m_Indices.size(), 6u);
         const vStateGroup::Desc& states = draws.back().m_States;
         EXPECT_EQ(states.m_DepthStencil->GetDesc().m_Front.m_Pass, 2u);
