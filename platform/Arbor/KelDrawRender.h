@@ -61,7 +61,6 @@ struct KelDrawRenderState : KelDrawSettings {
 
     uint8_t m_Foreground = 0;
     uint32_t m_DrawState = 0;  // bit 0: the main 3D viewpoint is drawn
-    std::array<uint32_t, 2> m_DrawWords = {};
 
     int m_AllInZ = 0;
     int m_WireframeRequests = 0;

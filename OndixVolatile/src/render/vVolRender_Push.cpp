@@ -150,7 +150,9 @@ void vVolRender::Push(const vVolCameraViewpoints* viewpoints, vPushContext* cont
         if (!viewpoint) {
             continue;
         }
-        m_State.m_DrawWords = {};
+        // What the last pass left out for its sake may belong to this one.
+        SkipDraw(eSkipLighting, false);
+        SkipDraw(eSkipRepViewMode, false);
         if (Kel3DViewpoint::IsMain3D(viewpoint)) {
             m_State.m_DrawState |= kDrawsMain;
         }

@@ -79,6 +79,13 @@ TEST_F(vVolRenderPushTest, FiltersChooseTheElements) {
     EXPECT_EQ(m_Drawn.size(), 34u);
 }
 
+TEST_F(vVolRenderPushTest, APartThatCastsNothingEndsWithItsPass) {
+    GetDrawn({EType::Opaque}, {EType::ShadowsCaster});
+    GetRender().SetLightingProperties(0, 1);
+    EXPECT_TRUE(GetRender().SkipsDraws());
+    EXPECT_EQ(GetDrawn({EType::Opaque}), Types{3});
+}
+
 TEST_F(vVolRenderPushTest, TheHighlightsLookVariesTheMask) {
     KelRurHighlightRenderingData& highlight = m_Support.m_Host.m_HighlightRendering[0];
     KelRurHighlightRenderingData& preHighlight = m_Support.m_Host.m_HighlightRendering[1];
