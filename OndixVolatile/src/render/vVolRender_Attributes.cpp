@@ -228,7 +228,7 @@ void vVolRender::SetAlphaTransparency(int on) {
     if (!m_Tracker || !m_Support) {
         return;
     }
-    m_Tracker->ApplyBlendPreset(on ? vVolStateTracker::eAlphaBlend : vVolStateTracker::eOpaque);
+    m_Tracker->ApplyBlendFactors(on ? vVolStateTracker::eAlphaBlend : vVolStateTracker::eOpaque);
     if (m_State.m_Viewpoint && m_State.m_Viewpoint->IsMainDialogViewpoint()) {
         m_Tracker->SetDepthTest(!on);
         _SetShaderFlag(eVolLit, false);

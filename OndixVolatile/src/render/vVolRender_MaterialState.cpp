@@ -25,8 +25,8 @@ void vVolRender::SetColor(float red, float green, float blue, float alpha) {
     if (_IsDrawing3D() && ViewMode(eKelViewTranslucent)) {
         const bool isBlack = std::max({red, green, blue}) * 255.0f < 1.0f;
         if (m_Tracker) {
-            m_Tracker->ApplyBlendPreset(isBlack ? vVolStateTracker::eOpaque
-                                                : vVolStateTracker::eAlphaBlendAddAlpha);
+            m_Tracker->ApplyBlendFactors(isBlack ? vVolStateTracker::eOpaque
+                                                 : vVolStateTracker::eAlphaBlendAddAlpha);
         }
         m_Color = {red, green, blue, kGhostAlpha};
     } else {

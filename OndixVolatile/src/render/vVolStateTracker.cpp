@@ -332,6 +332,14 @@ void vVolStateTracker::ApplyBlendPreset(uint32_t preset) {
     }
 }
 
+void vVolStateTracker::ApplyBlendFactors(uint32_t preset) {
+    Blend::Desc desc = s_BlendPresets[preset];
+    for (size_t t = 0; t < desc.m_Targets.size(); ++t) {
+        desc.m_Targets[t].m_WriteMask = m_BlendDesc.m_Targets[t].m_WriteMask;
+    }
+    _SetBlendDesc(desc);
+}
+
 void vVolStateTracker::SetBlendEnable(bool on, int32_t target) {
     _SetTargets<uint8_t>(&Blend::Target::m_Blend, on, target);
 }

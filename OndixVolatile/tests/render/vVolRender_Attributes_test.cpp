@@ -48,6 +48,8 @@ TEST_F(vVolRenderAttributesTest, ARepresentationMayBeHiddenOnItsOwn) {
     const auto getWriteMask = [&] { return m_Tracker.GetBlendDesc().m_Targets[0].m_WriteMask; };
     m_Render.SetRepViewMode(eDLVolume, eKelViewHiddenLines);
     EXPECT_EQ(getWriteMask(), 0);
+    m_Render.SetAlphaTransparency(1);
+    EXPECT_EQ(getWriteMask(), 0) << "whatever its colour";
     m_Render.SetRepViewMode(eDLVolume, -1);
     EXPECT_EQ(getWriteMask(), 15);
 }

@@ -393,6 +393,9 @@ TEST_F(vVolRenderMaterialTest, ColorsAreFilteredAndPremultiplied) {
         EXPECT_EQ(blend.m_Blend, 1);
         render.SetColor(0, 0.003f, 0, 1);
         EXPECT_EQ(blend.m_Blend, 0) << "black stays solid";
+        vVolStateTracker::GetInstance()->SetWriteMask(0);
+        render.SetColor(0.5f, 0, 0, 1);
+        EXPECT_EQ(blend.m_WriteMask, 0) << "hidden surfaces stay hidden";
         render.SetMaterialProperties(nullptr);
     });
 }
