@@ -126,7 +126,7 @@ vVolRender::MaterialSetup vVolRender::_BeginMaterialSetup(vVolMaterialSlot slot,
 vMaterial* vVolRender::_FindMaterial(const MaterialSetup& setup) {
     KelGraphicMaterial* const graphicMaterial = m_State.m_GraphicMaterial;
     if (graphicMaterial && setup.m_Slot != vVolMaterialSlot::Text3D) {
-        const bool isShader = graphicMaterial->IsShader() != nullptr;
+        const auto isShader = static_cast<bool>(vZEFXEffect::GetvMaterial(graphicMaterial->IsShader()));
         const bool isHostMaterial = setup.m_IsSurface ? m_State.m_Material != nullptr : isShader;
         // Points are markers, unless a shader draws them.
         if (isHostMaterial && (setup.m_Slot == vVolMaterialSlot::Geometry || isShader)) {

@@ -287,8 +287,10 @@ TEST_F(vVolRenderMaterialTest, DrawsKeepTheLookThatTheirMaterialHad) {
 }
 
 TEST_F(vVolRenderMaterialTest, TextsAndMarkersIgnoreTheSurfacesTexture) {
+    vZEFXEffect missing;
     const auto textured = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
     textured->m_DimTextureImage = 2;
+    textured->m_Shader = &missing;
     Draw(
         [&](OpenVolRender& render) {
             render.SetMaterialProperties(textured.Get());
