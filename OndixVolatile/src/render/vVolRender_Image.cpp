@@ -9,6 +9,7 @@
 #include "engine/vNEDefaultResources.h"
 #include "render/vVolRender.h"
 #include "render/vVolRenderGuards.h"
+#include "vNEMath.h"
 #include "vTextureResourceManager.h"
 
 namespace {
@@ -138,9 +139,16 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     std::array<float, 2> anchor = {xy[0], xy[1]};
     std::array<float, 2> offset = {static_cast<float>(xOffset), static_cast<float>(yOffset)};
     if (m_State.m_2DViewpoint) {
-        const KelMathPoint2D pixels = _ProjectToPicture(KelMathPoint2D(anchor[0], anchor[1]));
+        const vMatrix& toWorld = m_ModelViewMatrixStack.back().m_Matrix;
+        vMatrix toModel;
+        if (!InvertAffineMatrix4d(toWorld.Data(), toModel.Data())) {
+            return;
+        }
+        const auto world = toWorld.TransformPoint({anchor[0], anchor[1], 0});
+        const KelMathPoint2D pixels = _ProjectToPicture(KelMathPoint2D(world.x, world.y));
         const KelMathPoint2D moved = _UnprojectFromPicture({pixels.x + xOffset, pixels.y - yOffset});
-        anchor = {static_cast<float>(moved.x), static_cast<float>(moved.y)};
+        const auto model = toModel.TransformPoint({moved.x, moved.y, 0});
+        anchor = {static_cast<float>(model.x), static_cast<float>(model.y)};
         offset = {0, 0};
     }
     SetAlphaTest(*material, alphaMode);

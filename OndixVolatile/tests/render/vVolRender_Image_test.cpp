@@ -36,7 +36,7 @@ TEST_F(vVolRenderImageTest, PlacesPicturesByTheViewpoint) {
     EXPECT_EQ(GetFloat2(draws[0], "Image_Size"), (std::array<float, 2>{4, 2}));
     EXPECT_EQ(draws[0].GetInt("Image_AlphaFunc"), 7);
 
-    // In 2D the anchor itself moves.
+    // In 2D the anchor itself moves, by pixels also where a matrix holds.
     const auto viewpoint = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
     KelViewportRectangle viewport;
     for (const float scale : {1.0f, 2.0f}) {
@@ -47,14 +47,17 @@ TEST_F(vVolRenderImageTest, PlacesPicturesByTheViewpoint) {
         draws = Draw(
             [&](OpenVolRender& render) {
                 viewport = render.m_State.m_Viewport;
+                render.PushMatrix(Kel4x4Matrix({4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {1, 0, 0}));
                 draw(render);
+                render.PopMatrix(nullptr);
             },
             eDL2DFirst, viewpoint.Get());
         ASSERT_EQ(draws.size(), 1u);
         EXPECT_EQ(GetFloat2(draws[0], "Image_Offset"), (std::array<float, 2>{0, 0}));
         const auto positions = draws[0].GetFloats();
-        const KelMathPoint2D anchor = viewpoint->ProjectToPixels({10, 20}, viewport);
-        const KelMathPoint2D moved = viewpoint->ProjectToPixels({positions[0], positions[1]}, viewport);
+        const KelMathPoint2D anchor = viewpoint->ProjectToPixels({41, 80}, viewport);
+        const KelMathPoint2D moved =
+            viewpoint->ProjectToPixels({4 * positions[0] + 1, 4 * positions[1]}, viewport);
         EXPECT_NEAR(moved.x - anchor.x, 3 / scale, 1e-2);
         EXPECT_NEAR(moved.y - anchor.y, 5 / scale, 1e-2);
     }
