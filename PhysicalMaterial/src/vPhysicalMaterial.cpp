@@ -47,7 +47,7 @@ vPhysicalMaterial::~vPhysicalMaterial() {
     m_Float3Textures = {};
     m_MapTextures = {};
     if (auto* textures = vTextureResourceManager::GetInstance()) {
-        textures->_RemoveDeadImages();
+        textures->OnMaterialEnded();
     }
 }
 

@@ -195,9 +195,9 @@ private:
     HRESULT _SetImage(Type type, KelPixelImage* image);
     template <class Type>
     HRESULT _UpdateImage(Type type);
-    // Binds the image's texture and tells the owner. `hasChanged`: the pixels are others than before.
+    // Binds the image's texture and tells the owner.
     template <class Type>
-    HRESULT _ApplyImage(Type type, const KelPixelImage& image, bool hasChanged);
+    HRESULT _ApplyImage(Type type, const KelPixelImage& image);
     template <class Type>
     KelPixelImage* _GetImage(Type type) const;
     template <class Type>

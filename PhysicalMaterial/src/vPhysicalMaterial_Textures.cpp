@@ -47,7 +47,7 @@ void ForEachParameter(Function function) {
 }
 
 // The texture that all images with these pixels share. Null when it can't be made.
-TexturePtr FindTexture(const KelPixelImage& image, bool hasChanged) {
+TexturePtr FindTexture(const KelPixelImage& image) {
     KelReference<KelPixelImage> powerOfTwo;
     const auto* const capabilities = vCapabilitiesManager::GetInstance();
     if (capabilities && !capabilities->IsFeatureSupported(vCapabilitiesManager::eNonPowerOfTwoTextures) &&
@@ -56,7 +56,7 @@ TexturePtr FindTexture(const KelPixelImage& image, bool hasChanged) {
     }
     TexturePtr texture;
     if (auto* const textures = vTextureResourceManager::GetInstance()) {
-        texture = textures->GetTexture(powerOfTwo ? powerOfTwo.Get() : &image, hasChanged);
+        texture = textures->GetTexture(powerOfTwo ? powerOfTwo.Get() : &image);
     }
     if (!texture) {
         ONK::LogDefault(5, "Failed to generate the texture");
@@ -97,11 +97,11 @@ VPM::SamplingDesc Convert(const vSampler::Desc& from) {
 // --- Images
 
 template <class Type>
-HRESULT vPhysicalMaterial::_ApplyImage(Type type, const KelPixelImage& image, bool hasChanged) {
+HRESULT vPhysicalMaterial::_ApplyImage(Type type, const KelPixelImage& image) {
     if (!Names::IsTextured(type)) {
         return E_INVALIDARG;
     }
-    const TexturePtr texture = m_Material ? FindTexture(image, hasChanged) : TexturePtr();
+    const TexturePtr texture = m_Material ? FindTexture(image) : TexturePtr();
     if (!texture) {
         return E_FAIL;
     }
@@ -118,7 +118,7 @@ HRESULT vPhysicalMaterial::_SetImage(Type type, KelPixelImage* image) {
     if (image == _GetImage(type)) {
         return S_OK;
     }
-    if (const HRESULT result = _ApplyImage(type, *image, false); FAILED(result)) {
+    if (const HRESULT result = _ApplyImage(type, *image); FAILED(result)) {
         return result;
     }
     Texture& texture = *_GetTexture(type);
@@ -130,7 +130,7 @@ HRESULT vPhysicalMaterial::_SetImage(Type type, KelPixelImage* image) {
 template <class Type>
 HRESULT vPhysicalMaterial::_UpdateImage(Type type) {
     const KelPixelImage* const image = _GetImage(type);
-    return image ? _ApplyImage(type, *image, true) : E_FAIL;
+    return image ? _ApplyImage(type, *image) : E_FAIL;
 }
 
 template <class Type>
@@ -425,7 +425,7 @@ void vPhysicalMaterial::_RestoreTextures() {
         const Texture& texture = *_GetTexture(type);
         if (!texture.m_Image) {
             restoreName(Names::GetName(type), texture.m_Name);
-        } else if (const TexturePtr resource = FindTexture(*texture.m_Image, false)) {
+        } else if (const TexturePtr resource = FindTexture(*texture.m_Image)) {
             BindTexture(*m_Material, Names::GetName(type), *resource);
         }
     });

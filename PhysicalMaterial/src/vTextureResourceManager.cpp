@@ -6,7 +6,6 @@
 #include <OndixKernelTools/vTextureUtils.h>
 #include <Trowel/KelChecks.h>
 
-#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -31,7 +30,7 @@ vTextureResourceManager* vTextureResourceManager::GetInstance() {
     return s_Instance;
 }
 
-vTextureResource* vTextureResourceManager::GetTexture(const KelPixelImage* image, bool update) {
+vTextureResource* vTextureResourceManager::GetTexture(const KelPixelImage* image) {
     if (image == nullptr) {
         Check_Pointer_Failed__("iImage");
         return nullptr;
@@ -54,23 +53,16 @@ vTextureResource* vTextureResourceManager::GetTexture(const KelPixelImage* image
     key.m_Hash = ONK::MurmurHash3_x86_32(
         texels, vTextureUtils::ComputeImageSizeInBytes(key.m_Width, key.m_Height, 1, 0, format), 0);
 
-    const auto holder = ImageHolder::Adopt(image->GetComponentWeakRef());
-    if (const auto place = m_Places.find(key); place != m_Places.end()) {
-        Entry& entry = m_Entries[place->second];
-        if (std::ranges::find(entry.m_Images, holder.Get(), &ImageHolder::Get) == entry.m_Images.end()) {
-            entry.m_Images.push_back(holder);
-        }
-        if (!entry.m_Texture) {
-            entry.m_Texture = _CreateTexture(image);
-        }
-        return entry.m_Texture.Get();
+    ONK::vWeakPtr<vTextureResource>& known = m_Textures[key];
+    ONK::vSmartPtr<vTextureResource> texture = known.Lock();
+    if (!texture) {
+        texture = _CreateTexture(image);
+        known = texture;
     }
-    if (update) {
-        _ForgetImage(holder);
-    }
-    m_Entries.push_back({key, _CreateTexture(image), {holder}});
-    m_Places.emplace(key, m_Entries.size() - 1);
-    return m_Entries.back().m_Texture.Get();
+    auto reference = KelReference<KelSysWeakRef>::Adopt(image->GetComponentWeakRef());
+    Image& entry = m_Images[reference.Get()];
+    entry = {std::move(reference), std::move(texture)};
+    return entry.m_Texture.Get();
 }
 
 ONK::vSmartPtr<vTextureResource> vTextureResourceManager::_CreateTexture(const KelPixelImage* image) {
@@ -80,37 +72,22 @@ ONK::vSmartPtr<vTextureResource> vTextureResourceManager::_CreateTexture(const K
     return vTextureResource::CreateInstance(desc, transfer);
 }
 
-void vTextureResourceManager::_ForgetImage(const ImageHolder& image) {
-    for (size_t index = 0; index < m_Entries.size(); ++index) {
-        std::vector<ImageHolder>& images = m_Entries[index].m_Images;
-        const auto found = std::ranges::find(images, image.Get(), &ImageHolder::Get);
-        if (found != images.end()) {
-            images.erase(found);
-            if (images.empty()) {
-                _Erase(index);
-            }
-            return;
-        }
+void vTextureResourceManager::NotifyNewFrame() {
+    // A frame may begin more than once before something is drawn.
+    if (!m_DrawnTextures.empty()) {
+        m_FormerDrawnTextures = std::exchange(m_DrawnTextures, {});
+    }
+}
+
+void vTextureResourceManager::OnMaterialEnded() {
+    if (++m_EndedMaterials > m_Images.size() / 8) {
+        _RemoveDeadImages();
     }
 }
 
 void vTextureResourceManager::_RemoveDeadImages() {
-    for (size_t index = 0; index < m_Entries.size();) {
-        std::vector<ImageHolder>& images = m_Entries[index].m_Images;
-        std::erase_if(images, [](const ImageHolder& image) { return image->GiveObject() == nullptr; });
-        if (images.empty()) {
-            _Erase(index);
-        } else {
-            ++index;
-        }
-    }
-}
-
-void vTextureResourceManager::_Erase(size_t index) {
-    m_Places.erase(m_Entries[index].m_Key);
-    if (index + 1 != m_Entries.size()) {
-        m_Entries[index] = std::move(m_Entries.back());
-        m_Places[m_Entries[index].m_Key] = index;
-    }
-    m_Entries.pop_back();
+    m_EndedMaterials = 0;
+    m_FormerDrawnTextures.clear();
+    std::erase_if(m_Images, [](const auto& entry) { return !entry.second.m_Image->GiveObject(); });
+    std::erase_if(m_Textures, [](const auto& entry) { return !entry.second.Lock(); });
 }

@@ -12,18 +12,24 @@
 
 class KelPixelImage;
 
-// Engine-wide table of textures shared by all images with equal pixels. A texture stays until the first purge
-// after the last of its images is gone. Main thread only.
+// Engine-wide table of textures shared by all images with equal pixels. An image keeps the texture of the
+// pixels it last came with, until the first purge after its end. Main thread only.
 class vTextureResourceManager {
 public:
     static bool CreateInstance();
     static void DestroyInstance();
     static vTextureResourceManager* GetInstance();
 
-    // The texture of the image's current pixels, or null; whoever uses it takes a reference. `update` tells
-    // that the image may be known under other pixels, which it no longer has.
-    vTextureResource* GetTexture(const KelPixelImage* image, bool update);
+    // The texture of the image's current pixels, or null; whoever uses it takes a reference.
+    vTextureResource* GetTexture(const KelPixelImage* image);
 
+    // Immediate drawing may show many pictures through one image, in each frame the same ones: the textures
+    // that it adds stay until it has drawn others in their place, or until a purge.
+    void AddDrawnTexture(vTextureResource* texture) { m_DrawnTextures.emplace_back(texture); }
+    void NotifyNewFrame();
+
+    // Purges, too, but only once for many materials when there are many images to look at.
+    void OnMaterialEnded();
     void Clean() { _RemoveDeadImages(); }
     void _RemoveDeadImages();
 
@@ -40,19 +46,16 @@ private:
     struct KeyHash {
         size_t operator()(const Key& key) const { return key.m_Hash; }
     };
-    // Knows an image without keeping it alive.
-    using ImageHolder = KelReference<KelSysWeakRef>;
-    struct Entry {
-        Key m_Key;
-        ONK::vSmartPtr<vTextureResource> m_Texture;  // empty after a failed creation
-        std::vector<ImageHolder> m_Images;
+    struct Image {
+        KelReference<KelSysWeakRef> m_Image;  // doesn't keep it alive
+        ONK::vSmartPtr<vTextureResource> m_Texture;
     };
 
     static ONK::vSmartPtr<vTextureResource> _CreateTexture(const KelPixelImage* image);
-    void _ForgetImage(const ImageHolder& image);
-    // The last entry takes the place of the erased one.
-    void _Erase(size_t index);
 
-    std::vector<Entry> m_Entries;
-    std::unordered_map<Key, size_t, KeyHash> m_Places;
+    std::unordered_map<Key, ONK::vWeakPtr<vTextureResource>, KeyHash> m_Textures;
+    std::unordered_map<const KelSysWeakRef*, Image> m_Images;
+    std::vector<ONK::vSmartPtr<vTextureResource>> m_DrawnTextures;
+    std::vector<ONK::vSmartPtr<vTextureResource>> m_FormerDrawnTextures;
+    size_t m_EndedMaterials = 0;  // since the last purge
 };

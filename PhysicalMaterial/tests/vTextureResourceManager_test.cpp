@@ -7,6 +7,7 @@ namespace {
 
 using Image = KelReference<KelPixelImage>;
 using Texture = ONK::vSmartPtr<vTextureResource>;
+using WeakTexture = ONK::vWeakPtr<vTextureResource>;
 
 Image MakeImage(int width, int height, KelPixelImageFormat format, uint8_t value) {
     const std::vector<uint8_t> pixels(256, value);
@@ -17,11 +18,8 @@ class TextureResources : public testing::Test {
 protected:
     TextureResources() { vTextureResourceManager::CreateInstance(); }
     ~TextureResources() override { vTextureResourceManager::DestroyInstance(); }
-    Texture Get(const Image& image, bool update = false) {
-        return vTextureResourceManager::GetInstance()->GetTexture(image.Get(), update);
-    }
-    // The manager's own reference and the test's.
-    static constexpr int kCached = 2;
+    static Texture Get(const Image& image) { return Manager().GetTexture(image.Get()); }
+    static vTextureResourceManager& Manager() { return *vTextureResourceManager::GetInstance(); }
 };
 
 TEST_F(TextureResources, EqualPicturesShareATexture) {
@@ -45,19 +43,15 @@ TEST_F(TextureResources, RefusesWhatHasNoPixels) {
 
 TEST_F(TextureResources, PurgeDropsTexturesOfDeadImages) {
     Image first = MakeImage(1, 1, R_8BIT, 1), second = MakeImage(1, 1, R_8BIT, 1);
-    const Image other = MakeImage(1, 1, R_8BIT, 2);
-    const Texture texture = Get(first), otherTexture = Get(other);
+    const WeakTexture texture = Get(first);
     Get(second);
     first = {};
-    vTextureResourceManager::GetInstance()->Clean();
-    EXPECT_EQ(texture->GetReferenceCount(), kCached);
+    Manager().Clean();
+    EXPECT_TRUE(texture.Lock());
     second = {};
-    EXPECT_EQ(texture->GetReferenceCount(), kCached);
-    vTextureResourceManager::GetInstance()->Clean();
-    EXPECT_EQ(texture->GetReferenceCount(), 1);
-    EXPECT_NE(Get(MakeImage(1, 1, R_8BIT, 1)), texture);
-    // It moved to another place in the table.
-    EXPECT_EQ(Get(other), otherTexture);
+    EXPECT_TRUE(texture.Lock());
+    Manager().Clean();
+    EXPECT_FALSE(texture.Lock());
 }
 
 TEST_F(TextureResources, ChangedImagesLeaveTheirOldTexture) {
@@ -65,13 +59,31 @@ TEST_F(TextureResources, ChangedImagesLeaveTheirOldTexture) {
     const Texture texture = Get(image);
     Get(neighbour);
     image->GetPixels()[0] = 2;
-    const Texture changed = Get(image, true);
-    EXPECT_NE(changed, texture);
+    const WeakTexture changed = Get(image);
+    EXPECT_NE(changed.Lock(), texture);
     EXPECT_EQ(Get(neighbour), texture);
+    // Also for one that is there already.
+    image->GetPixels()[0] = 1;
+    EXPECT_EQ(Get(image), texture);
+    EXPECT_FALSE(changed.Lock());
+}
 
-    image->GetPixels()[0] = 3;
-    EXPECT_NE(Get(image, true), changed);
-    EXPECT_EQ(changed->GetReferenceCount(), 1);
+TEST_F(TextureResources, DrawnPicturesStayForTheNextFrame) {
+    const Image image = MakeImage(1, 1, R_8BIT, 0);
+    const auto draw = [&](uint8_t picture) -> WeakTexture {
+        image->GetPixels()[0] = picture;
+        const Texture texture = Get(image);
+        Manager().AddDrawnTexture(texture.Get());
+        return texture;
+    };
+    const WeakTexture first = draw(1);
+    draw(2);
+    Manager().NotifyNewFrame();
+    Manager().NotifyNewFrame();
+    EXPECT_TRUE(first.Lock());
+    draw(3);
+    Manager().NotifyNewFrame();
+    EXPECT_FALSE(first.Lock());
 }
 
 }  // namespace

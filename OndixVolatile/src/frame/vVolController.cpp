@@ -113,6 +113,9 @@ void vVolController::BeginFrame() {
     if (auto* textures = vNETextureManager::GetInstance()) {
         textures->NotifyNewFrame();
     }
+    if (auto* imageTextures = vTextureResourceManager::GetInstance()) {
+        imageTextures->NotifyNewFrame();
+    }
     vVidController::NotifyNewFrame();
 }
 

@@ -114,12 +114,13 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     }
     image->ConvertTo(RGBA_8BIT);
     vTextureResourceManager* const textures = vTextureResourceManager::GetInstance();
-    vTextureResource* const texture = textures ? textures->GetTexture(image.Get(), false) : nullptr;
+    vTextureResource* const texture = textures ? textures->GetTexture(image.Get()) : nullptr;
     vMaterial* const material =
         texture ? m_MaterialPool->GetMaterial(vNEDefaultResources::FindEffect(Effect::Image2D)) : nullptr;
     if (!material) {
         return;
     }
+    textures->AddDrawnTexture(texture);
 
     const bool isBlended =
         alphaMode == eBlended || alphaMode == eBlendedToo || alphaMode == eTestedAndBlended;
