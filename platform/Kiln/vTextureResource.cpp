@@ -82,20 +82,25 @@ vTextureResource* vTextureResource::CreateInstance(const vInteropTexture::Desc& 
     return texture;
 }
 
+std::shared_ptr<vTextureResource::Storage> vTextureResource::_GetStorage() const {
+    const std::lock_guard lock(m_Mutex);
+    return m_Storage;
+}
+
 bool vTextureResource::Prepare() {
-    return m_Storage->Prepare() != 0;
+    return _GetStorage()->Prepare() != 0;
 }
 
 uint32_t vTextureResource::GetHandle() {
-    return m_Storage->Prepare();
+    return _GetStorage()->Prepare();
 }
 
 uint32_t vTextureResource::GetInteropHandle() const {
-    return m_Storage->m_InteropHandle;
+    return _GetStorage()->m_InteropHandle;
 }
 
-const vTexture::ResourceDesc& vTextureResource::GetDesc() const {
-    return m_Storage->m_Desc;
+vTexture::ResourceDesc vTextureResource::GetDesc() const {
+    return _GetStorage()->m_Desc;
 }
 
 bool vTextureResource::Generate(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer,
@@ -103,32 +108,38 @@ bool vTextureResource::Generate(const vTexture::ResourceDesc& desc, const vTextu
     if (!vGraphicsTexture::IsComplete(desc, transfer)) {
         return false;
     }
+    const std::shared_ptr<Storage> former = _GetStorage();
     // The others say nothing about the texels of the first level.
-    vTexture::ResourceDesc sameTexels = m_Storage->m_Desc;
+    vTexture::ResourceDesc sameTexels = former->m_Desc;
     sameTexels.m_Usage = desc.m_Usage;
     sameTexels.m_Swizzle = desc.m_Swizzle;
     sameTexels.m_GenerateMips = desc.m_GenerateMips;
     sameTexels.m_MipCount = desc.m_MipCount;
     const bool keepsTexels = desc == sameTexels;
     auto storage = std::make_shared<Storage>(desc, keepsTexels ? vTexture::TransferDesc() : transfer);
-    if (storage->Prepare(batch) == 0) {
+    const uint32_t handle = storage->Prepare(batch);
+    if (handle == 0) {
         return false;
     }
     if (keepsTexels) {
-        storage->CopyTexels(*m_Storage);
+        storage->CopyTexels(*former);
+        if (!vGraphicsCore::UpdateTexture(batch, handle, transfer)) {
+            return false;
+        }
     }
-    storage->m_Shared = m_Storage->m_Shared.load();
-    m_Storage = std::move(storage);
-    return !keepsTexels || !transfer.m_Data.GetData() || Update(transfer, batch);
+    storage->m_Shared = former->m_Shared.load();
+    const std::lock_guard lock(m_Mutex);
+    m_Storage = std::move(storage);  // the former one ends outside the lock
+    return true;
 }
 
 bool vTextureResource::Update(const vTexture::TransferDesc& transfer, vResourceBatch* batch) {
-    const uint32_t handle = m_Storage->Prepare(batch);
+    const uint32_t handle = _GetStorage()->Prepare(batch);
     return handle != 0 && vGraphicsCore::UpdateTexture(batch, handle, transfer);
 }
 
 vTextureResource* vTextureResource::Clone() const {
-    auto* const clone = new vTextureResource(m_Storage);
+    auto* const clone = new vTextureResource(_GetStorage());
     clone->SetResourceType(GetResourceType().c_str());
     clone->SetResourceName(GetResourceName().c_str());
     clone->SetResourcePath(GetResourcePath().c_str());
@@ -143,9 +154,9 @@ void vTextureResource::SetCopiedFrom(const ONK::vSmartPtr<vTextureResource>& sou
 }
 
 bool vTextureResource::IsShared() const {
-    return m_Storage->m_Shared;
+    return _GetStorage()->m_Shared;
 }
 
 void vTextureResource::SetShared(bool shared) {
-    m_Storage->m_Shared = shared;
+    _GetStorage()->m_Shared = shared;
 }

@@ -142,11 +142,15 @@ vNETexture::vNETexture(const vNETexture& other)
     : RurTexture(other), m_Resource(other.m_Resource), m_Sparse(other.m_Sparse) {}
 
 IRurTexture* vNETexture::Clone() const {
-    // A texture of the file cache leaves its clones behind at the first update.
-    if (m_Resource && m_Resource->IsShared()) {
+    const auto isOfFile = [this] { return m_Resource && m_Resource->IsShared(); };
+    if (isOfFile()) {
         vNETextureManager::ApplyQueuedUpdates(*this);
     }
-    return new (std::nothrow) vNETexture(*this);
+    auto* const clone = new (std::nothrow) vNETexture(*this);
+    if (clone != nullptr && isOfFile()) {
+        clone->m_Resource = m_Resource->Clone();  // the two part at the first update
+    }
+    return clone;
 }
 
 void vNETexture::SetResource(ONK::vSmartPtr<vTextureResource> resource) {
@@ -398,16 +402,18 @@ void vNETexture::ApplyUpdate(UpdateRecord& record) {
     }
     const auto& transfer = std::get<vTexture::TransferDesc>(record.m_Data);
     const bool isOther = !m_Resource || record.m_Reallocate;
-    bool isReady = true;
+    bool isDone = false;
     if (!m_Resource) {
         m_Resource = vTextureResource::CreateInstance(record.m_Desc);
-        isReady = static_cast<bool>(m_Resource);
+        isDone = m_Resource && m_Resource->Update(transfer, nullptr);
     } else if (m_Resource->IsShared()) {
-        isReady = _DetachFromFileCache(record.m_Desc);
+        isDone = _DetachFromFileCache(record.m_Desc, transfer);
     } else if (record.m_Reallocate) {
-        isReady = m_Resource->Generate(record.m_Desc, {}, nullptr);
+        isDone = m_Resource->Generate(record.m_Desc, transfer, nullptr);
+    } else {
+        isDone = m_Resource->Update(transfer, nullptr);
     }
-    if (!isReady || !m_Resource->Update(transfer, nullptr)) {
+    if (!isDone) {
         ONK::LogDefault(4, "The graphics memory refused the data, cannot update : %s\n", _GetName());
         return;
     }
@@ -416,14 +422,15 @@ void vNETexture::ApplyUpdate(UpdateRecord& record) {
     }
 }
 
-bool vNETexture::_DetachFromFileCache(const vTexture::ResourceDesc& desc) {
-    const ONK::vSmartPtr<vTextureResource> own = m_Resource->Clone();
-    if (!own->Generate(desc.m_Format != vTextureFormat::None ? desc : own->GetDesc(), {}, nullptr)) {
+bool vNETexture::_DetachFromFileCache(const vTexture::ResourceDesc& desc,
+                                      const vTexture::TransferDesc& transfer) {
+    // Materials hold the renderer's texture, so it stays.
+    if (!m_Resource->Generate(desc.m_Format != vTextureFormat::None ? desc : m_Resource->GetDesc(), transfer,
+                              nullptr)) {
         return false;
     }
-    own->SetShared(false);
-    own->SetCopiedFrom({});
-    m_Resource = own;
+    m_Resource->SetShared(false);
+    m_Resource->SetCopiedFrom({});
     // The copy in memory keeps its mark, for the sake of those who share it: whoever writes takes a new one.
     if (!m_FileName.empty()) {
         RurTextureFactory::RemoveFromCache(m_FileName.c_str());
@@ -559,7 +566,8 @@ IRurTextureData vNETexture::GetMipData(uint32_t level) const {
 }
 
 bool vNETexture::HasSameResource(const IRurTexture& other) const {
-    return m_Resource == static_cast<const vNETexture&>(other).m_Resource;
+    const ONK::vSmartPtr<vTextureResource>& resource = static_cast<const vNETexture&>(other).m_Resource;
+    return m_Resource == resource || (m_Resource && resource && m_Resource->HasSameStorage(*resource));
 }
 
 IRurTexturePtr vNETexture_WrapResource(vTextureResource* resource) {

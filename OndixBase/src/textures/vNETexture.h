@@ -79,8 +79,9 @@ private:
     void _UpdateFromCPUData(bool generateMipMaps);
     // False, with a line in the log, for data that don't fit the description.
     bool _Push(vNETextureManager::UpdateRecord&& record, bool immediate);
-    // The texture gets storage of its own, with the same texels unless the description changes.
-    bool _DetachFromFileCache(const vTexture::ResourceDesc& desc);
+    // The texture gets storage of its own, with the same texels beside the new ones unless the description
+    // changes.
+    bool _DetachFromFileCache(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer);
     // Brings the header up to date.
     void _DescribeResource();
     // What messages call the texture.

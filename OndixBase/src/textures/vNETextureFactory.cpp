@@ -206,9 +206,10 @@ IRurTexturePtr vNETextureFactory::CreateTextureFromFile(const char* path, bool m
         if (!texture) {
             return {};
         }
-        cached = texture->GetResource();
-        if (cached) {
-            cached->SetShared(true);
+        if (const ResourcePtr& own = texture->GetResource()) {
+            own->SetShared(true);
+            cached = own->Clone();  // which no update changes
+            own->SetCopiedFrom(cached);
         }
     } else if (keep && !pixels) {
         // The texels are in the graphics memory already, only the copy is missing.

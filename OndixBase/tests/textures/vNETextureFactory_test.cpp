@@ -65,10 +65,16 @@ TEST_F(vNETextureFactoryTest, ChangedTexturesLeaveTheOthersAlone) {
     const std::string path = m_Files.Write("a.tif", PictureFiles::MakeTIFF(1, 2, Bytes(6, 50)));
     const IRurTexturePtr changed = Load(path, true);
     const IRurTexturePtr other = Load(path, true);
+    const IRurTexturePtr clone = changed->Clone();
+    EXPECT_TRUE(clone->HasSameResource(*changed));
+    const auto shown = vNETexture_GetResource(changed);  // by a material
     Bytes texels(3, 99);
     auto& engineTexture = static_cast<vNETexture&>(*changed);
     engineTexture._UpdateFromBuffer(texels.data(), IRurTextureFormat::eRGB8, 1, 1, 0, 0, false, false, true);
     EXPECT_EQ(GetTexel(changed), 99);
+    EXPECT_EQ(vNETexture_GetResource(changed), shown);
+    EXPECT_EQ(GetTexel(clone), 50);
+    EXPECT_FALSE(clone->HasSameResource(*changed));
     EXPECT_EQ(*static_cast<const uint8_t*>(changed->GetRawData()), 99);
     EXPECT_EQ(GetTexel(other), 50);
     EXPECT_EQ(*static_cast<const uint8_t*>(other->GetRawData()), 50);

@@ -17,7 +17,7 @@ Texture MakeTexture(uint32_t width, uint32_t height) {
         static_cast<vNETextureIdWrapper*>(vNETextureContextFactory().NewVisuTexture(width, height, rgba, 0)));
 }
 
-const vTexture::ResourceDesc& Create(const Texture& texture) {
+vTexture::ResourceDesc Create(const Texture& texture) {
     texture->CreateGPUTexture(0);
     return texture->GetResource()->GetDesc();
 }
