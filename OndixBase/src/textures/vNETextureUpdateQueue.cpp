@@ -60,6 +60,12 @@ void FlipRows(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& 
     }
 }
 
+// Whether an update that gives the texture new storage also fills it.
+bool IsWhole(const vTexture::ResourceDesc& desc, const vTexture::TransferDesc& transfer) {
+    return transfer.m_FirstLevel == 0 && transfer.m_LevelCount >= vTexture::GetGivenLevelCount(desc) &&
+           transfer.m_FirstLayer == 0 && transfer.m_LayerCount >= vTexture::GetLevelExtent(desc, 0).m_Layers;
+}
+
 }  // namespace
 
 void UpdateRecord::Prepare() {
@@ -94,68 +100,56 @@ void UpdateRecord::WaitForPreparation() {
 }
 
 void vNETextureUpdateQueue::Push(vNETexture* texture, UpdateRecord&& pushed) {
-    if ((m_Count + 1) / kBlockSize >= m_Blocks.size()) {
-        m_Blocks.push_back(std::make_unique<Block>());
-    }
-    Entry& entry = _Get(m_Count++);
-    entry.m_Record = std::move(pushed);
-    entry.m_Next = nullptr;
-    UpdateRecord& record = entry.m_Record;
-    if (record.m_Texture != texture) {
-        record.m_Texture = texture;
-    }
+    Chain& chain = m_Chains[texture->GetResource().Get()];
+    const auto record = chain.m_Records.insert(chain.m_Records.end(), std::move(pushed));
+    record->m_Texture = texture;
+    record->StartPreparation();
 
-    Chain& chain = m_Chains[_GetKey(*texture)];
-    (chain.m_Last != nullptr ? chain.m_Last->m_Next : chain.m_First) = &entry;
-    chain.m_Last = &entry;
-    record.StartPreparation();
+    const auto* const transfer = std::get_if<vTexture::TransferDesc>(&record->m_Data);
+    if (transfer == nullptr) {
+        return;
+    }
+    // Without frames, data that others replace would fill the memory.
+    if (record->m_Reallocate && IsWhole(record->m_Desc, *transfer)) {
+        chain.m_Records.erase(chain.m_Records.begin(), record);
+        chain.m_Latest.clear();
+    }
+    const Range range = {transfer->m_FirstLevel, transfer->m_LevelCount, transfer->m_FirstLayer,
+                         transfer->m_LayerCount, transfer->m_GenerateMipmaps};
+    const auto [latest, isFirst] = chain.m_Latest.try_emplace(range, record);
+    if (isFirst) {
+        return;
+    }
+    const auto former = std::exchange(latest->second, record);
+    if (former->m_Reallocate) {
+        former->WaitForPreparation();
+        former->m_Data = vTexture::TransferDesc();  // the updates behind it need the storage
+    } else {
+        chain.m_Records.erase(former);
+    }
 }
 
-const void* vNETextureUpdateQueue::_GetKey(const vNETexture& texture) {
-    // Host textures over one renderer's texture change together; those from the file cache part at their
-    // first update.
-    const vTextureResource* const resource = texture.GetResource().Get();
-    return resource != nullptr && !resource->IsShared() ? static_cast<const void*>(resource) : &texture;
-}
-
-void vNETextureUpdateQueue::_Apply(UpdateRecord& record) {
-    record.WaitForPreparation();
-    if (record.m_Texture) {
+void vNETextureUpdateQueue::_Apply(Chain& chain) {
+    for (UpdateRecord& record : chain.m_Records) {
+        record.WaitForPreparation();
         record.m_Texture->ApplyUpdate(record);
     }
 }
 
 void vNETextureUpdateQueue::Apply(const vNETexture& texture) {
-    const auto found = m_Chains.find(_GetKey(texture));
-    if (found == m_Chains.end()) {
-        return;
-    }
-    Entry* entry = found->second.m_First;
-    m_Chains.erase(found);
-    for (; entry != nullptr; entry = entry->m_Next) {
-        _Apply(entry->m_Record);
-        entry->m_Record = {};  // its place stays, empty
+    if (auto found = m_Chains.extract(texture.GetResource().Get())) {
+        _Apply(found.mapped());
     }
 }
 
 void vNETextureUpdateQueue::ApplyAll() {
-    for (size_t i = 0; i < m_Count; ++i) {
-        _Apply(_Get(i).m_Record);
+    for (auto& [resource, chain] : m_Chains) {
+        _Apply(chain);
     }
-    Clear();
-}
-
-void vNETextureUpdateQueue::Clear() {
-    for (size_t i = 0; i < m_Count; ++i) {
-        UpdateRecord& record = _Get(i).m_Record;
-        record.WaitForPreparation();
-        record = {};
-    }
-    m_Count = 0;
     m_Chains.clear();
 }
 
 const vTexture::ResourceDesc* vNETextureUpdateQueue::FindLastDesc(const vNETexture& texture) const {
-    const auto found = m_Chains.find(_GetKey(texture));
-    return found != m_Chains.end() ? &found->second.m_Last->m_Record.m_Desc : nullptr;
+    const auto found = m_Chains.find(texture.GetResource().Get());
+    return found != m_Chains.end() ? &found->second.m_Records.back().m_Desc : nullptr;
 }

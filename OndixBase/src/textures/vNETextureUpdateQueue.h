@@ -7,10 +7,12 @@
 
 #include <array>
 #include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
 #include <memory>
 #include <unordered_map>
 #include <variant>
-#include <vector>
 
 // One change of an engine texture's contents.
 struct vNETextureManager::UpdateRecord {
@@ -24,7 +26,7 @@ struct vNETextureManager::UpdateRecord {
 
     UpdateRecord() = default;
     UpdateRecord(UpdateRecord&&) = default;
-    UpdateRecord& operator=(UpdateRecord&&) = default;
+    ~UpdateRecord() { WaitForPreparation(); }
 
     // Turns the rows of the data over, once, when m_Flip asks for it.
     void Prepare();
@@ -41,42 +43,32 @@ struct vNETextureManager::UpdateRecord {
     bool m_Flip = false;
 };
 
-// The updates that wait for the next frame, in the order of their pushes; the texture manager owns it. Main
-// thread only: the threads that prepare data touch nothing but their own record.
+// The updates that wait for the next frame; the texture manager owns it. Main thread only: the threads that
+// prepare data touch nothing but their own record.
 class vNETextureUpdateQueue {
 public:
-    ~vNETextureUpdateQueue() { Clear(); }
-
     // The texture must have a renderer's texture.
     void Push(vNETexture* texture, vNETextureManager::UpdateRecord&& record);
     // Applies what waits for the texture, so that a later update may follow at once.
     void Apply(const vNETexture& texture);
     void ApplyAll();
-    void Clear();
 
-    bool IsEmpty() const { return m_Count == 0; }
+    bool IsEmpty() const { return m_Chains.empty(); }
     // Null when nothing waits for the texture.
     const vTexture::ResourceDesc* FindLastDesc(const vNETexture& texture) const;
 
 private:
-    struct Entry {
-        vNETextureManager::UpdateRecord m_Record;
-        Entry* m_Next = nullptr;  // of the chain
-    };
+    // In the order of their pushes. Other threads hold the records' addresses, so no record moves.
+    using Records = std::list<vNETextureManager::UpdateRecord>;
+    // The levels and layers that an update writes, and whether it makes further levels.
+    using Range = std::array<uint32_t, 5>;
     struct Chain {
-        Entry* m_First = nullptr;
-        Entry* m_Last = nullptr;
+        Records m_Records;
+        std::map<Range, Records::iterator> m_Latest;
     };
-    static constexpr size_t kBlockSize = 8;
-    using Block = std::array<Entry, kBlockSize>;
 
-    Entry& _Get(size_t index) { return (*m_Blocks[index / kBlockSize])[index % kBlockSize]; }
-    static void _Apply(vNETextureManager::UpdateRecord& record);
-    static const void* _GetKey(const vNETexture& texture);
+    static void _Apply(Chain& chain);
 
-    // Other threads hold the records' addresses, so no record moves. The blocks are kept for the next frame.
-    std::vector<std::unique_ptr<Block>> m_Blocks;
-    size_t m_Count = 0;
-    // The updates that change the same texels.
-    std::unordered_map<const void*, Chain> m_Chains;
+    // By the renderer's texture, as host textures over the same one change together.
+    std::unordered_map<const vTextureResource*, Chain> m_Chains;
 };

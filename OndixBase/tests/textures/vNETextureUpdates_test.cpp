@@ -241,6 +241,28 @@ TEST(vNETextureUpdates, WaitForTheFrame) {
     EXPECT_FALSE(held.Lock());
 }
 
+TEST(vNETextureUpdates, OnlyTheNewestDataWait) {
+    if (!StartedWith("RurTexturePipelinedUpdate", "1")) {
+        return;
+    }
+    const Manager manager;
+    const TexturePtr texture = MakeTexture(1, 2);
+    std::weak_ptr<void> waiting[6];
+    for (uint32_t i = 0; i < 6; ++i) {
+        IRurTextureUpdateData data;
+        data.m_data = std::make_shared<uint32_t>(i);
+        data.m_DataSize = kTexel;
+        data.m_FirstLayer = i % 2;
+        texture->Update(data);
+        waiting[i] = data.m_data;
+    }
+    for (int i = 0; i < 6; ++i) {
+        EXPECT_EQ(waiting[i].expired(), i < 4) << i;
+    }
+    vNETextureManager::EndPipelinedUpdates();
+    EXPECT_EQ(GetTexels(texture), (Bytes{4, 0, 0, 0, 5, 0, 0, 0}));
+}
+
 TEST(vNETextureUpdates, SurviveAStopOfTheEngine) {
     if (!StartedWith("RurTexturePipelinedUpdate", "1")) {
         return;
