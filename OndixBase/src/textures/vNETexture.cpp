@@ -276,11 +276,15 @@ void vNETexture::_UpdateFromBuffer(const void* pixels, IRurTextureFormat::Type f
     record.m_Desc = shape;
     if (m_Resource) {
         record.m_Desc = vNETextureManager::GetUpdatedDesc(*this);
-        uint32_t levelWidth = 0;
-        uint32_t levelHeight = 0;
-        GetMipMapDimensions(level, record.m_Desc.m_Width, record.m_Desc.m_Height, levelWidth, levelHeight,
+        const vTexture::LevelExtent extent = vTexture::GetLevelExtent(record.m_Desc, level);
+        // Small compressed levels may come with the size of their one block.
+        uint32_t blockWidth = 0;
+        uint32_t blockHeight = 0;
+        GetMipMapDimensions(level, record.m_Desc.m_Width, record.m_Desc.m_Height, blockWidth, blockHeight,
                             _IsCompressedFormat(format));
-        isOther = levelWidth != width || levelHeight != height || !HaveSameHostFormat(record.m_Desc, shape);
+        const bool fits = (width == extent.m_Width && height == extent.m_Height) ||
+                          (width == blockWidth && height == blockHeight);
+        isOther = !fits || !HaveSameHostFormat(record.m_Desc, shape);
     }
     if (isOther) {
         if (level != 0) {

@@ -199,6 +199,16 @@ TEST_F(vNETextureFactoryTest, LevelsMayComeInAnyOrder) {
     EXPECT_EQ(*vGraphicsCore::GetTextureData(GetHandle(texture), 1, 0), 7);
 }
 
+TEST_F(vNETextureFactoryTest, SmallCompressedLevelsComeInTheirSizeOrThatOfABlock) {
+    constexpr auto format = IRurTextureFormat::eDXT1;
+    const IRurTexturePtr texture = m_Factory.CreateTextureGPUOnly(format, 4, 4, 0);
+    for (const uint8_t size : {2, 4}) {
+        Bytes texels(8, size);
+        texture->Update(texels.data(), format, size, size, 0, 1, false, false);
+        EXPECT_EQ(*vGraphicsCore::GetTextureData(GetHandle(texture), 1, 0), size);
+    }
+}
+
 TEST_F(vNETextureFactoryTest, UpdatesMakeTheMipsTheyAreAskedFor) {
     constexpr auto format = IRurTextureFormat::eR8;
     Bytes texels(16, 7);
