@@ -25,8 +25,8 @@ void vNELogoViewpoint::_GenerateLogoViewpoint() {
     const float height = y1 - y0;
     const vLogo& logo = width < 300 || height < 500 ? s_SmallLogo : s_Logo;
     const float left = width == 0 ? 0 : 1 - logo.m_Width / width;
-    const float bottom = height == 0 ? 1 : logo.m_Height / height;
-    m_Frame._ForEachEye([&, rectangle = std::array{left, 0.0f, 1.0f, bottom}] {
+    const float bottom = height == 0 ? 0 : 1 - logo.m_Height / height;
+    m_Frame._ForEachEye([&, rectangle = std::array{left, bottom, 1.0f, 1.0f}] {
         vNEMapDrawing(m_Frame)._DrawMap(logo.m_File, vNEMapDrawing::eAlpha, rectangle);
     });
     if (m_Algo.TechViz) {

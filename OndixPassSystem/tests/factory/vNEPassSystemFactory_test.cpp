@@ -52,7 +52,7 @@ constexpr const char* s_Logo = R"({
  [
   {
    "Action": "Render2DQuad",
-   "Coordinates": [0.75, 0, 1, 0.14125],
+   "Coordinates": [0.75, 0.85875, 1, 1],
    "CoordinatesCount": 1,
    "MaterialName": "PostEffect_DrawMap",
    "InstanceTechnique": "Alpha",
@@ -169,9 +169,9 @@ TEST_F(vNEPassSystemFactoryTest, TakesTheLogoThatFits) {
         int m_Width, m_Height;
         const char* m_File;
         const char* m_Rectangle;
-    } cases[] = {{1000, 500, "HLX_Logo.png", "0.75 0 1 0.226"},
-                 {202, 800, "HLX_Logo_small.png", "0.5 0 1 0.03875"},
-                 {1000, 310, "HLX_Logo_small.png", "0.899 0 1 0.1"},
+    } cases[] = {{1000, 500, "HLX_Logo.png", "0.75 0.774 1 1"},
+                 {202, 800, "HLX_Logo_small.png", "0.5 0.96125 1 1"},
+                 {1000, 310, "HLX_Logo_small.png", "0.899 0.9 1 1"},
                  {0, 0, "HLX_Logo_small.png", "0 0 1 1"}};
     for (const auto& expected : cases) {
         vNEPassSystemFactory factory;
