@@ -104,6 +104,7 @@ public:
     void SetProjectionType(KelProjectionType type);
     void SetRTXAlgoProperties(RTXAlgoProperties whenStatic, RTXAlgoProperties whenDynamic);
     void SetRaytracingOutput(const IRurTexturePtr& texture);
+    // The viewport's size until it is set.
     void SetRenderResolution(int width, int height);
     // The rectangle x0, y0, x1, y1 of a target, in pixels.
     void SetViewport(int x0, int y0, int x1, int y1, int targetWidth, int targetHeight);

@@ -60,6 +60,7 @@ void l_vNEPassSystemFactory::SetRTXAlgoProperties(const RTXAlgoProperties& whenS
 
 void l_vNEPassSystemFactory::SetRenderResolution(int width, int height) {
     m_Settings.m_RenderResolution = {static_cast<float>(width), static_cast<float>(height)};
+    m_HasRenderResolution = true;
 }
 
 void l_vNEPassSystemFactory::SetViewport(int x0, int y0, int x1, int y1, int targetWidth, int targetHeight) {
@@ -67,6 +68,9 @@ void l_vNEPassSystemFactory::SetViewport(int x0, int y0, int x1, int y1, int tar
                                   static_cast<float>(y1)};
     m_Settings.m_Viewport = rectangle;
     m_Settings.m_ViewportSize = {rectangle[2] - rectangle[0], rectangle[3] - rectangle[1]};
+    if (!m_HasRenderResolution) {
+        m_Settings.m_RenderResolution = m_Settings.m_ViewportSize;
+    }
     if (targetWidth > 0 && targetHeight > 0) {
         const auto width = static_cast<float>(targetWidth);
         const auto height = static_cast<float>(targetHeight);

@@ -18,6 +18,10 @@ TEST(l_vNEPassSystemFactoryTest, KeepsTheViewport) {
     EXPECT_FALSE(settings.m_SubViewport);
     EXPECT_EQ(settings.m_NormalizedViewport, (vRectangle{0, 0, 1, 1}));
     EXPECT_EQ(settings.m_ViewportSize, (std::array<float, 2>{700, 600}));
+    EXPECT_EQ(settings.m_RenderResolution, settings.m_ViewportSize);
+    factory.SetRenderResolution(1400, 1200);
+    factory.SetViewport(0, 0, 800, 600, 800, 600);
+    EXPECT_EQ(settings.m_RenderResolution, (std::array<float, 2>{1400, 1200}));
 }
 
 TEST(l_vNEPassSystemFactoryTest, SwitchesTechniques) {
