@@ -9,6 +9,7 @@
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelRurSupportRayTracer.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelViewMode.h>
@@ -464,6 +465,68 @@ TEST_F(HostPictureTest, ALampThatShinesAllAroundIsAsBrightAsOthers) {
         lights.AddLight(lamp.Get());
         EXPECT_EQ(Look(2), (Rows{"RR", "RR"})) << cutOff;
     }
+}
+
+TEST_F(HostPictureTest, APictureOfTheHostsRayTracerStaysUntilTheNextOne) {
+    const Part part = AddSquare(*m_Root, 0x0000FFFF, At(0, 0, 0));
+    KelRurInfiniteEnvironment environment;
+    KelRurSupportRayTracer rayTracer;
+    rayTracer.m_Activated = true;
+    rayTracer.m_RefreshModes.fill(KelRurSupportRayTracer::ePushTexture);
+    const auto handOver = [&rayTracer](int channel, int eye = 0) {
+        KelPixelImage picture(1, 1, RGBA_8BIT);
+        picture.GetPixels()[channel] = 200;
+        picture.GetPixels()[3] = 128;
+        rayTracer.m_Results[eye] = {RurTextureFactory::CreateTexture(&picture, false, false), 1};
+        rayTracer.m_IDsToRefresh[eye] = eye;
+    };
+    m_Adjust = [&](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_Environment = &environment;
+        settings.m_ViewerType = eKelViewerEnvironment;
+        settings.m_RayTracer = &rayTracer;
+        settings.m_RayTracing = true;
+        settings.m_RayTracingProperties.m_Compositing = 1;
+        const auto show = [&] {
+            support.Draw();
+            rayTracer.m_IDsToRefresh.fill(-1);
+            return ReadRows(support, 2, 2);
+        };
+        for (const uint32_t mode : {1, 2}) {
+            settings.m_RayTracingProperties.m_Mode = mode;
+            support.SetUpdatePassAlgoFlag(1);
+            handOver(1);
+            show();
+            show();
+            EXPECT_EQ(show(), (Rows{"gg", "gg"})) << "darkened by the background in each frame";
+            handOver(0);
+            EXPECT_EQ(show(), (Rows{"rr", "rr"}));
+            environment.m_Data->m_Effects.m_Vignetting.emplace();
+            support.OnAmbianceModified();
+            EXPECT_EQ(show(), (Rows{"rr", "rr"})) << "with an effect";
+            m_Viewpoint->GetOnTopRepList().Append(part.Get());
+            EXPECT_EQ(show(), (Rows{"BB", "BB"})) << "on top";
+            m_Viewpoint->GetOnTopRepList().Remove(part.Get());
+            m_Viewpoint->SetGLViewport(0, 0, 2, 1);
+            EXPECT_EQ(show(), (Rows{"..", ".."})) << "another size";
+            m_Viewpoint->SetGLViewport(0, 0, 2, 2);
+            environment.m_Data->m_Effects.m_Vignetting.reset();
+        }
+
+        vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(vCapabilitiesManager::eSinglePassStereo,
+                                                                   true);
+        support.m_Settings.m_StereoMode = 1;
+        for (const bool isSinglePass : {false, true}) {
+            settings.m_SinglePassStereoRequest = isSinglePass;
+            support.SetUpdatePassAlgoFlag(1);
+            handOver(0, 0);
+            handOver(1, 1);
+            show();
+            EXPECT_EQ(ReadRows(support, 2, 2, 2), (Rows{"rr", "rr"})) << "left eye";
+            EXPECT_EQ(ReadRows(support, 2, 2, 3), (Rows{"gg", "gg"})) << "right eye";
+        }
+    };
+    Look(2);
 }
 
 TEST_F(HostPictureTest, AGroundWithItsGridLiesBelowTheParts) {

@@ -278,6 +278,7 @@ private:
     ONK::vSmartPtr<vPassSystemRuntime> m_PassSystemRuntime;
     uint32_t m_RenderBuffer = 0;  // of the runtime
     vNEPassSystemUpdater m_PassSystemUpdater;
+    vPlace m_GeneratedPlace;  // that the passes were last generated for
     std::array<std::string, 3> m_LastTexts;
     vTextureResource* m_Output = nullptr;  // that takes both eyes; the updater holds it
     int m_IsPictureKept = 0;               // for highlights over it

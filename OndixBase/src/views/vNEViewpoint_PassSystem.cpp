@@ -120,7 +120,10 @@ vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelS
     factory.Generate(effectiveSupport,
                      m_LargeAsmComposition != 0 ? vNEPassSystemFactory::EType::eLargeAssembly : m_Desc.m_Kind,
                      m_Shadows.get(), &m_PassSystemUpdater, m_Output);
-    m_PassSystemUpdater.CopyDataSourcesTo(m_RenderData->m_DataSources);
+    // Pictures of the ray tracer fit only the place that they were made for, and end with the engine.
+    const bool isSamePlace = std::exchange(m_GeneratedPlace, m_Place) == m_Place;
+    m_PassSystemUpdater.CopyDataSourcesTo(m_RenderData->m_DataSources,
+                                          rayTracer != nullptr && isSamePlace && m_PassSystemRuntime);
     return {factory.GetPassBuffer(), factory.GetTexturesBuffer(), factory.GetCamerasBuffer()};
 }
 

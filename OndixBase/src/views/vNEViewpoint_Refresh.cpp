@@ -224,13 +224,13 @@ void vNEViewpoint::_StartClipping(const KelSupport& support) {
 
 void vNEViewpoint::_RefreshPassParameters(KelSupport& support) {
     l_KelSupport& letter = *support.GetLetter();
-    const bool areSpritesUpToDate = m_HostViewpoint->GetSpriteUpToDateFlag() != 0;
-    if (m_IsMain3D && letter.IsRayTracingActivated() && letter.IsDynamicMode() && !areSpritesUpToDate) {
+    if (m_IsMain3D && letter.IsRayTracingActivated() && letter.IsDynamicMode() &&
+        m_HostViewpoint->GetSpriteUpToDateFlag() == 0) {
         static const auto s_Scope = ONK::Profiler::RegisterName("vNEViewpoint::ComputeRayTracing (Dynamic)");
         const ONK::Profiler::vProfiler2 scope(s_Scope);
         letter.ComputeRayTracing(false);
     }
-    if (!areSpritesUpToDate || letter.IsDeferredDrawRunning()) {
+    if (!_AreSpritesEnough(support) || letter.IsDeferredDrawRunning()) {
         vNEPassSystemDataSources& store = m_RenderData->m_DataSources;
         m_PassSystemUpdater.UpdateRayTracing(store, support, m_HostViewpoint, m_IsMain3D);
         m_PassSystemUpdater.UpdateParameters(store, support, m_IsMain3D);

@@ -87,6 +87,18 @@ void vNEPassSystemDataSources::SetTexture(uint32_t hash, const ONK::vSmartPtr<vT
     }
 }
 
+void vNEPassSystemDataSources::TakeFrom(const vNEPassSystemDataSources& other, uint32_t hash) {
+    const vEntry* const entry = other._Find(hash);
+    if (!entry) {
+        return;
+    }
+    if (entry->m_Type == eTexture) {
+        SetTexture(hash, other.m_Textures[entry->m_Offset]);
+    } else {
+        _SetValue(hash, entry->m_Type, &other.m_Values[entry->m_Offset]);
+    }
+}
+
 bool vNEPassSystemDataSources::Find(uint32_t hash, uint32_t& type, const void*& value,
                                     vTextureResource*& texture) const {
     const vEntry* const entry = _Find(hash);

@@ -32,6 +32,8 @@ public:
     void SetFloat4(uint32_t hash, const float* value) { _SetValue(hash, eFloat4, value); }
     void SetMatrix(uint32_t hash, const float* value) { _SetValue(hash, eMatrix, value); }
     void SetTexture(uint32_t hash, const ONK::vSmartPtr<vTextureResource>& texture);
+    // Leaves the value as it is when the other store has none.
+    void TakeFrom(const vNEPassSystemDataSources& other, uint32_t hash);
 
     // False for an unknown hash. Gives the bytes of a value or the texture, the other one null; both are
     // valid until the next change.

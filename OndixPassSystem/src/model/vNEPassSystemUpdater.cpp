@@ -82,8 +82,17 @@ void vNEPassSystemUpdater::ClearDataSources() {
     m_Textures.clear();
 }
 
-void vNEPassSystemUpdater::CopyDataSourcesTo(vNEPassSystemDataSources& target) {
-    target = m_DataSources;
+void vNEPassSystemUpdater::CopyDataSourcesTo(vNEPassSystemDataSources& target, bool keepsTracedPictures) {
+    const vNEPassSystemDataSources previous = std::exchange(target, m_DataSources);
+    if (keepsTracedPictures) {
+        for (const uint32_t eye : {0u, 1u, 2u}) {
+            std::string name;
+            FillRayTracerName(name, eye);
+            for (const char* const parameter : {"u_Ratio", "s_SourceTex"}) {
+                target.TakeFrom(previous, vNEPassSystemDataSources::Hash(name, parameter));
+            }
+        }
+    }
     m_SavedDataSources.Clear();
     m_SavedTextures.clear();
 }

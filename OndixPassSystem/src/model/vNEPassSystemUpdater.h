@@ -55,7 +55,8 @@ public:
     // address, which must not be given to another one meanwhile.
     void SaveDataSources();
     void ClearDataSources();
-    void CopyDataSourcesTo(vNEPassSystemDataSources& target);
+    // The host's ray tracer hands on each picture only once: the target can keep the last ones.
+    void CopyDataSourcesTo(vNEPassSystemDataSources& target, bool keepsTracedPictures = false);
 
     // Where the writer of the pass texts registers its data sources.
     vNEPassSystemDataSources& GetDataSources() { return m_DataSources; }

@@ -25,13 +25,17 @@ bool IsTransparentViewer(const l_KelSupport& letter) {
 }  // namespace
 
 void vNEBackgroundPasses::_GenerateBackground(KelSupport& support) {
-    if (!m_Algo.Background) {
-        return;
-    }
     if (m_Algo.BackgroundTransparent) {
         m_Passes._ClearAll(s_Transparent, 1.0f, 0);
         return;
     }
+    _BeginPicture(support);
+    if (m_Algo.Background) {  // otherwise the host's ray tracer shows them
+        _DrawBackgroundElements();
+    }
+}
+
+void vNEBackgroundPasses::_BeginPicture(const KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
     KelRurColorf color(1, 1, 1, 1);
     letter.GetBackgroundColor(color);
@@ -45,7 +49,6 @@ void vNEBackgroundPasses::_GenerateBackground(KelSupport& support) {
     } else {
         _DrawExistingPicture();
     }
-    _DrawBackgroundElements();
 }
 
 vNEBackgroundPasses::ECamera vNEBackgroundPasses::_GetCameraType() const {

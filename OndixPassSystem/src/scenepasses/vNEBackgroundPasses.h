@@ -9,6 +9,8 @@ public:
     using vNEGenerator::vNEGenerator;
 
     void _GenerateBackground(KelSupport& support);
+    // Only what lies behind the environment's elements, too, and an empty depth.
+    void _BeginPicture(const KelSupport& support);
 
 private:
     using ECamera = vNEPassSystemCamera::EType;

@@ -4,6 +4,7 @@
 #include <Arbor/l_KelSupport.h>
 
 #include "model/vNEPassSystemEffectSets.h"
+#include "scenepasses/vNEBackgroundPasses.h"
 #include "scenepasses/vNEScenePassOptions.h"
 
 void vNERayTracedScene::_GenerateRayTracingScenePass(KelSupport& support,
@@ -40,8 +41,6 @@ void vNERayTracedScene::_DrawRayTracingResultInScene(KelSupport& support, bool d
     const vNEFBOLocationGuard withoutNormals(m_Frame, vNEFrameTargets::ELocation::eNormal);
     vNEPassRenderFullscreen pass;
     pass.m_MaterialName = "PostEffect_DrawMap";
-    vNEPassSystemEffectSets::FillDrawMapParameters(pass.m_Parameters, pass.m_DataSourceName, 0, dynamic,
-                                                   m_State.m_Eye);
     pass.m_InstanceTechnique = properties.m_Compositing == 0          ? "Replace"
                                : properties.m_PremultipliedAlpha != 0 ? "AlphaPreMultiplied"
                                                                       : "Alpha";
@@ -51,5 +50,14 @@ void vNERayTracedScene::_DrawRayTracingResultInScene(KelSupport& support, bool d
     if (properties.m_InvertY != 0) {
         pass.SetShaderOption("POSTEFFECT_INVERTY", 1);
     }
-    m_Passes._AddPass(pass);
+    m_Frame._ForEachView([&] {
+        if (m_Algo.RasterMode == 0) {  // nothing else has begun the picture
+            vNEBackgroundPasses(m_Frame)._BeginPicture(support);
+        }
+        const uint32_t eye =
+            m_State.m_View < 0 ? m_State.m_Eye : vNEFrameState::eLeft + static_cast<uint32_t>(m_State.m_View);
+        vNEPassSystemEffectSets::FillDrawMapParameters(pass.m_Parameters, pass.m_DataSourceName, 0, dynamic,
+                                                       eye);
+        m_Passes._AddPass(pass);
+    });
 }

@@ -259,4 +259,12 @@ TEST_F(vNEPassSystemUpdaterTest, HandsOnTheRayTracersPictureOfEachEye) {
     EXPECT_EQ(textures.m_Picture->GetReferenceCount(), 2);
     EXPECT_EQ(Get("RayTracer_Right", "u_Ratio"), 0.0f);
     EXPECT_EQ(rayTracer.m_RefreshedIDs, (std::vector<int>{4, 5}));
+
+    // New passes can go on with them.
+    m_Updater.CopyDataSourcesTo(m_Store, true);
+    EXPECT_EQ(Get("RayTracer_Left", "u_Ratio"), 0.75f);
+    EXPECT_EQ(textures.m_Picture->GetReferenceCount(), 2);
+    m_Updater.CopyDataSourcesTo(m_Store);
+    EXPECT_EQ(Get("RayTracer_Left", "u_Ratio"), std::nullopt);
+    EXPECT_EQ(textures.m_Picture->GetReferenceCount(), 1);
 }
