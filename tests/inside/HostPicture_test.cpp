@@ -499,6 +499,11 @@ TEST_F(HostPictureTest, APictureOfTheHostsRayTracerStaysUntilTheNextOne) {
             show();
             show();
             EXPECT_EQ(show(), (Rows{"gg", "gg"})) << "darkened by the background in each frame";
+            settings.m_RayTracingProperties.m_PremultipliedAlpha = 1;
+            support.SetUpdatePassAlgoFlag(1);
+            EXPECT_EQ(show(), (Rows{"GG", "GG"})) << "as bright as it is";
+            settings.m_RayTracingProperties.m_PremultipliedAlpha = 0;
+            support.SetUpdatePassAlgoFlag(1);
             handOver(0);
             EXPECT_EQ(show(), (Rows{"rr", "rr"}));
             environment.m_Data->m_Effects.m_Vignetting.emplace();

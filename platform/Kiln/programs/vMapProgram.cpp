@@ -10,7 +10,7 @@ namespace {
 
 vSampler::Desc GetSampler(std::string_view technique) {
     vSampler::Desc sampler;
-    if (technique == "ReplaceNearest") {
+    if (technique.ends_with("Nearest")) {
         sampler.MagFilter = sampler.MinFilter = sampler.MipFilter = vFilter::Nearest;
     }
     return sampler;
