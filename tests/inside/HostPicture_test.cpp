@@ -516,6 +516,14 @@ TEST_F(HostPictureTest, APictureOfTheHostsRayTracerStaysUntilTheNextOne) {
             EXPECT_EQ(show(), (Rows{"..", ".."})) << "another size";
             m_Viewpoint->SetGLViewport(0, 0, 2, 2);
             environment.m_Data->m_Effects.m_Vignetting.reset();
+            handOver(0);
+            EXPECT_EQ(show(), (Rows{"rr", "rr"}));
+            for (const bool isOn : {false, true}) {
+                settings.m_RayTracing = isOn;
+                support.SetUpdatePassAlgoFlag(1);
+                show();
+            }
+            EXPECT_EQ(show(), (Rows{"..", ".."})) << "of an earlier tracing";
         }
 
         vCapabilitiesManager::GetInstance()->SetAlgorithmSupported(vCapabilitiesManager::eSinglePassStereo,

@@ -120,10 +120,11 @@ vNEViewpoint::vTexts vNEViewpoint::_Generate(vNEPassSystemFactory& factory, KelS
     factory.Generate(effectiveSupport,
                      m_LargeAsmComposition != 0 ? vNEPassSystemFactory::EType::eLargeAssembly : m_Desc.m_Kind,
                      m_Shadows.get(), &m_PassSystemUpdater, m_Output);
-    // Pictures of the ray tracer fit only the place that they were made for, and end with the engine.
+    // Pictures of the ray tracer fit only the place that they were made for, and end with it or the engine.
     const bool isSamePlace = std::exchange(m_GeneratedPlace, m_Place) == m_Place;
+    const bool isRayTraced = rayTracer != nullptr && letter.IsRayTracingActivated();
     m_PassSystemUpdater.CopyDataSourcesTo(m_RenderData->m_DataSources,
-                                          rayTracer != nullptr && isSamePlace && m_PassSystemRuntime);
+                                          isRayTraced && isSamePlace && m_PassSystemRuntime);
     return {factory.GetPassBuffer(), factory.GetTexturesBuffer(), factory.GetCamerasBuffer()};
 }
 
