@@ -796,6 +796,21 @@ TEST_F(HostPictureTest, LaterDrawingLiesOverEarlier) {
                             "RRRR....", "RRRR...."}));
 }
 
+TEST_F(HostPictureTest, AFrameAnnouncedWhileTheHostDrawsTakesNothingBack) {
+    Draw([](KelDrawRender& render) {
+        const auto draw = [&](float y, bool isRed) {
+            const float line[] = {0, y, 0, 2, y, 0};
+            render.SetColor(isRed, !isRed, 0, 1);
+            render.ImmediateDraw3DLine(line, 2, 1, eTessNone);
+        };
+        draw(0.5f, true);
+        const list<KelGraphicWindow> windows;
+        Driver_NotifyNewFrame(&windows);
+        draw(1.5f, false);
+    });
+    EXPECT_EQ(Look(2), (Rows{"GG", "RR"}));
+}
+
 TEST_F(HostPictureTest, AQuadStripHasTheColorsItIsGiven) {
     Draw([](KelDrawRender& render) {
         constexpr float corners[] = {0, 0, 0, 1, 1, 0, 1, 1};

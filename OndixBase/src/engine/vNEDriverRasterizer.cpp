@@ -94,7 +94,8 @@ void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows) {
         }
     }
     vRenderManager::BeginFrame();
-    if (auto* controller = vVolController::GetInstance()) {
+    // A frame that the host draws just now still uses what a new one takes back.
+    if (auto* controller = vVolController::GetInstance(); controller && !vRenderManager::IsLocked()) {
         controller->NotifyNewFrame(openWindows);
     }
 }
