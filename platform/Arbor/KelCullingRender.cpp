@@ -114,6 +114,7 @@ void KelCullingRender::_CullAlone(const Place& place, KelPooledDisplayList& disp
     for (size_t type = 0; type < counts.size(); ++type) {
         auto& entries = displayList.m_Entries[type];
         for (size_t i = counts[type]; i < entries.size(); ++i) {
+            entries[i].m_BeginsRep = i == counts[type];
             if (!entries[i].m_IsPlaced) {
                 entries[i].m_Place = place;
             }

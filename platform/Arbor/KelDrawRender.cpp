@@ -87,6 +87,9 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
     const std::shared_ptr<void> end(nullptr, [&](void*) { moveTo(nullptr); });  // also when the host throws
     for (const KelPooledDisplayList* displayList : displayLists) {
         for (const KelPooledDisplayList::Entry& entry : displayList->m_Entries[elementType]) {
+            if (entry.m_BeginsRep) {
+                SkipDraw(eSkipLighting, false);  // a rep casts nothing for itself alone
+            }
             if (entry.m_Call && !(entry.m_IsDraw && m_SkipReasons)) {
                 moveTo(entry.m_Place.get());
                 entry.m_Call(*this);

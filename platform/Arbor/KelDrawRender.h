@@ -314,6 +314,7 @@ public:
     void GetDimensionAsPixel(int& dimension) const { dimension = m_State.m_DimensionAsPixel; }
 
     // While one of the reasons holds, DrawDLL leaves out the draws, not what changes attributes and matrices.
+    // The lighting's one ends with its rep.
     enum SkipReason : int { eSkipLighting = 0, eSkipRepViewMode = 1 };
     void SkipDraw(int reason, bool on);
     bool SkipsDraws() const { return m_SkipReasons != 0; }

@@ -41,8 +41,9 @@ struct KelPooledDisplayList {
         // Makes the call. Holds what goes with it (attribute sets, filters, matrices) until the list is
         // emptied.
         std::function<void(KelDrawRender&)> m_Call;
-        bool m_IsDraw = true;     // else it changes what later draws look like
-        bool m_IsPlaced = false;  // the call sees to the matrix of the place itself, and only where it draws
+        bool m_IsDraw = true;      // else it changes what later draws look like
+        bool m_IsPlaced = false;   // the call sees to the matrix of the place itself, and only where it draws
+        bool m_BeginsRep = false;  // the first one of a rep. The culling render tells it.
         // Whose matrix holds during the call. The culling render tells it.
         std::shared_ptr<const KelCulledPlace> m_Place = nullptr;
     };

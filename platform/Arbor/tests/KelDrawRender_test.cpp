@@ -1,5 +1,6 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelCulledPlace.h>
+#include <Arbor/KelCullingRender.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
@@ -8,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <memory>
 #include <string>
 
 namespace {
@@ -36,6 +38,38 @@ TEST(KelDrawRender, ReplaysOneElementTypeAndSkipsOnlyDraws) {
     render.SkipDraw(KelDrawRender::eSkipLighting, true);
     render.DrawDLL(lists, eDLSkin);
     EXPECT_EQ(render.m_Calls, "abcb");
+}
+
+TEST(KelDrawRender, ARepThatCastsNothingLeavesOutNoOther) {
+    struct Rep : KelRep {
+        explicit Rep(bool castsNothing) : m_CastsNothing(castsNothing) {}
+        void FillDisplayList(KelPooledDisplayList& displayList) const override {
+            auto& entries = displayList.m_Entries[eDLSkin];
+            if (m_CastsNothing) {
+                entries.push_back(
+                    {.m_Call = [](KelDrawRender& r) { r.SkipDraw(KelDrawRender::eSkipLighting, true); },
+                     .m_IsDraw = false});
+            }
+            entries.push_back({.m_Call = [this](KelDrawRender&) { ++m_DrawCount; }});
+        }
+        const bool m_CastsNothing;
+        mutable int m_DrawCount = 0;
+    };
+    const auto none = KelReference<Rep>::Adopt(new Rep(true));
+    const auto other = KelReference<Rep>::Adopt(new Rep(false));
+    Kel3DViewpoint viewpoint;
+    viewpoint.AddRep(none.Get());
+    viewpoint.AddRep(other.Get());
+    list<KelViewpoint> viewpoints;
+    viewpoints.Append(&viewpoint);
+    KelSupport support(4, 4, nullptr);
+    const std::unique_ptr<KelRender> culling(support.CreateCullingRender());
+    support.DrawWithRender(KelSysDynamicCast<KelCullingRender>(culling.get()), viewpoints);
+
+    KelDrawRender(&support).DrawDLL(viewpoint.GetFilledDisplayList(), eDLSkin);
+    EXPECT_EQ(none->m_DrawCount, 0);
+    EXPECT_EQ(other->m_DrawCount, 1);
+    support.ResetDL(viewpoints);
 }
 
 TEST(KelDrawRender, LeavesThePlaceOfARepWhoseDrawingThrows) {
