@@ -21,7 +21,7 @@ enum KelDLElementType : uint32_t {
     eDLEdge2 = 10,
     eDLTransparentEdge = 11,
     eDLDialog2 = 46,  // parts hide it
-    eDLDialog = 47,   // lies over everything, as the types 10 and 12 to 45 do
+    eDLDialog = 47,   // lies over everything, as the types 12 to 45 do; 10 lies over surfaces
     // These two are only seen in a viewpoint's furtive and on-top lists.
     eDLFurtive = 48,   // for rubber bands: white inverts what is below; parts hide it in the on-top list
     eDLFurtive2 = 49,  // lies over everything; also used by 2D viewpoints
