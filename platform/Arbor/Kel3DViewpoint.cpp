@@ -227,7 +227,7 @@ Kel3DViewpoint& Kel3DViewpoint::operator*=(const Kel4x4Matrix& matrix) {
     return *this;
 }
 
-Kel3DViewpoint::Depths Kel3DViewpoint::GetDepths(float width, float height,
+Kel3DViewpoint::Depths Kel3DViewpoint::GetDepths(float width, float height, float mmInSupportUnit,
                                                  const Kel3DBoundingSphere& scene) const {
     if (m_FixedFrustum) {
         return {m_Near, m_Far};
@@ -240,7 +240,11 @@ Kel3DViewpoint::Depths Kel3DViewpoint::GetDepths(float width, float height,
         const Kel3DBoundingSphere seen = bounds.GetMoved(GetInverseMatrix() * GetWorldScaleMatrix());
         const double end = GetFarthest(seen);
         if (!isPerspective || end > 0) {
-            depths = {GetNearest(seen), end};
+            // What has a size on the support, as a manipulator, is as deep as it is wide there.
+            const double size = bounds.GetRadiusMM() * GetScaleFactor(width, height, mmInSupportUnit);
+            const auto getSize = [&](double depth) { return isPerspective ? size * std::abs(depth) : size; };
+            const double begin = GetNearest(seen);
+            depths = {begin - getSize(begin), end + getSize(end)};
             if (isPerspective && depths.m_Nearest < end * kEnoughShare) {
                 depths.m_Nearest = std::max(depths.m_Nearest, _ComputeNearPlane(end, width, height));
             }
@@ -249,14 +253,14 @@ Kel3DViewpoint::Depths Kel3DViewpoint::GetDepths(float width, float height,
     return depths;
 }
 
-void Kel3DViewpoint::SetNearFar(float width, float height, float, std::span<const KelFlatBounds> grounds,
-                                const Kel3DBoundingSphere& scene) {
+void Kel3DViewpoint::SetNearFar(float width, float height, float mmInSupportUnit,
+                                std::span<const KelFlatBounds> grounds, const Kel3DBoundingSphere& scene) {
     if (m_FixedFrustum) {
         return;
     }
     const Kel4x4Matrix toView = GetInverseMatrix();
     const bool isPerspective = m_ProjectionType == 1;
-    Depths depths = GetDepths(width, height, scene);
+    Depths depths = GetDepths(width, height, mmInSupportUnit, scene);
     // However far a ground reaches, parts need the depth that they have without it.
     const double leastOfParts = depths.m_Farthest * kLeastShare;
     depths.Enclose(m_DepthsOfOthers);

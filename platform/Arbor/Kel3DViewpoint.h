@@ -128,7 +128,8 @@ public:
     void SetNearFar(float width, float height, float mmInSupportUnit,
                     std::span<const KelFlatBounds> grounds = {}, const Kel3DBoundingSphere& scene = {});
     // Between which SetNearFar finds the reps alone; the planes of a fixed frustum.
-    Depths GetDepths(float width, float height, const Kel3DBoundingSphere& scene) const;
+    Depths GetDepths(float width, float height, float mmInSupportUnit,
+                     const Kel3DBoundingSphere& scene) const;
     // SetNearFar encloses them, too: what other views with this camera show. The engine sets them for each
     // frame.
     void SetDepthsOfOthers(const Depths& depths) { m_DepthsOfOthers = depths; }

@@ -41,13 +41,16 @@ Kel3DBoundingSphere& Kel3DBoundingSphere::operator+=(const Kel3DBoundingSphere& 
         }
         return *this;
     }
+    const float radiusMM = m_RadiusMM = std::max(m_RadiusMM, other.m_RadiusMM);
     const KelMathPoint way = other.m_Center - m_Center;
     const double distance = way.Length();
     if (distance + other.m_Radius <= m_Radius) {
         return *this;
     }
     if (distance + m_Radius <= other.m_Radius) {
-        return *this = other;
+        *this = other;
+        m_RadiusMM = radiusMM;
+        return *this;
     }
     const double radius = (distance + m_Radius + other.m_Radius) / 2;
     m_Center = m_Center + way * ((radius - m_Radius) / distance);

@@ -64,9 +64,9 @@ Kel3DViewpoint::Depths vNESharedViews::GetDepthsOfOthers(const KelSupport& suppo
             isEarlier = false;
         } else if (ShareCamera(support, *other, viewpoint)) {
             // The planes of an earlier one are those of this frame, and may enclose a ground.
-            depths.Enclose(isEarlier
-                               ? Kel3DViewpoint::Depths{other->GetNearPlane(), other->GetFarPlane()}
-                               : other->GetDepths(width, height, vNECameraSet::_ComputeSceneBounds(*other)));
+            depths.Enclose(isEarlier ? Kel3DViewpoint::Depths{other->GetNearPlane(), other->GetFarPlane()}
+                                     : other->GetDepths(width, height, support.GetMMInSupportUnit(),
+                                                        vNECameraSet::_ComputeSceneBounds(*other)));
         }
     }
     return depths;

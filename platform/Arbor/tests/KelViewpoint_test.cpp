@@ -118,6 +118,26 @@ TEST(Kel3DViewpoint, FitsNearAndFarToTheReps) {
     EXPECT_GT(viewpoint.GetNearPlane(), viewpoint.GetFarPlane() * 2e-7f);
 }
 
+TEST(Kel3DViewpoint, LeavesRoomForWhatHasItsSizeOnTheSupport) {
+    Kel3DBoundingSphere manipulator({0, 0, -10}, 0);
+    manipulator.SetRadiusMM(5);
+    const auto rep = MakeRep({}, 0);
+    rep->SetBoundingSphere(manipulator);
+    for (const uint32_t type : {0u, 1u}) {
+        Kel3DViewpoint viewpoint;
+        viewpoint.SetProjectionType(type);
+        viewpoint.SetFieldAngle(45);
+        viewpoint.SetFocusDistance(10);  // the picture is 20 wide there
+        viewpoint.AddRep(rep.Get());
+        for (const float end : {10.5f, 11.0f}) {
+            viewpoint.SetNearFar(200, 100, 1);
+            EXPECT_NEAR(viewpoint.GetNearPlane(), 9.5, 1e-5);
+            EXPECT_GE(viewpoint.GetFarPlane(), end);
+            viewpoint.AddRep(MakeRep({0, 0, -10.5}, 0.5f).Get());
+        }
+    }
+}
+
 // The eye is 10 above a floor of 1000 x 1000, whose sphere reaches it.
 TEST(Kel3DViewpoint, BeginsBeforeTheNearestPart) {
     const auto floor = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
