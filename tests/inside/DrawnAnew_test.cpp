@@ -179,6 +179,8 @@ const Scene kScenes[] = {
     {"Solid", kFirst | vGfxAttrib::eSurface, 0xFF8000FF},
     {"TransparentSolid", kFirst | vGfxAttrib::eSurface, 0xFF800080},
     {"TransparentMaterial", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveGlass},
+    {"MaterialWithoutEffect", kFirst | vGfxAttrib::eSurface, 0xFF800080,
+     [](KelSurfacicRep& rep) { GiveMaterial(rep).m_MatType = KelGraphicMaterial::eSceneMaterialHolder; }},
     {"BackOfAnOpenSurface", kFirst | vGfxAttrib::eOpenSurface, 0xFF8000FF,
      [](KelSurfacicRep& rep) {
          rep.m_Triangles = std::vector<uint16_t>{0, 2, 3};
@@ -215,6 +217,13 @@ const Scene kScenes[] = {
      AddMode<eKelViewWireframe>, nullptr, true},
     {"WireframeWithoutSurface", kFirst, 0xFF8000FF, GiveMode<eKelViewShading | eKelViewWireframe>},
     {"LookOfTheSupport", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, LookByElement,
+     nullptr, true},
+    {"LookWithoutEffect", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
+     [](KelSupport& support) {
+         LookByElement(support);
+         support.GetLetter()->m_Settings.m_GASLookMaterial->m_MatType =
+             KelGraphicMaterial::eSceneMaterialHolder;
+     },
      nullptr, true},
     {"HiddenLinesOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
      GiveMode<eKelViewHiddenLines | eKelViewEdges>},

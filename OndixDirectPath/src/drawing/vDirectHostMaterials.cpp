@@ -109,24 +109,6 @@ vNEMaterialKey MakeKey(const vDirectMaterialKey& key, const vNEMaterialKey::Colo
 
 // The next functions complete the key for one kind of the host's materials each.
 
-vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const KelShownMaterial& host, vNEMaterialKey& key,
-                            bool& isSceneMaterial) {
-    const RurMaterial* const material = vNESceneMaterials::Choose(
-        RurMaterialHolder::GetPerformanceMaterial(host.m_Graphic),
-        RurMaterialHolder::GetNonPerformanceMaterial(host.m_Graphic), key.preferAuthoringMaterial);
-    RurMaterialModel* const model = material != nullptr ? material->GetMaterialModel() : nullptr;
-    RurMaterialBuilder* const builder = model != nullptr ? model->GetMaterialBuilder() : nullptr;
-    key.effect = builder != nullptr ? builder->GetEffect(material) : nullptr;
-    if (key.effect == nullptr) {
-        return nullptr;  // the draw keeps its own look: nobody could fill a material of another effect
-    }
-    constexpr uint32_t kEffectType = 3;  // models with an effect of their own
-    isSceneMaterial = model->GetLetter()->GetTypeDesc().m_Type == kEffectType;
-    key.opacity = 1.0f;
-    key.colourSignificant = vNESceneMaterials::UsesSceneColor(*material);
-    return cache.GetMaterial(host.m_Application, key);
-}
-
 vMaterial* GetPhysicalMaterial(vNEMaterialCache& cache, const KelShownMaterial& host, vNEMaterialKey& key) {
     const auto* const physical = vPhysicalMaterial::FromInterface(host.m_Graphic->GetPhysicalMaterial());
     const vMaterial* const source = physical != nullptr ? physical->GetMaterial() : nullptr;
@@ -152,6 +134,28 @@ vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const KelShownMaterial& h
     return cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
 }
 
+vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const KelShownMaterial& host, vNEMaterialKey& key,
+                            bool& isSceneMaterial) {
+    const RurMaterial* const material = vNESceneMaterials::Choose(
+        RurMaterialHolder::GetPerformanceMaterial(host.m_Graphic),
+        RurMaterialHolder::GetNonPerformanceMaterial(host.m_Graphic), key.preferAuthoringMaterial);
+    RurMaterialModel* const model = material != nullptr ? material->GetMaterialModel() : nullptr;
+    RurMaterialBuilder* const builder = model != nullptr ? model->GetMaterialBuilder() : nullptr;
+    key.effect = builder != nullptr ? builder->GetEffect(material) : nullptr;
+    if (key.effect == nullptr) {
+        // The draw keeps its own look: nobody could fill a material of another effect. Beside a style it has
+        // but the colour of the style's edges, which may be invisible.
+        const bool isOfStyle = host.m_Application == nullptr && !host.m_IsLook;
+        return isOfStyle ? GetClassicMaterial(cache, host, key, false) : nullptr;
+    }
+    constexpr uint32_t kEffectType = 3;  // models with an effect of their own
+    isSceneMaterial = model->GetLetter()->GetTypeDesc().m_Type == kEffectType;
+    key.opacity = 1.0f;
+    key.colourSignificant = vNESceneMaterials::UsesSceneColor(*material);
+    return host.m_Application != nullptr ? cache.GetMaterial(host.m_Application, key)
+                                         : cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
+}
+
 }  // namespace
 
 void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, vDirectMaterialKey& key,
@@ -174,7 +178,7 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, vDire
 
     bool isSceneMaterial = false;
     const int kind = host.m_Graphic->GetMatType();
-    if (kind == KelGraphicMaterial::eSceneMaterialHolder && host.m_Application != nullptr) {
+    if (kind == KelGraphicMaterial::eSceneMaterialHolder) {
         hostKey.preferAuthoringMaterial = appearance.m_QualityFlag != 0;
         entry.m_Material = GetSceneMaterial(*m_MaterialCache, host, hostKey, isSceneMaterial);
     } else if (const auto shader = vZEFXEffect::GetvMaterial(host.m_Graphic->IsShader())) {
@@ -193,6 +197,10 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, vDire
         entry.m_Flags |= vDirectMaterialEntry::eSceneMaterial;
     }
     if (!entry.m_Material) {
+        // Whether the draw is see-through is still for the host's material to say.
+        if (!host.IsTransparent(key.m_Attributes, color[3] != 1.0f)) {
+            key.m_Color |= 0xFF;
+        }
         return;
     }
 

@@ -434,6 +434,17 @@ TEST_F(DirectHostMaterials, MayBeSceneMaterials) {
     EXPECT_EQ(material->GetEffect(), s_Builder.m_Effect.Get());
     EXPECT_EQ(m_Flags, Flags::eSceneMaterial);
 
+    // Those of a style and of the view's look have their effects, too.
+    const auto styles = KelReference<KelRurRenderingStyleSet>::Adopt(new KelRurRenderingStyleSet);
+    styles->m_Styles[0].m_MeshMaterial = holder.Get();
+    Key plain = MakeKey();
+    m_Appearance.m_CustomRenderingStyle = styles;
+    EXPECT_EQ(SetUp(plain)->GetEffect(), s_Builder.m_Effect.Get());
+    m_Appearance.m_CustomRenderingStyle = {};
+    m_Appearance.SetGASLookMaterial(holder.Get());
+    m_Appearance.m_ViewMode = eKelViewByElement | eKelViewMaterials;
+    EXPECT_EQ(SetUp(plain)->GetEffect(), s_Builder.m_Effect.Get());
+
     // Without a scene material or its effect the draw gets one of the cache's own.
     m_Appearance.m_QualityFlag = 1;
     const vMaterial* const own = SetUp(key);
