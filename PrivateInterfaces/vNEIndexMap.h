@@ -98,7 +98,7 @@ public:
 private:
     static constexpr size_t kFirstBucketCount = 4;
 
-    // Keys may differ in any of their bits, the highest ones alone, too.
+    // Keys may differ in their high half alone.
     size_t _GetBucket(uint64_t key) const {
         return (key * 0xD6E8FEB86659FD93 >> 32) & (m_Buckets.size() - 1);
     }
