@@ -42,11 +42,15 @@ vPhysicalMaterial::~vPhysicalMaterial() {
     if (auto* registry = vNEDriverRegistry::GetInstance()) {
         registry->RemovePhysicalMaterial(this);
     }
-    // The textures of images that die here go with them.
-    m_FloatTextures = {};
-    m_Float3Textures = {};
-    m_MapTextures = {};
     if (auto* textures = vTextureResourceManager::GetInstance()) {
+        const auto release = [textures](auto& parameters) {
+            for (Texture& parameter : parameters) {
+                textures->ReleaseImage(std::move(parameter.m_Image));
+            }
+        };
+        release(m_FloatTextures);
+        release(m_Float3Textures);
+        release(m_MapTextures);
         textures->OnMaterialEnded();
     }
 }

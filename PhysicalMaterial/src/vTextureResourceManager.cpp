@@ -79,6 +79,17 @@ void vTextureResourceManager::NotifyNewFrame() {
     }
 }
 
+void vTextureResourceManager::ReleaseImage(KelReference<KelPixelImage> image) {
+    if (!image) {
+        return;
+    }
+    const auto reference = KelReference<KelSysWeakRef>::Adopt(image->GetComponentWeakRef());
+    image = {};
+    if (!reference->GiveObject()) {
+        m_Images.erase(reference.Get());
+    }
+}
+
 void vTextureResourceManager::OnMaterialEnded() {
     if (++m_EndedMaterials > m_Images.size() / 8) {
         _RemoveDeadImages();

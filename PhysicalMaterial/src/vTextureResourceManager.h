@@ -28,6 +28,8 @@ public:
     void AddDrawnTexture(vTextureResource* texture) { m_DrawnTextures.emplace_back(texture); }
     void NotifyNewFrame();
 
+    // The texture of an image that ends here goes with it.
+    void ReleaseImage(KelReference<KelPixelImage> image);
     // Purges, too, but only once for many materials when there are many images to look at.
     void OnMaterialEnded();
     void Clean() { _RemoveDeadImages(); }

@@ -154,6 +154,18 @@ TEST_F(PhysicalMaterialTextures, ChangedPixelsAreShownAfterAnUpdate) {
     EXPECT_EQ(GetBound("heightMap"), before);
 }
 
+TEST_F(PhysicalMaterialTextures, EndWithTheMaterial) {
+    std::vector<Image> others;
+    for (uint8_t i = 0; i < 20; ++i) {
+        others.push_back(MakeImage(4, 4, i));
+        m_Material->SetMapTexture(Map::normalMap, others.back().Get());
+    }
+    m_Material->SetMapTexture(Map::normalMap, MakeImage(4, 4, 20).Get());
+    const ONK::vWeakPtr<vTextureResource> texture = GetBound("normalMap");
+    m_Material.reset();
+    EXPECT_FALSE(texture.Lock());
+}
+
 TEST_F(PhysicalMaterialTextures, HardwareWithPowersOfTwoOnlyGetsACopy) {
     vCapabilitiesManager::GetInstance()->SetFeatureSupported(vCapabilitiesManager::eNonPowerOfTwoTextures,
                                                              false);
