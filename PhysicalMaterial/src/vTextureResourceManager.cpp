@@ -76,6 +76,7 @@ void vTextureResourceManager::NotifyNewFrame() {
     // A frame may begin more than once before something is drawn.
     if (!m_DrawnTextures.empty()) {
         m_FormerDrawnTextures = std::exchange(m_DrawnTextures, {});
+        m_HasDrawn = true;
     }
 }
 
@@ -98,7 +99,9 @@ void vTextureResourceManager::OnMaterialEnded() {
 
 void vTextureResourceManager::_RemoveDeadImages() {
     m_EndedMaterials = 0;
-    m_FormerDrawnTextures.clear();
+    if (!std::exchange(m_HasDrawn, false)) {
+        m_FormerDrawnTextures.clear();
+    }
     std::erase_if(m_Images, [](const auto& entry) { return !entry.second.m_Image->GiveObject(); });
     std::erase_if(m_Textures, [](const auto& entry) { return !entry.second.Lock(); });
 }

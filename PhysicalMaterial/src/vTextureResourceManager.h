@@ -24,7 +24,7 @@ public:
     vTextureResource* GetTexture(const KelPixelImage* image);
 
     // Immediate drawing may show many pictures through one image, in each frame the same ones: the textures
-    // that it adds stay until it has drawn others in their place, or until a purge.
+    // that it adds stay until it has drawn others in their place, or nothing between two purges.
     void AddDrawnTexture(vTextureResource* texture) { m_DrawnTextures.emplace_back(texture); }
     void NotifyNewFrame();
 
@@ -59,5 +59,6 @@ private:
     std::unordered_map<const KelSysWeakRef*, Image> m_Images;
     std::vector<ONK::vSmartPtr<vTextureResource>> m_DrawnTextures;
     std::vector<ONK::vSmartPtr<vTextureResource>> m_FormerDrawnTextures;
+    bool m_HasDrawn = false;      // since the last purge
     size_t m_EndedMaterials = 0;  // since the last purge
 };

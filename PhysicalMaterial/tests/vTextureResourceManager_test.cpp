@@ -80,10 +80,17 @@ TEST_F(TextureResources, DrawnPicturesStayForTheNextFrame) {
     draw(2);
     Manager().NotifyNewFrame();
     Manager().NotifyNewFrame();
+    Manager().Clean();
     EXPECT_TRUE(first.Lock());
-    draw(3);
+    const WeakTexture third = draw(3);
+    draw(4);
     Manager().NotifyNewFrame();
     EXPECT_FALSE(first.Lock());
+    // When nothing more is drawn
+    Manager().Clean();
+    EXPECT_TRUE(third.Lock());
+    Manager().Clean();
+    EXPECT_FALSE(third.Lock());
 }
 
 }  // namespace

@@ -56,7 +56,7 @@ public:
     // The file that the texture came from; empty for others.
     void SetFileName(const char* path) override { m_FileName = path != nullptr ? path : ""; }
     const char* GetFileName() const override { return m_FileName.c_str(); }
-    // Shares the renderer's texture.
+    // Changes together with this one, unless the texture came from a file.
     IRurTexture* Clone() const override;
     void DeleteInteropTexture() override;
     void LockInterop() override;
