@@ -103,5 +103,8 @@ void vTextureResourceManager::_RemoveDeadImages() {
         m_FormerDrawnTextures.clear();
     }
     std::erase_if(m_Images, [](const auto& entry) { return !entry.second.m_Image->GiveObject(); });
-    std::erase_if(m_Textures, [](const auto& entry) { return !entry.second.Lock(); });
+    // As long as there are more images, those that ended take little memory, and the search would take time.
+    if (m_Textures.size() > m_Images.size()) {
+        std::erase_if(m_Textures, [](const auto& entry) { return !entry.second.Lock(); });
+    }
 }
