@@ -15,7 +15,7 @@ Kel2DViewpoint& Kel2DViewpoint::operator=(const Kel2DViewpoint& other) {
 }
 
 Kel2DViewpoint::~Kel2DViewpoint() {
-    GetCallbackManager().Dispatch(VIEWPOINT2D_DESTROYED);
+    _Publish(VIEWPOINT2D_DESTROYED);
 }
 
 KelViewpoint* Kel2DViewpoint::Clone() const {

@@ -76,7 +76,7 @@ Kel3DViewpoint& Kel3DViewpoint::operator=(const Kel3DViewpoint& other) {
 }
 
 Kel3DViewpoint::~Kel3DViewpoint() {
-    GetCallbackManager().Dispatch(VIEWPOINT3D_DESTROYED);
+    _Publish(VIEWPOINT3D_DESTROYED);
 }
 
 KelViewpoint* Kel3DViewpoint::Clone() const {

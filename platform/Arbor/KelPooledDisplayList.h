@@ -69,7 +69,10 @@ public:
     std::unique_ptr<KelPooledDisplayList> Take() {
         const std::lock_guard lock(m_Mutex);
         if (m_Free.empty()) {
-            return std::make_unique<KelPooledDisplayList>();
+            m_Free.reserve(m_Count + 1);  // GiveBack needs no memory
+            auto made = std::make_unique<KelPooledDisplayList>();
+            ++m_Count;
+            return made;
         }
         auto displayList = std::move(m_Free.back());
         m_Free.pop_back();
@@ -84,4 +87,5 @@ public:
 private:
     std::mutex m_Mutex;
     std::vector<std::unique_ptr<KelPooledDisplayList>> m_Free;
+    size_t m_Count = 0;  // also of those in use
 };

@@ -41,7 +41,7 @@ KelViewpoint& KelViewpoint::operator=(const KelViewpoint& other) {
     m_SourceRoots = other.m_SourceRoots;
     ShareReps(other);
     if (hasOtherAlgos) {
-        GetCallbackManager().Dispatch(VIEWPOINT_ALGO_MODIFIED);
+        _Publish(VIEWPOINT_ALGO_MODIFIED);
     }
     return *this;
 }
@@ -59,13 +59,13 @@ void KelViewpoint::SetAlgo(int text, const char* value) {
     const auto i = static_cast<size_t>(text);
     if (i < m_Algos.size()) {
         m_Algos[i] = value ? value : "";
-        GetCallbackManager().Dispatch(VIEWPOINT_ALGO_MODIFIED);
+        _Publish(VIEWPOINT_ALGO_MODIFIED);
     }
 }
 
 void KelViewpoint::EndModification(int notify) {
     if (--m_Modifications == 0 && notify) {
-        GetCallbackManager().Dispatch(VIEWPOINT_MODIFIED);
+        _Publish(VIEWPOINT_MODIFIED);
     }
 }
 

@@ -173,6 +173,13 @@ protected:
         KelViewpoint& m_Viewpoint;
     };
 
+    // Copies that only live for a calculation have no subscribers, and make no room for them.
+    void _Publish(KelCallbackEvent event) const {
+        if (KelCallbackManager* const callbacks = FindCallbackManager()) {
+            callbacks->Dispatch(event);
+        }
+    }
+
     list<KelRep>& GetRepList(RepList which) { return m_RepLists[which]; }
     const list<KelRep>& GetRepList(RepList which) const { return m_RepLists[which]; }
     // Shares the other viewpoint's reps in place of the own ones.

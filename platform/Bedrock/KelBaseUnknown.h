@@ -69,6 +69,8 @@ public:
     KelSysWeakRef* GetComponentWeakRef() const;
     // The events that this object publishes.
     KelCallbackManager& GetCallbackManager() const;
+    // Null when nobody has asked for them.
+    KelCallbackManager* FindCallbackManager() const { return m_Callbacks.load(std::memory_order_acquire); }
 
 protected:
     mutable std::atomic<int> m_cRef{1};

@@ -212,11 +212,11 @@ vBufferBlock* vBufferHeap::_CreateBlock() {
         if (!page) {
             page = std::make_unique<vBufferBlock[]>(kBlocksPerPage);
         }
+        const Page& added = m_Pages.emplace_back(std::move(page));
         for (std::uint32_t i = kBlocksPerPage; i-- > 0;) {
-            page[i].m_Heap = this;
-            _RecycleBlock(&page[i]);
+            added[i].m_Heap = this;
+            _RecycleBlock(&added[i]);
         }
-        m_Pages.push_back(std::move(page));
     }
     vBufferBlock* block = m_SpareBlocks;
     m_SpareBlocks = block->m_NextFree;

@@ -98,8 +98,9 @@ template <class T>
 vRecyclePoolRef<T> vRecyclePool<T>::Acquire() {
     const std::lock_guard lock(m_Mutex);
     if (m_Free.empty()) {
-        m_Free.push_back(static_cast<uint32_t>(m_Slots.size()));
         m_Slots.push_back(std::make_unique<Slot>());
+        m_Free.reserve(m_Slots.capacity());  // a slot that becomes free needs no memory for it
+        m_Free.push_back(static_cast<uint32_t>(m_Slots.size() - 1));
     }
     Slot& slot = *m_Slots[m_Free.back()];
     if (!slot.m_Object) {

@@ -252,6 +252,7 @@ void vRenderManager::ExecuteRequests(vCaptureDescription* capture, vSyncedCaptur
     // Requests that come while these run wait for the next execution.
     manager.m_Running.swap(manager.m_Recorded);
     manager.m_MostRequests = std::max(manager.m_MostRequests, manager.m_Running.size());
+    manager.m_Unused.reserve(manager.m_MostRequests);  // the lock's end needs no memory
     const bool hasScene = std::ranges::any_of(manager.m_Running, [](const RecordedRequest& recorded) {
         return !recorded.m_IsAborted && recorded.m_Request.m_Scene;
     });

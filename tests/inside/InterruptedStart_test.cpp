@@ -6,11 +6,13 @@
 #include <Bedrock/KelReports.h>
 #include <OndixBase/Driver.h>
 #include <OndixBase/vNELifeCycle.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <new>
 
 #include "PictureRows.h"
@@ -21,12 +23,20 @@ namespace {
 // Allocations left to this thread before one fails; below 0 none does.
 thread_local int s_AllocationsLeft = -1;
 
+// oneTBB doesn't recover from losing one of its own: its threads wait for ever.
+bool IsInTBB(const void* code) {
+    Dl_info info;
+    return dladdr(code, &info) != 0 && std::strstr(info.dli_fname, "libtbb") != nullptr;
+}
+
 }  // namespace
 
 void* operator new(size_t size) {
-    if (s_AllocationsLeft >= 0 && s_AllocationsLeft-- == 0) {
+    if (s_AllocationsLeft == 0 && !IsInTBB(__builtin_return_address(0))) {
+        s_AllocationsLeft = -1;
         throw std::bad_alloc();
     }
+    s_AllocationsLeft -= s_AllocationsLeft > 0;
     if (void* memory = std::malloc(size != 0 ? size : 1)) {
         return memory;
     }

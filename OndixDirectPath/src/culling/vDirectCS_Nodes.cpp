@@ -86,9 +86,9 @@ void vDirectCS::InsertNode(vDirectNode* node) {
     m_Columns.m_BuildQueue.PushBack(nullptr);
     m_Columns.m_Geometry.push_back(nullptr);
     m_Columns.m_NodeId.PushBack(node->m_Id);
-    m_Columns.m_Node.PushBack(node);
     m_Columns.m_Box.push_back({});
     m_Columns.m_Matrix.push_back(node->m_WorldMatrix);
+    m_Columns.m_Node.PushBack(node);  // last: it makes the node count
     m_Columns.m_Changed.Resize(slot + 1);
     m_Columns.m_Changed.Set(slot);
     vOcclusionSystem::SetAABB(m_OcclusionContext, slot, m_Columns.m_Box[slot].data(), node->m_Id);
