@@ -11,6 +11,7 @@
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 
+#include <array>
 #include <cmath>
 #include <numbers>
 

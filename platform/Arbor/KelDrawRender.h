@@ -12,7 +12,6 @@
 #include <Spindle/KelUnicodeString.h>
 #include <Windows/HResult.h>
 
-#include <array>
 #include <cstdint>
 
 class Kel2DViewpoint;

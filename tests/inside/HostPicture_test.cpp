@@ -29,6 +29,7 @@
 #include <OndixBase/vZEFXEffect.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstdlib>
 #include <functional>
 #include <vector>
@@ -120,6 +121,16 @@ protected:
         settings.m_ClippingPlanes.m_Count = 1;
         settings.m_ClippingPlanes.m_Points[0] = {0, 0, 2};
         settings.m_ClippingPlanes.m_Normals[0] = {0, 0, -1};
+    }
+    // A green one with a blue grid.
+    static KelRurPlaneEnvExtendedData& ShowGround(KelRurInfiniteEnvironment& environment,
+                                                  uint32_t lineCount) {
+        KelRurPlaneEnvExtendedData& ground = environment.m_Data->m_Planes[0];
+        ground.m_Active = ground.m_Material = ground.m_Grid = 1;
+        ground.m_GridLineCount = lineCount;
+        ground.m_Color = KelRurColor(0, 255, 0, 255);
+        ground.m_GridColor = KelRurColor(0, 0, 255, 255);
+        return ground;
     }
     void Draw(std::function<void(KelDrawRender&)> draw) {
         m_Viewpoint->AddRep(KelReference<Drawing>::Adopt(new Drawing(std::move(draw))).Get());
@@ -544,11 +555,7 @@ TEST_F(HostPictureTest, APictureOfTheHostsRayTracerStaysUntilTheNextOne) {
 
 TEST_F(HostPictureTest, AGroundWithItsGridLiesBelowTheParts) {
     KelRurInfiniteEnvironment environment;
-    KelRurPlaneEnvExtendedData& ground = environment.m_Data->m_Planes[0];
-    ground.m_Active = ground.m_Material = ground.m_Grid = 1;
-    ground.m_GridLineCount = 3;
-    ground.m_Color = KelRurColor(0, 255, 0, 255);
-    ground.m_GridColor = KelRurColor(0, 0, 255, 255);
+    KelRurPlaneEnvExtendedData& ground = ShowGround(environment, 3);
     ground.m_PlacementMode = 5;
     ground.m_PlaneOrigin = {4.5, 3.5, -1};
     AddSquare(*m_Root, kRed, At(4, 4, 0));
@@ -572,11 +579,7 @@ TEST_F(HostPictureTest, AGroundWithItsGridLiesBelowTheParts) {
 
 TEST_F(HostPictureTest, AGroundIsTheSameOnMobilePlatforms) {
     KelRurInfiniteEnvironment environment;
-    KelRurPlaneEnvExtendedData& ground = environment.m_Data->m_Planes[0];
-    ground.m_Active = ground.m_Material = ground.m_Grid = 1;
-    ground.m_GridLineCount = 9;
-    ground.m_Color = KelRurColor(0, 255, 0, 255);
-    ground.m_GridColor = KelRurColor(0, 0, 255, 255);
+    ShowGround(environment, 9);
     m_Adjust = [&](KelSupport& support) {
         l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
         settings.m_Environment = &environment;
