@@ -59,7 +59,8 @@ public:
 
     // Equal descriptions give the same group.
     static vStateGroup* CreateInstance(const Desc& desc);
-    // For a new frame: lets go of the groups that nobody else holds. Each place of a scissor has one.
+    // For a new frame: lets go of the groups that nobody else holds. They would pile up, as each place of a
+    // scissor needs others.
     static void ReleaseUnused();
     static void ClearStateGroups();
     // The group of a packet; null for an id that the table doesn't hold.

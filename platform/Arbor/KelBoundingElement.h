@@ -43,7 +43,7 @@ public:
 
     const KelMathPoint& GetCenter() const { return m_Center; }
     float GetRadius() const { return m_Radius; }
-    // Size on the support, whatever the scale; 0 for none. Counts when there is no radius.
+    // Size on the support, whatever the scale; 0 for none. A sphere around others has the largest of theirs.
     float GetRadiusMM() const { return m_RadiusMM; }
     void SetRadiusMM(float radius) { m_RadiusMM = radius; }
 

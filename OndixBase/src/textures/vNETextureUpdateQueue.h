@@ -47,7 +47,7 @@ struct vNETextureManager::UpdateRecord {
 // prepare data touch nothing but their own record.
 class vNETextureUpdateQueue {
 public:
-    // The texture must have a renderer's texture.
+    // The texture must have a renderer's texture. What waits for the same texels gives way to the new data.
     void Push(vNETexture* texture, vNETextureManager::UpdateRecord&& record);
     // Applies what waits for the texture, so that a later update may follow at once.
     void Apply(const vNETexture& texture);

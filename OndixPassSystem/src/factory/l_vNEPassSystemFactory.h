@@ -64,7 +64,7 @@ private:
 
     vNEFactorySettings m_Settings;
     bool m_HasRenderResolution = false;  // otherwise it is the viewport's size
-    std::unique_ptr<vNEFrame> m_Frame;  // of the last generation, never null
+    std::unique_ptr<vNEFrame> m_Frame;   // of the last generation, never null
     std::string m_PassText;
     std::string m_TexturesText;
     std::string m_CamerasText;

@@ -9,7 +9,7 @@ public:
     using vNEGenerator::vNEGenerator;
 
     void _GenerateBackground(KelSupport& support);
-    // Only what lies behind the environment's elements, too, and an empty depth.
+    // Leaves out the environment's elements: the host's ray tracer shows them itself.
     void _BeginPicture(const KelSupport& support);
 
 private:

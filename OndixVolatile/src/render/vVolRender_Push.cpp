@@ -150,7 +150,7 @@ void vVolRender::Push(const vVolCameraViewpoints* viewpoints, vPushContext* cont
         if (!viewpoint) {
             continue;
         }
-        // What the last pass left out for its sake may belong to this one.
+        // A reason to leave out draws ends with its pass.
         SkipDraw(eSkipLighting, false);
         SkipDraw(eSkipRepViewMode, false);
         if (Kel3DViewpoint::IsMain3D(viewpoint)) {

@@ -50,7 +50,7 @@ public:
 
     // Blending. Codes are those of vBlendState; a target of kAllTargets means all eight.
     void ApplyBlendPreset(uint32_t preset);
-    // The same for a colour, which doesn't show what is hidden: the write masks stay.
+    // Leaves the write masks as they are: another colour doesn't show what is hidden.
     void ApplyBlendFactors(uint32_t preset);
     void SetBlendEnable(bool on, int32_t target = kAllTargets);
     void SetLogicOpEnable(bool on, int32_t target = kAllTargets);

@@ -147,7 +147,7 @@ public:
     };
     // None: no planes cut what the program draws.
     virtual std::optional<Surface> GetSurface(const void* /*material*/) const { return std::nullopt; }
-    // Whether RunTexel may leave texels of the draw's faces out. isMark: the marking twin's
+    // Whether RunTexel may leave out texels of the draw's faces. isMark: that of the twin from GetMarking.
     virtual bool HasHoles(const vDrawValues& /*draw*/, bool /*isMark*/) const { return true; }
     // What the program lays flat on the screen has none: it is seen whatever the pass culls.
     virtual bool HasBack() const { return true; }
