@@ -180,7 +180,13 @@ const Scene kScenes[] = {
     {"TransparentSolid", kFirst | vGfxAttrib::eSurface, 0xFF800080},
     {"TransparentMaterial", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveGlass},
     {"MaterialWithoutEffect", kFirst | vGfxAttrib::eSurface, 0xFF800080,
-     [](KelSurfacicRep& rep) { GiveMaterial(rep).m_MatType = KelGraphicMaterial::eSceneMaterialHolder; }},
+     [](KelSurfacicRep& rep) {
+         GiveMaterial(rep).m_MatType = KelGraphicMaterial::eSceneMaterialHolder;
+         rep.m_Markers = std::vector<uint16_t>{0, 7};
+     }},
+    {"MaterialWithoutEffectInTranslucentMode", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) { GiveMaterial(rep).m_MatType = KelGraphicMaterial::eSceneMaterialHolder; },
+     AddMode<eKelViewTranslucent>},
     {"BackOfAnOpenSurface", kFirst | vGfxAttrib::eOpenSurface, 0xFF8000FF,
      [](KelSurfacicRep& rep) {
          rep.m_Triangles = std::vector<uint16_t>{0, 2, 3};

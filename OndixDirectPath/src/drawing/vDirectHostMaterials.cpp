@@ -168,11 +168,15 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, vDire
     const KelShownMaterial host = ChooseHostMaterial(key, appearance, viewMode, isLit);
     key.m_ShownMaterial = host.m_Graphic;
     key.m_ShownApplication = host.m_Application;
-    if (host.m_Graphic == nullptr ||
-        (key.m_Kind == vDirectDrawKind::Point && !DrawsPoints(*host.m_Graphic))) {
+    if (host.m_Graphic == nullptr) {
         return;
     }
     const vNEMaterialKey::Color color = GetHostColor(key, appearance, Rules::GetColor(key));
+    const bool isTransparent = host.IsTransparent(key.m_Attributes, color[3] != 1.0f);
+    key.m_IsOpaque = !isTransparent;
+    if (key.m_Kind == vDirectDrawKind::Point && !DrawsPoints(*host.m_Graphic)) {
+        return;
+    }
     vNEMaterialKey hostKey = MakeKey(key, color);
     hostKey.useColourFactor = isLit;
 
@@ -197,14 +201,10 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, vDire
         entry.m_Flags |= vDirectMaterialEntry::eSceneMaterial;
     }
     if (!entry.m_Material) {
-        // Whether the draw is see-through is still for the host's material to say.
-        if (!host.IsTransparent(key.m_Attributes, color[3] != 1.0f)) {
-            key.m_Color |= 0xFF;
-        }
         return;
     }
 
-    if (host.IsTransparent(key.m_Attributes, color[3] != 1.0f)) {
+    if (isTransparent) {
         entry.m_Flags |= vDirectMaterialEntry::eTransparent;
     }
     vNEMaterialParameters::SetLocalProbe(hostKey.iblLocalIndex, renderData, entry.m_Material.Get());

@@ -189,7 +189,9 @@ void vDirectMaterialCache::_ApplyParameters(vDirectMaterialEntry& entry, const v
         return;
     }
     KelRurColorf color = Rules::GetColor(key);
-    if ((appearance.m_ViewMode & eKelViewTranslucent) != 0) {
+    if (key.m_IsOpaque) {
+        color.m_Alpha = 1.0f;
+    } else if ((appearance.m_ViewMode & eKelViewTranslucent) != 0) {
         color.m_Alpha = Rules::IsBlack(color) ? 1.0f : Rules::kTranslucentModeAlpha;
     }
     const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;

@@ -17,9 +17,9 @@ bool vDirectMaterialKey::operator<(const vDirectMaterialKey& other) const {
     // What differs most often comes first.
     static_cast<void>(
         signedWords(m_Color, other.m_Color) || signedWords(m_Attributes, other.m_Attributes) ||
-        words(m_Flags, other.m_Flags) || words(m_MaterialApplication, other.m_MaterialApplication) ||
-        words(m_LightMap, other.m_LightMap) || words(m_LightChannels, other.m_LightChannels) ||
-        words(m_ShaderOptions, other.m_ShaderOptions) ||
+        words(m_Flags, other.m_Flags) || words(m_IsOpaque, other.m_IsOpaque) ||
+        words(m_MaterialApplication, other.m_MaterialApplication) || words(m_LightMap, other.m_LightMap) ||
+        words(m_LightChannels, other.m_LightChannels) || words(m_ShaderOptions, other.m_ShaderOptions) ||
         differ(vNECompareKeyValues(m_PointSize, other.m_PointSize)) ||
         signedWords(m_MarkerType, other.m_MarkerType) || words(m_Kind, other.m_Kind) ||
         words(m_TextureMatrix, other.m_TextureMatrix) || words(m_IBLLocalIndex, other.m_IBLLocalIndex) ||

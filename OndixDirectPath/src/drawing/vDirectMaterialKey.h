@@ -64,6 +64,7 @@ struct vDirectMaterialKey {
     uint32_t m_ProjectorMode = 1;
     uint32_t m_DecalId = 0;
     uint8_t m_Flags = 0;
+    bool m_IsOpaque = false;  // says a material of the host's, also when the draw can't be shown with it
 
     uint32_t m_BoneTransformationBuffer = 0;
     uint32_t m_BonePositionBuffer = 0;
