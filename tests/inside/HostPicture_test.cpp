@@ -26,6 +26,7 @@
 #include <Kiln/vMaterial.h>
 #include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
+#include <OndixBase/vVolController.h>
 #include <OndixBase/vZEFXEffect.h>
 #include <gtest/gtest.h>
 
@@ -799,7 +800,8 @@ TEST_F(HostPictureTest, LaterDrawingLiesOverEarlier) {
                             "RRRR....", "RRRR...."}));
 }
 
-TEST_F(HostPictureTest, AFrameAnnouncedWhileTheHostDrawsTakesNothingBack) {
+TEST_F(HostPictureTest, AFrameAnnouncedWhileTheHostDrawsBeginsAfterIt) {
+    const uint32_t former = vVolController::GetInstance()->GetFrameCount();
     Draw([](KelDrawRender& render) {
         const auto draw = [&](float y, bool isRed) {
             const float line[] = {0, y, 0, 2, y, 0};
@@ -812,6 +814,7 @@ TEST_F(HostPictureTest, AFrameAnnouncedWhileTheHostDrawsTakesNothingBack) {
         draw(1.5f, false);
     });
     EXPECT_EQ(Look(2), (Rows{"GG", "RR"}));
+    EXPECT_GT(vVolController::GetInstance()->GetFrameCount(), former);
 }
 
 TEST_F(HostPictureTest, AQuadStripHasTheColorsItIsGiven) {

@@ -58,6 +58,22 @@ KelSupport* CreateGPUSupport(const KelSupport* model, const IRurTexturePtr& targ
     return new (std::nothrow) vNESupport(model, resource, layer, parameter, isVolatile);
 }
 
+// Of those windows that are still open.
+void BeginVolatileFrame(const std::vector<KelGraphicWindow*>& frame) {
+    const auto* registry = vNEDriverRegistry::GetInstance();
+    auto* controller = vVolController::GetInstance();
+    if (registry == nullptr || controller == nullptr) {
+        return;
+    }
+    list<KelGraphicWindow> openWindows;
+    for (KelGraphicWindow* window : frame) {
+        if (FindRegistered(registry->GetGraphicWindows(), window) != nullptr) {
+            openWindows.Append(window);
+        }
+    }
+    controller->NotifyNewFrame(openWindows);
+}
+
 }  // namespace
 
 // --- The engine ---
@@ -87,17 +103,9 @@ void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows) {
             open->NotifyNewFrame();
         }
     }
-    list<KelGraphicWindow> openWindows;
-    for (KelGraphicWindow* window : frame) {
-        if (FindRegistered(registry->GetGraphicWindows(), window) != nullptr) {
-            openWindows.Append(window);
-        }
-    }
     vRenderManager::BeginFrame();
-    // A frame that the host draws just now still uses what a new one takes back.
-    if (auto* controller = vVolController::GetInstance(); controller && !vRenderManager::IsLocked()) {
-        controller->NotifyNewFrame(openWindows);
-    }
+    // What the host draws just now still uses what a new frame takes back.
+    vRenderManager::CallUnlocked([frame] { BeginVolatileFrame(frame); });
 }
 
 void Driver_PrepareNewFrame(const list<KelGraphicWindow>* windows) {
