@@ -143,8 +143,8 @@ vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const KelShownMaterial& hos
     RurMaterialBuilder* const builder = model != nullptr ? model->GetMaterialBuilder() : nullptr;
     key.effect = builder != nullptr ? builder->GetEffect(material) : nullptr;
     if (key.effect == nullptr) {
-        // The draw keeps its own look: nobody could fill a material of another effect. Beside a style it has
-        // but the colour of the style's edges, which may be invisible.
+        // The draw keeps its own look: nobody could fill a material of another effect. With a style, all that
+        // is left is the colour of its edges, which may be invisible.
         const bool isOfStyle = host.m_Application == nullptr && !host.m_IsLook;
         return isOfStyle ? GetClassicMaterial(cache, host, key, false) : nullptr;
     }
