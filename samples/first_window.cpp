@@ -39,7 +39,8 @@ int main() {
     window->Expose();
 
     auto* const scheduler = KelVisualizationScheduler::GetInstance();
-    scheduler->SetNewFrameFunction([](list<KelGraphicWindow>& windows) { Driver_NotifyNewFrame(&windows); });
+    scheduler->SetNewFrameFunction(
+        [](::list<KelGraphicWindow>& windows) { Driver_NotifyNewFrame(&windows); });
     const auto show = [&] {
         window->Draw();
         do {

@@ -93,7 +93,7 @@ bool DrawPicture(const char* path, bool printsDraws) {
     KelPixelImage picture(kWidth, kHeight, RGB_8BIT);
     Scene scene;
     const KelReference<KelSupport> support = scene.ShowIn(picture);
-    const list<KelGraphicWindow> noWindows;
+    const ::list<KelGraphicWindow> noWindows;
     constexpr int kFrames = 4;
     for (int i = 1; i <= kFrames; ++i) {
         scene.PullBolt(6.0 + 4.0 * i);

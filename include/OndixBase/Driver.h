@@ -43,8 +43,8 @@ ONDIXBASE_API void Driver_RestartRenderEngine();
 // At the start of a frame, from KelVisualizationScheduler's new-frame function. A host that only draws off
 // screen calls it before each draw, with an empty list: otherwise the images that its reps draw are never
 // freed. Called while something is drawn, it waits for its end.
-ONDIXBASE_API void Driver_NotifyNewFrame(const list<KelGraphicWindow>* windows);
-ONDIXBASE_API void Driver_PrepareNewFrame(const list<KelGraphicWindow>* windows);
+ONDIXBASE_API void Driver_NotifyNewFrame(const ::list<KelGraphicWindow>* windows);
+ONDIXBASE_API void Driver_PrepareNewFrame(const ::list<KelGraphicWindow>* windows);
 // Two words: a storage id and its kind (0 vertex stream, 2 primitive, 3 GPU buffer).
 ONDIXBASE_API void Driver_DeleteRenderData(uint32_t* storage);
 ONDIXBASE_API void Driver_SetVideoMemoryUnloading(bool allow);

@@ -23,10 +23,10 @@ public:
 
     // Begins a frame with the windows that it will draw. Uploads of raw buffers wait for PrepareNewFrame
     // while a window still draws what it culled before: that needs their former data.
-    void NotifyNewFrame(const list<KelGraphicWindow>& windows);
+    void NotifyNewFrame(const ::list<KelGraphicWindow>& windows);
     // A support that draws at once is a frame by itself. Only gives back what the frame before it used.
     void BeginFrame();
-    void PrepareNewFrame(const list<KelGraphicWindow>& windows);
+    void PrepareNewFrame(const ::list<KelGraphicWindow>& windows);
     // Uploads what the host changed in its raw buffers at once.
     void UpdateBuffers();
 

@@ -192,7 +192,7 @@ public:
     // Carries bounds that the reps don't have. Owned by the viewpoint.
     Kel3DBagRep* GetBag();
     void _CopyRep(const KelViewpoint& other) { ShareReps(other); }
-    list<KelRep>& GetMultiColorHighlightRepList() { return GetRepList(eMultiColorHighlight); }
+    ::list<KelRep>& GetMultiColorHighlightRepList() { return GetRepList(eMultiColorHighlight); }
 
     KelViewpoint* FullClone() const override { return new Kel3DViewpoint(*this); }
     KelViewpoint* Clone() const override;

@@ -20,7 +20,7 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
     // Adds one display list to each viewpoint.
-    void Draw(const list<KelViewpoint>& viewpoints, int option = 0, float precision = 0.5f) override;
+    void Draw(const ::list<KelViewpoint>& viewpoints, int option = 0, float precision = 0.5f) override;
 
     // The observer's address. What it leaves to the host now will be drawn.
     void RegisterObserverForCompiledRep(uint64_t key) override;

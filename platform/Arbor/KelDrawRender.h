@@ -92,7 +92,7 @@ public:
     virtual void BeginDraw(KelViewpoint* viewpoint);
     virtual void EndDraw(KelViewpoint* viewpoint);
     virtual void BeginDrawDL(uint32_t elementType) { m_State.m_ElementType = elementType; }
-    virtual void DrawDLL(const list<KelPooledDisplayList>& displayLists, uint32_t elementType);
+    virtual void DrawDLL(const ::list<KelPooledDisplayList>& displayLists, uint32_t elementType);
     virtual void EndDrawDL(uint32_t elementType) { m_State.m_ElementType = elementType; }
 
     // The support's modes, but for those that were set here. What is set while a viewpoint is drawn ends with

@@ -17,7 +17,7 @@ public:
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
-    virtual void Draw(const list<KelViewpoint>& viewpoints, int option = 0, float precision = 0.5f);
+    virtual void Draw(const ::list<KelViewpoint>& viewpoints, int option = 0, float precision = 0.5f);
     virtual bool ViewMode(int bit) const { return (m_ViewMode & static_cast<uint32_t>(bit)) != 0; }
     virtual void SetViewMode(int bit, int on = 1);
     virtual void SetFurtive(int furtive) { m_Furtive = furtive; }

@@ -70,7 +70,7 @@ public:
     // Whether the rep counts in the bounds of a camera.
     virtual bool IsValid() const { return m_Valid; }
     // In the order in which they were added. Made anew after a removal: who takes out many goes over a copy.
-    const list<KelRep>& GetChildren() const;
+    const ::list<KelRep>& GetChildren() const;
     // The same ones. Also good on the culling thread.
     template <class Function>
     void ForEachChild(const Function& function) const {
@@ -222,7 +222,7 @@ private:
     uint32_t m_GapCount = 0;
     mutable bool m_IsChildListKnown = true;
     mutable bool m_AreChildBoundsKnown = false;
-    mutable list<KelRep> m_Children;  // as entries, when it is known
+    mutable ::list<KelRep> m_Children;  // as entries, when it is known
     mutable ChildBounds m_ChildBounds;
     mutable std::atomic<KelRepWeakRef*> m_WeakRef{nullptr};
 };

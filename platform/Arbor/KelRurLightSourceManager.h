@@ -30,11 +30,11 @@ public:
 
     // Adds the lights that the viewpoint sees, each with its matrix. Entries may be null. Lists of different
     // length mean that there are no matrices.
-    void GetLightList(const Kel3DViewpoint* viewpoint, list<Kel3DLightSourceRep>& reps,
+    void GetLightList(const Kel3DViewpoint* viewpoint, ::list<Kel3DLightSourceRep>& reps,
                       std::vector<Matrix>& matrices) const;
     // The same for the main viewpoint of the support; nothing without one.
     static void GetLightFromMain3DViewpoint(const KelRurLightSourceManager* manager, KelSupport* support,
-                                            list<Kel3DLightSourceRep>& reps, std::vector<Matrix>& matrices);
+                                            ::list<Kel3DLightSourceRep>& reps, std::vector<Matrix>& matrices);
 
 private:
     struct Light {

@@ -136,7 +136,7 @@ public:
                                 IRurTexturePtr texture, uint32_t layer);
     virtual void CaptureTexture(uint32_t x, uint32_t y, uint32_t width, uint32_t height, IRurTexture* texture,
                                 uint32_t layer);
-    virtual void DrawWithDefaultRender(list<KelViewpoint>& viewpoints);
+    virtual void DrawWithDefaultRender(::list<KelViewpoint>& viewpoints);
     virtual void* GivePBuffer() { return nullptr; }
     virtual void _Reserved1() {}
     virtual int _Reserved2() { return 1; }
@@ -157,15 +157,15 @@ public:
 
     l_KelSupport* GetLetter() const { return m_Letter.get(); }
     // In drawing order. May be saved, replaced and put back; references stay with AddViewpoint.
-    list<KelViewpoint>& GetListOfViewpoint() { return m_Viewpoints; }
-    const list<KelViewpoint>& GetListOfViewpoint() const { return m_Viewpoints; }
+    ::list<KelViewpoint>& GetListOfViewpoint() { return m_Viewpoints; }
+    const ::list<KelViewpoint>& GetListOfViewpoint() const { return m_Viewpoints; }
     void GetWidthAndHeight(float& width, float& height) const;
     void SetWidthAndHeight(float width, float height);
     float GetRatioWH() const { return m_Height > 0.0f ? m_Width / m_Height : 1.0f; }
     // Empties the filled display lists of these viewpoints.
-    void ResetDL(const list<KelViewpoint>& viewpoints);
+    void ResetDL(const ::list<KelViewpoint>& viewpoints);
     // Has the render fill the viewpoints' display lists. Called on the culling thread.
-    void DrawWithRender(KelCullingRender* render, const list<KelViewpoint>& viewpoints);
+    void DrawWithRender(KelCullingRender* render, const ::list<KelViewpoint>& viewpoints);
 
     // Compute support: createSupport lets the engine make a surface of its own behind this one, through the
     // creator that the host installed. LaunchJobCompute has the submitted jobs run in a frame of that
@@ -227,7 +227,7 @@ protected:
 
 private:
     std::unique_ptr<l_KelSupport> m_Letter;
-    list<KelViewpoint> m_Viewpoints;
+    ::list<KelViewpoint> m_Viewpoints;
     // The list may be replaced for a while, so the references are kept apart.
     std::vector<KelReference<KelViewpoint>> m_HeldViewpoints;
     float m_Width = 0.0f;

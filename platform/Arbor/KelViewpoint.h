@@ -108,22 +108,22 @@ public:
     KelSceneGraph* GetSceneGraph() const { return m_SceneGraph; }
     void SetSceneGraph(KelSceneGraph* graph) { m_SceneGraph = graph; }
 
-    list<KelRep>& GetRepList() { return m_RepLists[eReps]; }
+    ::list<KelRep>& GetRepList() { return m_RepLists[eReps]; }
     // Shown as the support's letter says in m_Settings.m_HighlightRendering[0], and not at all while that is
     // off; in the main 3D view only. Switched on or off after the first frame, that needs the support's
     // SetUpdatePassAlgoFlag(1). One place of a shared rep is named by a KelVizBasePathElementRep.
-    list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
-    list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
+    ::list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
+    ::list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
     // Drawn after all others, and also while m_SpritesActivated keeps the rest. Parts hide them, except
     // elements of a type that lies over everything, such as eDLDialog. To lay a manipulator made of meshes
     // over the parts, put it into a further viewpoint with the same camera and
     // SetAAMode(eSupportFactorAtLeast4): it then has depths of its own.
-    list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }
+    ::list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }
     // Drawn as the ordinary ones, and with their elements of the types eDLFurtive and eDLFurtive2.
-    list<KelRep>& GetFurtiveRepList() { return m_RepLists[eFurtive]; }
+    ::list<KelRep>& GetFurtiveRepList() { return m_RepLists[eFurtive]; }
     // Drawn as the ordinary ones.
-    list<KelRep>& GetDialogRepList() { return m_RepLists[eDialog]; }
-    const list<KelRep>& GetRepList() const { return m_RepLists[eReps]; }
+    ::list<KelRep>& GetDialogRepList() { return m_RepLists[eDialog]; }
+    const ::list<KelRep>& GetRepList() const { return m_RepLists[eReps]; }
     // Adds to the ordinary list and keeps a reference. The way in for what is drawn anew in each frame, as
     // help lines are: all reps of the lists draw themselves, meshes too.
     void AddRep(KelRep* rep);
@@ -135,7 +135,7 @@ public:
     // Where new display lists come from; null: from the heap. Not owned.
     KelDisplayListPool* GetDisplayListPool() const { return m_DisplayListPool; }
     void SetDisplayListPool(KelDisplayListPool* pool) { m_DisplayListPool = pool; }
-    list<KelPooledDisplayList>& GetFilledDisplayList() { return m_FilledDisplayLists; }
+    ::list<KelPooledDisplayList>& GetFilledDisplayList() { return m_FilledDisplayLists; }
     // Takes the list over.
     void AddFilledDisplayList(KelPooledDisplayList* displayList) { m_FilledDisplayLists.Append(displayList); }
     // The list belongs to another viewpoint: the reset here leaves it alone.
@@ -180,8 +180,8 @@ protected:
         }
     }
 
-    list<KelRep>& GetRepList(RepList which) { return m_RepLists[which]; }
-    const list<KelRep>& GetRepList(RepList which) const { return m_RepLists[which]; }
+    ::list<KelRep>& GetRepList(RepList which) { return m_RepLists[which]; }
+    const ::list<KelRep>& GetRepList(RepList which) const { return m_RepLists[which]; }
     // Shares the other viewpoint's reps in place of the own ones.
     void ShareReps(const KelViewpoint& other);
     void RemoveAllReps();  // of a clone
@@ -196,13 +196,13 @@ private:
     std::array<int, 4> m_GLViewport = {};
     KelViewportRectangle m_Viewport;
     float m_PixelRatio = 1.0f;
-    list<KelRep> m_RootReps;
+    ::list<KelRep> m_RootReps;
     KelSceneGraph* m_SceneGraph = nullptr;
-    std::array<list<KelRep>, eRepListCount> m_RepLists;
+    std::array<::list<KelRep>, eRepListCount> m_RepLists;
     // The lists may be changed by anybody, so the references are kept apart.
     std::vector<KelReference<KelRep>> m_HeldReps;
     std::set<const KelRep*> m_SourceRoots;  // only names
     KelDisplayListPool* m_DisplayListPool = nullptr;
-    list<KelPooledDisplayList> m_FilledDisplayLists;
-    list<KelPooledDisplayList> m_Shared;
+    ::list<KelPooledDisplayList> m_FilledDisplayLists;
+    ::list<KelPooledDisplayList> m_Shared;
 };

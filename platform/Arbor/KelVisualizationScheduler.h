@@ -72,7 +72,7 @@ public:
     static KelFrameManager* GetFrameManager();
     // Called at the start of every frame with the windows that will be drawn. The host hands them on to
     // Driver_NotifyNewFrame, without which the engine never lets go of what a frame used.
-    using NewFrameFunction = std::function<void(list<KelGraphicWindow>& windows)>;
+    using NewFrameFunction = std::function<void(::list<KelGraphicWindow>& windows)>;
     static void SetNewFrameFunction(NewFrameFunction function);
 
     // Remembers the window, once; never draws inside the call.

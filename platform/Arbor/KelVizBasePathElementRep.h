@@ -7,7 +7,7 @@ class KelRepPath {
 public:
     bool IsValid() const { return m_Valid; }
 
-    list<KelRep> m_Reps;  // from the root down to the element
+    ::list<KelRep> m_Reps;  // from the root down to the element
     bool m_Valid = true;
 };
 

@@ -8,6 +8,8 @@ const KelMetaClass* RurMaterialApplication::MetaObject() {
     return &meta;
 }
 
+RurMaterialApplication::RurMaterialApplication() = default;
+
 RurMaterialApplication::~RurMaterialApplication() {
     RurMaterialNotifDispatcher::NotifyDeleted(*this);
 }

@@ -43,7 +43,7 @@ struct KelTCProjector {
 // A material put on geometry. Kept and compared by address.
 class RurMaterialApplication : public KelBaseUnknown {
 public:
-    RurMaterialApplication() = default;
+    RurMaterialApplication();
     RurMaterialApplication(const RurMaterialApplication&) = delete;
     RurMaterialApplication& operator=(const RurMaterialApplication&) = delete;
     ~RurMaterialApplication() override;
