@@ -195,27 +195,25 @@ void vGraphicsTexture::GenerateMips(uint32_t level) {
     }
 }
 
+std::vector<vTexelImage> vGraphicsTexture::_GetImages(uint32_t level) const {
+    std::vector<vTexelImage> images;
+    for (uint64_t layer = 0; layer < vTexture::GetLevelExtent(m_Desc, level).m_Layers; ++layer) {
+        images.push_back(GetImage(level, layer));
+    }
+    return images;
+}
+
 void vGraphicsTexture::_GenerateMip(uint32_t level) {
-    const vTexture::LevelExtent source = vTexture::GetLevelExtent(m_Desc, level - 1);
-    const vTexture::LevelExtent target = vTexture::GetLevelExtent(m_Desc, level);
-    const vTexelZone from{0, 0, source.m_Width, source.m_Height};
-    const vTexelZone to{0, 0, target.m_Width, target.m_Height};
+    const std::vector<vTexelImage> source = _GetImages(level - 1);
+    const std::vector<vTexelImage> target = _GetImages(level);
     const vTextureFormat::Info& format = vTextureFormat::GetInfo(m_Desc.m_Format);
-    const bool isVolume = m_Desc.m_Type == vTexture::Type3D;
-    for (uint64_t layer = 0; layer < target.m_Layers; ++layer) {
-        const vTexelTaps taps =
-            isVolume ? vTexelTaps::Get(static_cast<uint32_t>(layer), static_cast<uint32_t>(target.m_Layers),
-                                       static_cast<uint32_t>(source.m_Layers))
-                     : vTexelTaps{};
-        const vTexelImage first = GetImage(level - 1, isVolume ? taps.m_First : layer);
-        const vTexelImage image = GetImage(level, layer);
-        if (format.IsDepth() || format.IsInteger()) {
-            vTexelImages::CopyNearest(first, from, image, to);
-        } else if (taps.m_Weight > 0.0) {
-            const vTexelImage second = GetImage(level - 1, taps.m_Second);
-            vTexelImages::CopyLinear(first, from, image, to, &second, taps.m_Weight);
-        } else {
-            vTexelImages::CopyLinear(first, from, image, to);
-        }
+    if (!format.IsDepth() && !format.IsInteger()) {
+        vTexelImages::CopyMean(source, target);
+        return;
+    }
+    for (size_t i = 0; i < target.size(); ++i) {
+        const vTexelImage& image = source[i * source.size() / target.size()];
+        vTexelImages::CopyNearest(image, {0, 0, image.m_Width, image.m_Height}, target[i],
+                                  {0, 0, target[i].m_Width, target[i].m_Height});
     }
 }

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 // The texels of one texture; the graphics core's table owns it. All samples of a texel are one value, because
 // nothing here draws parts of a texel. The callers hold m_Mutex while they use the texels or the record.
@@ -49,6 +50,7 @@ private:
     static constexpr uint32_t kMaxLevels = 32;
 
     explicit vGraphicsTexture(const vTexture::ResourceDesc& desc) : m_Desc(desc) {}
+    std::vector<vTexelImage> _GetImages(uint32_t level) const;
     void _GenerateMip(uint32_t level);
 
     const vTexture::ResourceDesc m_Desc;

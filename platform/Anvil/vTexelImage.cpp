@@ -11,6 +11,22 @@ uint32_t GetNearest(uint32_t index, uint32_t count, uint32_t sourceCount) {
     return static_cast<uint32_t>((uint64_t{index} * 2 + 1) * sourceCount / (uint64_t{count} * 2));
 }
 
+// The two neighbours that a position between texels falls on.
+struct Taps {
+    // Where texel `index` of `count` lies among `sourceCount` texels that cover the same length.
+    Taps(uint32_t index, uint32_t count, uint32_t sourceCount) {
+        const double position = (index + 0.5) * sourceCount / count - 0.5;
+        const double limited = std::clamp(position, 0.0, sourceCount - 1.0);
+        m_First = static_cast<uint32_t>(limited);
+        m_Second = std::min(m_First + 1, sourceCount - 1);
+        m_Weight = limited - m_First;
+    }
+
+    uint32_t m_First;
+    uint32_t m_Second;
+    double m_Weight;  // of the second
+};
+
 void Mix(vTexel& target, const vTexel& other, double weight) {
     if (weight == 0.0) {
         return;
@@ -25,15 +41,10 @@ void Mix(vTexel& target, const vTexel& other, double weight) {
 // needs again.
 class ScaledRows {
 public:
-    ScaledRows(const vTexelImage& source, const vTexelZone& from, const vTexelImage* second,
-               double secondWeight, uint32_t width)
-        : m_Source(source),
-          m_From(from),
-          m_Second(second),
-          m_SecondWeight(secondWeight),
-          m_Texels(from.m_Width) {
+    ScaledRows(const vTexelImage& source, const vTexelZone& from, uint32_t width)
+        : m_Source(source), m_From(from), m_Texels(from.m_Width) {
         for (uint32_t x = 0; x < width; ++x) {
-            m_Taps.push_back(vTexelTaps::Get(x, width, from.m_Width));
+            m_Taps.emplace_back(x, width, from.m_Width);
         }
     }
 
@@ -52,20 +63,9 @@ private:
         std::vector<vTexel> m_Texels;
     };
 
-    void _Read(const vTexelImage& image, uint32_t y, std::vector<vTexel>& texels) const {
-        vTexelCodec::Decode(image.m_Format, image.GetTexel(m_From.m_X, m_From.m_Y + y), m_From.m_Width,
-                            texels.data());
-    }
-
     void _Scale(uint32_t y, std::vector<vTexel>& scaled) {
-        _Read(m_Source, y, m_Texels);
-        if (m_Second != nullptr) {
-            m_SecondTexels.resize(m_Texels.size());
-            _Read(*m_Second, y, m_SecondTexels);
-            for (size_t x = 0; x < m_Texels.size(); ++x) {
-                Mix(m_Texels[x], m_SecondTexels[x], m_SecondWeight);
-            }
-        }
+        vTexelCodec::Decode(m_Source.m_Format, m_Source.GetTexel(m_From.m_X, m_From.m_Y + y), m_From.m_Width,
+                            m_Texels.data());
         scaled.resize(m_Taps.size());
         for (size_t x = 0; x < m_Taps.size(); ++x) {
             scaled[x] = m_Texels[m_Taps[x].m_First];
@@ -75,13 +75,43 @@ private:
 
     const vTexelImage& m_Source;
     const vTexelZone& m_From;
-    const vTexelImage* m_Second;
-    double m_SecondWeight;
-    std::vector<vTexelTaps> m_Taps;
+    std::vector<Taps> m_Taps;
     std::vector<vTexel> m_Texels;
-    std::vector<vTexel> m_SecondTexels;
     std::array<Row, 2> m_Rows;
 };
+
+// What an element of a level covers of the next larger one's: one, two, or a part of three where these are
+// odd in number.
+struct Shares {
+    Shares(uint64_t index, uint64_t count, uint64_t sourceCount) : m_First(index * sourceCount / count) {
+        const uint64_t begin = index * sourceCount;
+        const uint64_t end = begin + sourceCount;
+        for (uint64_t place = m_First * count; place < end; place += count) {
+            const uint64_t length = std::min(place + count, end) - std::max(place, begin);
+            m_Weights[m_Count++] = static_cast<double>(length) / static_cast<double>(sourceCount);
+        }
+    }
+
+    uint64_t m_First;
+    uint32_t m_Count = 0;
+    std::array<double, 3> m_Weights = {};
+};
+
+void AddMean(const std::vector<vTexel>& row, const std::vector<Shares>& columns, double weight,
+             std::vector<vTexel>& sums) {
+    for (size_t x = 0; x < columns.size(); ++x) {
+        const vTexel* const covered = &row[columns[x].m_First];
+        vTexel mean = {};
+        for (uint32_t i = 0; i < columns[x].m_Count; ++i) {
+            for (size_t c = 0; c < mean.size(); ++c) {
+                mean[c] += columns[x].m_Weights[i] * covered[i][c];
+            }
+        }
+        for (size_t c = 0; c < mean.size(); ++c) {
+            sums[x][c] += weight * mean[c];
+        }
+    }
+}
 
 // Of the target zone, from the nearest texels.
 void CopyRows(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
@@ -112,13 +142,6 @@ void CopyRows(const vTexelImage& source, const vTexelZone& from, const vTexelIma
 
 }  // namespace
 
-vTexelTaps vTexelTaps::Get(uint32_t index, uint32_t count, uint32_t sourceCount) {
-    const double position = (index + 0.5) * sourceCount / count - 0.5;
-    const double limited = std::clamp(position, 0.0, sourceCount - 1.0);
-    const auto first = static_cast<uint32_t>(limited);
-    return {first, std::min(first + 1, sourceCount - 1), limited - first};
-}
-
 void vTexelImages::Fill(const vTexelImage& image, const vTexel& texel) {
     std::array<uint8_t, 16> bytes;
     vTexelCodec::Encode(image.m_Format, &texel, 1, bytes.data());
@@ -147,11 +170,11 @@ void vTexelImages::CopyNearest(const vTexelImage& source, const vTexelZone& from
 }
 
 void vTexelImages::CopyLinear(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
-                              const vTexelZone& to, const vTexelImage* second, double secondWeight) {
-    ScaledRows rows(source, from, second, secondWeight, to.m_Width);
+                              const vTexelZone& to) {
+    ScaledRows rows(source, from, to.m_Width);
     std::vector<vTexel> texels;
     for (uint32_t y = 0; y < to.m_Height; ++y) {
-        const vTexelTaps taps = vTexelTaps::Get(y, to.m_Height, from.m_Height);
+        const Taps taps(y, to.m_Height, from.m_Height);
         texels = rows.Get(taps.m_First);
         if (taps.m_Weight > 0.0) {
             const std::vector<vTexel>& next = rows.Get(taps.m_Second);
@@ -162,4 +185,34 @@ void vTexelImages::CopyLinear(const vTexelImage& source, const vTexelZone& from,
         vTexelCodec::Encode(target.m_Format, texels.data(), texels.size(),
                             target.GetTexel(to.m_X, to.m_Y + y));
     }
+}
+
+void vTexelImages::CopyMean(std::span<const vTexelImage> source, std::span<const vTexelImage> target) {
+    const vTexelImage& from = source[0];
+    const vTexelImage& to = target[0];
+    std::vector<Shares> columns;
+    for (uint32_t x = 0; x < to.m_Width; ++x) {
+        columns.emplace_back(x, to.m_Width, from.m_Width);
+    }
+    // The rows of all images at once: one slice of a volume is too little for the threads.
+    const auto rowCount = static_cast<uint32_t>(to.m_Height * target.size());
+    vParallel::RunRows(from.m_Width, rowCount, [&](uint32_t first, uint32_t end) {
+        std::vector<vTexel> texels(from.m_Width);
+        std::vector<vTexel> sums;
+        for (uint32_t row = first; row < end; ++row) {
+            const Shares images(row / to.m_Height, target.size(), source.size());
+            const Shares rows(row % to.m_Height, to.m_Height, from.m_Height);
+            sums.assign(to.m_Width, vTexel{});
+            for (uint32_t i = 0; i < images.m_Count; ++i) {
+                for (uint32_t j = 0; j < rows.m_Count; ++j) {
+                    const auto y = static_cast<uint32_t>(rows.m_First + j);
+                    vTexelCodec::Decode(from.m_Format, source[images.m_First + i].GetTexel(0, y),
+                                        from.m_Width, texels.data());
+                    AddMean(texels, columns, images.m_Weights[i] * rows.m_Weights[j], sums);
+                }
+            }
+            vTexelCodec::Encode(to.m_Format, sums.data(), to.m_Width,
+                                target[row / to.m_Height].GetTexel(0, row % to.m_Height));
+        }
+    });
 }

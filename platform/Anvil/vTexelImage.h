@@ -3,6 +3,7 @@
 #include <Anvil/vTextureFormat.h>
 
 #include <cstdint>
+#include <span>
 
 // One two-dimensional image of an uncompressed texture, with packed rows. It doesn't own the texels.
 struct vTexelImage {
@@ -24,16 +25,6 @@ struct vTexelZone {
     uint32_t m_Height = 0;
 };
 
-// The two neighbours that a position between texels, or between the slices of a volume, falls on.
-struct vTexelTaps {
-    // Where element `index` of `count` lies among `sourceCount` elements that cover the same length.
-    static vTexelTaps Get(uint32_t index, uint32_t count, uint32_t sourceCount);
-
-    uint32_t m_First = 0;
-    uint32_t m_Second = 0;
-    double m_Weight = 0.0;  // of the second
-};
-
 // Texels between the images of one or two textures. Nothing is checked here: the callers did.
 namespace vTexelImages {
 
@@ -43,9 +34,12 @@ void Fill(const vTexelImage& image, const vTexel& texel);
 void CopyNearest(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
                  const vTexelZone& to);
 
-// Each texel is interpolated between the four nearest ones; halving a side gives the exact mean. `second` is
-// the neighbouring slice of a volume, with its weight.
+// Each texel is interpolated between the four nearest ones; halving a side gives the exact mean.
 void CopyLinear(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
-                const vTexelZone& to, const vTexelImage* second = nullptr, double secondWeight = 0.0);
+                const vTexelZone& to);
+
+// From the images of a level to those of the next smaller one. Each texel becomes the mean of all that it
+// covers, in a volume also those of several slices.
+void CopyMean(std::span<const vTexelImage> source, std::span<const vTexelImage> target);
 
 }  // namespace vTexelImages

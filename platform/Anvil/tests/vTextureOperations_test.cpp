@@ -34,7 +34,7 @@ vTexture::ResourceDesc Describe(F::Type format, uint32_t width, uint32_t height,
 
 }  // namespace
 
-TEST(vTextureOperations, MipsAreTheMeanOfFourTexels) {
+TEST(vTextureOperations, MipsAreTheMeanOfTheirTexels) {
     const uint32_t bytes = MakeTexture<uint8_t>(
         Describe(F::RG8, 4, 2, 0), {0, 0, 10, 4, 20, 255, 30, 255, 20, 8, 30, 0, 200, 255, 210, 255});
     ASSERT_TRUE(vTextureOperations::GenerateMips(bytes));
@@ -44,6 +44,13 @@ TEST(vTextureOperations, MipsAreTheMeanOfFourTexels) {
     const uint32_t floats = MakeTexture<float>(Describe(F::R32F, 2, 2, 2), {-1.0f, 2.0f, 4.0f, 5.0f});
     ASSERT_TRUE(vTextureOperations::GenerateMips(floats));
     EXPECT_EQ(GetTexels<float>(floats, 1), (std::vector<float>{2.5f}));
+
+    // The middle one of an odd number falls to both its neighbours.
+    const uint32_t odd = MakeTexture<float>({vTexture::Type3D, F::R32F, 71, 5, 1, 3, 2, false},
+                                            {0, 0, 0, 0, 0, 15, 30, 45, 60, 75, 0, 0, 0, 0, 0});
+    ASSERT_TRUE(vTextureOperations::GenerateMips(odd));
+    EXPECT_NEAR(GetTexels<float>(odd, 1)[0], 9, 1e-5f);
+    EXPECT_NEAR(GetTexels<float>(odd, 1)[1], 21, 1e-5f);
 
     // The mean of black and white light, not of their codes.
     const uint32_t srgb = MakeTexture<uint8_t>(Describe(F::R8_SRGB, 2, 2, 2), {0, 255, 255, 0});
