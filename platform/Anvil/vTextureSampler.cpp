@@ -241,6 +241,9 @@ vTextureSampler::vTextureSampler(const vTexturePart& part, const vSampler::Desc&
     const bool isFace = desc.m_Type == vTexture::TypeCube && layerCount < kFaces;
     source->m_Type = isFace ? vTexture::Type2D : desc.m_Type;
     source->m_Swizzle = desc.m_Swizzle;
+    if (source->m_Swizzle == vTexture::kRedOnlySwizzle) {
+        source->m_Swizzle[3] = 3;  // a grey picture has no alpha
+    }
     source->m_IsSwizzled = desc.m_Swizzle != vTexture::kIdentitySwizzle;
     source->m_TexelSize = vTextureFormat::GetInfo(desc.m_Format).m_Bytes;
     const uint64_t end =

@@ -58,6 +58,14 @@ TEST(vTextureSampler, FiltersAndWraps) {
     }
 }
 
+TEST(vTextureSampler, GreyPicturesAreOpaque) {
+    vTexture::ResourceDesc desc(vTexture::Type2D, F::R8, 71, 1, 1, 1, 1, false);
+    desc.m_Swizzle = vTexture::kRedOnlySwizzle;
+    const vTextureSampler sampler(MakeTexture<uint8_t>(desc, {51}),
+                                  Describe(vFilter::Nearest, vWrapMode::Repeat));
+    EXPECT_EQ(sampler.Sample({.m_U = 0.5f, .m_V = 0.5f}), (Float4{0.2f, 0.2f, 0.2f, 1}));
+}
+
 TEST(vTextureSampler, ARowOfPlacesGivesWhatEachOneDoes) {
     constexpr uint32_t kWidth = 300;
     std::vector<float> texels(size_t{2} * kWidth);
