@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 
 namespace {
 
@@ -86,8 +87,9 @@ KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixels
     t_LargestBlock = fileSize + (1 << 20);
     Source header(file);
     if (!stbi_info_from_callbacks(&Source::kCallbacks, &header, &width, &height, &channels) || width <= 0 ||
-        height <= 0 || channels < 1 || channels > 4)
+        height == 0 || height == std::numeric_limits<int>::min() || channels < 1 || channels > 4)
         return nullptr;
+    height = std::abs(height);  // negative in bitmaps that begin at their top row
     // An image's second channel would be green, not alpha.
     if (channels == 2)
         channels = 4;

@@ -1,4 +1,5 @@
 #include <Bedrock/KelFiles.h>
+#include <Easel/KelImageOrientation.h>
 #include <Easel/KelImageReaders.h>
 #include <Easel/KelPixelImage.h>
 
@@ -10,8 +11,12 @@
 #include <algorithm>
 #include <csetjmp>
 #include <cstdlib>
+#include <string_view>
+#include <utility>
 
 namespace {
+
+using namespace std::string_view_literals;
 
 // The library reports errors by a call that may not return. All that lives across the jump back is in here,
 // so that nothing is lost with the stack.
@@ -21,6 +26,7 @@ struct Decoder {
     jpeg_decompress_struct m_Info = {};
     std::jmp_buf m_Failed = {};
     uint8_t* m_Pixels = nullptr;
+    KelImageOrientation m_Orientation{0};
 };
 
 [[noreturn]] void Fail(j_common_ptr info) {
@@ -54,12 +60,45 @@ bool HasRoomForPicture(const jpeg_decompress_struct& info, std::FILE* file) {
            uint64_t(info.image_width) * info.image_height <= kMostPixelsPerByte * KelFSize(file);
 }
 
-// Printers' colours as red, green and blue. Files with an Adobe marker hold them inverted.
-void ConvertFromCMYK(const uint8_t* from, uint8_t* to, size_t count, bool isInverted) {
+// Printers' colours as red, green and blue, in place. Files with an Adobe marker hold them inverted.
+void ConvertFromCMYK(uint8_t* row, size_t count, bool isInverted) {
+    const uint8_t* from = row;
+    uint8_t* to = row;
     const int flip = isInverted ? 0 : 255;
     for (; count > 0; --count, from += 4, to += 3)
         for (int i = 0; i < 3; ++i)
             to[i] = uint8_t((from[i] ^ flip) * (from[3] ^ flip) / 255);
+}
+
+// How the camera was held, as it noted in a marker that has the form of a small TIFF file. 0 when it didn't.
+uint32_t GetOrientation(std::string_view notes) {
+    constexpr uint32_t kOrientationTag = 0x112;
+    constexpr std::string_view kSignature = "Exif\0\0"sv;
+    if (!notes.starts_with(kSignature))
+        return 0;
+    notes.remove_prefix(kSignature.size());
+    const bool isHighFirst = notes.starts_with('M');
+    // 0 beyond the end.
+    const auto read = [&](size_t place, size_t size) {
+        uint32_t value = 0;
+        for (size_t i = 0; i < size && place + size <= notes.size(); ++i)
+            value |= uint32_t(uint8_t(notes[place + i])) << 8 * (isHighFirst ? size - 1 - i : i);
+        return value;
+    };
+    const size_t directory = read(4, 4);
+    const size_t end = directory + 2 + 12 * read(directory, 2);
+    for (size_t entry = directory + 2; entry < end; entry += 12)
+        if (read(entry, 2) == kOrientationTag)
+            return read(entry + 8, 2);
+    return 0;
+}
+
+// Other programs leave notes under the same marker.
+uint32_t GetOrientation(const jpeg_marker_struct* markers) {
+    uint32_t code = 0;
+    for (; markers && code == 0; markers = markers->next)
+        code = GetOrientation({reinterpret_cast<const char*>(markers->data), markers->data_length});
+    return code;
 }
 
 bool Decode(Decoder& decoder, std::FILE* file) {
@@ -70,23 +109,27 @@ bool Decode(Decoder& decoder, std::FILE* file) {
     info.progress = &decoder.m_Progress;
     info.mem->max_memory_to_use = kKelMaxImageBytes;  // progressive pictures are gathered there
     jpeg_stdio_src(&info, file);
+    jpeg_save_markers(&info, JPEG_APP0 + 1, 0xFFFF);
     jpeg_read_header(&info, TRUE);
+    decoder.m_Orientation = KelImageOrientation(GetOrientation(info.marker_list));
     const bool isCMYK = info.num_components == 4;
     info.out_color_space = isCMYK ? JCS_CMYK : info.num_components == 1 ? JCS_GRAYSCALE : JCS_RGB;
-    const size_t rowSize = size_t(info.image_width) * std::min(info.num_components, 3);
+    const size_t pixelSize = std::min(info.num_components, 3);
+    const size_t rowSize = info.image_width * pixelSize;
     if (rowSize * info.image_height > kKelMaxImageBytes || !HasRoomForPicture(info, file))
         return false;
     jpeg_start_decompress(&info);
     decoder.m_Pixels = static_cast<uint8_t*>(std::malloc(rowSize * info.output_height));
     if (!decoder.m_Pixels)
         return false;
-    JSAMPARRAY const inks =
+    JSAMPARRAY const row =
         info.mem->alloc_sarray(reinterpret_cast<j_common_ptr>(&info), JPOOL_IMAGE, info.output_width * 4, 1);
-    while (info.output_scanline < info.output_height) {
-        uint8_t* row = decoder.m_Pixels + (info.output_height - 1 - info.output_scanline) * rowSize;
-        jpeg_read_scanlines(&info, isCMYK ? inks : &row, 1);
+    for (uint32_t i = 0; i < info.output_height; ++i) {
+        jpeg_read_scanlines(&info, row, 1);
         if (isCMYK)
-            ConvertFromCMYK(inks[0], row, info.output_width, info.saw_Adobe_marker);
+            ConvertFromCMYK(row[0], info.output_width, info.saw_Adobe_marker);
+        decoder.m_Orientation.PutRow(row[0], i, info.output_width, info.output_height, pixelSize,
+                                     decoder.m_Pixels);
     }
     jpeg_finish_decompress(&info);
     return true;
@@ -103,8 +146,10 @@ KelPixelImage* KelReadJpegImage(std::FILE* file) {
     decoder.m_Errors.emit_message = OnMessage;
     decoder.m_Progress.progress_monitor = CheckScans;
     const bool isRead = Decode(decoder, file);
-    const int width = int(decoder.m_Info.output_width);
-    const int height = int(decoder.m_Info.output_height);
+    int width = int(decoder.m_Info.output_width);
+    int height = int(decoder.m_Info.output_height);
+    if (decoder.m_Orientation.m_IsTurned)
+        std::swap(width, height);
     const KelPixelImageFormat format = decoder.m_Info.num_components == 1 ? R_8BIT : RGB_8BIT;
     jpeg_destroy_decompress(&decoder.m_Info);
     if (!isRead) {

@@ -1,3 +1,4 @@
+#include <Easel/KelImageOrientation.h>
 #include <Easel/KelImageReaders.h>
 #include <Easel/KelPixelImage.h>
 #include <tiffio.h>
@@ -154,23 +155,8 @@ Block ReadPlain(TIFF* file, uint32_t width, uint32_t height, size_t pixelSize) {
     return pixels;
 }
 
-// How the file's rows and columns lie in the picture, whose first row is its lowest one.
-struct Orientation {
-    bool m_IsTurned;  // rows are columns
-    bool m_AreRowsBackwards;
-    bool m_AreColumnsBackwards;
-};
-
-Orientation GetOrientation(TIFF* file) {
-    static constexpr Orientation kOrientations[] = {
-        {false, true, false}, {false, true, true}, {false, false, true}, {false, false, false},
-        {true, false, true},  {true, true, true},  {true, true, false},  {true, false, false}};
-    const auto code = GetField<uint16_t>(file, TIFFTAG_ORIENTATION);
-    return kOrientations[code >= 1 && code <= std::size(kOrientations) ? code - 1 : 0];
-}
-
 // Puts the file's pixels into the picture's order. False without memory.
-bool Arrange(const Orientation& orientation, size_t pixelSize, uint32_t& width, uint32_t& height,
+bool Arrange(const KelImageOrientation& orientation, size_t pixelSize, uint32_t& width, uint32_t& height,
              Block& pixels) {
     const size_t rowSize = width * pixelSize;
     if (!orientation.m_IsTurned && !orientation.m_AreColumnsBackwards) {
@@ -182,14 +168,8 @@ bool Arrange(const Orientation& orientation, size_t pixelSize, uint32_t& width, 
     Block arranged = Allocate(rowSize * height);
     if (!arranged)
         return false;
-    const uint8_t* from = pixels.get();
-    for (uint32_t fileRow = 0; fileRow < height; ++fileRow)
-        for (uint32_t fileColumn = 0; fileColumn < width; ++fileColumn, from += pixelSize) {
-            const size_t row = orientation.m_AreRowsBackwards ? height - 1 - fileRow : fileRow;
-            const size_t column = orientation.m_AreColumnsBackwards ? width - 1 - fileColumn : fileColumn;
-            const size_t place = orientation.m_IsTurned ? column * height + row : row * width + column;
-            std::memcpy(arranged.get() + place * pixelSize, from, pixelSize);
-        }
+    for (uint32_t row = 0; row < height; ++row)
+        orientation.PutRow(pixels.get() + row * rowSize, row, width, height, pixelSize, arranged.get());
     pixels = std::move(arranged);
     if (orientation.m_IsTurned)
         std::swap(width, height);
@@ -213,7 +193,8 @@ KelPixelImage* KelReadTiffImage(const char* nativePath) {
 
     Block pixels = plainFormat ? ReadPlain(file.get(), width, height, pixelSize)
                                : ReadConverted(file.get(), width, height);
-    if (!pixels || !Arrange(GetOrientation(file.get()), pixelSize, width, height, pixels))
+    const KelImageOrientation orientation(GetField<uint16_t>(file.get(), TIFFTAG_ORIENTATION));
+    if (!pixels || !Arrange(orientation, pixelSize, width, height, pixels))
         return nullptr;
     return new KelPixelImage(int(width), int(height), format, pixels.release(), KelPixelImage::ADOPT);
 }

@@ -25,6 +25,7 @@
 
 namespace {
 
+using namespace std::string_view_literals;
 using Bytes = std::vector<uint8_t>;
 using Image = std::unique_ptr<KelPixelImage, void (*)(KelPixelImage*)>;
 
@@ -98,6 +99,15 @@ TEST_F(ImageFile, ReadsCommonFormats) {
     } cases[] = {
         {"PNG", [](Bytes& b) { return stbi_write_png_to_func(Append, &b, kWidth, kHeight, 3, kTopDown, 6); }},
         {"BMP", [](Bytes& b) { return stbi_write_bmp_to_func(Append, &b, kWidth, kHeight, 3, kTopDown); }},
+        {"BMP that begins at its top row",
+         [](Bytes& b) {
+             stbi_flip_vertically_on_write(1);
+             const int isWritten = stbi_write_bmp_to_func(Append, &b, kWidth, kHeight, 3, kTopDown);
+             stbi_flip_vertically_on_write(0);
+             const int32_t height = -kHeight;
+             std::memcpy(&b[22], &height, sizeof(height));
+             return isWritten;
+         }},
         {"TGA", [](Bytes& b) { return stbi_write_tga_to_func(Append, &b, kWidth, kHeight, 3, kTopDown); }},
     };
     for (const auto& c : cases) {
@@ -276,10 +286,11 @@ TEST_F(ImageFile, ReadsTiff) {
     }
 }
 
+// By orientation. The picture's first row is its lowest one; the file has 12, 34 and 56.
+constexpr std::string_view kTurnedPictures[] = {"563412", "654321", "214365", "123456",
+                                                "246135", "642531", "531642", "135246"};
+
 TEST_F(ImageFile, TurnsTiffsAsTheyAsk) {
-    // The picture's first row is its lowest one; the file has 12, 34 and 56.
-    constexpr std::string_view pictures[] = {"563412", "654321", "214365", "123456",
-                                             "246135", "642531", "531642", "135246"};
     for (int i = 0; i < 8; ++i)
         for (const auto& [samples, tileSize] : {std::pair{1, 0}, {2, 0}, {2, 16}}) {  // grey and alpha
             const std::string text = samples == 1 ? "123456" : "1a2a3a4a5a6a";
@@ -292,8 +303,42 @@ TEST_F(ImageFile, TurnsTiffsAsTheyAsk) {
             std::string picture;
             for (int pixel = 0; pixel < kWidth * kHeight; ++pixel)
                 picture += char(image->GetPixels()[pixel * image->GetPixelSize()]);
-            EXPECT_EQ(picture, pictures[i]) << i + 1 << " " << samples << " " << tileSize;
+            EXPECT_EQ(picture, kTurnedPictures[i]) << i + 1 << " " << samples << " " << tileSize;
         }
+}
+
+TEST_F(ImageFile, TurnsJpegsAsTheCameraWasHeld) {
+    constexpr int block = 8;
+    constexpr int step = 40;
+    Bytes pixels;
+    for (int i = 0; i < kWidth * kHeight * block * block; ++i)
+        pixels.push_back(uint8_t(step * (i / (kWidth * block * block) * kWidth + i / block % kWidth + 1)));
+    Bytes file;
+    ASSERT_TRUE(
+        stbi_write_jpg_to_func(Append, &file, kWidth * block, kHeight * block, 1, pixels.data(), 100));
+    // Behind another entry, in both byte orders
+    constexpr std::string_view notes[] = {
+        "\xFF\xE1\0\x2A"
+        "Exif\0\0MM\0*\0\0\0\x08\0\x02\1\1\0\3\0\0\0\1\0\7\0\0\1\x12\0\3\0\0\0\1\0\0\0\0"sv,
+        "\xFF\xE1\0\x2A"
+        "Exif\0\0II*\0\x08\0\0\0\x02\0\1\1\3\0\1\0\0\0\7\0\0\0\x12\1\3\0\1\0\0\0\0\0\0\0"sv};
+    for (int i = 0; i < 8; ++i)
+        for (const bool isLowFirst : {false, true}) {
+            Bytes turned = file;
+            turned.insert(turned.begin() + 2, notes[isLowFirst].begin(), notes[isLowFirst].end());
+            turned[2 + notes[isLowFirst].size() - (isLowFirst ? 4 : 3)] = uint8_t(i + 1);
+            const Image image = Read(turned);
+            ASSERT_NE(image, nullptr);
+            int width, height;
+            image->GetSize(width, height);
+            EXPECT_EQ(width, block * (i < 4 ? kWidth : kHeight));
+            std::string picture;
+            for (int y = block / 2; y < height; y += block)
+                for (int x = block / 2; x < width; x += block)
+                    picture += char('0' + (image->GetPixels()[(y * width + x) * 3] + step / 2) / step);
+            EXPECT_EQ(picture, kTurnedPictures[i]) << i + 1 << " " << isLowFirst;
+        }
+    CheckDamage("turned JPEG");
 }
 
 TEST_F(ImageFile, ConvertsOtherTiffs) {
