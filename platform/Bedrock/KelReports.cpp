@@ -24,6 +24,14 @@ State& GetState() {
     return s_State;
 }
 
+// What a start says of itself, and the calls that are only recorded, is nothing to act on.
+bool IsWarning(const KelReport& report) {
+    constexpr int warning = 4;
+    if (report.kind == KelReport::Kind::Log)
+        return report.level == warning || report.channel == "LogZefx";  // refused materials
+    return report.kind != KelReport::Kind::Call;
+}
+
 void Print(const KelReport& report) {
     std::string line = report.channel + ": " + report.text;
     if (!report.message.empty())
@@ -42,7 +50,7 @@ void Print(const KelReport& report) {
 void KelReports::Add(KelReport report) {
     State& state = GetState();
     const std::lock_guard lock(state.mutex);
-    if (state.echo)
+    if (state.echo && IsWarning(report))
         Print(report);
     if (state.reports.size() == kCapacity)
         state.reports.pop_front();

@@ -25,6 +25,6 @@ public:
     // The last 10,000, oldest first.
     static std::vector<KelReport> GetAll();
     static void Clear();
-    // Whether reports are also printed to stderr; they are at first.
+    // Whether warnings and failures are also printed to stderr; they are at first.
     static void SetEcho(bool echo);
 };

@@ -6,6 +6,7 @@
 #include <Spindle/KelUnicodeString.h>
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <stdexcept>
 #include <thread>
@@ -33,6 +34,15 @@ TEST(KelReports, WorksBeforeMainAndKeepsTheLastOnes) {
     const auto reports = KelReports::GetAll();
     ASSERT_EQ(reports.size(), 10'000u);
     EXPECT_EQ(reports.back().channel, "last");
+}
+
+TEST(KelReports, PrintsWhatNeedsAttention) {
+    testing::internal::CaptureStderr();
+    KelReports::Add({.channel = "LogDefault", .level = 5, .text = "started"});
+    KelReports::Add({.kind = KelReport::Kind::Call, .channel = "a call"});
+    KelReports::Add({.channel = "LogDefault", .level = 4, .text = "missing"});
+    KelReports::Add({.channel = "LogZefx", .level = 5, .text = "refused"});
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "LogDefault: missing\nLogZefx: refused\n");
 }
 
 TEST(KelTrace, SpeaksOnlyWhenActive) {
@@ -77,7 +87,7 @@ void InstallExitCallback() {
     static std::vector<int> s_Ids;
     const orv::internal::exit_callback callback(
         [](int code) {
-            KelReports::Add({.channel = "called", .text = std::to_string(code)});
+            std::fprintf(stderr, "called: %d\n", code);
             return code;
         },
         2);

@@ -1,16 +1,16 @@
-#include <Bedrock/KelReports.h>
 #include <Bedrock/KelSystem.h>
 #include <Bedrock/exit_callback.h>
 #include <Trowel/KelCleanUpRegistry.h>
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <vector>
 
 namespace {
 
 void Say(const char* what) {
-    KelReports::Add({.channel = what});
+    std::fprintf(stderr, "%s\n", what);
 }
 
 // The engine's order: a hook at load, then the clean-up, then the exit callbacks. The end runs backwards.
@@ -37,8 +37,8 @@ void Say(const char* what) {
 }
 
 TEST(KelCleanUpRegistry, RunsOnceBetweenTheCallbacksAndTheLoadHook) {
-    EXPECT_EXIT(StartAndExit(false), testing::ExitedWithCode(0), "^callback: \nclean-up: \nload hook: \n$");
-    EXPECT_EXIT(StartAndExit(true), testing::ExitedWithCode(0), "^clean-up: \ncallback: \nload hook: \n$");
+    EXPECT_EXIT(StartAndExit(false), testing::ExitedWithCode(0), "^callback\nclean-up\nload hook\n$");
+    EXPECT_EXIT(StartAndExit(true), testing::ExitedWithCode(0), "^clean-up\ncallback\nload hook\n$");
 }
 
 }  // namespace
