@@ -93,7 +93,6 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     if (!xy || !source || !m_Tracker || !m_MaterialPool || !m_State.m_Viewpoint) {
         return;
     }
-    // The host's own image is converted, because textures are found by their image.
     KelReference<KelPixelImage> image(const_cast<KelPixelImage*>(source));
     int width = 0;
     int height = 0;
@@ -112,7 +111,10 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
         xOffset *= scale;
         yOffset *= scale;
     }
-    image->ConvertTo(RGBA_8BIT);
+    if (image->GetFormat() != RGBA_8BIT) {
+        image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(*image));
+        image->ConvertTo(RGBA_8BIT);
+    }
     vTextureResourceManager* const textures = vTextureResourceManager::GetInstance();
     vTextureResource* const texture = textures ? textures->GetTexture(image.Get()) : nullptr;
     vMaterial* const material =
@@ -121,6 +123,7 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
         return;
     }
     textures->AddDrawnTexture(texture);
+    textures->ReleaseImage(std::move(image));
 
     const bool isBlended =
         alphaMode == eBlended || alphaMode == eBlendedToo || alphaMode == eTestedAndBlended;
@@ -140,7 +143,9 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     std::array<float, 2> anchor = {xy[0], xy[1]};
     std::array<float, 2> offset = {static_cast<float>(xOffset), static_cast<float>(yOffset)};
     if (m_State.m_2DViewpoint) {
-        const vMatrix& toWorld = m_ModelViewMatrixStack.back().m_Matrix;
+        vMatrix toWorld = m_ModelViewMatrixStack.back().m_Matrix;
+        toWorld[8] = toWorld[9] = 0;  // the plane alone counts: it may have no third axis
+        toWorld[10] = 1;
         vMatrix toModel;
         if (!InvertAffineMatrix4d(toWorld.Data(), toModel.Data())) {
             return;

@@ -36,7 +36,9 @@ TEST_F(vVolRenderImageTest, PlacesPicturesByTheViewpoint) {
     EXPECT_EQ(GetFloat2(draws[0], "Image_Size"), (std::array<float, 2>{4, 2}));
     EXPECT_EQ(draws[0].GetInt("Image_AlphaFunc"), 7);
 
-    // In 2D the anchor itself moves, by pixels also where a matrix holds.
+    EXPECT_EQ(m_Image->GetFormat(), RGB_8BIT);  // the host goes on writing to it
+
+    // In 2D the anchor itself moves, by pixels also where a matrix holds, which may be a flat one.
     const auto viewpoint = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
     KelViewportRectangle viewport;
     for (const float scale : {1.0f, 2.0f}) {
@@ -47,7 +49,7 @@ TEST_F(vVolRenderImageTest, PlacesPicturesByTheViewpoint) {
         draws = Draw(
             [&](OpenVolRender& render) {
                 viewport = render.m_State.m_Viewport;
-                render.PushMatrix(Kel4x4Matrix({4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {1, 0, 0}));
+                render.PushMatrix(Kel4x4Matrix({4, 0, 0}, {0, 4, 0}, {0, 0, 0}, {1, 0, 0}));
                 draw(render);
                 render.PopMatrix(nullptr);
             },
