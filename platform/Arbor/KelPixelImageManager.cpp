@@ -45,7 +45,7 @@ KelPixelImage* KelPixelImageManager::GetImage(const char* name) const {
 
 KelRurImage* KelPixelImageManager::GetRurImage(const char* name) const {
     const auto found = m_RurImages.find(name ? name : "");
-    if (found == m_RurImages.end()) {
+    if (found == m_RurImages.end() || !found->second) {
         return nullptr;
     }
     found->second->AddRef();

@@ -64,7 +64,7 @@ void KelViewpoint::SetAlgo(int text, const char* value) {
 }
 
 void KelViewpoint::EndModification(int notify) {
-    if (--m_Modifications == 0 && notify) {
+    if (m_Modifications > 0 && --m_Modifications == 0 && notify) {
         _Publish(VIEWPOINT_MODIFIED);
     }
 }

@@ -36,7 +36,7 @@ public:
         eSharedBlob = 2,  // the bytes are read through GetDataBlob
     };
 
-    // Copies the bytes.
+    // Copies the bytes; without data they are 0.
     l_RurRawBuffer(uint32_t type, const void* data, size_t size);
     template <class T>
     l_RurRawBuffer(uint32_t type, const std::vector<T>& values)

@@ -98,9 +98,10 @@ void RegisterFolder(vResourceManager& resources, const vNEResourceConfig& table,
 void CheckFolders(const vNEResourceConfig& table, std::string_view roots) {
     while (!roots.empty()) {
         const size_t end = std::min(roots.find(';'), roots.size());
-        const std::string folder = std::string(roots.substr(0, end)) + "\\" + table.m_GraphicRoot;
+        const std::string folder =
+            KelNativePath(std::string(roots.substr(0, end)) + "\\" + table.m_GraphicRoot);
         std::error_code error;
-        if (end > 0 && !std::filesystem::is_directory(KelNativePath(folder), error)) {
+        if (end > 0 && !std::filesystem::is_directory(folder, error)) {
             ONK::LogOnce(4, "KelInstallPath names a folder without resources: there is no %s",
                          folder.c_str());
         }

@@ -17,8 +17,10 @@ void vNEDrawnSupport<Host>::_InstallCharacterFont() {
         font->Release();
         font = nullptr;
     }
-    if (vVolController* const controller = vVolController::GetInstance()) {
+    vVolController* const controller = vVolController::GetInstance();
+    if (controller != nullptr && font != controller->GetCharacterFont()) {
         font = controller->GetCharacterFont();
+        font->AddRef();  // for whoever replaces it
     }
 }
 

@@ -87,6 +87,9 @@ bool vNEFrameCapture::DescribeInPlace(vInPlace& capture, KelPixelImage& image) {
     const KelPixelImageFormat format = image.GetFormat();
     const bool isBytes = format == RGB_8BIT || format == RGBA_8BIT;
     if (!isBytes && format != RGB_FLOAT && format != RGBA_FLOAT) {
+        ONK::LogOnce(4,
+                     "An image that a support draws into must be RGB_8BIT, RGBA_8BIT, RGB_FLOAT or "
+                     "RGBA_FLOAT");
         return false;
     }
     int width = 0;

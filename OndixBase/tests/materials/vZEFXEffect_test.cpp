@@ -1,3 +1,4 @@
+#include <Arbor/KelPixelImageManager.h>
 #include <Arbor/KelShaderAbstraction.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Bedrock/KelReports.h>
@@ -99,6 +100,8 @@ TEST_F(EffectObject, TakesTexturesFromImagesAndFiles) {
     EXPECT_EQ(m_Effect.setParameterString(3, "wood.procedural", 0), 1);
     EXPECT_EQ(m_Effect.getParameterString(3, name), 1);
     EXPECT_EQ(name, KelString("wood.procedural"));
+    KelPixelImageManager::GetInstance()->AddRurImage("none.procedural", nullptr);
+    EXPECT_EQ(m_Effect.setParameterString(3, "none.procedural", 0), 1);
 
     const ONK::vSmartPtr<vTextureResource> stone = vTextureResource::CreateInstance(
         {vTexture::Type2D, vTextureFormat::R8, vTexture::UsageDefault, 1, 1, 1, 1, false});

@@ -1,6 +1,7 @@
 #include "views/vNESupport.h"
 
 #include <Anvil/vGraphicsCore.h>
+#include <Arbor/KelCharacterFont.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelVisuTexture.h>
@@ -91,6 +92,14 @@ TEST_F(vNESupportTest, DrawsIntoItsImage) {
                 << format;
         }
     }
+    EXPECT_TRUE(WasReported("must be RGB_8BIT, RGBA_8BIT, RGB_FLOAT or RGBA_FLOAT"));
+}
+
+TEST_F(vNESupportTest, TheHostMayReplaceTheFont) {
+    const vSupport support = Create(nullptr);
+    KelSupport::_kelfont->Release();
+    KelSupport::_kelfont = new KelCharacterFont;
+    EXPECT_TRUE(Create(nullptr)->GetCharacterFont()->IsAKindOf("vVolCharacterFont"));
 }
 
 TEST_F(vNESupportTest, DrawsOtherViewpointsForOneFrame) {

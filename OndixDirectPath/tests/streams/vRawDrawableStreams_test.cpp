@@ -22,6 +22,14 @@ TEST(vImplDrawable_RawStreams, FillsEverySlotThatHasABuffer) {
     EXPECT_EQ(vGraphicsCore::GetBufferSize(second->GetStorageID()), 4u);
 }
 
+TEST(l_RurRawBuffer, IsEmptyWithoutData) {
+    const auto buffer =
+        KelReference<l_RurRawBuffer>::Adopt(new l_RurRawBuffer(RurRawBuffer::eIndexData, nullptr, 3));
+    void* last = nullptr;
+    ASSERT_EQ(buffer->GetData(2, last), S_OK);
+    EXPECT_EQ(*static_cast<uint8_t*>(last), 0);
+}
+
 TEST(vImplDrawable_RawStreams, HasNothingToGiveBackOrCopy) {
     const KelReference<vImplDrawable_RawIStream> stream(vImplDrawable_RawIStream::CreateInstance());
     stream->Create(1, vIndexFormat::UInt32);

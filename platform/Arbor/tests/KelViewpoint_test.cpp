@@ -41,6 +41,7 @@ TEST(KelViewpoint, TellsOfChangesOnceAndOfItsEnd) {
               Kel3DViewpoint::VIEWPOINT3D_DESTROYED}) {
             events.AddCallback(event, &listener, &Listener::OnEvent);
         }
+        viewpoint.EndModification(1);  // one too many
         viewpoint.BeginModification();
         viewpoint.BeginModification();
         viewpoint.EndModification(1);
