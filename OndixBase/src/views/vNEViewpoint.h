@@ -160,7 +160,7 @@ private:
     void _StartFrame(const KelSupport& support, uint32_t frameIndex);
     void _RestartAccumulation(const KelSupport& support);
     void _RefreshSceneBoundingElements(const KelSupport& support);
-    bool _RefreshGPUPicking(const KelSupport& support);
+    void _RefreshGPUPicking(const KelSupport& support);
     void _RefreshShadows(KelSupport& support);
     void _RefreshSupportSettings(const KelSupport& support);
     void _RefreshEnvironment(const KelSupport& support);
@@ -227,7 +227,7 @@ private:
     static bool _IsRenderingStyleObserved();
 
     // vNEViewpoint_Scene.cpp
-    void _RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged);
+    void _RefreshDirectScene(const KelSupport& support);
     void _SuspendObservation(const KelSupport& support);
     void _RefreshScene();
     void _RefreshHighlight(const KelSupport& support);

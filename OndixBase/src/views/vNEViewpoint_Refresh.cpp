@@ -44,7 +44,7 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
         _SuspendObservation(support);  // before the appearance asks whether there are decals
     }
     _RefreshAppearance(support);
-    const bool hasGPUPickingChanged = _RefreshGPUPicking(support);
+    _RefreshGPUPicking(support);
     m_RenderData->m_Appearance = m_CurrentAppearance;
 
     _RefreshShadows(support);
@@ -57,7 +57,7 @@ void vNEViewpoint::Refresh(KelSupport& support, uint32_t renderBuffer, vTextureR
     _RefreshPassParameters(support);
 
     _UpdateCameras(support);
-    _RefreshDirectScene(support, hasGPUPickingChanged);
+    _RefreshDirectScene(support);
     _RefreshHighlight(support);
     RefreshLighting(support);
     if (m_VoxelAO) {
@@ -133,10 +133,9 @@ void vNEViewpoint::_RefreshSceneBoundingElements(const KelSupport& support) {
     }
 }
 
-bool vNEViewpoint::_RefreshGPUPicking(const KelSupport& support) {
-    const uint8_t isActive = support.GetLetter()->IsGPUPickingActivated();
+void vNEViewpoint::_RefreshGPUPicking(const KelSupport& support) {
     m_RenderData->m_HostViewpoint = m_HostViewpoint;
-    return isActive != std::exchange(m_RenderData->m_GPUPickingActive, isActive);
+    m_RenderData->m_GPUPickingActive = support.GetLetter()->IsGPUPickingActivated();
 }
 
 void vNEViewpoint::_RefreshShadows(KelSupport& support) {

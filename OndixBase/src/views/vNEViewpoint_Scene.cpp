@@ -12,7 +12,7 @@
 #include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEViewpoint.h"
 
-void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPickingChanged) {
+void vNEViewpoint::_RefreshDirectScene(const KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
     if (!m_DirectScene) {
         if (m_DirectSceneCountdown > 0) {
@@ -29,19 +29,16 @@ void vNEViewpoint::_RefreshDirectScene(const KelSupport& support, bool hasGPUPic
     // What the scene is otherwise told only when it changes.
     if (std::exchange(m_IsDirectSceneNew, false)) {
         m_DirectScene->SetGlobalClipping(letter.GetGlobalClippingPlanesActivationFlag());
-        hasGPUPickingChanged = true;
     }
     const RurQualityData& quality = letter.GetCurrentQuality(true);
     RurSGUniqueOccurrenceIDHandler* const ids =
         m_RenderData->m_GPUPickingActive ? letter.GetUniqueOccurrenceIDManager() : nullptr;
-    if (hasGPUPickingChanged) {
-        m_DirectScene->SetUniqueOccurrenceIDManager(ids);
-    }
+    const bool hasOtherIds = m_DirectScene->SetUniqueOccurrenceIDManager(ids);
     m_DirectScene->SetDrawOrder(letter.IsOptimizedRenderingForced() || quality.m_OptimizedRendering);
     m_DirectScene->SetPostProcessUpdate(letter.IsRayTracingActivated());
     m_VolatileCS->SetCompiledReps(!m_DirectScene->IsObservationSuspended());
     m_DirectScene->RefreshCompilableReps(m_RenderData->m_Appearance, -1);
-    if (hasGPUPickingChanged && ids != nullptr) {
+    if (hasOtherIds && ids != nullptr) {
         m_DirectScene->PushUniqueOccurrenceIDs();
     }
     m_DirectScene->SetRefreshDeferred(m_VolatileBusy);

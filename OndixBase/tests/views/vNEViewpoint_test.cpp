@@ -13,6 +13,7 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVizBasePathElementRep.h>
 #include <Arbor/RurGPGPUScheduler.h>
+#include <Arbor/RurSGUniqueOccurrenceIDHandler.h>
 #include <Arbor/l_KelSupport.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vFrameRecord.h>
@@ -470,6 +471,19 @@ TEST_F(vNEViewpointTest, RebuildsThePathsOfHighlightedElements) {
     element->m_RebuildResult = E_FAIL;
     DrawFrame();
     EXPECT_TRUE(element->IsInvalidDraw());
+}
+
+TEST_F(vNEViewpointTest, TakesUniqueIdsFromTheCurrentManager) {
+    RurSGUniqueOccurrenceIDHandler managers[2];
+    m_Settings.m_GPUPicking = true;
+    Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_HasAmbiance = 1});
+    for (const int current : {0, 1}) {
+        m_Settings.m_UniqueOccurrenceIDManager = &managers[current];
+        Refresh();
+        EXPECT_EQ(managers[current].GetObservers().size(), 1u);
+        EXPECT_EQ(managers[1 - current].GetObservers().size(), 0u);
+    }
+    m_Viewpoint = {};
 }
 
 TEST_F(vNEViewpointTest, LetsGoOfTheHostsViewpointWhenThatDies) {

@@ -164,9 +164,9 @@ void vDirectScene::SetPostProcessUpdate(bool on) {
     }
 }
 
-void vDirectScene::SetUniqueOccurrenceIDManager(RurSGUniqueOccurrenceIDHandler* manager) {
+bool vDirectScene::SetUniqueOccurrenceIDManager(RurSGUniqueOccurrenceIDHandler* manager) {
     if (manager == m_UniqueIDMgr) {
-        return;
+        return false;
     }
     if (m_UniqueIDMgr != nullptr) {
         m_UniqueIDMgr->UnregisterObserverForCompiledRep(m_SGObs);
@@ -179,6 +179,7 @@ void vDirectScene::SetUniqueOccurrenceIDManager(RurSGUniqueOccurrenceIDHandler* 
             node->m_UniqueOccurrenceId = 0;
         }
     }
+    return true;
 }
 
 void vDirectScene::SetRefreshDeferred(bool deferred) {

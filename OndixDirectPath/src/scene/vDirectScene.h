@@ -84,8 +84,9 @@ public:
     // Observes the host's scene when the viewpoint had none at first. To be called in every frame.
     void FindRoot(KelViewpoint& hostViewpoint);
     bool IsObservationSuspended() const { return (m_State & eSuspended) != 0; }
-    // Null ends the use of unique ids.
-    void SetUniqueOccurrenceIDManager(RurSGUniqueOccurrenceIDHandler* manager);
+    // Null ends the use of unique ids. True when it is another one than before: then the nodes need ids from
+    // it, by PushUniqueOccurrenceIDs.
+    bool SetUniqueOccurrenceIDManager(RurSGUniqueOccurrenceIDHandler* manager);
     void PushUniqueOccurrenceIDs();
     // RefreshScene comes only after this frame was culled.
     void SetRefreshDeferred(bool deferred);
