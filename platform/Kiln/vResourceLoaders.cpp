@@ -311,13 +311,21 @@ vEffect* vZEFXLoader::LoadEffect(uint32_t formats, const char* name, bool load) 
     if (!manager) {
         return nullptr;
     }
-    for (const auto& [format, type] :
-         {std::pair(eEffect, "Effect"), std::pair(ePZEFX0, "PZEFX_0"), std::pair(ePZEFX1, "PZEFX_1")}) {
-        if (formats & format) {
-            if (auto* const effect = dynamic_cast<vEffect*>(manager->Get(type, name, load))) {
-                return effect;
+    const auto find = [&](const auto& get) -> vEffect* {
+        for (const auto& [format, type] :
+             {std::pair(eEffect, "Effect"), std::pair(ePZEFX0, "PZEFX_0"), std::pair(ePZEFX1, "PZEFX_1")}) {
+            if (formats & format) {
+                if (auto* const effect = dynamic_cast<vEffect*>(get(type))) {
+                    return effect;
+                }
             }
         }
+        return nullptr;
+    };
+    if (!load) {
+        return find([&](const char* type) { return manager->Access(type, name); });
     }
-    return nullptr;
+    // The log names the formats that it isn't there in only when it has none of them.
+    vEffect* const effect = find([&](const char* type) { return manager->GetIfThere(type, name); });
+    return effect ? effect : find([&](const char* type) { return manager->Get(type, name); });
 }

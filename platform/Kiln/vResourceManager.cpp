@@ -70,7 +70,7 @@ std::string FindFile(const ResourceType& type, const char* name) {
 void LogMissing(const char* type, const char* name, const ResourceType& description) {
     std::string folders;
     for (const std::string& folder : description.m_Folders) {
-        folders += (folders.empty() ? "" : ", ") + folder;
+        folders += (folders.empty() ? "" : ", ") + KelNativePath(folder);
     }
     ONK::LogOnce(4, "%s \"%s\" isn't found. Looked for in: %s", type ? type : "", name ? name : "",
                  folders.empty() ? "no folder" : folders.c_str());

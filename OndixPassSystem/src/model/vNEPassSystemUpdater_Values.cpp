@@ -265,7 +265,10 @@ void vNEPassSystemUpdater::UpdateProceduralIBL(vNEPassSystemDataSources& store, 
 
     if (step == 0) {
         Skip(skippedPasses, vNEPassSwitches::eSkySource, false);
-        Push(store, FillIBLProceduralParameters, 0u, data, 0u, 0u, 1u);
+        constexpr uint32_t background = 2;  // whose picture the passes capture themselves
+        if (data.m_SourceKind != background) {
+            Push(store, FillIBLProceduralParameters, 0u, data, 0u, 0u, 1u);
+        }
         if (deferred) {
             m_DiffuseStepCount = data.ComputeDiffuseDeferredNumStep();
             m_SpecularStepCount = data.ComputeSpecularDeferredNumStep();

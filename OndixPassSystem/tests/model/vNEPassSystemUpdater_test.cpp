@@ -182,6 +182,24 @@ TEST_F(vNEPassSystemUpdaterTest, FiltersTheWholeSkyAtOnceUnlessDeferred) {
     EXPECT_EQ(skipped, vSkipped(7).operator<<=(Bit(14)));
 }
 
+TEST_F(vNEPassSystemUpdaterTest, LooksForNoPictureOfASkyThatIsCaptured) {
+    struct vTextures final : vNEEngineTextures {
+        vTextures() { SetInstance(this); }
+        ~vTextures() override { SetInstance(nullptr); }
+        ONK::vSmartPtr<vTextureResource> GetResource(const IRurTexturePtr&) override { return {}; }
+        ONK::vSmartPtr<vTextureResource> CreateTexture(const char* name) override {
+            ADD_FAILURE() << '"' << name << '"';
+            return {};
+        }
+    } textures;
+    KelRurProceduralIBLData sky;
+    sky.m_SourceKind = 2;
+    m_Environment.m_Data->m_GlobalLighting.m_SkyLighting = sky;
+    vSkipped skipped;
+    m_Updater.UpdateProceduralIBL(m_Store, skipped, 1, m_Support, false);
+    EXPECT_FALSE(skipped[Bit(14)]);
+}
+
 TEST_F(vNEPassSystemUpdaterTest, SpreadsADeferredSkyOverFramesAndStartsAgainForAnotherOne) {
     KelRurProceduralIBLData sky;
     sky.m_DiffuseSampleCount = 256;  // two steps

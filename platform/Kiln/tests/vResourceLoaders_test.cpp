@@ -2,6 +2,7 @@
 #include <Kiln/vMaterial.h>
 #include <Kiln/vResourceLoaders.h>
 
+#include "Reports.h"
 #include "ResourceFolder.h"
 
 namespace {
@@ -46,7 +47,9 @@ TEST_F(vResourceLoadersTest, ReadsEffectsAndTheirMaterials) {
 
     const vEffect& effect = *material->GetEffect();
     EXPECT_EQ(&effect, vZEFXLoader::LoadEffect(6, "Glass", true));
+    EXPECT_FALSE(WasReported("\"Glass\" isn't found")) << "it has the last of three formats";
     EXPECT_EQ(vZEFXLoader::LoadEffect(3, "Glass", true), nullptr);
+    EXPECT_TRUE(WasReported("\"Glass\" isn't found"));
     EXPECT_TRUE(effect.IsTransparent());
     EXPECT_EQ(effect.GetSamplers()[0].m_Desc.WrapU, vWrapMode::Mirror);
     EXPECT_EQ(effect.GetDepthBiases()[0].m_Units, -2);
