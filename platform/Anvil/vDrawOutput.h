@@ -101,7 +101,7 @@ public:
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const vSurfaceTexel* const surface = surfaces.Get(x, y);
         if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth ||
-            !surface->BelongsTo(stored)) {
+            !surface->BelongsTo(stored, m_SurfaceAge)) {
             return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
         }
         // For speed alone: what lies even behind the place where the surface was pushed to needn't be

@@ -154,6 +154,7 @@ vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, boo
             });
         }
         m_Surfaces = m_OwnSurfaces;
+        m_SurfaceAges.resize(extent.m_Layers);
     }
     auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces.get());
     return surfaces != nullptr ? surfaces + layer * count : nullptr;
@@ -161,7 +162,7 @@ vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, boo
 
 void vGraphicsTexture::ShareSurfaces(const vGraphicsTexture& source) {
     m_Surfaces = source.m_Surfaces;
-    m_SurfaceAge = source.m_SurfaceAge;
+    m_SurfaceAges = source.m_SurfaceAges;
 }
 
 bool vGraphicsTexture::Upload(const vTexture::TransferDesc& transfer) {

@@ -31,10 +31,16 @@ public:
     // caller changes it. Otherwise it may be another texture's, and null when there is none yet. Null for all
     // but the first level, without memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
-    // A clear raises it, so that what was drawn before can be told from what is drawn after it. After 256 of
-    // them it can't, which may show some texels of hidden edges.
-    uint8_t GetSurfaceAge() const { return m_SurfaceAge; }
-    void OnDepthCleared() { ++m_SurfaceAge; }
+    // A clear of the layer raises it, so that what was drawn before can be told from what is drawn after it.
+    // After 256 of them it can't, which may show some texels of hidden edges.
+    uint8_t GetSurfaceAge(uint64_t layer) const {
+        return layer < m_SurfaceAges.size() ? m_SurfaceAges[layer] : 0;
+    }
+    void OnDepthCleared(uint64_t layer) {
+        if (layer < m_SurfaceAges.size()) {
+            ++m_SurfaceAges[layer];
+        }
+    }
     // After all depths of `source` were copied to this texture, on the thread that also draws to both. What
     // is drawn there later may be in the way, but then seldom belongs to the depths that are stored here.
     void ShareSurfaces(const vGraphicsTexture& source);
@@ -59,5 +65,5 @@ private:
     std::shared_ptr<uint8_t[]> m_Surfaces;
     // Those that it writes. Kept while it shares another's, for the next time
     std::shared_ptr<uint8_t[]> m_OwnSurfaces;
-    uint8_t m_SurfaceAge = 0;
+    std::vector<uint8_t> m_SurfaceAges;  // of each layer, once there are surfaces
 };

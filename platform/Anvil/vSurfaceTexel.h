@@ -74,8 +74,8 @@ struct vSurfaceTexel {
     double GetDepth(double acrossX, double acrossY) const {
         return ToDepth(m_Place) + acrossX * m_Slopes.GetX() + acrossY * m_Slopes.GetY();
     }
-    // Beside another depth in the texture than its own it is outdated.
-    bool BelongsTo(uint32_t stored) const { return m_Stored == Shorten(stored); }
+    // Beside another depth in the texture than its own it is outdated, and after a clear.
+    bool BelongsTo(uint32_t stored, uint8_t age) const { return m_Stored == Shorten(stored) && m_Age == age; }
     // To 24 bits: all that the depth formats of integers have, and of floats the exponent is mixed in.
     static uint32_t Shorten(uint32_t stored) { return (stored ^ stored >> 24) & 0xFFFFFF; }
 

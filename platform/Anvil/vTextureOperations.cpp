@@ -12,9 +12,9 @@ std::shared_ptr<vGraphicsTexture> FindTexture(uint32_t handle) {
     return texture != nullptr && vTexelCodec::IsSupported(texture->GetDesc().m_Format) ? texture : nullptr;
 }
 
-// Calls `clear` for each image; false when there is none.
-template <class ClearImage>
-bool ClearImages(const vGraphicsTexture& texture, uint32_t level, uint32_t layer, const ClearImage& clear) {
+// Calls `clear` for each layer; false when there is none.
+template <class ClearLayer>
+bool ClearLayers(const vGraphicsTexture& texture, uint32_t level, uint32_t layer, const ClearLayer& clear) {
     const uint64_t layers = vTexture::GetLevelExtent(texture.GetDesc(), level).m_Layers;
     const uint64_t first = layer == vTexture::kAll ? 0 : layer;
     const uint64_t end = layer == vTexture::kAll ? layers : first + 1;
@@ -22,7 +22,7 @@ bool ClearImages(const vGraphicsTexture& texture, uint32_t level, uint32_t layer
         return false;
     }
     for (uint64_t i = first; i < end; ++i) {
-        clear(texture.GetImage(level, i));
+        clear(i);
     }
     return true;
 }
@@ -78,8 +78,8 @@ bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer,
         return false;
     }
     const std::lock_guard lock(texture->m_Mutex);
-    return ClearImages(*texture, level, layer, [&](const vTexelImage& image) {
-        vTexelImages::Fill(image, {rgba[0], rgba[1], rgba[2], rgba[3]});
+    return ClearLayers(*texture, level, layer, [&](uint64_t i) {
+        vTexelImages::Fill(texture->GetImage(level, i), {rgba[0], rgba[1], rgba[2], rgba[3]});
     });
 }
 
@@ -90,10 +90,11 @@ bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer, 
         return false;
     }
     const std::lock_guard lock(texture->m_Mutex);
-    if (depth) {
-        texture->OnDepthCleared();
-    }
-    return ClearImages(*texture, level, layer, [&](const vTexelImage& image) {
+    return ClearLayers(*texture, level, layer, [&](uint64_t i) {
+        if (depth && level == 0) {
+            texture->OnDepthCleared(i);
+        }
+        const vTexelImage image = texture->GetImage(level, i);
         const vTexel cleared = {depth.value_or(0.0f), double(stencil.value_or(0))};
         if (depth && stencil) {
             vTexelImages::Fill(image, cleared);
@@ -157,10 +158,11 @@ void vTextureOperations::FindSurfaces(uint32_t handle, uint32_t layer, uint32_t 
     if (surface == nullptr) {
         return;
     }
+    const uint8_t age = texture->GetSurfaceAge(layer);
     surface += uint64_t{y} * texture->GetDesc().m_Width + x;
     for (vTexel& texel : texels) {
         const auto depth = static_cast<float>(texel[0]);
-        if (surface->BelongsTo(vSurfaceTexel::ToStored(texture->GetDesc().m_Format, depth))) {
+        if (surface->BelongsTo(vSurfaceTexel::ToStored(texture->GetDesc().m_Format, depth), age)) {
             texel[0] = vSurfaceTexel::ToDepth(surface->m_Place);
         }
         ++surface;

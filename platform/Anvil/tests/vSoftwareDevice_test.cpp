@@ -435,6 +435,26 @@ TEST_F(vSoftwareDeviceTest, SurfacesAreSeenWhereTheyLie) {
     }
 }
 
+// Also where a later frame has the same depth in the texture. Another layer's clear changes nothing.
+TEST_F(vSoftwareDeviceTest, SurfacesEndWithAClearOfTheirLayer) {
+    for (const uint32_t cleared : {0, 1}) {
+        AddDepth(F::D24_S8);
+        const uint32_t texture = MakeTexture(F::D24_S8, kSide, kSide, 2);
+        m_Output.m_DepthStencil.m_Texture = texture;
+        vTextureOperations::Clear(texture, 0, vTexture::kAll, 1.0f, {});
+        m_Draw.m_Rasterizer.m_DepthBias = 1000;
+        DrawSquare(1);
+        vTextureOperations::Clear(texture, 0, cleared, 1.0f, {});
+        m_Draw.m_DepthStencil.m_Comparison = vComparison::Always;
+        DrawSquare(2);  // no surface then
+        m_Draw.m_DepthStencil.m_Comparison = vComparison::LessEqual;
+        m_Draw.m_Rasterizer.m_DepthBias = 0;
+        constexpr float kBetween = 6e-5f;
+        DrawSquare(3, kBetween);
+        EXPECT_EQ(TakeRows()[0], cleared == 0 ? "33333333" : "22222222");
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, ShapesOfAFlatDrawingMayLieCloseBehindEachOther) {
     AddDepth(F::D32F);
     DrawSquare(1);
