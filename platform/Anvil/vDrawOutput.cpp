@@ -187,7 +187,7 @@ vDrawTargets::Image vDrawTargets::_Find(const vSoftwareDevice::Target& target, b
 }
 
 vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
-                         const vBlendState::Desc& blend, bool areTexelsMoved)
+                         const vBlendState::Desc& blend, bool isAlphaOne, bool areTexelsMoved)
     : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
     const bool hasFloats = m_Depth.m_Format == Format::D32F || m_Depth.m_Format == Format::D32F_S8;
     m_StoredStep = hasFloats ? 0 : GetDepthStep(1);
@@ -225,7 +225,10 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
         color.m_State.m_WriteMask = mask;
         color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
         color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
-        color.m_IsPlain = mask == kAllChannels && !color.m_State.m_Blend && !color.m_State.m_Logic;
+        color.m_IsAlphaOne = isAlphaOne && i == 0;
+        const bool isCopied = mask == kAllChannels && !color.m_State.m_Blend && !color.m_State.m_Logic;
+        color.m_IsPlain = isCopied && !color.m_IsAlphaOne;
+        color.m_IsReplacedUnderOne = isCopied;
         color.m_KeepsUnderZero = color.m_State.m_Blend && !color.m_State.m_Logic &&
                                  state.m_ColorOp == vBlendOperation::Add &&
                                  state.m_AlphaOp == vBlendOperation::Add &&
@@ -300,12 +303,7 @@ void vDrawOutput::Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& t
     }
     for (uint32_t i = 0; i < m_ColorCount; ++i) {
         const Color& color = m_Colors[i];
-        uint8_t* const bytes = color.m_Image.GetTexel(x, y);
-        if (color.m_IsPlain) {
-            color.m_Encode(texel.m_Colors[color.m_Index], bytes);
-        } else {
-            _WriteColor(color, bytes, texel.m_Colors[color.m_Index], texel.m_SecondColor);
-        }
+        _WriteColor(color, color.m_Image.GetTexel(x, y), texel.m_Colors[color.m_Index], texel.m_SecondColor);
     }
 }
 
@@ -317,7 +315,7 @@ bool vDrawOutput::TakesRows() const {
 void vDrawOutput::WriteRow(int32_t x, int32_t y, size_t count, const Float4* colors) const {
     const Color& color = m_Colors[0];
     uint8_t* const texels = color.m_Image.GetTexel(x, y);
-    if (color.m_IsPlain) {
+    if (std::all_of(colors, colors + count, [&](const Float4& c) { return color.IsReplacedBy(c); })) {
         vTexelFloats::GetEncodeRow(color.m_Image.m_Format)(colors, count, texels);
         return;
     }
@@ -331,6 +329,10 @@ void vDrawOutput::WriteRow(int32_t x, int32_t y, size_t count, const Float4* col
 
 void vDrawOutput::_WriteColor(const Color& color, uint8_t* texel, const Float4& given,
                               const Float4& secondColor) {
+    if (color.IsReplacedBy(given)) {
+        color.m_Encode(given, texel);
+        return;
+    }
     const Target& state = color.m_State;
     const Float4 stored = color.m_Decode(texel);
     Float4 result = given;
@@ -345,6 +347,9 @@ void vDrawOutput::_WriteColor(const Color& color, uint8_t* texel, const Float4& 
         const Float4 source = color.m_IsFraction ? Limit(result) : result;
         const Float4 second = color.m_IsFraction ? Limit(secondColor) : secondColor;
         result = BlendInputs{source, stored, second}.Blend(state);
+    }
+    if (color.m_IsAlphaOne) {
+        result[3] = 1;
     }
     for (size_t c = 0; c < result.size(); ++c) {
         if ((state.m_WriteMask >> c & 1) == 0) {

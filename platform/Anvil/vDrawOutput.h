@@ -80,7 +80,7 @@ public:
 
     vDrawOutput() = default;
     vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
-                const vBlendState::Desc& blend, bool areTexelsMoved);
+                const vBlendState::Desc& blend, bool isAlphaOne, bool areTexelsMoved);
 
     void SetRule(Rule rule) { m_Rule = rule; }
     Rule GetRule() const { return m_Rule; }
@@ -129,14 +129,20 @@ public:
 
 private:
     struct Color {
+        bool IsReplacedBy(const vDrawProgram::Float4& color) const {
+            return m_IsPlain || (m_IsReplacedUnderOne && color[3] == 1);
+        }
+
         vDrawTargets::Image m_Image;
         vTexelFloats::Decode m_Decode = nullptr;
         vTexelFloats::Encode m_Encode = nullptr;
         uint32_t m_Index = 0;
         vBlendState::Target m_State;
-        bool m_IsFraction = false;      // limited to 0 to 1
-        bool m_IsPlain = false;         // the colour replaces what was there
-        bool m_KeepsUnderZero = false;  // blending with (0, 0, 0, 0) changes nothing
+        bool m_IsFraction = false;  // limited to 0 to 1
+        bool m_IsAlphaOne = false;
+        bool m_IsPlain = false;             // the colour replaces what was there
+        bool m_IsReplacedUnderOne = false;  // the same for a colour whose alpha is 1
+        bool m_KeepsUnderZero = false;      // blending with (0, 0, 0, 0) changes nothing
     };
 
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);

@@ -40,7 +40,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
                        const vDrawViewport& viewport, const Rectangle& bounds, bool isSortedByDepth)
     : m_Draw(&draw),
       m_Mesh(&mesh),
-      m_Output(targets, draw.m_DepthStencil, draw.m_Blend,
+      m_Output(targets, draw.m_DepthStencil, draw.m_Blend, draw.m_IsAlphaOne,
                draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get())),
       m_Viewport(viewport),
       m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds) {

@@ -63,6 +63,8 @@ public:
         vRasterizerState::Desc m_Rasterizer;
         vDepthStencilState::Desc m_DepthStencil;
         vBlendState::Desc m_Blend;
+        // The first target gets an alpha of 1, whatever the program and the states give.
+        bool m_IsAlphaOne = false;
         bool m_HasScissor = false;
         Rectangle m_Scissor;
     };

@@ -407,6 +407,8 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     if (packet != nullptr) {
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;
+        // Nothing is seen through it, also where the picture lies over another one.
+        draw.m_IsAlphaOne = draw.m_Blend.m_Targets[0].m_Blend == 0;
     }
     if (!material.m_Program->HasBack()) {
         draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};

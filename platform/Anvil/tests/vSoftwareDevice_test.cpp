@@ -692,9 +692,14 @@ TEST_F(vSoftwareDeviceTest, CombinesBits) {
     vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.2f, 1, 0, 1});
     m_Draw.m_Blend.m_Targets[0].m_Logic = 1;
     m_Draw.m_Blend.m_Targets[0].m_LogicOp = 10;
-    Draw(T::TriangleList, {{At(0, 0)}, {At(16, 0)}, {At(0, 16)}});
+    const std::vector<Vertex> corners = {{At(0, 0)}, {At(16, 0)}, {At(0, 16)}};
+    Draw(T::TriangleList, corners);
     const uint8_t* const texel = vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0);
     EXPECT_EQ(std::vector<int>(texel, texel + 4), (std::vector<int>{204, 0, 255, 0}));
+    vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.2f, 1, 0, 1});
+    m_Draw.m_IsAlphaOne = true;
+    Draw(T::TriangleList, corners);
+    EXPECT_EQ(std::vector<int>(texel, texel + 4), (std::vector<int>{204, 0, 255, 255}));
 }
 
 TEST_F(vSoftwareDeviceTest, DrawsWhereTheStencilIsMarked) {
@@ -965,6 +970,7 @@ TEST_F(vSoftwareDeviceTest, RowsAreDrawnLikeTheirTexels) {
             vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.3, 0.6, 0.9, 0.5});
             SetBlend(source, stored);
             m_Draw.m_Blend.m_Targets[0].m_Blend = stored != 0 || source != 1;
+            m_Draw.m_IsAlphaOne = m_Draw.m_Blend.m_Targets[0].m_Blend == 0;
             Draw(T::TriangleStrip, {{{-1, -0.9f, 0, 1}, {0, 0, 0, 0}},
                                     {{0.8f, -1, 0, 1}, {0, 0, 0, 0}},
                                     {{-0.9f, 1, 0, 1}, {0, 0, 0, 0}},

@@ -142,6 +142,11 @@ TEST_F(vPassDrawingTest, AMirroredPartHasItsRightSideOut) {
     EXPECT_EQ(Draw(), (Texel{255, 0, 0, 255}));
 }
 
+TEST_F(vPassDrawingTest, APartThatIsNotBlendedIsOpaque) {
+    Add(MakeMaterial({1, 0, 0, 0.2f}), At(0));
+    EXPECT_EQ(Draw(), (Texel{255, 0, 0, 255}));
+}
+
 TEST_F(vPassDrawingTest, ATransparentPartLetsTheColorBehindThrough) {
     vEffect::Desc effect = Describe();
     vBlendState::Target& blend = effect.m_States.emplace_back().m_Blend.m_Targets[0];
