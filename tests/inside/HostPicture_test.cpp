@@ -32,6 +32,7 @@
 
 #include <array>
 #include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <vector>
 
@@ -666,6 +667,31 @@ TEST_F(HostPictureTest, SupersamplingCountsAllSamplesOfAPixel) {
     };
     EXPECT_EQ(Look(), (Rows{"........", "........", "........", ".rRR....", ".rRR....", "........",
                             "........", "........"}));
+}
+
+// Also in those lists that are drawn without a depth test, which takes another way.
+TEST_F(HostPictureTest, ImagesLieOnWholePixels) {
+    KelPixelImage image(2, 2, RGBA_8BIT);
+    const uint32_t pixels[] = {0xFF0000FF, 0xFF00FF00, 0xFFFF0000, 0xFFFFFFFF};
+    std::memcpy(image.GetPixels(), pixels, sizeof(pixels));
+    const auto drawing = KelReference<Drawing>::Adopt(new Drawing([&](KelDrawRender& render) {
+        constexpr float anchor[] = {3.4f, 2.8f};
+        render.ImmediateDraw2DImagePixel(anchor, &image, 0, 0, 0);
+    }));
+    uint32_t supersampling = 0;
+    m_Adjust = [&](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_StaticQuality.m_SupersamplingMode = settings.m_DynamicQuality.m_SupersamplingMode =
+            supersampling;
+    };
+    for (list<KelRep>* const reps : {&m_Viewpoint->GetRepList(), &m_Viewpoint->GetDialogRepList()}) {
+        reps->Append(drawing.Get());
+        for (supersampling = 0; supersampling < 3; ++supersampling) {
+            EXPECT_EQ(Look(), (Rows{"........", "........", "........", "...BW...", "...RG...", "........",
+                                    "........", "........"}));
+        }
+        reps->Clear();
+    }
 }
 
 // As the centres of holes in a part's plane of symmetry do.

@@ -1,5 +1,8 @@
 #include "Kiln/programs/vPrograms.h"
 
+#include <algorithm>
+#include <cmath>
+
 using namespace vProgramMath;
 
 namespace {
@@ -46,7 +49,16 @@ public:
     bool HasBack() const override { return false; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+    bool RunsRows(const void* constants) const override;
+    void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
 };
+
+// The nearest one. A mix of several would blur icons, and give them a rim of the colour below their
+// transparent texels.
+uint32_t GetTexel(float coordinate, uint32_t count) {
+    const float place = coordinate * static_cast<float>(count);
+    return place > 0 ? std::min(static_cast<uint32_t>(place), count - 1) : 0;
+}
 
 }  // namespace
 
@@ -59,17 +71,42 @@ void vImageProgram::RunVertex(const void* constants, const VertexInput& input, V
     anchor[3] = 1;
     _PutIntoView(draw.m_WorldViewProjection, anchor, input, output);
     const Float4& uv = input.m_Attributes[1];
+    const double w = output.m_Position[3];
     for (size_t i = 0; i < 2; ++i) {
-        const float pixels = material.m_Offset[i] + uv[i] * material.m_Size[i];
-        output.m_Position[i] += 2 * pixels / material.m_Viewport[i] * output.m_Position[3];
+        // They begin at a whole pixel: the nearest one, where rounding doesn't decide in the middle of a
+        // pixel.
+        constexpr double kHalf = 0.51;
+        const double pixel = 2 * w / material.m_Viewport[i];
+        const double begin = (output.m_Position[i] + w) / pixel + material.m_Offset[i];
+        output.m_Position[i] = (std::floor(begin + kHalf) + uv[i] * material.m_Size[i]) * pixel - w;
         output.m_Varyings[i] = uv[i];
     }
 }
 
 bool vImageProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    output.m_Colors[0] = material.m_Image.Sample({input.m_Varyings[0], input.m_Varyings[1], 0, 0});
-    return material.m_Image.HasTexture() && material.Passes(output.m_Colors[0][3]);
+    if (!material.m_Image.HasTexture()) {
+        return false;
+    }
+    RunRow(constants, {1, input.m_Varyings}, &output.m_Colors[0]);
+    return material.Passes(output.m_Colors[0][3]);
+}
+
+bool vImageProgram::RunsRows(const void* constants) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    return material.m_Image.HasTexture() && material.m_AlphaFunction == eAlways;
+}
+
+void vImageProgram::RunRow(const void* constants, const RowInput& input, Float4* colors) const {
+    const vTextureSampler& image = vDrawValues::Of(constants).GetMaterial<Constants>().m_Image;
+    const auto getX = [&](size_t i) { return GetTexel(input.m_Varyings[2 * i], image.GetWidth()); };
+    const uint32_t y = GetTexel(input.m_Varyings[1], image.GetHeight());
+    // In a supersampled view several texels in a row show the same one.
+    const size_t count = input.m_Count;
+    const bool isSideBySide = getX(count - 1) - getX(0) == count - 1;
+    for (size_t i = 0; i < count; i += isSideBySide ? count : 1) {
+        image.LoadRow(getX(i), y, isSideBySide ? count : 1, colors + i);
+    }
 }
 
 const vMaterialProgram& GetImageProgram() {
