@@ -94,6 +94,11 @@ bool IsOneUnderZero(uint32_t factor) {
            factor == vBlendFactor::InverseSourceAlpha;
 }
 
+// Of the source, when its alpha is 1.
+bool IsOneUnderOne(uint32_t factor) {
+    return factor == vBlendFactor::One || factor == vBlendFactor::SourceAlpha;
+}
+
 // By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
 // inverse of what is there under a white texel.
 uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
@@ -228,11 +233,15 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
         color.m_IsAlphaOne = isAlphaOne && i == 0;
         const bool isCopied = mask == kAllChannels && !color.m_State.m_Blend && !color.m_State.m_Logic;
         color.m_IsPlain = isCopied && !color.m_IsAlphaOne;
-        color.m_IsReplacedUnderOne = isCopied;
-        color.m_KeepsUnderZero = color.m_State.m_Blend && !color.m_State.m_Logic &&
-                                 state.m_ColorOp == vBlendOperation::Add &&
-                                 state.m_AlphaOp == vBlendOperation::Add &&
-                                 IsOneUnderZero(state.m_DstColor) && IsOneUnderZero(state.m_DstAlpha);
+        const bool isAdded = color.m_State.m_Blend && !color.m_State.m_Logic &&
+                             state.m_ColorOp == vBlendOperation::Add &&
+                             state.m_AlphaOp == vBlendOperation::Add;
+        color.m_KeepsUnderZero =
+            isAdded && IsOneUnderZero(state.m_DstColor) && IsOneUnderZero(state.m_DstAlpha);
+        color.m_IsReplacedUnderOne =
+            isCopied ||
+            (isAdded && mask == kAllChannels && color.m_IsFraction && IsOneUnderOne(state.m_SrcColor) &&
+             IsOneUnderOne(state.m_SrcAlpha) && state.m_DstColor == vBlendFactor::InverseSourceAlpha);
     }
 }
 

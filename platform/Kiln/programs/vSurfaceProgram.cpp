@@ -97,6 +97,11 @@ Float3 Read3(const float* varyings, size_t first) {
     return {varyings[first], varyings[first + 1], varyings[first + 2]};
 }
 
+void ApplyVertexColor(const float* varyings, Float4& color) {
+    std::copy_n(varyings + eVertexColor, 3, color.begin());
+    color[3] = std::min(color[3], varyings[eVertexColor + 3]);
+}
+
 Float4 GetTextureCoordinates(const Constants& constants, const vDrawProgram::VertexInput& input) {
     Float4 uv = input.m_Attributes[input.m_HasAttribute[eTexCoord] ? eTexCoord : eLegacyTexCoord];
     if (constants.m_Projection == Projection::Planar || constants.m_Projection == Projection::ViewPlanar) {
@@ -172,6 +177,8 @@ public:
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+    bool RunsRows(const void* constants) const override;
+    void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
 };
 
 }  // namespace
@@ -279,10 +286,8 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
         return true;
     }
     if (material.m_HasVertexColors) {
-        for (size_t i = 0; i < 3; ++i) {
-            color[i] = ambient[i] = input.m_Varyings[eVertexColor + i];
-        }
-        color[3] = std::min(color[3], input.m_Varyings[eVertexColor + 3]);
+        ApplyVertexColor(input.m_Varyings, color);
+        ambient = color;
     }
     if (material.m_Texture.HasTexture()) {
         ApplyTexture(material, input, color);
@@ -303,6 +308,21 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
     }
     output.m_Colors[0] = color;
     return true;
+}
+
+bool vSurfaceProgram::RunsRows(const void* constants) const {
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    const auto& material = draw.GetMaterial<Constants>();
+    return !material.m_Lighting && !material.m_Texture.HasTexture() && !HasHoles(draw, false);
+}
+
+void vSurfaceProgram::RunRow(const void* constants, const RowInput& input, Float4* colors) const {
+    const vDrawValues& draw = vDrawValues::Of(constants);
+    const auto& material = draw.GetMaterial<Constants>();
+    std::fill_n(colors, input.m_Count, GetColor(material, draw));
+    for (uint32_t i = 0; i < input.m_Count && material.m_HasVertexColors; ++i) {
+        ApplyVertexColor(input.m_Varyings + i * eVaryingCount, colors[i]);
+    }
 }
 
 const vMaterialProgram& GetSurfaceProgram() {

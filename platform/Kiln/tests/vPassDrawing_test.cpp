@@ -158,8 +158,11 @@ TEST_F(vPassDrawingTest, ATransparentPartLetsTheColorBehindThrough) {
     EXPECT_EQ(Draw(), (Texel{204, 51, 0, 255}));
 
     // With colours at the vertices the smaller alpha of the two counts.
-    for (const char* const program : {"Surface", "Point"}) {
+    vDepthStencilState::Desc& depth = effect.m_States[0].m_DepthStencil;
+    depth.m_FieldMask = vDepthStencilState::eFieldDepthTest;
+    for (const char* const program : {"Surface", "Surface", "Point"}) {
         effect.m_Program = program;
+        depth.m_DepthTest ^= 1;  // drawn row by row without
         for (const float alpha : {0.2f, 1.0f}) {
             vMaterial& part = MakeMaterial({0, 1, 0, alpha}, effect);
             part.SetOptions(vShaderOptions::EnableOption({}, vShaderOptions::eVertexColors, 1));
