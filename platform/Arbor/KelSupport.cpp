@@ -104,6 +104,13 @@ vDirectStats& KelSupport::GetObserverStats(KelViewpoint*, vDirectStats& stats) {
     return stats = {};
 }
 
+// Supersampling takes away what a host has the lines of the main view's scene grow by, if it does.
+float KelSupport::GetPictureScale() const {
+    const float scale = GetPointToPixelScale();
+    const RurQualityData& quality = m_Letter->GetCurrentQuality(!m_Letter->IsDynamicMode());
+    return std::max(scale / quality.GetSupersamplingScale(), std::min(scale, 1.0f));
+}
+
 void KelSupport::GetWidthAndHeight(float& width, float& height) const {
     width = m_Width;
     height = m_Height;

@@ -253,6 +253,9 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
       m_Memory(context.GetRuntime()->TakeDrawMemory()) {
     _FindOutput();
+    m_PointScale = vPassSize{m_Width, m_Height} == context.GetRuntime()->GetDrawSize()
+                       ? context.m_PointScale
+                       : context.m_PictureScale;
     if (const vCamera* const camera = _FindCamera()) {
         m_ViewMatrix = camera->m_View;
         m_Projection = camera->m_Projection;
@@ -476,6 +479,7 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             buffers.Add(m_Context, source, *m_Semantics, nullptr);
             vProgramInputs inputs(source, m_Step.m_Options, buffers, m_Context.GetCurrentPass(), m_View);
             inputs.m_PassTextures = m_PassTextures;
+            inputs.m_PointScale = m_PointScale;
             inputs.m_Targets.push_back(m_Output.m_DepthStencil.m_Texture);
             for (const Device::Target& target : m_Output.m_Colors) {
                 inputs.m_Targets.push_back(target.m_Texture);
@@ -511,16 +515,26 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, D
             Claim(draw.m_DepthStencil, states->m_DepthStencil);
             Claim(draw.m_Blend, states->m_Blend);
         }
+        draw.m_Rasterizer.m_LineWidth *= m_Context.m_PointScale;
     }
     if (const vStatesOverride::Records* const records = vStatesOverride::Get(packet.m_StatesOverride)) {
         Apply(records->m_Rasterizer, draw.m_Rasterizer);
         Apply(records->m_DepthStencil, draw.m_DepthStencil);
         Apply(records->m_Blend, draw.m_Blend);
     }
+    _ScaleLines(draw.m_Rasterizer);
     // State groups know the view that they belong to.
     if (m_IsMirrored && packet.m_StateGroup == 0) {
         draw.m_Rasterizer.m_Flags ^= vRasterizerState::eFrontFace;
     }
+}
+
+// Groups and overrides have widths for where the scene is drawn, but dashes for the screen.
+void vPassDrawing::_ScaleLines(vRasterizerState::Desc& state) const {
+    constexpr float kLongest = 256;
+    state.m_LineWidth *= m_PointScale / m_Context.m_PointScale;
+    const float factor = static_cast<float>(state.m_StippleFactor) * m_PointScale;
+    state.m_StippleFactor = static_cast<uint32_t>(std::max(std::min(kLongest, factor), 1.0f) + 0.5f);
 }
 
 void vPassDrawing::_SetScissor(const float (&corners)[4], Device::Draw& draw) const {

@@ -60,6 +60,7 @@ private:
 
     const Material& _GetMaterial(vMaterial& material);
     void _SetStates(const vPacket& packet, const Material& material, Device::Draw& draw);
+    void _ScaleLines(vRasterizerState::Desc& state) const;
     void _SetScissor(const float (&corners)[4], Device::Draw& draw) const;
 
     vPushContext& m_Context;
@@ -72,6 +73,7 @@ private:
     Device::Output m_Output;
     uint32_t m_Width = vTexture::kAll;   // of the narrowest target
     uint32_t m_Height = vTexture::kAll;  // of the lowest target
+    float m_PointScale = 1;              // texels that a pixel of the screen becomes
     bool m_IsMirrored = false;           // the camera's axes are left-handed
     vCamera::Matrix m_ViewMatrix;
     vCamera::Matrix m_Projection;

@@ -33,8 +33,10 @@ public:
 
     const vPassSystemDesc& GetDesc() const { return m_Desc; }
     uint32_t GetRenderBuffer() const { return m_RenderBuffer; }
-    // That the scene is drawn at, where it isn't the render buffer's. Larger ones may take more memory.
+    // That the main view's scene is drawn at, where it isn't the render buffer's. Larger ones may take more
+    // memory.
     void SetDrawSize(vPassSize size) { m_DrawSize = size; }
+    vPassSize GetDrawSize() const { return m_DrawSize; }
 
     // Name of a bit of the filter masks, null past the list.
     const char* GetFilterName(uint32_t bit) const;

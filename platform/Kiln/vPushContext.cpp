@@ -38,6 +38,8 @@ vPushContext::~vPushContext() {
 void vPushContext::Begin(const vRenderRequest& request) {
     m_PassThrough = request.m_PassThrough;
     m_RenderData = request.m_RenderData;
+    m_PointScale = request.m_PointScale;
+    m_PictureScale = request.m_PictureScale;
     m_HeldCameras = request.m_Cameras;
     const size_t cameraCount = std::min<size_t>(m_HeldCameras.size(), kMaxCameras);
     for (size_t i = 0; i < cameraCount; ++i) {

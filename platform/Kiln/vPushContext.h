@@ -120,6 +120,8 @@ public:
     std::vector<vCamera*> m_Cameras;         // by camera index, 0 is the main one; at most kMaxCameras
     std::vector<vCamera*> m_CullingCameras;  // by a camera's culling index
     vRenderDataRef m_RenderData;
+    float m_PointScale = 1;  // these two as in vRenderRequest
+    float m_PictureScale = 1;
     std::vector<vPassEntry> m_Passes;
 
     uint8_t m_PrepareVolatile = 0;

@@ -34,6 +34,9 @@ struct vRenderRequestValues {
     vRenderDataRef m_RenderData;
     float m_SceneCenter[3] = {};
     float m_SceneRadius = 0;
+    // Texels that a pixel of the screen becomes: where the scene is drawn, and elsewhere
+    float m_PointScale = 1;
+    float m_PictureScale = 1;
     std::vector<ShadowMap> m_ShadowMaps;
     // Whose data the above are. The render manager holds them while the request runs, and then lets go of
     // them in this order. One that ends before aborts the request.

@@ -1198,6 +1198,63 @@ TEST_F(HostPictureTest, ASelectedMarkerKeepsItsShapeWithinItsOutline) {
     m_Viewpoint->GetHighlightRepList().Clear();
 }
 
+// Of nine pixels the middle one is that of the screen.
+TEST_F(HostPictureTest, APictureThreeTimesAsLargeIsTheSameOnlyFiner) {
+    constexpr int kScreen = 32;
+    constexpr int kScale = 3;
+    KelPixelImage image(4, 4, RGBA_8BIT);
+    std::fill_n(image.GetPixels(), 64, uint8_t{255});
+    Draw([&](KelDrawRender& render) {
+        constexpr float line[] = {2, 14.5f, 0, 30, 14.5f, 0};
+        constexpr float dashes[] = {2, 18.5f, 0, 30, 18.5f, 0};
+        constexpr float marker[] = {6.5f, 25.5f, 0};
+        constexpr float anchor[] = {20, 23};
+        render.SetColor(0, 1, 0, 1);
+        render.ImmediateDraw3DLine(line, 2, 0, eTessNone);
+        render.ImmediateDraw3DMarker(marker, 1, KelSymbolType(3));
+        render.ImmediateDraw2DImagePixel(anchor, &image, 0, 2, -1);
+        render.SetLineAttributes(1, 2);
+        render.ImmediateDraw3DLine(dashes, 2, 0, eTessNone);
+    });
+    const Part part = AddSquare(*m_Root, kRed, At(5, 5, 0));
+    m_Viewpoint->GetHighlightRepList().Append(part.Get());
+    KelRurInfiniteEnvironment environment;
+    KelRurPlaneEnvExtendedData& ground = ShowGround(environment, 3);
+    ground.m_Material = 0;
+    ground.m_PlacementMode = 5;
+    ground.m_PlaneOrigin = {20.5, 7.5, -1};
+    const auto adjust = [&](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_HighlightRendering[0].m_OutlineOn = 1;
+        settings.m_HighlightRendering[0].m_OutlineColor = {0, 0, 255, 255};
+        settings.m_Environment = &environment;
+        settings.m_ViewerType = 1;
+        settings.m_BoxMinimum = {18, 5, 0};
+        settings.m_BoxMaximum = {23, 10, 0};
+    };
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        m_Adjust = adjust;
+        const Rows screen = Look(kScreen);
+        for (const uint32_t supersampling : {0, 1}) {
+            m_Adjust = [&](KelSupport& support) {
+                adjust(support);
+                support.m_Settings.m_PointToPixelScale = supersampling ? 2 * kScale : kScale;
+                support.GetLetter()->m_Settings.m_StaticQuality.m_SupersamplingMode = supersampling;
+                m_Viewpoint->SetFocusDistance(kScreen / 2);
+                m_Viewpoint->Set({kScreen / 2, kScreen / 2, 100}, {0, 0, -1}, {0, 1, 0});
+            };
+            const Rows large = Look(kScale * kScreen);
+            Rows middle(kScreen);
+            for (size_t i = 0; i < size_t{kScreen} * kScreen; ++i) {
+                middle[i / kScreen] += large[i / kScreen * kScale + 1][i % kScreen * kScale + 1];
+            }
+            EXPECT_EQ(middle, screen) << mode << ' ' << supersampling;
+        }
+    }
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 TEST_F(HostPictureTest, PartsWithMarkersAreSeenInTheFilledViewsOfAWireframe) {
     const Bag root = Bag::Adopt(new Kel3DBagRep);
     m_Second->AddRootRep(root.Get());

@@ -121,7 +121,6 @@ void vNEViewpoint::_ReadMainAppearance(vNEAppearance& out, const KelSupport& sup
     out.m_HostAppearance = letter.GetAppearance();
     out.m_ShowSpace = static_cast<uint32_t>(m_HostViewpoint->IsShowSpace());
     out.m_Background3DViewMode = static_cast<uint32_t>(letter.GetBackground3DViewMode());
-    out.m_PointToPixelScale = support.GetPointToPixelScale();
     auto& [lightingScale, specular, shininess] = out.m_DefaultMaterialValues;
     support.GetDefaultMaterialProperties(lightingScale, specular, shininess);
     out.m_AmbientActivated = static_cast<uint32_t>(letter.IsAmbientActivated());
@@ -159,6 +158,7 @@ void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& s
     const l_KelSupport& letter = *support.GetLetter();
     const Kel3DViewpoint* const viewpoint = _Get3DViewpoint();
     support.GetStereoMode(&out.m_StereoMode, &out.m_StereoValue);
+    out.m_PointToPixelScale = support.GetPointToPixelScale();
     out.m_WorldScale = _GetWorldScale();
     out.m_ProjectionType = viewpoint != nullptr ? viewpoint->GetProjectionType() : 0;
     out.m_HybridDiffVisu = letter.GetHybridDiffVisu() != 0;

@@ -87,6 +87,8 @@ void vNEViewpoint::Draw(KelSupport& support, uint32_t device) {
         request.m_SceneCenter[axis] = center[axis];
     }
     request.m_SceneRadius = m_RenderData->m_SceneRadius;
+    request.m_PointScale = support.GetPointToPixelScale();
+    request.m_PictureScale = support.GetPictureScale();
 
     request.m_PassIndex = _ChoosePass(support);
     _StartRenderStep(support, request.m_PassIndex);

@@ -148,8 +148,10 @@ void vNEViewpoint::_UpdateRuntime(uint32_t renderBuffer) {
     } else {
         m_PassSystemRuntime = vPassSystemRuntime::CreateInstance(m_PassSystemDesc, renderBuffer);
     }
-    m_PassSystemRuntime->SetDrawSize({static_cast<uint32_t>(m_RenderResolution.m_Width),
-                                      static_cast<uint32_t>(m_RenderResolution.m_Height)});
+    if (m_IsMain3D) {
+        m_PassSystemRuntime->SetDrawSize({static_cast<uint32_t>(m_RenderResolution.m_Width),
+                                          static_cast<uint32_t>(m_RenderResolution.m_Height)});
+    }
     m_VolatileCS->SetPassSystemRuntime(m_PassSystemRuntime.Get());
 
     for (size_t step = 0; step < m_RenderStepPassIds.size(); ++step) {

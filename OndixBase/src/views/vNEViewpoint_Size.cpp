@@ -134,13 +134,9 @@ void vNEViewpoint::_RefreshResolution(const KelSupport& support) {
         m_RenderData->m_DLSSMode = info.m_DLSSValue;
     }
 
-    constexpr std::array kScaleBySupersampling = {1.0f, 2.0f, 4.0f};
-    const uint32_t supersampling = letter.GetCurrentQuality(!letter.IsDynamicMode()).m_SupersamplingMode;
-    if (supersampling < kScaleBySupersampling.size()) {
-        m_RenderData->m_RenderScale = kScaleBySupersampling[supersampling];
-        width *= m_RenderData->m_RenderScale;
-        height *= m_RenderData->m_RenderScale;
-    }
+    m_RenderData->m_RenderScale = letter.GetCurrentQuality(!letter.IsDynamicMode()).GetSupersamplingScale();
+    width *= m_RenderData->m_RenderScale;
+    height *= m_RenderData->m_RenderScale;
 
     const vSize resolution = {static_cast<int32_t>(std::round(width)),
                               static_cast<int32_t>(std::round(height))};

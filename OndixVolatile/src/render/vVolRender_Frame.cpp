@@ -177,6 +177,7 @@ void vVolRender::BeginDrawDL(uint32_t elementType) {
     MarkMaterialDirty();
     const uint8_t winding = m_Tracker->GetWinding();
     m_Tracker->ApplyRasterizerPreset();
+    m_Tracker->SetLineWidth(m_Support->GetPointToPixelScale());
     m_Tracker->ApplyBlendPreset(Tracker::eOpaque);
     m_Tracker->ApplyDepthStencilPreset(Tracker::eDepthTestWrite);
     m_Tracker->SetPolygonOffsetMode(0);

@@ -140,8 +140,10 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     }
     key.m_Material = material;
 
+    // Tiles have a scale of their own.
+    const float scale = isTile ? 1 : m_Support->GetPictureScale();
     std::array<float, 2> anchor = {xy[0], xy[1]};
-    std::array<float, 2> offset = {static_cast<float>(xOffset), static_cast<float>(yOffset)};
+    std::array<float, 2> offset = {static_cast<float>(xOffset) * scale, static_cast<float>(yOffset) * scale};
     if (m_State.m_2DViewpoint) {
         vMatrix toWorld = m_ModelViewMatrixStack.back().m_Matrix;
         toWorld[8] = toWorld[9] = 0;  // the plane alone counts: it may have no third axis
@@ -152,7 +154,7 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
         }
         const auto world = toWorld.TransformPoint({anchor[0], anchor[1], 0});
         const KelMathPoint2D pixels = _ProjectToPicture(KelMathPoint2D(world.x, world.y));
-        const KelMathPoint2D moved = _UnprojectFromPicture({pixels.x + xOffset, pixels.y - yOffset});
+        const KelMathPoint2D moved = _UnprojectFromPicture({pixels.x + offset[0], pixels.y - offset[1]});
         const auto model = toModel.TransformPoint({moved.x, moved.y, 0});
         anchor = {static_cast<float>(model.x), static_cast<float>(model.y)};
         offset = {0, 0};
@@ -161,7 +163,8 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     material->SetParameterTexture("imageTexture", texture);
     const KelViewportRectangle area = _GetVisibleArea();
     material->SetParameterFloat2("Image_Viewport", area.m_Width, area.m_Height);
-    material->SetParameterFloat2("Image_Size", static_cast<float>(width), static_cast<float>(height));
+    material->SetParameterFloat2("Image_Size", std::round(static_cast<float>(width) * scale),
+                                 std::round(static_cast<float>(height) * scale));
     material->SetParameterFloat2("Image_Offset", offset.data());
 
     if (isBlended) {
@@ -179,7 +182,7 @@ void vVolRender::ImmediateDraw3DImagePixel(const float* xyz, const KelPixelImage
     if (!xyz || !image || !m_Tracker || !m_MaterialPool || !m_State.m_Viewpoint || !m_Support || !textures) {
         return;
     }
-    const float scale = m_Support->GetPointToPixelScale();
+    const float scale = m_Support->GetPictureScale();
     const auto copy = KelReference<KelPixelImage>::Adopt(image->CreateZoomedImage(double{scale}, 1));
     if (!copy || copy->ConvertTo(RGBA_8BIT) != 0 || !copy->GetPixels()) {
         return;

@@ -135,16 +135,21 @@ std::vector<vTextureFont::PenPoint> KeepLettersInArea(KelUnicodeString& text, vT
 // --- Fonts and places ---
 
 int vVolRender::_ChooseFont(vVolCharacterFont& font, float size, float pixelSize) const {
-    if (m_State.m_TiledMode != 1) {
-        return font.GetFontIndex(size == 0 ? 0 : pixelSize);
+    const bool isTile = m_State.m_TiledMode == 1;
+    const float scale = isTile ? m_State.m_TileScale : m_Support->GetPictureScale();
+    if (size == 0) {
+        const int usual = font.GetFontIndex(0);
+        if (scale == 1) {
+            return usual;
+        }
+        // Below the second font there is none.
+        pixelSize = std::max(static_cast<float>(font.GetFontHeight(usual)) * scale,
+                             static_cast<float>(font.GetFontHeight(1)));
     }
     constexpr float kTolerance = 10;
-    const float scaled =
-        size == 0 ? static_cast<float>(font.GetFontHeight(font.GetFontIndex(0))) * m_State.m_TileScale
-                  : pixelSize;
-    const int index = font.GetFontIndex(scaled);
-    if (scaled > static_cast<float>(font.GetFontHeight(index)) + kTolerance) {
-        const int created = font.CreateFontIndex(scaled);
+    const int index = font.GetFontIndex(pixelSize);
+    if (isTile && pixelSize > static_cast<float>(font.GetFontHeight(index)) + kTolerance) {
+        const int created = font.CreateFontIndex(pixelSize);
         return created > 0 ? created : index;
     }
     return index;

@@ -4,6 +4,7 @@
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelFreeTypeFontManager.h>
 #include <Arbor/KelFreeTypeTextGP.h>
+#include <Arbor/KelSupport.h>
 
 #include "render/vVolStateTracker.h"
 #include "vNEMath.h"
@@ -264,7 +265,8 @@ int vVidDirectRenderer::SetStateFlag(uint8_t flag) {
 }
 
 void vVidDirectRenderer::SetLineWidth(int width) {
-    vVolStateTracker::GetInstance()->SetLineWidth(static_cast<float>(width));
+    vVolStateTracker::GetInstance()->SetLineWidth(static_cast<float>(width) *
+                                                  m_Render->GetSupport()->GetPointToPixelScale());
 }
 
 void vVidDirectRenderer::SetBlendFunction(uint32_t srcColor, uint32_t dstColor, uint32_t srcAlpha,

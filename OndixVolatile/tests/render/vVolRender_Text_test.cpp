@@ -95,6 +95,19 @@ TEST_F(vVolRenderTextTest, TooSmallTextsBecomeBoxes) {
     EXPECT_TRUE(Draw2D("Text", KelAnchorPoint(3), INFINITY, 0).empty());
 }
 
+TEST_F(vVolRenderTextTest, GrowsWithThePictureWithoutASize) {
+    const auto smallest = static_cast<float>(m_Font->GetFontHeight(1));
+    for (const auto& [scale, height] : {std::array{1.0f, 12.0f}, {4.0f, 48.0f}, {0.01f, smallest}}) {
+        m_Support.SetPointToPixelScale(scale);
+        const auto draws = Draw2D("H", KelAnchorPoint(3), 0, 0);
+        ASSERT_EQ(draws.size(), 1u);
+        const auto font = static_cast<uint32_t>(m_Font->GetFontIndex(height));
+        const Extent extent(draws[0]);
+        EXPECT_EQ(extent.m_Top - extent.m_Bottom, m_Font->TextureFont(font)->FindImage('H')->m_Height)
+            << scale;
+    }
+}
+
 TEST_F(vVolRenderTextTest, FollowsTheModelMatrix) {
     const auto draws = Draw(
         [&](auto& render) {

@@ -13,23 +13,25 @@ struct Constants {
         : m_Map(inputs.GetTexture("s_EyeMap", "s_EyeMap")),
           m_Outline(inputs.GetFloats<4>("u_OutlineColor")),
           m_Scan(inputs.GetFloats<4>("u_ScanEffectColor")),
+          m_Far(inputs.GetTexels(2, kFarthest)),
           m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")) {
         m_Scan[3] = inputs.GetFloat("u_ScanEffectIntensity");
     }
 
     // Colours of `count` texels from (x, y) on, at most kPart.
     void DrawPart(int x, int y, size_t count, Float4* colors) const {
-        std::array<std::array<bool, kPart + 2 * kFar>, 3> rows;
+        std::array<Row<bool>, 3> rows;
+        const auto far = static_cast<int>(m_Far);
         bool hasElements = false;
         for (int i = 0; i < 3; ++i) {
-            hasElements |= _FindElements(x - kFar, y + (i - 1) * kFar, count + 2 * kFar, rows[i].data());
+            hasElements |= _FindElements(x - far, y + (i - 1) * far, count + 2 * m_Far, rows[i].data());
         }
         std::fill_n(colors, count, Float4{});
         for (size_t i = 0; i < count && hasElements; ++i) {
-            const auto isBeside = [i](const auto& row) {
-                return row[i] || row[i + kFar] || row[i + 2 * kFar];
+            const auto isBeside = [this, i](const auto& row) {
+                return row[i] || row[i + m_Far] || row[i + 2 * m_Far];
             };
-            if (rows[1][i + kFar]) {
+            if (rows[1][i + m_Far]) {
                 colors[i] = m_Scan;
             } else if (std::ranges::any_of(rows, isBeside)) {
                 colors[i] = m_Outline;
@@ -44,10 +46,13 @@ struct Constants {
     int m_Height = static_cast<int>(m_Map.GetHeight());
     Float4 m_Outline;
     Float4 m_Scan;
+    uint32_t m_Far;  // the outline's thickness
     bool m_IsUpsideDown;
 
 private:
-    static constexpr int kFar = 2;  // the outline's thickness
+    static constexpr uint32_t kFarthest = 64;
+    template <class Texel>
+    using Row = std::array<Texel, kPart + 2 * kFarthest>;
 
     // False when there is none.
     bool _FindElements(int x, int y, size_t count, bool* found) const {
@@ -57,7 +62,7 @@ private:
         if (y < 0 || y >= m_Height || first >= end) {
             return false;
         }
-        std::array<Float4, kPart + 2 * kFar> texels;
+        Row<Float4> texels;
         m_Map.LoadRow(static_cast<uint32_t>(first), static_cast<uint32_t>(y),
                       static_cast<size_t>(end - first), texels.data());
         bool hasElements = false;

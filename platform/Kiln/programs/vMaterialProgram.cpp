@@ -74,6 +74,11 @@ vTextureSampler vProgramInputs::GetTexture(const char* name, const char* sampler
     return {part, found != declared.end() ? found->m_Desc : missing, isTarget};
 }
 
+uint32_t vProgramInputs::GetTexels(float length, uint32_t most) const {
+    const float texels = length * m_PointScale;
+    return texels > 1 ? static_cast<uint32_t>(std::min(texels, static_cast<float>(most)) + 0.5f) : 1;
+}
+
 std::span<const uint8_t> vProgramInputs::FindVariable(std::string_view name) const {
     for (const Buffer& buffer : m_Buffers) {
         const std::vector<vConstantBufferDesc::Variable>& variables = buffer.m_Desc->GetVariables();

@@ -84,8 +84,13 @@ public:
         return records;
     }
 
+    // Whole texels, up to `most`, for a length in pixels of the screen. A broken one would cover one texel
+    // more at some places than at others.
+    uint32_t GetTexels(float length, uint32_t most) const;
+
     std::vector<Texture> m_PassTextures;
     std::vector<uint32_t> m_Targets;  // textures that the pass draws into
+    float m_PointScale = 1;           // texels of them that a pixel of the screen becomes
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;

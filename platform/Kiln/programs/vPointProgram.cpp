@@ -9,22 +9,18 @@ namespace {
 
 enum Attribute : size_t { ePosition, eColor };
 
-// Whole pixels: a broken size would cover one pixel more at some places than at others.
-uint32_t GetPixels(float size) {
-    constexpr float kLargest = 4096;
-    return size > 1 ? static_cast<uint32_t>(std::min(size, kLargest) + 0.5f) : 1;
-}
-
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
         : m_Color(inputs.GetFloats<4>("u_DiffuseColor", {1, 1, 1, 1})),
-          m_Size(GetPixels(inputs.GetFloat("u_PointSize", 1))),
+          m_Size(inputs.GetTexels(inputs.GetFloat("u_PointSize", 1), kLargest)),
           m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
           m_Clipping(inputs) {
         if (inputs.HasOption("MarkerTexture")) {
             m_Marker = inputs.GetTexture("markerTexture", "markerSampler");
         }
     }
+
+    static constexpr uint32_t kLargest = 4096;
 
     Float4 m_Color;
     uint32_t m_Size;
