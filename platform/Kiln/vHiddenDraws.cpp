@@ -158,6 +158,7 @@ bool IsMark(const Draw& draw) {
 struct ClipBox {
     std::array<double, 3> m_Least;
     std::array<double, 3> m_Greatest;
+    double m_Rounding = 0;  // how far that of the mesh may have moved its depths
 };
 
 // None when some of it lies at the eye or behind it.
@@ -166,22 +167,24 @@ std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues:
     ClipBox result;
     result.m_Least.fill(std::numeric_limits<double>::infinity());
     result.m_Greatest.fill(-std::numeric_limits<double>::infinity());
+    double leastW = std::numeric_limits<double>::infinity();
     for (size_t corner = 0; corner < 8; ++corner) {
-        std::array<double, 4> place;
-        for (size_t row = 0; row < 4; ++row) {
-            place[row] = matrix[12 + row];
-            for (size_t i = 0; i < 3; ++i) {
-                place[row] += matrix[4 * i + row] * (corner >> i & 1 ? box.m_Greatest : box.m_Least)[i];
-            }
+        vDrawProgram::Float4 vertex = {0, 0, 0, 1};
+        for (size_t i = 0; i < 3; ++i) {
+            vertex[i] = (corner >> i & 1 ? box.m_Greatest : box.m_Least)[i];
         }
+        const vDrawProgram::Double4 place = vProgramMath::Transform(matrix, vertex);
         if (!(place[3] > kSmallestW)) {
             return std::nullopt;
         }
+        leastW = std::min(leastW, place[3]);
+        result.m_Rounding = std::max(result.m_Rounding, vProgramMath::GetRounding(matrix, vertex, place));
         for (size_t i = 0; i < 3; ++i) {
             result.m_Least[i] = std::min(result.m_Least[i], place[i] / place[3]);
             result.m_Greatest[i] = std::max(result.m_Greatest[i], place[i] / place[3]);
         }
     }
+    result.m_Rounding /= leastW * leastW;
     return result;
 }
 
@@ -217,8 +220,9 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) 
     };
     Reach reach;
     reach.m_Texels = {getFirst(0), getFirst(1), getEnd(0), getEnd(1)};
-    reach.m_Nearest =
-        static_cast<float>(viewport.m_DepthCenter + viewport.m_DepthHalfSize * place->m_Least[2]);
+    // What lies in one plane with a surface is seen as far as the rounding of both goes.
+    reach.m_Nearest = static_cast<float>(
+        viewport.m_DepthCenter + viewport.m_DepthHalfSize * place->m_Least[2] - 2 * place->m_Rounding);
     reach.m_IsWhole = hasFaces && !GetSurfaceProgram().HasHoles(values, IsMark(draw));
     return reach;
 }

@@ -231,6 +231,17 @@ std::array<Number, 4> Transform(const std::array<Number, 16>& m, const std::arra
     return result;
 }
 
+// How far the rounded coordinates of a vertex may have moved its depth, times the square of w. position:
+// where the matrix puts it.
+inline double GetRounding(const vDrawValues::ExactMatrix& matrix, const Float4& vertex,
+                          const vDrawProgram::Double4& position) {
+    double sum = 0;
+    for (size_t i = 0; i < 3; ++i) {
+        sum += std::fabs((matrix[4 * i + 2] * position[3] - matrix[4 * i + 3] * position[2]) * vertex[i]);
+    }
+    return sum * std::numeric_limits<float>::epsilon() / 4;
+}
+
 inline float Dot(const Float3& a, const Float3& b) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
 }
@@ -257,13 +268,7 @@ inline Float3 Normalize(const Float3& v) {
 inline void vMaterialProgram::_PutIntoView(const vDrawValues::ExactMatrix& matrix, const Float4& vertex,
                                            const VertexInput& input, VertexOutput& output) {
     output.m_Position = vProgramMath::Transform(matrix, vertex);
-    if (!input.m_NeedsRounding) {
-        return;
+    if (input.m_NeedsRounding) {
+        output.m_Rounding = vProgramMath::GetRounding(matrix, vertex, output.m_Position);
     }
-    const auto& [x, y, z, w] = output.m_Position;
-    double sum = 0;
-    for (size_t i = 0; i < 3; ++i) {
-        sum += std::fabs((matrix[4 * i + 2] * w - matrix[4 * i + 3] * z) * vertex[i]);
-    }
-    output.m_Rounding = sum * std::numeric_limits<float>::epsilon() / 4;
 }

@@ -83,9 +83,28 @@ public:
             Device::Draw& draw = m_Draws[i];
             draw.m_Mesh = m_Blocks;
             draw.m_Commands = &m_TriangleCommands;
-            draw.m_Rasterizer = {.m_Flags = Rasterizer::eFrontFace | Rasterizer::eSolidFill};
+            draw.m_Rasterizer = {.m_Flags = Rasterizer::eFrontFace | Rasterizer::eSolidFill,
+                                 .m_SlopeBias = 1};
             draw.m_HasScissor = false;
         }
+    }
+
+    // In the middle of a block of the foremost wall. It lies behind its front by less than its coordinates
+    // are rounded, which are far from 0.
+    void AddSign() {
+        constexpr float kFar = 100000;
+        const std::vector<std::array<float, 3>> corners = {
+            {-1, -1, kFar}, {1, -1, kFar}, {-1, 1, kFar}, {1, 1, kFar}};
+        vDrawValues& values = m_Values[m_Draws.size()];
+        values.m_Material = m_Materials[0].get();
+        values.m_WorldViewProjection = {
+            0.03, 0, 0, 0, 0, 0.03, 0, 0, 0, 0, 0.01, 0, 0.12, 0.2, -0.91 + 3e-5 - 0.01 * kFar, 1};
+        Device::Draw& draw = m_Draws.emplace_back(m_Draws[0]);
+        draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
+        draw.m_Mesh = _MakeMesh(MakeBuffer(corners.data(), corners.size() * sizeof(corners[0])),
+                                {0, 1, 2, 1, 3, 2}, vGeometryTopology::TriangleList);
+        m_SignCommands.Append({{}, vDrawIndexedCommand{6, 0, 0}});
+        draw.m_Commands = &m_SignCommands;
     }
 
     std::vector<Device::Draw> m_Draws;
@@ -172,6 +191,7 @@ private:
     uint32_t m_Edges = 0;
     vCommandList m_TriangleCommands;
     vCommandList m_EdgeCommands;
+    vCommandList m_SignCommands;
     std::vector<std::shared_ptr<const void>> m_Materials;
     std::deque<vDrawValues> m_Values;
 };
@@ -249,6 +269,13 @@ TEST_P(vHiddenDrawsTest, FewWallsAreWorthItWhenTheyComeFromTheBackToTheFront) {
         scene.BuildWalls(lastDepth);
         EXPECT_EQ(CountSeen(scene) < 200, lastDepth < 0);
     }
+}
+
+TEST_P(vHiddenDrawsTest, ASignInOnePlaneWithAWallIsSeen) {
+    Scene scene(0);
+    scene.BuildWalls(-0.9f);
+    scene.AddSign();
+    EXPECT_LT(CountSeen(scene), 200u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Formats, vHiddenDrawsTest,
