@@ -202,6 +202,13 @@ const Scene kScenes[] = {
          rep.m_Triangles = rep.m_Edges = {};
          rep.m_Markers = std::vector<uint16_t>{0, 7};
      }},
+    {"PointWithoutSize", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) {
+         rep.m_Triangles = rep.m_Edges = {};
+         rep.m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0});
+         rep.m_Markers = std::vector<uint16_t>{0};
+         rep.SetBoundingSphere({{}, 0});
+     }},
     {"LinesInGlass", kFirst | vGfxAttrib::eSurface, 0xFF800080,
      [](KelSurfacicRep& rep) {
          rep.m_Edges = {};

@@ -30,8 +30,11 @@ inline void TransformSphere(double sphere[4], const double* m, bool isFixedSize)
 
 // The radius that counts. isFixedSize: it is a size on the screen, in millimetres.
 inline float GetSphereRadius(const Kel3DBoundingSphere& sphere, bool& isFixedSize) {
+    // Of a single point, for example. The culling takes 0 for nothing at all.
+    constexpr float kTiny = 1e-20f;
     isFixedSize = !(sphere.GetRadius() > 0) && sphere.GetRadiusMM() > 0;
-    return isFixedSize ? sphere.GetRadiusMM() : sphere.GetRadius();
+    const float radius = isFixedSize ? sphere.GetRadiusMM() : sphere.GetRadius();
+    return radius == 0 && sphere.IsFinite() ? kTiny : radius;
 }
 
 inline Kel3DBoundingSphere GetSphereAround(const KelAABox& box) {
