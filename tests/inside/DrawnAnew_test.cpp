@@ -209,6 +209,8 @@ const Scene kScenes[] = {
          rep.m_Markers = std::vector<uint16_t>{0};
          rep.SetBoundingSphere({{}, 0});
      }},
+    {"Unlit", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
+     [](KelSupport& support) { support.GetLetter()->ActivateAlgo(KelRurAlgo::eLighting, 0); }, nullptr, true},
     {"LinesInGlass", kFirst | vGfxAttrib::eSurface, 0xFF800080,
      [](KelSurfacicRep& rep) {
          rep.m_Edges = {};

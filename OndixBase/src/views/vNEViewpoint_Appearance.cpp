@@ -175,6 +175,9 @@ void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& s
     auto& [red, green, blue] = out.m_GlobalAmbientLight;
     support.GetGlobalAmbientLight(red, green, blue);
     out.m_RayTracingInCurrentMode = letter.IsRayTracingActivatedInCurrentMode();
+    if (letter.IsAlgoActivated(KelRurAlgo::eLighting) == 0) {
+        out.m_DefaultMaterialValues[0] = 1;  // colours are shown as they are
+    }
     out.m_QualityFlag = letter.GetCurrentQuality(!letter.IsDynamicMode()).m_FlakesPerformanceMode == 1;
     if (_IsRenderingStyleObserved()) {
         out.SetCustomRenderingStyle(letter.GetCustomRenderingStyle());
