@@ -219,16 +219,15 @@ void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& 
 
 void vNECameraComputer::_Compute2DCamera(vCamera& camera) const {
     auto* const viewpoint = KelSysDynamicCast<Kel2DViewpoint>(&m_Viewpoint);
-    float sides[4] = {};  // 0 without a viewport
+    double left = 0, right = 0, bottom = 0, top = 0;  // without a viewport
     if (viewpoint) {
         viewpoint->UpdateMatrices(&m_Info, m_Info.m_RatioWH,
                                   static_cast<float>(m_Info.m_ViewportRect.m_Width),
                                   static_cast<float>(m_Info.m_ViewportRect.m_Height), m_Info.m_MMPerUnit);
-        if (!viewpoint->Get2DViewport(sides[0], sides[1], sides[2], sides[3])) {
-            std::fill(std::begin(sides), std::end(sides), 0.0f);
+        if (!viewpoint->Get2DViewport(left, right, bottom, top)) {
+            left = right = bottom = top = 0;
         }
     }
-    double left = sides[0], right = sides[1], bottom = sides[2], top = sides[3];
     vMatrix projection;
     if (left != right && bottom != top) {
         // A view beside the support shows nothing.

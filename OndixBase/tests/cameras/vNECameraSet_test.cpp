@@ -226,6 +226,12 @@ TEST_F(vNECameraSetTest, ShowsPlanes) {
     ExpectNear(Get(0).m_View, {});
     ExpectNear(Get(0).m_Projection, {0.01, 0, 0, 0, 0, 0.02, 0, 0, 0, 0, -0.05, 0, 0, 0, 0, 1});
 
+    // A plan in national coordinates
+    flat->SetOrigin({4.5e8 + 1, 0});
+    m_Cameras.Invalidate();
+    m_Cameras.Update(m_Support, m_Data, flat.Get());
+    EXPECT_NEAR(Get(0).m_Projection[12], -4.5e6 - 0.01, 1e-6);
+
     // Beside the support
     m_Cameras.SetViewportRect(200, 0, 200, 100);
     m_Cameras.Invalidate();
