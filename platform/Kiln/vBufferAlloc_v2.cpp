@@ -13,6 +13,10 @@ constexpr std::uint32_t kHintCount = std::numeric_limits<std::uint16_t>::max() +
 // Of chunks whose vertex size nobody declared, and of indices.
 constexpr std::uint32_t kDefaultUnit = 4;
 
+// Chunks from this size on lie in one heap, whichever thread asks: with time, all heaps would come to have
+// room for the largest ones. To fill such a chunk takes far longer than to wait for the heap.
+constexpr std::uint64_t kSharedSize = 0x10000;
+
 // Hints of a layout: both streams in one chunk, stream 0, stream 1. Callers who keep the streams apart add 1
 // to the hint that they were given, so all three must differ from those of the next layout.
 constexpr std::uint32_t kHintsPerLayout = 3;
@@ -109,7 +113,8 @@ vBufferChunk::handle vBufferAlloc_v2::Alloc(std::uint16_t hint, std::uint64_t si
         }
     }
     thread_local const ThreadNumber s_Thread;
-    return (*heaps)[s_Thread.Get() % heaps->size()]->Alloc(size, out);
+    const std::size_t number = size < kSharedSize ? s_Thread.Get() % heaps->size() : 0;
+    return (*heaps)[number]->Alloc(size, out);
 }
 
 void vBufferAlloc_v2::Free(const vBufferChunk::handle& chunk) {
