@@ -212,20 +212,23 @@ public:
             return false;
         }
         this->m_Preparation.Release([this] {
+            const bool wasUploaded = this->m_Preparation.GetState() == vOncePreparation::Uploaded;
             Engine::ClearStreamData();
+            vSharedBuffers::s_UnloadCount += wasUploaded;
             return this->_IsRefilledAfterRelease();
         });
-        ++vSharedBuffers::s_UnloadCount;
         return std::is_base_of_v<vVertexStream, Engine>;
     }
 
     void UnloadFromGPU() override {
         if constexpr (Lazy::kIsShared) {
-            this->m_Preparation.Unload([this] { Engine::UnloadFromGPU(); });
+            this->m_Preparation.Unload([this] {
+                Engine::UnloadFromGPU();
+                ++vSharedBuffers::s_UnloadCount;
+            });
         } else {
             Engine::UnloadFromGPU();
         }
-        ++vSharedBuffers::s_UnloadCount;
     }
 
 protected:

@@ -279,6 +279,22 @@ TEST_F(vDrawableStreamsTest, AreUploadedAgainAfterAnEngineStop) {
     }
 }
 
+// Whoever keeps draws looks at all of them when the number changes.
+TEST_F(vDrawableStreamsTest, OnlyWhatWasUploadedCountsAsUnloaded) {
+    const KelReference<vIDrawInfoStream> stream(CreateGraphicPrimitiveIndexStream(true));
+    const auto unload = [&stream] {
+        const uint32_t before = vSharedBuffers::s_UnloadCount;
+        stream->UnloadFromGPU();
+        return vSharedBuffers::s_UnloadCount - before;
+    };
+    stream->SetDataStrategy(new CountingStrategy);
+    stream->GetEngineIndexStream()->Create(8, vIndexFormat::UInt32);
+    EXPECT_EQ(unload(), 0u);
+    EXPECT_TRUE(stream->GetEngineIndexStream()->Prepare());
+    EXPECT_EQ(unload(), 1u);
+    EXPECT_EQ(unload(), 0u);
+}
+
 TEST_F(vDrawableStreamsTest, BagStreamsStayWhenTheHostUnloadsThem) {
     const ONK::vRefPtr<vDrawInfoOptimizedIndexStream> stream =
         vDrawInfoOptimizedIndexStream::CreateInstance();
