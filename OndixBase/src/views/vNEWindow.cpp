@@ -133,7 +133,10 @@ void vNEWindow::DrawRequest() {
 
 void vNEWindow::NotifyNewFrame() {
     m_IsInFrame = true;
-    if (_IsFrameNeeded()) {
+    if (!m_IsTellingBegin && _IsFrameNeeded()) {
+        const KelReference<vNEWindow> held(this);
+        m_IsTellingBegin = true;
+        const vNEScope telling([this] { m_IsTellingBegin = false; });
         GenerateBeginDrawingEvent();
     }
 }

@@ -117,5 +117,6 @@ private:
     bool m_IsEndPending = false;       // recorded but not executed
     bool m_IsInFrame = false;          // one of the host's frames waits for the window's execution
     bool m_HadVolatileWork = false;
+    bool m_IsTellingBegin = false;
     bool m_IsTellingEnd = false;
 };

@@ -150,6 +150,19 @@ TEST_F(vNEWindowTest, KeepsARequestThatComesWhileAFrameIsRecorded) {
     EXPECT_TRUE(isRequested());
 }
 
+TEST_F(vNEWindowTest, MayBeToldOfItsFrameAsItBeginsToDraw) {
+    struct Subscriber : KelEventSubscriber {
+        void OnBegin(KelCallbackEvent, void*, void* window) {
+            static_cast<vNEWindow*>(window)->NotifyNewFrame();
+        }
+    } subscriber;
+    const vShownWindow a("a");
+    subscriber.AddCallback<Subscriber>(a->GetCallbackManager(), KelGraphicWindow::GRAPHICWINDOW_BEGINDRAWING,
+                                       &Subscriber::OnBegin, static_cast<vNEWindow*>(a));
+    a->Expose();
+    EXPECT_EQ(RunFrames(), "a:BEGINDRAWING, a, a:ENDING_DRAW");
+}
+
 TEST_F(vNEWindowTest, AsksAgainForWhatWasAskedWhileItDrew) {
     class Window : public vNEWindow {
     public:
