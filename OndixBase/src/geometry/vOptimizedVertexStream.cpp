@@ -253,9 +253,9 @@ bool vOptimizedVertexStream::_Upload(Stream& stream, const vBufferChunk::handle&
 
 void vOptimizedVertexStream::_Record(vCommandData_Layout& layout, vCommandData_VertexBuffer* buffers,
                                      std::uint32_t& count) {
-    layout.Clear();
     count = 0;
     if (!IsValid()) {
+        layout.Clear();
         return;
     }
     for (std::uint32_t i = 0; i < m_Streams.size(); ++i) {
