@@ -56,12 +56,12 @@ void Kel2DViewpoint::UpdateMatrices(const void*, float, float width, float heigh
     m_MMInSupportUnit = mmInSupportUnit;
 }
 
-bool Kel2DViewpoint::Get2DViewport(double& xMin, double& xMax, double& yMin, double& yMax) const {
+bool Kel2DViewpoint::Get2DViewport(float& xMin, float& xMax, float& yMin, float& yMax) const {
     const double scale = m_MMInSupportUnit / m_Zoom / 2;
-    xMin = m_Origin.x - m_SupportWidth * scale;
-    xMax = m_Origin.x + m_SupportWidth * scale;
-    yMin = m_Origin.y - m_SupportHeight * scale;
-    yMax = m_Origin.y + m_SupportHeight * scale;
+    xMin = static_cast<float>(m_Origin.x - m_SupportWidth * scale);
+    xMax = static_cast<float>(m_Origin.x + m_SupportWidth * scale);
+    yMin = static_cast<float>(m_Origin.y - m_SupportHeight * scale);
+    yMax = static_cast<float>(m_Origin.y + m_SupportHeight * scale);
     return m_SupportWidth > 0.0f && m_SupportHeight > 0.0f;
 }
 

@@ -56,7 +56,7 @@ public:
     virtual void UpdateMatrices(const void* viewInformation, float ratioWH, float width, float height,
                                 float mmInSupportUnit);
     // The part of the model that shows; false before the first update.
-    virtual bool Get2DViewport(double& xMin, double& xMax, double& yMin, double& yMax) const;
+    virtual bool Get2DViewport(float& xMin, float& xMax, float& yMin, float& yMax) const;
     Kel4x4Matrix ComputeProjectionMatrix(float width, float height, float ratioWH) const override;
     float GetFixedSizeScale(float width, float height, float mmInSupportUnit, float ratioWH) const override;
 

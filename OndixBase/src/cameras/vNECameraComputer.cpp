@@ -220,13 +220,14 @@ void vNECameraComputer::_Compute3DCamera(vCamera& camera, const Kel3DViewpoint& 
 void vNECameraComputer::_Compute2DCamera(vCamera& camera) const {
     auto* const viewpoint = KelSysDynamicCast<Kel2DViewpoint>(&m_Viewpoint);
     double left = 0, right = 0, bottom = 0, top = 0;  // without a viewport
-    if (viewpoint) {
-        viewpoint->UpdateMatrices(&m_Info, m_Info.m_RatioWH,
-                                  static_cast<float>(m_Info.m_ViewportRect.m_Width),
-                                  static_cast<float>(m_Info.m_ViewportRect.m_Height), m_Info.m_MMPerUnit);
-        if (!viewpoint->Get2DViewport(left, right, bottom, top)) {
-            left = right = bottom = top = 0;
-        }
+    const auto width = static_cast<float>(m_Info.m_ViewportRect.m_Width);
+    const auto height = static_cast<float>(m_Info.m_ViewportRect.m_Height);
+    if (viewpoint && width > 0 && height > 0) {
+        viewpoint->UpdateMatrices(&m_Info, m_Info.m_RatioWH, width, height, m_Info.m_MMPerUnit);
+        // Not from Get2DViewport, whose floats are too coarse in national coordinates.
+        const KelMathPoint2D first = viewpoint->UnprojectFromPixels({0, 0}, {0, 0, width, height});
+        const KelMathPoint2D last = viewpoint->UnprojectFromPixels({width, height}, {0, 0, width, height});
+        left = first.x, right = last.x, bottom = first.y, top = last.y;
     }
     vMatrix projection;
     if (left != right && bottom != top) {
