@@ -215,10 +215,10 @@ public:
     virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/,
                                           const uint8_t& /*withAlpha*/) {}
     virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/) {}
-    // The size is a height in the model; a text that would be smaller than the smallest font isn't drawn. 0:
-    // the smallest font, whatever the distance. Styles: 1 and 3 fill the text's box with the current colour
-    // and write in black or white; 4 writes in the attributes' colour; 8 is a label, filled with a margin
-    // around the text; the others are the text alone.
+    // The size is a height in the model; a text that would have less than 5 pixels isn't drawn. 0: 12 pixels,
+    // whatever the distance. Styles: 1 and 3 fill the text's box with the current colour and write in black
+    // or white; 4 writes in the attributes' colour; 8 is a label, filled with a margin around the text; the
+    // others are the text alone.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
     // The size is 0 or a height as in 3D. It grows with the cube root of the matrix's determinant: to enlarge

@@ -83,7 +83,7 @@ TEST_F(vVolRenderTextTest, AnchorsPlaceTheTextByItsBox) {
 }
 
 TEST_F(vVolRenderTextTest, TooSmallTextsBecomeBoxes) {
-    for (const auto& [size, width, height] : {std::array{5.0f, 4.0f, 3.0f}, {0.5f, 1.0f, 1.0f}}) {
+    for (const auto& [size, width, height] : {std::array{4.5f, 4.0f, 3.0f}, {0.5f, 1.0f, 1.0f}}) {
         const auto draws = Draw2D("Text", KelAnchorPoint(3), size, 0);
         ASSERT_EQ(draws.size(), 1u);
         EXPECT_EQ(draws[0].m_Indices.size(), 6u);
@@ -91,6 +91,7 @@ TEST_F(vVolRenderTextTest, TooSmallTextsBecomeBoxes) {
         EXPECT_NEAR(extent.m_Right - extent.m_Left, width, 1e-3);
         EXPECT_NEAR(extent.m_Top - extent.m_Bottom, height, 1e-3);
     }
+    EXPECT_EQ(Draw2D("Text", KelAnchorPoint(3), 5, 0)[0].m_Indices.size(), 24u);
     EXPECT_TRUE(Draw2D("", KelAnchorPoint(3), 5, 0).empty());
     EXPECT_TRUE(Draw2D("Text", KelAnchorPoint(3), INFINITY, 0).empty());
 }
