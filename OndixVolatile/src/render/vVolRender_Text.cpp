@@ -293,7 +293,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
         const double depth = _Next2DDepth();
         std::for_each(box.begin(), box.end(), [depth](KelMathPoint& corner) { corner.z = depth; });
         _DrawTextBox(box, m_ModelViewMatrix);
-        color = GetForeground(*m_State.m_ColorMap, GetAttributeColor(*m_State.m_ColorMap, attributes));
+        color = GetForeground(*m_State.m_ColorMap, m_Color);
     }
     if (light || dark) {
         _DrawBevel(light, {corners[0], corners[3], corners[2]});
@@ -464,12 +464,9 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
             return;
         }
         if (style == eLabel) {
-            const bool isBlack = color[0] == 0 && color[1] == 0 && color[2] == 0;
-            color = isBlack ? vVolColor{1, 1, 1, 1} : vVolColor{0, 0, 0, 1};
             pen = pen + (right + up) * margin;
-        } else {
-            color = GetForeground(*m_State.m_ColorMap, color);
         }
+        color = GetForeground(*m_State.m_ColorMap, color);
     } else if (style == eFramed) {
         color = GetAttributeColor(*m_State.m_ColorMap, m_State.m_Attributes);
     }

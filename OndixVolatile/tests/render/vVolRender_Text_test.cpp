@@ -180,6 +180,25 @@ TEST_F(vVolRenderTextTest, LabelsStandOutFromTheirBox) {
     EXPECT_TRUE(Draw3D("Label", 0, 0, 1).empty()) << "behind the eye";
 }
 
+TEST_F(vVolRenderTextTest, LettersAreBlackOrWhiteByTheColorOfTheirBox) {
+    const auto getLetterColor = [&](float box, int style, uint32_t type, KelViewpoint& viewpoint) {
+        const auto boxed = Draw(
+            [&](auto& render) {
+                const float xy[2] = {0, 0};
+                render.SetColor(box, box, 0, 1);
+                render.ImmediateDraw2DAnnotationText(xy, "H", eKelAnchorCenter, 0, style, nullptr, nullptr);
+            },
+            type, &viewpoint);
+        return boxed.back().GetFloat4("u_DiffuseColor")[0];
+    };
+    for (const float box : {0.0f, 0.4f, 1.0f}) {
+        const float letters = box < 0.5f ? 1 : 0;
+        EXPECT_EQ(getLetterColor(box, 1, k2DElements, *m_Viewpoint2D), letters) << box;
+        EXPECT_EQ(getLetterColor(box, 1, eDLVolume, *m_Viewpoint), letters) << box;
+        EXPECT_EQ(getLetterColor(box, 8, eDLVolume, *m_Viewpoint), letters) << box;
+    }
+}
+
 TEST_F(vVolRenderTextTest, CentredTextsLieAroundTheirAnchor) {
     for (const uint32_t projection : {0u, 1u}) {
         m_Viewpoint->SetProjectionType(projection);
