@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <unordered_map>
 #include <vector>
 
 namespace {
@@ -30,6 +31,8 @@ FT_Error LoadGlyph(FT_Face face, uint16_t code) {
 struct KelFreeTypeFace::Font {
     FT_Library m_Library = nullptr;
     FT_Face m_Face = nullptr;
+    // Of the characters that were asked for: texts are measured in each frame.
+    mutable std::unordered_map<uint16_t, int32_t> m_Advances;
 
     ~Font() {
         if (m_Face) {
@@ -157,7 +160,17 @@ HRESULT KelFreeTypeFace::GetBitmap(uint16_t code, uint8_t* buffer, uint64_t size
 
 int32_t KelFreeTypeFace::GetAdvance(uint16_t code) const {
     const Font* const font = _GetFont();
-    return font && !LoadGlyph(font->m_Face, code) ? static_cast<int32_t>(font->m_Face->glyph->advance.x) : 0;
+    if (!font) {
+        return 0;
+    }
+    auto known = font->m_Advances.find(code);
+    if (known == font->m_Advances.end()) {
+        if (LoadGlyph(font->m_Face, code)) {
+            return 0;
+        }
+        known = font->m_Advances.emplace(code, font->m_Face->glyph->advance.x).first;
+    }
+    return known->second;
 }
 
 HRESULT KelFreeTypeFace::GetStringSize(const KelUnicodeString& text, int& width, int& height) const {
