@@ -1050,6 +1050,20 @@ TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
     }
 }
 
+TEST_F(HostPictureTest, SupersamplingLeavesLettersSharp) {
+    Draw([](KelDrawRender& render) {
+        constexpr float point[] = {10, 5, 0};
+        render.SetColor(0, 1, 0, 1);
+        render.ImmediateDraw3DAnnotationText(point, "HE", eKelAnchorCenter, 0, 0);
+    });
+    const Rows plain = Look(20);
+    m_Adjust = [](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_StaticQuality.m_SupersamplingMode = settings.m_DynamicQuality.m_SupersamplingMode = 2;
+    };
+    EXPECT_EQ(Look(20), plain);
+}
+
 // Those that are tested against depths: on a face and on their own box, in a national grid as at the origin.
 TEST_F(HostPictureTest, TestedTextsAreWhole) {
     constexpr int kWidth = 60;

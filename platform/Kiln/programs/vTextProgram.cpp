@@ -41,6 +41,17 @@ vTextureSampler::Place GetPlace(const float* varyings) {
     return {varyings[0], varyings[1], 0, 0};
 }
 
+// A letter on the screen has one texel for each pixel of the picture, also where that is drawn larger than it
+// is shown: nothing between two texels is part of it.
+float GetCoverage(const Constants& material, const float* uv) {
+    if (!material.m_IsOnScreen) {
+        return material.m_Atlas.Sample(GetPlace(uv))[0];
+    }
+    const float x = uv[0] * static_cast<float>(material.m_Atlas.GetWidth());
+    const float y = uv[1] * static_cast<float>(material.m_Atlas.GetHeight());
+    return material.m_Atlas.Load(static_cast<uint32_t>(x), static_cast<uint32_t>(y))[0];
+}
+
 float ApplyGamma(const Constants& material, float coverage) {
     return material.m_Gamma == 1 ? coverage : std::pow(coverage, 1 / material.m_Gamma);
 }
@@ -134,13 +145,13 @@ bool vTextProgram::RunTexel(const void* constants, const TexelInput& input, Texe
     if (m_Kind == Kind::Subpixels) {
         return BlendSubpixels(material, input.m_Varyings, output);
     }
-    const float sample = material.m_Atlas.Sample(GetPlace(input.m_Varyings))[0];
     Float4& color = output.m_Colors[0];
     color = material.m_Color;
     if (m_Kind == Kind::Coverage) {
-        color[3] *= ApplyGamma(material, sample);
+        color[3] *= ApplyGamma(material, GetCoverage(material, input.m_Varyings));
         return color[3] > 0;
     }
+    const float sample = material.m_Atlas.Sample(GetPlace(input.m_Varyings))[0];
     constexpr float kEdge = 0.5f;
     const float softness = GetSoftness(material, input);
     const float inside = GetInside(sample, kEdge, softness);
