@@ -19,14 +19,14 @@ uint64_t MakeRank(uint32_t first, uint64_t sequence) {
     return uint64_t{first} << 24 | std::min<uint64_t>(sequence, 0xFFFFFF);
 }
 
-uint64_t GetRank(uint8_t sortOrder, float depth, uint64_t sequence) {
+uint64_t GetRank(uint8_t sortOrder, float depth, uint64_t sequence, uint8_t step = 0) {
     switch (sortOrder) {
         case vSortOrder::BackToFront:
             return MakeRank(~GetOrderedBits(depth), sequence);
         case vSortOrder::FrontToBack:
             return MakeRank(GetOrderedBits(depth), sequence);
         default:
-            return sequence << 8;
+            return sequence << 8 | step;
     }
 }
 
@@ -38,9 +38,9 @@ ONK::vUInt128 MakeKey(uint32_t scissorKey, uint32_t decalKey, uint16_t drawLayer
 }  // namespace
 
 ONK::vUInt128 vSortKey::Generate(uint32_t scissorKey, uint32_t decalKey, uint8_t sortOrder, const vMaterial*,
-                                 uint32_t, float depth, uint64_t sequence, uint8_t layer, uint8_t, bool, bool,
-                                 uint16_t drawLayer, uint32_t) {
-    return MakeKey(scissorKey, decalKey, drawLayer, layer, GetRank(sortOrder, depth, sequence));
+                                 uint32_t, float depth, uint64_t sequence, uint8_t layer, uint8_t step, bool,
+                                 bool, uint16_t drawLayer, uint32_t) {
+    return MakeKey(scissorKey, decalKey, drawLayer, layer, GetRank(sortOrder, depth, sequence, step));
 }
 
 void vSortKey::GenerateDirect(ONK::vUInt128& key, uint32_t, uint8_t sortOrder, const vMaterial*, uint32_t,

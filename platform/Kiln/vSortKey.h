@@ -14,10 +14,11 @@ public:
     static constexpr uint32_t kAfterAllScissors = 0xFFFFFF;  // as scissor key
 
     // The host's own drawing. Where neither depth nor layer tells draws apart the later one lies over the
-    // earlier one, so that passes sorted by state keep the sequence, too. It has 48 bits.
+    // earlier one, so that passes sorted by state keep the sequence, too. It has 48 bits. Where no depth
+    // counts, draws of one sequence go by their step.
     static ONK::vUInt128 Generate(uint32_t scissorKey, uint32_t decalKey, uint8_t sortOrder,
                                   const vMaterial* material, uint32_t matrix, float depth, uint64_t sequence,
-                                  uint8_t layer, uint8_t, bool, bool highlight, uint16_t drawLayer,
+                                  uint8_t layer, uint8_t step, bool, bool highlight, uint16_t drawLayer,
                                   uint32_t branchId);
 
     // Draws of the retained scene: draw layer 1 and the priority as layer. Without a depth they follow the

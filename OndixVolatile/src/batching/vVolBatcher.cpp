@@ -166,9 +166,10 @@ vVolBatcher::Entry& vVolBatcher::_SelectEntry(const vVolBatchKey& request, uint3
     const bool isDepthSort = IsDepthSort(m_Sort.m_Mode);
     const bool hasNewPlace =
         key.m_DrawLayer != m_LastDrawLayer || (isDepthSort && key.m_Depth != m_LastDepth);
-    if (!m_Sort.m_IsGrouping && (!isCurrent || hasNewPlace)) {
+    if (m_Sort.m_IsGrouping ? !m_WasGrouping : m_WasGrouping || !isCurrent || hasNewPlace) {
         m_Sort.Advance();
     }
+    m_WasGrouping = m_Sort.m_IsGrouping;
     m_CurrentEntry = index;
     m_LastDrawLayer = key.m_DrawLayer;
     if (isDepthSort) {
@@ -224,6 +225,7 @@ vVolBatcher::Range& vVolBatcher::_AddRange(Entry& entry, const vVolBatchKey& key
     range.m_Depth = IsDepthSort(m_Sort.m_Mode) ? key.m_Depth : 0;
     range.m_DrawLayer = key.m_DrawLayer;
     range.m_Layer = m_Sort.m_Layer;
+    range.m_Step = key.m_Step;
     return range;
 }
 
@@ -354,10 +356,10 @@ void vVolBatcher::_GenerateRun(vPushContext& context, const Entry& entry, size_t
         firstDrawn = firstDrawn ? firstDrawn : &range;
     }
     if (firstDrawn) {
-        const ONK::vUInt128 sortKey =
-            vSortKey::Generate(key.m_ScissorKey, key.m_DecalKey, m_Sort.m_Mode, key.m_Material, key.m_Matrix,
-                               firstDrawn->m_Depth, firstDrawn->m_SequenceWord, firstDrawn->m_Layer, 0, false,
-                               m_Sort.m_IsHighlight, firstDrawn->m_DrawLayer, key.m_BranchId);
+        const ONK::vUInt128 sortKey = vSortKey::Generate(
+            key.m_ScissorKey, key.m_DecalKey, m_Sort.m_Mode, key.m_Material, key.m_Matrix,
+            firstDrawn->m_Depth, firstDrawn->m_SequenceWord, firstDrawn->m_Layer, firstDrawn->m_Step, false,
+            m_Sort.m_IsHighlight, firstDrawn->m_DrawLayer, key.m_BranchId);
         list.AddSortKey({sortKey, firstPacket, list.GetPacketCount() - firstPacket}, context.GetCurrentPass(),
                         context.m_RenderBatch);
     }

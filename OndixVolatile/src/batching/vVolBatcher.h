@@ -52,6 +52,7 @@ struct vVolBatchKey {
     uint32_t m_Count = 0;  // vertices, or indices
     float m_Depth = 0;
     uint16_t m_DrawLayer = 0;
+    uint8_t m_Step = 0;  // within a sequence: letters, whose edges mix with what lies below, come last
 
     bool HasSameState(const vVolBatchKey& other) const;
 };
@@ -209,6 +210,7 @@ private:
         float m_Depth = 0;
         uint16_t m_DrawLayer = 0;
         uint8_t m_Layer = 0;
+        uint8_t m_Step = 0;
     };
     // Found by its key; others know it by its index, because entries move when there are more.
     struct Entry {
@@ -248,4 +250,5 @@ private:
     uint32_t m_LastFrame = 0;
     float m_LastDepth = 0;
     uint16_t m_LastDrawLayer = 1;
+    bool m_WasGrouping = false;
 };

@@ -192,9 +192,11 @@ void vVolRender::BeginDrawDL(uint32_t elementType) {
         vVolSortState& sort = batcher->m_Sort;
         sort.m_Priority = 0;
         sort.m_Layer = static_cast<uint8_t>(_Has2DDepth() ? 0 : 2 * elementType + 1);
-        if (sort.m_IsGrouping != _Has2DDepth()) {
+        // Without written depths, the later draw is the upper one.
+        const bool isGrouping = _Has2DDepth() && elementType == k2DType;
+        if (sort.m_IsGrouping != isGrouping) {
             sort.Advance();
-            sort.m_IsGrouping = _Has2DDepth();
+            sort.m_IsGrouping = isGrouping;
         }
     }
     m_Tracker->SetWinding(winding);

@@ -111,6 +111,7 @@ void vVolRender::ImmediateDrawFreeTypeText(const KelFreeTypeTextGP* text) {
     const auto vertexCount = 6 * static_cast<uint32_t>(text->GetString().GetLengthInChar());
     vVolBatchKey key = _MakeBatchKey(vVolStateKind::Triangles, vGeometryTopology::TriangleList, vertexCount);
     key.m_BranchId = 0;
+    key.m_Step = 1;
     KelFreeTypeTextGP::Position position = text->GetPosition();
     position.z += _Next2DDepth();
     const auto draw = [&](const vVolColor& runColor, const KelFreeTypeTextGP::Position& offset) {

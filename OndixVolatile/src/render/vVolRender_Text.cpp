@@ -280,6 +280,13 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
     const std::array<KelMathPoint, 4> corners = {toCorner(left, bottom), toCorner(right, bottom),
                                                  toCorner(right, top), toCorner(left, top)};
 
+    // On a sheet with depth, later texts lie over earlier ones by their depths, and so may share draws.
+    const vVolStateGuard state(*m_Tracker);
+    const bool writesDepth = _Has2DDepth() && m_Color[3] == 1;
+    const vVolGroupingGuard grouping(writesDepth);
+    if (writesDepth) {
+        m_Tracker->SetDepthWrite(true);
+    }
     const KelGraphicAttributeSet attributes = m_State.m_Attributes;
     vVolColor color = m_Color;
     PushColor();
@@ -564,6 +571,7 @@ bool vVolRender::_DrawGlyphs(const MeasuredText& measured, KelUnicodeString text
     }
     key.m_Matrix = _GetViewportProjection();
     key.m_BranchId = 0;
+    key.m_Step = 1;
     const uint32_t layout = run.m_IsAnchored ? vVolVertexLayout::PositionNormalTexAnchor
                                              : vVolVertexLayout::PositionNormalTexCoord;
     vVolVertexCursor cursor;

@@ -199,6 +199,31 @@ TEST_F(vVolRenderTextTest, LettersAreBlackOrWhiteByTheColorOfTheirBox) {
     }
 }
 
+TEST_F(vVolRenderTextTest, ShareDrawsOnASheetWithDepthButLetOtherThingsBetweenThem) {
+    m_Viewpoint2D->SetDepth(1);
+    vVolBatcher::GetInstance()->m_Sort.m_Mode = vVolSortState::eAsCalled;
+    const auto draws = Draw(
+        [](auto& render) {
+            const auto write = [&](float x, int style) {
+                const float xy[2] = {x, 0};
+                render.ImmediateDraw2DAnnotationText(xy, "H", eKelAnchorCenter, 0, style, nullptr, nullptr);
+            };
+            for (int i = 0; i < 4; ++i) {
+                render.SetColor(1, 1, static_cast<float>(i % 2), 1);
+                write(50.0f * static_cast<float>(i), 1);
+            }
+            const float line[4] = {0, 0, 100, 0};
+            render.ImmediateDraw2DLine(line, 2, 0, eTessNone);
+            write(0, 0);
+        },
+        eDL2DFirst, m_Viewpoint2D.Get());
+    std::vector<size_t> sizes;
+    std::ranges::transform(draws, std::back_inserter(sizes),
+                           [](const PushedDraw& draw) { return draw.m_Indices.size(); });
+    // The boxes of two colours, their letters, the line, the last letter
+    EXPECT_EQ(sizes, (std::vector<size_t>{12, 12, 24, 2, 6}));
+}
+
 TEST_F(vVolRenderTextTest, CentredTextsLieAroundTheirAnchor) {
     for (const uint32_t projection : {0u, 1u}) {
         m_Viewpoint->SetProjectionType(projection);
