@@ -224,7 +224,7 @@ void vDrawChunk::_AddPoint(const vDrawState& state, uint32_t a) {
     }
 }
 
-void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace) {
+void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third) {
     bool isCut = false;
     if (a == kNone || b == kNone) {
         return;
@@ -260,7 +260,7 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
                                     : _AddPrimitive(state, firstStep, GetFirstTexel(top - reach), endStep,
                                                     GetFirstTexel(bottom + reach) + 1);
     if (line != nullptr) {
-        line->m_Vertices = {a, b, b};
+        line->m_Vertices = {a, b, third != kNone ? third : b};
         line->m_StippleStart = m_Stroke.m_Length;
         line->m_Kind = Kind::Line;
         line->m_IsFrontFace = isFrontFace;
@@ -303,6 +303,8 @@ bool vDrawChunk::_IsMixed(const vDrawState& state, const Vertex& vertex) const {
     vDrawProgram::TexelInput input;
     input.m_Varyings = input.m_VaryingsRight = input.m_VaryingsNext = GetValues(vertex);
     input.m_ClipDistances = input.m_Varyings + state.m_VaryingCount;
+    vDrawProgram::Face face = {{&vertex.m_Position, &vertex.m_Position, &vertex.m_Position}, {}};
+    input.m_Face = &face;
     vDrawProgram::TexelOutput texel;
     return blend.m_DstColor != vBlendFactor::InverseSourceAlpha ||
            !state.m_Draw->m_Program->RunTexel(state.m_Draw->m_Constants.get(), input, texel) ||
@@ -362,7 +364,8 @@ void vDrawChunk::_AddWireframe(const vDrawState& state, const std::array<uint32_
     }
     for (size_t i = 0; i < vertices.size(); ++i) {
         m_Stroke.m_Length = 0;
-        _AddLine(state, vertices[i], vertices[(i + 1) % vertices.size()], isFrontFace);
+        _AddLine(state, vertices[i], vertices[(i + 1) % vertices.size()], isFrontFace,
+                 vertices[(i + 2) % vertices.size()]);
     }
 }
 

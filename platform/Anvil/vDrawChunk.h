@@ -121,7 +121,8 @@ private:
     bool _IsSamePlace(uint32_t a, uint32_t b) const {
         return a == b || (b != kNone && m_Vertices[a].m_Position == m_Vertices[b].m_Position);
     }
-    void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace);
+    // third: the other corner of a triangle that the line borders
+    void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third = kNone);
     std::pair<int32_t, int32_t> _GetSteps(const vDrawState& state, const Vertex& from, const Vertex& to,
                                           bool isSteep, int32_t way);
     bool _IsMixed(const vDrawState& state, const Vertex& vertex) const;

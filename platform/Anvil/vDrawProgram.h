@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -37,6 +38,13 @@ public:
         std::array<float, kMaxVaryings> m_Varyings;                 // the first GetVaryingCount count
     };
 
+    // That a primitive lies in. A line knows its face when it borders a triangle.
+    struct Face {
+        std::array<const Double4*, 3> m_Corners;  // in clip space
+        // Room for the program, which finds it once for all texels
+        std::optional<std::array<float, 3>> m_Normal;
+    };
+
     struct TexelInput {
         int32_t m_X = 0;  // the texel
         int32_t m_Y = 0;
@@ -49,6 +57,7 @@ public:
         // Of a program that uses them: the same one texel to the right, for derivatives
         const float* m_VaryingsRight = nullptr;
         const float* m_VaryingsNext = nullptr;  // and one row further
+        Face* m_Face = nullptr;
     };
 
     struct TexelOutput {

@@ -79,6 +79,10 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
     m_Farthest = output.IsSurface() ? output.GetFarthestDepth() : 1;
     m_DepthBias = 0;
     m_Input.m_IsFrontFace = primitive.m_IsFrontFace;
+    std::ranges::transform(primitive.m_Vertices, m_Face.m_Corners.begin(),
+                           [&](uint32_t vertex) { return &chunk.GetVertex(vertex).m_Position; });
+    m_Face.m_Normal.reset();
+    m_Input.m_Face = &m_Face;
     m_Input.m_PointX = m_Input.m_PointY = 0;
     switch (primitive.m_Kind) {
         case vDrawChunk::Kind::Point:

@@ -108,6 +108,7 @@ private:
     Values m_ValuesRight;
     Values m_ValuesNext;
     vDrawProgram::TexelInput m_Input;
+    vDrawProgram::Face m_Face;
     std::vector<SortedTexel> m_SortedTexels;
     std::vector<uint32_t> m_LastSorted;  // for each texel of the tile, that waits there
     std::vector<Layer> m_Layers;

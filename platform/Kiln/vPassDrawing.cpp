@@ -105,16 +105,6 @@ vDrawValues::Matrix ToFloats(const Matrix& matrix) {
     return result;
 }
 
-bool HasNormals(uint32_t handle) {
-    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(handle);
-    const auto isNormal = [](const vCommandData_Layout::Attribute& attribute) {
-        return attribute.m_Name == "_SBNormal";
-    };
-    return mesh != nullptr &&
-           std::any_of(mesh->m_Layout.m_Attributes.begin(),
-                       mesh->m_Layout.m_Attributes.begin() + mesh->m_Layout.m_Count, isNormal);
-}
-
 // A square from (0, 0) to (1, 1). It lives as long as the process.
 uint32_t GetSquareMesh() {
     static const uint32_t s_Mesh = [] {
@@ -406,7 +396,6 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     values.m_WorldView = ToFloats(worldView);
     std::copy_n(clip.Data(), 16, values.m_WorldViewProjection.begin());
     values.m_Normal = ToFloats(normal);
-    values.m_HasNormals = HasNormals(draw.m_Mesh);
     if (packet != nullptr) {
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;

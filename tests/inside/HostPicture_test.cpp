@@ -31,6 +31,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
@@ -212,6 +213,20 @@ TEST_F(HostPictureTest, WhatNeedsAVertexThatItsMeshDoesNotHaveIsLeftOut) {
         EXPECT_EQ(Look(), (Rows{"......GG", "......GG", "........", ".RRRR...", ".RRRR...", ".RRRR...",
                                 ".RRRR...", "........"}))
             << mode;
+    }
+}
+
+TEST_F(HostPictureTest, FacesAreLitWhateverTheirNormals) {
+    const Part part = AddSquare(*m_Root, kRed, At(0, 0, 0));
+    auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
+    look.m_AttributesA = vGfxAttrib::eOpenSurface | vGfxAttrib::eOwnColor;
+    part->m_Triangles = std::vector<uint16_t>{0, 2, 1, 0, 3, 2};  // the other way round than these normals
+    for (const uint32_t viewMode : {m_ViewMode, uint32_t{eKelViewWireframe}}) {
+        m_ViewMode = viewMode;
+        for (const float z : {1.0f, 0.0f, NAN}) {
+            part->m_Vertices.Set(KelVizVertexBuffer::eNormals, {0, 0, z, 0, 0, z, 0, 0, z, 0, 0, z});
+            EXPECT_EQ(Look(2), (Rows{"RR", "RR"})) << viewMode << " " << z;
+        }
     }
 }
 

@@ -31,7 +31,6 @@ vLighting::vLighting(const vProgramInputs& inputs)
       m_IsPerspective(inputs.GetVariable<uint32_t>("ProjectionMode") != 0) {}
 
 vLighting::Float3 vLighting::Light(const Surface& surface) const {
-    const Float3 toEye = m_IsPerspective ? Normalize(Scale(surface.m_Position, -1)) : Float3{0, 0, 1};
     Float3 result = Multiply(surface.m_Ambient, m_Ambient);
     const auto add = [&](const Float3& toLight, const Float3& color, float power) {
         const float cosine = Dot(surface.m_Normal, toLight);
@@ -41,7 +40,7 @@ vLighting::Float3 vLighting::Light(const Surface& surface) const {
         // A surface sends what it gets evenly into the half space.
         const float received = power * cosine * std::numbers::inv_pi_v<float>;
         result = Add(result, Scale(Multiply(surface.m_Diffuse, color), received));
-        const float highlight = Dot(surface.m_Normal, Normalize(Add(toLight, toEye)));
+        const float highlight = Dot(surface.m_Normal, Normalize(Add(toLight, surface.m_ToEye)));
         if (highlight > 0 && surface.m_Shininess > 0) {
             const float strength = received * std::pow(highlight, surface.m_Shininess);
             result = Add(result, Scale(Multiply(surface.m_Specular, color), strength));

@@ -10,6 +10,7 @@ public:
     struct Surface {
         Float3 m_Position;
         Float3 m_Normal;  // towards the lit side, length 1
+        Float3 m_ToEye;   // GetWayToEye of the position
         Float3 m_Ambient;
         Float3 m_Diffuse;
         Float3 m_Specular;
@@ -18,7 +19,11 @@ public:
 
     explicit vLighting(const vProgramInputs& inputs);
 
-    // What the surface sends to the eye, which lies at the origin or, for parallel views, far behind it.
+    // The eye lies at the origin or, for parallel views, far behind it. Length 1
+    Float3 GetWayToEye(const Float3& position) const {
+        return m_IsPerspective ? vProgramMath::Normalize(vProgramMath::Scale(position, -1)) : Float3{0, 0, 1};
+    }
+    // What the surface sends to the eye.
     Float3 Light(const Surface& surface) const;
 
 private:

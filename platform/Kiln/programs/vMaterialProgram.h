@@ -128,7 +128,6 @@ struct vDrawValues {
     Matrix m_WorldView = {};
     ExactMatrix m_WorldViewProjection = {};
     Matrix m_Normal = {};             // inverse, transposed m_WorldView
-    bool m_HasNormals = false;        // the mesh
     const vCutDraw* m_Cut = nullptr;  // set: only the inside that planes have laid open is drawn
     // How far the material's clipping planes stand back for this draw.
     std::array<float, vDrawProgram::kMaxClipDistances> m_PlaneShifts = {};

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
+#include <limits>
 #include <optional>
 
 using namespace vProgramMath;
@@ -148,20 +150,59 @@ void ApplyTexture(const Constants& constants, const vDrawProgram::TexelInput& in
     }
 }
 
-// Towards the eye's side for two-sided surfaces. A mesh without normals has flat faces.
-Float3 GetNormal(const Constants& constants, const vDrawProgram::TexelInput& input) {
-    const Float3 normal = Read3(input.m_Varyings, eViewNormal);
-    if (Dot(normal, normal) > 0) {
-        return Scale(Normalize(normal), constants.m_IsTwoSided && !input.m_IsFrontFace ? -1.0f : 1.0f);
+// On the side that is seen; 0 for a line. Corners in clip space are exact, however far the eye is.
+Float3 FindNormal(const vDrawValues& draw, const std::array<const vDrawProgram::Double4*, 3>& corners) {
+    using Double4 = vDrawProgram::Double4;
+    const Double4& a = *corners[0];
+    Double4 b = *corners[1];
+    Double4 c = *corners[2];
+    for (size_t i = 0; i < a.size(); ++i) {
+        b[i] -= a[i];
+        c[i] -= a[i];
     }
-    const Float3 position = Read3(input.m_Varyings, eViewPosition);
-    const Float3 right = Subtract(Read3(input.m_VaryingsRight, eViewPosition), position);
-    const Float3 next = Subtract(Read3(input.m_VaryingsNext, eViewPosition), position);
-    const Float3 across = Cross(right, next);
-    const float square = Dot(across, across);
-    // In very small and large units it leaves the range of floats.
-    const bool isExact = square > 1e-30f && square < 1e30f;
-    return Normalize(isExact ? across : Cross(Normalize(right), Normalize(next)));
+    const auto cross = [&](size_t i, size_t j) { return b[i] * c[j] - b[j] * c[i]; };
+    const double xy = cross(0, 1), xz = cross(0, 2), xw = cross(0, 3);
+    const double yz = cross(1, 2), yw = cross(1, 3), zw = cross(2, 3);
+    const Double4 plane = {a[1] * zw - a[2] * yw + a[3] * yz, a[2] * xw - a[0] * zw - a[3] * xz,
+                           a[0] * yw - a[1] * xw + a[3] * xy, a[1] * xz - a[0] * yz - a[2] * xy};
+    // In the mesh's own space it is a normal as those of vertices are.
+    std::array<double, 3> normal = {};
+    for (size_t i = 0; i < normal.size(); ++i) {
+        for (size_t row = 0; row < plane.size(); ++row) {
+            normal[i] += draw.m_WorldViewProjection[4 * i + row] * plane[row];
+        }
+    }
+    const double length = std::sqrt(normal[0] * normal[0] + normal[1] * normal[1] + normal[2] * normal[2]);
+    if (!(length > 0)) {
+        return {};
+    }
+    const double scale = (plane[2] < 0 ? 1 : -1) / length;  // towards the eye depths become smaller
+    const Float4 scaled = {static_cast<float>(normal[0] * scale), static_cast<float>(normal[1] * scale),
+                           static_cast<float>(normal[2] * scale), 0};
+    const Float4 inView = Transform(draw.m_Normal, scaled);
+    return Normalize({inView[0], inView[1], inView[2]});
+}
+
+// A line without a face is lit as if it faced the eye.
+Float3 GetFaceNormal(const vDrawValues& draw, vDrawProgram::Face& face, const Float3& toEye) {
+    if (!face.m_Normal) {
+        face.m_Normal = FindNormal(draw, face.m_Corners);
+    }
+    return Dot(*face.m_Normal, *face.m_Normal) > 0 ? *face.m_Normal : toEye;
+}
+
+// Files have normals of length 0, and NaNs: there the face has its own. That of a two-sided surface looks to
+// the side that is seen, whichever way round its corners go.
+Float3 GetNormal(const Constants& constants, const vDrawValues& draw, const vDrawProgram::TexelInput& input,
+                 const Float3& toEye) {
+    const Float3 normal = Read3(input.m_Varyings, eViewNormal);
+    const float square = Dot(normal, normal);
+    if (!(square > 0 && square < std::numeric_limits<float>::infinity())) {
+        return GetFaceNormal(draw, *input.m_Face, toEye);
+    }
+    const bool isTurned =
+        constants.m_IsTwoSided && Dot(normal, GetFaceNormal(draw, *input.m_Face, toEye)) < 0;
+    return Scale(normal, (isTurned ? -1 : 1) / std::sqrt(square));
 }
 
 // Everything that lies in the scene: surfaces, lit and textured, and lines. Clipping planes cut it.
@@ -204,9 +245,7 @@ uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
 }
 
 bool vSurfaceProgram::UsesNeighbours(const void* constants) const {
-    const vDrawValues& draw = vDrawValues::Of(constants);
-    const auto& material = draw.GetMaterial<Constants>();
-    return material.m_Texture.HasTexture() || (material.m_Lighting && !draw.m_HasNormals);
+    return vDrawValues::Of(constants).GetMaterial<Constants>().m_Texture.HasTexture();
 }
 
 // A cap lies in the section, wherever the face is that it is drawn with.
@@ -297,9 +336,12 @@ bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, T
         return false;
     }
     if (material.m_Lighting) {
+        const Float3 position = Read3(input.m_Varyings, eViewPosition);
+        const Float3 toEye = material.m_Lighting->GetWayToEye(position);
         const Float3 lit = material.m_Lighting->Light(
-            {.m_Position = Read3(input.m_Varyings, eViewPosition),
-             .m_Normal = GetNormal(material, input),
+            {.m_Position = position,
+             .m_Normal = GetNormal(material, draw, input, toEye),
+             .m_ToEye = toEye,
              .m_Ambient = {ambient[0], ambient[1], ambient[2]},
              .m_Diffuse = {color[0], color[1], color[2]},
              .m_Specular = {material.m_Specular[0], material.m_Specular[1], material.m_Specular[2]},
