@@ -80,13 +80,17 @@ private:
 };
 
 template <class T>
-void WriteIndices(const std::vector<const KelMeshIndices*>& parts, Range& range) {
+void WriteIndices(const KelMeshRep& rep, Stream::PrimitiveKind kind, Range& range) {
     size_t offset = 0;
+    const auto write = [&](uint32_t index) {
+        range.Write(offset, static_cast<T>(index));
+        offset += sizeof(T);
+    };
+    const std::vector<const KelMeshIndices*> parts = rep.GetIndices(kind);
     for (const KelMeshIndices* part : parts) {
-        for (uint32_t i = 0; i < part->GetCount(); ++i, offset += sizeof(T)) {
-            if (!range.Write(offset, static_cast<T>((*part)[i]))) {
-                return;
-            }
+        part->ForEach(rep.m_Vertices.GetVertexCount(), write);
+        if (part != parts.front()) {
+            write(KelMeshIndices::kStripEnd);
         }
     }
 }
@@ -196,9 +200,9 @@ void KelCopyMeshIndices(const KelMeshRep& rep, vIDrawInfoStream::PrimitiveKind k
     Range range(begin, end);
     for (const Stream::Layout& layout : LayoutCollector(stream).m_Layouts) {
         if (layout.DataType == Stream::eUInt32) {
-            WriteIndices<uint32_t>(rep.GetIndices(kind), range);
+            WriteIndices<uint32_t>(rep, kind, range);
         } else {
-            WriteIndices<uint16_t>(rep.GetIndices(kind), range);
+            WriteIndices<uint16_t>(rep, kind, range);
         }
     }
 }

@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <numeric>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -59,29 +61,33 @@ Stream* CreateIndices(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory
     return stream;
 }
 
-void AddDraws(const KelMeshRep& rep, const Part& part, uint32_t assembly, vDrawInformation& drawInfo) {
+// With what ends each of them
+uint32_t CountIndices(const std::vector<KelMeshIndices>& strips) {
+    return std::accumulate(strips.begin(), strips.end(), 0u, [](uint32_t count, const KelMeshIndices& strip) {
+        return count + strip.GetCount() + 1;
+    });
+}
+
+// All strips are one draw, and so are all fans: tessellators make some of each face.
+std::vector<vDrawDescription> MakeDraws(const KelMeshRep& rep, const Part& part, uint32_t assembly) {
     std::vector<vDrawDescription> draws;
     uint32_t first = 0;
-    size_t index = 0;
-    for (const KelMeshIndices* run : rep.GetIndices(part.m_Kind)) {
-        vDrawDescription draw;
-        draw.m_First = first;
-        draw.m_Count = run->GetCount();
-        draw.m_VertexAssembly = assembly;
-        draw.m_DrawType = part.m_DrawType;
-        // Only faces have more than one run: triangles, strips, fans.
-        draw.m_Topology = part.m_Topology;
-        if (index != 0) {
-            const bool strip = index <= rep.m_Strips.size();
-            draw.m_Topology = strip ? vDrawDescription::eTriangleStrip : vDrawDescription::eTriangleFan;
+    const auto add = [&](uint16_t topology, uint32_t count) {
+        if (count != 0) {
+            vDrawDescription& draw = draws.emplace_back();
+            draw.m_First = std::exchange(first, first + count);
+            draw.m_Count = count;
+            draw.m_VertexAssembly = assembly;
+            draw.m_DrawType = part.m_DrawType;
+            draw.m_Topology = topology;
         }
-        if (draw.m_Count != 0) {
-            draws.push_back(draw);
-        }
-        first += draw.m_Count;
-        ++index;
+    };
+    add(part.m_Topology, rep.GetIndices(part.m_Kind).front()->GetCount());
+    if (part.m_Kind == Stream::eFaces) {
+        add(vDrawDescription::eTriangleStrip, CountIndices(rep.m_Strips));
+        add(vDrawDescription::eTriangleFan, CountIndices(rep.m_Fans));
     }
-    drawInfo.AddDraws(draws, part.m_Kind == Stream::eEdges);
+    return draws;
 }
 
 Stream::VBDesc DescribeVertices(const KelMeshRep& rep, Stream::PrimitiveKind kind, bool hasCoordinates) {
@@ -175,14 +181,15 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
     const bool hasCoordinateSets = KelGetMeshCoordinateSetCount(rep) > 1;
     uint32_t id = 0;
     for (const Part& part : kParts) {
-        uint32_t count = 0;
+        const std::vector<vDrawDescription> draws = MakeDraws(rep, part, drawInfo.GetNumVertexAssembly());
+        if (draws.empty()) {
+            continue;
+        }
         uint32_t largest = 0;
         for (const KelMeshIndices* run : rep.GetIndices(part.m_Kind)) {
-            count += run->GetCount();
-            largest = std::max(largest, run->GetLargest());
-        }
-        if (count == 0) {
-            continue;
+            run->ForEach(vertexCount, [&](uint32_t index) {
+                largest = std::max(largest, index == KelMeshIndices::kStripEnd ? 0 : index);
+            });
         }
         if (largest >= vertexCount) {
             ONK::LogOnce(4, "A mesh with %u vertices has the index %u: what refers to it isn't drawn",
@@ -201,6 +208,7 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
             AddCoordinates(rep, factory, part, *assembly);
         }
         if (part.m_Kind != Stream::eMarkers) {
+            const uint32_t count = draws.back().m_First + draws.back().m_Count;
             Stream* const indices = CreateIndices(rep, factory, part, count, largest);
             if (!indices) {
                 return false;
@@ -211,7 +219,8 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
         if (!factory.GetVertexAssembly(id++)) {
             return false;
         }
-        AddDraws(rep, part, drawInfo.AddVertexAssembly(assembly), drawInfo);
+        drawInfo.AddVertexAssembly(assembly);
+        drawInfo.AddDraws(draws, part.m_Kind == Stream::eEdges);
     }
     return true;
 }

@@ -3,8 +3,9 @@
 #include <Arbor/KelVizVertexBuffer.h>
 #include <Arbor/vIDrawInfoStream.h>
 
-#include <algorithm>
 #include <cstdint>
+#include <limits>
+#include <type_traits>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -25,12 +26,21 @@ public:
     uint32_t operator[](uint32_t index) const {
         return std::visit([index](const auto& values) -> uint32_t { return values[index]; }, m_Values);
     }
-    // 0 without any.
-    uint32_t GetLargest() const {
-        const auto find = [](const auto& values) -> uint32_t {
-            return values.empty() ? 0 : *std::max_element(values.begin(), values.end());
+    // What ends a strip. The host may join strips by the highest number of its width, when there is no vertex
+    // of that number.
+    static constexpr uint32_t kStripEnd = 0xFFFFFFFF;
+    // Calls the function for each in turn, of a mesh with so many vertices.
+    template <class Function>
+    void ForEach(uint32_t vertexCount, const Function& function) const {
+        const auto visit = [&](const auto& values) {
+            using Value = typename std::decay_t<decltype(values)>::value_type;
+            constexpr uint32_t kHighest = std::numeric_limits<Value>::max();
+            const uint32_t end = vertexCount > kHighest ? kStripEnd : kHighest;
+            for (const uint32_t value : values) {
+                function(value == end ? kStripEnd : value);
+            }
         };
-        return std::visit(find, m_Values);
+        std::visit(visit, m_Values);
     }
     // The index type for a buffer factory.
     vIDrawInfoStream::AttributeType GetType() const {
@@ -60,7 +70,7 @@ public:
     KelMeshIndices m_Markers;  // one a marker
 
     // What the index buffer of a primitive kind holds, one part after the other: for faces the triangles,
-    // each strip and each fan.
+    // each strip and each fan. Behind each strip and each fan lies a kStripEnd.
     std::vector<const KelMeshIndices*> GetIndices(vIDrawInfoStream::PrimitiveKind kind) const;
 
     // Without a sphere set by the host, that of the positions. Those beyond 1e19 count as missing data.

@@ -29,7 +29,10 @@ public:
             const uint64_t place =
                 m_IndexCommand.m_Offset + uint64_t{indices->_StartIndexOffset() + i} * size;
             Read(m_IndexCommand.m_Buffer, place, &index, size);
-            m_Indices.push_back(index + m_IndexCommand.m_StartOffset);
+            const bool endsStrip = index == 0xFFFFFFFF >> (32 - 8 * size);
+            if (!endsStrip) {
+                m_Indices.push_back(index + m_IndexCommand.m_StartOffset);
+            }
         }
     }
 

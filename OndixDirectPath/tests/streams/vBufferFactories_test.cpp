@@ -106,7 +106,7 @@ Assembly DrawByStrategy(KelIBufferFactory& extension, const Indices& indices, vD
     const Assembly assembly(factory->CreateVertexAssembly());
     Stream* const vertices = factory->CreateVertexBuffer(KelDescribeMeshVertices(*mesh, Stream::eFaces));
     const auto type = indices.m_HostSize == 4 ? Stream::eUInt32 : Stream::eUInt16;
-    const auto count = static_cast<uint32_t>(GetFaceIndices(*mesh).size());
+    const auto count = static_cast<uint32_t>(GetFaceIndices(*mesh).size() + 2);  // what ends strip and fan
     Stream* const faces = factory->CreateIndexBuffer(count * Stream::GetAttributeSize(type), type, nullptr);
     for (Stream* const stream : {vertices, faces}) {
         stream->SetDataStrategy(new KelMeshDataStrategy(*mesh, Stream::eFaces));

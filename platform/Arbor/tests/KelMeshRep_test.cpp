@@ -72,7 +72,9 @@ std::vector<T> Copied(size_t size, Copy copy) {
 }
 
 TEST(vStrategyManager, CopiesIndicesInTheWidthOfTheStream) {
+    constexpr uint32_t kEnd = 0xFFFFFFFF;
     const auto rep = MakeRep();
+    rep->m_Strips.emplace_back(std::vector<uint16_t>{0, 1, 2, 0xFFFF, 2, 1, 0});  // two that the host joined
     vDrawInformation info;
     LayoutStream narrow({{Stream::eNoRole, Stream::eUInt16, 1, 0, 0, 2}});
     LayoutStream wide({{Stream::eNoRole, Stream::eUInt32, 1, 0, 0, 4}});
@@ -82,8 +84,10 @@ TEST(vStrategyManager, CopiesIndicesInTheWidthOfTheStream) {
         };
     };
     // One index more than there is, then half an index too little.
-    EXPECT_EQ(Copied<uint16_t>(22, faces(narrow)), (std::vector<uint16_t>{0, 1, 2, 2, 1, 0, 2, 1, 2, 0, 0}));
-    EXPECT_EQ(Copied<uint32_t>(14, faces(wide)), (std::vector<uint32_t>{0, 1, 2}));
+    const std::vector<uint32_t> all = {0,    1, 2, 2, 1,    0, 2, kEnd, 0,    1, 2,
+                                       kEnd, 2, 1, 0, kEnd, 1, 2, 0,    kEnd, 0};
+    EXPECT_EQ(Copied<uint16_t>(42, faces(narrow)), std::vector<uint16_t>(all.begin(), all.end()));
+    EXPECT_EQ(Copied<uint32_t>(78, faces(wide)), std::vector<uint32_t>(all.begin(), all.end() - 2));
     EXPECT_EQ(Copied<uint16_t>(4,
                                [&](void* begin, void* end) {
                                    vStrategyManager::GetEdgeStrategy(false).CopyIndex(*rep.Get(), info, begin,
@@ -234,7 +238,7 @@ TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
     ASSERT_TRUE(KelDrawMesh(*rep.Get(), factory, info));
     EXPECT_EQ(rep->GetDrawInfo(), &info);
     EXPECT_EQ(factory.m_VertexCounts, (std::vector<uint32_t>{3, 3, 2}));
-    EXPECT_EQ(factory.m_IndexSizes, (std::vector<uint32_t>{40, 8}));
+    EXPECT_EQ(factory.m_IndexSizes, (std::vector<uint32_t>{48, 8}));
 
     struct Draw {
         uint32_t m_First, m_Count, m_Assembly, m_Topology;
@@ -248,19 +252,20 @@ TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
         }
     }
     EXPECT_EQ(draws,
-              (std::vector<Draw>{{0, 3, 0, 3}, {3, 4, 0, 4}, {7, 3, 0, 5}, {0, 2, 1, 1}, {0, 2, 2, 0}}));
+              (std::vector<Draw>{{0, 3, 0, 3}, {3, 5, 0, 4}, {8, 4, 0, 5}, {0, 2, 1, 1}, {0, 2, 2, 0}}));
 }
 
 TEST(KelMeshDrawing, KeepsTheIndexThatEndsStripsOutOfThem) {
     const auto rep = MakeRep();
+    rep->m_Strips = {std::vector<uint16_t>{0, 1, 0xFFFF}};
     rep->m_Fans.clear();
     rep->m_Edges = rep->m_Markers = {};
-    for (const uint16_t last : {0xFFFE, 0xFFFF}) {
-        rep->m_Strips = {std::vector<uint16_t>{0, 1, last}};
+    for (const uint32_t vertexCount : {0xFFFF, 0x10000}) {
+        rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, std::vector<float>(vertexCount * 3));
         vDrawInformation info;
         Factory factory;
         EXPECT_TRUE(KelDrawMesh(*rep.Get(), factory, info));
-        EXPECT_EQ(factory.m_IndexSizes, std::vector<uint32_t>{last == 0xFFFF ? 24u : 12u});
+        EXPECT_EQ(factory.m_IndexSizes, std::vector<uint32_t>{vertexCount > 0xFFFF ? 28u : 14u});
     }
 }
 
