@@ -51,12 +51,16 @@ void KelMeshDrawable::DropDrawableData(KelRep* rep) {
 
 void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) {
     auto* const mesh = dynamic_cast<KelMeshRep*>(rep);
+    if (mesh && mesh->m_Drawing && mesh->m_Drawing->m_Version != mesh->GetVersion()) {
+        DropDrawableData(rep);
+    }
     const auto factory =
         mesh && !mesh->GetDrawInfo() && !mesh->GetCompositeRing() ? CreateFactory(*rep) : nullptr;
     if (factory) {
         _ForgetDeadReps();
         m_Drawn[rep].Set(rep);
         mesh->m_Drawing = std::make_shared<KelOwnDrawing>();
+        mesh->m_Drawing->m_Version = mesh->GetVersion();
         try {
             KelDrawMesh(*mesh, *factory, mesh->m_Drawing->m_DrawInfo);
         } catch (...) {

@@ -10,11 +10,12 @@
 struct KelOwnDrawing {
     vDrawInformation m_DrawInfo;
     KelCompositeRing m_Ring;  // the engine's road to what it may unload
+    uint64_t m_Version = 0;   // of the mesh
 };
 
 // A drawable for hosts whose scene is made of meshes: draws each one when the renderer first asks for it, and
-// anew after its data was dropped, as an engine stop does. It serves all other reps too: the engine registers
-// one for KelRep when it starts, unless the host has its own.
+// anew after it has changed or its data was dropped, as an engine stop does. It serves all other reps too:
+// the engine registers one for KelRep when it starts, unless the host has its own.
 class KelMeshDrawable : public vIDrawable {
 public:
     ~KelMeshDrawable() override;

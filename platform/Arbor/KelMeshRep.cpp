@@ -96,6 +96,20 @@ double KelMeshRep::GetOwnDistance(const Kel4x4Matrix& toView) const {
                      getDistance(2, std::abs(way.z) - half.z), 0.0});
 }
 
+uint64_t KelMeshRep::GetVersion() const {
+    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;  // spreads the numbers, so that sums differ
+    uint64_t version = m_Vertices.GetVersion();
+    const auto add = [&](const KelMeshIndices& indices) {
+        version = version * kFactor + indices.GetVersion();
+    };
+    for (const KelMeshIndices* const indices : {&m_Triangles, &m_Edges, &m_Lines, &m_Markers}) {
+        add(*indices);
+    }
+    std::ranges::for_each(m_Strips, add);
+    std::ranges::for_each(m_Fans, add);
+    return version;
+}
+
 std::vector<const KelMeshIndices*> KelMeshRep::GetIndices(vIDrawInfoStream::PrimitiveKind kind) const {
     switch (kind) {
         case vIDrawInfoStream::eFaces: {

@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/KelRep.h>
+#include <Arbor/KelVersion.h>
 #include <Arbor/KelVizVertexBuffer.h>
 #include <Arbor/vIDrawInfoStream.h>
 
@@ -42,6 +43,8 @@ public:
         };
         std::visit(visit, m_Values);
     }
+    // Two of the same version have the same numbers.
+    uint64_t GetVersion() const { return m_Version; }
     // The index type for a buffer factory.
     vIDrawInfoStream::AttributeType GetType() const {
         static constexpr vIDrawInfoStream::AttributeType kTypes[] = {
@@ -51,10 +54,11 @@ public:
 
 private:
     std::variant<std::vector<uint8_t>, std::vector<uint16_t>, std::vector<uint32_t>> m_Values;
+    uint64_t m_Version = KelMakeVersion();
 };
 
 // Base of the reps that carry a mesh. All primitives share the vertices. Filled by the host before the rep is
-// drawn; only read from then on.
+// drawn. Who changes them later calls RurSGOccurrenceHook::ReportGeometry.
 //
 //     auto* rep = new KelSurfacicRep;
 //     rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});
@@ -72,6 +76,9 @@ public:
     // What the index buffer of a primitive kind holds, one part after the other: for faces the triangles,
     // each strip and each fan. Behind each strip and each fan lies a kStripEnd.
     std::vector<const KelMeshIndices*> GetIndices(vIDrawInfoStream::PrimitiveKind kind) const;
+
+    // Another one after each change of the vertices or the indices.
+    uint64_t GetVersion() const;
 
     // Without a sphere set by the host, that of the positions. Those beyond 1e19 count as missing data.
     const Kel3DBoundingSphere& GetOwnBoundingSphere() const override;

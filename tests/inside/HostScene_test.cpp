@@ -475,6 +475,12 @@ TEST_F(HostSceneTest, FollowsWhatIsDrawnOfAPart) {
     RetrieveDrawableExtension(*m_Mesh)->DropDrawableData(m_Mesh.Get());
     m_Mesh->SetBoundingSphere(Kel3DBoundingSphere({}, 1));
     EXPECT_EQ(DrawFrames(), (Draws{"RenderSG : Opaque: 0 0 0 0.5 0 0 0 1 0 at 0 0 0 in 0 0 0.5 1 under 1"}));
+    m_Mesh->m_Triangles = std::vector<uint16_t>{1, 2, 0};
+    RurSGOccurrenceHook::Of(*m_Mesh).ReportGeometry();
+    EXPECT_EQ(DrawFrames(), (Draws{"RenderSG : Opaque: 0.5 0 0 0 1 0 0 0 0 at 0 0 0 in 0 0 0.5 1 under 1"}));
+    m_Mesh->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    RurSGOccurrenceHook::Of(*m_Mesh).ReportGeometry();
+    EXPECT_EQ(DrawFrames(), (Draws{"RenderSG : Opaque: 1 0 0 0 1 0 0 0 0 at 0 0 0 in 0 0 0.5 1 under 1"}));
 }
 
 TEST_F(HostSceneTest, HasEdgesWhenTheViewModeSays) {
