@@ -5,7 +5,7 @@
 #include <new>
 #include <utility>
 
-vDataBlob::vDataBlob(uint64_t size) : m_Data(AllocateZeroed(size)), m_Size(size) {
+vDataBlob::vDataBlob(uint64_t size) : m_Data(vMemory::AllocateZeroed(size)), m_Size(size) {
     if (!m_Data) {
         throw std::bad_alloc();
     }
@@ -13,7 +13,7 @@ vDataBlob::vDataBlob(uint64_t size) : m_Data(AllocateZeroed(size)), m_Size(size)
 
 vDataBlob::vDataBlob(const void* data, uint64_t size) {
     if (data != nullptr) {
-        vMemoryBlock copy = AllocateUnset(size);
+        vMemoryBlock copy = vMemory::AllocateUnset(size);
         if (!copy) {
             throw std::bad_alloc();
         }

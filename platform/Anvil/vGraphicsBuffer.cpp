@@ -17,7 +17,7 @@ bool vGraphicsBuffer::Reset(const void* data, uint64_t dataSize, uint64_t size) 
     if (data == nullptr) {
         dataSize = 0;
     }
-    vMemoryBlock bytes = dataSize <= size ? AllocateZeroed(size) : nullptr;
+    vMemoryBlock bytes = dataSize <= size ? vMemory::AllocateZeroed(size) : nullptr;
     if (!bytes) {
         return false;
     }

@@ -18,7 +18,7 @@ vTextureUpdate::SparseDesc Copy(const vTextureUpdate::SparseDesc& desc) {
     for (const vTextureUpdate::Region& region : desc.m_Regions) {
         size += region.m_Data != nullptr ? region.m_Size : 0;
     }
-    vMemoryBlock staging = AllocateZeroed(size);
+    vMemoryBlock staging = vMemory::AllocateZeroed(size);
     if (!staging) {
         return {};
     }

@@ -78,7 +78,7 @@ private:
 
     // The heap keeps up to twice the size of the largest block below 32 MB that it saw freed. It no longer
     // sees these, and would give back what hosts copy pictures to.
-    WaitingBlocks() { AllocateUnset(31 << 20); }
+    WaitingBlocks() { vMemory::AllocateUnset(31 << 20); }
 
     std::mutex m_Mutex;
     std::deque<Block> m_Blocks;
@@ -87,11 +87,11 @@ private:
 
 }  // namespace
 
-vMemoryBlock AllocateUnset(uint64_t size) {
+vMemoryBlock vMemory::AllocateUnset(uint64_t size) {
     return PreferHugePages(std::malloc(size > 0 ? size : 1), size);
 }
 
-vMemoryBlock AllocateZeroed(uint64_t size) {
+vMemoryBlock vMemory::AllocateZeroed(uint64_t size) {
     return PreferHugePages(std::calloc(size > 0 ? size : 1, 1), size);
 }
 
@@ -105,10 +105,10 @@ vPictureMemory AllocatePictureMemory(uint64_t size) {
         std::memset(block.get(), 0, size);
         return {block.release(), {size}};
     }
-    block = AllocateZeroed(size);
+    block = vMemory::AllocateZeroed(size);
     if (!block) {
         WaitingBlocks::Get().Clear();
-        block = AllocateZeroed(size);
+        block = vMemory::AllocateZeroed(size);
     }
     return {block.release(), {size}};
 }

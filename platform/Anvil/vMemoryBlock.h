@@ -11,12 +11,16 @@ struct vMemoryDeleter {
 // The bytes of one GPU object.
 using vMemoryBlock = std::unique_ptr<uint8_t[], vMemoryDeleter>;
 
+namespace vMemory {
+
 // Null when memory runs out. For those who write all of it.
 vMemoryBlock AllocateUnset(uint64_t size);
 
 // Null when memory runs out. Large blocks cost nothing until they are written, so unused levels, layers and
 // render targets are cheap.
 vMemoryBlock AllocateZeroed(uint64_t size);
+
+}  // namespace vMemory
 
 struct vPictureMemoryDeleter {
     void operator()(uint8_t* block) const;

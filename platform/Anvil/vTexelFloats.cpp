@@ -212,7 +212,7 @@ constexpr std::array<Access, sizeof...(codes)> MakeTable(std::index_sequence<cod
     return {GetAccess<static_cast<Format::Type>(codes)>()...};
 }
 
-constexpr auto kAccess = MakeTable(std::make_index_sequence<kTextureFormats.size()>());
+constexpr auto kAccess = MakeTable(std::make_index_sequence<vTextureFormat::kInfos.size()>());
 
 }  // namespace
 

@@ -103,14 +103,14 @@ struct vTextureFormat {
         constexpr bool IsBlockCompressed() const { return m_Encoding == Encoding::Block; }
     };
 
+    static const std::array<Info, 65> kInfos;  // in the order of the codes
     // A number that is no format counts as None.
     static constexpr const Info& GetInfo(Type format);
     // None for an unknown name.
     static constexpr Type FromString(std::string_view name);
 };
 
-// In the order of the codes.
-inline constexpr std::array<vTextureFormat::Info, 65> kTextureFormats = {{
+inline constexpr std::array<vTextureFormat::Info, 65> vTextureFormat::kInfos = {{
     {"", 0, 0, vTextureFormat::Encoding::None},
     {"A8", 1, 1, vTextureFormat::Encoding::UNorm},
     {"R8", 1, 1, vTextureFormat::Encoding::UNorm},
@@ -179,12 +179,12 @@ inline constexpr std::array<vTextureFormat::Info, 65> kTextureFormats = {{
 }};
 
 constexpr const vTextureFormat::Info& vTextureFormat::GetInfo(Type format) {
-    return kTextureFormats[format < kTextureFormats.size() ? format : None];
+    return kInfos[format < kInfos.size() ? format : None];
 }
 
 constexpr vTextureFormat::Type vTextureFormat::FromString(std::string_view name) {
-    for (uint32_t code = 1; code < kTextureFormats.size(); ++code) {
-        if (name == kTextureFormats[code].m_Name) {
+    for (uint32_t code = 1; code < kInfos.size(); ++code) {
+        if (name == kInfos[code].m_Name) {
             return static_cast<Type>(code);
         }
     }

@@ -5,7 +5,7 @@
 #include <cmath>
 
 // The root of the largest sum in a row of the matrix times its transpose: exact for axes at right angles.
-double GetLargestStretch(const double* matrix) {
+double KelGetLargestStretch(const double* matrix) {
     const auto multiplyAxes = [matrix](int a, int b) {
         const double* const v = matrix + a * 4;
         const double* const w = matrix + b * 4;
@@ -25,7 +25,7 @@ Kel3DBoundingSphere Kel3DBoundingSphere::GetMoved(const Kel4x4Matrix& matrix) co
     double values[16];
     matrix.GetMatrix(values);
     Kel3DBoundingSphere moved(KelProjection::Transform(matrix, m_Center),
-                              static_cast<float>(m_Radius * GetLargestStretch(values)));
+                              static_cast<float>(m_Radius * KelGetLargestStretch(values)));
     moved.m_RadiusMM = m_RadiusMM;
     return moved;
 }

@@ -32,7 +32,7 @@ protected:
 
 // By how much a matrix (16 values, as Kel4x4Matrix has them) lengthens any direction at most: what a sphere
 // must grow by. The longest axis isn't enough where the axes lean towards each other.
-double GetLargestStretch(const double* matrix);
+double KelGetLargestStretch(const double* matrix);
 
 class Kel3DBoundingSphere final : public KelBoundingElement {
 public:

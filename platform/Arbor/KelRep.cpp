@@ -15,7 +15,7 @@ class SphereMover {
 public:
     explicit SphereMover(const Kel4x4Matrix& matrix) {
         matrix.GetMatrix(m_Matrix.Data());
-        m_Stretch = GetLargestStretch(m_Matrix.Data());
+        m_Stretch = KelGetLargestStretch(m_Matrix.Data());
     }
     Kel3DBoundingSphere operator()(const Kel3DBoundingSphere& sphere) const {
         const KelMathPoint& center = sphere.GetCenter();

@@ -1,14 +1,14 @@
 #include <Arbor/TesselationOpt.h>
-#include <Windows/PolygonTesselation.h>
+#include <Windows/KelPolygonTesselation.h>
 
 bool TesselationOpt(int contourCount, const int* contourSizes, const float* vertices,
                     KelTesselation& tesselation) {
-    PolygonTesselation polygon;
+    KelPolygonTesselation polygon;
     if (!polygon.Tesselate(vertices, contourCount, contourSizes, 0) || polygon.m_Types.empty()) {
         return false;
     }
     tesselation = {};
-    for (const PolygonTesselation::Point& point : polygon.m_Vertices) {
+    for (const KelPolygonTesselation::Point& point : polygon.m_Vertices) {
         tesselation.m_Vertices.push_back({point.x, point.y});
     }
     const int32_t* next = polygon.m_Indices.data();

@@ -11,7 +11,7 @@ vStaticBuffer::~vStaticBuffer() {
 bool vStaticBuffer::Allocate(uint64_t size) {
     Clear();
     if (size > 0) {
-        m_Data = AllocateZeroed(size);
+        m_Data = vMemory::AllocateZeroed(size);
         m_Size = m_Data ? size : 0;
     }
     return m_Size == size;

@@ -22,6 +22,11 @@
 #include "Library.h"
 #include "Reports.h"
 
+// A host's own function, which has the name of one that the library draws surfaces with.
+int GetSurfaceProgram() {
+    return 0;
+}
+
 namespace {
 
 using Void = void();

@@ -1,6 +1,6 @@
 #include "engine/vNETesselation.h"
 
-#include <Windows/PolygonTesselation.h>
+#include <Windows/KelPolygonTesselation.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -21,7 +21,7 @@ Value* CopyForHost(const std::vector<Value>& values, bool& complete) {
     return copy;
 }
 
-bool GiveToHost(const PolygonTesselation& polygon, vNETesselationResult& result) {
+bool GiveToHost(const KelPolygonTesselation& polygon, vNETesselationResult& result) {
     bool complete = true;
     result.m_Vertices = reinterpret_cast<float*>(CopyForHost(polygon.m_Vertices, complete));
     result.m_VertexCount = static_cast<int32_t>(polygon.m_Vertices.size() + 1);
@@ -47,7 +47,7 @@ bool vNETesselate(const float* vertices, int32_t contourCount, const int32_t* co
                   int32_t windingRule, vNETesselationResult& result) {
     result = {};
     try {
-        PolygonTesselation polygon;
+        KelPolygonTesselation polygon;
         return polygon.Tesselate(vertices, contourCount, contourSizes, windingRule) &&
                GiveToHost(polygon, result);
     } catch (const std::bad_alloc&) {

@@ -82,7 +82,7 @@ std::uint64_t vOptimizedIndexStream::_GetNeededSize() const {
 }
 
 void vOptimizedIndexStream::_AllocateData() {
-    m_Data = AllocateUnset(_GetNeededSize());
+    m_Data = vMemory::AllocateUnset(_GetNeededSize());
     if (!m_Data) {
         KelFatalError(
             "AssertionFailed:m_Data && \"This assert indicates we have run out of memory, and this will "

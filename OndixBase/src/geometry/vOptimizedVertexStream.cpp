@@ -11,7 +11,7 @@
 namespace {
 
 vMemoryBlock AllocateData(std::uint64_t size) {
-    vMemoryBlock data = AllocateUnset(size);
+    vMemoryBlock data = vMemory::AllocateUnset(size);
     if (!data) {
         KelFatalError(
             "AssertionFailed:m_Data[iStream] && \"This assert indicates we have run out of memory, and this "

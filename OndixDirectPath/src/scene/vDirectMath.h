@@ -24,7 +24,7 @@ inline void TransformSphere(double sphere[4], const double* m, bool isFixedSize)
     }
     if (!isFixedSize) {
         // An unlimited sphere must stay a finite number.
-        sphere[3] = std::min(sphere[3] * GetLargestStretch(m), double{ONK::vTConstants<float>::kMax});
+        sphere[3] = std::min(sphere[3] * KelGetLargestStretch(m), double{ONK::vTConstants<float>::kMax});
     }
 }
 

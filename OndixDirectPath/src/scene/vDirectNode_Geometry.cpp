@@ -183,7 +183,7 @@ void vDirectNode::BuildGeometry(vDirectBuildContext& context, const vNEAppearanc
 void vDirectNode::_SortDraws(vDirectNodeBuild& build) {
     const vDrawInformation& info = *build.m_DrawInformation;
     const double* const matrix = m_WorldRecord != nullptr ? m_WorldRecord->m_Matrix : nullptr;
-    const double scale = matrix != nullptr ? GetLargestStretch(matrix) : 1;
+    const double scale = matrix != nullptr ? KelGetLargestStretch(matrix) : 1;
     m_Properties.Remove<vDirectDetailScale>();
     if (!build.HasDraws(info)) {
         return;

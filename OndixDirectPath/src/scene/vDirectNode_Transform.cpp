@@ -166,7 +166,7 @@ bool vDirectNode::_HasDetailScale(const double* matrix) const {
     if (detail == nullptr) {
         return true;
     }
-    const double scale = matrix != nullptr ? GetLargestStretch(matrix) : 1;
+    const double scale = matrix != nullptr ? KelGetLargestStretch(matrix) : 1;
     return std::abs(scale - detail->m_Scale) <= kTolerance * detail->m_Scale;
 }
 

@@ -10,7 +10,7 @@ namespace {
 // Indices as the host's strategy writes them.
 class IndexReader : public vIndexStreamDataReader {
 public:
-    explicit IndexReader(uint64_t size) : m_Data(AllocateZeroed(size)) {}
+    explicit IndexReader(uint64_t size) : m_Data(vMemory::AllocateZeroed(size)) {}
     const void* Read() override { return m_Data.get(); }
 
     const vMemoryBlock m_Data;

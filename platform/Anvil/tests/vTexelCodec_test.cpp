@@ -61,11 +61,11 @@ TEST(vTexelCodec, WritesTheBytesOfEachKindOfFormat) {
 
 // Whatever bytes a texture holds, reading and writing them back must give the same texel.
 TEST(vTexelCodec, ReadsBackWhatItWrites) {
-    for (uint32_t code = 1; code < kTextureFormats.size(); ++code) {
+    for (uint32_t code = 1; code < vTextureFormat::kInfos.size(); ++code) {
         const auto format = static_cast<vTextureFormat::Type>(code);
-        const uint32_t size = kTextureFormats[code].m_Bytes;
+        const uint32_t size = vTextureFormat::kInfos[code].m_Bytes;
         if (!vTexelCodec::IsSupported(format)) {
-            EXPECT_TRUE(kTextureFormats[code].IsBlockCompressed());
+            EXPECT_TRUE(vTextureFormat::kInfos[code].IsBlockCompressed());
             continue;
         }
         uint32_t random = 1;
@@ -83,13 +83,14 @@ TEST(vTexelCodec, ReadsBackWhatItWrites) {
             vTexelCodec::Decode(format, written.data(), 1, &again);
             for (size_t c = 0; c < texel.size(); ++c) {
                 ASSERT_TRUE(texel[c] == again[c] || (std::isnan(texel[c]) && std::isnan(again[c])))
-                    << kTextureFormats[code].m_Name << " component " << c << ": " << texel[c] << ", "
+                    << vTextureFormat::kInfos[code].m_Name << " component " << c << ": " << texel[c] << ", "
                     << again[c];
             }
-            const auto encoding = kTextureFormats[code].m_Encoding;
+            const auto encoding = vTextureFormat::kInfos[code].m_Encoding;
             if (encoding == vTextureFormat::Encoding::UNorm || encoding == vTextureFormat::Encoding::SRGB ||
                 encoding == vTextureFormat::Encoding::UInt) {
-                ASSERT_EQ(std::memcmp(bytes.data(), written.data(), size), 0) << kTextureFormats[code].m_Name;
+                ASSERT_EQ(std::memcmp(bytes.data(), written.data(), size), 0)
+                    << vTextureFormat::kInfos[code].m_Name;
             }
         }
     }

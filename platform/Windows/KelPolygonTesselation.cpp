@@ -1,5 +1,5 @@
 #include <Windows/Glu.h>
-#include <Windows/PolygonTesselation.h>
+#include <Windows/KelPolygonTesselation.h>
 
 #include <array>
 #include <cmath>
@@ -12,7 +12,7 @@ namespace {
 // What the tessellator's callbacks fill. They run inside a C library, so nothing may be thrown through them:
 // when something can't be stored, the flag tells it afterwards.
 struct Record {
-    PolygonTesselation& m_Result;
+    KelPolygonTesselation& m_Result;
     size_t m_PrimitiveStart = 0;
     GLenum m_CurrentType = 0;
     bool m_OutOfMemory = false;
@@ -103,8 +103,8 @@ size_t CountVertices(int32_t contourCount, const int32_t* contourSizes) {
     return signs >= 0 && sum <= most ? static_cast<size_t>(sum) : 0;
 }
 
-bool AreFinite(const std::vector<PolygonTesselation::Point>& points) {
-    for (const PolygonTesselation::Point& point : points) {
+bool AreFinite(const std::vector<KelPolygonTesselation::Point>& points) {
+    for (const KelPolygonTesselation::Point& point : points) {
         if (!std::isfinite(point.x) || !std::isfinite(point.y)) {
             return false;
         }
@@ -117,7 +117,7 @@ void Tesselate(GLUtesselator* tessellator, int32_t contourCount, const int32_t* 
     // The tessellator keeps pointers to the coordinates until the polygon ends.
     std::vector<std::array<GLdouble, 3>> coordinates;
     coordinates.reserve(record.m_Result.m_Vertices.size());
-    for (const PolygonTesselation::Point& point : record.m_Result.m_Vertices) {
+    for (const KelPolygonTesselation::Point& point : record.m_Result.m_Vertices) {
         coordinates.push_back({point.x, point.y, 0.0});
     }
     gluTessBeginPolygon(tessellator, &record);
@@ -134,8 +134,8 @@ void Tesselate(GLUtesselator* tessellator, int32_t contourCount, const int32_t* 
 
 }  // namespace
 
-bool PolygonTesselation::Tesselate(const float* vertices, int32_t contourCount, const int32_t* contourSizes,
-                                   int32_t windingRule) {
+bool KelPolygonTesselation::Tesselate(const float* vertices, int32_t contourCount,
+                                      const int32_t* contourSizes, int32_t windingRule) {
     const size_t count = CountVertices(contourCount, contourSizes);
     if (count == 0) {
         return false;

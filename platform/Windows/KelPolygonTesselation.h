@@ -4,7 +4,7 @@
 #include <vector>
 
 // A polygon of several contours as triangle primitives, made by the system's tessellator.
-struct PolygonTesselation {
+struct KelPolygonTesselation {
     struct Point {
         float x, y;
     };
