@@ -6,12 +6,14 @@ find_package(Threads REQUIRED)
 string(COMPARE NOTEQUAL "${ONDIX_SANITIZE}" "" isSanitized)
 add_library(OndixBuildRules INTERFACE)
 target_compile_options(OndixBuildRules INTERFACE
-    -Wall -Wextra -Wpedantic -Werror
+    -Wall -Wextra -Wpedantic
+    # Another project that holds this one may have more warnings.
+    $<$<BOOL:${PROJECT_IS_TOP_LEVEL}>:-Werror>
     # Several results are fixed to the bit, on every machine.
     -ffp-contract=off
     # Otherwise gcc inlines none of the functions that a shared library exports.
     $<$<CONFIG:Release>:-fno-semantic-interposition>
-    -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=
+    -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=
     # With optimisation and instrumentation gcc 12 sees uninitialised values and overflows that aren't there.
     "$<$<OR:$<CONFIG:Release>,${isSanitized}>:-Wno-maybe-uninitialized;-Wno-stringop-overflow;-Wno-stringop-overread;-Wno-array-bounds;-Wno-restrict;-Wno-mismatched-new-delete>")
 if(ONDIX_SANITIZE)
@@ -25,7 +27,7 @@ endif()
 function(ondix_target target)
     target_link_libraries(${target} PRIVATE $<BUILD_INTERFACE:OndixBuildRules>)
     if(ONDIX_PCH)
-        target_precompile_headers(${target} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h)
+        target_precompile_headers(${target} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/Precompiled.h)
     endif()
 endfunction()
 
@@ -38,9 +40,9 @@ function(ondix_tests name folder)
     endif()
     find_package(GTest REQUIRED)
     include(GoogleTest)
-    add_executable(${name} ${sources} ${CMAKE_SOURCE_DIR}/tests/support/main.cpp)
+    add_executable(${name} ${sources} ${PROJECT_SOURCE_DIR}/tests/support/main.cpp)
     ondix_target(${name})
-    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support)
+    target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests/support)
     target_link_libraries(${name} PRIVATE ${ARGN} GTest::gtest)
     gtest_discover_tests(${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 endfunction()
