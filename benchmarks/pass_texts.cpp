@@ -11,8 +11,10 @@
 
 #if __has_include(<rapidjson/document.h>)
 #define HAS_RAPIDJSON 1
+#ifndef __clang__
 // Its growing buffer looks wrong to gcc when inlined.
 #pragma GCC diagnostic ignored "-Wuse-after-free"
+#endif
 #include <rapidjson/document.h>
 #include <rapidjson/prettywriter.h>
 #include <rapidjson/stringbuffer.h>

@@ -15,12 +15,12 @@ target_compile_options(OndixBuildRules INTERFACE
     $<$<CONFIG:Release>:-fno-semantic-interposition>
     -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=
     # With optimisation and instrumentation gcc 12 sees uninitialised values and overflows that aren't there.
-    "$<$<OR:$<CONFIG:Release>,${isSanitized}>:-Wno-maybe-uninitialized;-Wno-stringop-overflow;-Wno-stringop-overread;-Wno-array-bounds;-Wno-restrict;-Wno-mismatched-new-delete>")
+    "$<$<AND:$<CXX_COMPILER_ID:GNU>,$<OR:$<CONFIG:Release>,${isSanitized}>>:-Wno-maybe-uninitialized;-Wno-stringop-overflow;-Wno-stringop-overread;-Wno-array-bounds;-Wno-restrict;-Wno-mismatched-new-delete>")
 if(ONDIX_SANITIZE)
     add_compile_options(-fsanitize=${ONDIX_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
     add_link_options(-fsanitize=${ONDIX_SANITIZE})
     # The thread sanitizer doesn't know fences; the code that uses them doesn't rely on them alone.
-    target_compile_options(OndixBuildRules INTERFACE -Wno-tsan)
+    target_compile_options(OndixBuildRules INTERFACE $<$<CXX_COMPILER_ID:GNU>:-Wno-tsan>)
 endif()
 
 # ondix_target(<target>): the project's rules on a target of its own code.

@@ -22,6 +22,7 @@ public:
     KelReference(KelReference&& other) noexcept : m_Object(std::exchange(other.m_Object, nullptr)) {}
     KelReference& operator=(KelReference other) noexcept {
         std::swap(m_Object, other.m_Object);
+        const KelReference old(std::move(other));  // clang never ends a parameter that a template gives as {}
         return *this;
     }
     ~KelReference() {

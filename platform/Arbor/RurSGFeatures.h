@@ -18,9 +18,6 @@ class RurSGOccurrenceNode;
 // RurSGOccurrenceHook, which keeps them; what their pointers name belongs to the host.
 struct RurSGFeature {
     static constexpr uint32_t s_TypeCount = 10;
-
-protected:
-    ~RurSGFeature() = default;
 };
 
 // Places the rep, and all below it, in the space of what holds it.

@@ -35,13 +35,13 @@ void ConvertBytes(const uint8_t* from, uint8_t* to, size_t count, bool isGrey) {
             // Four pixels of a vector; it reads 4 bytes more than they have.
             using Bytes [[gnu::vector_size(16)]] = uint8_t;
             constexpr uint8_t r = channels.m_Red, g = channels.m_Green, b = channels.m_Blue;
-            constexpr Bytes order = {r,     g,     b,     0, r + 3, g + 3, b + 3, 0,
-                                     r + 6, g + 6, b + 6, 0, r + 9, g + 9, b + 9, 0};
             constexpr Bytes opaque = {0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255};
             for (; i + 6 <= pixels; i += 4) {
                 Bytes four;
                 std::memcpy(&four, source + i * 3, sizeof(four));
-                four = __builtin_shuffle(four, order) | opaque;
+                four = __builtin_shufflevector(four, four, r, g, b, 0, r + 3, g + 3, b + 3, 0, r + 6, g + 6,
+                                               b + 6, 0, r + 9, g + 9, b + 9, 0) |
+                       opaque;
                 std::memcpy(target + i * 4, &four, sizeof(four));
             }
         }

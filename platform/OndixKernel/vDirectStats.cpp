@@ -4,7 +4,7 @@
 #include <fstream>
 #include <locale>
 
-constinit std::string vDirectMultiFrameStats::s_DumpPath;
+std::string vDirectMultiFrameStats::s_DumpPath;
 
 void vDirectMultiFrameStats::addFrameEventsStats(const vFrameEventsStats& stats) {
     constexpr size_t kMaxFrames = 1000;

@@ -33,7 +33,7 @@ bool QueryCapability(uint32_t capability, uint32_t& value) {
 
 // Rasterizer and host order the fields of a record differently.
 RurVRAMRecord ToHostRecord(const vGPUMemoryRecord& record) {
-    return {record.m_Total, record.m_Available, record.m_Shared, record.m_Flags, record.m_Device};
+    return {{record.m_Total, record.m_Available, record.m_Shared}, {record.m_Flags, record.m_Device}};
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ namespace {
 
 using vShape = vNEClipShapeTable::vShape;
 
-constexpr vShape s_DefaultPlane(ONK::vTVec4<float>::kAxis0);
+const vShape s_DefaultPlane(ONK::vTVec4<float>::kAxis0);
 constexpr vShape s_DefaultSphere;
 
 // T is the precision in which the shapes are given, and so compared.

@@ -51,6 +51,7 @@ protected:
         key.m_CappingValue = 0;
         return key;
     }
+    using Test::SetUp;
     vMaterial* SetUp(Key key) {
         m_Flags = 0;
         return m_Cache.SetupMaterial(key, m_Flags, m_Appearance, m_RenderData, m_Appearance.m_ViewMode);

@@ -1,8 +1,8 @@
 #pragma once
 #include "generation/vNEGenerator.h"
 
-class KelRurBackgroundEnvExtendedData;
 class KelSupport;
+struct KelRurBackgroundEnvExtendedData;
 
 // The frame of a graphic window on mobile hardware: one pass for each kind of element, no post effects.
 class vNEMobileFrame final : public vNEGenerator {

@@ -15,11 +15,11 @@ class l_KelRurClippingSphereFilter;
 class l_KelRurClippingVolumesFilter;
 class l_KelRurCurveClippingFilter;
 class vCamera;
+class vDisplayList;
 class vMaterial;
 class vNEViewpointRenderData;
 struct KelClippingPlaneBlock;
 struct KelMathPoint;
-struct vDisplayList;
 
 // What the host's clipping contexts cut away of the draws to come. Part of vVolRender, which keeps the shader
 // flags and render states that go with them; materials, shader options and texts ask here what clips.

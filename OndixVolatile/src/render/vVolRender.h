@@ -35,13 +35,13 @@
 
 class RurGPGPUPrimitive;
 class l_KelSupport;
+class vDisplayList;
 class vNEMaterialCache;
 class vNEViewpointRenderData;
 class vPassSystemRuntime;
 class vTextureFont;
 class vVidDirectRenderer;
 class vVolCharacterFont;
-struct vDisplayList;
 struct vVolCameraViewpoints;
 
 // Everything by which shader options of volatile materials differ.
