@@ -8,7 +8,7 @@
 #include <cstdint>
 
 // A light source, which shines once KelRurLightSourceManager::AddLight has it. Answers what the host side
-// wrote into its public members.
+// wrote into its public members. A change is seen after l_KelSupport::ClearUpToDateFlags.
 class Kel3DLightSourceRep : public KelRep {
 public:
     enum EType : uint32_t { eDirectional, eSpot, eArea, eProfile };  // area lights cast no shadows
@@ -23,7 +23,8 @@ public:
     std::array<float, 3> m_Diffuse = {};
     std::array<float, 3> m_Specular = {};
     std::array<float, 3> m_Position = {};
-    std::array<float, 3> m_Direction = {};  // towards what it lights
+    // Towards what it lights. Its length multiplies the strength of lights that aren't physical.
+    std::array<float, 3> m_Direction = {};
     std::array<float, 3> m_Up = {};
     std::array<float, 3> m_Right = {};
     float m_PhysicalPower = 1.0f;

@@ -28,8 +28,8 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
     static HDC s_screenDC;
-    static KelString _currentFontName;
-    // Style that GetFontIndex answers for. Callers save and restore it.
+    static KelString _currentFontName;  // counts until the first text is measured or drawn
+    // Style that GetFontIndex answers for: 2 bold, 3 italic, 4 both. Callers save and restore it.
     static int _currentFont;
     static bool _sUseFreeType;
     // Sizes that a new character font starts with, ascending.

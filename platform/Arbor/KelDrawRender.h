@@ -128,6 +128,7 @@ public:
     virtual void SetAllElementInZMode(int on) { m_State.m_AllInZ = on; }
     virtual void SetBackFaceCullingMode(int /*mode*/) {}
     virtual void SetTwoSidedLightingMode(int /*on*/) {}
+    // Whether the colours' alpha counts, also in the reps that are drawn later. In 2D it does at first.
     virtual void SetAlphaTransparency(int /*on*/) {}
     virtual void SetRepViewMode(uint32_t /*elementType*/, int /*mode*/) {}
     // Whether parts hide the annotation texts behind them. They always hide the boxes of such texts.
@@ -209,16 +210,18 @@ public:
     virtual void ImmediateDraw3DLine(const float* /*xyz*/, int /*count*/, int /*kind*/, TessFlag) {}
     virtual void ImmediateDraw2DMarker(const float* /*xy*/, int /*count*/, KelSymbolType) {}
     virtual void ImmediateDraw2DLine(const float* /*xy*/, int /*count*/, int /*kind*/, TessFlag) {}
+    // Modes: 0 the outline, 1 filled, 2 half transparent, 3 nothing, 4 in the colour map's eBlanking, to hide
+    // what is below, 5 as transparent as the colour.
     virtual void ImmediateDraw2DPolygon(const float* /*xy*/, int /*count*/, int /*mode*/,
                                         int /*primitiveCount*/, const int* /*types*/, const int* /*lengths*/,
                                         const int* /*indices*/, TessFlag) {}
     virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/,
                                           const uint8_t& /*withAlpha*/) {}
     virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/) {}
-    // The size is a height in the model; a text that would have less than 5 pixels isn't drawn. 0: 12 pixels,
-    // whatever the distance. Styles: 1 and 3 fill the text's box with the current colour and write in black
-    // or white; 4 writes in the attributes' colour; 8 is a label, filled with a margin around the text; the
-    // others are the text alone.
+    // One upright line. The size is a height in the model; a text that would have less than 5 pixels isn't
+    // drawn. 0: 12 pixels, times the support's m_PointToPixelScale. Styles: 1 and 3 fill the text's box with
+    // the current colour and write in black or white; 4 writes in the attributes' colour; 8 is a label,
+    // filled with a margin around the text; the others are the text alone.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
     // The size is 0 or a height as in 3D. It grows with the cube root of the matrix's determinant: to enlarge
@@ -230,9 +233,16 @@ public:
                                                const KelGraphicAttributeSet* /*dark*/) {}
     virtual void ImmediateDraw2DGeomText(KelFont*, const KelUnicodeString&, Kel2DGeomTextAttributeSet&, float,
                                          int) {}
+    // Lies in the model and turns with the matrix: a pixel of the font is a unit there. In the colour of
+    // SetCurrentAttribute.
     virtual void ImmediateDrawFreeTypeText(const KelFreeTypeTextGP*) {}
+    // The image's middle lies on the point; offsets move it to the right and up. With alpha 1 what is fully
+    // transparent is left out.
     virtual void ImmediateDraw3DImagePixel(const float* /*xyz*/, const KelPixelImage*, int /*xOffset*/,
                                            int /*yOffset*/, int /*alpha*/) {}
+    // The image's lower left corner lies on the point; offsets move it to the right and down. Alpha modes: 0
+    // goes by SetAlphaTransparency, and so does 1, but leaves out what is less than half opaque; 2 blends; 3
+    // shows all as opaque; 6 blends, without the faintest.
     virtual void ImmediateDraw2DImagePixel(const float* /*xy*/, const KelPixelImage*, int /*alphaMode*/,
                                            int /*xOffset*/, int /*yOffset*/) {}
 

@@ -22,7 +22,7 @@ struct KelDrawSettings {
     uint8_t m_LineWidthLocked = 0;
     uint8_t m_LineTypeLocked = 0;
     uint8_t m_FacesSuppressed = 0;
-    uint8_t m_MayGroupDraws = 0;
+    uint8_t m_MayGroupDraws = 0;  // 1: faster for thousands of 3D lines in changing colours
     uint8_t m_OpaqueLines = 0;
     uint8_t m_Unlit = 0;
     int m_PolygonOffsetRequest = 0;      // of 2D polygons: 1 with, 2 without offset

@@ -24,6 +24,7 @@ public:
     bool IsTransparent() const;  // by itself or by its shader
 
     KelVisuTexture* m_VisuTexture = nullptr;  // not owned
+    // Glass needs this and a coefficient for eTransparency.
     bool m_Transparent = false;
     uint8_t m_SparseTexture = 0;
 
@@ -92,6 +93,7 @@ public:
     uint64_t GetVersion() const { return m_Version; }
     int m_MatType = eClassic;
     int m_MaterialType = 0;
+    // 1: the colours eAmbient and eDiffuse count, each times its coefficient. 0: the part's colour does.
     int m_PropertiesActivation = 0;
     float m_Colors[eColorCount][3] = {};
     float m_Coefficients[eColorCount] = {};

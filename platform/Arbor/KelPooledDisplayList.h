@@ -22,7 +22,8 @@ enum KelDLElementType : uint32_t {
     eDLTransparentEdge = 11,
     eDLDialog2 = 46,  // parts hide it
     eDLDialog = 47,   // lies over everything, as the types 12 to 45 do; 10 lies over surfaces
-    // These two are only seen in a viewpoint's furtive and on-top lists.
+    // These two are only seen in a viewpoint's furtive and on-top lists. The first one also inverts a
+    // 2D sheet, from a further Kel3DViewpoint with a parallel view.
     eDLFurtive = 48,   // for rubber bands: white inverts what is below; parts hide it in the on-top list
     eDLFurtive2 = 49,  // lies over everything; also used by 2D viewpoints
     eDL2DFirst = 51,

@@ -1,6 +1,7 @@
 #pragma once
 
-// Which point of a text's box lies on its anchor: column + 3 * row of a grid of three by three.
+// Which point of a text's box lies on its anchor: column + 3 * row of a grid of three by three. The middle
+// row is the base line.
 enum KelAnchorPoint : int { eKelAnchorFirst = 0, eKelAnchorCenter = 4, eKelAnchorLast = 8 };
 
 // Marker symbols are known by their number. 0 is empty; the default one, a plus, is that of points for which

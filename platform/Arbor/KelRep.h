@@ -147,6 +147,7 @@ public:
     // Set by the host side. Nothing here is owned.
     bool m_Valid = true;
     bool m_AnnotationParent = false;
+    // One without draws hides the rep; with null the retained scene keeps what it had.
     vDrawInformation* m_DrawInfo = nullptr;
     KelCompositeRing* m_CompositeRing = nullptr;
     KelBoxProvider* m_BoxProvider = nullptr;

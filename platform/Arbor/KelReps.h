@@ -101,7 +101,7 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 };
 
-// Geometry in raw buffers.
+// Geometry in raw buffers. Only m_DrawInfo says what is drawn of it, as in all reps with an m_Geometry.
 class RurPrimitiveGroupRep : public KelRep {
 public:
     static const KelMetaClass* MetaObject();

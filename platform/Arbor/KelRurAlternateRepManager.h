@@ -3,7 +3,8 @@
 
 class KelRep;
 
-// Reps that may be drawn in place of others.
+// Reps that may be drawn in place of others. What reaches out of the other one's sphere may be cut off, and
+// highlights show that one.
 class KelRurAlternateRepManager {
 public:
     // Null without one.
@@ -17,5 +18,6 @@ class RurViewModeServices {
 public:
     // True unless the host said otherwise.
     static bool IsRepViewModeAvailable(uint32_t repViewMode, uint32_t viewMode);
+    // Once a frame was drawn, it counts for reps whose look is edited.
     static void SetRepViewModeAvailable(uint32_t repViewMode, uint32_t viewMode, bool available);
 };

@@ -11,7 +11,8 @@ class KelSupport;
 class KelViewpoint;
 
 // The host's own ray tracer of a support, which works beside the engine and hands over finished pictures.
-// Answers what the host side wrote into its public members.
+// Answers what the host side wrote into its public members. After a resize, ReleaseDevice or a restart of the
+// engine the picture has to be handed over again.
 class KelRurSupportRayTracer {
 public:
     // What to do with a picture; other modes do nothing.

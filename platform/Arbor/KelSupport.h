@@ -63,8 +63,9 @@ struct KelSupportSettings {
     // Where only the background is seen, the picture's alpha is 0, whatever alpha this colour has. With
     // black, the picture can be laid over others: its colours are multiplied by its alpha.
     KelRurColorf m_BackgroundColor;
-    std::array<float, 3> m_DefaultMaterialProperties = {0.7f, 0.2f,
-                                                        1.0f};  // lighting scale, specular, shininess
+    // Of lit parts without a material: how much of their colour they show, specular, shininess. An ambient
+    // light of 1 and {1, 0, 1} show the colour itself.
+    std::array<float, 3> m_DefaultMaterialProperties = {0.7f, 0.2f, 1.0f};
     std::array<float, 3> m_GlobalAmbientLight = {};
 
     uint32_t m_ClippingPlaneMode = 0;  // bits of KelClippingPlaneMode, for m_ClippingPlanes
@@ -121,7 +122,8 @@ public:
     // with free(). Mode 0: one byte a pixel; others: one float. Kel3DViewpoint::UnprojectFromPixels makes
     // points of them: the viewpoint keeps the near and the far plane of its last frame. A window's host first
     // calls RunFrame while HasVolatileWork. Where an inset lies the depths are its own, so views that share
-    // the main camera are added before it. Other further views with a camera of their own leave them.
+    // the main camera are added before it. Other further views with a camera of their own leave them, and so
+    // do transparent parts.
     virtual void* CaptureDepth(uint32_t mode);
     virtual void RendertoPixelBuffer() {}
     virtual bool IsRenderToPixelBufferSupported() { return true; }
@@ -131,6 +133,7 @@ public:
     // Mode 0: the picture; 1: the first colour buffer; 2, 3: the left and the right eye's.
     virtual KelPixelImage* CapturePixelImage(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                                              KelPixelImage* image, int mode);
+    // The depths, as floats.
     virtual KelTexturePixelImage* CaptureTexturePixelImage(uint32_t x, uint32_t y, uint32_t width,
                                                            uint32_t height, KelTexturePixelImage* image,
                                                            int ignored);
@@ -181,7 +184,7 @@ public:
     void Set3DViewpoint(Kel3DViewpoint* viewpoint);
     void LaunchJobCompute();
 
-    // Shared by all supports; whoever replaces it releases the old one.
+    // Shared by all supports; whoever replaces it releases the old one. Only the engine's own draws texts.
     static KelCharacterFont* _kelfont;
 
     // Changed by the host side; everything below answers from it.

@@ -29,7 +29,7 @@ struct KelViewportRectangle {
 
 // A camera of a support with its reps and display lists. Owned by count; copies, also by value, are cameras
 // of their own that share the reps and start without callbacks and display lists. Every list of reps ends at
-// its first null, and only AddRep and AddRootRep keep references.
+// its first null.
 class KelViewpoint : public KelBaseUnknown {
 public:
     // How many samples a pixel the viewpoint gets.
@@ -108,6 +108,7 @@ public:
     KelSceneGraph* GetSceneGraph() const { return m_SceneGraph; }
     void SetSceneGraph(KelSceneGraph* graph) { m_SceneGraph = graph; }
 
+    // These lists only borrow their reps: take one out before it ends, or the next draw crashes.
     ::list<KelRep>& GetRepList() { return m_RepLists[eReps]; }
     // Shown as the support's letter says in m_Settings.m_HighlightRendering[0], and not at all while that is
     // off; in the main 3D view only. Switched on or off after the first frame, that needs the support's

@@ -65,7 +65,7 @@ public:
 
 class KelViz3DLine : public RurCountedObject {
 public:
-    // Three floats a point. kind: 0 segments, 1 strip, 2 loop.
+    // Three floats a point, 2^20 - 1 points at most. kind: 0 segments, 1 strip, 2 loop.
     KelViz3DLine(std::vector<float> points, uint32_t kind)
         : m_Points(std::move(points)),
           m_Flags((static_cast<uint32_t>(m_Points.size() / 3) & 0xFFFFF) << 5 | (kind & 3) << 26) {}

@@ -35,7 +35,7 @@ public:
 
     explicit RurSGClippingCollections(uint32_t firstId = 1) : m_FirstId(firstId) {}
 
-    // Never 0, below 65536.
+    // Never 0, below 65536. That of a removed collection is given again.
     uint32_t CreateCollection(void* owner) {
         uint32_t id = m_FirstId;
         while (m_Collections.contains(id)) {
@@ -92,7 +92,7 @@ private:
     uint32_t m_FirstId;
 };
 
-// Keep what lies on the side that their normals point to.
+// Keep what lies on the side that their normals point to. They stand in the world, not in the root's space.
 class RurSGClippingPlanes final : public RurSGClippingCollections<std::array<float, 4>> {
 public:
     using RurSGClippingCollections::RurSGClippingCollections;

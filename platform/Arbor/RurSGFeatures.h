@@ -15,7 +15,8 @@ class KelMaterialIBLParameters;
 class RurSGOccurrenceNode;
 
 // What the host says about a rep besides its geometry. The host edits features through the rep's
-// RurSGOccurrenceHook, which keeps them; what their pointers name belongs to the host.
+// RurSGOccurrenceHook, which keeps them; what their pointers name belongs to the host. An edit is seen
+// at that rep and below it: others that share the feature, or name it in their own, are edited, too.
 struct RurSGFeature {
     static constexpr uint32_t s_TypeCount = 10;
 };
@@ -31,9 +32,11 @@ struct RurSGMatrixFeature final : RurSGFeature {
 
     uint8_t m_State = 0;
     uint32_t m_MatrixId = 0;  // in RurMatrixPool
+    // To be taken away before the rep that has it ends.
     const RurSGMatrixFeature* m_Linked = nullptr;
 };
 
+// Needs a look with vGfxAttrib::eSurface or eOpenSurface.
 struct RurSGMaterialFeature final : RurSGFeature {
     static constexpr uint32_t s_Type = 1;
 

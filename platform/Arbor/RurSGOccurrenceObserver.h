@@ -44,7 +44,7 @@ public:
     static RurSGOccurrenceHook& Of(KelRep& rep);
 
     // What is said about the whole scene below the rep, when that is a root: made when it is first asked for.
-    // Observers take over the changes that are made before their next dispatch.
+    // Observers take over the changes that are made before their next dispatch. Later ones need another call.
     RurSGSceneFeatures& EditScene();
     // Null when nothing was said.
     const RurSGSceneFeatures* GetScene() const { return m_Scene.get(); }

@@ -88,8 +88,8 @@ struct l_KelSupportSettings {
     bool m_DynamicDeferredStep = false;
     // Draws highlights over the last whole picture, in place of the whole scene. To be set for frames in
     // which nothing but highlights changes, as while the pointer hovers: the host's own drawing isn't asked
-    // again. A frame is whole all the same when the camera, a part or a setting has changed. Materials, and
-    // reps given by AddRep, GetRepList or as a further root, need ClearUpToDateFlags.
+    // again. A frame is whole all the same when the camera, a part or a setting has changed. Materials, raw
+    // buffers, and reps given by AddRep, GetRepList or as a further root, need ClearUpToDateFlags.
     bool m_SpritesActivated = false;
     // 1: whole pictures are kept for that.
     int m_StayReadyForSprite = 0;
@@ -106,7 +106,7 @@ struct l_KelSupportSettings {
     int m_2DMode = 0;
     bool m_ViewModeContextualFilter = false;
     bool m_TechvizEnabled = false;
-    bool m_CullingRenderEnabled = true;
+    bool m_CullingRenderEnabled = true;  // false: nothing of the scene is drawn
     bool m_GroundUpdateLocked = false;
     std::array<int, KelRurAlgo::eCount> m_Algos = {0, 0, 1};  // only lighting starts on
     int m_ZMode = 0;
@@ -136,6 +136,8 @@ struct l_KelSupportSettings {
     // KelSupport::OnAmbianceModified.
     KelRurInfiniteEnvironment* m_Environment = nullptr;
     bool m_GPUPicking = false;
+    // Taken away, the first one may end after the next draw, the second one only after a draw without the
+    // viewpoints that had it.
     RurSGUniqueOccurrenceIDHandler* m_UniqueOccurrenceIDManager = nullptr;
     RurSGCullingServicesHandler* m_CullingServicesHandler = nullptr;
     std::array<uint32_t, 2> m_GroundPassSwitches = {};

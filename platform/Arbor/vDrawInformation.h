@@ -139,7 +139,8 @@ private:
 };
 
 // What there is to draw of a rep, or of one instance of it. Filled by the host before the engine sees it; the
-// rep points at it without owning it.
+// rep points at it without owning it. A window may read it a frame after the host has released the rep: as a
+// member of the rep's class it lives long enough.
 class vDrawInformation {
 public:
     // All draw lists, in the order in which they were added.

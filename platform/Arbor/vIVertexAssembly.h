@@ -31,6 +31,7 @@ public:
     // Unique in the process. An address may come again, the identifier doesn't.
     uint32_t GetIdentifier() const { return m_Identifier; }
 
+    // 1: the vertices' colours count.
     uint16_t GetFlags() const { return m_Flags; }
     void SetFlags(uint16_t flags) { m_Flags = flags; }
     bool HasShaderOption(uint32_t option) const {
