@@ -100,7 +100,8 @@ KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) const {
     model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     model.m_Settings.m_BackgroundColor = KelRurColorf(0.16f, 0.22f, 0.32f, 1.0f);
     model.m_Settings.m_GlobalAmbientLight = {0.2f, 0.2f, 0.2f};
-    auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, 2));
+    auto support =
+        KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, Driver_RetainScene));
     KelRurHighlightRenderingData& selection = support->GetLetter()->m_Settings.m_HighlightRendering[0];
     selection.m_OutlineOn = selection.m_ScanOn = 1;
     selection.m_OutlineColor = selection.m_ScanColor = {255, 140, 0, 255};

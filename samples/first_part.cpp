@@ -29,7 +29,8 @@ int main() {
     model.m_Settings.m_BackgroundColor = {0.9f, 0.9f, 0.9f, 1};
     model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
     KelPixelImage picture(640, 480, RGB_8BIT);
-    const auto support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, 2));
+    const auto support =
+        KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, Driver_RetainScene));
     support->AddViewpoint(viewpoint.Get());
     support->Draw();
 

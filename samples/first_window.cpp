@@ -55,6 +55,8 @@ int main() {
     settings.m_SpritesActivated = true;                      // while nothing but highlights changes
     viewpoint->GetPrehighlightRepList().Append(part.Get());  // the pointer is over the part
     show();
+    // The list only borrows the part: if that ended in it, the next draw would crash.
+    viewpoint->GetPrehighlightRepList().Remove(part.Get());
 
     KelPixelImage picture(640, 480, RGBA_8BIT);
     window->CapturePixelImage(0, 0, 640, 480, &picture, 0);

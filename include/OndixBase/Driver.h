@@ -63,9 +63,12 @@ ONDIXBASE_API KelGraphicWindow* Driver_CreateGraphicWindow(int32_t width, int32_
 // Has the master's viewport options. The master draws it after KelGraphicWindow::AddSlaveWindow.
 ONDIXBASE_API KelGraphicWindow* Driver_CreateSlaveGraphicWindow(int32_t width, int32_t height,
                                                                 KelGraphicWindow* master);
+// A flag: a support with an image retains the scene, too. Otherwise the host's own drawing culls and draws
+// all of it anew each time.
+constexpr uint32_t Driver_RetainScene = 2;
 // Each draw goes into the image, when there is one. It must outlive the support and have the format RGB_8BIT,
-// RGBA_8BIT, RGB_FLOAT or RGBA_FLOAT; others stay as they are. Such a support retains the scene only with
-// flag 2; otherwise the host's own drawing culls and draws all of it anew each time.
+// RGBA_8BIT, RGB_FLOAT or RGBA_FLOAT; others stay as they are. Floats have steps of 8 bits unless the
+// letter's m_Algos has KelRurAlgo::eHDROutput on.
 ONDIXBASE_API KelSupport* Driver_CreateSupport(const KelSupport* model, KelPixelImage* target,
                                                uint64_t parameter, uint32_t flags);
 ONDIXBASE_API KelSupport* Driver_CreateGPUSupport(const KelSupport* model, IRurTexturePtr target,
@@ -109,6 +112,7 @@ ONDIXBASE_API bool Driver_IsClippingSectionsSupported();
 ONDIXBASE_API bool Driver_IsGammaCorrectionAvailable();
 ONDIXBASE_API bool Driver_IsInitWithOSMesa();
 ONDIXBASE_API KelCharacterFont* Driver_GetGlobalCharacterFont();
+// The font id is a KelCharacterFont::_currentFont. Without it nothing is written.
 ONDIXBASE_API void Driver_GetTextPixelDimension(const KelUnicodeString* text, int32_t size, float* width,
                                                 float* height, float* depth, float* fontHeight,
                                                 const int32_t* fontId);

@@ -294,7 +294,7 @@ protected:
         scene.m_Set(model);
         KelPixelImage image(kSide, kSide, RGB_8BIT);
         const auto support = KelReference<KelSupport>::Adopt(
-            Driver_CreateSupport(&model, &image, 0, way == eBySupport ? 0 : 2));
+            Driver_CreateSupport(&model, &image, 0, way == eBySupport ? 0 : Driver_RetainScene));
 
         const auto cube = MakeCube();
         const KelReference<KelRep> rep = scene.m_Make ? scene.m_Make() : KelReference<KelRep>(cube.Get());

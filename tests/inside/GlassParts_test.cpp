@@ -85,8 +85,8 @@ protected:
         model.m_Settings.m_ViewMode = eKelViewShading;
         model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
         model.m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
-        const auto support =
-            KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &image, 0, isRetained ? 2 : 0));
+        const auto support = KelReference<KelSupport>::Adopt(
+            Driver_CreateSupport(&model, &image, 0, isRetained ? Driver_RetainScene : 0));
         support->AddViewpoint(m_Viewpoint.Get());
         support->Draw();
     }

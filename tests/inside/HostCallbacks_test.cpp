@@ -118,7 +118,7 @@ protected:
             if (!support) {
                 const KelSupport model(kWidth, kHeight, nullptr);
                 support = Support::Adopt(i < 2 ? Driver_CreateGraphicWindow(kWidth, kHeight, 0)
-                                               : Driver_CreateSupport(&model, nullptr, 0, 2));
+                                               : Driver_CreateSupport(&model, nullptr, 0, 0));
                 support->m_Settings.m_ColorMap = &m_Colors;
                 support->m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges;
             }

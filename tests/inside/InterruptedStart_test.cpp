@@ -103,7 +103,7 @@ void MakeSupport() {
     model.m_Settings.m_ColorMap = &s_Colors;
     model.m_Settings.m_ViewMode = eKelViewShading;
     model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
-    s_Support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 2));
+    s_Support = KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, nullptr, 0, 0));
     const auto view = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     view->SetMain3DViewpoint(1);
     view->SetFieldAngle(45);

@@ -265,8 +265,8 @@ protected:
         model.m_Settings.m_ViewMode = eKelViewShading;
         model.m_Settings.m_GlobalAmbientLight = {0.4f, 0.4f, 0.4f};
         KelPixelImage image(kSide, kSide, RGB_8BIT);
-        const auto support =
-            KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &image, 0, isRetained ? 2 : 0));
+        const auto support = KelReference<KelSupport>::Adopt(
+            Driver_CreateSupport(&model, &image, 0, isRetained ? Driver_RetainScene : 0));
         const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
         std::vector<KelReference<KelSurfacicRep>> parts;
         const size_t partCount = isOnePart ? 1 : m_Solids.size();

@@ -314,7 +314,7 @@ TEST(Library, DrawsOnWithoutAPluginThatMadeParts) {
     const KelSupport model(8, 8, nullptr);
     using Create = KelSupport*(const KelSupport*, KelPixelImage*, uint64_t, uint32_t);
     const auto support =
-        KelReference<KelSupport>::Adopt(library.Call<Create>("Driver_CreateSupport", &model, nullptr, 0, 2));
+        KelReference<KelSupport>::Adopt(library.Call<Create>("Driver_CreateSupport", &model, nullptr, 0, 0));
     const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
     viewpoint->SetMain3DViewpoint(1);

@@ -9,6 +9,7 @@
 #include <Bedrock/KelFatalError.h>
 #include <Easel/KelPixelImage.h>
 #include <Kiln/vRenderManager.h>
+#include <OndixBase/Driver.h>
 #include <OndixBase/vNERenderEngine.h>
 #include <OndixBase/vVolController.h>
 #include <OndixKernel/vLog.h>
@@ -26,7 +27,7 @@ const KelMetaClass* vNESupport::MetaObject() {
 }
 
 bool vNESupport::_HasFixedModes(const KelPixelImage* image, uint32_t flags) {
-    return (flags & s_FollowsForceModes) == 0 && image != nullptr && KelRurBaseEnv::IsNotAnQTS();
+    return (flags & Driver_RetainScene) == 0 && image != nullptr && KelRurBaseEnv::IsNotAnQTS();
 }
 
 vNESupport::vNESupport(const KelSupport* model, KelPixelImage* image, uint64_t parameter, uint32_t flags)

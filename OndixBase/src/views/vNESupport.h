@@ -9,7 +9,7 @@
 class vNESupport : public vNEDrawnSupport<KelSupport> {
 public:
     // The image stays the host's and must outlive the support; it may be null, as the model may. The
-    // parameter and the flags are the host's own, but for s_FollowsForceModes.
+    // parameter and the flags are the host's own, but for Driver_RetainScene.
     vNESupport(const KelSupport* model, KelPixelImage* image, uint64_t parameter, uint32_t flags);
     vNESupport(const KelSupport* model, const ONK::vSmartPtr<vTextureResource>& target, int layer,
                uint64_t parameter, bool isVolatile);
@@ -39,9 +39,6 @@ public:
     void RestoreGPUResources();
 
 private:
-    // Flag: the scene of a support with an image isn't left to the host's culling.
-    static constexpr uint32_t s_FollowsForceModes = 2;
-
     static bool _HasFixedModes(const KelPixelImage* image, uint32_t flags);
     void _Init();
     // Where the own size is 0 it is the model's.
