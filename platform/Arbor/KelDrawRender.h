@@ -224,17 +224,16 @@ public:
     // filled with a margin around the text; the others are the text alone.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
-    // The size is 0 or a height as in 3D. It grows with the cube root of the matrix's determinant: to enlarge
-    // a text, push a Kel4x4Matrix that scales z, too. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a
-    // line below.
+    // Upright, too. The size is 0 or a height as in 3D. It grows with the cube root of the matrix's
+    // determinant: to enlarge a text, push a Kel4x4Matrix that scales z, too. Styles 1, 3, 4 and 5 have a
+    // filled box, 2, 3, 5 and 7 a line below.
     virtual void ImmediateDraw2DAnnotationText(const float* /*xy*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/,
                                                const KelGraphicAttributeSet* /*light*/,
                                                const KelGraphicAttributeSet* /*dark*/) {}
     virtual void ImmediateDraw2DGeomText(KelFont*, const KelUnicodeString&, Kel2DGeomTextAttributeSet&, float,
                                          int) {}
-    // Lies in the model and turns with the matrix: a pixel of the font is a unit there. In the colour of
-    // SetCurrentAttribute.
+    // For turned texts: a pixel of the font is a unit of the matrix. In the colour of SetCurrentAttribute.
     virtual void ImmediateDrawFreeTypeText(const KelFreeTypeTextGP*) {}
     // The image's middle lies on the point; offsets move it to the right and up. With alpha 1 what is fully
     // transparent is left out.
