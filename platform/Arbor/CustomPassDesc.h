@@ -18,8 +18,8 @@ struct CustomShaderOption {
     uint16_t m_Value = 0;
 };
 
-// A category of the host's own by which a pass selects what it draws. The ordinary passes leave out parts
-// that have one.
+// A category of the host's own by which a pass selects what it draws. The ordinary passes leave out retained
+// parts that have one.
 struct CustomPassFilter {
     uint32_t m_Value = 0;
 

@@ -128,7 +128,8 @@ public:
     virtual void SetAllElementInZMode(int on) { m_State.m_AllInZ = on; }
     virtual void SetBackFaceCullingMode(int /*mode*/) {}
     virtual void SetTwoSidedLightingMode(int /*on*/) {}
-    // Whether the colours' alpha counts, also in the reps that are drawn later. In 2D it does at first.
+    // Whether the colours' alpha counts, also in later reps with elements of the same type. At first it does
+    // in eDL2DFirst and the transparent types alone.
     virtual void SetAlphaTransparency(int /*on*/) {}
     virtual void SetRepViewMode(uint32_t /*elementType*/, int /*mode*/) {}
     // Whether parts hide the annotation texts behind them. They always hide the boxes of such texts.
@@ -211,7 +212,7 @@ public:
     virtual void ImmediateDraw2DMarker(const float* /*xy*/, int /*count*/, KelSymbolType) {}
     virtual void ImmediateDraw2DLine(const float* /*xy*/, int /*count*/, int /*kind*/, TessFlag) {}
     // Modes: 0 the outline, 1 filled, 2 half transparent, 3 nothing, 4 in the colour map's eBlanking, to hide
-    // what is below, 5 as transparent as the colour.
+    // what is below on a 2D sheet, 5 as transparent as the colour.
     virtual void ImmediateDraw2DPolygon(const float* /*xy*/, int /*count*/, int /*mode*/,
                                         int /*primitiveCount*/, const int* /*types*/, const int* /*lengths*/,
                                         const int* /*indices*/, TessFlag) {}
@@ -224,9 +225,9 @@ public:
     // filled with a margin around the text; the others are the text alone.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
-    // Upright, too. The size is 0 or a height as in 3D. It grows with the cube root of the matrix's
-    // determinant: to enlarge a text, push a Kel4x4Matrix that scales z, too. Styles 1, 3, 4 and 5 have a
-    // filled box, 2, 3, 5 and 7 a line below.
+    // Upright, too. The size is 0 or a height as in 3D, but a text that is too small becomes a box. Heights
+    // grow with the cube root of the matrix's determinant: to enlarge a text, push a Kel4x4Matrix that scales
+    // z, too. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a line below.
     virtual void ImmediateDraw2DAnnotationText(const float* /*xy*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/,
                                                const KelGraphicAttributeSet* /*light*/,

@@ -147,7 +147,8 @@ public:
     // Set by the host side. Nothing here is owned.
     bool m_Valid = true;
     bool m_AnnotationParent = false;
-    // One without draws hides the rep; with null the retained scene keeps what it had.
+    // One without draws hides the rep; with null the retained scene keeps what it had. A KelMeshRep that was
+    // drawn without one goes on so.
     vDrawInformation* m_DrawInfo = nullptr;
     KelCompositeRing* m_CompositeRing = nullptr;
     KelBoxProvider* m_BoxProvider = nullptr;

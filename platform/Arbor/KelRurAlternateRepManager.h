@@ -3,8 +3,8 @@
 
 class KelRep;
 
-// Reps that may be drawn in place of others. What reaches out of the other one's sphere may be cut off, and
-// highlights show that one.
+// Reps that may be drawn in place of others. What reaches out of the replaced rep's sphere may be cut off,
+// and highlights show the replaced rep.
 class KelRurAlternateRepManager {
 public:
     // Null without one.
@@ -18,6 +18,6 @@ class RurViewModeServices {
 public:
     // True unless the host said otherwise.
     static bool IsRepViewModeAvailable(uint32_t repViewMode, uint32_t viewMode);
-    // Once a frame was drawn, it counts for reps whose look is edited.
+    // Once a frame was drawn, a change is seen at reps whose look is edited after it.
     static void SetRepViewModeAvailable(uint32_t repViewMode, uint32_t viewMode, bool available);
 };

@@ -104,7 +104,8 @@ vDirectStats& KelSupport::GetObserverStats(KelViewpoint*, vDirectStats& stats) {
     return stats = {};
 }
 
-// Supersampling takes away what a host has the lines of the main view's scene grow by, if it does.
+// A host may enlarge the scale to make up for the thinner lines of a supersampled view: the rest of the
+// picture doesn't grow by that.
 float KelSupport::GetPictureScale() const {
     const float scale = GetPointToPixelScale();
     const RurQualityData& quality = m_Letter->GetCurrentQuality(!m_Letter->IsDynamicMode());

@@ -16,7 +16,7 @@ class RurSGOccurrenceNode;
 
 // What the host says about a rep besides its geometry. The host edits features through the rep's
 // RurSGOccurrenceHook, which keeps them; what their pointers name belongs to the host. An edit is seen
-// at that rep and below it: others that share the feature, or name it in their own, are edited, too.
+// at that rep and below it alone: others that share the feature, or name it in their own, need one, too.
 struct RurSGFeature {
     static constexpr uint32_t s_TypeCount = 10;
 };
