@@ -23,7 +23,7 @@ struct vTexture {
     using Swizzle = std::array<uint8_t, 4>;
     static constexpr Swizzle kIdentitySwizzle = {0, 1, 2, 3};
     static constexpr Swizzle kRedBlueSwizzle = {2, 1, 0, 3};
-    static constexpr Swizzle kRedOnlySwizzle = {0, 0, 0, 0};
+    static constexpr Swizzle kRedOnlySwizzle = {0, 0, 0, 0};  // of grey pictures, which are opaque
 
     struct ExternalGLSource {
         uint64_t m_Context = 0;

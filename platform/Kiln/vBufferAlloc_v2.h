@@ -56,7 +56,7 @@ struct vBufferChunk {
 class vBufferAlloc_v2 {
 public:
     // type: 0 vertices, 1 indices. chunkSize: bytes of the first buffer of a hint; later ones grow up to
-    // limit. Threads that allocate at the same time get further, smaller ones.
+    // limit. Threads that allocate small chunks at the same time get further, smaller ones.
     vBufferAlloc_v2(std::uint32_t type, std::uint32_t chunkSize, std::uint32_t limit);
     // Also ends the buffers that nobody took over.
     ~vBufferAlloc_v2();

@@ -41,7 +41,7 @@ POTSize ComputePOTSize(uint32_t width, uint32_t height, uint32_t tolerance) {
     return size;
 }
 
-// Here blue-first texels stay as they are; only grey ones answer in every channel.
+// Here blue-first texels stay as they are; only grey ones answer in every colour.
 vNETextureTables::AdjustedFormat GetSampledFormat(vTextureFormat::Type format) {
     const bool isGrey = format == vTextureFormat::R8 || format == vTextureFormat::R32F;
     return {format, isGrey ? vTexture::kRedOnlySwizzle : vTexture::kIdentitySwizzle};

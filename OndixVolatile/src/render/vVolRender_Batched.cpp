@@ -78,7 +78,7 @@ void EmitFace(vVolVertexCursor& cursor, const vVolFaceBlock& face) {
     }
 }
 
-// An effect lights vertices without normals by their faces, but takes zeros for normals.
+// Only what the mesh has: an effect lights vertices without normals by their faces.
 uint32_t ChooseLayout(bool hasNormals, bool hasCoordinates, const KelGraphicMaterial* material) {
     const bool mayHaveTexture = material && (material->GetDimTextureImage() > 0 || material->IsShader() ||
                                              material->GetMatType() != KelGraphicMaterial::eClassic);
