@@ -99,14 +99,19 @@ double KelMeshRep::GetOwnDistance(const Kel4x4Matrix& toView) const {
 uint64_t KelMeshRep::GetVersion() const {
     constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;  // spreads the numbers, so that sums differ
     uint64_t version = m_Vertices.GetVersion();
-    const auto add = [&](const KelMeshIndices& indices) {
-        version = version * kFactor + indices.GetVersion();
+    const auto add = [&](uint64_t number) { version = version * kFactor + number; };
+    const auto addAll = [&](const auto& parts) {
+        add(parts.size());  // a strip may become a fan
+        for (const auto& part : parts) {
+            add(part.GetVersion());
+        }
     };
     for (const KelMeshIndices* const indices : {&m_Triangles, &m_Edges, &m_Lines, &m_Markers}) {
-        add(*indices);
+        add(indices->GetVersion());
     }
-    std::ranges::for_each(m_Strips, add);
-    std::ranges::for_each(m_Fans, add);
+    addAll(m_Strips);
+    addAll(m_Fans);
+    addAll(m_Vertices.m_CoordinateSets);
     return version;
 }
 

@@ -43,8 +43,8 @@ public:
         };
         std::visit(visit, m_Values);
     }
-    // Two of the same version have the same numbers.
-    uint64_t GetVersion() const { return m_Version; }
+    // Two of the same version have the same numbers. 0 without any, also when they were moved away.
+    uint64_t GetVersion() const { return GetCount() != 0 ? m_Version : 0; }
     // The index type for a buffer factory.
     vIDrawInfoStream::AttributeType GetType() const {
         static constexpr vIDrawInfoStream::AttributeType kTypes[] = {

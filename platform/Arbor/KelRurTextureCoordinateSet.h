@@ -1,5 +1,6 @@
 #pragma once
 #include <Arbor/KelStorageID.h>
+#include <Arbor/KelVersion.h>
 #include <Spindle/KelUnicodeString.h>
 
 #include <cstdint>
@@ -23,6 +24,9 @@ public:
     // Null without vertices.
     const float* GetCoordinates() const { return m_Coordinates.empty() ? nullptr : m_Coordinates.data(); }
 
+    // Two of the same version were made with the same coordinates.
+    uint64_t GetVersion() const { return m_Version; }
+
     // The engine has its own copy.
     void FreeHostCopy() { std::vector<float>().swap(m_Coordinates); }
 
@@ -34,4 +38,5 @@ private:
     uint32_t m_Dimension;
     KelStorageID m_StorageID{KelStorageID::eVertices};
     std::vector<float> m_Coordinates;
+    uint64_t m_Version = KelMakeVersion();
 };

@@ -25,7 +25,8 @@ public:
     uint32_t GetCount(Array array) const { return static_cast<uint32_t>(m_Arrays[array].size() / 3); }
     uint32_t GetVertexCount() const { return m_VertexCount ? m_VertexCount : GetCount(ePositions); }
 
-    // The coordinates of bindings that ask for the legacy set: two floats a vertex.
+    // The coordinates of bindings that ask for the legacy set: two floats a vertex. New ones have no version:
+    // in what was drawn before, they are seen once another array is set, too.
     std::vector<float> m_LegacyCoordinates;
     // Further coordinates, found by name; the default set is the one named s_DefaultTCSet.
     std::vector<KelRurTextureCoordinateSet> m_CoordinateSets;

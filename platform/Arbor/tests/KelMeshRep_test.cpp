@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
+#include <utility>
 
 namespace {
 
@@ -217,6 +219,23 @@ public:
     std::vector<uint32_t> m_VertexCounts;
     std::vector<uint32_t> m_IndexSizes;
 };
+
+// Otherwise what was drawn of it stays.
+TEST(KelMeshRep, HasAnotherVersionAfterEachChange) {
+    const auto rep = MakeRep();
+    std::set<uint64_t> versions = {rep->GetVersion()};
+    const auto isNew = [&] { return versions.insert(rep->GetVersion()).second; };
+    rep->m_Edges = std::vector<uint32_t>{0, 1};
+    EXPECT_TRUE(isNew());
+    const KelMeshIndices kept = std::move(rep->m_Triangles);
+    EXPECT_TRUE(isNew());
+    rep->m_Fans.insert(rep->m_Fans.begin(), std::exchange(rep->m_Strips, {}).front());
+    EXPECT_TRUE(isNew());
+    for (const float value : {0, 1}) {
+        rep->m_Vertices.m_CoordinateSets = {{"Set", 2, std::vector<float>(9, value)}};
+        EXPECT_TRUE(isNew());
+    }
+}
 
 // As a stop of the engine asks it to.
 TEST(KelMeshDrawable, LeavesWhatTheHostDraws) {
