@@ -5,7 +5,7 @@
 
 l_RurRawBuffer::l_RurRawBuffer(uint32_t type, const void* data, size_t size)
     : m_Type(type), m_Bytes(std::make_shared<std::vector<std::byte>>(size)) {
-    if (data != nullptr) {
+    if (data != nullptr && size != 0) {
         std::memcpy(m_Bytes->data(), data, size);
     }
 }

@@ -28,6 +28,10 @@ TEST(l_RurRawBuffer, IsEmptyWithoutData) {
     void* last = nullptr;
     ASSERT_EQ(buffer->GetData(2, last), S_OK);
     EXPECT_EQ(*static_cast<uint8_t*>(last), 0);
+
+    std::vector<uint32_t> none;
+    none.reserve(1);  // has an address
+    KelReference<l_RurRawBuffer>::Adopt(new l_RurRawBuffer(RurRawBuffer::eIndexData, none));
 }
 
 TEST(vImplDrawable_RawStreams, HasNothingToGiveBackOrCopy) {
