@@ -486,6 +486,8 @@ protected:
                            KelAnchorPoint anchorPoint, const MeasuredText& measured, float ratio, int style);
     // A quad in the current colour, given by its corners in order, in a plane of equal z.
     void _DrawTextBox(const std::array<KelMathPoint, 4>& corners, uint32_t matrix, bool asLines = false);
+    // Begins a new sequence where the text's box, in pixels, meets one of those before it.
+    void _SeparateTexts(const KelViewportRectangle& box);
     // Two sides of a box, in the look of the attributes. Null draws nothing.
     void _DrawBevel(const KelGraphicAttributeSet* attributes, const std::array<KelMathPoint, 3>& points);
     // False when there is nothing to draw them with.
@@ -591,6 +593,7 @@ protected:
     bool m_IsOverlay = false;
     uint32_t m_LayerKey = 0;
     std::vector<uint32_t> m_LayerDrawCounts = std::vector<uint32_t>(16);  // by layer key
+    std::vector<KelViewportRectangle> m_GroupedTexts;                     // boxes of the current sequence
     uint32_t m_VIDSequence = 0;
     std::unique_ptr<vVidDirectRenderer> m_VIDDirectRenderer;
 

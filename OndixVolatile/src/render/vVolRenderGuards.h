@@ -35,6 +35,8 @@ public:
         }
     }
 
+    bool IsNew() const { return m_Batcher != nullptr; }
+
 private:
     vVolBatcher* m_Batcher = nullptr;
 };

@@ -280,12 +280,11 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
     const std::array<KelMathPoint, 4> corners = {toCorner(left, bottom), toCorner(right, bottom),
                                                  toCorner(right, top), toCorner(left, top)};
 
-    // On a sheet with depth, later texts lie over earlier ones by their depths, and so may share draws.
-    const vVolStateGuard state(*m_Tracker);
-    const bool writesDepth = _Has2DDepth() && m_Color[3] == 1;
-    const vVolGroupingGuard grouping(writesDepth);
-    if (writesDepth) {
-        m_Tracker->SetDepthWrite(true);
+    const bool isPlain = !light && !dark && !IsUnderlined2D(style);
+    const vVolGroupingGuard grouping(_Has2DDepth() && isPlain);
+    if (grouping.IsNew()) {
+        _SeparateTexts({static_cast<float>(left), static_cast<float>(bottom),
+                        static_cast<float>(right - left), static_cast<float>(top - bottom)});
     }
     const KelGraphicAttributeSet attributes = m_State.m_Attributes;
     vVolColor color = m_Color;
@@ -317,6 +316,23 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
         ImmediateDraw2DLine(line, 2, 0, eTessNone);
     }
     PopColor();
+}
+
+// Grouped texts are drawn all boxes first, then all letters.
+void vVolRender::_SeparateTexts(const KelViewportRectangle& box) {
+    constexpr size_t kMaxCount = 100;  // all are compared with each
+    constexpr float kRounding = 1;     // letters begin at whole pixels
+    const auto meets = [&](const KelViewportRectangle& other) {
+        return box.m_X < other.m_X + other.m_Width + kRounding &&
+               other.m_X < box.m_X + box.m_Width + kRounding &&
+               box.m_Y < other.m_Y + other.m_Height + kRounding &&
+               other.m_Y < box.m_Y + box.m_Height + kRounding;
+    };
+    if (m_GroupedTexts.size() == kMaxCount || std::ranges::any_of(m_GroupedTexts, meets)) {
+        vVolBatcher::GetInstance()->m_Sort.Advance();
+        m_GroupedTexts.clear();
+    }
+    m_GroupedTexts.push_back(box);
 }
 
 void vVolRender::_DrawBevel(const KelGraphicAttributeSet* attributes,

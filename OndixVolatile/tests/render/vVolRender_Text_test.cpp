@@ -212,6 +212,7 @@ TEST_F(vVolRenderTextTest, ShareDrawsOnASheetWithDepthButLetOtherThingsBetweenTh
                 render.SetColor(1, 1, static_cast<float>(i % 2), 1);
                 write(50.0f * static_cast<float>(i), 1);
             }
+            write(150, 1);  // over the last one
             const float line[4] = {0, 0, 100, 0};
             render.ImmediateDraw2DLine(line, 2, 0, eTessNone);
             write(0, 0);
@@ -220,8 +221,8 @@ TEST_F(vVolRenderTextTest, ShareDrawsOnASheetWithDepthButLetOtherThingsBetweenTh
     std::vector<size_t> sizes;
     std::ranges::transform(draws, std::back_inserter(sizes),
                            [](const PushedDraw& draw) { return draw.m_Indices.size(); });
-    // The boxes of two colours, their letters, the line, the last letter
-    EXPECT_EQ(sizes, (std::vector<size_t>{12, 12, 24, 2, 6}));
+    // The boxes of two colours, their letters, the fifth box and its letter, the line, the last letter
+    EXPECT_EQ(sizes, (std::vector<size_t>{12, 12, 24, 6, 6, 2, 6}));
 }
 
 TEST_F(vVolRenderTextTest, CentredTextsLieAroundTheirAnchor) {
