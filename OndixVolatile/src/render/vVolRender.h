@@ -478,6 +478,8 @@ protected:
     KelMathPoint2D _ProjectToPicture(const KelMathPoint2D& point) const;
     KelMathPoint _ProjectToPicture(const KelMathPoint& point) const;
     KelMathPoint2D _UnprojectFromPicture(const KelMathPoint2D& pixels) const;
+    // The current matrix for what lies in the plane, also where it has no third axis.
+    vMatrix _GetPlaneToWorld() const;
     // The space in which the 3D viewpoint stands: the world, or that of the dynamic primitive being drawn.
     Kel4x4Matrix _GetViewedSpace() const;
     // A point of the model in that space.

@@ -145,9 +145,7 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     std::array<float, 2> anchor = {xy[0], xy[1]};
     std::array<float, 2> offset = {static_cast<float>(xOffset) * scale, static_cast<float>(yOffset) * scale};
     if (m_State.m_2DViewpoint) {
-        vMatrix toWorld = m_ModelViewMatrixStack.back().m_Matrix;
-        toWorld[8] = toWorld[9] = 0;  // the plane alone counts: it may have no third axis
-        toWorld[10] = 1;
+        const vMatrix toWorld = _GetPlaneToWorld();
         vMatrix toModel;
         if (!InvertAffineMatrix4d(toWorld.Data(), toModel.Data())) {
             return;

@@ -191,6 +191,13 @@ float vVolRender::_GetPixelLength(float ratio) const {
     return dimension == 1 ? ratio / _GetEnlargement() : ratio;
 }
 
+vVolRender::vMatrix vVolRender::_GetPlaneToWorld() const {
+    vMatrix matrix = m_ModelViewMatrixStack.back().m_Matrix;
+    matrix[8] = matrix[9] = 0;
+    matrix[10] = 1;
+    return matrix;
+}
+
 KelMathPoint2D vVolRender::_ProjectToPicture(const KelMathPoint2D& point) const {
     const KelMathPoint2D pixels = m_State.m_2DViewpoint->ProjectToPixels(point, m_State.m_Viewport);
     return {pixels.x * _GetEnlargement(), pixels.y * _GetEnlargement()};
@@ -221,15 +228,16 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
         return;
     }
     auto* const font = KelSysDynamicCast<vVolCharacterFont>(m_State.m_CharacterFont);
-    const vMatrix toWorld = m_ModelViewMatrixStack.back().m_Matrix;
+    const vMatrix toWorld = _GetPlaneToWorld();
     vMatrix toModel;
     if (!font || !m_Tracker || !m_State.m_2DViewpoint || text.IsEmpty() ||
         !InvertAffineMatrix4d(toWorld.Data(), toModel.Data())) {
         return;
     }
 
-    const auto pixelSize = static_cast<float>(size * std::cbrt(std::abs(toWorld.Determinant())) /
-                                              _GetPixelLength(GetPixelFromModelRatio()));
+    const double volume = m_ModelViewMatrixStack.back().m_Matrix.Determinant();
+    const double growth = std::cbrt(std::abs(volume != 0 ? volume : toWorld.Determinant()));
+    const auto pixelSize = static_cast<float>(size * growth / _GetPixelLength(GetPixelFromModelRatio()));
     if (!std::isfinite(pixelSize)) {
         return;
     }
@@ -280,6 +288,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
     const std::array<KelMathPoint, 4> corners = {toCorner(left, bottom), toCorner(right, bottom),
                                                  toCorner(right, top), toCorner(left, top)};
 
+    // Later things lie over earlier texts, but texts beside each other share draws.
     const bool isPlain = !light && !dark && !IsUnderlined2D(style);
     const vVolGroupingGuard grouping(_Has2DDepth() && isPlain);
     if (grouping.IsNew()) {

@@ -110,23 +110,26 @@ TEST_F(vVolRenderTextTest, GrowsWithThePictureWithoutASize) {
 }
 
 TEST_F(vVolRenderTextTest, FollowsTheModelMatrix) {
-    const auto draws = Draw(
-        [&](auto& render) {
-            const double values[16] = {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 100, 50, 0, 1};
-            render.PushMatrix(Kel4x4Matrix(values));
-            const float xy[2] = {10, 0};
-            render.ImmediateDraw2DAnnotationText(xy, "H", KelAnchorPoint(3), 7, 1, nullptr, nullptr);
-            render.PopMatrix(nullptr);
-        },
-        k2DElements, m_Viewpoint2D.Get());
-    ASSERT_EQ(draws.size(), 2u);
-    // The box is in the model, the glyphs are in pixels. A size of 7 is 14 pixels there.
-    const Extent box(draws[0]);
-    EXPECT_NEAR(box.m_Left, 10 - 0.25, 1e-3);
-    EXPECT_EQ(std::floor(Extent(draws[1]).m_Left),
-              619 + m_Font->TextureFont(static_cast<uint32_t>(m_Font->GetFontIndex(14)))
-                        ->FindImage('H')
-                        ->m_LeftBearing);
+    // A size of 7 in pixels: without a third axis, as with one that isn't scaled
+    for (const auto& [thirdAxis, pixelSize] : {std::array{2.0f, 14.0f}, {1.0f, 11.0f}, {0.0f, 11.0f}}) {
+        const auto draws = Draw(
+            [&](auto& render) {
+                const double values[16] = {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, thirdAxis, 0, 100, 50, 0, 1};
+                render.PushMatrix(Kel4x4Matrix(values));
+                const float xy[2] = {10, 0};
+                render.ImmediateDraw2DAnnotationText(xy, "H", KelAnchorPoint(3), 7, 1, nullptr, nullptr);
+                render.PopMatrix(nullptr);
+            },
+            k2DElements, m_Viewpoint2D.Get());
+        ASSERT_EQ(draws.size(), 2u) << thirdAxis;
+        // The box is in the model, the glyphs are in pixels.
+        const Extent box(draws[0]);
+        EXPECT_NEAR(box.m_Left, 10 - 0.25, 1e-3);
+        EXPECT_EQ(std::floor(Extent(draws[1]).m_Left),
+                  619 + m_Font->TextureFont(static_cast<uint32_t>(m_Font->GetFontIndex(pixelSize)))
+                            ->FindImage('H')
+                            ->m_LeftBearing);
+    }
 }
 
 TEST_F(vVolRenderTextTest, A3DViewpointMakesThe2DTextThe3DOne) {
