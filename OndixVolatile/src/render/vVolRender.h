@@ -491,7 +491,8 @@ protected:
     // Begins a new sequence where the text's box, in pixels, meets one of those before it.
     void _SeparateTexts(const KelViewportRectangle& box);
     // Two sides of a box, in the look of the attributes. Null draws nothing.
-    void _DrawBevel(const KelGraphicAttributeSet* attributes, const std::array<KelMathPoint, 3>& points);
+    void _DrawBevel(const KelGraphicAttributeSet* attributes, const std::array<KelMathPoint, 3>& points,
+                    float depth);
     // False when there is nothing to draw them with.
     bool _DrawGlyphs(const MeasuredText& measured, KelUnicodeString text, const GlyphRun& run);
     void _TruncateLongText3D(KelUnicodeString& text, const KelMathPoint& origin,

@@ -311,8 +311,13 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
         color = GetForeground(*m_State.m_ColorMap, m_Color);
     }
     if (light || dark) {
-        _DrawBevel(light, {corners[0], corners[3], corners[2]});
-        _DrawBevel(dark, {corners[0], corners[1], corners[2]});
+        const float depth = _Next2DDepth();
+        // The letters stay in the text's layer, whatever that of these attributes.
+        const vNESavedValue layer(m_LayerKey);
+        const vNESavedValue layerDepth(m_2DDepth);
+        const vNESavedValue nextLayer(m_2DDepthReference);
+        _DrawBevel(light, {corners[0], corners[3], corners[2]}, depth);
+        _DrawBevel(dark, {corners[0], corners[1], corners[2]}, depth);
         SetCurrentAttribute(attributes);
     }
     m_Color = color;
@@ -345,13 +350,12 @@ void vVolRender::_SeparateTexts(const KelViewportRectangle& box) {
 }
 
 void vVolRender::_DrawBevel(const KelGraphicAttributeSet* attributes,
-                            const std::array<KelMathPoint, 3>& points) {
+                            const std::array<KelMathPoint, 3>& points, float depth) {
     if (!attributes) {
         return;
     }
     constexpr int kStrip = 1;
     SetCurrentAttribute(*attributes);
-    const float depth = _Next2DDepth();
     std::array<float, 9> xyz;
     for (size_t i = 0; i < points.size(); ++i) {
         xyz[3 * i] = static_cast<float>(points[i].x);

@@ -155,6 +155,7 @@ TEST_F(vVolRenderTextTest, LeavesTheRenderAsItWas) {
                     attributes.m_RGB = {255, 0, 0};
                     render.SetCurrentAttribute(attributes);
                     render.SetAlphaFilterValue(0.5f);
+                    render.m_2DDepth = 0.1f;  // another layer than that of `light`
                     const auto color = render.m_Color;
                     const uint32_t flags = render.m_ShaderFlags;
                     const float position[3] = {0, 0, 0};
@@ -163,6 +164,7 @@ TEST_F(vVolRenderTextTest, LeavesTheRenderAsItWas) {
                     EXPECT_EQ(render.m_Color, color) << style;
                     EXPECT_EQ(render.m_State.m_Attributes.m_RGB, attributes.m_RGB) << style;
                     EXPECT_EQ(render.m_ShaderFlags, flags) << style;
+                    EXPECT_EQ(render.m_2DDepth, 0.1f) << style;
                     EXPECT_TRUE(render.m_ColorStack.empty()) << style;
                     EXPECT_FALSE(vVolBatcher::GetInstance()->m_Sort.m_IsGrouping);
                 },
