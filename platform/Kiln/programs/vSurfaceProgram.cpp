@@ -195,14 +195,18 @@ Float3 GetFaceNormal(const vDrawValues& draw, vDrawProgram::Face& face, const Fl
 // the side that is seen, whichever way round its corners go.
 Float3 GetNormal(const Constants& constants, const vDrawValues& draw, const vDrawProgram::TexelInput& input,
                  const Float3& toEye) {
-    const Float3 normal = Read3(input.m_Varyings, eViewNormal);
-    const float square = Dot(normal, normal);
+    const Float3 given = Read3(input.m_Varyings, eViewNormal);
+    const float square = Dot(given, given);
     if (!(square > 0 && square < std::numeric_limits<float>::infinity())) {
         return GetFaceNormal(draw, *input.m_Face, toEye);
     }
-    const bool isTurned =
-        constants.m_IsTwoSided && Dot(normal, GetFaceNormal(draw, *input.m_Face, toEye)) < 0;
-    return Scale(normal, (isTurned ? -1 : 1) / std::sqrt(square));
+    const bool isBack = constants.m_IsTwoSided && !input.m_IsFrontFace;
+    const Float3 normal = Scale(given, (isBack ? -1 : 1) / std::sqrt(square));
+    // For speed alone: one that clearly looks to the eye needn't be compared with its face.
+    constexpr float kClearly = 0.5f;
+    const bool isTurned = constants.m_IsTwoSided && Dot(normal, toEye) < kClearly &&
+                          Dot(normal, GetFaceNormal(draw, *input.m_Face, toEye)) < 0;
+    return isTurned ? Scale(normal, -1) : normal;
 }
 
 // Everything that lies in the scene: surfaces, lit and textured, and lines. Clipping planes cut it.
