@@ -30,7 +30,7 @@ vTextureResourceManager* vTextureResourceManager::GetInstance() {
     return s_Instance;
 }
 
-vTextureResource* vTextureResourceManager::GetTexture(const KelPixelImage* image) {
+vTextureResource* vTextureResourceManager::GetTexture(const KelPixelImage* image, bool isRGBA) {
     if (image == nullptr) {
         Check_Pointer_Failed__("iImage");
         return nullptr;
@@ -49,14 +49,21 @@ vTextureResource* vTextureResourceManager::GetTexture(const KelPixelImage* image
     int width = 0;
     int height = 0;
     image->GetSize(width, height);
-    Key key{0, static_cast<uint32_t>(width), static_cast<uint32_t>(height), format};
+    const bool isConverted = isRGBA && format != vTextureFormat::RGBA8;
+    Key key{0, static_cast<uint32_t>(width), static_cast<uint32_t>(height), format, isConverted};
     key.m_Hash = ONK::MurmurHash3_x86_32(
         texels, vTextureUtils::ComputeImageSizeInBytes(key.m_Width, key.m_Height, 1, 0, format), 0);
 
     ONK::vWeakPtr<vTextureResource>& known = m_Textures[key];
     ONK::vSmartPtr<vTextureResource> texture = known.Lock();
     if (!texture) {
-        texture = _CreateTexture(image);
+        if (isConverted) {
+            KelPixelImage converted(*image);
+            converted.ConvertTo(RGBA_8BIT);
+            texture = _CreateTexture(&converted);
+        } else {
+            texture = _CreateTexture(image);
+        }
         known = texture;
     }
     auto reference = KelReference<KelSysWeakRef>::Adopt(image->GetComponentWeakRef());

@@ -20,8 +20,9 @@ public:
     static void DestroyInstance();
     static vTextureResourceManager* GetInstance();
 
-    // The texture of the image's current pixels, or null; whoever uses it takes a reference.
-    vTextureResource* GetTexture(const KelPixelImage* image);
+    // The texture of the image's current pixels, or null; whoever uses it takes a reference. Pixels are only
+    // converted to RGBA for a new texture, and the image stays as it is.
+    vTextureResource* GetTexture(const KelPixelImage* image, bool isRGBA = false);
 
     // Immediate drawing may show many pictures through one image, in each frame the same ones: the textures
     // that it adds stay until it has drawn others in their place, or nothing between two purges.
@@ -42,6 +43,7 @@ private:
         uint32_t m_Width;
         uint32_t m_Height;
         vTextureFormat::Type m_Format;
+        bool m_IsConverted;
 
         bool operator==(const Key&) const = default;
     };

@@ -32,6 +32,11 @@ TEST_F(TextureResources, EqualPicturesShareATexture) {
     EXPECT_NE(Get(MakeImage(2, 4, RGB_8BIT, 1)), texture);
     EXPECT_NE(Get(MakeImage(4, 2, BGR_8BIT, 1)), texture);
     EXPECT_NE(Get(MakeImage(4, 2, RGB_8BIT, 2)), texture);
+    // So is a converted one.
+    const Texture converted = Manager().GetTexture(image.Get(), true);
+    EXPECT_EQ(converted->GetDesc().m_Format, vTextureFormat::RGBA8);
+    EXPECT_EQ(Manager().GetTexture(image.Get(), true), converted);
+    EXPECT_EQ(Get(image), texture);
 }
 
 TEST_F(TextureResources, RefusesWhatHasNoPixels) {

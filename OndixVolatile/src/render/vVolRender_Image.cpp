@@ -111,12 +111,8 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
         xOffset *= scale;
         yOffset *= scale;
     }
-    if (image->GetFormat() != RGBA_8BIT) {
-        image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(*image));
-        image->ConvertTo(RGBA_8BIT);
-    }
     vTextureResourceManager* const textures = vTextureResourceManager::GetInstance();
-    vTextureResource* const texture = textures ? textures->GetTexture(image.Get()) : nullptr;
+    vTextureResource* const texture = textures ? textures->GetTexture(image.Get(), true) : nullptr;
     vMaterial* const material =
         texture ? m_MaterialPool->GetMaterial(vNEDefaultResources::FindEffect(Effect::Image2D)) : nullptr;
     if (!material) {
