@@ -26,7 +26,7 @@ struct Decoder {
     jpeg_decompress_struct m_Info = {};
     std::jmp_buf m_Failed = {};
     uint8_t* m_Pixels = nullptr;
-    KelImageOrientation m_Orientation{0};
+    uint32_t m_OrientationCode = 0;
 };
 
 [[noreturn]] void Fail(j_common_ptr info) {
@@ -86,19 +86,32 @@ uint32_t GetOrientation(std::string_view notes) {
         return value;
     };
     const size_t directory = read(4, 4);
-    const size_t end = directory + 2 + 12 * read(directory, 2);
+    const size_t end = std::min(directory + 2 + 12 * read(directory, 2), notes.size());
     for (size_t entry = directory + 2; entry < end; entry += 12)
         if (read(entry, 2) == kOrientationTag)
             return read(entry + 8, 2);
     return 0;
 }
 
-// Other programs leave notes under the same marker.
-uint32_t GetOrientation(const jpeg_marker_struct* markers) {
-    uint32_t code = 0;
-    for (; markers && code == 0; markers = markers->next)
-        code = GetOrientation({reinterpret_cast<const char*>(markers->data), markers->data_length});
-    return code;
+// Called for each marker that may have them: other programs leave notes under the same one. The library could
+// keep them all, but looks through its list for each.
+boolean ReadNotes(j_decompress_ptr info) {
+    jpeg_source_mgr& source = *info->src;
+    const auto read = [&] {
+        if (source.bytes_in_buffer == 0)
+            source.fill_input_buffer(info);
+        --source.bytes_in_buffer;
+        return *source.next_input_byte++;
+    };
+    const size_t high = read();
+    const size_t size = high << 8 | read();  // with these two bytes
+    char notes[0xFFFF];
+    for (size_t i = 2; i < size; ++i)
+        notes[i] = char(read());
+    uint32_t& code = static_cast<Decoder*>(info->client_data)->m_OrientationCode;
+    if (code == 0 && size > 2)
+        code = GetOrientation({notes + 2, size - 2});
+    return TRUE;
 }
 
 bool Decode(Decoder& decoder, std::FILE* file) {
@@ -109,9 +122,9 @@ bool Decode(Decoder& decoder, std::FILE* file) {
     info.progress = &decoder.m_Progress;
     info.mem->max_memory_to_use = kKelMaxImageBytes;  // progressive pictures are gathered there
     jpeg_stdio_src(&info, file);
-    jpeg_save_markers(&info, JPEG_APP0 + 1, 0xFFFF);
+    jpeg_set_marker_processor(&info, JPEG_APP0 + 1, ReadNotes);
     jpeg_read_header(&info, TRUE);
-    decoder.m_Orientation = KelImageOrientation(GetOrientation(info.marker_list));
+    const KelImageOrientation orientation(decoder.m_OrientationCode);
     const bool isCMYK = info.num_components == 4;
     info.out_color_space = isCMYK ? JCS_CMYK : info.num_components == 1 ? JCS_GRAYSCALE : JCS_RGB;
     const size_t pixelSize = std::min(info.num_components, 3);
@@ -128,8 +141,7 @@ bool Decode(Decoder& decoder, std::FILE* file) {
         jpeg_read_scanlines(&info, row, 1);
         if (isCMYK)
             ConvertFromCMYK(row[0], info.output_width, info.saw_Adobe_marker);
-        decoder.m_Orientation.PutRow(row[0], i, info.output_width, info.output_height, pixelSize,
-                                     decoder.m_Pixels);
+        orientation.PutRow(row[0], i, info.output_width, info.output_height, pixelSize, decoder.m_Pixels);
     }
     jpeg_finish_decompress(&info);
     return true;
@@ -148,7 +160,7 @@ KelPixelImage* KelReadJpegImage(std::FILE* file) {
     const bool isRead = Decode(decoder, file);
     int width = int(decoder.m_Info.output_width);
     int height = int(decoder.m_Info.output_height);
-    if (decoder.m_Orientation.m_IsTurned)
+    if (KelImageOrientation(decoder.m_OrientationCode).m_IsTurned)
         std::swap(width, height);
     const KelPixelImageFormat format = decoder.m_Info.num_components == 1 ? R_8BIT : RGB_8BIT;
     jpeg_destroy_decompress(&decoder.m_Info);
