@@ -1265,11 +1265,13 @@ TEST_F(HostPictureTest, APictureThreeTimesAsLargeIsTheSameOnlyFiner) {
         m_Viewpoint->SetPLMViewMode(mode);
         m_Adjust = adjust;
         const Rows screen = Look(kScreen);
-        for (const uint32_t supersampling : {0, 1}) {
+        for (const char* const way : {"plain", "supersampled", "moving, which isn't supersampled"}) {
             m_Adjust = [&](KelSupport& support) {
                 adjust(support);
-                support.m_Settings.m_PointToPixelScale = supersampling ? 2 * kScale : kScale;
-                support.GetLetter()->m_Settings.m_StaticQuality.m_SupersamplingMode = supersampling;
+                const bool isSupersampled = *way != 'p';
+                support.m_Settings.m_PointToPixelScale = isSupersampled ? 2 * kScale : kScale;
+                support.GetLetter()->m_Settings.m_StaticQuality.m_SupersamplingMode = isSupersampled;
+                support.GetLetter()->m_Settings.m_DynamicMode = *way == 'm';
                 m_Viewpoint->SetFocusDistance(kScreen / 2);
                 m_Viewpoint->Set({kScreen / 2, kScreen / 2, 100}, {0, 0, -1}, {0, 1, 0});
             };
@@ -1278,7 +1280,7 @@ TEST_F(HostPictureTest, APictureThreeTimesAsLargeIsTheSameOnlyFiner) {
             for (size_t i = 0; i < size_t{kScreen} * kScreen; ++i) {
                 middle[i / kScreen] += large[i / kScreen * kScale + 1][i % kScreen * kScale + 1];
             }
-            EXPECT_EQ(middle, screen) << mode << ' ' << supersampling;
+            EXPECT_EQ(middle, screen) << mode << ' ' << way;
         }
     }
     m_Viewpoint->GetHighlightRepList().Clear();

@@ -148,10 +148,11 @@ void vNEViewpoint::_UpdateRuntime(uint32_t renderBuffer) {
     } else {
         m_PassSystemRuntime = vPassSystemRuntime::CreateInstance(m_PassSystemDesc, renderBuffer);
     }
-    if (m_IsMain3D) {
-        m_PassSystemRuntime->SetDrawSize({static_cast<uint32_t>(m_RenderResolution.m_Width),
-                                          static_cast<uint32_t>(m_RenderResolution.m_Height)});
-    }
+    const bool isSupersampled = m_IsMain3D && m_RenderData->m_RenderScale > 1;
+    m_PassSystemRuntime->SetDrawSize(isSupersampled
+                                         ? vPassSize{static_cast<uint32_t>(m_RenderResolution.m_Width),
+                                                     static_cast<uint32_t>(m_RenderResolution.m_Height)}
+                                         : vPassSize());
     m_VolatileCS->SetPassSystemRuntime(m_PassSystemRuntime.Get());
 
     for (size_t step = 0; step < m_RenderStepPassIds.size(); ++step) {
