@@ -92,7 +92,7 @@ TEST_F(vDirectCSPrepare, ThePacketsOfAFirstFrameAreComplete) {
 }
 
 TEST_F(vDirectCSPrepare, DrawsOnlyWhatWasCulledForTheContext) {
-    Add({{}});
+    Add({DirectGroup{}});
     DirectFrame frame(GetRenderData());
     frame.AddCamera();
     const vDisplayList& list = frame.AddPass(1);
@@ -101,15 +101,15 @@ TEST_F(vDirectCSPrepare, DrawsOnlyWhatWasCulledForTheContext) {
     EXPECT_EQ(list.GetPacketCount(), 0u);
     m_System.Cull(frame.m_Context);
     for (int i = 0; i < 100; ++i) {
-        Add({{}});
+        Add({DirectGroup{}});
     }
     m_System.Prepare(frame.m_Context);
     EXPECT_EQ(list.GetPacketCount(), 1u);
 }
 
 TEST_F(vDirectCSPrepare, PassesMayLeaveOutHiddenNodes) {
-    const vDirectNode& node = Add({{}});
-    Add({{}});
+    const vDirectNode& node = Add({DirectGroup{}});
+    Add({DirectGroup{}});
     m_System.EnableOcclusion();
     GetRenderData().m_RasterizerCounters = 1;
     for (const uint32_t hiddenCount : {0u, 1u}) {
@@ -128,7 +128,7 @@ TEST_F(vDirectCSPrepare, PassesMayLeaveOutHiddenNodes) {
 }
 
 TEST_F(vDirectCSPrepare, PickingPassesGetTheOccurrence) {
-    vDirectNode& node = Add({{}});
+    vDirectNode& node = Add({DirectGroup{}});
     m_System.SetNodeUniqueId(&node, 1234);
     for (const bool isPicking : {false, true}) {
         GetRenderData().m_GPUPickingActive = isPicking;
