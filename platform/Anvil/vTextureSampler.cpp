@@ -293,6 +293,20 @@ Float4 vTextureSampler::Sample(const Place& place, float level) const {
     return weight > 0 ? Mix(color, m_Source->SampleLevel(first + 1, on, filter, m_Sampler), weight) : color;
 }
 
+void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t count,
+                                  const std::array<float*, 4>& colors) const {
+    for (uint32_t i = 0; i < count; ++i) {
+        const Place place = {places.m_U[i], places.m_V[i], 0, layer};
+        const Float4 color = places.m_RightU != nullptr
+                                 ? Sample(place, {places.m_RightU[i], places.m_RightV[i], 0, layer},
+                                          {places.m_NextU[i], places.m_NextV[i], 0, layer})
+                                 : Sample(place);
+        for (size_t c = 0; c < colors.size(); ++c) {
+            colors[c][i] = color[c];
+        }
+    }
+}
+
 Float4 vTextureSampler::Load(uint32_t x, uint32_t y, uint32_t layer, uint32_t level) const {
     if (!m_Source || level >= m_Source->m_Levels.size()) {
         return {};

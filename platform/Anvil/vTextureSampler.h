@@ -21,6 +21,18 @@ public:
         uint32_t m_Layer = 0;  // of an array, or cube of an array of cubes
     };
 
+    // Where to sample a group of texels, of each value an array, and the same for the texels to the right of
+    // them and in the next row. Without those (null) the group is read from the first level.
+    struct Places {
+        const float* m_U;
+        const float* m_V;
+        const float* m_RightU = nullptr;
+        const float* m_RightV = nullptr;
+        const float* m_NextU = nullptr;
+        const float* m_NextV = nullptr;
+    };
+    static constexpr uint32_t kGroup = 64;  // the most texels of one
+
     vTextureSampler() = default;
     // isTarget: the draws also write the texture. They see it as it was before them.
     vTextureSampler(const vTexturePart& part, const vSampler::Desc& sampler, bool isTarget = false);
@@ -33,6 +45,9 @@ public:
     // From the level that the distance to the places of the neighbouring texels asks for.
     Float4 Sample(const Place& place, const Place& right, const Place& next) const;
     Float4 Sample(const Place& place, float level = 0) const;
+    // The same for a group of texels, from one layer: red, green, blue and alpha of all of them.
+    void SampleGroup(const Places& places, uint32_t layer, uint32_t count,
+                     const std::array<float*, 4>& colors) const;
     // The same for many places of one layer, side by side at equal distances; u and v of each in turn.
     void SampleRow(const float* places, uint32_t layer, size_t count, Float4* colors) const;
     // Texels of the first level, side by side, all inside of the texture.
