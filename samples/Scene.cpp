@@ -8,13 +8,14 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
-#include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 
 #include <array>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
+#include "Faces.h"
 #include "Shapes.h"
 
 namespace {
@@ -92,22 +93,28 @@ Scene::~Scene() {
     Driver_RemoveTextureImage(m_Picture.Get());  // the engine would keep its texture
 }
 
-KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) const {
-    int width = 0;
-    int height = 0;
-    picture.GetSize(width, height);
-    KelSupport model(width, height, nullptr);
-    model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
-    model.m_Settings.m_BackgroundColor = KelRurColorf(0.16f, 0.22f, 0.32f, 1.0f);
-    model.m_Settings.m_GlobalAmbientLight = {0.2f, 0.2f, 0.2f};
-    auto support =
-        KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, Driver_RetainScene));
-    KelRurHighlightRenderingData& selection = support->GetLetter()->m_Settings.m_HighlightRendering[0];
+void Scene::ShowIn(KelSupport& support) const {
+    support.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
+    support.m_Settings.m_BackgroundColor = KelRurColorf(0.16f, 0.22f, 0.32f, 1.0f);
+    support.m_Settings.m_GlobalAmbientLight = {0.2f, 0.2f, 0.2f};
+    KelRurHighlightRenderingData& selection = support.GetLetter()->m_Settings.m_HighlightRendering[0];
     selection.m_OutlineOn = selection.m_ScanOn = 1;
     selection.m_OutlineColor = selection.m_ScanColor = {255, 140, 0, 255};
     selection.m_ScanIntensity = 0.5f;
-    support->AddViewpoint(m_Viewpoint.Get());
-    return support;
+    support.AddViewpoint(m_Viewpoint.Get());
+}
+
+KelRep* Scene::FindPart(const KelMathPoint& point, const KelMathDirection& sight) const {
+    KelRep* nearest = nullptr;
+    double distance = std::numeric_limits<double>::infinity();
+    for (KelRep* const part : m_Parts) {
+        const double other = MeasureToFaces(*part, point, KelMathPoint(sight));
+        if (other < distance) {
+            distance = other;
+            nearest = part;
+        }
+    }
+    return nearest;
 }
 
 void Scene::LookFrom(const KelMathPoint& eye) {
@@ -127,6 +134,7 @@ Scene::Bag Scene::_MakeBearing() {
         Paint(*part, color);
         RurSGOccurrenceHook::Of(*part).SetMatrix(MoveTo(0, 0, z));
         bearing->AddChild(part.Get());
+        m_Parts.push_back(part.Get());
         return part;
     };
     add(MakeRing(12, 42, 6), 0x6E87A8FF, 0);
@@ -140,6 +148,7 @@ Scene::Bag Scene::_MakeBearing() {
         RurSGOccurrenceHook::Of(*place).SetMatrix(MoveToHole(i, 0));
         place->AddChild(bolt.Get());
         bearing->AddChild(place.Get());
+        m_Parts.push_back(place.Get());
         if (i == kSelectedBolt) {
             m_Viewpoint->GetHighlightRepList().Append(place.Get());
         } else if (i == kPulledBolt) {
@@ -175,6 +184,7 @@ void Scene::_AddPlate() {
         RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, m_Application.Get());
     material.m_InheritMode = RurSGMaterialFeature::eInherited;
     m_Root->AddChild(plate.Get());
+    m_Parts.push_back(plate.Get());
 }
 
 // Takes away what lies before the plane, for this part only.

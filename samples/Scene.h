@@ -7,7 +7,8 @@
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/RurMaterialApplication.h>
 
-class KelPixelImage;
+#include <vector>
+
 class KelSupport;
 
 // What the small host shows: a shaft in its bearing on a base plate. The housing is cut open, its cover is
@@ -19,8 +20,11 @@ public:
     Scene& operator=(const Scene&) = delete;
     ~Scene();
 
-    // An off-screen support whose frames land in the picture, which must outlive it.
-    KelReference<KelSupport> ShowIn(KelPixelImage& picture) const;
+    // Gives a window or an off-screen support the scene, with the settings that it is seen by.
+    void ShowIn(KelSupport& support) const;
+    Kel3DViewpoint& GetViewpoint() const { return *m_Viewpoint; }
+    // The part with the face that lies nearest to the point on the line of sight; null when there is none.
+    KelRep* FindPart(const KelMathPoint& point, const KelMathDirection& sight) const;
     // Looks at the scene from there.
     void LookFrom(const KelMathPoint& eye);
     // Along its axis, out of the flange.
@@ -36,6 +40,7 @@ private:
     void _AddLight(const std::array<float, 3>& direction, float power);
 
     const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
+    std::vector<KelRep*> m_Parts;  // what can be selected
     Bag m_PulledBolt;
     const KelReference<KelTexturePixelImage> m_Picture;
     const KelReference<KelGraphicMaterial> m_Material =

@@ -1,0 +1,55 @@
+#include "Faces.h"
+
+#include <Arbor/KelMeshRep.h>
+#include <Arbor/KelProjection.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace {
+
+constexpr double kNone = std::numeric_limits<double>::infinity();
+
+double MeasureToTriangles(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& direction) {
+    const float* const positions = mesh.m_Vertices.Get(KelVizVertexBuffer::ePositions);
+    const auto corner = [&](uint32_t i) {
+        const float* const position = positions + size_t{3} * mesh.m_Triangles[i];
+        return KelMathPoint(position[0], position[1], position[2]);
+    };
+    double nearest = kNone;
+    for (uint32_t i = 0; i + 2 < mesh.m_Triangles.GetCount(); i += 3) {
+        const KelMathPoint a = corner(i);
+        const KelMathPoint toB = corner(i + 1) - a;
+        const KelMathPoint toC = corner(i + 2) - a;
+        const KelMathPoint normal = toB.Cross(toC);
+        const double slope = normal.Dot(direction);  // 0: the line runs beside the triangle
+        const KelMathPoint across = (point - a).Cross(direction);
+        const double u = toC.Dot(across) / -slope;
+        const double v = toB.Dot(across) / slope;
+        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1) {
+            nearest = std::min(nearest, std::abs(normal.Dot(a - point) / slope));
+        }
+    }
+    return nearest;
+}
+
+}  // namespace
+
+double MeasureToFaces(const KelRep& rep, const KelMathPoint& point, const KelMathPoint& direction) {
+    const Kel3DBoundingSphere sphere = rep.GetPlacedBoundingSphere();
+    if ((point - sphere.GetCenter()).Length() > 1.01 * sphere.GetRadius()) {
+        return kNone;
+    }
+    // In the rep's own space the line has another length, but the same share of it lies before a face.
+    const RurSGOccurrenceHook* const hook = rep.GetObserverHook();
+    const Kel4x4Matrix toRep = hook != nullptr ? hook->GetMatrix().GetInverse() : Kel4x4Matrix();
+    const KelMathPoint start = KelProjection::Transform(toRep, point);
+    const KelMathPoint line = KelProjection::Transform(toRep, point + direction) - start;
+    const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep);
+    double nearest = mesh != nullptr ? MeasureToTriangles(*mesh, start, line) : kNone;
+    rep.ForEachChild(
+        [&](const KelRep& child) { nearest = std::min(nearest, MeasureToFaces(child, start, line)); });
+    return nearest;
+}
