@@ -107,7 +107,8 @@ std::shared_ptr<vGraphicsTexture> vGraphicsTexture::Create(const vTexture::Resou
         texture->m_LevelOffsets[level] = size;
         size += levelSize;
     }
-    texture->m_Texels = AllocatePictureMemory(size);
+    // Whoever draws with it may read four bytes where the last texel begins.
+    texture->m_Texels = AllocatePictureMemory(size + 3);
     return texture->m_Texels ? texture : nullptr;
 }
 

@@ -1,3 +1,4 @@
+#include <Anvil/vByteSampler.h>
 #include <Anvil/vGraphicsTexture.h>
 #include <Anvil/vHandleTable.h>
 #include <Anvil/vTexelBlocks.h>
@@ -101,13 +102,7 @@ struct FacePlace {
 }  // namespace
 
 struct vTextureSampler::Source {
-    struct Level {
-        const uint8_t* m_Texels = nullptr;
-        uint32_t m_Width = 0;
-        uint32_t m_Height = 0;
-        uint64_t m_Layers = 0;
-        uint64_t m_ImageSize = 0;
-    };
+    using Level = vByteSampler::Level;
 
     // A place on the images of a level. `m_Layer` counts images, but not in a volume.
     struct ImagePlace {
@@ -212,6 +207,7 @@ struct vTextureSampler::Source {
     bool m_IsSwizzled = false;
     uint32_t m_TexelSize = 0;  // or of a block
     std::vector<Level> m_Levels;
+    std::optional<vByteSampler> m_Bytes;  // for groups, where the texture is a usual one
 };
 
 vTextureSampler::vTextureSampler(const vTexturePart& part, const vSampler::Desc& sampler, bool isTarget)
@@ -259,6 +255,9 @@ vTextureSampler::vTextureSampler(const vTexturePart& part, const vSampler::Desc&
     if (source->m_Levels.empty()) {
         return;
     }
+    if (source->m_Type != vTexture::TypeCube && !isVolume) {
+        source->m_Bytes = vByteSampler::Create(desc.m_Format, source->m_Swizzle, source->m_Levels, sampler);
+    }
     m_Source = std::move(source);
 }
 
@@ -295,6 +294,9 @@ Float4 vTextureSampler::Sample(const Place& place, float level) const {
 
 void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t count,
                                   const std::array<float*, 4>& colors) const {
+    if (m_Source && m_Source->m_Bytes && m_Source->m_Bytes->SampleGroup(places, layer, count, colors)) {
+        return;
+    }
     for (uint32_t i = 0; i < count; ++i) {
         const Place place = {places.m_U[i], places.m_V[i], 0, layer};
         const Float4 color = places.m_RightU != nullptr

@@ -98,6 +98,86 @@ TEST(vTextureSampler, ARowOfPlacesGivesWhatEachOneDoes) {
     }
 }
 
+// Near and far from the texture, enlarged and reduced, and groups of any size.
+TEST(vTextureSampler, AGroupGivesWhatEachOfItsTexelsDoes) {
+    std::vector<uint8_t> bytes(20000);
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        bytes[i] = static_cast<uint8_t>(i * i >> 4);
+    }
+    std::array<std::array<float, vTextureSampler::kGroup>, 6> places;
+    uint32_t random = 1;
+    const auto getRandom = [&] {
+        random = random * 1664525 + 1013904223;
+        return static_cast<float>(random >> 8) / (1 << 24) - 0.5f;
+    };
+    for (uint32_t i = 0; i < vTextureSampler::kGroup; ++i) {
+        const float step = std::exp2(static_cast<float>(i % 12) - 9);
+        for (size_t value = 0; value < places.size(); ++value) {
+            places[value][i] = value < 2 ? getRandom() * (i < 32 ? 1.0f : 300.0f)
+                                         : places[value % 2][i] + getRandom() * step;
+        }
+    }
+    const struct {
+        F::Type m_Format;
+        uint32_t m_Width;
+        uint32_t m_Height;
+        vTexture::Swizzle m_Swizzle;
+        vFilter::Type m_Min;
+        vFilter::Type m_Mag;
+        vFilter::Type m_Mip;
+        float m_Farthest;
+    } cases[] = {
+        {F::RGBA8, 64, 32, vTexture::kIdentitySwizzle, vFilter::Linear, vFilter::Linear, vFilter::Linear, 1},
+        {F::RGB8, 37, 50, vTexture::kRedBlueSwizzle, vFilter::Linear, vFilter::Nearest, vFilter::Nearest, 1},
+        {F::BGR8, 1, 3, vTexture::kIdentitySwizzle, vFilter::Nearest, vFilter::Linear, vFilter::Linear, 1},
+        {F::BGRA8, 16, 16, vTexture::kIdentitySwizzle, vFilter::Linear, vFilter::Linear, vFilter::None, 1},
+        {F::R8, 100, 100, vTexture::kRedOnlySwizzle, vFilter::Linear, vFilter::Linear, vFilter::Linear, 1e9f},
+        {F::R8, 5, 5, vTexture::kIdentitySwizzle, vFilter::Nearest, vFilter::Nearest, vFilter::Nearest, NAN},
+        {F::R16, 64, 64, vTexture::kIdentitySwizzle, vFilter::Linear, vFilter::Linear, vFilter::Linear, 1},
+    };
+    for (const auto& c : cases) {
+        vTexture::ResourceDesc desc(vTexture::Type2D, c.m_Format, 71, c.m_Width, c.m_Height, 1, 0, true);
+        desc.m_Swizzle = c.m_Swizzle;
+        const vTexturePart texture = MakeTexture(desc, bytes);
+        places[0][5] *= c.m_Farthest;
+        for (uint32_t wrap = vWrapMode::Repeat; wrap <= vWrapMode::MirrorOnce; ++wrap) {
+            vSampler::Desc description = Describe(c.m_Min, static_cast<vWrapMode::Type>(wrap));
+            description.WrapV = vWrapMode::Repeat;
+            description.MagFilter = c.m_Mag;
+            description.MipFilter = c.m_Mip;
+            const vTextureSampler sampler(texture, description);
+            for (uint32_t first = 0, count = 1; first < vTextureSampler::kGroup; first += count++) {
+                count = std::min(count, vTextureSampler::kGroup - first);
+                std::array<std::array<float, vTextureSampler::kGroup>, 4> colors;
+                const auto getPlaces = [&](bool hasNeighbours) {
+                    const auto& p = places;
+                    return hasNeighbours ? vTextureSampler::Places{&p[0][first], &p[1][first], &p[2][first],
+                                                                   &p[3][first], &p[4][first], &p[5][first]}
+                                         : vTextureSampler::Places{&p[0][first], &p[1][first]};
+                };
+                for (const bool hasNeighbours : {false, true}) {
+                    sampler.SampleGroup(
+                        getPlaces(hasNeighbours), 0, count,
+                        {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+                    for (uint32_t i = 0; i < count; ++i) {
+                        const auto get = [&](size_t value) {
+                            return vTextureSampler::Place{places[value][first + i],
+                                                          places[value + 1][first + i]};
+                        };
+                        const Float4 expected =
+                            hasNeighbours ? sampler.Sample(get(0), get(2), get(4)) : sampler.Sample(get(0));
+                        for (size_t channel = 0; channel < 4; ++channel) {
+                            ASSERT_NEAR(colors[channel][i], expected[channel], 1e-4f)
+                                << F::GetInfo(c.m_Format).m_Name << ' ' << wrap << ' ' << first + i << ' '
+                                << channel;
+                        }
+                    }
+                }
+            }
+        }
+    }
+}
+
 TEST(vTextureSampler, TakesTheLevelThatFitsTheTexels) {
     const vTexturePart texture =
         MakeTexture<float>({vTexture::Type2D, F::R32F, 71, 4, 1, 1, 3, false}, {0, 0, 0, 0, 1, 1, 2});
