@@ -4,10 +4,10 @@
 #include <bit>
 #include <cstring>
 
+using namespace vLanes;
+
 namespace {
 
-using Floats [[gnu::vector_size(16)]] = float;
-using Ints [[gnu::vector_size(16)]] = int32_t;
 using Words [[gnu::vector_size(16)]] = uint32_t;
 using Shorts [[gnu::vector_size(16)]] = uint16_t;
 using Bytes [[gnu::vector_size(16)]] = uint8_t;
@@ -19,29 +19,6 @@ constexpr uint8_t kOne = 5;
 constexpr float kSteps = 256;  // weights have eight bits, as on GPUs: a copy texel by texel is exact then
 // Places beyond it are read one by one. Steps are whole numbers of 32 bits.
 constexpr float kFarthest = 1 << 22;
-
-template <class To, class From>
-To Convert(const From& values) {
-    return __builtin_convertvector(values, To);
-}
-
-// Rounds down.
-Ints Floor(const Floats& values) {
-    const Ints towardsZero = Convert<Ints>(values);
-    return towardsZero + (Convert<Floats>(towardsZero) > values);  // a comparison gives -1
-}
-
-Floats Min(const Floats& a, const Floats& b) {
-    return a < b ? a : b;
-}
-
-Floats Max(const Floats& a, const Floats& b) {
-    return a > b ? a : b;
-}
-
-Floats Splat(float value) {
-    return Floats{value, value, value, value};
-}
 
 // To within 1e-6. For 0 and less, and for a NaN, far below any level.
 Floats Log2(const Floats& values) {
@@ -61,35 +38,6 @@ uint32_t Load(const uint8_t* texel) {
     uint32_t bytes;
     std::memcpy(&bytes, texel, sizeof(bytes));
     return bytes;
-}
-
-// Up to four of them.
-Floats Load(const float* values, uint32_t count) {
-    if (count >= 4) {
-        Floats loaded;
-        std::memcpy(&loaded, values, sizeof(loaded));
-        return loaded;
-    }
-    return Floats{values[0], count > 1 ? values[1] : 0, count > 2 ? values[2] : 0, 0};
-}
-
-void Store(const Floats& from, float* values, uint32_t count) {
-    if (count >= 4) {
-        std::memcpy(values, &from, sizeof(from));
-        return;
-    }
-    values[0] = from[0];
-    if (count > 1) {
-        values[1] = from[1];
-    }
-    if (count > 2) {
-        values[2] = from[2];
-    }
-}
-
-bool IsAll(const Ints& condition) {
-    const auto halves = std::bit_cast<std::array<int64_t, 2>>(condition);
-    return (halves[0] & halves[1]) == -1;
 }
 
 // The mean of two neighbours in a row and of the two below them, times 2^16. Weights in steps.
@@ -276,18 +224,10 @@ bool vByteSampler::_SampleGroup(const vTextureSampler::Places& places, uint64_t 
                 texels[k] += (mix(1) - texels[k]) * weightOf[i + k];
             }
         }
-        // From texels to channels.
-        const Floats low01 = __builtin_shufflevector(texels[0], texels[1], 0, 4, 1, 5);
-        const Floats high01 = __builtin_shufflevector(texels[0], texels[1], 2, 6, 3, 7);
-        const Floats low23 = __builtin_shufflevector(texels[2], texels[3], 0, 4, 1, 5);
-        const Floats high23 = __builtin_shufflevector(texels[2], texels[3], 2, 6, 3, 7);
         constexpr float kScale = 1.0f / 255 / (kSteps * kSteps);
-        const std::array<Floats, 6> channels = {__builtin_shufflevector(low01, low23, 0, 1, 4, 5) * kScale,
-                                                __builtin_shufflevector(low01, low23, 2, 3, 6, 7) * kScale,
-                                                __builtin_shufflevector(high01, high23, 0, 1, 4, 5) * kScale,
-                                                __builtin_shufflevector(high01, high23, 2, 3, 6, 7) * kScale,
-                                                Floats{},
-                                                Splat(1)};
+        const std::array<Floats, 4> bytes = Transpose(texels);
+        const std::array<Floats, 6> channels = {bytes[0] * kScale, bytes[1] * kScale, bytes[2] * kScale,
+                                                bytes[3] * kScale, Floats{},          Splat(1)};
         for (size_t c = 0; c < colors.size(); ++c) {
             Store(channels[m_Channels[c]], colors[c] + i, some);
         }

@@ -1,4 +1,5 @@
 #pragma once
+#include <Anvil/vLanes.h>
 #include <Anvil/vTexture.h>
 #include <Anvil/vTextureSampler.h>
 
@@ -29,9 +30,8 @@ public:
                      const std::array<float*, 4>& colors) const;
 
 private:
-    // Registers that every processor has: the results are the same everywhere.
-    using Floats [[gnu::vector_size(16)]] = float;
-    using Ints [[gnu::vector_size(16)]] = int32_t;
+    using Floats = vLanes::Floats;
+    using Ints = vLanes::Ints;
 
     // From places to texels, for x and y of a level and x and y of the next one. Places count in steps of
     // 1/256 texel.

@@ -1,5 +1,6 @@
 #include <Anvil/vTexelCodec.h>
 #include <Anvil/vTexelFloats.h>
+#include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
 #include <bit>
@@ -159,6 +160,7 @@ struct Access {
     vTexelFloats::Decode m_Decode;
     vTexelFloats::Encode m_Encode;
     vTexelFloats::DecodeRow m_DecodeRow;
+    vTexelFloats::DecodeChannels m_DecodeChannels;
     vTexelFloats::EncodeRow m_EncodeRow;
 };
 
@@ -167,6 +169,22 @@ void DecodeAll(const uint8_t* texels, size_t count, Float4* colors) {
     for (size_t i = 0; i < count; ++i) {
         colors[i] = decode(texels + i * size);
     }
+}
+
+template <vTexelFloats::Decode decode, size_t size>
+void DecodeChannels(const uint8_t* texels, size_t count, const std::array<float*, 4>& colors) {
+    KelRunWideLoop(
+        [](const uint8_t* bytes, size_t end, float* __restrict red, float* __restrict green,
+           float* __restrict blue, float* __restrict alpha) {
+            for (size_t i = 0; i < end; ++i) {
+                const Float4 color = decode(bytes + i * size);
+                red[i] = color[0];
+                green[i] = color[1];
+                blue[i] = color[2];
+                alpha[i] = color[3];
+            }
+        },
+        texels, count, colors[0], colors[1], colors[2], colors[3]);
 }
 
 template <vTexelFloats::Encode encode, size_t size>
@@ -178,7 +196,7 @@ void EncodeAll(const Float4* colors, size_t count, uint8_t* texels) {
 
 template <vTexelFloats::Decode decode, vTexelFloats::Encode encode, size_t size>
 constexpr Access MakeAccess() {
-    return {decode, encode, DecodeAll<decode, size>, EncodeAll<encode, size>};
+    return {decode, encode, DecodeAll<decode, size>, DecodeChannels<decode, size>, EncodeAll<encode, size>};
 }
 
 template <Format::Type format>
@@ -226,6 +244,10 @@ vTexelFloats::Encode vTexelFloats::GetEncode(vTextureFormat::Type format) {
 
 vTexelFloats::DecodeRow vTexelFloats::GetDecodeRow(vTextureFormat::Type format) {
     return kAccess[format < kAccess.size() ? format : Format::None].m_DecodeRow;
+}
+
+vTexelFloats::DecodeChannels vTexelFloats::GetDecodeChannels(vTextureFormat::Type format) {
+    return kAccess[format < kAccess.size() ? format : Format::None].m_DecodeChannels;
 }
 
 vTexelFloats::EncodeRow vTexelFloats::GetEncodeRow(vTextureFormat::Type format) {

@@ -4,6 +4,7 @@
 #include <Anvil/vTexelBlocks.h>
 #include <Anvil/vTexelFloats.h>
 #include <Anvil/vTextureSampler.h>
+#include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
 #include <cmath>
@@ -49,10 +50,11 @@ int64_t Wrap(int64_t index, int64_t count, vWrapMode::Type mode) {
 
 // The two texels, or slices, that a coordinate falls between. The nearest one alone: both are the same.
 struct Taps {
+    static constexpr float kFarthest = 1e9f;  // beyond it, and for a NaN, there are no places between texels
+
     Taps(float coordinate, uint32_t count, vWrapMode::Type mode, vFilter::Type filter) {
-        constexpr float kLimit = 1e9f;  // beyond it, and for a NaN, there are no places between texels
         const float position = coordinate * static_cast<float>(count);
-        const float limited = std::fabs(position) < kLimit ? position : 0.0f;
+        const float limited = std::fabs(position) < kFarthest ? position : 0.0f;
         // Weights have eight bits, as on GPUs: a copy texel by texel is exact then, and reads each one once.
         const float place = limited * 256 - (filter == vFilter::Linear ? 127.5f : 0.0f);
         auto steps = static_cast<int64_t>(place);
@@ -64,8 +66,6 @@ struct Taps {
             m_Weight = static_cast<float>(steps & 255) / 256;
         }
     }
-
-    bool operator==(const Taps&) const = default;
 
     int64_t m_First;
     int64_t m_Second;
@@ -201,6 +201,7 @@ struct vTextureSampler::Source {
     std::shared_ptr<const vGraphicsTexture> m_Texture;  // keeps the texels
     vTexelFloats::Decode m_Decode = nullptr;            // or the other one
     vTexelFloats::DecodeRow m_DecodeRow = nullptr;
+    vTexelFloats::DecodeChannels m_DecodeChannels = nullptr;
     vTexelBlocks::Decode m_DecodeBlock = nullptr;
     vTexture::Type m_Type = vTexture::Type2D;
     vTexture::Swizzle m_Swizzle = vTexture::kIdentitySwizzle;
@@ -226,6 +227,7 @@ vTextureSampler::vTextureSampler(const vTexturePart& part, const vSampler::Desc&
     source->m_Texture = texture;
     source->m_Decode = vTexelFloats::GetDecode(desc.m_Format);
     source->m_DecodeRow = vTexelFloats::GetDecodeRow(desc.m_Format);
+    source->m_DecodeChannels = vTexelFloats::GetDecodeChannels(desc.m_Format);
     source->m_DecodeBlock = vTexelBlocks::GetDecode(desc.m_Format);
     if (source->m_Decode == nullptr && source->m_DecodeBlock == nullptr) {
         return;
@@ -294,7 +296,9 @@ Float4 vTextureSampler::Sample(const Place& place, float level) const {
 
 void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t count,
                                   const std::array<float*, 4>& colors) const {
-    if (m_Source && m_Source->m_Bytes && m_Source->m_Bytes->SampleGroup(places, layer, count, colors)) {
+    if (m_Source && count > 0 &&
+        ((places.m_RightU == nullptr && _SampleRow(places, layer, count, colors)) ||
+         (m_Source->m_Bytes && m_Source->m_Bytes->SampleGroup(places, layer, count, colors)))) {
         return;
     }
     for (uint32_t i = 0; i < count; ++i) {
@@ -320,68 +324,105 @@ Float4 vTextureSampler::Load(uint32_t x, uint32_t y, uint32_t layer, uint32_t le
 }
 
 void vTextureSampler::SampleRow(const float* places, uint32_t layer, size_t count, Float4* colors) const {
-    if (count > 0 && _SampleTexels(places, layer, count, colors)) {
-        return;
-    }
-    for (size_t i = 0; i < count; ++i) {
-        colors[i] = Sample({places[2 * i], places[2 * i + 1], 0, layer});
+    for (size_t first = 0; first < count; first += kGroup) {
+        const auto some = static_cast<uint32_t>(std::min<size_t>(count - first, kGroup));
+        std::array<float, kGroup> u;
+        std::array<float, kGroup> v;
+        for (uint32_t i = 0; i < some; ++i) {
+            u[i] = places[2 * (first + i)];
+            v[i] = places[2 * (first + i) + 1];
+        }
+        std::array<std::array<float, kGroup>, 4> channels;
+        SampleGroup({u.data(), v.data()}, layer, some,
+                    {channels[0].data(), channels[1].data(), channels[2].data(), channels[3].data()});
+        for (uint32_t i = 0; i < some; ++i) {
+            colors[first + i] = {channels[0][i], channels[1][i], channels[2][i], channels[3][i]};
+        }
     }
 }
 
-// Decodes what lies between the first and the last place, once for all of them. False where that isn't a
-// short part of one row, or of two neighbouring ones.
-bool vTextureSampler::_SampleTexels(const float* places, uint32_t layer, size_t count, Float4* colors) const {
-    if (!m_Source || m_Source->m_Type != vTexture::Type2D || m_Source->m_DecodeRow == nullptr ||
-        m_Source->m_IsSwizzled || std::max(m_Sampler.LODBias, m_Sampler.MinLOD) > 0) {
+// The texels of a 2D area lie in a row of the texture, or between two: what is between the first and the last
+// one is decoded once for all of them. False where they lie otherwise.
+bool vTextureSampler::_SampleRow(const Places& places, uint32_t layer, uint32_t count,
+                                 const std::array<float*, 4>& colors) const {
+    if (m_Source->m_Type != vTexture::Type2D || m_Source->m_DecodeRow == nullptr ||
+        std::max(m_Sampler.LODBias, m_Sampler.MinLOD) > 0) {
         return false;
     }
     const Source::Level& level = m_Source->m_Levels[0];
-    const auto getTaps = [this](float coordinate, uint32_t size, vWrapMode::Type mode) {
-        // What another mode puts beyond the edge lies elsewhere.
-        return Taps(coordinate, size, mode == vWrapMode::ClampToEdge ? mode : vWrapMode::ClampToBorder,
-                    m_Sampler.MagFilter);
+    // In steps of 1/256 texel, as Taps has them; -1 where another texel than the next one is beside it.
+    using Steps = std::array<int32_t, kGroup>;
+    const auto findSteps = [&](const float* coordinates, uint32_t size, vWrapMode::Type mode, Steps& steps) {
+        const bool isLinear = m_Sampler.MagFilter == vFilter::Linear;
+        const float scale = static_cast<float>(size) * 256;
+        const float offset = isLinear ? 127.5f : 0.0f;
+        const float last = isLinear ? scale - 256 : scale - 1;
+        const float below = mode == vWrapMode::ClampToEdge ? 0.0f : -1.0f;
+        const float above = mode == vWrapMode::ClampToEdge ? last : -1.0f;
+        const int32_t mask = isLinear ? -1 : -256;
+        KelRunWideLoop(
+            [=](const float* from, int32_t* __restrict to, uint32_t end) {
+                for (uint32_t i = 0; i < end; ++i) {
+                    const float place = from[i] * scale - offset;
+                    const float least = place >= 0 ? place : below;
+                    const float most = place < Taps::kFarthest * 256 ? above : -1.0f;
+                    to[i] = static_cast<int32_t>(least <= last ? least : most) & mask;
+                }
+            },
+            coordinates, steps.data(), count);
     };
-    const float* const last = places + 2 * (count - 1);
-    const Taps left = getTaps(places[0], level.m_Width, m_Sampler.WrapU);
-    const Taps right = getTaps(last[0], level.m_Width, m_Sampler.WrapU);
-    const Taps row = getTaps(places[1], level.m_Height, m_Sampler.WrapV);
-    if (left.m_First == kOutside || row.m_First == kOutside || row.m_Second == kOutside ||
-        row != getTaps(last[1], level.m_Height, m_Sampler.WrapV)) {
+    Steps x;
+    Steps y;
+    findSteps(places.m_U, level.m_Width, m_Sampler.WrapU, x);
+    findSteps(places.m_V, level.m_Height, m_Sampler.WrapV, y);
+    int32_t least = x[0];
+    int32_t most = x[0];
+    int32_t otherRows = 0;
+    int32_t otherDistances = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        least = std::min(least, x[i]);
+        most = std::max(most, x[i]);
+        otherRows |= y[i] ^ y[0];
+        otherDistances |= x[i] ^ (x[0] + 256 * static_cast<int32_t>(i));
+    }
+    const int32_t first = least >> 8;
+    const auto texelCount = static_cast<size_t>(((most + 255) >> 8) - first + 1);
+    std::array<std::array<Float4, 256>, 2> rows;
+    if (least < 0 || y[0] < 0 || otherRows != 0 || texelCount > rows[0].size()) {
         return false;
     }
     const uint64_t image = std::min<uint64_t>(layer, level.m_Layers - 1);
-    const auto decode = [&](int64_t y, int64_t texelCount, Float4* texels) {
-        const uint64_t first = static_cast<uint64_t>(y) * level.m_Width + static_cast<uint64_t>(left.m_First);
-        m_Source->m_DecodeRow(level.m_Texels + image * level.m_ImageSize + first * m_Source->m_TexelSize,
-                              static_cast<size_t>(texelCount), texels);
+    const auto getTexels = [&](int32_t row) {
+        const uint64_t texel = static_cast<uint64_t>(row) * level.m_Width + static_cast<uint64_t>(first);
+        return level.m_Texels + image * level.m_ImageSize + texel * m_Source->m_TexelSize;
     };
-    const int64_t texelCount = right.m_Second - left.m_First + 1;
-    // Beyond the edges places may lie farther apart than the texels that they show.
-    const long steps = std::lround((last[0] - places[0]) * static_cast<float>(level.m_Width));
-    if (left.m_Weight == 0 && right.m_Weight == 0 && row.m_Weight == 0 &&
-        texelCount == static_cast<int64_t>(count) && steps + 1 == texelCount) {
-        decode(row.m_First, texelCount, colors);
+    const uint8_t* const texels = getTexels(y[0] >> 8);
+    if (otherDistances == 0 && ((x[0] | y[0]) & 255) == 0 && !m_Source->m_IsSwizzled) {
+        m_Source->m_DecodeChannels(texels, count, colors);
         return true;
     }
-    std::array<std::array<Float4, 256>, 2> rows;
-    if (texelCount < 1 || texelCount > static_cast<int64_t>(rows[0].size())) {
-        return false;
-    }
-    decode(row.m_First, texelCount, rows[0].data());
-    if (row.m_Weight > 0) {
-        decode(row.m_Second, texelCount, rows[1].data());
-    }
-    for (size_t i = 0; i < count; ++i) {
-        const Taps x = getTaps(places[2 * i], level.m_Width, m_Sampler.WrapU);
-        const auto first = static_cast<size_t>(x.m_First - left.m_First);
-        const auto second = static_cast<size_t>(x.m_Second - left.m_First);
-        if (std::max(first, second) >= static_cast<size_t>(texelCount)) {
-            return false;
+    m_Source->m_DecodeRow(texels, texelCount, rows[0].data());
+    if ((y[0] & 255) != 0) {
+        m_Source->m_DecodeRow(getTexels((y[0] >> 8) + 1), texelCount, rows[1].data());
+        const float weight = static_cast<float>(y[0] & 255) / 256;
+        for (size_t i = 0; i < texelCount; ++i) {
+            rows[0][i] = Mix(rows[0][i], rows[1][i], weight);
         }
-        const auto sample = [&](const auto& texels) {
-            return x.m_Weight > 0 ? Mix(texels[first], texels[second], x.m_Weight) : texels[first];
-        };
-        colors[i] = row.m_Weight > 0 ? Mix(sample(rows[0]), sample(rows[1]), row.m_Weight) : sample(rows[0]);
+    }
+    for (uint32_t i = 0; i < count; i += 4) {
+        const uint32_t some = std::min(count - i, 4u);
+        std::array<vLanes::Floats, 4> mixed = {};
+        for (uint32_t k = 0; k < some; ++k) {
+            const int32_t weight = x[i + k] & 255;
+            const Float4* const texel = &rows[0][static_cast<size_t>((x[i + k] >> 8) - first)];
+            const vLanes::Floats left = vLanes::Load(texel[0].data(), 4);
+            const vLanes::Floats right = vLanes::Load(texel[weight != 0].data(), 4);
+            mixed[k] = left + (right - left) * (static_cast<float>(weight) / 256);
+        }
+        const std::array<vLanes::Floats, 4> channels = vLanes::Transpose(mixed);
+        for (size_t c = 0; c < colors.size(); ++c) {
+            vLanes::Store(channels[m_Source->m_Swizzle[c] & 3], colors[c] + i, some);
+        }
     }
     return true;
 }

@@ -58,7 +58,8 @@ public:
 private:
     struct Source;
 
-    bool _SampleTexels(const float* places, uint32_t layer, size_t count, Float4* colors) const;
+    bool _SampleRow(const Places& places, uint32_t layer, uint32_t count,
+                    const std::array<float*, 4>& colors) const;
 
     std::shared_ptr<const Source> m_Source;
     vSampler::Desc m_Sampler;
