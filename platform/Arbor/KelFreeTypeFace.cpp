@@ -1,6 +1,9 @@
-#include <Arbor/KelFontFiles.h>
 #include <Arbor/KelFreeTypeFace.h>
+#include <OndixKernel/vLog.h>
+#include <fcntl.h>
+#include <fontconfig/fontconfig.h>
 #include <ft2build.h>
+#include <unistd.h>
 #include FT_FREETYPE_H
 #include FT_GLYPH_H
 #include FT_STROKER_H
@@ -18,31 +21,133 @@ int32_t CeilPixels(FT_Pos value) {
     return static_cast<int32_t>((value + 63) >> 6);
 }
 
-// Glyph 0 is the font's sign for characters that it lacks.
-FT_Error LoadGlyph(FT_Face face, uint16_t code) {
-    const bool isControl = code < 0x20 || (code >= 0x7F && code < 0xA0);
-    return FT_Load_Glyph(face, FT_Get_Char_Index(face, isControl ? ' ' : code),
-                         FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP);
+constexpr int kLoadFlags = FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP;
+
+// fontconfig reads its files once, two at a time, and would stay without fonts when they couldn't be opened.
+bool CanOpenFiles() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC)) {
+        return false;
+    }
+    close(ends[0]);
+    close(ends[1]);
+    return true;
+}
+
+// All installed fonts, those that fit best first: the family counts most, then slant and weight. Fonts of
+// pictures come last.
+FcFontSet* ListFonts(const std::string& family, uint32_t weight, bool isItalic) {
+    FcPattern* const wanted =
+        FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, family.c_str(), FC_FAMILY, FcTypeString,
+                       "DejaVu Sans", FC_SLANT, FcTypeInteger, isItalic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN,
+                       FC_WEIGHT, FcTypeInteger, FcWeightFromOpenType(static_cast<int>(weight)), FC_SCALABLE,
+                       FcTypeBool, FcTrue, FC_COLOR, FcTypeBool, FcFalse, nullptr);
+    FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
+    FcDefaultSubstitute(wanted);
+    FcResult result;
+    FcFontSet* const fonts = FcFontSort(nullptr, wanted, FcFalse, nullptr, &result);
+    FcPatternDestroy(wanted);
+    return fonts;
+}
+
+void ReportStandIn(const std::string& family, const FcPattern* font) {
+    FcChar8* name;
+    for (int i = 0; FcPatternGetString(font, FC_FAMILY, i, &name) == FcResultMatch; ++i) {
+        if (!FcStrCmpIgnoreCase(name, reinterpret_cast<const FcChar8*>(family.c_str()))) {
+            return;
+        }
+    }
+    ONK::LogOnce(4, "There is no font named %s: another one stands in", family.c_str());
+}
+
+bool HasOutline(const FcPattern* font, uint16_t code) {
+    FcBool hasOutlines;
+    FcCharSet* characters;
+    return FcPatternGetBool(font, FC_OUTLINE, 0, &hasOutlines) == FcResultMatch && hasOutlines &&
+           FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) == FcResultMatch &&
+           FcCharSetHasChar(characters, code);
 }
 
 }  // namespace
 
-// An open font file at the face's size. The library object goes with it, so that faces are independent.
+// The open font, and others for the characters that it lacks. The library object goes with it, so that faces
+// are independent.
 struct KelFreeTypeFace::Font {
-    FT_Library m_Library = nullptr;
-    FT_Face m_Face = nullptr;
-    // Of the characters that were asked for: texts are measured in each frame.
-    mutable std::unordered_map<uint16_t, int32_t> m_Advances;
+    struct Character {
+        FT_Face m_Face;
+        FT_UInt m_Glyph;
+        int32_t m_Advance;
+    };
 
+    explicit Font(const KelFreeTypeFace& owner) : m_Owner(owner) {}
+    Font(const Font&) = delete;
+    Font& operator=(const Font&) = delete;
     ~Font() {
-        if (m_Face) {
-            FT_Done_Face(m_Face);
-        }
         if (m_Library) {
-            FT_Done_FreeType(m_Library);
+            FT_Done_FreeType(m_Library);  // with its faces
+        }
+        if (m_Installed) {
+            FcFontSetDestroy(m_Installed);
         }
     }
+
+    // Null when the file can't be opened.
+    FT_Face Open(int index);
+    const Character* Find(uint16_t code);
+
+    const KelFreeTypeFace& m_Owner;
+    FT_Library m_Library = nullptr;
+    FcFontSet* m_Installed = nullptr;  // begins with the font itself
+    std::vector<FT_Face> m_Faces;      // as m_Installed, null until needed
+    // Those that were asked for: texts are measured in each frame.
+    std::unordered_map<uint16_t, Character> m_Characters;
 };
+
+FT_Face KelFreeTypeFace::Font::Open(int index) {
+    FT_Face& face = m_Faces[static_cast<size_t>(index)];
+    FcChar8* path;
+    int number;  // of the face in the file, and above 16 bits that of a variable font's style
+    if (face || FcPatternGetString(m_Installed->fonts[index], FC_FILE, 0, &path) != FcResultMatch ||
+        FcPatternGetInteger(m_Installed->fonts[index], FC_INDEX, 0, &number) != FcResultMatch ||
+        FT_New_Face(m_Library, reinterpret_cast<const char*>(path), number, &face)) {
+        return face;
+    }
+    FT_Set_Pixel_Sizes(face, 0, m_Owner.m_PixelSize);
+    // Subpixels come from a wider picture, so that all glyph values are in subpixels too.
+    FT_Matrix scale = {m_Owner.GetHorizontalSubpixels() * 0x10000L, 0, 0,
+                       m_Owner.GetVerticalSubpixels() * 0x10000L};
+    FT_Set_Transform(face, &scale, nullptr);
+    return face;
+}
+
+const KelFreeTypeFace::Font::Character* KelFreeTypeFace::Font::Find(uint16_t code) {
+    const auto known = m_Characters.find(code);
+    if (known != m_Characters.end()) {
+        return &known->second;
+    }
+    const bool isControl = code < 0x20 || (code >= 0x7F && code < 0xA0);
+    const bool isPrivate = code >= 0xE000 && code < 0xF900;  // another sign in each font
+    FT_Face face = m_Faces[0];
+    FT_UInt glyph = FT_Get_Char_Index(face, isControl ? ' ' : code);
+    for (int i = 1; !glyph && !isPrivate && i < m_Installed->nfont; ++i) {
+        if (HasOutline(m_Installed->fonts[i], code)) {
+            face = Open(i);
+            if (!face) {
+                return nullptr;
+            }
+            glyph = FT_Get_Char_Index(face, code);
+        }
+    }
+    if (!glyph) {
+        face = m_Faces[0];  // its glyph 0 is the sign for that
+        ONK::LogOnce(4, "There is no sign for the character U+%04X", code);
+    }
+    if (FT_Load_Glyph(face, glyph, kLoadFlags)) {
+        return nullptr;
+    }
+    const auto advance = static_cast<int32_t>(face->glyph->advance.x);
+    return &m_Characters.emplace(code, Character{face, glyph, advance}).first->second;
+}
 
 struct KelFreeTypeFace::Glyph {
     FT_Glyph m_Glyph = nullptr;
@@ -61,21 +166,22 @@ KelFreeTypeFace::KelFreeTypeFace(const KelUnicodeString& family, uint32_t weight
 
 KelFreeTypeFace::~KelFreeTypeFace() = default;
 
-const KelFreeTypeFace::Font* KelFreeTypeFace::_GetFont() const {
-    if (m_Font) {
+KelFreeTypeFace::Font* KelFreeTypeFace::_GetFont() const {
+    if (m_Font || !CanOpenFiles()) {
         return m_Font.get();
     }
-    const std::string path =
-        KelFontFiles::Find(m_Family.ToUtf8(), static_cast<int>(m_Weight), (m_Style & eItalic) != 0);
-    auto font = std::make_unique<Font>();
-    if (path.empty() || FT_Init_FreeType(&font->m_Library) ||
-        FT_New_Face(font->m_Library, path.c_str(), 0, &font->m_Face) ||
-        FT_Set_Pixel_Sizes(font->m_Face, 0, m_PixelSize)) {
+    const std::string family = m_Family.ToUtf8();
+    auto font = std::make_unique<Font>(*this);
+    font->m_Installed = ListFonts(family, m_Weight, (m_Style & eItalic) != 0);
+    if (!font->m_Installed || font->m_Installed->nfont == 0) {
+        ONK::LogOnce(4, "There is no font: texts aren't drawn");
         return nullptr;
     }
-    // Subpixels come from a wider picture, so that all glyph values are in subpixels too.
-    FT_Matrix scale = {GetHorizontalSubpixels() * 0x10000L, 0, 0, GetVerticalSubpixels() * 0x10000L};
-    FT_Set_Transform(font->m_Face, &scale, nullptr);
+    font->m_Faces.resize(static_cast<size_t>(font->m_Installed->nfont));
+    if (FT_Init_FreeType(&font->m_Library) || !font->Open(0)) {
+        return nullptr;
+    }
+    ReportStandIn(family, font->m_Installed->fonts[0]);
     m_Font = std::move(font);
     return m_Font.get();
 }
@@ -98,7 +204,7 @@ HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) c
     if (!font) {
         return E_FAIL;
     }
-    const FT_Size_Metrics& size = font->m_Face->size->metrics;
+    const FT_Size_Metrics& size = font->m_Faces[0]->size->metrics;
     metrics.m_Ascent = CeilPixels(size.ascender);
     metrics.m_MaxAdvance = CeilPixels(size.max_advance);
     metrics.m_Descent = CeilPixels(-size.descender);
@@ -107,8 +213,10 @@ HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) c
 }
 
 bool KelFreeTypeFace::_GetOutline(uint16_t code, Glyph& glyph) const {
-    const Font* const font = _GetFont();
-    if (!font || LoadGlyph(font->m_Face, code) || FT_Get_Glyph(font->m_Face->glyph, &glyph.m_Glyph)) {
+    Font* const font = _GetFont();
+    const Font::Character* const character = font ? font->Find(code) : nullptr;
+    if (!character || FT_Load_Glyph(character->m_Face, character->m_Glyph, kLoadFlags) ||
+        FT_Get_Glyph(character->m_Face->glyph, &glyph.m_Glyph)) {
         return false;
     }
     if (m_StrokeRadius > 0.0f) {
@@ -159,18 +267,9 @@ HRESULT KelFreeTypeFace::GetBitmap(uint16_t code, uint8_t* buffer, uint64_t size
 }
 
 int32_t KelFreeTypeFace::GetAdvance(uint16_t code) const {
-    const Font* const font = _GetFont();
-    if (!font) {
-        return 0;
-    }
-    auto known = font->m_Advances.find(code);
-    if (known == font->m_Advances.end()) {
-        if (LoadGlyph(font->m_Face, code)) {
-            return 0;
-        }
-        known = font->m_Advances.emplace(code, font->m_Face->glyph->advance.x).first;
-    }
-    return known->second;
+    Font* const font = _GetFont();
+    const Font::Character* const character = font ? font->Find(code) : nullptr;
+    return character ? character->m_Advance : 0;
 }
 
 HRESULT KelFreeTypeFace::GetStringSize(const KelUnicodeString& text, int& width, int& height) const {

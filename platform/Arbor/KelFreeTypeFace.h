@@ -45,8 +45,8 @@ public:
     uint32_t GetFontStyle() const { return m_Style; }
     uint32_t GetRenderMode() const { return m_RenderMode; }
     HRESULT GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) const;
-    // Every character has a glyph: one that the font lacks has the font's sign for that, one that controls
-    // the text is a space.
+    // Every character has a glyph: what the font lacks comes from another one, what no font has is the font's
+    // sign for that, and what controls the text is a space.
     HRESULT GetGlyphMetrics(uint16_t code, KelFreeType::ImageMetrics& metrics) const;
     // 8-bit coverage, packed rows, the bottom row first. Never writes beyond `size`: fails when the glyph
     // doesn't fit.
@@ -70,7 +70,7 @@ private:
     struct Glyph;
 
     // Opened when first needed. Null when that fails; the next call tries again, as files may be free then.
-    const Font* _GetFont() const;
+    Font* _GetFont() const;
     bool _GetOutline(uint16_t code, Glyph& glyph) const;
 
     KelUnicodeString m_Family;

@@ -1,5 +1,6 @@
 #include <Arbor/KelCharacterFont.h>
 #include <Arbor/KelFreeTypeFace.h>
+#include <Bedrock/KelReports.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -9,8 +10,8 @@
 
 namespace {
 
-std::unique_ptr<KelFreeTypeFace> MakeFace(uint32_t renderMode = 0) {
-    return std::make_unique<KelFreeTypeFace>("DejaVu Sans", 400, KelFreeTypeFace::eRegular, renderMode, 24);
+std::unique_ptr<KelFreeTypeFace> MakeFace(uint32_t renderMode = 0, const char* family = "DejaVu Sans") {
+    return std::make_unique<KelFreeTypeFace>(family, 400, KelFreeTypeFace::eRegular, renderMode, 24);
 }
 
 }  // namespace
@@ -39,6 +40,22 @@ TEST(KelFreeTypeFace, HasAGlyphForEveryCharacter) {
         EXPECT_EQ(metrics.m_Width > 0, code > 0xFF) << code;
         EXPECT_GT(face->GetAdvance(code), 0) << code;
     }
+}
+
+TEST(KelFreeTypeFace, OtherFontsStandIn) {
+    const auto sans = MakeFace(), mono = MakeFace(0, "DejaVu Sans Mono"), missing = MakeFace(0, "Missing");
+    const int32_t box = mono->GetAdvance(0xFFFF);
+    EXPECT_EQ(mono->GetAdvance('i'), box);
+    EXPECT_EQ(mono->GetAdvance(0x2101), sans->GetAdvance(0x2101)) << "only DejaVu Sans has it";
+    EXPECT_NE(mono->GetAdvance(0x2101), box);
+    EXPECT_EQ(mono->GetAdvance(0xF400), box) << "means another sign in each font";
+    EXPECT_EQ(missing->GetAdvance('i'), sans->GetAdvance('i'));
+    const auto reports = KelReports::GetAll();
+    EXPECT_EQ(std::count_if(reports.begin(), reports.end(),
+                            [](const KelReport& report) {
+                                return report.text.find("named Missing") != std::string::npos;
+                            }),
+              1);
 }
 
 TEST(KelFreeTypeFace, IsThereAsSoonAsItsFileCanBeOpened) {
