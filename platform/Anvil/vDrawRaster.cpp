@@ -242,8 +242,11 @@ void vDrawRaster::_DrawLine() {
         // Below 0, or above 1, where an end of the line lies in the texel.
         const double share = (static_cast<double>(i) * kTexel + kTexel / 2 - start) / length;
         if (m_State->m_StippleFactor != 0) {
-            const auto place = static_cast<uint64_t>(std::max(
-                0.0, m_Primitive->m_StippleStart + share * std::abs(static_cast<double>(length) / kTexel)));
+            // Half a subpixel further than the texel's middle, which may lie between two steps of the
+            // pattern.
+            constexpr double kAside = 0.5 / kTexel;
+            const double way = share * std::abs(static_cast<double>(length) / kTexel) + kAside;
+            const auto place = static_cast<uint64_t>(std::max(0.0, m_Primitive->m_StippleStart + way));
             if ((m_State->m_StipplePattern >> (place / m_State->m_StippleFactor % 16) & 1) == 0) {
                 continue;
             }

@@ -1179,16 +1179,19 @@ TEST_F(HostPictureTest, EffectObjectsAreDrawnAsTheyDeclare) {
     }
 }
 
-// Their bitmaps have 15 rows, more than the markers have pixels.
+// The first two have bitmaps of 15 rows, more than the markers have pixels, the last one fewer.
 TEST_F(HostPictureTest, MarkersHaveTheSameShapeEverywhere) {
     const struct {
         int m_Symbol;
+        float m_Scale;
         Rows m_Shape;
     } symbols[] = {
-        {17, {"G", "GGGGG", "GG.G.GG", "G..G..G", "GGG.G.GGG", "G..G..G", "GG.G.GG", "GGGGG", "G"}},
-        {19, {"GGGGG", "G...G", "G...G", "G...G", "GGGGG"}},
+        {17, 1, {"G", "GGGGG", "GG.G.GG", "G..G..G", "GGG.G.GGG", "G..G..G", "GG.G.GG", "GGGGG", "G"}},
+        {19, 1, {"GGGGG", "G...G", "G...G", "G...G", "GGGGG"}},
+        {5, 1.25f, {"GGG", "GGGGG", "GGGGGGG", "GGGGGGG", "GGGGGGG", "GGGGG", "GGG"}},
     };
     for (const auto& symbol : symbols) {
+        m_Adjust = [&](KelSupport& support) { support.SetPointToPixelScale(symbol.m_Scale); };
         for (const float aside : {0.0f, 0.25f, 0.5f, 0.75f}) {
             const auto marker = KelReference<Drawing>::Adopt(new Drawing([&](KelDrawRender& render) {
                 const float point[] = {8 + aside, 8 + aside, 0};

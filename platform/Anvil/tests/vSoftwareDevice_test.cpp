@@ -242,6 +242,9 @@ TEST_F(vSoftwareDeviceTest, LinesHaveWidthAndStipple) {
     list.insert(list.end(), {{At(5, 0.5f)}, {At(8, 0.5f)}});
     Draw(T::LineList, list);
     EXPECT_EQ(TakeRows()[0], "11...11.");
+    // From the middle of a texel, whose distance is rounded
+    Draw(T::LineStrip, {{At(-31.5f, 0.5f)}, {At(17.5f, 0.5f)}});
+    EXPECT_EQ(TakeRows()[0], "11..11..");
     Draw(T::LineStrip, {{At(0, 0.5f)}, {At(3, 0.5f)}, {At(8, 0.5f)}});
     EXPECT_EQ(TakeRows()[0], "11..11..");
 

@@ -2,6 +2,7 @@
 #include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
+#include <cmath>
 
 using namespace vProgramMath;
 
@@ -39,16 +40,26 @@ public:
     bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
 };
 
-// The texels of a row or column of `count` that a pixel of the marker shows: those whose middle lies in it,
-// so that a small marker loses none, or else the one below its own middle.
+// The texels of a row or column of `count` that a pixel of the marker shows. A marker that is larger than its
+// texture mixes the two nearest ones; a smaller one takes all whose middle lies in the pixel, so that it
+// loses none.
 struct Texels {
-    Texels(uint32_t pixel, uint32_t size, uint32_t count) {
-        const auto getFirst = [&](uint32_t i) { return (2 * i * count + size - 1) / (2 * size); };
-        const uint32_t middle = (2 * pixel + 1) * count / (2 * size);
-        m_Begin = std::min(getFirst(pixel), middle);
-        m_End = std::max(getFirst(pixel + 1), middle + 1);
+    Texels(uint32_t pixel, uint32_t size, uint32_t count) : m_IsMixed(size >= count) {
+        constexpr float kRounding = 0.001f;
+        const float scale = static_cast<float>(count) / static_cast<float>(size);
+        m_Place = std::clamp((static_cast<float>(pixel) + 0.5f) * scale - 0.5f, 0.0f,
+                             static_cast<float>(count - 1));
+        const float half = scale / 2;
+        m_Begin = static_cast<uint32_t>(m_IsMixed ? m_Place : std::ceil(m_Place - half - kRounding));
+        m_End = static_cast<uint32_t>(std::ceil(m_Place + (m_IsMixed ? 1 : half) - kRounding));
     }
 
+    float GetShare(uint32_t texel) const {
+        return m_IsMixed ? 1 - std::fabs(static_cast<float>(texel) - m_Place) : 1;
+    }
+
+    bool m_IsMixed;
+    float m_Place;
     uint32_t m_Begin;
     uint32_t m_End;
 };
@@ -97,14 +108,16 @@ bool vPointProgram::RunTexel(const void* constants, const TexelInput& input, Tex
     };
     const Texels columns(getPixel(input.m_PointX), size, material.m_Marker.GetWidth());
     const Texels rows(size - 1 - getPixel(input.m_PointY), size, material.m_Marker.GetHeight());
+    float share = 0;
     for (uint32_t y = rows.m_Begin; y < rows.m_End; ++y) {
         for (uint32_t x = columns.m_Begin; x < columns.m_End; ++x) {
             if (material.m_Marker.Load(x, y)[3] >= kLimit) {
-                return true;
+                share += columns.GetShare(x) * rows.GetShare(y);
             }
         }
     }
-    return false;
+    constexpr float kLeastShare = 0.38f;  // at one half, diagonals that are a texel wide would have gaps
+    return share > kLeastShare;
 }
 
 const vMaterialProgram& GetPointProgram() {
