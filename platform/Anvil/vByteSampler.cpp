@@ -104,9 +104,9 @@ void vByteSampler::_AddPair(const Level& first, const Level& second, vFilter::Ty
         const float steps = static_cast<float>(size) * kSteps;
         const float end = isLinear ? steps - kSteps : steps - 1;
         const bool isMirrored = mode == vWrapMode::Mirror;
+        const float period = isMirrored ? 2 * steps : steps;
         pair.m_Scales[i] = steps;
         pair.m_Offsets[i] = isLinear ? kSteps / 2 - 0.5f : 0;
-        const float period = isMirrored ? 2 * steps : steps;
         pair.m_Periods[i] = mode == vWrapMode::ClampToEdge ? 0 : period;
         pair.m_Frequencies[i] = mode == vWrapMode::ClampToEdge ? 0 : 1 / period;
         pair.m_Folds[i] = isMirrored ? steps + end : kNever;
@@ -122,21 +122,31 @@ void vByteSampler::_AddPair(const Level& first, const Level& second, vFilter::Ty
     }
 }
 
+// One step for all texels after the other: so the processor works on many of them at once.
 bool vByteSampler::SampleGroup(const vTextureSampler::Places& places, uint32_t layer, uint32_t count,
                                const std::array<float*, 4>& colors) const {
+    GroupLevels levels;
+    if (!_FindLevels(places, count, levels)) {
+        return false;
+    }
+    std::array<Taps, vTextureSampler::kGroup> taps;
+    for (uint32_t i = 0; i < count; ++i) {
+        taps[i] = _FindTaps(m_Pairs[levels.m_Pairs[i / 4][i % 4]], places.m_U[i], places.m_V[i]);
+    }
     const uint64_t image = std::min<uint64_t>(layer, m_LastLayer);
-    return m_TexelSize == 4   ? _SampleGroup<4>(places, image, count, colors)
-           : m_TexelSize == 3 ? _SampleGroup<3>(places, image, count, colors)
-                              : _SampleGroup<1>(places, image, count, colors);
+    if (m_TexelSize == 4) {
+        _MixTexels<4>(levels, taps.data(), image, count, colors);
+    } else if (m_TexelSize == 3) {
+        _MixTexels<3>(levels, taps.data(), image, count, colors);
+    } else {
+        _MixTexels<1>(levels, taps.data(), image, count, colors);
+    }
+    return true;
 }
 
-template <uint32_t texelSize>
-bool vByteSampler::_SampleGroup(const vTextureSampler::Places& places, uint64_t image, uint32_t count,
-                                const std::array<float*, 4>& colors) const {
-    // One step for all texels after the other: so the processor works on many of them at once.
-    constexpr uint32_t kFours = vTextureSampler::kGroup / 4;
-    std::array<Ints, kFours> pairs;
-    std::array<Floats, kFours> weights;
+// False when a place is too far away.
+bool vByteSampler::_FindLevels(const vTextureSampler::Places& places, uint32_t count,
+                               GroupLevels& levels) const {
     const Floats width = Splat(static_cast<float>(m_Pairs[0].m_Sizes[0]));
     const Floats height = Splat(static_cast<float>(m_Pairs[0].m_Sizes[1]));
     const bool isNearest = m_Sampler.MipFilter == vFilter::Nearest;
@@ -166,47 +176,35 @@ bool vByteSampler::_SampleGroup(const vTextureSampler::Places& places, uint64_t 
             level = Convert<Floats>(Convert<Ints>(level + 0.5f));
         }
         const Ints first = Convert<Ints>(level);
-        pairs[i / 4] = (first + 1) & isReduced;
-        weights[i / 4] = level - Convert<Floats>(first);
-        isOneLevel &= weights[i / 4] == 0;
+        levels.m_Pairs[i / 4] = (first + 1) & isReduced;
+        levels.m_Weights[i / 4] = level - Convert<Floats>(first);
+        isOneLevel &= levels.m_Weights[i / 4] == 0;
     }
-    if (!IsAll(isNear)) {
-        return false;
-    }
-    const bool isBetween = !IsAll(isOneLevel);
+    levels.m_IsBetween = !IsAll(isOneLevel);
+    return IsAll(isNear);
+}
 
-    struct Taps {
-        Ints m_First;
-        Ints m_Second;
-        Ints m_Weights;
-    };
-    std::array<Taps, vTextureSampler::kGroup> taps;
-    const auto* const pairOf = reinterpret_cast<const int32_t*>(pairs.data());
-    for (uint32_t i = 0; i < count; ++i) {
-        const LevelPair& pair = m_Pairs[pairOf[i]];
-        const float u = places.m_U[i];
-        const float v = places.m_V[i];
-        const Floats place = Floats{u, v, u, v} * pair.m_Scales - pair.m_Offsets;
-        Floats steps = Convert<Floats>(Floor(place));
-        steps -= Convert<Floats>(Convert<Ints>(steps * pair.m_Frequencies)) * pair.m_Periods;
-        steps += steps < 0 ? pair.m_Periods : Floats{};
-        steps = Min(Max(Min(steps, pair.m_Folds - steps), Floats{}), pair.m_LastPlaces);
-        const Ints wrapped = Convert<Ints>(steps);
-        taps[i].m_Weights = wrapped & pair.m_WeightMask;
-        Ints texel = wrapped >> 8;
-        texel -= (texel >= pair.m_Sizes) & pair.m_Sizes;
-        taps[i].m_First = texel;
-        texel += 1;
-        texel -= (texel >= pair.m_Sizes) & pair.m_Sizes;
-        taps[i].m_Second = texel;
-    }
+vByteSampler::Taps vByteSampler::_FindTaps(const LevelPair& pair, float u, float v) {
+    Floats steps = Convert<Floats>(Floor(Floats{u, v, u, v} * pair.m_Scales - pair.m_Offsets));
+    steps -= Convert<Floats>(Convert<Ints>(steps * pair.m_Frequencies)) * pair.m_Periods;
+    steps += steps < 0 ? pair.m_Periods : Floats{};
+    steps = Min(Max(Min(steps, pair.m_Folds - steps), Floats{}), pair.m_LastPlaces);
+    const Ints place = Convert<Ints>(steps);
+    Ints first = place >> 8;
+    first -= (first >= pair.m_Sizes) & pair.m_Sizes;
+    Ints second = first + 1;
+    second -= (second >= pair.m_Sizes) & pair.m_Sizes;
+    return {first, second, place & pair.m_WeightMask};
+}
 
-    const auto* const weightOf = reinterpret_cast<const float*>(weights.data());
+template <uint32_t texelSize>
+void vByteSampler::_MixTexels(const GroupLevels& levels, const Taps* taps, uint64_t image, uint32_t count,
+                              const std::array<float*, 4>& colors) const {
     for (uint32_t i = 0; i < count; i += 4) {
         const uint32_t some = std::min(count - i, 4u);
         std::array<Floats, 4> texels = {};
         for (uint32_t k = 0; k < some; ++k) {
-            const LevelPair& pair = m_Pairs[pairOf[i + k]];
+            const LevelPair& pair = m_Pairs[levels.m_Pairs[i / 4][k]];
             const Taps& tap = taps[i + k];
             const auto mix = [&](int l) {
                 const uint8_t* const texel = pair.m_Texels[l] + image * pair.m_ImageSizes[l];
@@ -220,8 +218,8 @@ bool vByteSampler::_SampleGroup(const vTextureSampler::Places& places, uint64_t 
                            tap.m_Weights[2 * l], tap.m_Weights[2 * l + 1]);
             };
             texels[k] = mix(0);
-            if (isBetween) {
-                texels[k] += (mix(1) - texels[k]) * weightOf[i + k];
+            if (levels.m_IsBetween) {
+                texels[k] += (mix(1) - texels[k]) * levels.m_Weights[i / 4][k];
             }
         }
         constexpr float kScale = 1.0f / 255 / (kSteps * kSteps);
@@ -232,5 +230,4 @@ bool vByteSampler::_SampleGroup(const vTextureSampler::Places& places, uint64_t 
             Store(channels[m_Channels[c]], colors[c] + i, some);
         }
     }
-    return true;
 }

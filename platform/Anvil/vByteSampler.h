@@ -49,12 +49,28 @@ private:
         std::array<size_t, 2> m_ImageSizes;
     };
 
+    // What a group shows: of each texel its pair of levels, and the weight of the second one.
+    struct GroupLevels {
+        std::array<Ints, vTextureSampler::kGroup / 4> m_Pairs;
+        std::array<Floats, vTextureSampler::kGroup / 4> m_Weights;
+        bool m_IsBetween;  // some have a weight
+    };
+
+    // The texels that a place lies between, in the order of LevelPair. Weights in steps.
+    struct Taps {
+        Ints m_First;
+        Ints m_Second;
+        Ints m_Weights;
+    };
+
     vByteSampler() = default;
     void _AddPair(const Level& first, const Level& second, vFilter::Type filter,
                   const vSampler::Desc& sampler);
+    bool _FindLevels(const vTextureSampler::Places& places, uint32_t count, GroupLevels& levels) const;
+    static Taps _FindTaps(const LevelPair& pair, float u, float v);
     template <uint32_t texelSize>
-    bool _SampleGroup(const vTextureSampler::Places& places, uint64_t image, uint32_t count,
-                      const std::array<float*, 4>& colors) const;
+    void _MixTexels(const GroupLevels& levels, const Taps* taps, uint64_t image, uint32_t count,
+                    const std::array<float*, 4>& colors) const;
 
     std::vector<LevelPair> m_Pairs;  // the first one for texels that are enlarged
     uint32_t m_TexelSize = 0;
