@@ -80,8 +80,8 @@ KelReference<KelTexturePixelImage> MakePicture() {
 Scene::Scene() : m_Picture(MakePicture()) {
     m_Root->AddChild(_MakeBearing().Get());
     _AddPlate();
-    _AddLight({-0.4f, 0.9f, -0.8f}, 1.0f);
-    _AddLight({0.9f, 0.3f, -0.5f}, 0.45f);
+    _AddLight({0, -0.2f, -1.2f}, 1.0f);
+    _AddLight({0.9f, -0.5f, -0.2f}, 0.45f);
     m_Viewpoint->SetMain3DViewpoint(1);
     m_Viewpoint->SetProjectionType(eKelProjectionConic);
     LookFrom({130, -330, 215});
@@ -200,6 +200,7 @@ void Scene::_CutOpen(KelRep& part) {
 void Scene::_AddLight(const std::array<float, 3>& direction, float power) {
     const auto light = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
     light->m_Diffuse = light->m_Specular = {power, power, power};
+    light->m_Mode = 0;  // it stays on the viewer's side, from whichever side that is
     light->m_Direction = direction;
     m_Lights.AddLight(light.Get());
 }

@@ -129,7 +129,7 @@ TEST_F(ViewerTest, WhatThePointerHoldsStaysBelowIt) {
 
     const Spot others = Look(IsBrass);
     Drag(SDL_BUTTON_LEFT, 100, 0);
-    ExpectSelected(x, y, 1, 8);
+    ExpectSelected(x, y, 1, 15);  // seen from another side
     EXPECT_GT(std::abs(Look(IsBrass).m_X - others.m_X), 10);
     Drag(SDL_BUTTON_RIGHT, -1000, 1000);  // beyond the window
     EXPECT_EQ(Look(IsSelected).m_Size, 0);
