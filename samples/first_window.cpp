@@ -3,7 +3,6 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
-#include <Arbor/l_KelSupport.h>
 #include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
@@ -30,10 +29,6 @@ int main() {
     window->m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     window->m_Settings.m_BackgroundColor = {0.9f, 0.9f, 0.9f, 1};
     window->m_Settings.m_GlobalAmbientLight = {1, 1, 1};
-    l_KelSupportSettings& settings = window->GetLetter()->m_Settings;
-    settings.m_HighlightRendering[1].m_OutlineOn = 1;
-    settings.m_HighlightRendering[1].m_OutlineColor = {0, 0, 255, 255};
-    settings.m_StayReadyForSprite = 1;  // keeps the whole picture, for highlights to be drawn over it
     window->AddViewpoint(viewpoint.Get());
     window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 640, 480})));
     window->Expose();
@@ -41,22 +36,13 @@ int main() {
     auto* const scheduler = KelVisualizationScheduler::GetInstance();
     scheduler->SetNewFrameFunction(
         [](::list<KelGraphicWindow>& windows) { Driver_NotifyNewFrame(&windows); });
-    const auto show = [&] {
+    for (int i = -10; i <= 10; ++i) {  // from left to right
+        RurSGOccurrenceHook::Of(*part).SetMatrix({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.1 * i, 0, 0}});
         window->Draw();
         do {
             scheduler->RunFrame();
         } while (window->HasVolatileWork());  // a picture comes one frame late
-    };
-    for (int i = -10; i <= 10; ++i) {  // from left to right
-        RurSGOccurrenceHook::Of(*part).SetMatrix({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.1 * i, 0, 0}});
-        show();
     }
-
-    settings.m_SpritesActivated = true;                      // while nothing but highlights changes
-    viewpoint->GetPrehighlightRepList().Append(part.Get());  // the pointer is over the part
-    show();
-    // The list only borrows the part: if that ended in it, the next draw would crash.
-    viewpoint->GetPrehighlightRepList().Remove(part.Get());
 
     KelPixelImage picture(640, 480, RGBA_8BIT);
     window->CapturePixelImage(0, 0, 640, 480, &picture, 0);

@@ -15,6 +15,10 @@ struct Kel2DViewpointValues {
 
 // A camera on a plane: a drawing, a background or an overlay. One unit of the model is one millimetre on the
 // support, times the zoom; the origin is the middle of the picture.
+//
+// Each change draws the whole sheet anew. One over which the pointer hovers is better made of parts with
+// lines, in a main Kel3DViewpoint that looks from above: there only the highlight is drawn anew, and
+// supersampling smooths the lines.
 class Kel2DViewpoint : public KelViewpoint, private Kel2DViewpointValues {
 public:
     Kel2DViewpoint() = default;

@@ -6,7 +6,8 @@
 #include <span>
 #include <vector>
 
-// Geometry that already lies in raw buffers, which the renderer uses as they are. Part of a rep.
+// Geometry that already lies in raw buffers, which the renderer uses as they are. Part of a rep. The way to
+// colours at vertices: samples/coloured_part.cpp shows all that it needs to be seen.
 class KelRawGeometry {
 public:
     // One attribute in a raw buffer of its own, without gaps.
@@ -21,8 +22,8 @@ public:
     // The application data of each attribute is its raw buffer.
     const vIDrawInfoStream::VBDesc& GetVertices() const { return m_Vertices; }
     // For primitive groups: the application data of each attribute is a new RawSource with the renderer's
-    // name for it. The factory that gets the description frees them. The names, one an attribute, must
-    // outlive the factory.
+    // name for it: "_SBPosition", "_SBNormal", "_SBColor" or "_SBTexCoord0". The factory that gets the
+    // description frees them. The names, one an attribute, must outlive the factory.
     vIDrawInfoStream::VBDesc MakeSourcedVertices(std::span<const char* const> names) const;
     // Null without indices.
     RurRawBuffer* GetIndexBuffer() const { return m_Indices.Get(); }

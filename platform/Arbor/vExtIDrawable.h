@@ -67,6 +67,8 @@ public:
         virtual void SetVertexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) = 0;
         virtual void SetIndexBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) = 0;
         virtual void AddTextureBuffer(vIVertexAssembly* assembly, vIDrawInfoStream* stream) = 0;
+        // To be called for meshes and primitive groups once the assembly has all its buffers: only now is it
+        // known how the vertices lie, and without it nothing is drawn. Canonical reps have no need of it.
         virtual vIVertexAssembly* GetVertexAssembly(uint32_t index) = 0;
 
     protected:

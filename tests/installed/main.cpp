@@ -1,4 +1,6 @@
-// Run after the examples: their pictures show the part, and the README shows their lines.
+// Run after the examples: looks at their pictures, and whether the README shows their lines.
+#include <array>
+#include <cstdlib>
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -18,38 +20,67 @@ bool Expect(bool condition, const std::string& what) {
     return condition;
 }
 
-// The part in one column of the middle row, and the background in the other one.
-bool ShowsPart(const char* path, size_t part, size_t background) {
-    const std::string picture = Read(path);
+// What is to be seen at a pixel, counted from the upper left corner.
+struct Sight {
+    const char* m_Example;
+    int m_Column;
+    int m_Row;
+    std::array<int, 3> m_Color;
+};
+constexpr std::array<int, 3> kOrange = {179, 90, 0};
+constexpr std::array<int, 3> kBackground = {229, 229, 229};
+constexpr Sight kSights[] = {
+    {"first_part", 320, 240, kOrange},
+    {"first_part", 0, 240, kBackground},
+    {"first_window", 470, 240, kOrange},  // it has moved from left to right
+    {"first_window", 170, 240, kBackground},
+    {"first_sheet", 120, 240, {0, 0, 0}},
+    {"first_sheet", 150, 240, kBackground},
+    // The points reach beyond the corners of the triangle.
+    {"coloured_part", 166, 394, {255, 0, 0}},
+    {"coloured_part", 474, 394, {0, 255, 0}},
+    {"coloured_part", 320, 85, {0, 0, 255}},
+    {"coloured_part", 320, 350, {111, 111, 33}},
+    {"coloured_part", 166, 240, kBackground},
+};
+
+bool IsSeen(const Sight& sight) {
+    const std::string name = std::string(sight.m_Example) + ".ppm";
+    const std::string picture = Read(name.c_str());
     const std::string header = "P6 640 480 255\n";
     if (!Expect(picture.size() == header.size() + 640 * 480 * 3 && picture.starts_with(header),
-                std::string("The example wrote no ") + path)) {
+                "The example wrote no " + name)) {
         return false;
     }
-    const auto* const row =
-        reinterpret_cast<const unsigned char*>(picture.data() + header.size()) + 240 * 640 * 3;
-    const unsigned char* const orange = row + part * 3;
-    const unsigned char* const grey = row + background * 3;
-    return Expect(orange[0] > orange[1] && orange[1] > orange[2],
-                  std::string("The part isn't seen in ") + path) &
-           Expect(grey[0] > 0 && grey[0] == grey[1] && grey[1] == grey[2],
-                  std::string("The part fills ") + path);
+    const auto* const pixel = reinterpret_cast<const unsigned char*>(picture.data() + header.size()) +
+                              (sight.m_Row * 640 + sight.m_Column) * 3;
+    bool isSeen = true;
+    for (int i = 0; i < 3; ++i) {
+        isSeen &= std::abs(pixel[i] - sight.m_Color[i]) < 30;
+    }
+    return Expect(isSeen, name + " has another colour at " + std::to_string(sight.m_Column) + ", " +
+                              std::to_string(sight.m_Row));
+}
+
+// Whether the README has what an example has between the two lines that begin so.
+bool IsInReadme(const char* example, const std::string& first, const std::string& behind) {
+    const std::string code = Read((std::string(ONDIX_SAMPLES "/") + example + ".cpp").c_str());
+    const size_t start = code.find(first);
+    const size_t end = behind.empty() ? code.size() : code.find(behind, start);
+    return Expect(start != std::string::npos && end != std::string::npos &&
+                      Read(ONDIX_README).find(code.substr(start, end - start)) != std::string::npos,
+                  std::string("The README's lines aren't those of samples/") + example + ".cpp.");
 }
 
 }  // namespace
 
 int main() {
-    bool isGood = ShowsPart("first_part.ppm", 320, 0);
-    isGood &= ShowsPart("first_window.ppm", 470, 170);  // it has moved from left to right
-
-    const std::string readme = Read(ONDIX_README);
-    isGood &= Expect(readme.find(Read(ONDIX_SAMPLES "/first_part.cpp")) != std::string::npos,
-                     "The README's example isn't samples/first_part.cpp.");
-    const std::string window = Read(ONDIX_SAMPLES "/first_window.cpp");
-    const size_t start = window.find("    const auto window");
-    isGood &= Expect(start != std::string::npos &&
-                         readme.find(window.substr(start, window.find("\n\n    KelPixelImage") - start)) !=
-                             std::string::npos,
-                     "The README's window isn't that of samples/first_window.cpp.");
+    bool isGood = true;
+    for (const Sight& sight : kSights) {
+        isGood &= IsSeen(sight);
+    }
+    isGood &= IsInReadme("first_part", "", "");
+    isGood &= IsInReadme("first_window", "    const auto window", "\n\n    KelPixelImage");
+    isGood &= IsInReadme("first_sheet", "class Plan", "\n\nint main");
     return isGood ? 0 : 1;
 }
