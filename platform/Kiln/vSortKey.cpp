@@ -30,9 +30,10 @@ uint64_t GetRank(uint8_t sortOrder, float depth, uint64_t sequence, uint8_t step
     }
 }
 
-ONK::vUInt128 MakeKey(uint32_t scissorKey, uint32_t decalKey, uint16_t drawLayer, uint8_t layer,
-                      uint64_t rank) {
-    return {uint64_t{scissorKey} << 40 | uint64_t{decalKey} << 16 | drawLayer, uint64_t{layer} << 56 | rank};
+ONK::vUInt128 MakeKey(uint32_t scissorKey, uint32_t decalKey, uint16_t drawLayer, bool isAfterScene,
+                      uint8_t layer, uint64_t rank) {
+    return {uint64_t{scissorKey} << 40 | uint64_t{decalKey} << 17 | uint64_t{drawLayer} << 1 | isAfterScene,
+            uint64_t{layer} << 56 | rank};
 }
 
 }  // namespace
@@ -40,7 +41,10 @@ ONK::vUInt128 MakeKey(uint32_t scissorKey, uint32_t decalKey, uint16_t drawLayer
 ONK::vUInt128 vSortKey::Generate(uint32_t scissorKey, uint32_t decalKey, uint8_t sortOrder, const vMaterial*,
                                  uint32_t, float depth, uint64_t sequence, uint8_t layer, uint8_t step, bool,
                                  bool, uint16_t drawLayer, uint32_t) {
-    return MakeKey(scissorKey, decalKey, drawLayer, layer, GetRank(sortOrder, depth, sequence, step));
+    constexpr uint8_t kLastSurfaceLayer = 13;
+    const bool isAfterScene = sortOrder > vSortOrder::FrontToBack && layer > kLastSurfaceLayer;
+    return MakeKey(scissorKey, decalKey, drawLayer, isAfterScene, layer,
+                   GetRank(sortOrder, depth, sequence, step));
 }
 
 void vSortKey::GenerateDirect(ONK::vUInt128& key, uint32_t, uint8_t sortOrder, const vMaterial*, uint32_t,
@@ -54,7 +58,7 @@ void vSortKey::GenerateDirect(ONK::vUInt128& key, uint32_t, uint8_t sortOrder, c
     } else {
         rank |= uint64_t{orderKey >> 16} << 40 | uint64_t{place & 0xFFFFFF} << 16;
     }
-    key = MakeKey(0, 0, 1, priority, rank);
+    key = MakeKey(0, 0, 1, false, priority, rank);
 }
 
 void vSortKey::GenerateUnifiedVolDirect(ONK::vUInt128& key, uint32_t, uint32_t, uint8_t sortOrder,

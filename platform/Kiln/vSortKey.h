@@ -7,15 +7,17 @@ class vMaterial;
 
 // Ranks the draws of a pass: the smaller key is drawn first. Pure functions, called by several workers.
 //
-// From the top: scissor key 24 bits, decal key 24, draw layer 16, layer 8; then 56 bits by the pass's sort
-// order. Keys made by hand may be smaller or larger than all of these.
+// From the top: scissor key 24 bits, decal key 23, draw layer 16, one that tells what lies over the retained
+// scene, layer 8; then 56 bits by the pass's sort order. Keys made by hand may be smaller or larger than all
+// of these.
 class vSortKey {
 public:
     static constexpr uint32_t kAfterAllScissors = 0xFFFFFF;  // as scissor key
 
     // The host's own drawing. Where neither depth nor layer tells draws apart the later one lies over the
     // earlier one, so that passes sorted by state keep the sequence, too. It has 48 bits. Where no depth
-    // counts, draws of one sequence go by their step.
+    // counts, draws of one sequence go by their step. Lines, points and texts lie over what the retained
+    // scene has in their plane, but surfaces don't: a ground would hide the sheets on it.
     static ONK::vUInt128 Generate(uint32_t scissorKey, uint32_t decalKey, uint8_t sortOrder,
                                   const vMaterial* material, uint32_t matrix, float depth, uint64_t sequence,
                                   uint8_t layer, uint8_t step, bool, bool highlight, uint16_t drawLayer,

@@ -371,10 +371,15 @@ TEST(vSortKey, RanksByPassOrder) {
         return vSortKey::Generate(scissor, 0, order, nullptr, 0, depth, sequence, layer, 0, false, false, 1,
                                   0);
     };
+    constexpr uint8_t kHostSurface = 7, kHostLine = 19;
+    ONK::vUInt128 retained;
+    vSortKey::GenerateDirect(retained, 0, vSortOrder::StateSort, nullptr, 0, 0, 0, 255, 0, 0);
     struct {
         ONK::vUInt128 m_First;
         ONK::vUInt128 m_Second;
     } const cases[] = {
+        {key(vSortOrder::StateSort, 0, 0, 0, kHostSurface), retained},
+        {retained, key(vSortOrder::StateSort, 0, 0, 0, kHostLine)},
         {key(vSortOrder::BackToFront, 2, 9), key(vSortOrder::BackToFront, 1, 0)},
         {key(vSortOrder::FrontToBack, -3, 9), key(vSortOrder::FrontToBack, -1, 0)},
         {key(vSortOrder::FrontToBack, -1, 9), key(vSortOrder::FrontToBack, 1, 0)},
