@@ -102,7 +102,14 @@ public:
         const vSurfaceTexel* const surface = surfaces.Get(x, y);
         if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth ||
             !surface->BelongsTo(stored, m_SurfaceAge)) {
-            return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
+            if (_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored)) {
+                return false;
+            }
+            // Of lines in one place the later one is seen, however their depths were rounded.
+            const bool mayLieOnLine = m_Rule >= Rule::Edge && m_DepthComparison == vComparison::LessEqual &&
+                                      stored != m_ClearedDepth;
+            const double place = _ToDepth(stored);
+            return !mayLieOnLine || depth.m_Nearest > place || depth.m_Place - place > getTolerance();
         }
         // For speed alone: what lies even behind the place where the surface was pushed to needn't be
         // compared with it. Of wide lines and points the middle counts, where the surface may lie further

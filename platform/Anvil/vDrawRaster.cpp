@@ -227,6 +227,7 @@ void vDrawRaster::_DrawLine() {
     const double step = double{kTexel} / length;
     (isSteep ? m_StepDown : m_StepRight) = {step, 0};
     (isSteep ? m_StepRight : m_StepDown) = {};
+    m_MostRounding += _GetSlope() / kTexel;  // lines aren't pushed back
 
     const int32_t firstStep = isSteep ? m_Texels.m_Top : m_Texels.m_Left;
     const int32_t endStep = isSteep ? m_Texels.m_Bottom : m_Texels.m_Right;

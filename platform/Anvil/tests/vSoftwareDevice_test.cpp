@@ -10,6 +10,7 @@
 #include <cstring>
 #include <limits>
 #include <numbers>
+#include <numeric>
 #include <random>
 
 namespace {
@@ -558,6 +559,26 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
                 std::swap(draws[0], draws[1]);
             }
         }
+    }
+}
+
+// However their depths were rounded: each piece has ends of its own. What lies behind stays hidden.
+TEST_F(vSoftwareDeviceTest, OfLinesInOnePlaceTheLaterOneIsSeen) {
+    AddDepth(F::D32F);
+    const auto draw = [&](float begin, float end, float red, float behind = 0) {
+        const auto at = [&](float x) { return At(x, 1 + 0.7f * x, 0.01f + 0.07f * x + behind); };
+        Draw(T::LineList, {{at(begin), {red, 0, 0, 1}}, {at(end), {red, 0, 0, 1}}});
+    };
+    draw(-3, 11, 1);
+    const Rows whole = TakeRows();
+    const auto count = [](const Rows& rows, char digit) {
+        return std::ranges::count(std::accumulate(rows.begin(), rows.end(), std::string()), digit);
+    };
+    for (float begin = -3; begin < -1; begin += 0.13f) {
+        draw(begin, 9 - begin, 2);
+        EXPECT_EQ(count(TakeRows(), '2'), count(whole, '1')) << begin;
+        draw(begin, 9 - begin, 2, 0.001f);
+        EXPECT_EQ(TakeRows(), kEmpty) << begin;
     }
 }
 
