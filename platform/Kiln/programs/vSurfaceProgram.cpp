@@ -204,8 +204,10 @@ Float3 GetNormal(const Constants& constants, const vDrawValues& draw, const vDra
     const Float3 normal = Scale(given, (isBack ? -1 : 1) / std::sqrt(square));
     // For speed alone: one that clearly looks to the eye needn't be compared with its face.
     constexpr float kClearly = 0.5f;
+    // One that lies in the face looks to neither side: rounding would choose one for each texel.
+    constexpr float kInFace = 1e-3f;
     const bool isTurned = constants.m_IsTwoSided && Dot(normal, toEye) < kClearly &&
-                          Dot(normal, GetFaceNormal(draw, *input.m_Face, toEye)) < 0;
+                          Dot(normal, GetFaceNormal(draw, *input.m_Face, toEye)) < -kInFace;
     return isTurned ? Scale(normal, -1) : normal;
 }
 
