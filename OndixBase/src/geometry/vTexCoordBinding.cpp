@@ -31,7 +31,7 @@ public:
         }
     }
 
-    // The first attribute of a further part. False when there is no room for it.
+    // The first attribute of a further part, in place of one that has the name. False when there is no room.
     bool AddPart(const vVertexDeclaration& part, const char* name) {
         const uint32_t streamCount = std::max(part.GetStreamCount(), 1u);
         if (m_Desc.m_Count == vVertexDeclaration::kMaxAttributes ||
@@ -40,7 +40,15 @@ public:
         }
         vVertexDeclaration::Attribute attribute = part.GetAttribute(0);
         attribute.m_Stream += m_StreamCount;
-        AddCopy(attribute, name);
+        vVertexDeclaration::Attribute* const end = m_Desc.m_Attributes + m_Desc.m_Count;
+        const auto own =
+            std::ranges::find(m_Desc.m_Attributes, end, name, &vVertexDeclaration::Attribute::m_Name);
+        if (own != end) {
+            *own = attribute;
+            own->m_Name = name;
+        } else {
+            AddCopy(attribute, name);
+        }
         m_StreamCount += streamCount;
         return true;
     }

@@ -140,6 +140,7 @@ ONK::vRefPtr<vVertexStream> vVolPacketGenerator::_GetMainStream(KelVizVertexBuff
     const auto getSource = [&](const char* attribute, KelVizVertexBuffer::Array array) {
         return VertexSource{attribute, vAttribFormat::Float3, buffer.Get(array), buffer.GetCount(array), 3};
     };
+    const bool hasDefaultSet = FindSet(buffer, vTexCoordBinding_DefaultSetKey()) != nullptr;
     const std::vector<float>& legacy = buffer.m_LegacyCoordinates;
     const VertexSource sources[] = {
         getSource("_SBPosition", KelVizVertexBuffer::ePositions),
@@ -147,6 +148,9 @@ ONK::vRefPtr<vVertexStream> vVolPacketGenerator::_GetMainStream(KelVizVertexBuff
                        : getSource("_SBNormal", KelVizVertexBuffer::eNormals),
         getSource("_SBTangent", KelVizVertexBuffer::eTangents),
         getSource("_SBBinormal", KelVizVertexBuffer::eBinormals),
+        {"_SBTexCoord0", vAttribFormat::Float2,
+         hasDefaultSet ? nullptr : buffer.Get(KelVizVertexBuffer::eUVs),
+         buffer.GetCount(KelVizVertexBuffer::eUVs), 3},
         {kLegacyAttribute, vAttribFormat::Float2,
          hasLegacyCoordinates && !legacy.empty() ? legacy.data() : nullptr,
          static_cast<uint32_t>(legacy.size() / 2), 2},

@@ -279,6 +279,26 @@ TEST_F(vVolPacketGeneratorTest, AddsLegacyCoordinatesWhenTheyAreAskedFor) {
     EXPECT_EQ(getCoordinates(0), Floats());
 }
 
+TEST_F(vVolPacketGeneratorTest, TheMeshsCoordinatesServeWithoutADefaultSet) {
+    KelVizVertexBuffer buffer;
+    buffer.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    buffer.Set(KelVizVertexBuffer::eUVs, {1, 2, 0, 3, 4, 0, 5, 6, 0});
+    buffer.m_CoordinateSets.emplace_back("Own", 2, Floats{6, 5, 0, 4, 3, 0, 2, 1, 0});
+    const auto getCoordinates = [&](uint32_t set) {
+        vTexCoordBinding binding{};
+        binding[1] = set;
+        const uint16_t indices[] = {0, 1, 2};
+        uint32_t id = 0;
+        const auto draws = Generate(id, [&] {
+            m_Generator.SetVertexBuffer(&buffer, binding.data(), nullptr);
+            m_Generator.SetList(indices, 3);
+        });
+        return draws.size() == 1 ? draws[0].GetFloats("_SBTexCoord0") : Floats();
+    };
+    EXPECT_EQ(getCoordinates(vTexCoordBinding_DefaultSetKey()), (Floats{1, 2, 3, 4, 5, 6}));
+    EXPECT_EQ(getCoordinates(KelUnicodeString("Own").ComputeHashKey()), (Floats{6, 5, 4, 3, 2, 1}));
+}
+
 using vVolPacketGeneratorSharedTest = SharedEngine;
 
 TEST_F(vVolPacketGeneratorSharedTest, StreamsOfTheSharedBuffersShareTheirMesh) {
