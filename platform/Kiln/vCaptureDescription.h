@@ -17,9 +17,12 @@ struct vCaptureDescription {
     uint32_t m_Layout = eRGB;
     uint32_t m_Source = eColor0;
     uint32_t m_8Bit = 0;  // 1: bytes, 0: floats
-    // Of malloc, so that a pixel image can take the block over. Given beforehand, it must have room for the
-    // rectangle and is written in place.
+    // Of malloc, so that a pixel image can take the block over
     void* m_Data = nullptr;
+    // Another's memory to write into instead, and how many texels lie from one of its rows to the next
+    void* m_Target = nullptr;
+    uint32_t m_TargetWidth = 0;
+    bool m_IsRead = false;   // either of them has the pixels
     uint32_t m_Texture = 0;  // to copy into instead of memory
     uint32_t m_X = 0;        // the part outside the frame buffer reads as zero
     uint32_t m_Y = 0;

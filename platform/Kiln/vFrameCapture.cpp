@@ -7,6 +7,7 @@
 #include <Anvil/vParallel.h>
 #include <Anvil/vTexelCodec.h>
 #include <Anvil/vTexelFloats.h>
+#include <Anvil/vTexelImage.h>
 #include <Anvil/vTextureOperations.h>
 
 #include <algorithm>
@@ -44,18 +45,22 @@ Format::Type GetOutputFormat(const vCaptureDescription& capture, Format::Type so
     return isSRGB ? kSRGBBytes[layout] : kBytes[layout];
 }
 
-// Zeroed memory for the rectangle; false when there can't be any.
-bool Allocate(vCaptureDescription& capture, uint32_t texelSize) {
-    uint64_t size = 0;
-    if (__builtin_mul_overflow(uint64_t{capture.m_Width} * capture.m_Height, texelSize, &size)) {
-        std::free(capture.m_Data);
-        capture.m_Data = nullptr;
-    } else if (capture.m_Data != nullptr) {
-        std::memset(capture.m_Data, 0, size);
-    } else if (size != 0) {
-        capture.m_Data = std::calloc(size, 1);
+// Where the rectangle goes, zeroed where nothing is going to be written; null when there can't be memory.
+uint8_t* FindMemory(vCaptureDescription& capture, uint32_t texelSize, bool isWhole) {
+    if (capture.m_Target == nullptr) {
+        uint64_t size = 0;
+        if (!__builtin_mul_overflow(uint64_t{capture.m_Width} * capture.m_Height, texelSize, &size) &&
+            size != 0) {
+            capture.m_Data = std::calloc(size, 1);
+        }
+        capture.m_TargetWidth = capture.m_Width;
+        return static_cast<uint8_t*>(capture.m_Data);
     }
-    return capture.m_Data != nullptr;
+    auto* const target = static_cast<uint8_t*>(capture.m_Target);
+    for (uint64_t y = 0; y < capture.m_Height && !isWhole; ++y) {
+        std::memset(target + y * capture.m_TargetWidth * texelSize, 0, uint64_t{capture.m_Width} * texelSize);
+    }
+    return target;
 }
 
 void CopyToTexture(const vRenderBufferTarget& source, const vCaptureDescription& capture, uint32_t width,
@@ -90,12 +95,20 @@ void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
 
     const Format::Type format = GetOutputFormat(capture, desc->m_Format);
     const uint32_t texelSize = Format::GetInfo(format).m_Bytes;
-    const uint8_t* const texels = vGraphicsCore::GetTextureData(source.m_Texture, 0, source.m_Layer);
-    if (!Allocate(capture, texelSize) || texels == nullptr) {
+    uint8_t* const texels = vGraphicsCore::GetTextureData(source.m_Texture, 0, source.m_Layer);
+    const bool isWhole = texels != nullptr && width == capture.m_Width && height == capture.m_Height;
+    uint8_t* const out = FindMemory(capture, texelSize, isWhole);
+    capture.m_IsRead = out != nullptr;
+    if (out == nullptr || texels == nullptr) {
+        return;
+    }
+    if (format == desc->m_Format) {
+        vTexelImages::CopyNearest(
+            {format, texels, desc->m_Width, desc->m_Height}, {capture.m_X, capture.m_Y, width, height},
+            {format, out, capture.m_TargetWidth, capture.m_Height}, {0, 0, width, height});
         return;
     }
     const uint64_t sourceSize = Format::GetInfo(desc->m_Format).m_Bytes;
-    auto* const out = static_cast<uint8_t*>(capture.m_Data);
     // Only depths and floats need all that the exact codec keeps.
     const bool isDepth = Format::GetInfo(desc->m_Format).IsDepth();
     const bool isExact = capture.m_8Bit == 0 || isDepth;
@@ -105,7 +118,7 @@ void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
         for (uint32_t y = firstRow; y < endRow; ++y) {
             const uint64_t first = uint64_t{capture.m_Y + y} * desc->m_Width + capture.m_X;
             const uint8_t* const from = texels + first * sourceSize;
-            uint8_t* const to = out + uint64_t{y} * capture.m_Width * texelSize;
+            uint8_t* const to = out + uint64_t{y} * capture.m_TargetWidth * texelSize;
             if (isExact) {
                 vTexelCodec::Decode(desc->m_Format, from, width, row.data());
                 if (isDepth) {

@@ -95,6 +95,7 @@ KelPixelImage* vNEDrawnSupport<Host>::CapturePixelImage(uint32_t x, uint32_t y, 
                                                         uint32_t height, KelPixelImage* image, int mode) {
     vCaptureDescription capture;
     vNEFrameCapture::DescribePixelImage(capture, {x, y, width, height}, mode);
+    vNEFrameCapture::UseMemory(capture, image);
     _DrawCapture(capture);
     return vNEFrameCapture::ToImage(capture, image);
 }
@@ -107,6 +108,7 @@ KelTexturePixelImage* vNEDrawnSupport<Host>::CaptureTexturePixelImage(uint32_t x
     constexpr uint32_t floats = 1;
     vCaptureDescription capture;
     vNEFrameCapture::DescribeDepth(capture, {x, y, width, height}, floats);
+    vNEFrameCapture::UseMemory(capture, image);
     _DrawCapture(capture);
     return vNEFrameCapture::ToTextureImage(capture, image);
 }

@@ -38,32 +38,14 @@ uint32_t GetLastLayer(const vTextureResource& resource) {
     return desc.m_Type == vTexture::TypeCube ? faces - 1 : std::max(desc.m_Depth, 1u) - 1;
 }
 
-bool HasPixels(KelPixelImage& image) {
-    return image.GetPixels() || image.GetFloatPixels() || image.GetCompressedPixels();
+KelPixelImageFormat GetImageFormat(const vCaptureDescription& capture) {
+    return capture.m_Layout == vCaptureDescription::eOneChannel ? R_FLOAT : RGBA_8BIT;
 }
 
-// Both formats that images are captured in have four bytes a pixel. The image keeps what lies beyond the
-// area.
-void Copy(const vCaptureDescription& capture, KelPixelImageFormat format, KelPixelImage& image) {
-    int width = 0;
-    int height = 0;
-    image.GetSize(width, height);
-    if (image.GetFormat() != format || std::cmp_less(width, capture.m_Width) ||
-        std::cmp_less(height, capture.m_Height)) {
-        ONK::LogOnce(4, "An image that a capture goes into must be %s and have at least %u x %u pixels",
-                     format == R_FLOAT ? "R_FLOAT" : "RGBA_8BIT", capture.m_Width, capture.m_Height);
-        return;
-    }
-    constexpr size_t pixelSize = 4;
-    const size_t rowSize = capture.m_Width * pixelSize;
-    auto* target = format == R_FLOAT ? reinterpret_cast<uint8_t*>(image.GetFloatPixels()) : image.GetPixels();
-    const auto* source = static_cast<const uint8_t*>(capture.m_Data);
-    for (uint32_t row = 0; row < capture.m_Height; ++row) {
-        std::memcpy(target, source, rowSize);
-        target += static_cast<size_t>(width) * pixelSize;
-        source += rowSize;
-    }
-    image.OnPixelsChanged();
+// Null when it has none.
+void* GetPixels(KelPixelImage& image) {
+    void* const pixels = image.GetPixels() ? image.GetPixels() : image.GetCompressedPixels();
+    return pixels ? pixels : image.GetFloatPixels();
 }
 
 }  // namespace
@@ -83,7 +65,25 @@ void vNEFrameCapture::DescribePixelImage(vCaptureDescription& capture, const vAr
     Describe(capture, area, vCaptureDescription::eRGBA, isKnown ? sources[mode] : Source::eColor, true);
 }
 
-bool vNEFrameCapture::DescribeInPlace(vInPlace& capture, KelPixelImage& image) {
+void vNEFrameCapture::UseMemory(vCaptureDescription& capture, KelPixelImage* image) {
+    if (image == nullptr || GetPixels(*image) == nullptr) {
+        return;
+    }
+    int width = 0;
+    int height = 0;
+    image->GetSize(width, height);
+    const KelPixelImageFormat format = GetImageFormat(capture);
+    if (image->GetFormat() == format && std::cmp_greater_equal(width, capture.m_Width) &&
+        std::cmp_greater_equal(height, capture.m_Height)) {
+        capture.m_Target = GetPixels(*image);
+        capture.m_TargetWidth = static_cast<uint32_t>(width);
+    } else {
+        ONK::LogOnce(4, "An image that a capture goes into must be %s and have at least %u x %u pixels",
+                     format == R_FLOAT ? "R_FLOAT" : "RGBA_8BIT", capture.m_Width, capture.m_Height);
+    }
+}
+
+bool vNEFrameCapture::DescribeInPlace(vCaptureDescription& capture, KelPixelImage& image) {
     const KelPixelImageFormat format = image.GetFormat();
     const bool isBytes = format == RGB_8BIT || format == RGBA_8BIT;
     if (!isBytes && format != RGB_FLOAT && format != RGBA_FLOAT) {
@@ -99,7 +99,8 @@ bool vNEFrameCapture::DescribeInPlace(vInPlace& capture, KelPixelImage& image) {
         capture, {0, 0, static_cast<uint32_t>(width), static_cast<uint32_t>(height)},
         format == RGB_8BIT || format == RGB_FLOAT ? vCaptureDescription::eRGB : vCaptureDescription::eRGBA,
         vCaptureDescription::eColor, isBytes);
-    capture.m_Data = isBytes ? static_cast<void*>(image.GetPixels()) : image.GetFloatPixels();
+    capture.m_Target = GetPixels(image);
+    capture.m_TargetWidth = capture.m_Width;
     return true;
 }
 
@@ -131,18 +132,17 @@ void* vNEFrameCapture::TakeMemory(vCaptureDescription& capture) {
 }
 
 KelPixelImage* vNEFrameCapture::ToImage(vCaptureDescription& capture, KelPixelImage* image) {
-    if (capture.m_Data == nullptr) {
+    if (!capture.m_IsRead) {
         return nullptr;
     }
     if (image == nullptr) {
         image = new KelPixelImage;
     }
-    const KelPixelImageFormat format =
-        capture.m_Layout == vCaptureDescription::eOneChannel ? R_FLOAT : RGBA_8BIT;
-    if (HasPixels(*image)) {
-        Copy(capture, format, *image);
-    } else if (image->SetPixels(static_cast<int>(capture.m_Width), static_cast<int>(capture.m_Height), format,
-                                capture.m_Data, 1) == 0) {
+    if (capture.m_Target != nullptr) {
+        image->OnPixelsChanged();
+    } else if (GetPixels(*image) == nullptr &&
+               image->SetPixels(static_cast<int>(capture.m_Width), static_cast<int>(capture.m_Height),
+                                GetImageFormat(capture), capture.m_Data, 1) == 0) {
         capture.m_Data = nullptr;  // now the image's
     }
     return image;
@@ -150,7 +150,7 @@ KelPixelImage* vNEFrameCapture::ToImage(vCaptureDescription& capture, KelPixelIm
 
 KelTexturePixelImage* vNEFrameCapture::ToTextureImage(vCaptureDescription& capture,
                                                       KelTexturePixelImage* image) {
-    if (capture.m_Data != nullptr && image == nullptr) {
+    if (capture.m_IsRead && image == nullptr) {
         image = new KelTexturePixelImage;
     }
     return ToImage(capture, image) != nullptr ? image : nullptr;

@@ -164,7 +164,7 @@ void vNESupport::Draw() {
         _PerformDraw(nullptr);
         return;
     }
-    vNEFrameCapture::vInPlace capture;
+    vCaptureDescription capture;
     if (vNEFrameCapture::DescribeInPlace(capture, *m_Image)) {
         _PerformDraw(nullptr);
         _DrawCapture(capture);

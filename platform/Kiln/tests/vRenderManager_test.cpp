@@ -337,14 +337,19 @@ TEST_F(vRenderManagerTest, CapturesWhatTheLastFrameLeft) {
                                            0,  0,   0,   0,   0,  0,   0,   0,   0, 0, 0, 0};
     EXPECT_EQ(std::vector(bytes, bytes + expected.size()), expected);
 
+    std::vector<uint8_t> given(32, 7);  // rows of 4 texels
+    color.m_Target = given.data();
+    color.m_TargetWidth = 4;
+    capture(color);
+    EXPECT_EQ(given, (std::vector<uint8_t>{51, 102, 153, 255, 51, 102, 153, 255, 0, 0, 0, 0, 7, 7, 7, 7,
+                                           0,  0,   0,   0,   0,  0,   0,   0,   0, 0, 0, 0, 7, 7, 7, 7}));
+
     vCaptureDescription depth;
     depth.m_Layout = vCaptureDescription::eOneChannel;
     depth.m_Source = vCaptureDescription::eDepth;
     depth.m_Width = depth.m_Height = 1;
-    depth.m_Data = std::malloc(sizeof(float));
-    void* const given = depth.m_Data;
     capture(depth);
-    EXPECT_EQ(depth.m_Data, given);
+    ASSERT_NE(depth.m_Data, nullptr);
     EXPECT_NEAR(*static_cast<const float*>(depth.m_Data), 0.5f, 1e-6f);
 
     vCaptureDescription texture;
