@@ -113,6 +113,43 @@ void AddMean(const std::vector<vTexel>& row, const std::vector<Shares>& columns,
     }
 }
 
+// From two rows that lie one above the other
+template <uint32_t components>
+void HalveBytes(const uint8_t* row, const uint8_t* next, uint32_t width, uint8_t* halved) {
+    for (uint32_t x = 0; x < width; ++x) {
+        for (uint32_t c = 0; c < components; ++c) {
+            const uint32_t left = 2 * x * components + c;
+            const uint32_t right = left + components;
+            halved[x * components + c] =
+                static_cast<uint8_t>((row[left] + row[right] + next[left] + next[right] + 2) / 4);
+        }
+    }
+}
+
+// Most pictures have bytes and even sides: there the mean needs no numbers in between.
+bool HalveImages(std::span<const vTexelImage> source, std::span<const vTexelImage> target) {
+    static constexpr std::array kHalve = {HalveBytes<1>, HalveBytes<2>, HalveBytes<3>, HalveBytes<4>};
+    const vTexelImage& from = source[0];
+    const vTexelImage& to = target[0];
+    const vTextureFormat::Info& format = vTextureFormat::GetInfo(from.m_Format);
+    if (format.m_Encoding != vTextureFormat::Encoding::UNorm || format.m_Bytes != format.m_Components ||
+        source.size() != target.size() || from.m_Width != to.m_Width * 2 ||
+        from.m_Height != to.m_Height * 2) {
+        return false;
+    }
+    const auto halve = kHalve[format.m_Components - 1];
+    const auto rowCount = static_cast<uint32_t>(to.m_Height * target.size());
+    vParallel::RunRows(from.m_Width, rowCount, [&](uint32_t first, uint32_t end) {
+        for (uint32_t row = first; row < end; ++row) {
+            const vTexelImage& image = source[row / to.m_Height];
+            const uint32_t y = row % to.m_Height;
+            halve(image.GetTexel(0, 2 * y), image.GetTexel(0, 2 * y + 1), to.m_Width,
+                  target[row / to.m_Height].GetTexel(0, y));
+        }
+    });
+    return true;
+}
+
 // Of the target zone, from the nearest texels.
 void CopyRows(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
               const vTexelZone& to, uint32_t first, uint32_t end) {
@@ -188,6 +225,9 @@ void vTexelImages::CopyLinear(const vTexelImage& source, const vTexelZone& from,
 }
 
 void vTexelImages::CopyMean(std::span<const vTexelImage> source, std::span<const vTexelImage> target) {
+    if (HalveImages(source, target)) {
+        return;
+    }
     const vTexelImage& from = source[0];
     const vTexelImage& to = target[0];
     std::vector<Shares> columns;

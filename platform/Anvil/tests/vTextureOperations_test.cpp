@@ -41,6 +41,13 @@ TEST(vTextureOperations, MipsAreTheMeanOfTheirTexels) {
     EXPECT_EQ(GetTexels<uint8_t>(bytes, 1), (std::vector<uint8_t>{15, 3, 115, 255}));
     EXPECT_EQ(GetTexels<uint8_t>(bytes, 2), (std::vector<uint8_t>{65, 129}));
 
+    // Of each layer by itself; one half is rounded up.
+    const uint32_t layers = MakeTexture<uint8_t>(
+        {vTexture::Type2D, F::RGB8, 71, 2, 2, 2, 2, false},
+        {0, 10, 20, 1, 11, 21, 1, 11, 21, 0, 10, 20, 4, 5, 6, 4, 5, 6, 4, 5, 6, 4, 5, 6});
+    ASSERT_TRUE(vTextureOperations::GenerateMips(layers));
+    EXPECT_EQ(GetTexels<uint8_t>(layers, 1), (std::vector<uint8_t>{1, 11, 21, 4, 5, 6}));
+
     const uint32_t floats = MakeTexture<float>(Describe(F::R32F, 2, 2, 2), {-1.0f, 2.0f, 4.0f, 5.0f});
     ASSERT_TRUE(vTextureOperations::GenerateMips(floats));
     EXPECT_EQ(GetTexels<float>(floats, 1), (std::vector<float>{2.5f}));
