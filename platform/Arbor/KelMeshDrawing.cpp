@@ -179,6 +179,7 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
     const uint32_t vertexCount = rep.m_Vertices.GetVertexCount();
     // Coordinates lie among the vertices when there is only one set.
     const bool hasCoordinateSets = KelGetMeshCoordinateSetCount(rep) > 1;
+    Stream* vertices = nullptr;  // of all parts but the markers, which take theirs in their own order
     uint32_t id = 0;
     for (const Part& part : kParts) {
         const std::vector<vDrawDescription> draws = MakeDraws(rep, part, drawInfo.GetNumVertexAssembly());
@@ -196,12 +197,15 @@ bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDr
                          vertexCount, largest);
         }
         vIVertexAssembly* const assembly = factory.CreateVertexAssembly();
-        Stream* const vertices =
-            factory.CreateVertexBuffer(DescribeVertices(rep, part.m_Kind, !hasCoordinateSets));
+        if (vertices == nullptr || part.m_Kind == Stream::eMarkers) {
+            vertices = factory.CreateVertexBuffer(DescribeVertices(rep, part.m_Kind, !hasCoordinateSets));
+            if (vertices != nullptr) {
+                vertices->SetLazyLoadingData(rep, part.m_Kind, false, false, 0, 0, 0);
+            }
+        }
         if (!assembly || !vertices) {
             return false;
         }
-        vertices->SetLazyLoadingData(rep, part.m_Kind, false, false, 0, 0, 0);
         factory.SetVertexBuffer(assembly, vertices);
         assembly->SetLiesOnFaces(part.m_Kind == Stream::eEdges && id != 0 && AreEdgesOnFaces(rep));
         if (hasCoordinateSets && part.m_Kind == Stream::eFaces) {

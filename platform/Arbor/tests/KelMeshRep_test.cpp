@@ -256,7 +256,7 @@ TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
     Factory factory;
     ASSERT_TRUE(KelDrawMesh(*rep.Get(), factory, info));
     EXPECT_EQ(rep->GetDrawInfo(), &info);
-    EXPECT_EQ(factory.m_VertexCounts, (std::vector<uint32_t>{3, 3, 2}));
+    EXPECT_EQ(factory.m_VertexCounts, (std::vector<uint32_t>{3, 2}));
     EXPECT_EQ(factory.m_IndexSizes, (std::vector<uint32_t>{48, 8}));
 
     struct Draw {
