@@ -13,6 +13,10 @@ namespace {
 // Moving chunks is worth it from this part of a heap on.
 constexpr std::uint64_t kWorthwhilePart = 8;
 
+// A heap that is nearly empty only keeps its empty buffers up to so many times its chunk size. Hosts that
+// replace a part again and again would otherwise pay for new ones each time.
+constexpr std::uint64_t kKeptChunkSizes = 8;
+
 // Of its own class a request only looks at the first few blocks; every block of a higher class fits.
 constexpr int kTriedBlocks = 4;
 
@@ -83,7 +87,7 @@ vBufferChunk::handle vBufferHeap::Alloc(std::uint64_t size, vBufferChunk::info& 
 }
 
 void vBufferHeap::Free(const vBufferChunk::handle& chunk, bool park) {
-    const std::lock_guard lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     vBufferBlock* block = chunk.m_Block;
     if (block->m_Generation != chunk.m_Generation || block->m_Heap != this) {
         return;
@@ -96,12 +100,26 @@ void vBufferHeap::Free(const vBufferChunk::handle& chunk, bool park) {
         m_Parked = block;
     } else {
         _GiveBack(block);
+        _DeleteUnneededBuffers(lock);
     }
 }
 
 void vBufferHeap::CommitParked() {
-    const std::lock_guard lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     _CommitParked();
+    _DeleteUnneededBuffers(lock);
+}
+
+// Nobody reads them any more, or their room couldn't be given out again either. Unlocks: it takes long.
+void vBufferHeap::_DeleteUnneededBuffers(std::unique_lock<tbb::spin_mutex>& lock) {
+    constexpr std::uint64_t nearlyEmpty = 4;
+    if (m_AllocatedSize > kKeptChunkSizes * m_Config.m_ChunkSize &&
+        m_UsedSize < m_AllocatedSize / nearlyEmpty) {
+        std::vector<std::uint32_t> unneeded;
+        _DropEmptyBuffers(unneeded);
+        lock.unlock();
+        vGraphicsCore::DeleteBuffers(nullptr, unneeded);
+    }
 }
 
 void vBufferHeap::_CommitParked() {

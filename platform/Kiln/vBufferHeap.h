@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 // A value that handles read without a lock. A reader who sees a value of the next chunk also sees that the
@@ -100,6 +101,7 @@ private:
     vBufferBlock* _FindFree(std::uint32_t capacity) const;
     void _GiveBack(vBufferBlock* block);
     void _CommitParked();
+    void _DeleteUnneededBuffers(std::unique_lock<tbb::spin_mutex>& lock);
 
     std::uint32_t _GetPreferredSize(std::uint32_t needed) const;
     std::uint32_t _CreateBuffer(std::uint32_t size) const;

@@ -181,7 +181,7 @@ TEST(vBufferAlloc_v2, ServesEverySizeUpToTheLimit) {
 
     const vBufferChunk::handle whole = allocator.Alloc(0, kLimit, info);
     EXPECT_EQ(vGraphicsCore::GetBufferSize(whole.GetBuffer()), kLimit);
-    // An equal chunk gets the very same room again, also from another thread.
+    // An equal chunk needs no further room, also from another thread.
     allocator.Free(whole);
     std::thread([&] { EXPECT_TRUE(allocator.Alloc(0, kLimit, info)); }).join();
     EXPECT_EQ(allocator.GetAllocatedSize(), kLimit);
@@ -208,6 +208,27 @@ TEST(vBufferAlloc_v2, KeepsFreedRoomWhileInUse) {
     allocator.Alloc(0, kChunkSize, after);
     EXPECT_EQ(after.m_Buffer, before.m_Buffer);
     allocator.ReleaseUse();
+}
+
+// As when a large document closes beside a small one.
+TEST(vBufferAlloc_v2, KeepsOnlyAFewEmptyBuffers) {
+    vBufferAlloc_v2 allocator(0, kChunkSize, kLimit);
+    const auto kept = AllocFilled(allocator, 0, 100, 1);
+    ASSERT_TRUE(kept);
+    for (const auto& [count, isKept] : {std::pair(3, true), std::pair(40, false)}) {
+        std::vector<vBufferChunk::handle> chunks(count);
+        vBufferChunk::info info;
+        for (vBufferChunk::handle& chunk : chunks) {
+            chunk = allocator.Alloc(0, kChunkSize, info);
+        }
+        const std::uint64_t allocated = allocator.GetAllocatedSize();
+        for (const vBufferChunk::handle& chunk : chunks) {
+            allocator.Free(chunk);
+        }
+        EXPECT_EQ(allocator.GetAllocatedSize() == allocated, isKept);
+        EXPECT_LE(allocator.GetAllocatedSize(), 8 * kChunkSize);
+        EXPECT_TRUE(IsIntact(*kept));
+    }
 }
 
 TEST(vBufferAlloc_v2, InterleavesMoreThanTwoStreams) {
