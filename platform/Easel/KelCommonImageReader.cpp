@@ -81,7 +81,7 @@ const stbi_io_callbacks Source::kCallbacks = {
 
 }  // namespace
 
-KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixelsPerByte) {
+KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixelsPerByte, bool hasAlpha) {
     const size_t fileSize = KelFSize(file);
     int width = 0, height = 0, channels = 0;
     t_LargestBlock = fileSize + (1 << 20);
@@ -91,7 +91,7 @@ KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixels
         return nullptr;
     height = std::abs(height);  // negative in bitmaps that begin at their top row
     // An image's second channel would be green, not alpha.
-    if (channels == 2)
+    if (channels == 2 || hasAlpha)
         channels = 4;
     Source depth(file);
     const bool has16Bits = stbi_is_16_bit_from_callbacks(&Source::kCallbacks, &depth);
@@ -105,15 +105,21 @@ KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixels
     t_LargestBlock = std::max(size_t(bytes) + height, fileSize) * 2 + (1 << 20);
     stbi_set_flip_vertically_on_load_thread(1);
     Source source(file);
+    int found = 0;
     void* data =
         isHDR ? static_cast<void*>(
-                    stbi_loadf_from_callbacks(&Source::kCallbacks, &source, &width, &height, nullptr, 3))
-              : stbi_load_from_callbacks(&Source::kCallbacks, &source, &width, &height, nullptr, channels);
+                    stbi_loadf_from_callbacks(&Source::kCallbacks, &source, &width, &height, &found, 3))
+              : stbi_load_from_callbacks(&Source::kCallbacks, &source, &width, &height, &found, channels);
     if (!data)
         return nullptr;
     if (source.IsExhausted()) {
         std::free(data);
         return nullptr;
+    }
+    // That a colour of a PNG file is transparent is only told with the pixels.
+    if (found > channels) {
+        std::free(data);
+        return KelReadCommonImage(file, isHDR, mostPixelsPerByte, true);
     }
     const KelPixelImageFormat format = isHDR ? RGB_FLOAT : KelPixelImageFormat(channels - 1);
     return new KelPixelImage(width, height, format, data, KelPixelImage::ADOPT);

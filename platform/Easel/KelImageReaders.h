@@ -12,7 +12,8 @@ inline constexpr size_t kKelMaxImageBytes = size_t(1) << 30;
 
 KelPixelImage* KelReadImageFile(const char* path);
 
-// PNG, BMP, TGA and HDR.
-KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixelsPerByte);
+// PNG, BMP, TGA and HDR. hasAlpha: also when the file's header doesn't say so.
+KelPixelImage* KelReadCommonImage(std::FILE* file, bool isHDR, double mostPixelsPerByte,
+                                  bool hasAlpha = false);
 KelPixelImage* KelReadJpegImage(std::FILE* file);
 KelPixelImage* KelReadTiffImage(const char* nativePath);

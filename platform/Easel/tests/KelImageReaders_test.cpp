@@ -135,6 +135,32 @@ TEST_F(ImageFile, GreyPicturesMayHaveAlpha) {
     EXPECT_EQ(GetPixels(*image), (Bytes{10, 10, 10, 20, 30, 30, 30, 40}));
 }
 
+TEST_F(ImageFile, OneColourMayBeTransparent) {
+    const struct {
+        int m_Channels;
+        Bytes m_Pixels;
+        Bytes m_Expected;
+    } cases[] = {
+        {3, {10, 20, 30, 10, 20, 31}, {10, 20, 30, 0, 10, 20, 31, 255}},
+        {1, {10, 20}, {10, 10, 10, 0, 20, 20, 20, 255}},
+    };
+    for (const auto& [channels, pixels, expected] : cases) {
+        Bytes file;
+        ASSERT_TRUE(stbi_write_png_to_func(Append, &file, 2, 1, channels, pixels.data(), 0));
+        Bytes chunk = {0, 0, 0, uint8_t(channels * 2), 't', 'R', 'N', 'S'};
+        for (int i = 0; i < channels; ++i)
+            chunk.insert(chunk.end(), {0, pixels[i]});
+        chunk.resize(chunk.size() + 4);  // nobody reads the checksum
+        constexpr int headerSize = 33;
+        file.insert(file.begin() + headerSize, chunk.begin(), chunk.end());
+        const Image image = Read(file);
+        ASSERT_NE(image, nullptr);
+        EXPECT_EQ(image->GetFormat(), RGBA_8BIT);
+        EXPECT_EQ(GetPixels(*image), expected);
+        CheckDamage("PNG with a transparent colour");
+    }
+}
+
 TEST_F(ImageFile, ReadsJpegAndHDR) {
     const Bytes grey(16 * 16, 100);
     Bytes file;
