@@ -42,6 +42,12 @@ public:
         _Resize(width, height);
         m_Navigation.ShowAll();
     }
+    ~Viewer() {
+        SDL_DestroyRenderer(m_Renderer);  // with its texture
+        SDL_DestroyWindow(m_Screen);
+    }
+    Viewer(const Viewer&) = delete;
+    Viewer& operator=(const Viewer&) = delete;
 
     // False when the window is to be closed.
     bool Handle(const SDL_Event& event) {
@@ -210,6 +216,7 @@ int main(int /*argumentCount*/, char** /*arguments*/) {
         std::fprintf(stderr, "There is no window: %s\n", SDL_GetError());
         return EXIT_FAILURE;
     }
+    std::atexit(SDL_Quit);
     Driver_InitializeRenderEngine();
     Viewer viewer(960, 600);
     SDL_Event event;
@@ -220,6 +227,5 @@ int main(int /*argumentCount*/, char** /*arguments*/) {
         while (viewer.Handle(event) && SDL_PollEvent(&event) != 0) {
         }
     } while (event.type != SDL_QUIT);
-    SDL_Quit();
     return EXIT_SUCCESS;
 }
