@@ -35,6 +35,12 @@ double MeasureToTriangles(const KelMeshRep& mesh, const KelMathPoint& point, con
     return nearest;
 }
 
+// In the space of what holds the rep.
+Kel4x4Matrix GetMatrix(const KelRep& rep) {
+    const RurSGOccurrenceHook* const hook = rep.GetObserverHook();
+    return hook != nullptr ? hook->GetMatrix() : Kel4x4Matrix();
+}
+
 }  // namespace
 
 double MeasureToFaces(const KelRep& rep, const KelMathPoint& point, const KelMathPoint& direction) {
@@ -43,8 +49,7 @@ double MeasureToFaces(const KelRep& rep, const KelMathPoint& point, const KelMat
         return kNone;
     }
     // In the rep's own space the line has another length, but the same share of it lies before a face.
-    const RurSGOccurrenceHook* const hook = rep.GetObserverHook();
-    const Kel4x4Matrix toRep = hook != nullptr ? hook->GetMatrix().GetInverse() : Kel4x4Matrix();
+    const Kel4x4Matrix toRep = GetMatrix(rep).GetInverse();
     const KelMathPoint start = KelProjection::Transform(toRep, point);
     const KelMathPoint line = KelProjection::Transform(toRep, point + direction) - start;
     const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep);
@@ -52,4 +57,19 @@ double MeasureToFaces(const KelRep& rep, const KelMathPoint& point, const KelMat
     rep.ForEachChild(
         [&](const KelRep& child) { nearest = std::min(nearest, MeasureToFaces(child, start, line)); });
     return nearest;
+}
+
+double MeasureReach(const KelRep& rep, const KelMathPoint& direction, const Kel4x4Matrix& matrix) {
+    const Kel4x4Matrix place = matrix * GetMatrix(rep);
+    double reach = -kNone;
+    if (const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep)) {
+        const float* position = mesh->m_Vertices.Get(KelVizVertexBuffer::ePositions);
+        for (uint32_t i = 0; i < mesh->m_Vertices.GetVertexCount(); ++i, position += 3) {
+            const KelMathPoint point(position[0], position[1], position[2]);
+            reach = std::max(reach, direction.Dot(KelProjection::Transform(place, point)));
+        }
+    }
+    rep.ForEachChild(
+        [&](const KelRep& child) { reach = std::max(reach, MeasureReach(child, direction, place)); });
+    return reach;
 }

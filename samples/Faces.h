@@ -1,5 +1,5 @@
 #pragma once
-#include <Abacus/KelMathTypes.h>
+#include <Abacus/KelMatrices.h>
 
 class KelRep;
 
@@ -7,3 +7,7 @@ class KelRep;
 // Infinite where the line meets none, and where the point lies outside the rep's bounding sphere: so a host
 // that knows a point on a part finds the part in a large scene, too.
 double MeasureToFaces(const KelRep& rep, const KelMathPoint& point, const KelMathPoint& direction);
+
+// The largest product of the direction with a vertex of the rep, or of one below it. The matrix is that of
+// what holds the rep.
+double MeasureReach(const KelRep& rep, const KelMathPoint& direction, const Kel4x4Matrix& matrix = {});

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "Faces.h"
+
 namespace {
 
 // Half of what the shorter side of the window shows.
@@ -27,12 +29,29 @@ void Navigation::SetSize(int width, int height) {
 }
 
 void Navigation::ShowAll() {
-    Kel3DBoundingSphere sphere = m_View.GetRootRep()->GetPlacedBoundingSphere();
-    sphere += m_View.GetBoundingSphere();  // of the reps beside the scene
+    const KelRep& scene = *m_View.GetRootRep();
+    const Kel3DBoundingSphere others = m_View.GetBoundingSphere();  // of the reps beside the scene
+    const KelMathPoint right(m_View.GetRight());
+    const KelMathPoint up(m_View.GetUp());
     const KelMathPoint toViewer(m_View.GetNormal());
-    m_Held = sphere.GetCenter();
-    m_View.Set(m_Held + toViewer * (sphere.GetRadius() / std::sin(kFieldAngle)),
+    // The four planes that bound the view, with some room, touch what there is.
+    const double width = 0.9 * std::tan(m_View.GetFieldAngle() * std::numbers::pi / 180);
+    const double height = width * m_Height / m_Width;
+    const auto measure = [&](const KelMathPoint& side, double opening) {
+        const KelMathPoint outwards = side + toViewer * opening;
+        const double reach = MeasureReach(scene, outwards);
+        return others.IsEmpty() ? reach
+                                : std::max(reach, outwards.Dot(others.GetCenter()) +
+                                                      others.GetRadius() * outwards.Length());
+    };
+    const double toRight = measure(right, width);
+    const double toLeft = measure(right * -1, width);
+    const double toTop = measure(up, height);
+    const double toBottom = measure(up * -1, height);
+    const double distance = std::max((toRight + toLeft) / (2 * width), (toTop + toBottom) / (2 * height));
+    m_View.Set(right * ((toRight - toLeft) / 2) + up * ((toTop - toBottom) / 2) + toViewer * distance,
                KelMathDirection(toViewer * -1), m_View.GetUp());
+    m_Held = scene.GetPlacedBoundingSphere().GetCenter();
 }
 
 void Navigation::Grasp(const KelMathPoint* point) {
