@@ -53,13 +53,15 @@ constexpr uint32_t kGreen = 0x00FF00FF;
 // Draws what a function says, anew in each frame.
 class Drawing : public KelRep {
 public:
-    explicit Drawing(std::function<void(KelDrawRender&)> draw) : m_Draw(std::move(draw)) {}
+    explicit Drawing(std::function<void(KelDrawRender&)> draw, KelDLElementType type = eDLEdge)
+        : m_Draw(std::move(draw)), m_Type(type) {}
     void FillDisplayList(KelPooledDisplayList& displayList) const override {
-        displayList.m_Entries[eDLEdge].push_back({0, nullptr, m_Draw});
+        displayList.m_Entries[m_Type].push_back({0, nullptr, m_Draw});
     }
 
 private:
     const std::function<void(KelDrawRender&)> m_Draw;
+    const KelDLElementType m_Type;
 };
 
 Kel4x4Matrix At(double x, double y, double z, double scaleX = 1) {
@@ -135,8 +137,8 @@ protected:
         ground.m_GridColor = KelRurColor(0, 0, 255, 255);
         return ground;
     }
-    void Draw(std::function<void(KelDrawRender&)> draw) {
-        m_Viewpoint->AddRep(KelReference<Drawing>::Adopt(new Drawing(std::move(draw))).Get());
+    void Draw(std::function<void(KelDrawRender&)> draw, KelDLElementType type = eDLEdge) {
+        m_Viewpoint->AddRep(KelReference<Drawing>::Adopt(new Drawing(std::move(draw), type)).Get());
     }
 
     // After an ordinary frame a large assembly, all but its last step.
@@ -839,6 +841,23 @@ TEST_F(HostPictureTest, LaterDrawingLiesOverEarlier) {
     });
     EXPECT_EQ(Look(), (Rows{"....RRRR", "....RRRR", "..GGRRRR", "..GWRRRR", "RRGWWG..", "RRGGGG..",
                             "RRRR....", "RRRR...."}));
+}
+
+TEST_F(HostPictureTest, SurfacesMayShowTheirFrontsAlone) {
+    for (const KelDLElementType type : {eDLSkin, eDLAlphaTest, eDLTranspar}) {
+        const auto y = static_cast<float>(type - eDLSkin);
+        const auto draw = [y](KelDrawRender& render) {
+            const float front[] = {0, y, 1, y, 1, y + 1, 0, y + 1};
+            const float back[] = {1, y, 1, y + 1, 2, y + 1, 2, y};
+            render.SetColor(0, 1, 0, 1);
+            render.SetBackFaceCullingMode(1);
+            for (const float* const square : {front, back}) {
+                render.ImmediateDraw2DPolygon(square, 4, 1, 0, nullptr, nullptr, nullptr, eTessNone);
+            }
+        };
+        Draw(draw, type);
+    }
+    EXPECT_EQ(Look(3), (Rows{"G..", "G..", "G.."}));
 }
 
 TEST_F(HostPictureTest, AFrameAnnouncedWhileTheHostDrawsBeginsAfterIt) {
