@@ -53,6 +53,10 @@ ONDIXBASE_API void Driver_UseOSMesaMode();
 // array that also has the vertices that were added where edges cross. This one and the other arrays come from
 // malloc and calloc and are the caller's. Indices are 1-based, and the vertex count is the next free index.
 // Nothing is written or freed for an empty or unusable polygon.
+//
+// Types: 4 triangles, 5 a strip, 6 a fan. Winding rules: 0 odd, 1 not zero, 2 positive, 3 negative, 4 at
+// least two either way; the direction in which the contours enclose more is the positive one.
+// KelDrawRender::ImmediateDraw2DPolygon takes what comes out.
 ONDIXBASE_API void Driver_Tesselation(float*& vertices, int32_t contourCount, const int32_t* contourSizes,
                                       int32_t* primitiveCount, int32_t*& indexCounts, int32_t*& types,
                                       int32_t*& indices, int32_t* vertexCount, int32_t windingRule);

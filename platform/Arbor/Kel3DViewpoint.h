@@ -69,7 +69,10 @@ public:
     static constexpr KelCallbackEvent VIEWPOINT3D_DESTROYED = "VIEWPOINT3D_DESTROYED";
 
     bool Is3D() const override { return true; }
-    // The one that follows the support's settings. Fixed as KelSupport::AddViewpoint says.
+    // Such a view follows the support's settings, and the engine retains its scene. To be set for each one
+    // that shows the scene in a place of its own; those that share its camera, as manipulators do, are
+    // further views. One that lies over another needs the background that SetGLViewport describes. Fixed as
+    // KelSupport::AddViewpoint says.
     int IsMain3DViewpoint() const { return m_Main3D; }
     void SetMain3DViewpoint(int main) { m_Main3D = main; }
     // The same for a viewpoint of any kind; false for null.
@@ -173,7 +176,7 @@ public:
         const CameraChange change(*this);
         m_Aperture = aperture;
     }
-    // Degrees
+    // Degrees, for half the width: a wider picture needs more to show the same height.
     float GetFieldAngle() const { return m_FieldAngle; }
     void SetFieldAngle(float angle) {
         const CameraChange change(*this);
@@ -198,7 +201,9 @@ public:
     KelViewpoint* Clone() const override;
 
     KelViewportRectangle Get3DViewport() const { return GetViewport(); }
-    // Pixels of the support in x and y, depth 0 to 1 in z; each the other's inverse.
+    // Pixels of the support in x and y, with y up, depth 0 to 1 in z; each the other's inverse. For a view
+    // that fills its support the viewport is {0, 0, width, height}: Get3DViewport has no size before
+    // CreateViewport.
     KelMathPoint ProjectToPixels(const KelMathPoint& point, const KelViewportRectangle& viewport) const;
     KelMathPoint UnprojectFromPixels(const KelMathPoint& pixels, const KelViewportRectangle& viewport) const;
 

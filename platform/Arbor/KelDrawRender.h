@@ -105,10 +105,14 @@ public:
 
     // Length in the model of one pixel: where the viewpoint looks, or at a point of the world. Never 0; 1
     // while no viewpoint is drawn. In tiles these are pixels of the enlarged picture, unless dimensions are
-    // given in those of the support.
+    // given in those of the support. A size that is meant in pixels of the screen, as an arrowhead's, is to
+    // be multiplied by the support's m_PointToPixelScale, too.
     float GetPixelFromModelRatio() const;
     float GetPixelFromModelRatio(const float* point) const;
     float GetPixelFromModelRatio(const KelMathPoint& point) const;
+
+    // What a rep sets holds for others that are drawn after it: colour, material, clipping and scissor until
+    // the viewpoint ends, the rest for elements of the same type. So each sets what it needs.
 
     // Attributes
     virtual void InheritAttributes(const KelGraphicAttributeSet* /*attributes*/, uint32_t /*flags*/) {}
@@ -116,6 +120,8 @@ public:
     virtual void SetCurrentAttribute(const KelGraphicAttributeSet& attributes);
     virtual void SetColor(float /*red*/, float /*green*/, float /*blue*/, float /*alpha*/) {}
     virtual void SetForeground(uint8_t foreground) { m_State.m_Foreground = foreground; }
+    // Line types: 1 solid, 2 dashed, 3 dotted, 4 dash-dot, 5 dash-dot-dot, 6 long dashes, 7 long dash-dot, 8
+    // wide dots.
     virtual void SetLineAttributes(int /*thickness*/, int /*lineType*/) {}
     virtual void SetPointTypeAttribute(int type) { m_State.m_PointType = static_cast<uint32_t>(type); }
     virtual void SetPointSizeAttribute(float size) { m_State.m_PointSize = size; }
@@ -124,8 +130,10 @@ public:
 
     // Modes
     virtual void SetPolygonOffset(int /*mode*/) {}
+    // Each 1 needs a 0 after it. SetAlphaTransparency(1) fills the surfaces again, so it comes before.
     virtual void SetPolygonMode(int /*wireframe*/) {}
     virtual void SetAllElementInZMode(int on) { m_State.m_AllInZ = on; }
+    // 1: surfaces are seen from their front alone, as those of eDLVolume always are; others: from both sides.
     virtual void SetBackFaceCullingMode(int /*mode*/) {}
     virtual void SetTwoSidedLightingMode(int /*on*/) {}
     // Whether the colours' alpha counts, also in later reps with elements of the same type. At first it does
@@ -212,7 +220,9 @@ public:
     virtual void ImmediateDraw2DMarker(const float* /*xy*/, int /*count*/, KelSymbolType) {}
     virtual void ImmediateDraw2DLine(const float* /*xy*/, int /*count*/, int /*kind*/, TessFlag) {}
     // Modes: 0 the outline, 1 filled, 2 half transparent, 3 nothing, 4 in the colour map's eBlanking, to hide
-    // what is below on a 2D sheet, 5 as transparent as the colour.
+    // what is below on a 2D sheet, 5 as transparent as the colour. The primitives are those of
+    // Driver_Tesselation, whose indices count from 1. Without any the outline is filled as if it were convex:
+    // an empty tessellation must not be drawn.
     virtual void ImmediateDraw2DPolygon(const float* /*xy*/, int /*count*/, int /*mode*/,
                                         int /*primitiveCount*/, const int* /*types*/, const int* /*lengths*/,
                                         const int* /*indices*/, TessFlag) {}
@@ -227,7 +237,8 @@ public:
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
     // Upright, too. The size is 0 or a height as in 3D, but a text that is too small becomes a box. Heights
     // grow with the cube root of the matrix's determinant: to enlarge a text, push a Kel4x4Matrix that scales
-    // z, too. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a line below.
+    // z, too. Styles 1, 3, 4 and 5 have a filled box, 2, 3, 5 and 7 a line below. With `light` lines in its
+    // colour lie along the box's left and upper edge, with `dark` along the others.
     virtual void ImmediateDraw2DAnnotationText(const float* /*xy*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/,
                                                const KelGraphicAttributeSet* /*light*/,
@@ -283,7 +294,8 @@ public:
     virtual void DrawCurveClipping(l_KelRurCurveClippingFilter*) {}
     virtual void EndDrawCurveClipping() {}
 
-    // For drawing with vertices that the host prepares itself. Belongs to this render.
+    // For drawing with vertices that the host prepares itself. Belongs to this render. Null while ShowsReps
+    // is false.
     virtual l_KelVisuVIDDirectRenderer* GetVIDDirectRenderer(l_KelVisuVIDDirectRendererShader*) {
         return nullptr;
     }

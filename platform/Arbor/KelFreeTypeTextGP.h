@@ -86,8 +86,8 @@ public:
     int m_Shadow = 0;  // 1: on
     KelRurColorf m_ShadowColor;
     Position m_ShadowOffset;
-    int m_Outline = 0;
-    float m_OutlineRadius = 0.0f;
+    int m_Outline = 0;             // 1: on, with eDistanceField2 alone
+    float m_OutlineRadius = 0.0f;  // some 12 are a pixel of the font
     KelRurColorf m_OutlineColor;
     KelFreeTypeTextureFont* m_TextureFont = nullptr;
 };

@@ -24,7 +24,8 @@ public:
     bool IsTransparent() const;  // by itself or by its shader
 
     KelVisuTexture* m_VisuTexture = nullptr;  // not owned
-    // Glass needs this and a coefficient for eTransparency.
+    // Glass needs this and a coefficient for eTransparency: 1 is invisible. What its texture's alpha lets
+    // through needs this alone, and an m_TextureFunction of 1 or 3.
     bool m_Transparent = false;
     uint8_t m_SparseTexture = 0;
 
@@ -93,11 +94,13 @@ public:
     uint64_t GetVersion() const { return m_Version; }
     int m_MatType = eClassic;
     int m_MaterialType = 0;
-    // 1: the colours eAmbient and eDiffuse count, each times its coefficient. 0: the part's colour does.
+    // 1: the colours eAmbient and eDiffuse count, each times its coefficient. 0: the part's colour does. The
+    // specular colour and the shininess count with both.
     int m_PropertiesActivation = 0;
     float m_Colors[eColorCount][3] = {};
     float m_Coefficients[eColorCount] = {};
-    KelTexturePixelImage* m_TextureImage = nullptr;  // of 16,384 texels a side at most
+    // Of 16,384 texels a side at most. Where it is transparent its colour counts, too: black gives dark rims.
+    KelTexturePixelImage* m_TextureImage = nullptr;
     int m_DimTextureImage = 0;
     KelTextureWrapping m_TextureWrapping[3] = {};
     KelTextureFilter m_MinFilter{};
@@ -110,7 +113,7 @@ public:
     KelIShader* m_Shader = nullptr;
     KelIPhysicalMaterial* m_PhysicalMaterial = nullptr;
     KelDecalProjector* m_TextureProjector = nullptr;
-    bool m_AlphaTest = false;
+    bool m_AlphaTest = false;  // parts with it are seen from both sides
     // Of a holder; RurMaterialHolder reads them.
     RurMaterial* m_PerformanceMaterial = nullptr;
     RurMaterial* m_NonPerformanceMaterial = nullptr;

@@ -11,8 +11,8 @@ class KelDrawRender;
 
 // What kind of elements a part of a display list holds. The numbers order the drawing and are fixed.
 enum KelDLElementType : uint32_t {
-    eDLVolume = 3,
-    eDLSkin = 4,
+    eDLVolume = 3,  // surfaces seen from their front alone
+    eDLSkin = 4,    // surfaces seen from both sides
     eDLAlphaTest = 5,
     eDLTranspar = 6,
     eDLOutline = 7,

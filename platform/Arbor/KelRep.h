@@ -92,8 +92,9 @@ public:
     // Adds what the rep itself draws anew each frame, without its children: what its draw information says,
     // as the retained scene shows it. That one only asks reps that it leaves out or that aren't described.
     // Called on the culling thread. In a window, the calls that are added run a frame later: they take along
-    // copies of places and texts, or else labels run ahead of their parts. Sections cut what they draw only
-    // between DrawClippingPlanes and its end.
+    // copies of places and texts, or else labels run ahead of their parts. They run up to three times a
+    // frame, so they change nothing of the host. Sections cut what they draw only between DrawClippingPlanes
+    // and its end.
     virtual void FillDisplayList(KelPooledDisplayList& displayList) const;
     // Null without bounds.
     virtual const KelBoundingElement* GetBoundingElement() const { return &m_BoundingSphere; }

@@ -109,6 +109,7 @@ public:
     virtual void RemoveViewpoint(KelViewpoint* viewpoint);
     virtual KelCharacterFont* GetCharacterFont() { return _kelfont; }
     virtual void SetPointToPixelScale(float scale) { m_Settings.m_PointToPixelScale = scale; }
+    // May throw std::bad_alloc, as large pictures need much memory. The host can go on.
     virtual void Draw() {}
     virtual void Clear() {}
     virtual void FilterDrawToWindow() {}
@@ -131,9 +132,14 @@ public:
     // Captures read the last frame. Without an image given they make a new one; the result may be null. Pixel
     // images are RGBA_8BIT; a given one in another format, or too small, stays as it is.
     // Mode 0: the picture; 1: the first colour buffer; 2, 3: the left and the right eye's.
+    //
+    // The lowest row comes first, of each pixel red, green, blue and alpha. Alpha is 0 where only the
+    // background is seen, so a picture is shown without blending: as QImage::Format_RGBX8888, mirrored, or as
+    // SDL_PIXELFORMAT_RGBA32, flipped. Cairo wants red and blue swapped.
     virtual KelPixelImage* CapturePixelImage(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                                              KelPixelImage* image, int mode);
-    // The depths, as floats.
+    // The depths, in GetFloatPixels. One pixel is the depth below the pointer, and far quicker than
+    // CaptureDepth.
     virtual KelTexturePixelImage* CaptureTexturePixelImage(uint32_t x, uint32_t y, uint32_t width,
                                                            uint32_t height, KelTexturePixelImage* image,
                                                            int ignored);

@@ -62,7 +62,8 @@ public:
     // Length in the model of one millimetre on the support.
     virtual float GetFixedSizeScale(float width, float height, float mmInSupportUnit,
                                     float ratioWH) const = 0;
-    // Both with one reference for the caller. The clone is of the same kind and without reps.
+    // Both are of the same kind, with one reference for the caller. The full clone shares the reps, the other
+    // has none.
     virtual KelViewpoint* FullClone() const = 0;
     virtual KelViewpoint* Clone() const = 0;
 

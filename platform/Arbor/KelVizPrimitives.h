@@ -16,7 +16,16 @@ public:
     KelViz3DFace() = default;
     explicit KelViz3DFace(std::vector<uint8_t> block) : m_Block(std::move(block)) {}
 
-    // Triangles, strips and fans in one packed, unaligned block; null without any.
+    // Triangles, strips and fans in one packed, unaligned block; null without any. It holds, as the bits of
+    // its first number say:
+    // - these bits, as all numbers here with 32 bits;
+    // - bit 9: the address of a KelVizVertexBuffer; bit 3: one normal, three floats;
+    // - bit 0: the number of triangles; bit 1: that of strips; bit 2: that of fans;
+    // - with strips and fans: where in the block the indices of the fans begin;
+    // - the length of each strip, then of each fan;
+    // - the indices of the triangles, of the strips, of the fans. Bit 4: they have 8 bits; bit 5: 16; bit
+    // 7: 32.
+    //   Bit 6: they are vertex numbers, else offsets into an array of three floats a vertex.
     virtual const uint8_t* GetBlock() const { return m_Block.empty() ? nullptr : m_Block.data(); }
 
 private:

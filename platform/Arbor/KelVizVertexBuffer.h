@@ -17,8 +17,9 @@ public:
     KelVizVertexBuffer& operator=(const KelVizVertexBuffer&) = delete;
     virtual ~KelVizVertexBuffer() = default;
 
-    // What has been drawn is kept under storage ids. New values are seen once those of the buffer and of the
-    // primitives drawn with it have gone to Driver_DeleteRenderData and are 0 again.
+    // For meshes in the scene RurSGOccurrenceHook::ReportGeometry is enough. What a KelDrawRender has drawn
+    // is kept under storage ids: new values are seen once those of the buffer and of the primitives drawn
+    // with it have gone to Driver_DeleteRenderData and are 0 again.
     void Set(Array array, std::vector<float> values);
     // Null when the array is empty.
     const float* Get(Array array) const { return m_Arrays[array].empty() ? nullptr : m_Arrays[array].data(); }

@@ -29,7 +29,8 @@ struct RurMappingOperatorInfo {
     Kel4x4Matrix m_ObjectMatrix;
 };
 
-// Which set of texture coordinates a texture slot of a material reads. Only the slots 1, 2 and 4 are used.
+// Which set of texture coordinates a texture slot of a material reads. Only the slots 1, 2 and 4 are used;
+// the ordinary texture is 1.
 struct RurMaterialBinding {
     uint32_t m_Slot = 0;
     KelUnicodeString m_SetName;

@@ -35,7 +35,7 @@ struct KelVIDMatrices {
 };
 
 // The host's own immediate drawing, which comes as vertices in numbered buffers. Belongs to the draw render
-// that made it. Main thread.
+// that made it. After each End comes Reset, or the next Begin keeps the buffer. Main thread.
 class l_KelVisuVIDDirectRenderer {
 public:
     // From version 2 on the draw states of the third texture coordinate count.
@@ -48,12 +48,13 @@ public:
     l_KelVisuVIDDirectRenderer& operator=(const l_KelVisuVIDDirectRenderer&) = delete;
     virtual ~l_KelVisuVIDDirectRenderer() = default;
 
-    // Makes a buffer when the id is 0.
+    // Makes a buffer when the id is 0. It stays until the engine ends; one is enough, filled anew for each
+    // draw.
     virtual void EnsureBuffer(uint32_t& id) = 0;
     virtual void Begin(uint32_t bufferId, KelVIDState& state, KelVIDMatrices& matrices) = 0;
     virtual int SetMatrix(KelVIDMatrices& matrices, bool push) = 0;
     virtual uint32_t BindTextTexture(KelFreeTypeTextGP* text) = 0;
-    // Three floats a position, four a colour, three a texture coordinate.
+    // Three floats a position, four a colour, three a texture coordinate. At most 100,000 vertices.
     virtual void FillBuffer(uint32_t id, uint32_t count, const float* positions, const float* colors,
                             const float* uvs) = 0;
     virtual void DrawTriangleStrip(uint32_t count) = 0;
@@ -68,6 +69,9 @@ public:
     virtual void _Reserved4() = 0;
     virtual void BindSecondTexture(uint32_t id) = 0;
     virtual void SetTexturing(int on, int alphaOn) = 0;
+    // Where the texture is made smaller: 0 the nearest texel, 1 a mean of four; with smaller levels 2 the
+    // nearest texel of the nearest level, 3 of two levels, 4 and 5 the same with means. Where it is made
+    // larger: wrap 0 the nearest texel, else a mean of four.
     virtual void SetSampler(int mode, int wrap) = 0;
     virtual void _Reserved5() = 0;
     virtual void _Reserved6() = 0;
@@ -75,6 +79,7 @@ public:
     // Factors as the system's graphics interface numbers them.
     virtual void SetBlendFunction(uint32_t srcColor, uint32_t dstColor, uint32_t srcAlpha,
                                   uint32_t dstAlpha) = 0;
+    // With a count of 2 or more the texture has smaller levels.
     virtual bool AddImageTexture(KelTexturePixelImage* image, uint32_t count, uint32_t& id) = 0;
     virtual int _Reserved7() = 0;
     virtual bool AddVisuTexture(KelVisuTexture* texture, uint32_t& id) = 0;

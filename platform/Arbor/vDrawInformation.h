@@ -160,6 +160,8 @@ public:
     };
 
     struct Level {
+        // How far it is from the true shape, in units of the model. KelSupportSettings::m_SagPrecision says
+        // how far it may be on the support, in millimetres.
         float m_Value;
         std::vector<vDrawDescription> m_Draws;
     };
