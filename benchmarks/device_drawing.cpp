@@ -29,17 +29,20 @@ public:
     }
     uint32_t GetVaryingCount(const void*) const override { return 3; }
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
-    bool UsesNeighbours(const void*) const override { return false; }
+    bool HasHoles(const void*) const override { return false; }
     void RunVertex(const void*, const VertexInput& input, VertexOutput& output) const override {
         std::ranges::copy(input.m_Attributes[0], output.m_Position.begin());
         std::copy_n(input.m_Attributes[1].begin(), 3, output.m_Varyings.begin());
     }
-    bool RunTexel(const void*, const TexelInput& input, TexelOutput& output) const override {
-        const float* const normal = input.m_Varyings;
-        const float square = normal[0] * normal[0] + normal[1] * normal[1] + normal[2] * normal[2];
-        const float light = std::max(normal[2], 0.0f) / std::sqrt(square);
-        output.m_Colors[0] = {light, light * 0.8f, light * 0.6f, 1};
-        return true;
+    void RunTexels(const void*, Texels& texels) const override {
+        const auto& normals = texels.m_Varyings;
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            const float x = normals[0][i];
+            const float y = normals[1][i];
+            const float z = normals[2][i];
+            const float light = std::max(z, 0.0f) / std::sqrt(x * x + y * y + z * z);
+            texels.SetColor(i, {light, light * 0.8f, light * 0.6f, 1});
+        }
     }
 };
 

@@ -300,15 +300,28 @@ bool vDrawChunk::_IsMixed(const vDrawState& state, const Vertex& vertex) const {
         return blend.m_Logic != 0;
     }
     // An opaque colour replaces what was there. Only the program knows the colour.
-    vDrawProgram::TexelInput input;
-    input.m_Varyings = input.m_VaryingsRight = input.m_VaryingsNext = GetValues(vertex);
-    input.m_ClipDistances = input.m_Varyings + state.m_VaryingCount;
-    vDrawProgram::Face face = {{&vertex.m_Position, &vertex.m_Position, &vertex.m_Position}, {}};
-    input.m_Face = &face;
-    vDrawProgram::TexelOutput texel;
-    return blend.m_DstColor != vBlendFactor::InverseSourceAlpha ||
-           !state.m_Draw->m_Program->RunTexel(state.m_Draw->m_Constants.get(), input, texel) ||
-           !(texel.m_Colors[0][3] >= 1);
+    vDrawProgram::Face face = {{&vertex.m_Position, &vertex.m_Position, &vertex.m_Position}, true, {}};
+    vDrawProgram::Texels texel;
+    texel.m_Count = 1;
+    texel.m_VaryingCount = state.m_VaryingCount;
+    texel.m_X[0] = texel.m_Y[0] = 0;
+    texel.m_PointX[0] = texel.m_PointY[0] = 0;
+    texel.m_Places[0] = 0;
+    texel.m_Depths[0] = 0;
+    texel.m_Faces[0] = &face;
+    texel.m_IsDrawn[0] = 1;
+    const float* const values = GetValues(vertex);
+    for (uint32_t i = 0; i < state.m_VaryingCount; ++i) {
+        texel.m_Varyings[i][0] = values[i];
+    }
+    if (state.m_Place != vDrawProgram::kNone) {
+        for (uint32_t i = 0; i < 2; ++i) {
+            texel.m_PlacesRight[i][0] = texel.m_PlacesNext[i][0] = values[state.m_Place + i];
+        }
+    }
+    state.m_Draw->m_Program->RunTexels(state.m_Draw->m_Constants.get(), texel);
+    return blend.m_DstColor != vBlendFactor::InverseSourceAlpha || texel.m_IsDrawn[0] == 0 ||
+           !(texel.m_Colors[0][3][0] >= 1);
 }
 
 // Lines that meet beside a diamond may both leave it: a dot, were it blended twice.

@@ -1,10 +1,12 @@
 #include <Anvil/vDrawOutput.h>
 #include <Anvil/vHandleTable.h>
+#include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <optional>
 
 namespace {
 
@@ -14,12 +16,13 @@ using Target = vBlendState::Target;
 
 constexpr uint32_t kAllChannels = 15;
 
+// 0 for a NaN
+float LimitOne(float value) {
+    return value > 0 ? std::min(value, 1.0f) : 0.0f;
+}
+
 Float4 Limit(const Float4& color) {
-    Float4 limited;
-    for (size_t c = 0; c < limited.size(); ++c) {
-        limited[c] = color[c] > 0 ? std::min(color[c], 1.0f) : 0.0f;  // 0 for a NaN
-    }
-    return limited;
+    return {LimitOne(color[0]), LimitOne(color[1]), LimitOne(color[2]), LimitOne(color[3])};
 }
 
 // Other factors than those that are named count as one.
@@ -88,15 +91,83 @@ struct BlendInputs {
     const Float4& m_Second;
 };
 
-// Of the stored colour, when the source is (0, 0, 0, 0): one, or one less the source.
-bool IsOneUnderZero(uint32_t factor) {
-    return factor == vBlendFactor::One || factor == vBlendFactor::InverseSourceColor ||
-           factor == vBlendFactor::InverseSourceAlpha;
+// A blend factor as a sum of a number and a share of the source's alpha.
+struct AlphaFactor {
+    static std::optional<AlphaFactor> Find(uint32_t code) {
+        switch (code) {
+            case vBlendFactor::Zero:
+                return AlphaFactor{0, 0};
+            case vBlendFactor::One:
+                return AlphaFactor{1, 0};
+            case vBlendFactor::SourceAlpha:
+                return AlphaFactor{0, 1};
+            case vBlendFactor::InverseSourceAlpha:
+                return AlphaFactor{1, -1};
+            default:
+                return std::nullopt;
+        }
+    }
+
+    float Get(float alpha) const { return m_Start + m_OfAlpha * alpha; }
+
+    float m_Start;
+    float m_OfAlpha;
+};
+
+bool IsMixedByAlpha(const Target& state) {
+    return state.m_ColorOp == vBlendOperation::Add && state.m_AlphaOp == vBlendOperation::Add &&
+           AlphaFactor::Find(state.m_SrcColor) && AlphaFactor::Find(state.m_DstColor) &&
+           AlphaFactor::Find(state.m_SrcAlpha) && AlphaFactor::Find(state.m_DstAlpha);
 }
 
 // Of the source, when its alpha is 1.
 bool IsOneUnderOne(uint32_t factor) {
     return factor == vBlendFactor::One || factor == vBlendFactor::SourceAlpha;
+}
+
+struct AlphaMix {
+    AlphaFactor m_SourceColor;
+    AlphaFactor m_StoredColor;
+    AlphaFactor m_SourceAlpha;
+    AlphaFactor m_StoredAlpha;
+};
+
+using Texels = vDrawProgram::Texels;
+using Colors = std::array<Texels::Each<float>, 4>;
+
+uint32_t ToByte(float value) {
+    return static_cast<uint32_t>(static_cast<int32_t>(LimitOne(value) * 255.0f + 0.5f));
+}
+
+// redBits: where red begins in the number; blue takes the other place.
+[[gnu::always_inline]] inline void ToBytes(const Colors* colors, uint32_t redBits, bool isAlphaOne,
+                                           Texels::Each<uint32_t>* bytes) {
+    const auto& [red, green, blue, alpha] = *colors;
+    for (uint32_t i = 0; i < Texels::kMost; ++i) {
+        (*bytes)[i] = ToByte(red[i]) << redBits | ToByte(green[i]) << 8 | ToByte(blue[i]) << (16 - redBits) |
+                      (isAlphaOne ? 255 : ToByte(alpha[i])) << 24;
+    }
+}
+
+[[gnu::always_inline]] inline void BlendBytes(const Colors* colors, const AlphaMix* mix, uint32_t redBits,
+                                              bool isAlphaOne, Texels::Each<uint32_t>* bytes) {
+    const auto& [red, green, blue, alpha] = *colors;
+    const AlphaMix factors = *mix;
+    for (uint32_t i = 0; i < Texels::kMost; ++i) {
+        const uint32_t stored = (*bytes)[i];
+        const float sourceAlpha = LimitOne(alpha[i]);
+        const auto blend = [&](float source, uint32_t bits, const AlphaFactor& ofSource,
+                               const AlphaFactor& ofStored) {
+            const float there = static_cast<float>(static_cast<int32_t>(stored >> bits & 255)) * (1 / 255.0f);
+            return ToByte(LimitOne(source) * ofSource.Get(sourceAlpha) + there * ofStored.Get(sourceAlpha))
+                   << bits;
+        };
+        const uint32_t result = blend(red[i], redBits, factors.m_SourceColor, factors.m_StoredColor) |
+                                blend(green[i], 8, factors.m_SourceColor, factors.m_StoredColor) |
+                                blend(blue[i], 16 - redBits, factors.m_SourceColor, factors.m_StoredColor) |
+                                blend(alpha[i], 24, factors.m_SourceAlpha, factors.m_StoredAlpha);
+        (*bytes)[i] = isAlphaOne ? result | 0xFF000000 : result;
+    }
 }
 
 // By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
@@ -210,7 +281,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
             m_Stencil = m_Depth.m_Texels + stencilByte;
         }
     }
-    m_IsTestedFirst = m_DepthComparison != vComparison::Always && m_Stencil == nullptr && !areTexelsMoved;
+    m_IsTestedLast = m_Stencil != nullptr || areTexelsMoved;
 
     for (uint32_t i = 0; i < targets.m_Colors.size(); ++i) {
         const vDrawTargets::Image& image = targets.m_Colors[i];
@@ -236,8 +307,9 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
         const bool isAdded = color.m_State.m_Blend && !color.m_State.m_Logic &&
                              state.m_ColorOp == vBlendOperation::Add &&
                              state.m_AlphaOp == vBlendOperation::Add;
-        color.m_KeepsUnderZero =
-            isAdded && IsOneUnderZero(state.m_DstColor) && IsOneUnderZero(state.m_DstAlpha);
+        color.m_IsSimple = (image.m_Format == Format::RGBA8 || image.m_Format == Format::BGRA8) &&
+                           mask == kAllChannels && !color.m_State.m_Logic &&
+                           (!color.m_State.m_Blend || IsMixedByAlpha(state));
         color.m_IsReplacedUnderOne =
             isCopied ||
             (isAdded && mask == kAllChannels && color.m_IsFraction && IsOneUnderOne(state.m_SrcColor) &&
@@ -295,44 +367,80 @@ bool vDrawOutput::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& dept
     return isNear && isMarked;
 }
 
-void vDrawOutput::Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& texel,
-                        const vSurfaceTexels& surfaces) const {
-    if (m_WritesDepth) {
-        vSurfaceTexel* const surface = surfaces.Get(x, y);
-        uint32_t code = _ToCode(texel.m_Depth);
-        if (m_Rule > Rule::BareSurface && surface != nullptr) {
-            // A wide line may lie before a surface and have a greater depth beside its middle.
-            code = std::min(code, _LoadDepth(m_Depth.GetTexel(x, y)));
-        }
-        _StoreDepth(x, y, code);
-        if (IsSurface() && surface != nullptr) {
-            *surface = {vSurfaceTexel::Shorten(code), m_SurfaceAge, vSurfaceTexel::ToPlace(texel.m_Unbiased),
-                        m_Rule == Rule::BackSurface, texel.m_Slopes};
-        }
-    }
-    for (uint32_t i = 0; i < m_ColorCount; ++i) {
-        const Color& color = m_Colors[i];
-        _WriteColor(color, color.m_Image.GetTexel(x, y), texel.m_Colors[color.m_Index], texel.m_SecondColor);
-    }
-}
-
-bool vDrawOutput::TakesRows() const {
-    return m_DepthComparison == vComparison::Always && !m_WritesDepth && m_Stencil == nullptr &&
-           m_ColorCount == 1 && m_Colors[0].m_Index == 0;
-}
-
-void vDrawOutput::WriteRow(int32_t x, int32_t y, size_t count, const Float4* colors) const {
-    const Color& color = m_Colors[0];
-    uint8_t* const texels = color.m_Image.GetTexel(x, y);
-    if (std::all_of(colors, colors + count, [&](const Float4& c) { return color.IsReplacedBy(c); })) {
-        vTexelFloats::GetEncodeRow(color.m_Image.m_Format)(colors, count, texels);
+void vDrawOutput::WriteDepth(int32_t x, int32_t y, float depth, double place,
+                             const vSurfaceTexel::Slopes& slopes, const vSurfaceTexels& surfaces) const {
+    if (!m_WritesDepth) {
         return;
     }
-    for (size_t i = 0; i < count; ++i) {
-        if (!color.m_KeepsUnderZero || colors[i] != Float4{}) {
-            uint8_t* const texel = texels + i * color.m_Image.m_TexelSize;
-            _WriteColor(color, texel, colors[i], {});
+    vSurfaceTexel* const surface = surfaces.Get(x, y);
+    uint32_t code = _ToCode(depth);
+    if (m_Rule > Rule::BareSurface && surface != nullptr) {
+        // A wide line may lie before a surface and have a greater depth beside its middle.
+        code = std::min(code, _LoadDepth(m_Depth.GetTexel(x, y)));
+    }
+    _StoreDepth(x, y, code);
+    if (IsSurface() && surface != nullptr) {
+        *surface = {vSurfaceTexel::Shorten(code), m_SurfaceAge, vSurfaceTexel::ToPlace(place),
+                    m_Rule == Rule::BackSurface, slopes};
+    }
+}
+
+void vDrawOutput::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
+                              const vSurfaceTexels& surfaces) const {
+    for (uint32_t i = first; i < texels.m_Count && m_WritesDepth; ++i) {
+        if (texels.m_IsDrawn[i] != 0) {
+            WriteDepth(texels.m_X[i], texels.m_Y[i], texels.m_Depths[i], texels.m_Places[i],
+                       texels.m_Slopes[i], surfaces);
         }
+    }
+}
+
+void vDrawOutput::WriteColors(const vDrawProgram::Texels& texels) const {
+    for (uint32_t k = 0; k < m_ColorCount; ++k) {
+        const Color& color = m_Colors[k];
+        if (color.m_IsSimple) {
+            _WriteSimple(color, texels);
+            continue;
+        }
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            if (texels.m_IsDrawn[i] != 0) {
+                _WriteColor(color, color.m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]),
+                            texels.GetColor(i, color.m_Index), texels.GetSecondColor(i));
+            }
+        }
+    }
+}
+
+void vDrawOutput::_WriteSimple(const Color& color, const vDrawProgram::Texels& texels) {
+    using Texels = vDrawProgram::Texels;
+    // What lies behind the last texel is converted, too: the loops have one length.
+    const auto& colors = texels.m_Colors[color.m_Index];
+    alignas(64) Texels::Each<uint32_t> bytes;
+    const uint32_t redBits = color.m_Image.m_Format == Format::BGRA8 ? 16 : 0;
+    const auto getTexel = [&](uint32_t i) { return color.m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]); };
+    if (color.m_State.m_Blend != 0) {
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            std::memcpy(&bytes[i], getTexel(i), sizeof(uint32_t));
+        }
+        const Target& state = color.m_State;
+        const AlphaMix mix = {*AlphaFactor::Find(state.m_SrcColor), *AlphaFactor::Find(state.m_DstColor),
+                              *AlphaFactor::Find(state.m_SrcAlpha), *AlphaFactor::Find(state.m_DstAlpha)};
+        KelRunWideLoop(BlendBytes, &colors, &mix, redBits, color.m_IsAlphaOne, &bytes);
+    } else {
+        KelRunWideLoop(ToBytes, &colors, redBits, color.m_IsAlphaOne, &bytes);
+    }
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        if (texels.m_IsDrawn[i] != 0) {
+            std::memcpy(getTexel(i), &bytes[i], sizeof(uint32_t));
+        }
+    }
+}
+
+void vDrawOutput::WriteColor(int32_t x, int32_t y, const Float4& color, const Float4& secondColor) const {
+    for (uint32_t i = 0; i < m_ColorCount; ++i) {
+        const Color& target = m_Colors[i];
+        _WriteColor(target, target.m_Image.GetTexel(x, y), target.m_Index == 0 ? color : Float4{},
+                    secondColor);
     }
 }
 

@@ -92,8 +92,9 @@ public:
     // That a surface may have: beyond it, its texel would look cleared.
     float GetFarthestDepth() const { return m_FarthestDepth; }
 
-    // Whether texels are tested before the program runs for them.
-    bool IsTestedFirst() const { return m_IsTestedFirst; }
+    // Whether texels are tested before the program runs for them, or after it; neither where all are drawn.
+    bool IsTestedFirst() const { return m_DepthComparison != vComparison::Always && !m_IsTestedLast; }
+    bool IsTestedLast() const { return m_IsTestedLast; }
     // getTolerance(): how far rounding may have moved the texel's depth.
     template <class GetTolerance>
     bool IsHidden(int32_t x, int32_t y, const Depth& depth, const vSurfaceTexels& surfaces,
@@ -125,14 +126,18 @@ public:
     // Of the program's colours: the first one, and up to the last one that is written.
     uint32_t GetUsedColors() const { return m_UsedColors; }
     bool WritesNothing() const { return m_ColorCount == 0 && !m_WritesDepth && m_Stencil == nullptr; }
-    // Whether WriteRow can write the draw's texels: there is one target, and depth and stencil don't matter.
-    bool TakesRows() const;
-    void WriteRow(int32_t x, int32_t y, size_t count, const vDrawProgram::Float4* colors) const;
-    // Depth and stencil, for texels that aren't tested first. tolerance: of the depth
+    // Depth and stencil, for texels that are tested last. tolerance: of the depth
     bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
               const vSurfaceTexels& surfaces) const;
-    void Write(int32_t x, int32_t y, const vDrawProgram::TexelOutput& texel,
-               const vSurfaceTexels& surfaces) const;
+    // Of the group's texels that are drawn, from the first one on.
+    void WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
+                     const vSurfaceTexels& surfaces) const;
+    void WriteColors(const vDrawProgram::Texels& texels) const;
+    // Of one texel; further targets get 0.
+    void WriteDepth(int32_t x, int32_t y, float depth, double place, const vSurfaceTexel::Slopes& slopes,
+                    const vSurfaceTexels& surfaces) const;
+    void WriteColor(int32_t x, int32_t y, const vDrawProgram::Float4& color,
+                    const vDrawProgram::Float4& secondColor) const;
 
 private:
     struct Color {
@@ -149,7 +154,8 @@ private:
         bool m_IsAlphaOne = false;
         bool m_IsPlain = false;             // the colour replaces what was there
         bool m_IsReplacedUnderOne = false;  // the same for a colour whose alpha is 1
-        bool m_KeepsUnderZero = false;      // blending with (0, 0, 0, 0) changes nothing
+        // Of four bytes, and mixed by nothing else than the alpha of the program's colour.
+        bool m_IsSimple = false;
     };
 
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
@@ -166,6 +172,7 @@ private:
     uint32_t _LoadDepth(const uint8_t* texel) const;
     void _StoreDepth(int32_t x, int32_t y, uint32_t code) const;
     bool _TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const;
+    static void _WriteSimple(const Color& color, const vDrawProgram::Texels& texels);
     static void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::Float4& given,
                             const vDrawProgram::Float4& secondColor);
 
@@ -176,7 +183,7 @@ private:
     uint32_t m_ClearedDepth = 0;
     float m_FarthestDepth = 1;
     uint8_t m_SurfaceAge = 0;
-    bool m_IsTestedFirst = false;
+    bool m_IsTestedLast = false;
     bool m_WritesDepth = false;
     uint8_t* m_Stencil = nullptr;  // of the first texel; null: no stencil test
     vDepthStencilState::Desc m_DepthStencil;

@@ -7,14 +7,15 @@
 #include <string_view>
 #include <vector>
 
-// What stands in for a pair of shaders: one function for a vertex, one for a texel. A program has no state of
-// its own; what a draw gives it (parameters, textures, constant buffers) lies behind the draw's pointer to
-// constants. Worker threads call both functions at the same time.
+// What stands in for a pair of shaders: one function for a vertex, one for a group of texels. A program has
+// no state of its own; what a draw gives it (parameters, textures, constant buffers) lies behind the draw's
+// pointer to constants. Worker threads call both functions at the same time.
 class vDrawProgram {
 public:
     static constexpr uint32_t kMaxVaryings = 32;
     static constexpr uint32_t kMaxClipDistances = 8;
     static constexpr uint32_t kMaxTargets = 8;
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
 
     using Float4 = std::array<float, 4>;
     using Double4 = std::array<double, 4>;
@@ -41,39 +42,55 @@ public:
     // That a primitive lies in. A line knows its face when it borders a triangle.
     struct Face {
         std::array<const Double4*, 3> m_Corners;  // in clip space
+        bool m_IsFront = true;
         // Room for the program, which finds it once for all texels
         std::optional<std::array<float, 3>> m_Normal;
     };
 
-    struct TexelInput {
-        int32_t m_X = 0;  // the texel
-        int32_t m_Y = 0;
-        float m_Depth = 0;  // as the state doesn't bias it
-        bool m_IsFrontFace = true;
-        float m_PointX = 0;  // place within a point, 0 to 1
-        float m_PointY = 0;
-        const float* m_Varyings = nullptr;  // perspective-correct
-        const float* m_ClipDistances = nullptr;
-        // Of a program that uses them: the same one texel to the right, for derivatives
-        const float* m_VaryingsRight = nullptr;
-        const float* m_VaryingsNext = nullptr;  // and one row further
-        Face* m_Face = nullptr;
-    };
+    // A group of texels that a program runs for at once. Each value has an array of its own: loops over them
+    // use the whole width of the processor's registers. What lies behind m_Count may be written, too.
+    struct alignas(64) Texels {
+        static constexpr uint32_t kMost = 64;
+        template <class Value>
+        using Each = std::array<Value, kMost>;
 
-    struct TexelOutput {
-        // Those of the draw's targets are given as 0.
-        std::array<Float4, kMaxTargets> m_Colors;
-        Float4 m_SecondColor = {};  // second source of blend factors
-        // Given; only a program that MovesTexels may change them.
-        float m_Depth = 0;      // that the texture gets
-        double m_Unbiased = 0;  // where the texel lies
-        vSurfaceTexel::Slopes m_Slopes;
-    };
-
-    // Texels side by side.
-    struct RowInput {
         uint32_t m_Count = 0;
-        const float* m_Varyings = nullptr;  // those of each texel in turn
+        uint32_t m_VaryingCount = 0;
+        // Given; only a program that MovesTexels may change them.
+        Each<double> m_Places;  // where they lie
+        Each<float> m_Depths;   // that the texture gets
+        Each<vSurfaceTexel::Slopes> m_Slopes;
+
+        // Given
+        Each<int32_t> m_X;
+        Each<int32_t> m_Y;
+        Each<float> m_PointX;  // in a point, 0 to 1
+        Each<float> m_PointY;
+        Each<Face*> m_Faces;
+        std::array<Each<float>, kMaxVaryings> m_Varyings;  // perspective-correct
+        // The two that GetPlace names: the same one texel to the right, for derivatives, and one row further
+        std::array<Each<float>, 2> m_PlacesRight;
+        std::array<Each<float>, 2> m_PlacesNext;
+
+        // For the program to fill
+        Each<uint8_t> m_IsDrawn;  // given as 1; 0: neither colour nor depth
+        std::array<std::array<Each<float>, 4>, kMaxTargets>
+            m_Colors;                              // those of further targets are given as 0
+        std::array<Each<float>, 4> m_SecondColor;  // second source of blend factors
+
+        Float4 GetColor(uint32_t number, uint32_t target = 0) const { return _Get(m_Colors[target], number); }
+        Float4 GetSecondColor(uint32_t number) const { return _Get(m_SecondColor, number); }
+
+        void SetColor(uint32_t number, const Float4& color) {
+            for (size_t c = 0; c < color.size(); ++c) {
+                m_Colors[0][c][number] = color[c];
+            }
+        }
+
+    private:
+        static Float4 _Get(const std::array<Each<float>, 4>& colors, uint32_t number) {
+            return {colors[0][number], colors[1][number], colors[2][number], colors[3][number]};
+        }
     };
 
     virtual ~vDrawProgram() = default;
@@ -82,17 +99,53 @@ public:
     virtual const std::vector<std::string_view>& GetAttributes() const = 0;
     virtual uint32_t GetVaryingCount(const void* constants) const = 0;
     virtual uint32_t GetClipDistanceCount(const void* constants) const = 0;
-    // Whether RunTexel reads the varyings of the neighbouring texels; false saves their interpolation.
-    virtual bool UsesNeighbours(const void* /*constants*/) const { return true; }
-    // Whether RunTexel changes depths; then texels are tested only after it.
+    // The first of two varyings that are a place in a texture whose level depends on the neighbouring
+    // texels'.
+    virtual uint32_t GetPlace(const void* /*constants*/) const { return kNone; }
+    // Whether RunTexels changes depths; then texels are tested only after it.
     virtual bool MovesTexels(const void* /*constants*/) const { return false; }
+    // Whether it may leave out texels of the draw's faces.
+    virtual bool HasHoles(const void* /*constants*/) const { return true; }
 
     virtual void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const = 0;
-    // False: the texel isn't drawn, neither colour nor depth.
-    virtual bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const = 0;
+    virtual void RunTexels(const void* constants, Texels& texels) const = 0;
 
-    // A program that gives every texel one colour, whatever the face, can draw many at once: what fills the
-    // screen takes a fraction of the time then. RunRow gives what RunTexel would.
-    virtual bool RunsRows(const void* /*constants*/) const { return false; }
-    virtual void RunRow(const void* /*constants*/, const RowInput& /*input*/, Float4* /*colors*/) const {}
+protected:
+    struct TexelInput {
+        uint32_t m_Number;  // in the group
+        const float* m_Varyings;
+    };
+    struct TexelOutput {
+        Float4 m_Color = {};
+        Float4 m_SecondColor = {};
+    };
+
+    // For those that are quicker with texels side by side: run(first, count) for each such part of the group.
+    template <class Run>
+    static void RunRows(const Texels& texels, const Run& run) {
+        for (uint32_t first = 0, i = 1; first < texels.m_Count; ++i) {
+            if (i == texels.m_Count || texels.m_Y[i] != texels.m_Y[first] ||
+                texels.m_X[i] - texels.m_X[i - 1] != 1) {
+                run(first, i - first);
+                first = i;
+            }
+        }
+    }
+
+    // For programs whose speed doesn't matter: run(input, output) texel by texel. False: it isn't drawn.
+    template <class Run>
+    static void RunEach(Texels& texels, const Run& run) {
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            std::array<float, kMaxVaryings> varyings;
+            for (uint32_t k = 0; k < texels.m_VaryingCount; ++k) {
+                varyings[k] = texels.m_Varyings[k][i];
+            }
+            TexelOutput output;
+            texels.m_IsDrawn[i] = run(TexelInput{i, varyings.data()}, output);
+            for (size_t c = 0; c < output.m_Color.size(); ++c) {
+                texels.m_Colors[0][c][i] = output.m_Color[c];
+                texels.m_SecondColor[c][i] = output.m_SecondColor[c];
+            }
+        }
+    }
 };

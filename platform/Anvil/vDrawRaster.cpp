@@ -55,6 +55,8 @@ struct Side {
 }  // namespace
 
 vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets) : m_Tile(tile) {
+    m_Group.m_PointX.fill(0);
+    m_Group.m_PointY.fill(0);
     m_Surfaces = targets.m_Surfaces;
     if (m_Surfaces.m_First == nullptr && targets.m_HasSurfaces) {
         const int32_t width = tile.m_Right - tile.m_Left;
@@ -65,25 +67,21 @@ vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTarg
 }
 
 void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
+    if (primitive.m_State != m_State) {
+        _RunGroup();
+        if (!primitive.m_State->m_IsSorted && !m_SortedTexels.empty()) {
+            _WriteSorted();  // its place is after them
+        }
+        m_State = primitive.m_State;
+        m_Farthest = m_State->m_Output.IsSurface() ? m_State->m_Output.GetFarthestDepth() : 1;
+    }
     m_Chunk = &chunk;
     m_Primitive = &primitive;
-    m_State = primitive.m_State;
-    if (!m_State->m_IsSorted && !m_SortedTexels.empty()) {
-        WriteSorted();  // its place is after them
-    }
     m_Texels = {std::max(primitive.m_Texels.m_Left, m_Tile.m_Left),
                 std::max(primitive.m_Texels.m_Top, m_Tile.m_Top),
                 std::min(primitive.m_Texels.m_Right, m_Tile.m_Right),
                 std::min(primitive.m_Texels.m_Bottom, m_Tile.m_Bottom)};
-    const vDrawOutput& output = m_State->m_Output;
-    m_Farthest = output.IsSurface() ? output.GetFarthestDepth() : 1;
     m_DepthBias = 0;
-    m_Input.m_IsFrontFace = primitive.m_IsFrontFace;
-    std::ranges::transform(primitive.m_Vertices, m_Face.m_Corners.begin(),
-                           [&](uint32_t vertex) { return &chunk.GetVertex(vertex).m_Position; });
-    m_Face.m_Normal.reset();
-    m_Input.m_Face = &m_Face;
-    m_Input.m_PointX = m_Input.m_PointY = 0;
     switch (primitive.m_Kind) {
         case vDrawChunk::Kind::Point:
             _DrawPoint();
@@ -94,12 +92,12 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
         case vDrawChunk::Kind::Triangle:
             _DrawTriangle();
     }
+    _EndPrimitive();
 }
 
-inline void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares, float acrossX,
-                                    float acrossY) {
+inline void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, float third,
+                                   float acrossX, float acrossY) {
     const vDrawOutput& output = m_State->m_Output;
-    const double place = m_Depths[0] + shares.m_Second * m_Depths[1] + shares.m_Third * m_Depths[2];
     const double seen = place + std::min(m_DepthBias, 0.0f);
     const vDrawOutput::Depth depth = {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
                                       seen,
@@ -107,16 +105,174 @@ inline void vDrawRaster::_DrawTexel(int32_t x, int32_t y, const Shares& shares, 
                                       acrossX,
                                       acrossY,
                                       m_Slopes};
-    if (!output.IsTestedFirst() || !output.IsHidden(x, y, depth, m_Surfaces, [&] {
-            return _GetTestTolerance(place, shares, _GetSlope());
+    if (output.IsTestedFirst() && output.IsHidden(x, y, depth, m_Surfaces, [&] {
+            return _GetTestTolerance(place, second, third, _GetSlope());
         })) {
-        _RunTexel(x, y, shares, place, depth);
+        return;
+    }
+    if (m_Group.m_Count == Group::kMost) {
+        _EndPrimitive();
+        _RunGroup();
+    }
+    const uint32_t i = m_Group.m_Count++;
+    m_Group.m_X[i] = x;
+    m_Group.m_Y[i] = y;
+    m_Group.m_Places[i] = place;
+    m_Group.m_Depths[i] = depth.m_Stored;
+    m_Group.m_Second[i] = second;
+    m_Group.m_Third[i] = third;
+    m_Group.m_AcrossX[i] = acrossX;
+    m_Group.m_AcrossY[i] = acrossY;
+}
+
+void vDrawRaster::_EndPrimitive() {
+    if (m_Primitive->m_IsCut) {
+        _LeaveOutCut();
+    }
+    if (m_First == m_Group.m_Count) {
+        return;
+    }
+    vDrawProgram::Face& face = m_Group.m_FacesOfAll[m_Group.m_FaceCount++];
+    std::ranges::transform(m_Primitive->m_Vertices, face.m_Corners.begin(),
+                           [&](uint32_t vertex) { return &m_Chunk->GetVertex(vertex).m_Position; });
+    face.m_IsFront = m_Primitive->m_IsFrontFace;
+    face.m_Normal.reset();
+    for (uint32_t i = m_First; i < m_Group.m_Count; ++i) {
+        m_Group.m_IsDrawn[i] = 1;
+        m_Group.m_Faces[i] = &face;
+        m_Group.m_Slopes[i] = m_Slopes;
+    }
+    _FindValues();
+    if (m_Primitive->m_Kind == vDrawChunk::Kind::Point) {
+        _FindPointPlaces();
+    }
+    if (m_State->m_IsSorted) {
+        const double slope = _GetSlope();
+        for (uint32_t i = m_First; i < m_Group.m_Count; ++i) {
+            m_Group.m_Tolerances[i] =
+                _GetTolerance(m_Group.m_Places[i], m_Group.m_Second[i], m_Group.m_Third[i], slope);
+        }
+    }
+    if (!m_State->m_FillsGroups) {
+        _RunGroup();
+    } else if (!m_State->m_IsSorted) {
+        // Those that come after it are tested against them.
+        m_State->m_Output.WriteDepths(m_Group, m_First, m_Surfaces);
+    }
+    m_First = m_Group.m_Count;
+}
+
+// Clip distances decide texel by texel.
+void vDrawRaster::_LeaveOutCut() {
+    Group& group = m_Group;
+    const uint32_t end = std::exchange(group.m_Count, m_First);
+    const auto& [a, b, c] = m_CornerValues;
+    for (uint32_t i = m_First; i < end; ++i) {
+        const auto [second, third] = _GetSharesInSpace(group.m_Second[i], group.m_Third[i]);
+        bool isCut = false;
+        for (uint32_t k = m_State->m_VaryingCount; k < m_State->m_ValueCount; ++k) {
+            isCut |= !(a[k] + (b[k] - a[k]) * second + (c[k] - a[k]) * third >= 0);
+        }
+        if (!isCut) {
+            group.Move(i, group.m_Count++);
+        }
+    }
+}
+
+void vDrawRaster::_FindValues() {
+    Group& group = m_Group;
+    const uint32_t first = m_First;
+    const uint32_t end = group.m_Count;
+    std::array<Group::Each<float>, 2> shares;
+    const auto findShares = [&](const Shares& way) {
+        const auto toSecond = static_cast<float>(way.m_Second);
+        const auto toThird = static_cast<float>(way.m_Third);
+        for (uint32_t i = first; i < end; ++i) {
+            const auto [second, third] =
+                _GetSharesInSpace(group.m_Second[i] + toSecond, group.m_Third[i] + toThird);
+            shares[0][i] = second;
+            shares[1][i] = third;
+        }
+    };
+    const auto mix = [&](uint32_t number, Group::Each<float>& values) {
+        const float start = m_CornerValues[0][number];
+        const float toSecond = m_CornerValues[1][number] - start;
+        const float toThird = m_CornerValues[2][number] - start;
+        for (uint32_t i = first; i < end; ++i) {
+            values[i] = start + toSecond * shares[0][i] + toThird * shares[1][i];
+        }
+    };
+    findShares({});
+    for (uint32_t i = 0; i < m_State->m_VaryingCount; ++i) {
+        mix(i, group.m_Varyings[i]);
+    }
+    if (const uint32_t place = m_State->m_Place; place != vDrawProgram::kNone) {
+        findShares(m_StepRight);
+        mix(place, group.m_PlacesRight[0]);
+        mix(place + 1, group.m_PlacesRight[1]);
+        findShares(m_StepDown);
+        mix(place, group.m_PlacesNext[0]);
+        mix(place + 1, group.m_PlacesNext[1]);
+    }
+}
+
+void vDrawRaster::_RunGroup() {
+    if (m_Group.m_Count == 0) {
+        return;
+    }
+    const vDrawOutput& output = m_State->m_Output;
+    const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
+    m_Group.m_VaryingCount = m_State->m_VaryingCount;
+    for (uint32_t i = 1; i < output.GetUsedColors(); ++i) {
+        m_Group.m_Colors[i] = {};
+    }
+    if (output.IsTestedLast()) {
+        const Group::Each<double> places = m_Group.m_Places;
+        draw.m_Program->RunTexels(draw.m_Constants.get(), m_Group);
+        _TestLast(places);
+    } else {
+        draw.m_Program->RunTexels(draw.m_Constants.get(), m_Group);
+    }
+    if (m_State->m_IsSorted) {
+        for (uint32_t i = 0; i < m_Group.m_Count; ++i) {
+            _AddSorted(i);
+        }
+    } else {
+        if (!m_State->m_FillsGroups) {
+            output.WriteDepths(m_Group, 0, m_Surfaces);
+        }
+        output.WriteColors(m_Group);
+    }
+    m_Group.m_Count = m_Group.m_FaceCount = m_First = 0;
+}
+
+// places: those that the program was given
+void vDrawRaster::_TestLast(const Group::Each<double>& places) {
+    for (uint32_t i = 0; i < m_Group.m_Count; ++i) {
+        const double place = m_Group.m_Places[i];
+        const vSurfaceTexel::Slopes& slopes = m_Group.m_Slopes[i];
+        // A cap is seen in place of a back face. It lies exactly where it is given, in another plane.
+        const bool isCap = place != places[i];
+        const double slope = isCap ? std::fabs(slopes.GetX()) + std::fabs(slopes.GetY()) : _GetSlope();
+        m_Group.m_Depths[i] = Limit(m_Group.m_Depths[i], m_Farthest);
+        if (m_State->m_IsSorted) {
+            m_Group.m_Tolerances[i] = _GetTolerance(place, m_Group.m_Second[i], m_Group.m_Third[i], slope);
+        } else if (m_Group.m_IsDrawn[i] != 0) {
+            const double seen = place + std::min(m_DepthBias, 0.0f);
+            const vDrawOutput::Depth depth = {m_Group.m_Depths[i],   seen,
+                                              seen - m_MostRounding, m_Group.m_AcrossX[i],
+                                              m_Group.m_AcrossY[i],  slopes};
+            const double tolerance = _GetTestTolerance(place, m_Group.m_Second[i], m_Group.m_Third[i], slope);
+            m_Group.m_IsDrawn[i] = m_State->m_Output.Test(
+                m_Group.m_X[i], m_Group.m_Y[i], m_Primitive->m_IsFrontFace, depth, tolerance, m_Surfaces);
+        }
     }
 }
 
 void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c) {
     m_CornerValues = {m_Chunk->GetValues(a), m_Chunk->GetValues(b), m_Chunk->GetValues(c)};
     m_InverseW = {a.m_InverseW, b.m_InverseW, c.m_InverseW};
+    m_LeastInverseW = std::min({a.m_InverseW, b.m_InverseW, c.m_InverseW}) / 2;
     m_Depths = {a.m_Depth, b.m_Depth - a.m_Depth, c.m_Depth - a.m_Depth};
     m_Rounding = std::max({a.m_Rounding, b.m_Rounding, c.m_Rounding});
     const float nearest = std::max({a.m_InverseW, b.m_InverseW, c.m_InverseW});
@@ -155,16 +311,10 @@ void vDrawRaster::_DrawTriangle() {
                 _PushBack(a, b, c);
             }
         }
-        const auto getShares = [&](int32_t x) -> Shares {
-            return {static_cast<double>(second.m_Value + second.m_StepX * x) * scale,
-                    static_cast<double>(third.m_Value + third.m_StepX * x) * scale};
-        };
-        if (m_State->m_RunsRows && m_IsFlat && !m_Primitive->m_IsCut) {
-            _DrawRow(begin, end, y, getShares);
-            begin = end;
-        }
-        for (int32_t x = begin; x < end; ++x) {
-            _DrawTexel(m_Texels.m_Left + x, y, getShares(x));
+        if (begin < end) {
+            _AddRow(m_Texels.m_Left + begin, y, end - begin,
+                    {static_cast<double>(second.m_Value + second.m_StepX * begin) * scale,
+                     static_cast<double>(third.m_Value + third.m_StepX * begin) * scale});
         }
         first.m_Value += first.m_StepY;
         second.m_Value += second.m_StepY;
@@ -194,23 +344,23 @@ void vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
     m_DepthBias = std::isfinite(limited) ? limited : 0;
 }
 
-template <class GetShares>
-void vDrawRaster::_DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares) {
-    constexpr int32_t kCount = 64;  // of texels at a time
-    std::array<vDrawProgram::Float4, kCount> colors;
-    std::array<float, size_t{kCount} * vDrawProgram::kMaxVaryings> varyings;
-    const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
-    for (int32_t first = begin; first < end; first += kCount) {
-        const int32_t count = std::min(end - first, kCount);
-        float* values = varyings.data();
-        for (int32_t x = first; x < first + count; ++x) {
-            const Shares shares = getShares(x);
-            _Mix(static_cast<float>(shares.m_Second), static_cast<float>(shares.m_Third), values);
-            values += m_State->m_VaryingCount;
+void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& first) {
+    constexpr int32_t kMost = Group::kMost;
+    Group::Each<double> places;
+    Group::Each<float> seconds;
+    Group::Each<float> thirds;
+    for (int32_t begin = 0; begin < count; begin += kMost) {
+        const int32_t end = std::min(count - begin, kMost);
+        for (int32_t i = 0; i < end; ++i) {
+            const double second = first.m_Second + m_StepRight.m_Second * (begin + i);
+            const double third = first.m_Third + m_StepRight.m_Third * (begin + i);
+            places[i] = m_Depths[0] + second * m_Depths[1] + third * m_Depths[2];
+            seconds[i] = static_cast<float>(second);
+            thirds[i] = static_cast<float>(third);
         }
-        draw.m_Program->RunRow(draw.m_Constants.get(), {static_cast<uint32_t>(count), varyings.data()},
-                               colors.data());
-        m_State->m_Output.WriteRow(m_Texels.m_Left + first, y, static_cast<size_t>(count), colors.data());
+        for (int32_t i = 0; i < end; ++i) {
+            _AddTexel(x + begin + i, y, places[i], seconds[i], thirds[i]);
+        }
     }
 }
 
@@ -261,8 +411,8 @@ void vDrawRaster::_DrawLine() {
         for (int32_t j = std::max(first, firstSide); j < std::min(first + width, endSide); ++j) {
             const int32_t column = isSteep ? j : i;
             const int32_t row = isSteep ? i : j;
-            _DrawTexel(column, row, {limited, 0}, x - static_cast<float>(column),
-                       y - static_cast<float>(row));
+            _AddTexel(column, row, m_Depths[0] + limited * m_Depths[1], static_cast<float>(limited), 0,
+                      x - static_cast<float>(column), y - static_cast<float>(row));
         }
     }
 }
@@ -271,88 +421,24 @@ void vDrawRaster::_DrawPoint() {
     const Vertex& a = m_Chunk->GetVertex(m_Primitive->m_Vertices[0]);
     _SetCorners(a, a, a);
     m_StepRight = m_StepDown = {};
-    const float scale = 1 / (a.m_PointSize * kTexel);
-    // Half a step further than the texel's middle, which may lie between two texels of the point's texture.
-    const auto getPlace = [scale](int32_t texel, int32_t center) {
-        return (static_cast<float>(texel * kTexel + kTexel / 2 - center) + 0.5f) * scale + 0.5f;
-    };
     const auto getWay = [](int32_t texel, int32_t center) {
         return static_cast<float>(center - kTexel / 2 - texel * kTexel) / kTexel;
     };
     for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
-        m_Input.m_PointY = getPlace(y, a.m_Y);
         for (int32_t x = m_Texels.m_Left; x < m_Texels.m_Right; ++x) {
-            m_Input.m_PointX = getPlace(x, a.m_X);
-            _DrawTexel(x, y, {}, getWay(x, a.m_X), getWay(y, a.m_Y));
+            _AddTexel(x, y, m_Depths[0], 0, 0, getWay(x, a.m_X), getWay(y, a.m_Y));
         }
     }
 }
 
-void vDrawRaster::_RunTexel(int32_t x, int32_t y, const Shares& shares, double place,
-                            const vDrawOutput::Depth& depth) {
-    const vDrawOutput& output = m_State->m_Output;
-    if (!_GetValues(shares, m_Values)) {
-        return;
+// Half a step further than the texel's middle, which may lie between two texels of the point's texture.
+void vDrawRaster::_FindPointPlaces() {
+    const float size = m_Chunk->GetVertex(m_Primitive->m_Vertices[0]).m_PointSize;
+    const auto getPlace = [size](float across) { return (0.5f / kTexel - across) / size + 0.5f; };
+    for (uint32_t i = m_First; i < m_Group.m_Count; ++i) {
+        m_Group.m_PointX[i] = getPlace(m_Group.m_AcrossX[i]);
+        m_Group.m_PointY[i] = getPlace(m_Group.m_AcrossY[i]);
     }
-    if (m_Primitive->m_IsCut) {
-        for (uint32_t i = m_State->m_VaryingCount; i < m_State->m_ValueCount; ++i) {
-            if (!(m_Values[i] >= 0)) {
-                return;
-            }
-        }
-    }
-    m_Input.m_Varyings = m_Values.data();
-    m_Input.m_ClipDistances = m_Values.data() + m_State->m_VaryingCount;
-    m_Input.m_VaryingsRight = m_Input.m_VaryingsNext = m_Values.data();
-    if (m_State->m_UsesNeighbours) {
-        if (_GetValues({shares.m_Second + m_StepRight.m_Second, shares.m_Third + m_StepRight.m_Third},
-                       m_ValuesRight)) {
-            m_Input.m_VaryingsRight = m_ValuesRight.data();
-        }
-        if (_GetValues({shares.m_Second + m_StepDown.m_Second, shares.m_Third + m_StepDown.m_Third},
-                       m_ValuesNext)) {
-            m_Input.m_VaryingsNext = m_ValuesNext.data();
-        }
-    }
-    m_Input.m_X = x;
-    m_Input.m_Y = y;
-    m_Input.m_Depth = static_cast<float>(place);
-    vDrawProgram::TexelOutput texel;
-    std::fill_n(texel.m_Colors.begin(), output.GetUsedColors(), vDrawProgram::Float4{});
-    texel.m_Depth = depth.m_Stored;
-    texel.m_Unbiased = place;
-    texel.m_Slopes = m_Slopes;
-    const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
-    if (!draw.m_Program->RunTexel(draw.m_Constants.get(), m_Input, texel)) {
-        return;
-    }
-    texel.m_Depth = Limit(texel.m_Depth, m_Farthest);
-    // A cap is seen in place of a back face. It lies exactly where it is given, in another plane.
-    const bool isCap = texel.m_Unbiased != place;
-    const auto getSlope = [&] {
-        return isCap ? std::fabs(texel.m_Slopes.GetX()) + std::fabs(texel.m_Slopes.GetY()) : _GetSlope();
-    };
-    if (m_State->m_IsSorted) {
-        const double tolerance = _GetTolerance(texel.m_Unbiased, shares, getSlope());
-        if (!std::isfinite(texel.m_Unbiased) || !std::isfinite(tolerance)) {
-            return;  // it has no place among the others
-        }
-        _AddSorted({m_State, x, y, texel.m_Unbiased - tolerance, texel.m_Unbiased + tolerance, texel.m_Depth,
-                    kNone, m_Primitive->m_IsFrontFace, texel.m_Colors[0], texel.m_SecondColor});
-        return;
-    }
-    if (!output.IsTestedFirst()) {
-        vDrawOutput::Depth moved = depth;
-        moved.m_Stored = texel.m_Depth;
-        moved.m_Place += texel.m_Unbiased - place;
-        moved.m_Nearest += texel.m_Unbiased - place;
-        moved.m_Slopes = texel.m_Slopes;
-        const double tolerance = _GetTestTolerance(texel.m_Unbiased, shares, getSlope());
-        if (!output.Test(x, y, m_Primitive->m_IsFrontFace, moved, tolerance, m_Surfaces)) {
-            return;
-        }
-    }
-    output.Write(x, y, texel, m_Surfaces);
 }
 
 double vDrawRaster::_GetSlope() const {
@@ -362,30 +448,37 @@ double vDrawRaster::_GetSlope() const {
     return get(m_StepRight) + get(m_StepDown);
 }
 
-double vDrawRaster::_GetTestTolerance(double place, const Shares& shares, double slope) const {
+double vDrawRaster::_GetTestTolerance(double place, float second, float third, double slope) const {
     // Of both. Labels come from elsewhere than the faces that they lie on, and are rounded on their way.
     const bool isParallel = m_IsFlat && m_InverseW[0] == 1;
-    return 2 * _GetTolerance(place, shares, slope) +
+    return 2 * _GetTolerance(place, second, third, slope) +
            (isParallel ? 0 : vSurfaceTexel::GetUnseenWay(place, false));
 }
 
-double vDrawRaster::_GetTolerance(double place, const Shares& shares, double slope) const {
+double vDrawRaster::_GetTolerance(double place, float second, float third, double slope) const {
     // Corners are moved to the nearest subpixel in both directions, from places that are rounded, too.
     constexpr double kMove = 0.5 / kTexel;
     constexpr double kRounding = std::numeric_limits<float>::epsilon() / 2;
-    const double inverseW =
-        _GetInverseW(static_cast<float>(shares.m_Second), static_cast<float>(shares.m_Third));
+    const double inverseW = _GetInverseW(second, third);
     return slope * kMove + std::min(place, 1 - place) * kRounding + m_Rounding * inverseW * inverseW;
 }
 
-void vDrawRaster::_AddSorted(const SortedTexel& texel) {
+void vDrawRaster::_AddSorted(uint32_t number) {
+    const double place = m_Group.m_Places[number];
+    const double tolerance = m_Group.m_Tolerances[number];
+    if (m_Group.m_IsDrawn[number] == 0 || !std::isfinite(place) || !std::isfinite(tolerance)) {
+        return;  // it has no place among the others
+    }
     if (m_LastSorted.empty()) {
         m_LastSorted.assign(
             static_cast<size_t>(m_Tile.m_Right - m_Tile.m_Left) * (m_Tile.m_Bottom - m_Tile.m_Top), kNone);
     }
-    const auto number = static_cast<uint32_t>(m_SortedTexels.size());
-    m_SortedTexels.push_back(texel);
-    m_SortedTexels.back().m_Previous = std::exchange(_GetLastSorted(texel), number);
+    const auto texel = static_cast<uint32_t>(m_SortedTexels.size());
+    m_SortedTexels.push_back({m_State, m_Group.m_X[number], m_Group.m_Y[number], place - tolerance,
+                              place + tolerance, m_Group.m_Depths[number], kNone,
+                              m_Group.m_Faces[number]->m_IsFront, m_Group.GetColor(number),
+                              m_Group.GetSecondColor(number)});
+    m_SortedTexels.back().m_Previous = std::exchange(_GetLastSorted(m_SortedTexels.back()), texel);
 }
 
 uint32_t& vDrawRaster::_GetLastSorted(const SortedTexel& texel) {
@@ -393,8 +486,12 @@ uint32_t& vDrawRaster::_GetLastSorted(const SortedTexel& texel) {
     return m_LastSorted[static_cast<size_t>((texel.m_Y - m_Tile.m_Top) * width + texel.m_X - m_Tile.m_Left)];
 }
 
-void vDrawRaster::WriteSorted() {
-    vDrawProgram::TexelOutput output = {};  // further targets get 0
+void vDrawRaster::Finish() {
+    _RunGroup();
+    _WriteSorted();
+}
+
+void vDrawRaster::_WriteSorted() {
     for (const SortedTexel& first : m_SortedTexels) {
         m_Layers.clear();
         for (uint32_t i = std::exchange(_GetLastSorted(first), kNone); i != kNone;
@@ -405,15 +502,13 @@ void vDrawRaster::WriteSorted() {
         _SortLayers();
         for (const Layer& layer : m_Layers) {
             const SortedTexel& texel = m_SortedTexels[layer.m_Texel];
-            output.m_Colors[0] = texel.m_Color;
-            output.m_SecondColor = texel.m_SecondColor;
-            output.m_Depth = texel.m_Depth;
-            output.m_Unbiased = (texel.m_Nearest + texel.m_Farthest) / 2;
             const vDrawOutput& target = texel.m_State->m_Output;
-            if (target.IsTestedFirst() || target.Test(texel.m_X, texel.m_Y, texel.m_IsFrontFace,
-                                                      {texel.m_Depth, output.m_Unbiased, 0, 0, 0, {}},
-                                                      texel.m_Farthest - texel.m_Nearest, m_Surfaces)) {
-                target.Write(texel.m_X, texel.m_Y, output, m_Surfaces);
+            const double place = (texel.m_Nearest + texel.m_Farthest) / 2;
+            if (!target.IsTestedLast() ||
+                target.Test(texel.m_X, texel.m_Y, texel.m_IsFrontFace, {texel.m_Depth, place, 0, 0, 0, {}},
+                            texel.m_Farthest - texel.m_Nearest, m_Surfaces)) {
+                target.WriteDepth(texel.m_X, texel.m_Y, texel.m_Depth, place, {}, m_Surfaces);
+                target.WriteColor(texel.m_X, texel.m_Y, texel.m_Color, texel.m_SecondColor);
             }
         }
     }
@@ -455,26 +550,4 @@ void vDrawRaster::_SortLayers() {
             --begin;
         }
     }
-}
-
-void vDrawRaster::_Mix(float second, float third, float* values) const {
-    const auto& [a, b, c] = m_CornerValues;
-    for (uint32_t i = 0; i < m_State->m_ValueCount; ++i) {
-        values[i] = a[i] + (b[i] - a[i]) * second + (c[i] - a[i]) * third;
-    }
-}
-
-bool vDrawRaster::_GetValues(const Shares& shares, Values& values) const {
-    auto second = static_cast<float>(shares.m_Second);
-    auto third = static_cast<float>(shares.m_Third);
-    if (!m_IsFlat) {
-        const float inverseW = _GetInverseW(second, third);
-        if (!(inverseW > 0)) {
-            return false;
-        }
-        second *= m_InverseW[1] / inverseW;
-        third *= m_InverseW[2] / inverseW;
-    }
-    _Mix(second, third, values.data());
-    return true;
 }

@@ -13,17 +13,34 @@ public:
     vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets);
 
     void Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive);
-    // The texels that wait for others. The last call after the last primitive
-    void WriteSorted();
+    // After the last primitive
+    void Finish();
 
 private:
     using Vertex = vDrawChunk::Vertex;
-    using Values = std::array<float, vDrawState::kMaxValues>;
 
     // Where a texel lies between the corners, on the screen: shares of the second and third one.
     struct Shares {
         double m_Second = 0;
         double m_Third = 0;
+    };
+
+    // Of texels that passed the depth test, until the program runs for them. Opaque faces without holes wait
+    // for those after them in the same draw, so that also the small triangles of a fine mesh fill groups.
+    struct Group : vDrawProgram::Texels {
+        Each<float> m_Second;  // their Shares
+        Each<float> m_Third;
+        Each<float> m_AcrossX;  // as vDrawOutput::Depth has it
+        Each<float> m_AcrossY;
+        Each<double> m_Tolerances;  // of sorted ones
+        std::array<vDrawProgram::Face, kMost> m_FacesOfAll;
+        uint32_t m_FaceCount = 0;
+
+        // To the place of one that isn't drawn.
+        void Move(uint32_t from, uint32_t to) {
+            const auto move = [&](auto&... values) { ((values[to] = values[from]), ...); };
+            move(m_X, m_Y, m_Places, m_Depths, m_Second, m_Third, m_AcrossX, m_AcrossY);
+        }
     };
 
     // A texel that waits for those behind it.
@@ -57,20 +74,28 @@ private:
     void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
     // A triangle, by its slopes and the bias of its state.
     void _PushBack(const Vertex& a, const Vertex& b, const Vertex& c);
-    // Texels [begin, end) of a row, by a program that runs rows.
-    template <class GetShares>
-    void _DrawRow(int32_t begin, int32_t end, int32_t y, const GetShares& getShares);
-    // Unless it is hidden. across: as vDrawOutput::Depth has it
-    [[gnu::always_inline]] void _DrawTexel(int32_t x, int32_t y, const Shares& shares, float acrossX = 0,
-                                           float acrossY = 0);
-    void _RunTexel(int32_t x, int32_t y, const Shares& shares, double place, const vDrawOutput::Depth& depth);
+    // Texels side by side, from the Shares of the first one on.
+    void _AddRow(int32_t x, int32_t y, int32_t count, const Shares& first);
+    // Into the group, unless it is hidden.
+    // across: as vDrawOutput::Depth has it
+    [[gnu::always_inline]] void _AddTexel(int32_t x, int32_t y, double place, float second, float third,
+                                          float acrossX = 0, float acrossY = 0);
+    // Finds what the program gets for the primitive's texels: then they no longer need it.
+    void _EndPrimitive();
+    void _LeaveOutCut();
+    void _FindValues();
+    void _FindPointPlaces();
+    // Has the program run for the group, and writes it.
+    void _RunGroup();
+    void _TestLast(const Group::Each<double>& places);
+    void _WriteSorted();
     // By how much the primitive's depth changes to the next texels, in both directions together.
     double _GetSlope() const;
     // How far a texel may lie behind a surface and still be in its plane.
-    double _GetTestTolerance(double place, const Shares& shares, double slope) const;
+    double _GetTestTolerance(double place, float second, float third, double slope) const;
     // How far rounding may have moved a depth in a plane with that slope.
-    double _GetTolerance(double place, const Shares& shares, double slope) const;
-    void _AddSorted(const SortedTexel& texel);
+    double _GetTolerance(double place, float second, float third, double slope) const;
+    void _AddSorted(uint32_t number);
     uint32_t& _GetLastSorted(const SortedTexel& texel);
     void _SortLayers();
     bool _IsFrontBehindItsBack(std::span<const Layer> layers) const;
@@ -78,9 +103,14 @@ private:
         const auto [a, b, c] = m_InverseW;
         return a + (b - a) * second + (c - a) * third;
     }
-    // The perspective-correct values there; false where the plane of the primitive has no place.
-    bool _GetValues(const Shares& shares, Values& values) const;
-    void _Mix(float second, float third, float* values) const;
+    // Of the second and third corner, as far away as they are.
+    std::pair<float, float> _GetSharesInSpace(float second, float third) const {
+        if (m_IsFlat) {
+            return {second, third};
+        }
+        const float w = 1 / std::max(_GetInverseW(second, third), m_LeastInverseW);
+        return {second * (m_InverseW[1] * w), third * (m_InverseW[2] * w)};
+    }
 
     vSoftwareDevice::Rectangle m_Tile;
     // Of the target. A picture that is too large to keep them has them only here, while the tile is drawn.
@@ -94,6 +124,7 @@ private:
     vSoftwareDevice::Rectangle m_Texels;  // its part of the tile
     std::array<const float*, 3> m_CornerValues = {};
     std::array<float, 3> m_InverseW = {};
+    float m_LeastInverseW = 0;  // also of texels beside the primitive
     std::array<double, 3> m_Depths = {};
     float m_DepthBias = 0;
     double m_Rounding = 0;
@@ -104,11 +135,8 @@ private:
     bool m_IsFlat = false;           // seen without perspective
     vSurfaceTexel::Slopes m_Slopes;  // of a surface
 
-    Values m_Values;
-    Values m_ValuesRight;
-    Values m_ValuesNext;
-    vDrawProgram::TexelInput m_Input;
-    vDrawProgram::Face m_Face;
+    Group m_Group;
+    uint32_t m_First = 0;  // of the current primitive in the group
     std::vector<SortedTexel> m_SortedTexels;
     std::vector<uint32_t> m_LastSorted;  // for each texel of the tile, that waits there
     std::vector<Layer> m_Layers;

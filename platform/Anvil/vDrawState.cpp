@@ -56,14 +56,11 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     m_VaryingCount = std::min(program.GetVaryingCount(constants), vDrawProgram::kMaxVaryings);
     m_ValueCount =
         m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
-    m_UsesNeighbours = program.UsesNeighbours(constants);
+    m_Place = program.GetPlace(constants);
     // One that writes nothing needn't have the others written first.
     m_IsSorted = isSortedByDepth &&
                  ((draw.m_Blend.m_Targets[0].m_Blend != 0 && draw.m_DepthStencil.m_DepthTest != 0) ||
                   m_Output.WritesNothing());
-    m_RunsRows =
-        program.RunsRows(constants) && !m_IsSorted && m_ValueCount == m_VaryingCount && m_Output.TakesRows();
-
     const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
     const uint32_t flags = rasterizer.m_Flags;
     m_IsWireframe = (flags & Rasterizer::eSolidFill) == 0;
@@ -73,6 +70,9 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     m_HasDepthBias = rasterizer.m_DepthBias != 0 || rasterizer.m_SlopeBias != 0;
     m_IsOpaque = draw.m_Blend.m_Targets[0].m_Blend == 0 && draw.m_Blend.m_Targets[0].m_Logic == 0 &&
                  draw.m_DepthStencil.m_Stencil == 0;
+    m_FillsGroups =
+        !m_Output.IsTestedLast() &&
+        (m_IsSorted || (m_IsOpaque && draw.m_Blend.m_IndependentBlend == 0 && !program.HasHoles(constants)));
     _SetRule();
     // A NaN, and widths below one texel, make one.
     m_LineWidth = rasterizer.m_LineWidth > 1

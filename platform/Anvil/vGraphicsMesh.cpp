@@ -17,7 +17,7 @@ public:
     uint32_t GetVaryingCount(const void*) const override { return 0; }
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
     void RunVertex(const void*, const VertexInput&, VertexOutput&) const override {}
-    bool RunTexel(const void*, const TexelInput&, TexelOutput&) const override { return false; }
+    void RunTexels(const void*, Texels&) const override {}
 };
 
 void Extend(vGraphicsMesh::Box& box, const float* least, const float* greatest) {

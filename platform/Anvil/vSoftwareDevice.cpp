@@ -163,7 +163,7 @@ private:
                 }
                 raster.Draw(*primitives[i].first, *primitives[i].second);
             }
-            raster.WriteSorted();
+            raster.Finish();
         }
     }
 

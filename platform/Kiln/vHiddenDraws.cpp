@@ -40,11 +40,11 @@ public:
     uint32_t GetClipDistanceCount(const void* constants) const override {
         return m_Program.GetClipDistanceCount(constants);
     }
-    bool UsesNeighbours(const void*) const override { return false; }
+    bool HasHoles(const void*) const override { return false; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override {
         m_Program.RunVertex(constants, input, output);
     }
-    bool RunTexel(const void*, const TexelInput&, TexelOutput&) const override { return true; }
+    void RunTexels(const void*, Texels&) const override {}
 
 private:
     const vDrawProgram& m_Program = GetSurfaceProgram();

@@ -45,13 +45,16 @@ public:
         output.m_ClipDistances[0] = input.m_Attributes[0][0];
         std::copy_n(input.m_Attributes[1].begin(), 4, output.m_Varyings.begin());
     }
-    bool RunTexel(const void*, const TexelInput& input, TexelOutput& output) const override {
-        for (size_t c = 0; c < 4; ++c) {
-            output.m_Colors[0][c] = input.m_Varyings[c];
-            output.m_Colors[1][c] = input.m_VaryingsRight[c] - input.m_Varyings[c];
+    uint32_t GetPlace(const void*) const override { return 0; }
+    void RunTexels(const void*, Texels& texels) const override {
+        std::copy_n(texels.m_Varyings.begin(), 4, texels.m_Colors[0].begin());
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            texels.m_Colors[1][0][i] = texels.m_PlacesRight[0][i] - texels.m_Varyings[0][i];
+            texels.m_IsDrawn[i] = texels.m_Varyings[3][i] > 0;
         }
-        output.m_SecondColor = {0.25f, 0.25f, 0.25f, 0.25f};
-        return input.m_Varyings[3] > 0;
+        for (auto& channel : texels.m_SecondColor) {
+            channel.fill(0.25f);
+        }
     }
 };
 
@@ -965,43 +968,32 @@ TEST_F(vSoftwareDeviceTest, ThreadsDontChangeThePicture) {
     EXPECT_TRUE(alone == draw(8));
 }
 
-// As quick as a program may be, its picture is the same.
-TEST_F(vSoftwareDeviceTest, RowsAreDrawnLikeTheirTexels) {
-    class Gradient final : public TestProgram {
-    public:
-        explicit Gradient(bool runsRows) : m_RunsRows(runsRows) {}
-        bool UsesNeighbours(const void*) const override { return false; }
-        bool RunTexel(const void*, const TexelInput& input, TexelOutput& output) const override {
-            std::copy_n(input.m_Varyings, 4, output.m_Colors[0].begin());
-            return true;
-        }
-        bool RunsRows(const void*) const override { return m_RunsRows; }
-        void RunRow(const void*, const RowInput& input, Float4* colors) const override {
-            std::memcpy(colors, input.m_Varyings, input.m_Count * sizeof(Float4));
-        }
-
-    private:
-        bool m_RunsRows;
-    };
+// The usual formats are mixed by themselves, many texels at once.
+TEST_F(vSoftwareDeviceTest, BytesAreMixedLikeFloats) {
     constexpr uint32_t kWidth = 150;
+    constexpr uint32_t kHeight = 5;
     constexpr std::pair<uint32_t, uint32_t> kFactors[] = {{1, 0}, {4, 5}, {1, 5}, {6, 0}, {1, 1}};
     for (const auto& [source, stored] : kFactors) {
-        std::array<std::vector<uint8_t>, 2> pictures;
-        for (const bool runsRows : {false, true}) {
-            const Gradient program(runsRows);
-            m_Draw.m_Program = &program;
-            m_Output.m_Colors[0].m_Texture = MakeTexture(F::RGBA8, kWidth, 5);
-            vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.3, 0.6, 0.9, 0.5});
+        const auto draw = [&](F::Type format) {
+            const uint32_t texture = m_Output.m_Colors[0].m_Texture = MakeTexture(format, kWidth, kHeight);
+            vTextureOperations::Clear(texture, 0, 0, {0.3, 0.6, 0.9, 0.5});
             SetBlend(source, stored);
             m_Draw.m_Blend.m_Targets[0].m_Blend = stored != 0 || source != 1;
             m_Draw.m_IsAlphaOne = m_Draw.m_Blend.m_Targets[0].m_Blend == 0;
             Draw(T::TriangleStrip, {{{-1, -0.9f, 0, 1}, {0, 0, 0, 0}},
                                     {{0.8f, -1, 0, 1}, {0, 0, 0, 0}},
                                     {{-0.9f, 1, 0, 1}, {0, 0, 0, 0}},
-                                    {{1, 0.7f, 0, 1}, {1, 0.5f, 0.2f, 1.5f}}});
-            const uint8_t* const texels = vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0);
-            pictures[runsRows].assign(texels, texels + kWidth * 5 * 4);
+                                    {{1, 0.7f, 0, 1}, {1, 0.5f, 0.2f, 0.9f}}});
+            return vGraphicsCore::GetTextureData(texture, 0, 0);
+        };
+        const auto* const floats = reinterpret_cast<const float*>(draw(F::RGBA32F));
+        for (const F::Type format : {F::RGBA8, F::BGRA8}) {
+            const uint8_t* const bytes = draw(format);
+            for (uint32_t i = 0; i < kWidth * kHeight * 4; ++i) {
+                const uint32_t channel = format == F::BGRA8 && i % 2 == 0 ? i ^ 2 : i;
+                ASSERT_NEAR(bytes[i], std::clamp(floats[channel], 0.0f, 1.0f) * 255, 1.01f)
+                    << source << " " << stored << " " << i;
+            }
         }
-        EXPECT_EQ(pictures[0], pictures[1]) << source << " " << stored;
     }
 }

@@ -17,7 +17,6 @@ public:
     // The distances: what is cut off counts, too.
     uint32_t GetVaryingCount(const void*) const override { return kMaxClipDistances; }
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
-    bool UsesNeighbours(const void*) const override { return false; }
 
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override {
         const vDrawValues& draw = vDrawValues::Of(constants);
@@ -29,19 +28,21 @@ public:
         std::ranges::copy(output.m_ClipDistances, output.m_Varyings.begin());
     }
 
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput&) const override {
+    void RunTexels(const void* constants, Texels& texels) const override {
         const vCutDraw& cut = *vDrawValues::Of(constants).m_Cut;
-        cut.m_Faces.Add(cut.m_Solid, input, IsBehindSection(cut, input));
-        return false;
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            cut.m_Faces.Add(cut.m_Solid, vCutTexel(texels, i), IsBehindSection(cut, texels, i));
+        }
+        texels.m_IsDrawn.fill(0);
     }
 
 private:
     // A front face in the section stays. A back face there belongs to what is cut off.
-    static bool IsBehindSection(const vCutDraw& cut, const TexelInput& input) {
+    static bool IsBehindSection(const vCutDraw& cut, const Texels& texels, uint32_t number) {
         for (size_t i = 0; i < cut.m_Planes.size(); ++i) {
             const float shift = cut.m_EntryShifts[i];
-            const float least = input.m_IsFrontFace ? 0 : 2 * shift;
-            if (shift != vClippingPlanes::kFarBack && input.m_Varyings[i] < least) {
+            const float least = texels.m_Faces[number]->m_IsFront ? 0 : 2 * shift;
+            if (shift != vClippingPlanes::kFarBack && texels.m_Varyings[i][number] < least) {
                 return false;
             }
         }
@@ -80,7 +81,7 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
                  {m_Viewport.m_DepthHalfSize * slopes[0], m_Viewport.m_DepthHalfSize * slopes[1]}};
 }
 
-std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& texel) const {
+std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vCutTexel& texel) const {
     const auto entry =
         m_Faces.Take(m_Solid, texel, m_ReachesEye) ? m_Section.FindEntry(texel.m_X, texel.m_Y) : std::nullopt;
     if (!entry) {
@@ -98,7 +99,7 @@ std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vDrawProgram::TexelInput& t
         vSurfaceTexel::Slopes(static_cast<float>(slopeX), static_cast<float>(slopeY), m_SlopeBias == 0)};
 }
 
-void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel, bool isBehindSection) {
+void vFirstFaces::Add(uint32_t solid, const vCutTexel& texel, bool isBehindSection) {
     Face& face = m_Faces[_GetPlace(texel)];
     if (face.m_Solid != solid) {
         constexpr float kNowhere = std::numeric_limits<float>::infinity();
@@ -113,7 +114,7 @@ void vFirstFaces::Add(uint32_t solid, const vDrawProgram::TexelInput& texel, boo
     first = std::min(first, texel.m_Depth);
 }
 
-bool vFirstFaces::Take(uint32_t solid, const vDrawProgram::TexelInput& texel, bool reachesEye) {
+bool vFirstFaces::Take(uint32_t solid, const vCutTexel& texel, bool reachesEye) {
     Face& face = m_Faces[_GetPlace(texel)];
     // For a closed solid the second would do. Others may lack faces or have some twice: most signs decide.
     const int signs = (reachesEye || face.m_Before > 0) + (face.m_Behind > 0) + (face.m_Back < face.m_Front);

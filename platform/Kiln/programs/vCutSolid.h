@@ -38,6 +38,20 @@ private:
     bool m_IsParallel;
 };
 
+// A texel of a solid's face.
+struct vCutTexel {
+    vCutTexel(const vDrawProgram::Texels& texels, uint32_t number)
+        : m_X(texels.m_X[number]),
+          m_Y(texels.m_Y[number]),
+          m_Depth(static_cast<float>(texels.m_Places[number])),
+          m_IsFrontFace(texels.m_Faces[number]->m_IsFront) {}
+
+    int32_t m_X;
+    int32_t m_Y;
+    float m_Depth;
+    bool m_IsFrontFace;
+};
+
 // Finds for each texel whether the line of sight meets a solid's section inside the solid, which may have
 // several bodies. Solids come one after the other; each texel belongs to one thread at a time.
 class vFirstFaces {
@@ -49,10 +63,10 @@ public:
         }
     }
 
-    void Add(uint32_t solid, const vDrawProgram::TexelInput& texel, bool isBehindSection);
+    void Add(uint32_t solid, const vCutTexel& texel, bool isBehindSection);
     // Whether the inside is seen at that back face: the first one, and once when others lie in its place.
     // reachesEye: the line of sight may start in the solid.
-    bool Take(uint32_t solid, const vDrawProgram::TexelInput& texel, bool reachesEye);
+    bool Take(uint32_t solid, const vCutTexel& texel, bool reachesEye);
 
 private:
     struct Face {
@@ -64,7 +78,7 @@ private:
         float m_Back = 0;
     };
 
-    size_t _GetPlace(const vDrawProgram::TexelInput& texel) const {
+    size_t _GetPlace(const vCutTexel& texel) const {
         return static_cast<size_t>(texel.m_Y) * m_Width + static_cast<size_t>(texel.m_X);
     }
 
@@ -81,7 +95,7 @@ struct vCutDraw {
         vSurfaceTexel::Slopes m_Slopes;
     };
     // The depths of the section at a texel of a back face. None: the face isn't seen through it.
-    std::optional<Cap> FindCap(const vDrawProgram::TexelInput& texel) const;
+    std::optional<Cap> FindCap(const vCutTexel& texel) const;
 
     vFirstFaces& m_Faces;
     const uint32_t m_Solid;   // from 1

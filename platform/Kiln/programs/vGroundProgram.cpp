@@ -26,7 +26,7 @@ class vGroundProgram final : public vProgramOf<Constants> {
 public:
     vGroundProgram();
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
 };
 
 }  // namespace
@@ -48,18 +48,18 @@ void vGroundProgram::RunVertex(const void* constants, const VertexInput& input, 
     _PutIntoView(draw.m_WorldViewProjection, position, input, output);
 }
 
-bool vGroundProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+void vGroundProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    const float distance = std::hypot(input.m_Varyings[0], input.m_Varyings[1], input.m_Varyings[2]);
-    if (distance >= material.m_FadeEnd || material.m_Color[3] <= 0) {
-        return false;  // hides nothing either
-    }
-    output.m_Colors[0] = material.m_Color;
-    if (distance > material.m_FadeStart) {
-        output.m_Colors[0][3] *=
-            (material.m_FadeEnd - distance) / (material.m_FadeEnd - material.m_FadeStart);
-    }
-    return true;
+    RunEach(texels, [&](const TexelInput& input, TexelOutput& output) {
+        const float distance = std::hypot(input.m_Varyings[0], input.m_Varyings[1], input.m_Varyings[2]);
+        output.m_Color = material.m_Color;
+        if (distance > material.m_FadeStart) {
+            output.m_Color[3] *=
+                (material.m_FadeEnd - distance) / (material.m_FadeEnd - material.m_FadeStart);
+        }
+        // What isn't seen hides nothing either.
+        return distance < material.m_FadeEnd && material.m_Color[3] > 0;
+    });
 }
 
 const vMaterialProgram& GetGroundProgram() {

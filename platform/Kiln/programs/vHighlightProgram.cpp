@@ -39,7 +39,7 @@ struct Constants {
         }
     }
 
-    static constexpr size_t kPart = 64;
+    static constexpr size_t kPart = vDrawProgram::Texels::kMost;
 
     vTextureSampler m_Map;
     int m_Width = static_cast<int>(m_Map.GetWidth());
@@ -80,9 +80,7 @@ class vHighlightProgram final : public vProgramOf<Constants> {
 public:
     vHighlightProgram();
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
-    bool RunsRows(const void*) const override { return true; }
-    void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
 };
 
 }  // namespace
@@ -95,26 +93,28 @@ void vHighlightProgram::RunVertex(const void* constants, const VertexInput& inpu
     PlaceMapCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
 }
 
-bool vHighlightProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
-    RunRow(constants, {1, input.m_Varyings}, &output.m_Colors[0]);
-    return true;
-}
-
-void vHighlightProgram::RunRow(const void* constants, const RowInput& input, Float4* colors) const {
+void vHighlightProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    const auto getX = [&](size_t i) {
-        return static_cast<int>(input.m_Varyings[2 * i] * static_cast<float>(material.m_Width));
+    const auto getX = [&](uint32_t i) {
+        return static_cast<int>(texels.m_Varyings[0][i] * static_cast<float>(material.m_Width));
     };
-    const auto getY = [&](size_t i) {
-        return static_cast<int>(input.m_Varyings[2 * i + 1] * static_cast<float>(material.m_Height));
+    const auto getY = [&](uint32_t i) {
+        return static_cast<int>(texels.m_Varyings[1][i] * static_cast<float>(material.m_Height));
     };
-    // A picture of another size than the map has texels that aren't side by side there.
-    const size_t last = input.m_Count - 1;
-    const bool isSideBySide = getX(last) - getX(0) == static_cast<int>(last) && getY(0) == getY(last);
-    const size_t part = isSideBySide ? Constants::kPart : 1;
-    for (size_t i = 0; i < input.m_Count; i += part) {
-        material.DrawPart(getX(i), getY(i), std::min(input.m_Count - i, part), colors + i);
-    }
+    RunRows(texels, [&](uint32_t first, uint32_t count) {
+        // A picture of another size than the map has texels that aren't side by side there.
+        const uint32_t last = first + count - 1;
+        const bool isSideBySide =
+            getX(last) - getX(first) == static_cast<int>(count - 1) && getY(first) == getY(last);
+        const uint32_t part = isSideBySide ? count : 1;
+        std::array<Float4, Texels::kMost> colors;
+        for (uint32_t i = first; i <= last; i += part) {
+            material.DrawPart(getX(i), getY(i), part, colors.data() + i);
+        }
+        for (uint32_t i = first; i <= last; ++i) {
+            texels.SetColor(i, colors[i]);
+        }
+    });
 }
 
 const vMaterialProgram& GetHighlightProgram() {

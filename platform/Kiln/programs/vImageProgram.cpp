@@ -48,9 +48,7 @@ public:
     vImageProgram();
     bool HasBack() const override { return false; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
-    bool RunsRows(const void* constants) const override;
-    void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
 };
 
 // The nearest one. A mix of several would blur icons, and give them a rim of the colour below their
@@ -83,30 +81,29 @@ void vImageProgram::RunVertex(const void* constants, const VertexInput& input, V
     }
 }
 
-bool vImageProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+void vImageProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    if (!material.m_Image.HasTexture()) {
-        return false;
+    const vTextureSampler& image = material.m_Image;
+    if (!image.HasTexture()) {
+        texels.m_IsDrawn.fill(0);
+        return;
     }
-    RunRow(constants, {1, input.m_Varyings}, &output.m_Colors[0]);
-    return material.Passes(output.m_Colors[0][3]);
-}
-
-bool vImageProgram::RunsRows(const void* constants) const {
-    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    return material.m_Image.HasTexture() && material.m_AlphaFunction == eAlways;
-}
-
-void vImageProgram::RunRow(const void* constants, const RowInput& input, Float4* colors) const {
-    const vTextureSampler& image = vDrawValues::Of(constants).GetMaterial<Constants>().m_Image;
-    const auto getX = [&](size_t i) { return GetTexel(input.m_Varyings[2 * i], image.GetWidth()); };
-    const uint32_t y = GetTexel(input.m_Varyings[1], image.GetHeight());
-    // In a supersampled view several texels in a row show the same one.
-    const size_t count = input.m_Count;
-    const bool isSideBySide = getX(count - 1) - getX(0) == count - 1;
-    for (size_t i = 0; i < count; i += isSideBySide ? count : 1) {
-        image.LoadRow(getX(i), y, isSideBySide ? count : 1, colors + i);
-    }
+    const auto getX = [&](uint32_t i) { return GetTexel(texels.m_Varyings[0][i], image.GetWidth()); };
+    const auto getY = [&](uint32_t i) { return GetTexel(texels.m_Varyings[1][i], image.GetHeight()); };
+    RunRows(texels, [&](uint32_t first, uint32_t count) {
+        // In a supersampled view several texels in a row show the same one.
+        const uint32_t last = first + count - 1;
+        const bool isSideBySide = getX(last) - getX(first) == count - 1 && getY(first) == getY(last);
+        const uint32_t part = isSideBySide ? count : 1;
+        std::array<Float4, Texels::kMost> colors;
+        for (uint32_t i = first; i <= last; i += part) {
+            image.LoadRow(getX(i), getY(i), part, colors.data() + i);
+        }
+        for (uint32_t i = first; i <= last; ++i) {
+            texels.SetColor(i, colors[i]);
+            texels.m_IsDrawn[i] = material.Passes(colors[i][3]);
+        }
+    });
 }
 
 const vMaterialProgram& GetImageProgram() {

@@ -6,13 +6,18 @@
 class vLighting {
 public:
     using Float3 = vProgramMath::Float3;
+    template <class Value>
+    using Each = vDrawProgram::Texels::Each<Value>;
+    using Each3 = std::array<Each<float>, 3>;
 
-    struct Surface {
-        Float3 m_Position;
-        Float3 m_Normal;  // towards the lit side, length 1
-        Float3 m_ToEye;   // GetWayToEye of the position
-        Float3 m_Ambient;
-        Float3 m_Diffuse;
+    // A group of texels.
+    struct alignas(64) Surfaces {
+        uint32_t m_Count;
+        Each3 m_Positions;
+        Each3 m_Normals;  // towards the lit side, length 1
+        Each3 m_ToEye;    // as FindWaysToEye has it
+        Each3 m_Ambient;
+        Each3 m_Diffuse;
         Float3 m_Specular;
         float m_Shininess = 0;
     };
@@ -20,13 +25,13 @@ public:
     explicit vLighting(const vProgramInputs& inputs);
 
     // The eye lies at the origin or, for parallel views, far behind it. Length 1
-    Float3 GetWayToEye(const Float3& position) const {
-        return m_IsPerspective ? vProgramMath::Normalize(vProgramMath::Scale(position, -1)) : Float3{0, 0, 1};
-    }
-    // What the surface sends to the eye.
-    Float3 Light(const Surface& surface) const;
+    void FindWaysToEye(Surfaces& surfaces) const;
+    // What the surfaces send to the eye.
+    void Light(const Surfaces& surfaces, Each3& colors) const;
 
 private:
+    void _Light(const Surfaces& surfaces, Each3& colors) const;
+
     std::vector<vLightRecords::PointLight> m_Points;
     std::vector<vLightRecords::DirectionalLight> m_Directionals;
     std::vector<vLightRecords::SpotLight> m_Spots;

@@ -49,37 +49,44 @@ public:
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     bool MovesTexels(const void* constants) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
-    bool RunsRows(const void* constants) const override { return !MovesTexels(constants); }
-    void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
 };
 
+using Texels = vDrawProgram::Texels;
+
 // A sample lies between 2 x 2 texels and gives their mean. Larger squares take several.
-void SampleMap(const Constants& material, const vDrawProgram::RowInput& input, Float4* colors) {
+void SampleMap(const Constants& material, Texels& texels) {
+    auto& colors = texels.m_Colors[0];
     const uint32_t side = (material.m_Scale + 1) / 2;
+    const auto sample = [&](const float* u, const float* v, auto& samples) {
+        material.m_Map.SampleGroup(
+            {u, v}, material.m_Layer, texels.m_Count,
+            {samples[0].data(), samples[1].data(), samples[2].data(), samples[3].data()});
+    };
     if (side == 1) {
-        material.m_Map.SampleRow(input.m_Varyings, material.m_Layer, input.m_Count, colors);
+        sample(texels.m_Varyings[0].data(), texels.m_Varyings[1].data(), colors);
         return;
     }
-    const auto getOffset = [&](uint32_t i, uint32_t texels) {
+    const auto getOffset = [&](uint32_t i, uint32_t size) {
         const float place = (static_cast<float>(i) + 0.5f) / static_cast<float>(side) - 0.5f;
-        return place * static_cast<float>(material.m_Scale) / static_cast<float>(texels);
+        return place * static_cast<float>(material.m_Scale) / static_cast<float>(size);
     };
     const float weight = 1 / static_cast<float>(side * side);
-    std::vector<float> places(size_t{2} * input.m_Count);
-    std::vector<Float4> samples(input.m_Count);
-    std::fill_n(colors, input.m_Count, Float4{});
+    colors = {};
     for (uint32_t i = 0; i < side * side; ++i) {
-        const float u = getOffset(i % side, material.m_Map.GetWidth());
-        const float v = getOffset(i / side, material.m_Map.GetHeight());
-        for (size_t k = 0; k < places.size(); k += 2) {
-            places[k] = input.m_Varyings[k] + u;
-            places[k + 1] = input.m_Varyings[k + 1] + v;
+        const float offsetU = getOffset(i % side, material.m_Map.GetWidth());
+        const float offsetV = getOffset(i / side, material.m_Map.GetHeight());
+        Texels::Each<float> u;
+        Texels::Each<float> v;
+        for (uint32_t k = 0; k < texels.m_Count; ++k) {
+            u[k] = texels.m_Varyings[0][k] + offsetU;
+            v[k] = texels.m_Varyings[1][k] + offsetV;
         }
-        material.m_Map.SampleRow(places.data(), material.m_Layer, samples.size(), samples.data());
-        for (size_t k = 0; k < samples.size(); ++k) {
-            for (size_t c = 0; c < 4; ++c) {
-                colors[k][c] += samples[k][c] * weight;
+        std::array<Texels::Each<float>, 4> samples;
+        sample(u.data(), v.data(), samples);
+        for (size_t c = 0; c < colors.size(); ++c) {
+            for (uint32_t k = 0; k < texels.m_Count; ++k) {
+                colors[c][k] += samples[c][k] * weight;
             }
         }
     }
@@ -104,31 +111,27 @@ void vMapProgram::RunVertex(const void* constants, const VertexInput& input, Ver
     PlaceMapCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
 }
 
-bool vMapProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
-    RunRow(constants, {1, input.m_Varyings}, &output.m_Colors[0]);
+void vMapProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    if (material.m_Depths.HasTexture()) {
-        output.m_Depth =
-            material.m_Depths.Sample({input.m_Varyings[0], input.m_Varyings[1], 0, material.m_Layer})[0];
-    }
-    return true;
-}
-
-void vMapProgram::RunRow(const void* constants, const RowInput& input, Float4* colors) const {
-    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    auto& colors = texels.m_Colors[0];
     if (!material.m_Map.HasTexture()) {
-        std::fill_n(colors, input.m_Count, material.m_Color);
-        return;
+        for (size_t c = 0; c < colors.size(); ++c) {
+            colors[c].fill(material.m_Color[c]);
+        }
+    } else {
+        SampleMap(material, texels);
+        for (size_t c = 0; c < colors.size(); ++c) {
+            for (uint32_t i = 0; i < texels.m_Count; ++i) {
+                colors[c][i] = (material.m_IsAlphaMap && c < 3 ? 1 : colors[c][i]) * material.m_Color[c];
+            }
+        }
     }
-    SampleMap(material, input, colors);
-    if (material.m_IsAlphaMap) {
-        std::for_each_n(colors, input.m_Count, [](Float4& color) { std::fill_n(color.begin(), 3, 1.0f); });
-    }
-    if (material.m_Color != Float4{1, 1, 1, 1}) {
-        std::for_each_n(colors, input.m_Count, [&](Float4& color) {
-            std::transform(color.begin(), color.end(), material.m_Color.begin(), color.begin(),
-                           std::multiplies());
-        });
+    if (material.m_Depths.HasTexture()) {
+        std::array<Texels::Each<float>, 4> depths;
+        material.m_Depths.SampleGroup(
+            {texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, material.m_Layer, texels.m_Count,
+            {depths[0].data(), depths[1].data(), depths[2].data(), depths[3].data()});
+        texels.m_Depths = depths[0];
     }
 }
 

@@ -109,10 +109,14 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
     return found != std::end(s_Programs) ? &found->m_Get() : nullptr;
 }
 
-bool vMaterialProgram::Marking::RunTexel(const void* constants, const TexelInput& input,
-                                         TexelOutput& output) const {
-    const bool isSeen = m_Program.RunTexel(constants, input, output) && output.m_Colors[0][3] > 0;
-    output.m_Colors[0] = {0, 1, 0, 1};
-    output.m_SecondColor = {1, 1, 1, 1};
-    return isSeen;
+void vMaterialProgram::Marking::RunTexels(const void* constants, Texels& texels) const {
+    m_Program.RunTexels(constants, texels);
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        texels.m_IsDrawn[i] &= texels.m_Colors[0][3][i] > 0;
+    }
+    constexpr Float4 kMark = {0, 1, 0, 1};
+    for (size_t c = 0; c < kMark.size(); ++c) {
+        texels.m_Colors[0][c].fill(kMark[c]);
+        texels.m_SecondColor[c].fill(1);
+    }
 }

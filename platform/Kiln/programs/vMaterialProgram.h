@@ -151,15 +151,15 @@ public:
     };
     // None: no planes cut what the program draws.
     virtual std::optional<Surface> GetSurface(const void* /*material*/) const { return std::nullopt; }
-    // Whether RunTexel may leave out texels of the draw's faces. isMark: that of the twin from GetMarking.
+    // isMark: of the twin from GetMarking.
     virtual bool HasHoles(const vDrawValues& /*draw*/, bool /*isMark*/) const { return true; }
+    bool HasHoles(const void* constants) const final { return HasHoles(vDrawValues::Of(constants), false); }
     // What the program lays flat on the screen has none: it is seen whatever the pass culls.
     virtual bool HasBack() const { return true; }
 
     const std::vector<std::string_view>& GetAttributes() const final { return m_Attributes; }
     uint32_t GetVaryingCount(const void*) const override { return m_VaryingCount; }
     uint32_t GetClipDistanceCount(const void*) const override { return 0; }
-    bool UsesNeighbours(const void*) const override { return false; }
 
     // Its twin for the map of highlighted elements, which tells only where something is seen.
     const vDrawProgram& GetMarking() const { return m_Marking; }
@@ -186,14 +186,15 @@ private:
         uint32_t GetClipDistanceCount(const void* constants) const override {
             return m_Program.GetClipDistanceCount(constants);
         }
-        bool UsesNeighbours(const void* constants) const override {
-            return m_Program.UsesNeighbours(constants);
-        }
+        uint32_t GetPlace(const void* constants) const override { return m_Program.GetPlace(constants); }
         bool MovesTexels(const void* constants) const override { return m_Program.MovesTexels(constants); }
+        bool HasHoles(const void* constants) const override {
+            return m_Program.HasHoles(vDrawValues::Of(constants), true);
+        }
         void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override {
             m_Program.RunVertex(constants, input, output);
         }
-        bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+        void RunTexels(const void* constants, Texels& texels) const override;
 
     private:
         const vMaterialProgram& m_Program;

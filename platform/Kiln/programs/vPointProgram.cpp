@@ -37,14 +37,14 @@ public:
     uint32_t GetClipDistanceCount(const void* constants) const override;
     std::optional<Surface> GetSurface(const void* material) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
 };
 
 // The texels of a row or column of `count` that a pixel of the marker shows. A marker that is larger than its
 // texture mixes the two nearest ones; a smaller one takes all whose middle lies in the pixel, so that it
 // loses none.
-struct Texels {
-    Texels(uint32_t pixel, uint32_t size, uint32_t count) : m_IsMixed(size >= count) {
+struct MarkerTexels {
+    MarkerTexels(uint32_t pixel, uint32_t size, uint32_t count) : m_IsMixed(size >= count) {
         constexpr float kRounding = 0.001f;
         const float scale = static_cast<float>(count) / static_cast<float>(size);
         m_Place = std::clamp((static_cast<float>(pixel) + 0.5f) * scale - 0.5f, 0.0f,
@@ -63,6 +63,28 @@ struct Texels {
     uint32_t m_Begin;
     uint32_t m_End;
 };
+
+// x, y: in the point, 0 to 1
+bool HasMark(const Constants& material, float x, float y) {
+    // The texture begins with the marker's upper row, and is dark where there is no marker.
+    constexpr float kLimit = 0.5f;
+    const uint32_t size = material.m_Size;
+    const auto getPixel = [size](float place) {
+        return std::min(static_cast<uint32_t>(place * static_cast<float>(size)), size - 1);
+    };
+    const MarkerTexels columns(getPixel(x), size, material.m_Marker.GetWidth());
+    const MarkerTexels rows(size - 1 - getPixel(y), size, material.m_Marker.GetHeight());
+    float share = 0;
+    for (uint32_t row = rows.m_Begin; row < rows.m_End; ++row) {
+        for (uint32_t column = columns.m_Begin; column < columns.m_End; ++column) {
+            if (material.m_Marker.Load(column, row)[3] >= kLimit) {
+                share += columns.GetShare(column) * rows.GetShare(row);
+            }
+        }
+    }
+    constexpr float kLeastShare = 0.38f;  // at one half, diagonals that are a texel wide would have gaps
+    return share > kLeastShare;
+}
 
 }  // namespace
 
@@ -94,30 +116,12 @@ void vPointProgram::RunVertex(const void* constants, const VertexInput& input, V
     std::ranges::copy(color, output.m_Varyings.begin());
 }
 
-bool vPointProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+void vPointProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    std::copy_n(input.m_Varyings, 4, output.m_Colors[0].begin());
-    if (!material.m_Marker.HasTexture()) {
-        return true;
+    std::copy_n(texels.m_Varyings.begin(), 4, texels.m_Colors[0].begin());
+    for (uint32_t i = 0; i < texels.m_Count && material.m_Marker.HasTexture(); ++i) {
+        texels.m_IsDrawn[i] = HasMark(material, texels.m_PointX[i], texels.m_PointY[i]);
     }
-    // The texture begins with the marker's upper row, and is dark where there is no marker.
-    constexpr float kLimit = 0.5f;
-    const uint32_t size = material.m_Size;
-    const auto getPixel = [size](float place) {
-        return std::min(static_cast<uint32_t>(place * static_cast<float>(size)), size - 1);
-    };
-    const Texels columns(getPixel(input.m_PointX), size, material.m_Marker.GetWidth());
-    const Texels rows(size - 1 - getPixel(input.m_PointY), size, material.m_Marker.GetHeight());
-    float share = 0;
-    for (uint32_t y = rows.m_Begin; y < rows.m_End; ++y) {
-        for (uint32_t x = columns.m_Begin; x < columns.m_End; ++x) {
-            if (material.m_Marker.Load(x, y)[3] >= kLimit) {
-                share += columns.GetShare(x) * rows.GetShare(y);
-            }
-        }
-    }
-    constexpr float kLeastShare = 0.38f;  // at one half, diagonals that are a texel wide would have gaps
-    return share > kLeastShare;
 }
 
 const vMaterialProgram& GetPointProgram() {

@@ -29,7 +29,7 @@ class vSpriteProgram final : public vProgramOf<Constants> {
 public:
     vSpriteProgram();
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
 };
 
 }  // namespace
@@ -44,24 +44,26 @@ void vSpriteProgram::RunVertex(const void* constants, const VertexInput& input, 
     std::copy_n(input.m_Attributes[eColor].begin(), 4, output.m_Varyings.begin() + eVertexColor);
 }
 
-bool vSpriteProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+void vSpriteProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    Float4& color = output.m_Colors[0];
-    std::copy_n(input.m_Varyings + eVertexColor, 4, color.begin());
-    const float* const uv = input.m_Varyings + eUV;
-    constexpr float kMostLayers = 65536;
-    const float layer = uv[2] > 0 ? std::min(uv[2], kMostLayers) : 0;  // 0 for a NaN
-    const vTextureSampler::Place place = {uv[0], uv[1], 0, static_cast<uint32_t>(layer)};
-    if (material.m_Image.HasTexture()) {
-        const Float4 texel = material.m_Image.Sample(place);
-        for (size_t i = 0; i < (material.m_TakesAlpha ? 4 : 3); ++i) {
-            color[i] *= texel[i];
+    RunEach(texels, [&](const TexelInput& input, TexelOutput& output) {
+        Float4& color = output.m_Color;
+        std::copy_n(input.m_Varyings + eVertexColor, 4, color.begin());
+        const float* const uv = input.m_Varyings + eUV;
+        constexpr float kMostLayers = 65536;
+        const float layer = uv[2] > 0 ? std::min(uv[2], kMostLayers) : 0;  // 0 for a NaN
+        const vTextureSampler::Place place = {uv[0], uv[1], 0, static_cast<uint32_t>(layer)};
+        if (material.m_Image.HasTexture()) {
+            const Float4 texel = material.m_Image.Sample(place);
+            for (size_t i = 0; i < (material.m_TakesAlpha ? 4 : 3); ++i) {
+                color[i] *= texel[i];
+            }
         }
-    }
-    if (material.m_Glyphs.HasTexture()) {
-        color[3] *= material.m_Glyphs.Sample(place)[0];
-    }
-    return true;
+        if (material.m_Glyphs.HasTexture()) {
+            color[3] *= material.m_Glyphs.Sample(place)[0];
+        }
+        return true;
+    });
 }
 
 const vMaterialProgram& GetSpriteProgram() {

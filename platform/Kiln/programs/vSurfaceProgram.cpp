@@ -95,15 +95,6 @@ Float4 GetColor(const Constants& constants, const vDrawValues& draw) {
     return color;
 }
 
-Float3 Read3(const float* varyings, size_t first) {
-    return {varyings[first], varyings[first + 1], varyings[first + 2]};
-}
-
-void ApplyVertexColor(const float* varyings, Float4& color) {
-    std::copy_n(varyings + eVertexColor, 3, color.begin());
-    color[3] = std::min(color[3], varyings[eVertexColor + 3]);
-}
-
 Float4 GetTextureCoordinates(const Constants& constants, const vDrawProgram::VertexInput& input) {
     Float4 uv = input.m_Attributes[input.m_HasAttribute[eTexCoord] ? eTexCoord : eLegacyTexCoord];
     if (constants.m_Projection == Projection::Planar || constants.m_Projection == Projection::ViewPlanar) {
@@ -118,35 +109,37 @@ Float4 GetTextureCoordinates(const Constants& constants, const vDrawProgram::Ver
     return constants.m_TextureMatrix ? Transform(*constants.m_TextureMatrix, uv) : uv;
 }
 
-vTextureSampler::Place GetPlace(const float* varyings) {
-    return {varyings[eUV], varyings[eUV + 1], 0, 0};
-}
+using Texels = vDrawProgram::Texels;
+using Colors = std::array<Texels::Each<float>, 4>;
 
 // The texture is a part of the surface and so is lit with it.
-void ApplyTexture(const Constants& constants, const vDrawProgram::TexelInput& input, Float4& color) {
-    const Float4 texel = constants.m_Texture.Sample(
-        GetPlace(input.m_Varyings), GetPlace(input.m_VaryingsRight), GetPlace(input.m_VaryingsNext));
-    for (size_t i = 0; i < 3; ++i) {
-        switch (constants.m_TextureFunction) {
-            case TextureFunction::Blend:
-                color[i] *= 1 - texel[i];
-                break;
-            case TextureFunction::Decal:
-                color[i] += (texel[i] - color[i]) * texel[3];
-                break;
-            case TextureFunction::Replace:
-            case TextureFunction::Cover:
-                color[i] = texel[i];
-                break;
-            default:
-                color[i] *= texel[i];
+void ApplyTexture(TextureFunction function, const Colors& texture, uint32_t count, Colors& colors) {
+    const auto apply = [&](size_t channels, const auto& mix) {
+        for (size_t c = 0; c < channels; ++c) {
+            for (uint32_t i = 0; i < count; ++i) {
+                colors[c][i] = mix(colors[c][i], texture[c][i], texture[3][i]);
+            }
         }
-    }
-    if (constants.m_TextureFunction == TextureFunction::Replace) {
-        color[3] = texel[3];
-    } else if (constants.m_TextureFunction != TextureFunction::Decal &&
-               constants.m_TextureFunction != TextureFunction::Cover) {
-        color[3] *= texel[3];
+    };
+    const auto multiply = [](float color, float texel, float) { return color * texel; };
+    switch (function) {
+        case TextureFunction::Blend:
+            apply(3, [](float color, float texel, float) { return color * (1 - texel); });
+            for (uint32_t i = 0; i < count; ++i) {
+                colors[3][i] *= texture[3][i];
+            }
+            break;
+        case TextureFunction::Decal:
+            apply(3, [](float color, float texel, float alpha) { return color + (texel - color) * alpha; });
+            break;
+        case TextureFunction::Replace:
+            colors = texture;
+            break;
+        case TextureFunction::Cover:
+            std::copy_n(texture.begin(), 3, colors.begin());
+            break;
+        default:
+            apply(4, multiply);
     }
 }
 
@@ -193,22 +186,44 @@ Float3 GetFaceNormal(const vDrawValues& draw, vDrawProgram::Face& face, const Fl
 
 // Files have normals of length 0, and NaNs: there the face has its own. That of a two-sided surface looks to
 // the side that is seen, whichever way round its corners go.
-Float3 GetNormal(const Constants& constants, const vDrawValues& draw, const vDrawProgram::TexelInput& input,
-                 const Float3& toEye) {
-    const Float3 given = Read3(input.m_Varyings, eViewNormal);
-    const float square = Dot(given, given);
-    if (!(square > 0 && square < std::numeric_limits<float>::infinity())) {
-        return GetFaceNormal(draw, *input.m_Face, toEye);
-    }
-    const bool isBack = constants.m_IsTwoSided && !input.m_IsFrontFace;
-    const Float3 normal = Scale(given, (isBack ? -1 : 1) / std::sqrt(square));
+void FindNormals(const Constants& constants, const vDrawValues& draw, const Texels& texels,
+                 vLighting::Surfaces& surfaces) {
     // For speed alone: one that clearly looks to the eye needn't be compared with its face.
     constexpr float kClearly = 0.5f;
+    const float clearly = constants.m_IsTwoSided ? kClearly : -2;
+    Texels::Each<float> scales;
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        scales[i] = constants.m_IsTwoSided && !texels.m_Faces[i]->m_IsFront ? -1.0f : 1.0f;
+    }
+    Texels::Each<uint8_t> needsFace;
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        const Float3 given = {texels.m_Varyings[eViewNormal][i], texels.m_Varyings[eViewNormal + 1][i],
+                              texels.m_Varyings[eViewNormal + 2][i]};
+        const float square = Dot(given, given);
+        const bool isUsable = square > 0 && square < std::numeric_limits<float>::infinity();
+        const Float3 normal = Scale(given, scales[i] / std::sqrt(isUsable ? square : 1));
+        const Float3 toEye = {surfaces.m_ToEye[0][i], surfaces.m_ToEye[1][i], surfaces.m_ToEye[2][i]};
+        for (size_t c = 0; c < 3; ++c) {
+            surfaces.m_Normals[c][i] = normal[c];
+        }
+        needsFace[i] = !(isUsable && Dot(normal, toEye) >= clearly);
+    }
     // One that lies in the face looks to neither side: rounding would choose one for each texel.
     constexpr float kInFace = 1e-3f;
-    const bool isTurned = constants.m_IsTwoSided && Dot(normal, toEye) < kClearly &&
-                          Dot(normal, GetFaceNormal(draw, *input.m_Face, toEye)) < -kInFace;
-    return isTurned ? Scale(normal, -1) : normal;
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        if (needsFace[i] == 0) {
+            continue;
+        }
+        const Float3 toEye = {surfaces.m_ToEye[0][i], surfaces.m_ToEye[1][i], surfaces.m_ToEye[2][i]};
+        const Float3 ofFace = GetFaceNormal(draw, *texels.m_Faces[i], toEye);
+        const Float3 normal = {surfaces.m_Normals[0][i], surfaces.m_Normals[1][i], surfaces.m_Normals[2][i]};
+        const float square = Dot(normal, normal);
+        const bool isUsable = square > 0.5f && square < 2;
+        const float cosine = Dot(normal, ofFace);
+        for (size_t c = 0; c < 3; ++c) {
+            surfaces.m_Normals[c][i] = !isUsable ? ofFace[c] : cosine < -kInFace ? -normal[c] : normal[c];
+        }
+    }
 }
 
 // Everything that lies in the scene: surfaces, lit and textured, and lines. Clipping planes cut it.
@@ -217,15 +232,18 @@ public:
     vSurfaceProgram();
     uint32_t GetVaryingCount(const void* constants) const override;
     uint32_t GetClipDistanceCount(const void* constants) const override;
-    bool UsesNeighbours(const void* constants) const override;
+    uint32_t GetPlace(const void* constants) const override;
     bool MovesTexels(const void* constants) const override;
     std::optional<Surface> GetSurface(const void* material) const override;
     bool HasHoles(const vDrawValues& draw, bool isMark) const override;
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
-    bool RunsRows(const void* constants) const override;
-    void RunRow(const void* constants, const RowInput& input, Float4* colors) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
+
+private:
+    static void _FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels);
+    static void _Light(const Constants& material, const vDrawValues& draw, const Colors& ambient,
+                       Texels& texels);
 };
 
 }  // namespace
@@ -233,7 +251,7 @@ public:
 vSurfaceProgram::vSurfaceProgram()
     : vProgramOf({"_SBPosition", "_SBNormal", "_SBTexCoord0", "_SBLegacyUV", "_SBColor"}, eVaryingCount) {}
 
-// Up to the last one that RunTexel reads.
+// Up to the last one that RunTexels reads.
 uint32_t vSurfaceProgram::GetVaryingCount(const void* constants) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
     if (material.m_HasVertexColors) {
@@ -250,8 +268,8 @@ uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
     return MovesTexels(constants) ? 0 : draw.GetMaterial<Constants>().m_Clipping.GetCount(draw);
 }
 
-bool vSurfaceProgram::UsesNeighbours(const void* constants) const {
-    return vDrawValues::Of(constants).GetMaterial<Constants>().m_Texture.HasTexture();
+uint32_t vSurfaceProgram::GetPlace(const void* constants) const {
+    return vDrawValues::Of(constants).GetMaterial<Constants>().m_Texture.HasTexture() ? uint32_t{eUV} : kNone;
 }
 
 // A cap lies in the section, wherever the face is that it is drawn with.
@@ -307,70 +325,81 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
         4, varyings + eVertexColor);
 }
 
-bool vSurfaceProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
+void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
     constexpr float kAlphaLimit = 0.5f;
     const vDrawValues& draw = vDrawValues::Of(constants);
     const auto& material = draw.GetMaterial<Constants>();
+    const uint32_t count = texels.m_Count;
+    Colors& colors = texels.m_Colors[0];
+    const auto fill = [](Colors& to, const Float4& color) {
+        for (size_t c = 0; c < color.size(); ++c) {
+            to[c].fill(color[c]);
+        }
+    };
+    const Float4 color = GetColor(material, draw);
     const bool isCap = MovesTexels(constants);
     if (draw.m_Cut != nullptr) {
-        const std::optional<vCutDraw::Cap> cap = draw.m_Cut->FindCap(input);
-        if (!cap) {
-            return false;
-        }
-        if (isCap) {
-            output.m_Depth = cap->m_Depth;
-            output.m_Unbiased = cap->m_Unbiased;
-            output.m_Slopes = cap->m_Slopes;
-        }
+        _FindCaps(*draw.m_Cut, isCap, texels);
     }
-    Float4 color = GetColor(material, draw);
-    Float4 ambient = HasPushedColor(material, draw) ? color : material.m_Ambient;
     if (isCap) {
-        output.m_Colors[0] = *material.m_CapColor;
-        output.m_Colors[0][3] = color[3];
-        return true;
+        fill(colors,
+             {(*material.m_CapColor)[0], (*material.m_CapColor)[1], (*material.m_CapColor)[2], color[3]});
+        return;
     }
+    fill(colors, color);
+    Colors ambient;
     if (material.m_HasVertexColors) {
-        ApplyVertexColor(input.m_Varyings, color);
-        ambient = color;
+        std::copy_n(texels.m_Varyings.begin() + eVertexColor, 3, colors.begin());
+        for (uint32_t i = 0; i < count; ++i) {
+            colors[3][i] = std::min(colors[3][i], texels.m_Varyings[eVertexColor + 3][i]);
+        }
+        ambient = colors;
+    } else {
+        fill(ambient, HasPushedColor(material, draw) ? color : material.m_Ambient);
     }
     if (material.m_Texture.HasTexture()) {
-        ApplyTexture(material, input, color);
-        ApplyTexture(material, input, ambient);
+        Colors texture;
+        material.m_Texture.SampleGroup(
+            {texels.m_Varyings[eUV].data(), texels.m_Varyings[eUV + 1].data(), texels.m_PlacesRight[0].data(),
+             texels.m_PlacesRight[1].data(), texels.m_PlacesNext[0].data(), texels.m_PlacesNext[1].data()},
+            0, count, {texture[0].data(), texture[1].data(), texture[2].data(), texture[3].data()});
+        ApplyTexture(material.m_TextureFunction, texture, count, colors);
+        ApplyTexture(material.m_TextureFunction, texture, count, ambient);
     }
-    if (material.m_IsAlphaTested && color[3] < kAlphaLimit) {
-        return false;
+    for (uint32_t i = 0; i < count && material.m_IsAlphaTested; ++i) {
+        texels.m_IsDrawn[i] &= !(colors[3][i] < kAlphaLimit);
     }
     if (material.m_Lighting) {
-        const Float3 position = Read3(input.m_Varyings, eViewPosition);
-        const Float3 toEye = material.m_Lighting->GetWayToEye(position);
-        const Float3 lit = material.m_Lighting->Light(
-            {.m_Position = position,
-             .m_Normal = GetNormal(material, draw, input, toEye),
-             .m_ToEye = toEye,
-             .m_Ambient = {ambient[0], ambient[1], ambient[2]},
-             .m_Diffuse = {color[0], color[1], color[2]},
-             .m_Specular = {material.m_Specular[0], material.m_Specular[1], material.m_Specular[2]},
-             .m_Shininess = material.m_Shininess});
-        std::copy(lit.begin(), lit.end(), color.begin());
+        _Light(material, draw, ambient, texels);
     }
-    output.m_Colors[0] = color;
-    return true;
 }
 
-bool vSurfaceProgram::RunsRows(const void* constants) const {
-    const vDrawValues& draw = vDrawValues::Of(constants);
-    const auto& material = draw.GetMaterial<Constants>();
-    return !material.m_Lighting && !material.m_Texture.HasTexture() && !HasHoles(draw, false);
+void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels) {
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        const std::optional<vCutDraw::Cap> cap = cut.FindCap(vCutTexel(texels, i));
+        texels.m_IsDrawn[i] = cap.has_value();
+        if (cap && isMoved) {
+            texels.m_Depths[i] = cap->m_Depth;
+            texels.m_Places[i] = cap->m_Unbiased;
+            texels.m_Slopes[i] = cap->m_Slopes;
+        }
+    }
 }
 
-void vSurfaceProgram::RunRow(const void* constants, const RowInput& input, Float4* colors) const {
-    const vDrawValues& draw = vDrawValues::Of(constants);
-    const auto& material = draw.GetMaterial<Constants>();
-    std::fill_n(colors, input.m_Count, GetColor(material, draw));
-    for (uint32_t i = 0; i < input.m_Count && material.m_HasVertexColors; ++i) {
-        ApplyVertexColor(input.m_Varyings + i * eVaryingCount, colors[i]);
-    }
+void vSurfaceProgram::_Light(const Constants& material, const vDrawValues& draw, const Colors& ambient,
+                             Texels& texels) {
+    vLighting::Surfaces surfaces;
+    surfaces.m_Count = texels.m_Count;
+    std::copy_n(texels.m_Varyings.begin() + eViewPosition, 3, surfaces.m_Positions.begin());
+    material.m_Lighting->FindWaysToEye(surfaces);
+    FindNormals(material, draw, texels, surfaces);
+    std::copy_n(ambient.begin(), 3, surfaces.m_Ambient.begin());
+    std::copy_n(texels.m_Colors[0].begin(), 3, surfaces.m_Diffuse.begin());
+    std::copy_n(material.m_Specular.begin(), 3, surfaces.m_Specular.begin());
+    surfaces.m_Shininess = material.m_Shininess;
+    vLighting::Each3 lit;
+    material.m_Lighting->Light(surfaces, lit);
+    std::copy(lit.begin(), lit.end(), texels.m_Colors[0].begin());
 }
 
 const vMaterialProgram& GetSurfaceProgram() {

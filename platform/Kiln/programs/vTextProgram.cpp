@@ -56,43 +56,21 @@ float ApplyGamma(const Constants& material, float coverage) {
     return material.m_Gamma == 1 ? coverage : std::pow(coverage, 1 / material.m_Gamma);
 }
 
-// Each colour channel is blended by the coverage of its own subpixel.
-bool BlendSubpixels(const Constants& material, const float* uv, vDrawProgram::TexelOutput& output) {
-    const float weights[] = {material.m_Filter[3], material.m_Filter[1], material.m_Filter[0],
-                             material.m_Filter[1], material.m_Filter[3]};
-    const float step = 1 / static_cast<float>(material.m_Atlas.GetWidth());
-    std::array<float, 7> coverages;
-    for (size_t i = 0; i < coverages.size(); ++i) {
-        coverages[i] = material.m_Atlas.Sample({uv[0] + (static_cast<float>(i) - 3) * step, uv[1], 0, 0})[0];
-    }
-    output.m_Colors[0] = material.m_Color;
-    float most = 0;
-    for (size_t channel = 0; channel < 3; ++channel) {
-        const float coverage =
-            std::inner_product(std::begin(weights), std::end(weights),
-                               coverages.begin() + static_cast<std::ptrdiff_t>(channel), 0.0f);
-        output.m_SecondColor[channel] = ApplyGamma(material, coverage) * material.m_Color[3];
-        most = std::max(most, output.m_SecondColor[channel]);
-    }
-    output.m_Colors[0][3] = output.m_SecondColor[3] = most;
-    return most > 0;
-}
-
 // How much of a texel lies inside the line where the field has the value.
 float GetInside(float field, float edge, float softness) {
     return std::clamp((field - edge) / softness + 0.5f, 0.0f, 1.0f);
 }
 
 // What the field changes by from one texel of the picture to the next.
-float GetSoftness(const Constants& material, const vDrawProgram::TexelInput& input) {
+float GetSoftness(const Constants& material, const vDrawProgram::Texels& texels, uint32_t number) {
     constexpr float kFieldStep = 16.0f / 255.0f;  // from one texel of the atlas to the next
-    const auto getWay = [&](const float* to) {
-        const float u = (to[0] - input.m_Varyings[0]) * static_cast<float>(material.m_Atlas.GetWidth());
-        const float v = (to[1] - input.m_Varyings[1]) * static_cast<float>(material.m_Atlas.GetHeight());
-        return std::hypot(u, v);
+    const auto getWay = [&](const auto& to) {
+        const float u = to[0][number] - texels.m_Varyings[0][number];
+        const float v = to[1][number] - texels.m_Varyings[1][number];
+        return std::hypot(u * static_cast<float>(material.m_Atlas.GetWidth()),
+                          v * static_cast<float>(material.m_Atlas.GetHeight()));
     };
-    return std::max(kFieldStep * std::max(getWay(input.m_VaryingsRight), getWay(input.m_VaryingsNext)),
-                    1e-4f);
+    return std::max(kFieldStep * std::max(getWay(texels.m_PlacesRight), getWay(texels.m_PlacesNext)), 1e-4f);
 }
 
 // Glyphs from a texture that holds their coverage, or the distance to their outline.
@@ -107,11 +85,15 @@ public:
     explicit vTextProgram(Kind kind);
 
     bool HasBack() const override { return false; }
-    bool UsesNeighbours(const void*) const override { return m_Kind == Kind::DistanceField; }
+    uint32_t GetPlace(const void*) const override { return m_Kind == Kind::DistanceField ? 0 : kNone; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    bool RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
 
 private:
+    bool _RunTexel(const Constants& material, const Texels& texels, const TexelInput& input,
+                   TexelOutput& output) const;
+    static bool _BlendSubpixels(const Constants& material, const float* uv, TexelOutput& output);
+
     const Kind m_Kind;
 };
 
@@ -140,20 +122,49 @@ void vTextProgram::RunVertex(const void* constants, const VertexInput& input, Ve
     std::copy_n(input.m_Attributes[eTexCoord].begin(), 2, output.m_Varyings.begin());
 }
 
-bool vTextProgram::RunTexel(const void* constants, const TexelInput& input, TexelOutput& output) const {
-    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    if (m_Kind == Kind::Subpixels) {
-        return BlendSubpixels(material, input.m_Varyings, output);
+// Each colour channel is blended by the coverage of its own subpixel.
+bool vTextProgram::_BlendSubpixels(const Constants& material, const float* uv, TexelOutput& output) {
+    const float weights[] = {material.m_Filter[3], material.m_Filter[1], material.m_Filter[0],
+                             material.m_Filter[1], material.m_Filter[3]};
+    const float step = 1 / static_cast<float>(material.m_Atlas.GetWidth());
+    std::array<float, 7> coverages;
+    for (size_t i = 0; i < coverages.size(); ++i) {
+        coverages[i] = material.m_Atlas.Sample({uv[0] + (static_cast<float>(i) - 3) * step, uv[1], 0, 0})[0];
     }
-    Float4& color = output.m_Colors[0];
+    output.m_Color = material.m_Color;
+    float most = 0;
+    for (size_t channel = 0; channel < 3; ++channel) {
+        const float coverage =
+            std::inner_product(std::begin(weights), std::end(weights),
+                               coverages.begin() + static_cast<std::ptrdiff_t>(channel), 0.0f);
+        output.m_SecondColor[channel] = ApplyGamma(material, coverage) * material.m_Color[3];
+        most = std::max(most, output.m_SecondColor[channel]);
+    }
+    output.m_Color[3] = output.m_SecondColor[3] = most;
+    return most > 0;
+}
+
+void vTextProgram::RunTexels(const void* constants, Texels& texels) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    RunEach(texels, [&](const TexelInput& input, TexelOutput& output) {
+        return _RunTexel(material, texels, input, output);
+    });
+}
+
+bool vTextProgram::_RunTexel(const Constants& material, const Texels& texels, const TexelInput& input,
+                             TexelOutput& output) const {
+    if (m_Kind == Kind::Subpixels) {
+        return _BlendSubpixels(material, input.m_Varyings, output);
+    }
+    Float4& color = output.m_Color;
     color = material.m_Color;
     if (m_Kind == Kind::Coverage) {
         color[3] *= ApplyGamma(material, GetCoverage(material, input.m_Varyings));
         return color[3] > 0;
     }
-    const float sample = material.m_Atlas.Sample(GetPlace(input.m_Varyings))[0];
+    const float sample = material.m_Atlas.Sample(::GetPlace(input.m_Varyings))[0];
     constexpr float kEdge = 0.5f;
-    const float softness = GetSoftness(material, input);
+    const float softness = GetSoftness(material, texels, input.m_Number);
     const float inside = GetInside(sample, kEdge, softness);
     if (material.m_OutlineThreshold > 0) {
         for (size_t i = 0; i < 4; ++i) {
