@@ -1168,6 +1168,37 @@ TEST_F(HostPictureTest, APreselectedPartMayBeInverted) {
     m_Viewpoint->GetPrehighlightRepList().Clear();
 }
 
+// Of a leaf's soft rim, too, only what is seen is marked.
+TEST_F(HostPictureTest, ASelectedLeafIsMarkedWithoutTheAirAroundIt) {
+    AddSquare(*m_Root, kRed, At(0, 0, -1));
+    const Part part = AddSquare(*m_Root, 0xFFFFFFFF, At(0, 0, 0));
+    part->m_Vertices.Set(KelVizVertexBuffer::eUVs, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});
+    constexpr uint8_t pixels[] = {0, 255, 0, 76, 0, 255, 0, 255};
+    const auto image = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(2, 1, RGBA_8BIT));
+    std::ranges::copy(pixels, image->GetPixels());
+    const auto leaf = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    leaf->m_TextureImage = image.Get();
+    leaf->m_DimTextureImage = 2;
+    leaf->m_TextureFunction = 1;
+    leaf->m_AlphaTest = true;
+    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    application->SetGraphicMaterial(leaf.Get());
+    auto& material = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
+    material.m_MaterialId =
+        RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
+    material.m_InheritMode = RurSGMaterialFeature::eInherited;
+    EXPECT_EQ(Look(2), (Rows{"RG", "RG"}));
+    m_Viewpoint->GetHighlightRepList().Append(part.Get());
+    m_Adjust = [](KelSupport& support) {
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_ScanOn = 1;
+        look.m_ScanColor = {0, 0, 255, 255};
+        look.m_ScanIntensity = 1;
+    };
+    EXPECT_EQ(Look(2), (Rows{"RB", "RB"}));
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 // Their texture is green, but its left half isn't there.
 TEST_F(HostPictureTest, EffectObjectsAreDrawnAsTheyDeclare) {
     const Installation files;

@@ -236,6 +236,9 @@ void SetFromGraphicMaterial(KelGraphicMaterial* graphicMaterial, const KelRurCol
         return;
     }
     SetPhong(*graphicMaterial, parameters, *material);
+    if (graphicMaterial->IsAlphaTestEnabled()) {
+        material->EnableOption("AlphaTest", 1);  // in every pass: marks leave out what is cut out, too
+    }
     if (!SetTexture(*graphicMaterial, textureLodBias, *material)) {
         material->DisableOption("UseTexture");
         return;
