@@ -1,6 +1,7 @@
 #include <Anvil/vGraphicsBuffer.h>
 #include <Anvil/vGraphicsTexture.h>
 #include <Anvil/vHandleTable.h>
+#include <Anvil/vParallel.h>
 #include <Anvil/vTextureOperations.h>
 
 #include <algorithm>
@@ -69,6 +70,34 @@ bool IsWhole(const vGraphicsTexture& texture, const vTexelZone& zone) {
            zone.m_Height == desc.m_Height;
 }
 
+// After the depths of a zone were copied as they are.
+void CopySurfaces(vGraphicsTexture& source, const vTextureOperations::Region& from,
+                  const vTexelZone& fromZone, vGraphicsTexture& target, const vTextureOperations::Region& to,
+                  const vTexelZone& toZone) {
+    const vSurfaceTexel* const read = source.GetSurfaces(from.m_Level, from.m_Layer, false);
+    vSurfaceTexel* const written =
+        read != nullptr ? target.GetSurfaces(to.m_Level, to.m_Layer, true) : nullptr;
+    if (written == nullptr) {
+        return;
+    }
+    const auto younger =
+        static_cast<uint8_t>(target.GetSurfaceAge(to.m_Layer) - source.GetSurfaceAge(from.m_Layer));
+    const auto getRow = [](auto* surfaces, const vGraphicsTexture& texture, const vTexelZone& zone,
+                           uint32_t y) {
+        return surfaces + uint64_t{zone.m_Y + y} * texture.GetDesc().m_Width + zone.m_X;
+    };
+    vParallel::RunRows(toZone.m_Width, toZone.m_Height, [&](uint32_t first, uint32_t end) {
+        for (uint32_t y = first; y < end; ++y) {
+            std::transform(getRow(read, source, fromZone, y),
+                           getRow(read, source, fromZone, y) + toZone.m_Width,
+                           getRow(written, target, toZone, y), [&](vSurfaceTexel surface) {
+                               surface.m_Age = static_cast<uint8_t>(surface.m_Age + younger);
+                               return surface;
+                           });
+        }
+    });
+}
+
 }  // namespace
 
 bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer,
@@ -135,9 +164,12 @@ bool vTextureOperations::Blit(const Region& source, const Region& destination, v
     } else {
         vTexelImages::CopyNearest(fromImage, *fromZone, toImage, *toZone);
     }
-    if (fromFormat.IsDepth() && fromImage.m_Format == toImage.m_Format && IsWhole(*from, *fromZone) &&
-        IsWhole(*to, *toZone) && !isScaled) {
-        to->ShareSurfaces(*from);
+    if (fromFormat.IsDepth() && fromImage.m_Format == toImage.m_Format && !isScaled && from != to) {
+        if (IsWhole(*from, *fromZone) && IsWhole(*to, *toZone)) {
+            to->ShareSurfaces(*from);
+        } else {
+            CopySurfaces(*from, source, *fromZone, *to, destination, *toZone);
+        }
     }
     return true;
 }

@@ -426,16 +426,22 @@ TEST_F(vSoftwareDeviceTest, SurfacesAreSeenWhereTheyLie) {
         DrawSlope(3);
         EXPECT_EQ(TakeRows(), Rows(kSide, "3333....")) << format;
 
-        // What reads the depths finds them there, too, and in a copy.
+        // What reads the depths finds them there, too, and in copies: also in a part of a texture, which is
+        // cleared and gets them again in each frame.
         const uint32_t copy = MakeTexture(format, kSide, kSide);
+        const uint32_t part = MakeTexture(format, kSide + 1, kSide);
         const uint32_t texture = m_Output.m_DepthStencil.m_Texture;
         vTextureOperations::Blit({texture}, {copy}, vFilter::Nearest);
-        const vTexture::ResourceDesc& desc = *vGraphicsCore::GetTextureDesc(copy);
-        for (const uint32_t read : {texture, copy}) {
+        for (int frame = 0; frame < 2; ++frame) {
+            vTextureOperations::Clear(part, 0, 0, 1.0f, {});
+            vTextureOperations::Blit({texture}, {part, 0, 0, 1}, vFilter::Nearest);
+        }
+        for (const auto& [read, left] : {std::pair(texture, 0u), {copy, 0u}, {part, 1u}}) {
             std::array<vTexel, kSide> texels;
-            vTexelCodec::Decode(desc.m_Format, vGraphicsCore::GetTextureData(read, 0, 0), kSide,
-                                texels.data());
-            vTextureOperations::FindSurfaces(read, 0, 0, 0, texels);
+            vTexelCodec::Decode(format,
+                                vGraphicsCore::GetTextureData(read, 0, 0) + left * F::GetInfo(format).m_Bytes,
+                                kSide, texels.data());
+            vTextureOperations::FindSurfaces(read, 0, left, 0, texels);
             EXPECT_NEAR(texels[1][0], 0.25 + 1.5 / 16, 1e-7);
             EXPECT_NEAR(texels[5][0], 0.5, 1e-7);
         }
