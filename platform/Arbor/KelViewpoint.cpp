@@ -109,11 +109,11 @@ void KelViewpoint::AddRep(KelRep* rep) {
 
 void KelViewpoint::RemoveRep(KelRep* rep) {
     m_RepLists[eReps].Remove(rep);
-    const auto held =
-        std::find_if(m_HeldReps.begin(), m_HeldReps.end(),
-                     [rep](const KelReference<KelRep>& reference) { return reference.Get() == rep; });
-    if (held != m_HeldReps.end()) {
-        m_HeldReps.erase(held);
+    const auto getHeld = [](const KelReference<KelRep>& reference) { return reference.Get(); };
+    // As a root it stays, and so does that reference.
+    if (std::ranges::count(m_HeldReps, rep, getHeld) >
+        std::count(m_RootReps.begin(), m_RootReps.end(), rep)) {
+        m_HeldReps.erase(std::ranges::find(m_HeldReps, rep, getHeld));
     }
 }
 

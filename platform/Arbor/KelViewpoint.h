@@ -129,7 +129,7 @@ public:
     // Adds to the ordinary list and keeps a reference. The way in for what is drawn anew in each frame, as
     // help lines are: all reps of the lists draw themselves, meshes too.
     void AddRep(KelRep* rep);
-    void RemoveRep(KelRep* rep);
+    void RemoveRep(KelRep* rep);  // a root stays
     // Whether the rep is where a scene begins, for this viewpoint or, in a clone without reps, for its
     // source.
     bool IsTop(const KelRep& rep) const { return m_RootReps.Contains(&rep) || m_SourceRoots.contains(&rep); }

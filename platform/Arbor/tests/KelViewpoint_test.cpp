@@ -98,6 +98,23 @@ TEST(KelViewpoint, ClonesShareRepsThatOutliveTheOriginal) {
     EXPECT_EQ(weak->GiveRep(), nullptr);
 }
 
+TEST(KelViewpoint, LetsGoOfRemovedRepsButNotOfItsRoot) {
+    Kel3DViewpoint viewpoint;
+    for (const bool isRoot : {false, true}) {
+        auto rep = MakeRep({}, 1);
+        const auto weak = KelReference<KelRepWeakRef>::Adopt(rep->GetWeakRef());
+        if (isRoot) {
+            viewpoint.AddRootRep(rep.Get());
+        }
+        viewpoint.AddRep(rep.Get());
+        viewpoint.GetRepList().Remove(rep.Get());
+        viewpoint.RemoveRep(rep.Get());
+        viewpoint.RemoveRep(rep.Get());
+        rep = {};
+        EXPECT_EQ(weak->GiveRep() != nullptr, isRoot);
+    }
+}
+
 TEST(Kel3DViewpoint, FitsNearAndFarToTheReps) {
     Kel3DViewpoint viewpoint;
     viewpoint.AddRep(MakeRep({0, 0, -10}, 2).Get());
