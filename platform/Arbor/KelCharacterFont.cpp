@@ -8,19 +8,27 @@ namespace {
 constexpr int kDefaultHeight = 12;
 constexpr int kBold = 700;
 
+// Close enough for names to grow evenly with the zoom. Printed titles have hundreds of pixels, and are as
+// large on paper as on the screen. Names that somebody zooms in on grow until a letter is as high as a
+// window; the letters of larger ones would take too much memory. The first size stands for all that can't be
+// read, and is never drawn.
+std::vector<int> MakeHeights() {
+    constexpr int kFirst = 4;
+    constexpr int kLast = 1518;
+    std::vector<int> heights;
+    for (int height = kFirst; height <= kLast; height += std::max(1, height * 3 / 100)) {
+        heights.push_back(height);
+    }
+    return heights;
+}
+
 }  // namespace
 
 HDC KelCharacterFont::s_screenDC = nullptr;
 KelString KelCharacterFont::_currentFontName = "DejaVu Sans";
 int KelCharacterFont::_currentFont = 0;
 bool KelCharacterFont::_sUseFreeType = true;
-// Printed titles have hundreds of pixels, and are as large on paper as on the screen. Names that somebody
-// zooms in on grow until a letter is as high as a window; the letters of larger ones would take too much
-// memory. The first size stands for all that can't be read, and is never drawn.
-std::vector<int> KelCharacterFont::s_InitialHeights = {
-    4,   5,   6,   7,   8,   9,   10,  11,  12,  14,  16,  18,  20,  22,   24,   27,   30,   33,  36,  40,
-    44,  48,  53,  58,  64,  70,  77,  85,  93,  102, 112, 123, 135, 148,  163,  179,  197,  217, 239, 263,
-    289, 318, 350, 400, 440, 484, 532, 585, 644, 708, 779, 857, 943, 1037, 1141, 1255, 1380, 1518};
+std::vector<int> KelCharacterFont::s_InitialHeights = MakeHeights();
 
 const KelMetaClass* KelCharacterFont::MetaObject() {
     static const KelMetaClass meta("KelCharacterFont", KelBaseUnknown::MetaObject());
