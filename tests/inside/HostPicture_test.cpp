@@ -4,6 +4,8 @@
 #include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelDrawnSection.h>
+#include <Arbor/KelFreeTypeFace.h>
+#include <Arbor/KelFreeTypeTextGP.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
@@ -35,6 +37,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <string>
 #include <vector>
 
 #include "PictureRows.h"
@@ -1082,6 +1085,37 @@ TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
         EXPECT_NEAR(x / count, 5 * kColumns[anchor % 3], 2) << anchor;
         EXPECT_NEAR(y / count, 7 * kRows[anchor / 3], 4) << anchor;
     }
+}
+
+// Also on glass, and where the y axis points down.
+TEST_F(HostPictureTest, FreeTextsReadTheRightWayRound) {
+    KelFreeTypeFace face("DejaVu Sans", 700, 0, 0, 20);
+    KelFreeTypeTextFormat format;
+    format.SetFace(&face);
+    KelFreeTypeTextGP text;
+    text.m_String = "F";
+    text.m_TextFormat = &format;
+    text.m_Position = {15, 20, 0};
+    Draw([&](KelDrawRender& render) {
+        KelGraphicAttributeSet green;
+        green.m_RGB = {0, 255, 0};
+        render.SetCurrentAttribute(green);
+        render.ImmediateDrawFreeTypeText(&text);
+    });
+    const auto look = [&](double sight, double up) {
+        m_Adjust = [&](KelSupport&) { m_Viewpoint->Set({20, 20, -100 * sight}, {0, 0, sight}, {0, up, 0}); };
+        std::string picture;
+        for (const std::string& row : Look(40)) {
+            picture += row;
+        }
+        std::ranges::replace_if(
+            picture, [](char letter) { return letter != 'G'; }, '.');
+        return picture;
+    };
+    const std::string upright = look(-1, 1);
+    EXPECT_GT(std::ranges::count(upright, 'G'), 50);
+    EXPECT_EQ(look(1, -1), upright) << "from behind, with y down";
+    EXPECT_EQ(look(-1, -1), std::string(upright.rbegin(), upright.rend())) << "upside down";
 }
 
 TEST_F(HostPictureTest, SupersamplingLeavesLettersSharp) {

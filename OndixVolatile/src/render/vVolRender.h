@@ -506,6 +506,9 @@ protected:
     void _WriteGlyphQuads(vTextureFont& font, const KelUnicodeString& text, float x, float y, float z,
                           std::span<const KelFreeTypeTextGP::PenPoint> basePoints, bool flip,
                           vVolVertexCursor& cursor);
+    // Whether the model's xy plane is seen from behind there, its y axis pointing down, as in many user
+    // interfaces: then screen texts are flipped, and stand upright.
+    bool _IsYDownFromBehind(const KelMathPoint& place) const;
     // kind: a vVolTextureFontManager::Kind
     vMaterial* _GetFreeTypeMaterial(uint32_t kind, const KelFreeTypeTextGP& text, const vVolColor& color,
                                     vTextureResource* atlas) const;

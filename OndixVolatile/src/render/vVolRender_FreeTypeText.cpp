@@ -98,11 +98,12 @@ void vVolRender::ImmediateDrawFreeTypeText(const KelFreeTypeTextGP* text) {
         m_State.m_ColorMap->GetColor(attributes.m_ColorIndex, &color[0], &color[1], &color[2]);
         color[3] = 1;
     }
-    // Seen from behind, or upside down, screen texts still stand upright.
+    KelFreeTypeTextGP::Position position = text->GetPosition();
     const bool flip = format->GetFormatHint() == KelFreeTypeTextFormat::eScreenText &&
-                      m_State.m_3DViewpoint && m_State.m_3DViewpoint->GetUpVector().y < 0;
+                      m_State.m_3DViewpoint && _IsYDownFromBehind({position.x, position.y, position.z});
 
     const vVolStateGuard state(*m_Tracker);
+    m_Tracker->SetPolygonOffsetMode(0);  // or it would lie below the glass that it stands on
     if (resource.m_Kind == FontManager::eSubpixel) {
         ApplySubpixelBlending(*m_Tracker);
     } else {
@@ -112,7 +113,6 @@ void vVolRender::ImmediateDrawFreeTypeText(const KelFreeTypeTextGP* text) {
     vVolBatchKey key = _MakeBatchKey(vVolStateKind::Triangles, vGeometryTopology::TriangleList, vertexCount);
     key.m_BranchId = 0;
     key.m_Step = 1;
-    KelFreeTypeTextGP::Position position = text->GetPosition();
     position.z += _Next2DDepth();
     const auto draw = [&](const vVolColor& runColor, const KelFreeTypeTextGP::Position& offset) {
         key.m_Material = _GetFreeTypeMaterial(resource.m_Kind, *text, runColor, atlas);
@@ -126,6 +126,16 @@ void vVolRender::ImmediateDrawFreeTypeText(const KelFreeTypeTextGP* text) {
         draw(ToColor(text->GetShadowColor()), text->GetShadowOffset());
     }
     draw(color, {});
+}
+
+bool vVolRender::_IsYDownFromBehind(const KelMathPoint& place) const {
+    const auto project = [&](double x, double y) {
+        return _ProjectToPicture(_GetViewedPlace({place.x + x, place.y + y, place.z}));
+    };
+    const KelMathPoint start = project(0, 0);
+    const KelMathPoint right = project(1, 0) - start;
+    const KelMathPoint up = project(0, 1) - start;
+    return up.y < 0 && right.x * up.y < right.y * up.x;
 }
 
 vMaterial* vVolRender::_GetFreeTypeMaterial(uint32_t kind, const KelFreeTypeTextGP& text,
