@@ -37,6 +37,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -1085,6 +1086,25 @@ TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
         EXPECT_NEAR(x / count, 5 * kColumns[anchor % 3], 2) << anchor;
         EXPECT_NEAR(y / count, 7 * kRows[anchor / 3], 4) << anchor;
     }
+}
+
+TEST_F(HostPictureTest, ALabelLooksTheSameWhereverItBegins) {
+    Draw([](KelDrawRender& render) {
+        constexpr float point[] = {20, 20, 0};
+        render.SetColor(1, 1, 0, 1);
+        render.ImmediateDraw3DAnnotationText(point, "HHH", eKelAnchorCenter, 0, 8);
+    });
+    std::set<std::string> labels;  // from the first pixel to the last
+    for (const double part : {0.0, 0.2, 0.4, 0.6, 0.8}) {
+        m_Adjust = [&](KelSupport&) { m_Viewpoint->Set({20 + part, 20 + part, 100}, {0, 0, -1}, {0, 1, 0}); };
+        std::string picture;
+        for (const std::string& row : Look(40)) {
+            picture += row;
+        }
+        const size_t first = picture.find_first_not_of('.');
+        labels.insert(picture.substr(first, picture.find_last_not_of('.') + 1 - first));
+    }
+    EXPECT_EQ(labels.size(), 1u) << testing::PrintToString(labels);
 }
 
 // Also on glass, and where the y axis points down.

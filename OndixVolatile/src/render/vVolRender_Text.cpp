@@ -68,6 +68,19 @@ double GetPenStart(KelAnchorPoint anchor, double width, double halfPixel) {
     }
 }
 
+// A text begins at a whole pixel: otherwise its letters, which are drawn at whole pixels each, would move
+// against each other and in their box with every movement of the view. What lies between two pixels, as a
+// label in the middle of the picture may, stays at the same one.
+double GetPixelStart(double place) {
+    constexpr double kRounding = 0.01;
+    return std::floor(place + kRounding);
+}
+
+bool Meet(const KelViewportRectangle& a, const KelViewportRectangle& b) {
+    return a.m_X < b.m_X + b.m_Width && b.m_X < a.m_X + a.m_Width && a.m_Y < b.m_Y + b.m_Height &&
+           b.m_Y < a.m_Y + a.m_Height;
+}
+
 KelMathPoint Transform(const vVolRender::vMatrix& matrix, const KelMathPoint& point) {
     const auto placed = matrix.TransformPoint({point.x, point.y, point.z});
     return {placed.x, placed.y, placed.z};
@@ -261,8 +274,9 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
     // The box in pixels. It's cut so far beside the picture that no line along a cut shows.
     const KelMathPoint world = Transform(toWorld, {xy[0], xy[1], 0});
     const KelMathPoint2D pixel = _ProjectToPicture({world.x, world.y});
-    const double penX = pixel.x + GetPenStart(anchor, measured.m_Width, 0.5) - 0.5;
-    const double penY = pixel.y + GetPenHeight(anchor, measured.m_Height, measured.m_Descent) - 0.5;
+    const double penX = GetPixelStart(pixel.x + GetPenStart(anchor, measured.m_Width, 0.5) - 0.5);
+    const double penY =
+        GetPixelStart(pixel.y + GetPenHeight(anchor, measured.m_Height, measured.m_Descent) - 0.5);
     const KelViewportRectangle area = _GetVisibleArea();
     if (!(area.m_Width > 0 && area.m_Height > 0)) {
         return;
@@ -281,12 +295,15 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
     if (!(left < right && bottom < top)) {
         return;
     }
-    const auto toCorner = [&](double x, double y) {
-        const KelMathPoint2D point = _UnprojectFromPicture({x, y});
-        return Transform(toModel, {point.x, point.y, 0});
+    constexpr double kMiddleOfPixel = 0.5;  // where lines run
+    const auto getCorners = [&](double shift) {
+        const auto toCorner = [&](double x, double y) {
+            const KelMathPoint2D point = _UnprojectFromPicture({x + shift, y + shift});
+            return Transform(toModel, {point.x, point.y, 0});
+        };
+        return std::array{toCorner(left, bottom), toCorner(right, bottom), toCorner(right, top),
+                          toCorner(left, top)};
     };
-    const std::array<KelMathPoint, 4> corners = {toCorner(left, bottom), toCorner(right, bottom),
-                                                 toCorner(right, top), toCorner(left, top)};
 
     // Later things lie over earlier texts, but texts beside each other share draws.
     const bool isPlain = !light && !dark && !IsUnderlined2D(style);
@@ -304,7 +321,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
             m_Color = GetForeground(*m_State.m_ColorMap, GetAttributeColor(*m_State.m_ColorMap, attributes));
             MarkMaterialDirty();
         }
-        std::array<KelMathPoint, 4> box = corners;
+        std::array<KelMathPoint, 4> box = getCorners(0);
         const double depth = _Next2DDepth();
         std::for_each(box.begin(), box.end(), [depth](KelMathPoint& corner) { corner.z = depth; });
         _DrawTextBox(box, m_ModelViewMatrix);
@@ -312,6 +329,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
     }
     if (light || dark) {
         const float depth = _Next2DDepth();
+        const std::array<KelMathPoint, 4> corners = getCorners(kMiddleOfPixel);
         // The letters stay in the text's layer, whatever that of these attributes.
         const vNESavedValue layer(m_LayerKey);
         const vNESavedValue layerDepth(m_2DDepth);
@@ -325,6 +343,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
     if (!isPlaceholder &&
         _DrawGlyphs(measured, text, {{penX, penY, _Next2DDepth()}, GetOpaque(color), {}, false}) &&
         IsUnderlined2D(style)) {
+        const std::array<KelMathPoint, 4> corners = getCorners(kMiddleOfPixel);
         const float line[4] = {static_cast<float>(corners[0].x), static_cast<float>(corners[0].y),
                                static_cast<float>(corners[1].x), static_cast<float>(corners[1].y)};
         ImmediateDraw2DLine(line, 2, 0, eTessNone);
@@ -335,13 +354,7 @@ void vVolRender::ImmediateDraw2DAnnotationText(const float* xy, const KelUnicode
 // Grouped texts are drawn all boxes first, then all letters.
 void vVolRender::_SeparateTexts(const KelViewportRectangle& box) {
     constexpr size_t kMaxCount = 100;  // all are compared with each
-    constexpr float kRounding = 1;     // letters begin at whole pixels
-    const auto meets = [&](const KelViewportRectangle& other) {
-        return box.m_X < other.m_X + other.m_Width + kRounding &&
-               other.m_X < box.m_X + box.m_Width + kRounding &&
-               box.m_Y < other.m_Y + other.m_Height + kRounding &&
-               other.m_Y < box.m_Y + box.m_Height + kRounding;
-    };
+    const auto meets = [&](const KelViewportRectangle& other) { return Meet(box, other); };
     if (m_GroupedTexts.size() == kMaxCount || std::ranges::any_of(m_GroupedTexts, meets)) {
         vVolBatcher::GetInstance()->m_Sort.Advance();
         m_GroupedTexts.clear();
@@ -466,18 +479,16 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
     const KelMathPoint up(viewpoint.GetUp());
     KelMathPoint pen =
         place + right * GetPenStart(anchorPoint, width, 0) + up * GetPenHeight(anchorPoint, height, descent);
+    const KelMathPoint start = _ProjectToPicture(pen);
+    KelMathPoint position(GetPixelStart(start.x), GetPixelStart(start.y), 0);
+    pen = pen + right * (ratio * (position.x - start.x)) + up * (verticalRatio * (position.y - start.y));
     KelUnicodeString shown = text;
     _TruncateLongText3D(shown, pen, viewpoint.GetRight(), width);
 
-    const KelMathPoint lowerLeft = pen - up * descent;
-    const KelMathPoint upperRight = lowerLeft + right * width + up * height;
-    const KelMathPoint low = _ProjectToPicture(lowerLeft);
-    const KelMathPoint high = _ProjectToPicture(upperRight);
-    const KelViewportRectangle area = _GetVisibleArea();
-    const auto meets = [](double a, double b, double start, double length) {
-        return std::max(a, b) > start && std::min(a, b) < start + length;
-    };
-    if (!meets(low.x, high.x, area.m_X, area.m_Width) || !meets(low.y, high.y, area.m_Y, area.m_Height)) {
+    const KelViewportRectangle box = {
+        static_cast<float>(position.x), static_cast<float>(position.y - measured.m_Descent),
+        static_cast<float>(width / ratio), static_cast<float>(height / verticalRatio)};
+    if (!Meet(box, _GetVisibleArea())) {
         return;
     }
 
@@ -488,8 +499,9 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
         const bool isOutlined = style == eLabel && !m_DrawsOnTop && (m_DrawListMask & kAnyHighlight);
         // In a space of its own: in floats of the world, it would lose its shape far from the origin, and be
         // neither flat nor as deep as the letters.
-        const Kel4x4Matrix space = _GetViewedSpace() * Kel4x4Matrix(viewpoint.GetRight(), viewpoint.GetUp(),
-                                                                    viewpoint.GetNormal(), lowerLeft);
+        const Kel4x4Matrix space =
+            _GetViewedSpace() *
+            Kel4x4Matrix(viewpoint.GetRight(), viewpoint.GetUp(), viewpoint.GetNormal(), pen - up * descent);
         double values[16];
         space.GetMatrix(values);
         const vVolStateGuard state(*m_Tracker);
@@ -500,15 +512,14 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
             return;
         }
         if (style == eLabel) {
-            pen = pen + (right + up) * margin;
+            position.x += std::round(margin / ratio);
+            position.y += std::round(margin / verticalRatio);
         }
         color = GetForeground(*m_State.m_ColorMap, color);
     } else if (style == eFramed) {
         color = GetAttributeColor(*m_State.m_ColorMap, m_State.m_Attributes);
     }
 
-    KelMathPoint position = _ProjectToPicture(pen);
-    position.z = 0;
     const vDisplayList* const pass = _GetPass();
     if (m_PushContext && m_PushContext->m_ProjectedDepths && pass && pass->m_Camera) {
         position.z = KelProjection::Transform(Kel4x4Matrix(pass->m_Camera->m_ViewProjection.Data()), world).z;

@@ -124,7 +124,7 @@ TEST_F(vVolRenderTextTest, FollowsTheModelMatrix) {
         ASSERT_EQ(draws.size(), 2u) << thirdAxis;
         // The box is in the model, the glyphs are in pixels.
         const Extent box(draws[0]);
-        EXPECT_NEAR(box.m_Left, 10 - 0.25, 1e-3);
+        EXPECT_NEAR(box.m_Left, 10 - 0.5, 1e-3);
         EXPECT_EQ(std::floor(Extent(draws[1]).m_Left),
                   619 + m_Font->TextureFont(static_cast<uint32_t>(m_Font->GetFontIndex(pixelSize)))
                             ->FindImage('H')
