@@ -1107,7 +1107,7 @@ TEST_F(HostPictureTest, ALabelLooksTheSameWhereverItBegins) {
     EXPECT_EQ(labels.size(), 1u) << testing::PrintToString(labels);
 }
 
-// Also on glass, and where the y axis points down.
+// Also where the y axis points down.
 TEST_F(HostPictureTest, FreeTextsReadTheRightWayRound) {
     KelFreeTypeFace face("DejaVu Sans", 700, 0, 0, 20);
     KelFreeTypeTextFormat format;

@@ -421,7 +421,6 @@ void vVolRender::ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicod
     }
     font->GenerateChar(text);
 
-    const vVolGroupingGuard grouping(m_State.m_MayGroupDraws && m_IsNotAnQTS);
     if (isClipped) {
         _SetShaderFlag(eVolClipPlanes, false);
         MarkMaterialDirty();
@@ -490,6 +489,10 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
         static_cast<float>(width / ratio), static_cast<float>(height / verticalRatio)};
     if (!Meet(box, _GetVisibleArea())) {
         return;
+    }
+    const vVolGroupingGuard grouping(m_State.m_MayGroupDraws && m_IsNotAnQTS);
+    if (grouping.IsNew()) {
+        _SeparateTexts(box);
     }
 
     vVolColor color = m_Color;

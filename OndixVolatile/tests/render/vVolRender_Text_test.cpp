@@ -230,6 +230,23 @@ TEST_F(vVolRenderTextTest, ShareDrawsOnASheetWithDepthButLetOtherThingsBetweenTh
     EXPECT_EQ(sizes, (std::vector<size_t>{12, 12, 24, 6, 6, 2, 6}));
 }
 
+TEST_F(vVolRenderTextTest, GroupedLabelsCoverEarlierOnes) {
+    vVolBatcher::GetInstance()->m_Sort.m_Mode = vVolSortState::eAsCalled;
+    const auto draws = Draw([](auto& render) {
+        render.m_State.m_MayGroupDraws = 1;
+        render.m_IsNotAnQTS = true;
+        for (const float x : {0.0f, 0.1f, 0.001f}) {
+            const float xyz[3] = {x, 0, -1};
+            render.ImmediateDraw3DAnnotationText(xyz, "HH", eKelAnchorFirst, 0, 1);
+        }
+    });
+    std::vector<size_t> sizes;
+    std::ranges::transform(draws, std::back_inserter(sizes),
+                           [](const PushedDraw& draw) { return draw.m_Indices.size(); });
+    // Two boxes and their letters, then the label over the first one
+    EXPECT_EQ(sizes, (std::vector<size_t>{6, 6, 12, 12, 6, 12}));
+}
+
 TEST_F(vVolRenderTextTest, CentredTextsLieAroundTheirAnchor) {
     for (const uint32_t projection : {0u, 1u}) {
         m_Viewpoint->SetProjectionType(projection);
