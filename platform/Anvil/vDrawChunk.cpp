@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 namespace {
@@ -40,6 +41,24 @@ bool IsInDiamond(const vDrawChunk::Vertex& vertex) {
     const int32_t y = GetOffset(vertex.m_Y);
     return std::abs(GetOffset(vertex.m_X)) + std::abs(y) < vDrawChunk::kTexel / 2 + (y < 0);
 }
+
+// From one vertex to another, on the screen.
+struct Way {
+    Way(const vDrawChunk::Vertex& from, const vDrawChunk::Vertex& to)
+        : m_X(to.m_X - from.m_X), m_Y(to.m_Y - from.m_Y) {}
+
+    bool IsSteep() const { return std::fabs(m_Y) > std::fabs(m_X); }
+    double GetLength() const { return std::sqrt(m_X * m_X + m_Y * m_Y); }
+    // What a corner lacks, as a share of half the width of its lines: up to 90 degrees it becomes whole, a
+    // more pointed one is cut off, and where a line turns back nothing is missing.
+    double GetTurn(const Way& next) const {
+        const double sum = GetLength() * next.GetLength() + std::fabs(m_X * next.m_X + m_Y * next.m_Y);
+        return sum > 0 ? std::fabs(m_X * next.m_Y - m_Y * next.m_X) / sum : 0;
+    }
+
+    double m_X;
+    double m_Y;
+};
 
 }  // namespace
 
@@ -81,8 +100,14 @@ void vDrawChunk::_RunSection(const Section& section) {
     const vDrawState& state = *section.m_State;
     const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
     const auto get = [&](uint32_t place) { return _GetVertex(section, place); };
-    const auto addLine = [&](uint32_t first, uint32_t second) {
-        _AddLine(state, get(first), get(second), true);
+    const auto addLine = [&](uint32_t line, uint32_t first, uint32_t second) {
+        const uint32_t a = get(first);
+        const uint32_t b = get(second);
+        if (state.m_HasWideLines) {
+            _AddLine(state, a, b, true, kNone, _FindNeighbours(section, line));
+        } else {
+            _AddLine(state, a, b, true);
+        }
     };
     const auto addTriangle = [&](uint32_t first, uint32_t second, uint32_t third) {
         _AddTriangle(state, get(first), get(second), get(third));
@@ -96,11 +121,11 @@ void vDrawChunk::_RunSection(const Section& section) {
                 _AddPoint(state, get(i));
                 break;
             case vGeometryTopology::LineList:
-                addLine(2 * i, 2 * i + 1);
+                addLine(i, 2 * i, 2 * i + 1);
                 break;
             case vGeometryTopology::LineStrip:
             case vGeometryTopology::LineLoop:
-                addLine(i, i + 1 < section.m_Run->m_Count ? i + 1 : 0);
+                addLine(i, i, i + 1 < section.m_Run->m_Count ? i + 1 : 0);
                 break;
             case vGeometryTopology::TriangleList:
                 addTriangle(3 * i, 3 * i + 1, 3 * i + 2);
@@ -224,7 +249,42 @@ void vDrawChunk::_AddPoint(const vDrawState& state, uint32_t a) {
     }
 }
 
-void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third) {
+// The lines of closed outlines, too, as rectangles are drawn: short strips come as lists.
+vDrawChunk::Neighbours vDrawChunk::_FindNeighbours(const Section& section, uint32_t line) {
+    constexpr uint32_t kLongest = 32;
+    const vGeometryTopology::Type topology = section.m_State->m_Mesh->GetTopology();
+    const bool isList = topology == vGeometryTopology::LineList;
+    const uint32_t count = section.m_Run->GetPrimitiveCount(topology);
+    const auto getBegin = [&](uint32_t i) { return _GetVertex(section, isList ? 2 * i : i); };
+    const auto getEnd = [&](uint32_t i) {
+        return _GetVertex(section, isList ? 2 * i + 1 : (i + 1) % section.m_Run->m_Count);
+    };
+    const auto meet = [&](uint32_t i, uint32_t next) {
+        const uint32_t end = getEnd(i);
+        return end != kNone && _IsSamePlace(end, getBegin(next));
+    };
+    const bool hasNext = line + 1 < count && meet(line, line + 1);
+    const bool hasLast = line > 0 && meet(line - 1, line);
+    uint32_t last = line - 1;
+    if (!hasLast) {
+        last = isList ? line : count - 1;
+        while (isList && last + 1 < count && last < line + kLongest && meet(last, last + 1)) {
+            ++last;
+        }
+    }
+    uint32_t next = line + 1;
+    if (!hasNext) {
+        next = isList ? line : 0;
+        while (isList && next > 0 && next + kLongest > line && meet(next - 1, next)) {
+            --next;
+        }
+    }
+    return {hasLast || (last != line && meet(last, line)) ? getBegin(last) : kNone,
+            hasNext || (next != line && meet(line, next)) ? getEnd(next) : kNone};
+}
+
+void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third,
+                          Neighbours neighbours) {
     bool isCut = false;
     if (a == kNone || b == kNone) {
         return;
@@ -242,44 +302,92 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
         if (m_Polygon.size() != 2) {
             return;
         }
+        neighbours = {m_Polygon[0] == a ? neighbours[0] : kNone, m_Polygon[1] == b ? neighbours[1] : kNone};
         a = m_Polygon[0];
         b = m_Polygon[1];
     }
     const Vertex& from = m_Vertices[a];
     const Vertex& to = m_Vertices[b];
-    const int32_t reach = (state.m_LineWidth + 1) * kTexel / 2;
     const auto [left, right] = std::minmax(from.m_X, to.m_X);
     const auto [top, bottom] = std::minmax(from.m_Y, to.m_Y);
     const bool isSteep = bottom - top > right - left;
     const bool isForwards = isSteep ? to.m_Y > from.m_Y : to.m_X > from.m_X;
-    const auto [begin, end] = _GetSteps(state, from, to, isSteep, isForwards ? 1 : -1);
-    const int32_t firstStep = isForwards ? begin : end + 1;
-    const int32_t endStep = isForwards ? end : begin + 1;
+    const bool isMixed = _IsMixed(state, to);
+    const auto [begin, end] = _GetSteps(from, to, isSteep, isForwards ? 1 : -1, isMixed);
+    LineArea area = {isForwards ? begin : end + 1,
+                     isForwards ? end : begin + 1,
+                     (state.m_LineWidth + 1) * kTexel / 2,
+                     {m_Stroke.m_Length, 0}};
+    const bool isWide = state.m_HasWideLines && !isMixed && (left != right || top != bottom);
+    if (isWide) {
+        _Widen(from, to, neighbours, state.m_LineWidth, isSteep, area);
+    }
+    const auto& [firstStep, endStep, reach, ends] = area;
     Primitive* const line = isSteep ? _AddPrimitive(state, GetFirstTexel(left - reach), firstStep,
                                                     GetFirstTexel(right + reach) + 1, endStep)
                                     : _AddPrimitive(state, firstStep, GetFirstTexel(top - reach), endStep,
                                                     GetFirstTexel(bottom + reach) + 1);
     if (line != nullptr) {
         line->m_Vertices = {a, b, third != kNone ? third : b};
-        line->m_StippleStart = m_Stroke.m_Length;
-        line->m_Kind = Kind::Line;
+        line->m_Ends = ends;
+        line->m_Kind = isWide ? Kind::WideLine : Kind::Line;
         line->m_IsFrontFace = isFrontFace;
         line->m_IsCut = isCut;
     }
     m_Stroke.m_Length += static_cast<float>(std::max(right - left, bottom - top)) / kTexel;
 }
 
+// Both ends get a right angle, further out by what the corner with the next line lacks. Curves hardly turn
+// from line to line: there a line ends with its last step, and the next one goes on.
+void vDrawChunk::_Widen(const Vertex& from, const Vertex& to, const Neighbours& neighbours, int32_t width,
+                        bool isSteep, LineArea& area) const {
+    constexpr double kLeastCorner = 0.5;  // in texels
+    const std::array corners = {&from, &to};
+    const double halfWidth = width / 2.0;
+    const Way line(from, to);
+    const double longer = std::fabs(isSteep ? line.m_Y : line.m_X);
+    const double shorter = std::fabs(isSteep ? line.m_X : line.m_Y);
+    const double length = line.GetLength();
+    double largest = 0;
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const auto getPlace = [&](size_t end) {
+            return static_cast<double>(isSteep ? corners[end]->m_Y : corners[end]->m_X) / kTexel;
+        };
+        const bool isFirst = getPlace(i) < getPlace(1 - i);
+        const int32_t outwards = isFirst ? -1 : 1;
+        int32_t& step = isFirst ? area.m_FirstStep : area.m_EndStep;
+        // Lists may have the lines of a curve in any order: this closes it.
+        double missing = halfWidth / 16;
+        const bool isMet = neighbours[i] != kNone && (m_Vertices[neighbours[i]].m_Outside & eUnplaced) == 0;
+        if (isMet) {
+            const Way next(*corners[i], m_Vertices[neighbours[i]]);
+            missing = halfWidth * line.GetTurn(next);
+            if (missing < kLeastCorner && next.IsSteep() == isSteep) {
+                area.m_Ends[i] = static_cast<float>(outwards) * std::numeric_limits<float>::infinity();
+                continue;
+            }
+        } else if (shorter == 0) {
+            area.m_Ends[i] = static_cast<float>(step);
+            continue;
+        }
+        const double place = getPlace(i) + outwards * missing * longer / length;
+        area.m_Ends[i] = static_cast<float>(place);
+        step = static_cast<int32_t>(std::floor(place + outwards * halfWidth * shorter / length + 0.5));
+        largest = std::max(largest, missing);
+    }
+    area.m_Reach = (GetWidthOfStep(from, to, width) + 1) * kTexel / 2 + Round(largest * kTexel);
+}
+
 // The first step of a line along its longer direction, and the one after its last. It draws the texels whose
 // diamonds it leaves, so that there is no hole where the next line goes on.
-std::pair<int32_t, int32_t> vDrawChunk::_GetSteps(const vDrawState& state, const Vertex& from,
-                                                  const Vertex& to, bool isSteep, int32_t way) {
+std::pair<int32_t, int32_t> vDrawChunk::_GetSteps(const Vertex& from, const Vertex& to, bool isSteep,
+                                                  int32_t way, bool isMixed) {
     const auto getStep = [&](const Vertex& vertex) {
         const int32_t place = isSteep ? vertex.m_Y : vertex.m_X;
         return (place >> kSubpixelBits) + (IsInDiamond(vertex) ? 0 : (GetOffset(place) >= 0) - (way < 0));
     };
     int32_t begin = getStep(from);
     int32_t end = getStep(to);
-    const bool isMixed = _IsMixed(state, to);
     if (!isMixed && IsInDiamond(to)) {
         // Edges come in any order and direction: where one ends, others may end, too, and none go on. So it
         // also draws the texel whose centre it passes last.
@@ -524,7 +632,7 @@ void vDrawChunk::_SortIntoTiles(const vScreenTiles& tiles) {
 int64_t vDrawChunk::CountTexels() const {
     int64_t count = 0;
     for (const Primitive& primitive : m_Primitives) {
-        if (primitive.m_Kind != Kind::Line) {
+        if (primitive.m_Kind != Kind::Line && primitive.m_Kind != Kind::WideLine) {
             const Rectangle& texels = primitive.m_Texels;
             count += int64_t{texels.m_Right - texels.m_Left} * (texels.m_Bottom - texels.m_Top);
         }

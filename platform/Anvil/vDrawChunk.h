@@ -51,13 +51,15 @@ public:
         double m_Depth = 0;
     };
 
-    enum class Kind : uint8_t { Point, Line, Triangle };
+    enum class Kind : uint8_t { Point, Line, WideLine, Triangle };
 
     struct Primitive {
         const vDrawState* m_State;
         std::array<uint32_t, 3> m_Vertices;
         vSoftwareDevice::Rectangle m_Texels;  // not empty
-        float m_StippleStart;                 // in texels
+        // In texels: where the pattern of a line begins; of a wide one, between which places of its longer
+        // direction it is cut off at right angles.
+        std::array<float, 2> m_Ends;
         Kind m_Kind;
         bool m_IsFrontFace;
         bool m_IsCut;  // clip distances decide texel by texel
@@ -92,6 +94,14 @@ public:
                kTexel;
     }
 
+    // How many texels a wide line has in each step.
+    static int32_t GetWidthOfStep(const Vertex& from, const Vertex& to, int32_t width) {
+        const double lengthX = to.m_X - from.m_X;
+        const double lengthY = to.m_Y - from.m_Y;
+        const double longer = std::max(std::fabs(lengthX), std::fabs(lengthY));
+        return static_cast<int32_t>(width * std::sqrt(lengthX * lengthX + lengthY * lengthY) / longer + 0.5);
+    }
+
 private:
     // A vertex beyond an edge of clip space, or where it has no place in the target.
     enum Outside : uint32_t {
@@ -121,10 +131,23 @@ private:
     bool _IsSamePlace(uint32_t a, uint32_t b) const {
         return a == b || (b != kNone && m_Vertices[a].m_Position == m_Vertices[b].m_Position);
     }
+    // The other ends of the lines that a wide one begins and ends with.
+    using Neighbours = std::array<uint32_t, 2>;
+    Neighbours _FindNeighbours(const Section& section, uint32_t line);
     // third: the other corner of a triangle that the line borders
-    void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third = kNone);
-    std::pair<int32_t, int32_t> _GetSteps(const vDrawState& state, const Vertex& from, const Vertex& to,
-                                          bool isSteep, int32_t way);
+    void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third = kNone,
+                  Neighbours neighbours = {kNone, kNone});
+    // What a line covers: steps along its longer direction, and subpixels to both sides.
+    struct LineArea {
+        int32_t m_FirstStep;
+        int32_t m_EndStep;
+        int32_t m_Reach;
+        std::array<float, 2> m_Ends;  // as Primitive has them
+    };
+    void _Widen(const Vertex& from, const Vertex& to, const Neighbours& neighbours, int32_t width,
+                bool isSteep, LineArea& area) const;
+    std::pair<int32_t, int32_t> _GetSteps(const Vertex& from, const Vertex& to, bool isSteep, int32_t way,
+                                          bool isMixed);
     bool _IsMixed(const vDrawState& state, const Vertex& vertex) const;
     void _LeaveOutCommonTexels(const Vertex& from, const Vertex& to, bool isSteep, int32_t& begin,
                                int32_t& end);

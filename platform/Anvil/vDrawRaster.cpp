@@ -52,6 +52,35 @@ struct Side {
     int64_t m_Smallest;
 };
 
+// The right angles at both ends of a wide line.
+struct LineEnds {
+    // Both lengths with their signs
+    LineEnds(const std::array<float, 2>& ends, double length, double lengthAcross)
+        : m_First(ends[lengthAcross > 0 ? 0 : 1]),
+          m_Last(ends[lengthAcross > 0 ? 1 : 0]),
+          m_Slope(lengthAcross != 0 ? length / lengthAcross + lengthAcross / length : 0) {}
+
+    // Takes off [begin, end) across a step what lies beyond them. center: of the line there
+    void Narrow(int32_t step, double center, int32_t& begin, int32_t& end) const {
+        if (m_Slope == 0) {
+            return;  // whole steps
+        }
+        constexpr double kTrace = 1.0 / vDrawChunk::kTexel;  // lines that meet may both have a texel
+        const double first = center - 0.5 - (step + 0.5 - m_First) * m_Slope - kTrace;
+        const double last = center - 0.5 - (step + 0.5 - m_Last) * m_Slope + kTrace;
+        if (first > begin) {
+            begin = first < end ? static_cast<int32_t>(std::ceil(first)) : end;
+        }
+        if (last < end - 1) {
+            end = last >= begin ? static_cast<int32_t>(std::floor(last)) + 1 : begin;
+        }
+    }
+
+    double m_First;
+    double m_Last;
+    double m_Slope;
+};
+
 }  // namespace
 
 vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets) : m_Tile(tile) {
@@ -87,6 +116,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
             _DrawPoint();
             break;
         case vDrawChunk::Kind::Line:
+        case vDrawChunk::Kind::WideLine:
             _DrawLine();
             break;
         case vDrawChunk::Kind::Triangle:
@@ -383,7 +413,10 @@ void vDrawRaster::_DrawLine() {
     const int32_t endStep = isSteep ? m_Texels.m_Bottom : m_Texels.m_Right;
     const int32_t firstSide = isSteep ? m_Texels.m_Left : m_Texels.m_Top;
     const int32_t endSide = isSteep ? m_Texels.m_Right : m_Texels.m_Bottom;
-    const int32_t width = m_State->m_LineWidth;
+    const bool isWide = m_Primitive->m_Kind == vDrawChunk::Kind::WideLine;
+    const int32_t width =
+        isWide ? vDrawChunk::GetWidthOfStep(a, b, m_State->m_LineWidth) : m_State->m_LineWidth;
+    const LineEnds ends(m_Primitive->m_Ends, length, isSteep ? lengthX : lengthY);
     // From the centre of the first texel of all
     const double startX = static_cast<double>(a.m_X) / kTexel - 0.5;
     const double startY = static_cast<double>(a.m_Y) / kTexel - 0.5;
@@ -397,7 +430,7 @@ void vDrawRaster::_DrawLine() {
             // pattern.
             constexpr double kAside = 0.5 / kTexel;
             const double way = share * std::abs(static_cast<double>(length) / kTexel) + kAside;
-            const auto place = static_cast<uint64_t>(std::max(0.0, m_Primitive->m_StippleStart + way));
+            const auto place = static_cast<uint64_t>(std::max(0.0, m_Primitive->m_Ends[0] + way));
             if ((m_State->m_StipplePattern >> (place / m_State->m_StippleFactor % 16) & 1) == 0) {
                 continue;
             }
@@ -408,7 +441,12 @@ void vDrawRaster::_DrawLine() {
         const auto x = static_cast<float>(startX + limited * wayX);
         const auto y = static_cast<float>(startY + limited * wayY);
         const auto first = static_cast<int32_t>(std::floor(center - (width - 1) / 2.0));
-        for (int32_t j = std::max(first, firstSide); j < std::min(first + width, endSide); ++j) {
+        int32_t begin = std::max(first, firstSide);
+        int32_t end = std::min(first + width, endSide);
+        if (isWide) {
+            ends.Narrow(i, center, begin, end);
+        }
+        for (int32_t j = begin; j < end; ++j) {
             const int32_t column = isSteep ? j : i;
             const int32_t row = isSteep ? i : j;
             _AddTexel(column, row, m_Depths[0] + limited * m_Depths[1], static_cast<float>(limited), 0,

@@ -82,6 +82,8 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
         m_StippleFactor = std::clamp(rasterizer.m_StippleFactor, 1u, 256u);
         m_StipplePattern = flags & Rasterizer::eStipplePattern;
     }
+    constexpr int32_t kWide = 4;
+    m_HasWideLines = m_LineWidth >= kWide && m_StippleFactor == 0;
 }
 
 bool vDrawState::IsSurface(const vSoftwareDevice::Draw& draw) {

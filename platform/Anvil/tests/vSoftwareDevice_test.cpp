@@ -266,6 +266,28 @@ TEST_F(vSoftwareDeviceTest, LinesHaveWidthAndStipple) {
     EXPECT_EQ(TakeRows()[0], "11..11..");
 }
 
+TEST_F(vSoftwareDeviceTest, WideLinesHaveCornersAndOneWidth) {
+    m_Draw.m_Rasterizer.m_LineWidth = 4;
+    const auto drawBoth = [&](const std::vector<Vertex>& strip, const Rows& rows) {
+        std::vector<Vertex> pairs;
+        for (size_t i = 1; i < strip.size(); ++i) {
+            pairs.insert(pairs.end(), {strip[i - 1], strip[i]});
+        }
+        Draw(T::LineStrip, strip);
+        EXPECT_EQ(TakeRows(), rows);
+        Draw(T::LineList, pairs);
+        EXPECT_EQ(TakeRows(), rows);
+    };
+    drawBoth(
+        {{At(2, 4)}, {At(7, 4)}},  // as long as it is
+        {"........", "........", "..11111.", "..11111.", "..11111.", "..11111.", "........", "........"});
+    drawBoth({{At(0, 5)}, {At(5, 5)}, {At(5, 0)}}, {"...1111.", "...1111.", "...1111.", "1111111.",
+                                                    "1111111.", "1111111.", "1111111.", "........"});
+    drawBoth({{At(2, 2)}, {At(6, 2)}, {At(6, 6)}, {At(2, 6)}, {At(2, 2)}}, kFull);
+    Draw(T::LineList, {{At(-8, -8)}, {At(16, 16)}});
+    EXPECT_EQ(std::ranges::count(TakeRows()[4], '1'), 6);
+}
+
 // Outlines in both directions, with corners anywhere in texels and on their borders: each texel is drawn
 // once, and has the next one on both sides.
 TEST_F(vSoftwareDeviceTest, LinesMeetWithoutHolesAndDots) {
