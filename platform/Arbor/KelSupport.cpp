@@ -104,13 +104,6 @@ vDirectStats& KelSupport::GetObserverStats(KelViewpoint*, vDirectStats& stats) {
     return stats = {};
 }
 
-// A host may enlarge the scale to make up for the thinner lines of a supersampled view: the rest of the
-// picture doesn't grow by that. The view at rest counts, so that nothing grows while it moves.
-float KelSupport::GetPictureScale() const {
-    const float scale = GetPointToPixelScale();
-    return std::max(scale / m_Letter->GetCurrentQuality(true).GetSupersamplingScale(), std::min(scale, 1.0f));
-}
-
 void KelSupport::GetWidthAndHeight(float& width, float& height) const {
     width = m_Width;
     height = m_Height;

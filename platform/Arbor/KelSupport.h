@@ -51,8 +51,6 @@ struct KelSupportSettings {
     // without a size grow by it. For a picture k times as large as on the screen it is k, with
     // m_MMInSupportUnit / k, m_SagPrecision / k, m_CullingPrecision * k, m_CullingPrecisionf / k,
     // KelVisuSettings::m_AntiAliasingOffset * k, and the values of KelViewpoint::SetGLViewport * k.
-    // Supersampling makes the lines and markers of the main view thinner, by 2 or 4. A scale as much larger
-    // makes up for that, and nothing else grows by it.
     float m_PointToPixelScale = 1.0f;
     float m_SagPrecision = 0.0f;  // levels of detail are chosen by it; with 0 it is always the finest
     int m_CullingPrecision = 0;   // pixels: parts whose bounding sphere has a smaller radius aren't drawn
@@ -210,8 +208,6 @@ public:
     uint32_t GetDisplayLayerType() const { return m_Settings.m_DisplayLayerType; }
     float GetMMInSupportUnit() const { return m_Settings.m_MMInSupportUnit; }
     float GetPointToPixelScale() const { return m_Settings.m_PointToPixelScale; }
-    // The same for everything that isn't supersampled.
-    float GetPictureScale() const;
     float GetSagPrecision() const { return m_Settings.m_SagPrecision; }
     int GetCullingPrecision() const { return m_Settings.m_CullingPrecision; }
     float GetCullingPrecisionf() const { return m_Settings.m_CullingPrecisionf; }

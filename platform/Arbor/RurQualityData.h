@@ -10,7 +10,7 @@ struct RurQualityData {
     uint8_t m_PerSampleAO = 0;
     uint32_t m_PostAntiAliasingMode = 0;  // 0 none, 1 FXAA, 2 TAA
     uint32_t m_FXAAQuality = 0;           // 0 to 3
-    uint32_t m_SupersamplingMode = 0;     // 1: 4 samples, 2: 16 samples; lines and markers become thinner
+    uint32_t m_SupersamplingMode = 0;     // 1: 4 samples, 2: 16 samples
     // Of the main view's scene over the picture
     float GetSupersamplingScale() const {
         return m_SupersamplingMode == 1 ? 2.0f : m_SupersamplingMode == 2 ? 4.0f : 1.0f;

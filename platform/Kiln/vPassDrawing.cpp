@@ -504,7 +504,7 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, D
             Claim(draw.m_DepthStencil, states->m_DepthStencil);
             Claim(draw.m_Blend, states->m_Blend);
         }
-        draw.m_Rasterizer.m_LineWidth *= m_Context.m_PointScale;
+        draw.m_Rasterizer.m_LineWidth *= m_Context.m_PictureScale;
     }
     if (const vStatesOverride::Records* const records = vStatesOverride::Get(packet.m_StatesOverride)) {
         Apply(records->m_Rasterizer, draw.m_Rasterizer);
@@ -518,10 +518,10 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, D
     }
 }
 
-// Groups and overrides have widths for where the scene is drawn, but dashes for the screen.
+// Groups and overrides have widths for a picture without supersampling, but dashes for the screen.
 void vPassDrawing::_ScaleLines(vRasterizerState::Desc& state) const {
     constexpr float kLongest = 256;
-    state.m_LineWidth *= m_PointScale / m_Context.m_PointScale;
+    state.m_LineWidth *= m_PointScale / m_Context.m_PictureScale;
     const float factor = static_cast<float>(state.m_StippleFactor) * m_PointScale;
     state.m_StippleFactor = static_cast<uint32_t>(std::max(std::min(kLongest, factor), 1.0f) + 0.5f);
 }

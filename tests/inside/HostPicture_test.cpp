@@ -1376,7 +1376,7 @@ TEST_F(HostPictureTest, APictureThreeTimesAsLargeIsTheSameOnlyFiner) {
             m_Adjust = [&](KelSupport& support) {
                 adjust(support);
                 const bool isSupersampled = *way != 'p';
-                support.m_Settings.m_PointToPixelScale = isSupersampled ? 2 * kScale : kScale;
+                support.m_Settings.m_PointToPixelScale = kScale;
                 support.GetLetter()->m_Settings.m_StaticQuality.m_SupersamplingMode = isSupersampled;
                 support.GetLetter()->m_Settings.m_DynamicMode = *way == 'm';
                 m_Viewpoint->SetFocusDistance(kScreen / 2);

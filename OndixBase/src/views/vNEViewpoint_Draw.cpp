@@ -87,8 +87,8 @@ void vNEViewpoint::Draw(KelSupport& support, uint32_t device) {
         request.m_SceneCenter[axis] = center[axis];
     }
     request.m_SceneRadius = m_RenderData->m_SceneRadius;
-    request.m_PointScale = support.GetPointToPixelScale();
-    request.m_PictureScale = support.GetPictureScale();
+    request.m_PictureScale = support.GetPointToPixelScale();
+    request.m_PointScale = request.m_PictureScale * m_RenderData->m_RenderScale;
 
     request.m_PassIndex = _ChoosePass(support);
     _StartRenderStep(support, request.m_PassIndex);

@@ -137,7 +137,7 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     key.m_Material = material;
 
     // Tiles have a scale of their own.
-    const float scale = isTile ? 1 : m_Support->GetPictureScale();
+    const float scale = isTile ? 1 : m_Support->GetPointToPixelScale();
     std::array<float, 2> anchor = {xy[0], xy[1]};
     std::array<float, 2> offset = {static_cast<float>(xOffset) * scale, static_cast<float>(yOffset) * scale};
     if (m_State.m_2DViewpoint) {
@@ -176,7 +176,7 @@ void vVolRender::ImmediateDraw3DImagePixel(const float* xyz, const KelPixelImage
     if (!xyz || !image || !m_Tracker || !m_MaterialPool || !m_State.m_Viewpoint || !m_Support || !textures) {
         return;
     }
-    const float scale = m_Support->GetPictureScale();
+    const float scale = m_Support->GetPointToPixelScale();
     const auto copy = KelReference<KelPixelImage>::Adopt(image->CreateZoomedImage(double{scale}, 1));
     if (!copy || copy->ConvertTo(RGBA_8BIT) != 0 || !copy->GetPixels()) {
         return;

@@ -149,7 +149,7 @@ std::vector<vTextureFont::PenPoint> KeepLettersInArea(KelUnicodeString& text, vT
 
 int vVolRender::_ChooseFont(vVolCharacterFont& font, float size, float pixelSize) const {
     const bool isTile = m_State.m_TiledMode == 1;
-    const float scale = isTile ? m_State.m_TileScale : m_Support->GetPictureScale();
+    const float scale = isTile ? m_State.m_TileScale : m_Support->GetPointToPixelScale();
     if (size == 0) {
         const int usual = font.GetFontIndex(0);
         if (scale == 1) {
