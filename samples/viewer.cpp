@@ -12,6 +12,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <string_view>
 
 #include "LargerPicture.h"
 #include "Navigation.h"
@@ -212,8 +213,9 @@ private:
 
 int main(int /*argumentCount*/, char** /*arguments*/) {
     setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 0);
-    if (SDL_Init(SDL_INIT_VIDEO) != 0) {
-        std::fprintf(stderr, "There is no window: %s\n", SDL_GetError());
+    // Where there is no screen, SDL may draw into memory.
+    if (SDL_Init(SDL_INIT_VIDEO) != 0 || std::string_view(SDL_GetCurrentVideoDriver()) == "offscreen") {
+        std::fputs("There is no screen for the window.\n", stderr);
         return EXIT_FAILURE;
     }
     std::atexit(SDL_Quit);
