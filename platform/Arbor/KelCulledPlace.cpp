@@ -98,11 +98,15 @@ KelAnnotationState KelCulledPlace::GetAnnotations(uint32_t attributes) const {
     return state;
 }
 
-const RurSGSceneFeatures* KelCulledPlace::GetScene() const {
+const KelRep& KelCulledPlace::GetTop() const {
     const KelCulledPlace* top = this;
     while (top->m_Above) {
         top = top->m_Above.get();
     }
-    const RurSGOccurrenceHook* const hook = top->m_Rep->GetObserverHook();
+    return *top->m_Rep;
+}
+
+const RurSGSceneFeatures* KelCulledPlace::GetScene() const {
+    const RurSGOccurrenceHook* const hook = GetTop().GetObserverHook();
     return hook != nullptr ? hook->GetScene() : nullptr;
 }

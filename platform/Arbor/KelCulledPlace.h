@@ -15,6 +15,8 @@ public:
         : m_Rep(&rep), m_Above(std::move(above)), m_ShowsHidden(showsHidden) {}
 
     const KelRep& GetRep() const { return *m_Rep; }
+    // Where the way down to the rep begins.
+    const KelRep& GetTop() const;
     // The matrices of all reps on the way down. A linked one moves with a scaled world, but keeps its own
     // size.
     Kel4x4Matrix GetMatrix(const Kel4x4Matrix& worldScale) const;

@@ -16,7 +16,7 @@ class vPassGroup;
 // are only held weakly, because their caches go by the reference count.
 class vFrameRecord {
 public:
-    enum class Outcome { Run, SkipFlag, BadCamera, MissingResource, UnknownAction };
+    enum class Outcome { Run, Kept, SkipFlag, BadCamera, MissingResource, UnknownAction };
 
     struct Packet {
         ONK::vUInt128 m_Key;

@@ -36,6 +36,7 @@ struct vPassEntry {
     vDisplayList* m_DisplayList = nullptr;
     ONK::vRefPtr<vPass> m_PassObject;
     uint64_t m_Value = 0;
+    bool m_IsKept = false;  // its targets still have what an earlier frame drew: it needn't run
 };
 
 // Where the records of one culling job lie.

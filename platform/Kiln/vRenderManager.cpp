@@ -139,6 +139,9 @@ Outcome RunPass(vPushContext& context, const vPassProgram::Step& step) {
     if (step.m_SkipFlag != 0 && renderData != nullptr && renderData->IsPassSkipped(step.m_SkipFlag - 1)) {
         return Outcome::SkipFlag;
     }
+    if (context.m_Passes[context.GetCurrentPass()].m_IsKept) {
+        return Outcome::Kept;
+    }
     // Camera 0 is also what a pass without camera says.
     if (step.m_CameraIndex >= context.m_Cameras.size() &&
         (step.m_CameraIndex != 0 || step.m_Pass->TakesElements())) {

@@ -10,6 +10,7 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/KelVisualizationScheduler.h>
+#include <Arbor/KelVizBasePathElementRep.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurSGFeatures.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
@@ -670,6 +671,54 @@ TEST_F(HostSceneTest, IsDrawnAnewUnderHighlightsWhenItChangedBeforeItsPictureCam
         m_Scheduler->RunFrame();
         EXPECT_EQ(DrawFrames(), (Draws{kMovedMesh, kLine, kMarker})) << background;
     }
+}
+
+// While only the pointer moves, the marks of the selected parts stay, unless these may look different.
+TEST_F(HostSceneTest, DrawsTheSelectionAnewOnlyWhenSomethingChanged) {
+    l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;
+    settings.m_StayReadyForSprite = 1;
+    settings.m_SpritesActivated = true;
+    settings.m_HighlightRendering[0].m_OutlineOn = 1;
+    const auto other = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    m_Root->AddChild(other.Get());
+    const auto place = KelReference<KelVizBasePathElementRep>::Adopt(new KelVizBasePathElementRep);
+    place->GetPath().m_Reps.Append(m_Root.Get());
+    place->GetPath().m_Reps.Append(m_Mesh.Get());
+    list<KelRep>& selection = m_Viewpoint->GetHighlightRepList();
+    const std::function<void()> changes[] = {
+        [&] { selection.Append(m_Mesh.Get()); },
+        [&] { Place(*m_Mesh, At(0.25, 0.5, 0)); },
+        [&] {
+            m_Viewpoint->Set({0, 0, 9}, {0, 0, -1}, {0, 1, 0});
+        },
+        [&] {
+            settings.m_HighlightRendering[0].m_OutlineColor = {255, 0, 0, 255};
+            m_Window->SetUpdatePassAlgoFlag(1);
+        },
+        [&] { selection.Append(place.Get()); },
+        [&] { place->GetPath().m_Reps.Append(other.Get()); },
+    };
+    const auto isDrawn = [&] {
+        m_Window->Draw();
+        bool isIn = false;
+        for (int i = 0; i < 5; ++i) {
+            m_Scheduler->RunFrame();
+            isIn |= GetPasses().contains("RenderSG : Highlight");
+        }
+        return isIn;
+    };
+    for (const auto& change : changes) {
+        change();
+        EXPECT_TRUE(isDrawn()) << &change - changes;
+        isDrawn();  // when the picture was drawn anew, too, these are the first marks over it
+        EXPECT_FALSE(isDrawn()) << &change - changes;
+    }
+    // Each time the host draws, it may draw something else.
+    selection.Append(m_Line.Get());
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(isDrawn());
+    }
+    selection.Clear();
 }
 
 struct WithoutSharedBuffers {

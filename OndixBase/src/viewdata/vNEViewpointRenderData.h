@@ -44,6 +44,7 @@ public:
     int GetStep() const { return m_IsDynamicStep ? 1 : 0; }
 
     uint8_t m_IsDynamicStep = 0;
+    bool m_IsSpriteStep = false;
     uint8_t m_InitPass = 1;
 
     // Lights

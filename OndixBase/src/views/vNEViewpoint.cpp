@@ -317,6 +317,7 @@ void vNEViewpoint::SetGlobalClippingPlanesActivation(bool isActive) {
 void vNEViewpoint::SetSpritesUpToDate() {
     if (m_IsMain3D && m_HostViewpoint) {
         m_HostViewpoint->SetSpriteUpToDateFlag(1);
+        m_AreSpritesUpToDate = true;
     }
 }
 
@@ -362,6 +363,7 @@ void vNEViewpoint::_OnViewpointModified(KelCallbackEvent, void*, void*) {
 
 void vNEViewpoint::_MarkSpritesOutOfDate() {
     m_HostViewpoint->SetSpriteUpToDateFlag(0);
+    m_AreSpritesUpToDate = false;
 }
 
 bool vNEViewpoint::_IsSupported(uint32_t algorithm) {

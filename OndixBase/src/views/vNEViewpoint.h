@@ -253,6 +253,7 @@ private:
     bool m_PassSystemDirty = true;
     bool m_FullRefresh = true;  // restarts what is accumulated over frames
     bool m_FirstAppearance = true;
+    bool m_AreSpritesUpToDate = false;  // the host's flag may be another window's, too
     // The culling thread still works on an earlier frame, so the last steps of the refresh wait for the end
     // of the request.
     bool m_VolatileBusy = false;

@@ -144,7 +144,7 @@ bool vNEViewpoint::_IsDrawingDeferred(const KelSupport& support) const {
 
 bool vNEViewpoint::_AreSpritesEnough(const KelSupport& support) const {
     const l_KelSupport& letter = *support.GetLetter();
-    return letter.AreSpritesActivated() && letter.GetStayReadyForSpriteFlag() &&
+    return letter.AreSpritesActivated() && letter.GetStayReadyForSpriteFlag() && m_AreSpritesUpToDate &&
            m_HostViewpoint->GetSpriteUpToDateFlag() == 1;
 }
 
@@ -153,6 +153,7 @@ void vNEViewpoint::_StartRenderStep(const KelSupport& support, uint32_t pass) {
         return pass == static_cast<uint32_t>(m_RenderStepPassIds[step]);
     };
     m_RenderData->m_IsDynamicStep = isStep(vTechnique::eDynamic);
+    m_RenderData->m_IsSpriteStep = isStep(vTechnique::eSprite);
     if (m_IsMain3D && (isStep(vTechnique::eStatic) || isStep(vTechnique::eDynamic))) {
         auto& skippedPasses = m_RenderData->m_SkippedPasses;
         m_RenderData->m_InitPass = m_PassSystemUpdater.UpdateAmbianceFlag(skippedPasses);

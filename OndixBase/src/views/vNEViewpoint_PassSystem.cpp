@@ -72,6 +72,7 @@ void vNEViewpoint::_RefreshPassSytem(KelSupport& effectiveSupport, KelSupport& s
         m_PassSystemUpdater._MarkNotRegenerated();
     }
     m_PassSystemUpdater.SetGenerated();
+    m_VolatileCS->ForgetMarks();  // the same passes may have other colours
     m_PassSystemUpdater.SetAmbianceChanged();
 
     const bool wasRead = _ReadTexts(texts, factory.GetFiltersBuffer());

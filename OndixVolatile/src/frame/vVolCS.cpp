@@ -101,6 +101,7 @@ vRecyclePoolRef<vPushContext> vVolCS::PreCull(vRecyclePoolRef<vPushContext> cont
     if (!m_Support->GetLetter()->IsCullingRenderEnabled()) {
         m_NewFrameRequested = false;
         m_DrawFrame = true;
+        m_Marks.Forget();
     }
     if (m_DrawFrame) {
         drawn->m_NothingToDraw = 0;
@@ -114,7 +115,9 @@ bool vVolCS::_QueueFrame(const vRecyclePoolRef<vPushContext>& context) {
     if (!frame) {
         return false;
     }
-    frame->Fill(context, m_Support, m_Viewpoint, m_Node.Get());
+    _JoinCullTask();  // before the marks of its frame are asked for
+    const bool keepsMarks = m_Marks.Keep(*context, *m_Support, *m_Viewpoint);
+    frame->Fill(context, m_Support, m_Viewpoint, m_Node.Get(), keepsMarks);
     m_QueuedFrames.push_back(frame);
     return true;
 }
@@ -228,6 +231,7 @@ void vVolCS::Prepare(vPushContext& context) {
 void vVolCS::ClearPendingLists() {
     m_QueuedFrames.clear();
     m_DrawnFrames.clear();
+    m_Marks.Forget();
 }
 
 void vVolCS::FlushDeferredReleases() {

@@ -10,6 +10,8 @@
 #include <set>
 #include <vector>
 
+#include "frame/vVolKeptMarks.h"
+
 class KelCullingRender;
 class KelGraphicMaterial;
 class KelSupport;
@@ -57,6 +59,8 @@ public:
     bool NeedsCull() const { return HasQueuedFrames() || (m_NewFrameRequested && !m_DrawFrame); }
     bool HasQueuedFrames() const { return !m_QueuedFrames.empty(); }
     void ClearPendingLists();
+    // The next frame draws the marks of the selected parts in any case.
+    void ForgetMarks() { m_Marks.Forget(); }
     // At the end of a request: waits for all culling tasks and lets go of what others have had their time
     // with.
     void FlushDeferredReleases();
@@ -99,6 +103,9 @@ private:
     // None when the support doesn't highlight.
     std::unique_ptr<KelCullingRender> _CreateHighlightRender(RenderKind kind);
     KelGraphicMaterial* _GetGlyphMaterial(RenderKind kind, const KelRurHighlightRenderingData& highlight);
+    // Whether all selected parts that the frame culled belong to the retained scene, which tells of their
+    // changes. Others may look different in each frame.
+    bool _AreMarksRetained(const vVolCullingFrame& frame) const;
     static void _WaitAllCullTasks();
     // Those whose tasks _WaitAllCullTasks waits for.
     static std::set<vVolCS*>& _GetLiveSystems();
@@ -124,6 +131,7 @@ private:
         uint32_t m_Age = 0;  // in requests
     };
     std::vector<PassThroughFrame> m_PassThroughFrames;
+    vVolKeptMarks m_Marks;  // of the newest frame
 
     // Written while no task runs.
     std::set<uint64_t> m_CompiledRepObservers;

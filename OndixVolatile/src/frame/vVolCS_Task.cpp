@@ -3,6 +3,7 @@
 #include <Arbor/KelCullingRender.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelReps.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisualizationScheduler.h>
@@ -17,6 +18,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <unordered_set>
 #include <utility>
 
 #include "frame/vVolCS.h"
@@ -236,9 +238,35 @@ void vVolCS::_JoinCullTask() {
         m_Synchro.reset();
         CountCullingThreads(-1);
         KeepPlaces(*m_FrameInFlight);
+        if (m_Marks.IsUndecided() && _AreMarksRetained(*m_FrameInFlight)) {
+            m_Marks.LetStay();
+        }
     }
     m_FrameInFlight.Reset();
     m_Renders = {};
+}
+
+bool vVolCS::_AreMarksRetained(const vVolCullingFrame& frame) const {
+    std::unordered_set<const KelRep*> others;
+    for (const uint64_t key : m_CompiledRepObservers) {
+        const auto& observer = *reinterpret_cast<const RurSGOccurrenceObserver*>(key);
+        for (const auto& place : observer.GetPlacesLeftToHost()) {
+            others.insert(&place->GetRep());
+        }
+    }
+    const KelRep* const root = m_Viewpoint->GetRootRep();
+    const auto isRetained = [&](const auto& place) {
+        const KelRep& rep = place->GetRep();
+        return (&place->GetTop() == root && !others.contains(&rep)) ||
+               KelSysDynamicCast<Kel3DFinalRep>(&rep) != nullptr;  // has the bounds of the others
+    };
+    return frame.HasCompiledReps() && std::ranges::all_of(frame.m_Cameras, [&](const auto& camera) {
+               const KelReference<KelViewpoint>& marked = camera.second.m_Highlight;
+               return !marked ||
+                      std::ranges::all_of(marked->GetFilledDisplayList(), [&](const auto* displayList) {
+                          return std::ranges::all_of(displayList->m_Places, isRetained);
+                      });
+           });
 }
 
 std::set<vVolCS*>& vVolCS::_GetLiveSystems() {

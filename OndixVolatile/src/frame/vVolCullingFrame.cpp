@@ -94,20 +94,6 @@ KelReference<KelViewpoint> MakeListViewpoint(KelViewpoint& source, vRepLists lis
     return viewpoint;
 }
 
-// The viewpoints of what the main one shows in other ways.
-void AddListViewpoints(vVolCameraViewpoints& viewpoints, const KelSupport* support) {
-    KelViewpoint& main = *viewpoints.m_Main;
-    auto* const main3D = KelSysDynamicCast<Kel3DViewpoint>(&main);
-    if (main3D && support && support->GetLetter()->GetHighlightRendering(0).m_MultiColor != 0) {
-        viewpoints.m_Highlight =
-            MakeListViewpoint(main, {&main3D->GetMultiColorHighlightRepList(), &main.GetHighlightRepList()});
-    } else {
-        viewpoints.m_Highlight = MakeListViewpoint(main, {&main.GetHighlightRepList()});
-    }
-    viewpoints.m_PreHighlight = MakeListViewpoint(main, {&main.GetPrehighlightRepList()});
-    viewpoints.m_OnTop = MakeListViewpoint(main, {&main.GetOnTopRepList()}, true);
-}
-
 KelMathDirection Normalized(KelMathDirection axis) {
     axis.Normalize();
     return axis.Length() > 0 ? axis : KelMathDirection(1, 0, 0);
@@ -191,10 +177,11 @@ vVolCullingFrame::~vVolCullingFrame() {
 }
 
 void vVolCullingFrame::Fill(vRecyclePoolRef<vPushContext> context, KelSupport* support,
-                            KelViewpoint* viewpoint, const vNode3D* node) {
+                            KelViewpoint* viewpoint, const vNode3D* node, bool keepsMarks) {
     if (!viewpoint || !context) {
         return;
     }
+    m_KeepsMarks = keepsMarks;
     m_PushContext = std::move(context);
     vPushContext& copy = *m_PushContext;
     if (copy.m_RenderData) {
@@ -244,9 +231,23 @@ KelViewpoint* vVolCullingFrame::_CloneMainCamera(vDisplayList& pass, KelSupport*
         viewpoints.m_Main = KelReference<KelViewpoint>(viewpoint);
     } else {
         viewpoints.m_Main = KelReference<KelViewpoint>::Adopt(viewpoint->FullClone());
-        AddListViewpoints(viewpoints, support);
+        _AddListViewpoints(viewpoints, support);
     }
     return viewpoints.m_Main.Get();
+}
+
+// The viewpoints of what the main one shows in other ways.
+void vVolCullingFrame::_AddListViewpoints(vVolCameraViewpoints& viewpoints, const KelSupport* support) const {
+    KelViewpoint& main = *viewpoints.m_Main;
+    auto* const main3D = KelSysDynamicCast<Kel3DViewpoint>(&main);
+    if (main3D && support && support->GetLetter()->GetHighlightRendering(0).m_MultiColor != 0) {
+        viewpoints.m_Highlight =
+            MakeListViewpoint(main, {&main3D->GetMultiColorHighlightRepList(), &main.GetHighlightRepList()});
+    } else if (!m_KeepsMarks) {
+        viewpoints.m_Highlight = MakeListViewpoint(main, {&main.GetHighlightRepList()});
+    }
+    viewpoints.m_PreHighlight = MakeListViewpoint(main, {&main.GetPrehighlightRepList()});
+    viewpoints.m_OnTop = MakeListViewpoint(main, {&main.GetOnTopRepList()}, true);
 }
 
 void vVolCullingFrame::_CloneCamera(vDisplayList& pass, KelSupport* support, KelViewpoint* viewpoint,
@@ -263,5 +264,5 @@ void vVolCullingFrame::_CloneCamera(vDisplayList& pass, KelSupport* support, Kel
     }
     vVolCameraViewpoints& viewpoints = m_Cameras[clone];
     viewpoints.m_Main = MakeViewpointOfCamera(*viewpoint, pass, support, *m_RenderData);
-    AddListViewpoints(viewpoints, support);
+    _AddListViewpoints(viewpoints, support);
 }

@@ -35,9 +35,9 @@ public:
     static ONK::vSmartPtr<vVolCullingFrame> Create(bool compiledReps);
 
     // Copies what the context says and has the context go on with the copies. The node's filters choose the
-    // cameras that get viewpoints of their own.
+    // cameras that get viewpoints of their own. keepsMarks: the selected parts aren't culled.
     void Fill(vRecyclePoolRef<vPushContext> context, KelSupport* support, KelViewpoint* viewpoint,
-              const vNode3D* node);
+              const vNode3D* node, bool keepsMarks = false);
 
     uint64_t GetId() const { return m_Id; }
     bool HasCompiledReps() const { return m_CompiledReps; }
@@ -59,11 +59,13 @@ private:
     // Gives the viewpoint of the clone when this call made it.
     KelViewpoint* _CloneMainCamera(vDisplayList& pass, KelSupport* support, KelViewpoint* viewpoint,
                                    const vNode3D* node);
+    void _AddListViewpoints(vVolCameraViewpoints& viewpoints, const KelSupport* support) const;
     void _CloneCamera(vDisplayList& pass, KelSupport* support, KelViewpoint* viewpoint, const vNode3D* node);
 
     ONK::vRefPtr<vCamera> m_MainCamera;                              // the clone
     std::map<const vCamera*, ONK::vRefPtr<vCamera>> m_CameraClones;  // by source camera
     const bool m_CompiledReps;
+    bool m_KeepsMarks = false;
     const uint64_t m_Id;
 
     static uint64_t s_NextId;
