@@ -20,6 +20,7 @@ KelReference<KelPixelImage> DrawLarger(const KelSupport& window, int scale) {
     settings.m_SagPrecision /= factor;
     settings.m_CullingPrecision *= scale;
     settings.m_CullingPrecisionf /= factor;
+    // A host that has set KelVisuSettings::m_AntiAliasingOffset multiplies it by the scale meanwhile.
     const auto support =
         KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, picture.Get(), 0, Driver_RetainScene));
     for (const KelViewpoint* const viewpoint : window.GetListOfViewpoint()) {
