@@ -140,8 +140,7 @@ uint32_t ToByte(float value) {
 }
 
 // redBits: where red begins in the number; blue takes the other place.
-[[gnu::always_inline]] inline void ToBytes(const Colors* colors, uint32_t redBits, bool isAlphaOne,
-                                           Texels::Each<uint32_t>* bytes) {
+void ToBytes(const Colors* colors, uint32_t redBits, bool isAlphaOne, Texels::Each<uint32_t>* bytes) {
     const auto& [red, green, blue, alpha] = *colors;
     for (uint32_t i = 0; i < Texels::kMost; ++i) {
         (*bytes)[i] = ToByte(red[i]) << redBits | ToByte(green[i]) << 8 | ToByte(blue[i]) << (16 - redBits) |
@@ -149,8 +148,8 @@ uint32_t ToByte(float value) {
     }
 }
 
-[[gnu::always_inline]] inline void BlendBytes(const Colors* colors, const AlphaMix* mix, uint32_t redBits,
-                                              bool isAlphaOne, Texels::Each<uint32_t>* bytes) {
+void BlendBytes(const Colors* colors, const AlphaMix* mix, uint32_t redBits, bool isAlphaOne,
+                Texels::Each<uint32_t>* bytes) {
     const auto& [red, green, blue, alpha] = *colors;
     const AlphaMix factors = *mix;
     for (uint32_t i = 0; i < Texels::kMost; ++i) {
@@ -385,12 +384,58 @@ void vDrawOutput::WriteDepth(int32_t x, int32_t y, float depth, double place,
     }
 }
 
+bool vDrawOutput::IsClear(int32_t x, int32_t y, int32_t count) const {
+    const bool hasFloats = m_Depth.m_Format == Format::D32F;
+    const bool isNearer = m_DepthComparison == vComparison::LessEqual ||
+                          (m_DepthComparison == vComparison::Less && IsSurface());
+    if (!isNearer || (!hasFloats && m_Depth.m_Format != Format::D24_S8)) {
+        return false;
+    }
+    const uint8_t* const texels = m_Depth.GetTexel(x, y);
+    uint32_t differences = 0;
+    for (int32_t i = 0; i < count; ++i) {
+        uint32_t stored;
+        std::memcpy(&stored, texels + i * sizeof(stored), sizeof(stored));
+        differences |= stored ^ m_ClearedDepth;
+    }
+    return (differences & (hasFloats ? 0xFFFFFFFF : 0xFFFFFF)) == 0;
+}
+
 void vDrawOutput::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
                               const vSurfaceTexels& surfaces) const {
-    for (uint32_t i = first; i < texels.m_Count && m_WritesDepth; ++i) {
+    if (!m_WritesDepth) {
+        return;
+    }
+    if (IsSurface() && surfaces.m_First != nullptr && m_Depth.m_Format == Format::D24_S8) {
+        _WriteSurfaces(texels, first, surfaces);
+        return;
+    }
+    for (uint32_t i = first; i < texels.m_Count; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
             WriteDepth(texels.m_X[i], texels.m_Y[i], texels.m_Depths[i], texels.m_Places[i],
                        texels.m_Slopes[i], surfaces);
+        }
+    }
+}
+
+// The same for what most texels are, in the usual format.
+void vDrawOutput::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
+                                 const vSurfaceTexels& surfaces) const {
+    vDrawProgram::Texels::Each<uint32_t> codes;
+    vDrawProgram::Texels::Each<uint32_t> places;
+    const uint32_t end = texels.m_Count;
+    for (uint32_t i = first; i < end; ++i) {
+        codes[i] = vSurfaceTexel::ToStored(Format::D24_S8, texels.m_Depths[i]);
+        places[i] = vSurfaceTexel::ToPlace(texels.m_Places[i]);
+    }
+    const vDrawTargets::Image depth = m_Depth;
+    const uint32_t age = m_SurfaceAge;
+    const bool isBack = m_Rule == Rule::BackSurface;
+    for (uint32_t i = first; i < end; ++i) {
+        if (texels.m_IsDrawn[i] != 0) {
+            std::memcpy(depth.GetTexel(texels.m_X[i], texels.m_Y[i]), &codes[i], 3);
+            *surfaces.Get(texels.m_X[i], texels.m_Y[i]) = {vSurfaceTexel::Shorten(codes[i]), age, places[i],
+                                                           isBack, texels.m_Slopes[i]};
         }
     }
 }
@@ -425,9 +470,11 @@ void vDrawOutput::_WriteSimple(const Color& color, const vDrawProgram::Texels& t
         const Target& state = color.m_State;
         const AlphaMix mix = {*AlphaFactor::Find(state.m_SrcColor), *AlphaFactor::Find(state.m_DstColor),
                               *AlphaFactor::Find(state.m_SrcAlpha), *AlphaFactor::Find(state.m_DstAlpha)};
-        KelRunWideLoop(BlendBytes, &colors, &mix, redBits, color.m_IsAlphaOne, &bytes);
+        KelRunWideLoop([](auto... arguments) { BlendBytes(arguments...); }, &colors, &mix, redBits,
+                       color.m_IsAlphaOne, &bytes);
     } else {
-        KelRunWideLoop(ToBytes, &colors, redBits, color.m_IsAlphaOne, &bytes);
+        KelRunWideLoop([](auto... arguments) { ToBytes(arguments...); }, &colors, redBits, color.m_IsAlphaOne,
+                       &bytes);
     }
     for (uint32_t i = 0; i < texels.m_Count; ++i) {
         if (texels.m_IsDrawn[i] != 0) {

@@ -95,6 +95,16 @@ public:
     // Whether texels are tested before the program runs for them, or after it; neither where all are drawn.
     bool IsTestedFirst() const { return m_DepthComparison != vComparison::Always && !m_IsTestedLast; }
     bool IsTestedLast() const { return m_IsTestedLast; }
+    // For speed alone: whether nothing was drawn in a row of texels, so that all of a face there is seen, and
+    // whether a face lies behind even the place that the surface in a texel was pushed back to.
+    bool IsClear(int32_t x, int32_t y, int32_t count) const;
+    bool IsFarBehind(int32_t x, int32_t y, double nearest, const vSurfaceTexels& surfaces) const {
+        const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
+        const vSurfaceTexel* const surface = surfaces.Get(x, y);
+        return nearest > _ToDepth(stored) && m_Rule != Rule::Stored && surface != nullptr &&
+               stored != m_ClearedDepth && surface->BelongsTo(stored, m_SurfaceAge) &&
+               !surface->m_Slopes.IsBare();
+    }
     // getTolerance(): how far rounding may have moved the texel's depth.
     template <class GetTolerance>
     bool IsHidden(int32_t x, int32_t y, const Depth& depth, const vSurfaceTexels& surfaces,
@@ -112,8 +122,7 @@ public:
             const double place = _ToDepth(stored);
             return !mayLieOnLine || depth.m_Nearest > place || depth.m_Place - place > getTolerance();
         }
-        // For speed alone: what lies even behind the place where the surface was pushed to needn't be
-        // compared with it. Of wide lines and points the middle counts, where the surface may lie further
+        // As in IsFarBehind. Of wide lines and points the middle counts, where the surface may lie further
         // behind.
         constexpr float kRounded = 1.02f;
         const double behind = depth.m_Nearest - _ToDepth(stored);
@@ -171,6 +180,8 @@ private:
     uint32_t _ToCode(float depth) const { return vSurfaceTexel::ToStored(m_Depth.m_Format, depth); }
     uint32_t _LoadDepth(const uint8_t* texel) const;
     void _StoreDepth(int32_t x, int32_t y, uint32_t code) const;
+    void _WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
+                        const vSurfaceTexels& surfaces) const;
     bool _TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const;
     static void _WriteSimple(const Color& color, const vDrawProgram::Texels& texels);
     static void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::Float4& given,

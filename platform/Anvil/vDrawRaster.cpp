@@ -1,4 +1,5 @@
 #include <Anvil/vDrawRaster.h>
+#include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
 #include <cmath>
@@ -125,9 +126,8 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
     _EndPrimitive();
 }
 
-inline void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, float third,
-                                   float acrossX, float acrossY) {
-    const vDrawOutput& output = m_State->m_Output;
+inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, double place, float second, float third,
+                                   float acrossX, float acrossY) const {
     const double seen = place + std::min(m_DepthBias, 0.0f);
     const vDrawOutput::Depth depth = {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
                                       seen,
@@ -135,24 +135,32 @@ inline void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float sec
                                       acrossX,
                                       acrossY,
                                       m_Slopes};
-    if (output.IsTestedFirst() && output.IsHidden(x, y, depth, m_Surfaces, [&] {
-            return _GetTestTolerance(place, second, third, _GetSlope());
-        })) {
+    return m_State->m_Output.IsHidden(x, y, depth, m_Surfaces,
+                                      [&] { return _GetTestTolerance(place, second, third, _GetSlope()); });
+}
+
+void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY) {
+    if (m_State->m_Output.IsTestedFirst() && _IsHidden(x, y, place, second, 0, acrossX, acrossY)) {
         return;
     }
+    const uint32_t i = _MakeRoom();
+    ++m_Group.m_Count;
+    m_Group.m_X[i] = x;
+    m_Group.m_Y[i] = y;
+    m_Group.m_Places[i] = place;
+    m_Group.m_Depths[i] = Limit(static_cast<float>(place + m_DepthBias), m_Farthest);
+    m_Group.m_Second[i] = second;
+    m_Group.m_Third[i] = 0;
+    m_Group.m_AcrossX[i] = acrossX;
+    m_Group.m_AcrossY[i] = acrossY;
+}
+
+inline uint32_t vDrawRaster::_MakeRoom() {
     if (m_Group.m_Count == Group::kMost) {
         _EndPrimitive();
         _RunGroup();
     }
-    const uint32_t i = m_Group.m_Count++;
-    m_Group.m_X[i] = x;
-    m_Group.m_Y[i] = y;
-    m_Group.m_Places[i] = place;
-    m_Group.m_Depths[i] = depth.m_Stored;
-    m_Group.m_Second[i] = second;
-    m_Group.m_Third[i] = third;
-    m_Group.m_AcrossX[i] = acrossX;
-    m_Group.m_AcrossY[i] = acrossY;
+    return m_Group.m_Count;
 }
 
 void vDrawRaster::_EndPrimitive() {
@@ -375,22 +383,47 @@ void vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
 }
 
 void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& first) {
-    constexpr int32_t kMost = Group::kMost;
-    Group::Each<double> places;
-    Group::Each<float> seconds;
-    Group::Each<float> thirds;
-    for (int32_t begin = 0; begin < count; begin += kMost) {
-        const int32_t end = std::min(count - begin, kMost);
-        for (int32_t i = 0; i < end; ++i) {
-            const double second = first.m_Second + m_StepRight.m_Second * (begin + i);
-            const double third = first.m_Third + m_StepRight.m_Third * (begin + i);
-            places[i] = m_Depths[0] + second * m_Depths[1] + third * m_Depths[2];
-            seconds[i] = static_cast<float>(second);
-            thirds[i] = static_cast<float>(third);
+    const vDrawOutput& output = m_State->m_Output;
+    const double nearer = std::min(m_DepthBias, 0.0f) - m_MostRounding;
+    for (int32_t begin = 0, end = 0; begin < count; begin = end) {
+        const uint32_t to = _MakeRoom();
+        end = std::min(count, begin + static_cast<int32_t>(Group::kMost - to));
+        const uint32_t groupEnd = to + static_cast<uint32_t>(end - begin);
+        const Row row = {x + begin, y, first.m_Second + m_StepRight.m_Second * begin,
+                         first.m_Third + m_StepRight.m_Third * begin};
+        KelRunWideLoop([](const vDrawRaster* raster, const Row* from, Group* group, uint32_t number,
+                          uint32_t last) { raster->_PlaceRow(*from, *group, number, last); },
+                       this, &row, &m_Group, to, groupEnd);
+        if (!output.IsTestedFirst() || output.IsClear(x + begin, y, end - begin)) {
+            m_Group.m_Count = groupEnd;
+            continue;
         }
-        for (int32_t i = 0; i < end; ++i) {
-            _AddTexel(x + begin + i, y, places[i], seconds[i], thirds[i]);
+        for (uint32_t i = to; i < groupEnd; ++i) {
+            if (!output.IsFarBehind(m_Group.m_X[i], y, m_Group.m_Places[i] + nearer, m_Surfaces) &&
+                !_IsHidden(m_Group.m_X[i], y, m_Group.m_Places[i], m_Group.m_Second[i], m_Group.m_Third[i])) {
+                m_Group.Move(i, m_Group.m_Count++);
+            }
         }
+    }
+}
+
+inline void vDrawRaster::_PlaceRow(const Row& row, Group& group, uint32_t begin, uint32_t end) const {
+    const auto [start, toSecond, toThird] = m_Depths;
+    const Shares step = m_StepRight;
+    const float bias = m_DepthBias;
+    const float farthest = m_Farthest;
+    for (uint32_t i = begin; i < end; ++i) {
+        const auto way = static_cast<int32_t>(i - begin);
+        const double second = row.m_Second + step.m_Second * way;
+        const double third = row.m_Third + step.m_Third * way;
+        const double place = start + second * toSecond + third * toThird;
+        group.m_X[i] = row.m_X + way;
+        group.m_Y[i] = row.m_Y;
+        group.m_Places[i] = place;
+        group.m_Depths[i] = Limit(static_cast<float>(place + bias), farthest);
+        group.m_Second[i] = static_cast<float>(second);
+        group.m_Third[i] = static_cast<float>(third);
+        group.m_AcrossX[i] = group.m_AcrossY[i] = 0;
     }
 }
 
@@ -449,7 +482,7 @@ void vDrawRaster::_DrawLine() {
         for (int32_t j = begin; j < end; ++j) {
             const int32_t column = isSteep ? j : i;
             const int32_t row = isSteep ? i : j;
-            _AddTexel(column, row, m_Depths[0] + limited * m_Depths[1], static_cast<float>(limited), 0,
+            _AddTexel(column, row, m_Depths[0] + limited * m_Depths[1], static_cast<float>(limited),
                       x - static_cast<float>(column), y - static_cast<float>(row));
         }
     }
@@ -464,7 +497,7 @@ void vDrawRaster::_DrawPoint() {
     };
     for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
         for (int32_t x = m_Texels.m_Left; x < m_Texels.m_Right; ++x) {
-            _AddTexel(x, y, m_Depths[0], 0, 0, getWay(x, a.m_X), getWay(y, a.m_Y));
+            _AddTexel(x, y, m_Depths[0], 0, getWay(x, a.m_X), getWay(y, a.m_Y));
         }
     }
 }

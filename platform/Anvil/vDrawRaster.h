@@ -43,6 +43,14 @@ private:
         }
     };
 
+    // The first texel of those side by side.
+    struct Row {
+        int32_t m_X;
+        int32_t m_Y;
+        double m_Second;  // its Shares
+        double m_Third;
+    };
+
     // A texel that waits for those behind it.
     struct SortedTexel {
         const vDrawState* m_State;
@@ -74,12 +82,15 @@ private:
     void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
     // A triangle, by its slopes and the bias of its state.
     void _PushBack(const Vertex& a, const Vertex& b, const Vertex& c);
-    // Texels side by side, from the Shares of the first one on.
+    // Put texels into the group, unless they are hidden: of a face those side by side, with the Shares of the
+    // first one; of a line or point one.
     void _AddRow(int32_t x, int32_t y, int32_t count, const Shares& first);
-    // Into the group, unless it is hidden.
+    void _PlaceRow(const Row& row, Group& group, uint32_t begin, uint32_t end) const;
     // across: as vDrawOutput::Depth has it
-    [[gnu::always_inline]] void _AddTexel(int32_t x, int32_t y, double place, float second, float third,
-                                          float acrossX = 0, float acrossY = 0);
+    void _AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY);
+    bool _IsHidden(int32_t x, int32_t y, double place, float second, float third, float acrossX = 0,
+                   float acrossY = 0) const;
+    uint32_t _MakeRoom();  // for the next texel, and where it goes
     // Finds what the program gets for the primitive's texels: then they no longer need it.
     void _EndPrimitive();
     void _LeaveOutCut();

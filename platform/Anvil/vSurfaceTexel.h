@@ -13,10 +13,10 @@ struct vSurfaceTexel {
     static uint32_t ToStored(vTextureFormat::Type format, float depth) {
         switch (format) {
             case vTextureFormat::D16:
-                return static_cast<uint32_t>(depth * double{0xFFFF} + 0.5);
+                return static_cast<uint32_t>(static_cast<int32_t>(depth * double{0xFFFF} + 0.5));
             case vTextureFormat::D24:
             case vTextureFormat::D24_S8:
-                return static_cast<uint32_t>(depth * double{0xFFFFFF} + 0.5);
+                return static_cast<uint32_t>(static_cast<int32_t>(depth * double{0xFFFFFF} + 0.5));
             default:
                 return std::bit_cast<uint32_t>(depth);  // of floats that aren't negative
         }

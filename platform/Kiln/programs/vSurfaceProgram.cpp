@@ -3,6 +3,8 @@
 #include "Kiln/programs/vLighting.h"
 #include "Kiln/programs/vPrograms.h"
 
+#include <Bedrock/KelWideLoop.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -242,8 +244,9 @@ public:
 
 private:
     static void _FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels);
-    static void _Light(const Constants& material, const vDrawValues& draw, const Colors& ambient,
-                       Texels& texels);
+    // What depends on the texel alone.
+    static void _Shade(const Constants& material, const vDrawValues& draw, const Colors& texture,
+                       Colors& ambient, Texels& texels);
 };
 
 }  // namespace
@@ -326,7 +329,6 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
 }
 
 void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
-    constexpr float kAlphaLimit = 0.5f;
     const vDrawValues& draw = vDrawValues::Of(constants);
     const auto& material = draw.GetMaterial<Constants>();
     const uint32_t count = texels.m_Count;
@@ -357,21 +359,15 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
     } else {
         fill(ambient, HasPushedColor(material, draw) ? color : material.m_Ambient);
     }
+    Colors texture;
     if (material.m_Texture.HasTexture()) {
-        Colors texture;
         material.m_Texture.SampleGroup(
             {texels.m_Varyings[eUV].data(), texels.m_Varyings[eUV + 1].data(), texels.m_PlacesRight[0].data(),
              texels.m_PlacesRight[1].data(), texels.m_PlacesNext[0].data(), texels.m_PlacesNext[1].data()},
             0, count, {texture[0].data(), texture[1].data(), texture[2].data(), texture[3].data()});
-        ApplyTexture(material.m_TextureFunction, texture, count, colors);
-        ApplyTexture(material.m_TextureFunction, texture, count, ambient);
     }
-    for (uint32_t i = 0; i < count && material.m_IsAlphaTested; ++i) {
-        texels.m_IsDrawn[i] &= !(colors[3][i] < kAlphaLimit);
-    }
-    if (material.m_Lighting) {
-        _Light(material, draw, ambient, texels);
-    }
+    KelRunWideLoop([](auto... arguments) { _Shade(*arguments...); }, &material, &draw, &texture, &ambient,
+                   &texels);
 }
 
 void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels) {
@@ -386,20 +382,28 @@ void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texel
     }
 }
 
-void vSurfaceProgram::_Light(const Constants& material, const vDrawValues& draw, const Colors& ambient,
-                             Texels& texels) {
-    vLighting::Surfaces surfaces;
-    surfaces.m_Count = texels.m_Count;
-    std::copy_n(texels.m_Varyings.begin() + eViewPosition, 3, surfaces.m_Positions.begin());
-    material.m_Lighting->FindWaysToEye(surfaces);
-    FindNormals(material, draw, texels, surfaces);
-    std::copy_n(ambient.begin(), 3, surfaces.m_Ambient.begin());
-    std::copy_n(texels.m_Colors[0].begin(), 3, surfaces.m_Diffuse.begin());
-    std::copy_n(material.m_Specular.begin(), 3, surfaces.m_Specular.begin());
-    surfaces.m_Shininess = material.m_Shininess;
-    vLighting::Each3 lit;
-    material.m_Lighting->Light(surfaces, lit);
-    std::copy(lit.begin(), lit.end(), texels.m_Colors[0].begin());
+void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw, const Colors& texture,
+                             Colors& ambient, Texels& texels) {
+    constexpr float kAlphaLimit = 0.5f;
+    Colors& colors = texels.m_Colors[0];
+    if (material.m_Texture.HasTexture()) {
+        ApplyTexture(material.m_TextureFunction, texture, texels.m_Count, colors);
+        ApplyTexture(material.m_TextureFunction, texture, texels.m_Count, ambient);
+    }
+    for (uint32_t i = 0; i < texels.m_Count && material.m_IsAlphaTested; ++i) {
+        texels.m_IsDrawn[i] &= !(colors[3][i] < kAlphaLimit);
+    }
+    if (material.m_Lighting) {
+        vLighting::Surfaces surfaces;
+        surfaces.m_Count = texels.m_Count;
+        surfaces.m_Positions = &texels.m_Varyings[eViewPosition];
+        surfaces.m_Ambient = ambient.data();
+        std::copy_n(material.m_Specular.begin(), 3, surfaces.m_Specular.begin());
+        surfaces.m_Shininess = material.m_Shininess;
+        material.m_Lighting->FindWaysToEye(surfaces);
+        FindNormals(material, draw, texels, surfaces);
+        material.m_Lighting->Light(surfaces, colors.data());
+    }
 }
 
 const vMaterialProgram& GetSurfaceProgram() {
