@@ -1107,7 +1107,7 @@ TEST_F(HostPictureTest, ALabelLooksTheSameWhereverItBegins) {
     EXPECT_EQ(labels.size(), 1u) << testing::PrintToString(labels);
 }
 
-// Also where the y axis points down.
+// Also on glass, and where the y axis points down.
 TEST_F(HostPictureTest, FreeTextsReadTheRightWayRound) {
     KelFreeTypeFace face("DejaVu Sans", 700, 0, 0, 20);
     KelFreeTypeTextFormat format;
@@ -1136,6 +1136,8 @@ TEST_F(HostPictureTest, FreeTextsReadTheRightWayRound) {
     EXPECT_GT(std::ranges::count(upright, 'G'), 50);
     EXPECT_EQ(look(1, -1), upright) << "from behind, with y down";
     EXPECT_EQ(look(-1, -1), std::string(upright.rbegin(), upright.rend())) << "upside down";
+    AddSquare(*m_Root, 0x000000B0, {{20, 0, 0}, {0, 20, 0}, {0, 0, 1}, {0, 0, 0}});
+    EXPECT_EQ(look(-1, 1), upright) << "on glass";
 }
 
 TEST_F(HostPictureTest, SupersamplingLeavesLettersSharp) {

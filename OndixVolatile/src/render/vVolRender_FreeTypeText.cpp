@@ -103,7 +103,7 @@ void vVolRender::ImmediateDrawFreeTypeText(const KelFreeTypeTextGP* text) {
                       m_State.m_3DViewpoint && _IsYDownFromBehind({position.x, position.y, position.z});
 
     const vVolStateGuard state(*m_Tracker);
-    m_Tracker->SetPolygonOffsetMode(0);  // or it would lie below the glass that it stands on
+    m_Tracker->SetPolygonOffset(-1, 0);  // before the glass that it stands on, which is drawn later
     if (resource.m_Kind == FontManager::eSubpixel) {
         ApplySubpixelBlending(*m_Tracker);
     } else {
