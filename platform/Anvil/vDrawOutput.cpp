@@ -1,6 +1,6 @@
 #include <Anvil/vDrawOutput.h>
 #include <Anvil/vHandleTable.h>
-#include <Bedrock/KelWideLoop.h>
+#include <Anvil/vLanes.h>
 
 #include <algorithm>
 #include <cmath>
@@ -13,6 +13,8 @@ namespace {
 using Format = vTextureFormat;
 using Float4 = vTexelFloats::Float4;
 using Target = vBlendState::Target;
+using vLanes::Floats;
+using vLanes::Ints;
 
 constexpr uint32_t kAllChannels = 15;
 
@@ -108,7 +110,7 @@ struct AlphaFactor {
         }
     }
 
-    float Get(float alpha) const { return m_Start + m_OfAlpha * alpha; }
+    Floats Get(const Floats& alpha) const { return m_Start + m_OfAlpha * alpha; }
 
     float m_Start;
     float m_OfAlpha;
@@ -135,38 +137,39 @@ struct AlphaMix {
 using Texels = vDrawProgram::Texels;
 using Colors = std::array<Texels::Each<float>, 4>;
 
-uint32_t ToByte(float value) {
-    return static_cast<uint32_t>(static_cast<int32_t>(LimitOne(value) * 255.0f + 0.5f));
+Floats Limit(const Floats& values) {
+    return vLanes::Min(vLanes::Max(values, Floats{}), vLanes::Splat(1));
 }
 
-// redBits: where red begins in the number; blue takes the other place.
-void ToBytes(const Colors* colors, uint32_t redBits, bool isAlphaOne, Texels::Each<uint32_t>* bytes) {
-    const auto& [red, green, blue, alpha] = *colors;
-    for (uint32_t i = 0; i < Texels::kMost; ++i) {
-        (*bytes)[i] = ToByte(red[i]) << redBits | ToByte(green[i]) << 8 | ToByte(blue[i]) << (16 - redBits) |
-                      (isAlphaOne ? 255 : ToByte(alpha[i])) << 24;
-    }
+// From colours that are limited.
+Ints ToBytes(const Floats& values) {
+    return vLanes::Convert<Ints>(values * 255.0f + 0.5f);
 }
 
-void BlendBytes(const Colors* colors, const AlphaMix* mix, uint32_t redBits, bool isAlphaOne,
-                Texels::Each<uint32_t>* bytes) {
-    const auto& [red, green, blue, alpha] = *colors;
-    const AlphaMix factors = *mix;
-    for (uint32_t i = 0; i < Texels::kMost; ++i) {
-        const uint32_t stored = (*bytes)[i];
-        const float sourceAlpha = LimitOne(alpha[i]);
-        const auto blend = [&](float source, uint32_t bits, const AlphaFactor& ofSource,
-                               const AlphaFactor& ofStored) {
-            const float there = static_cast<float>(static_cast<int32_t>(stored >> bits & 255)) * (1 / 255.0f);
-            return ToByte(LimitOne(source) * ofSource.Get(sourceAlpha) + there * ofStored.Get(sourceAlpha))
-                   << bits;
-        };
-        const uint32_t result = blend(red[i], redBits, factors.m_SourceColor, factors.m_StoredColor) |
-                                blend(green[i], 8, factors.m_SourceColor, factors.m_StoredColor) |
-                                blend(blue[i], 16 - redBits, factors.m_SourceColor, factors.m_StoredColor) |
-                                blend(alpha[i], 24, factors.m_SourceAlpha, factors.m_StoredAlpha);
-        (*bytes)[i] = isAlphaOne ? result | 0xFF000000 : result;
-    }
+// Of four texels; the arrays end with whole fours. redBits: where red begins in the number; blue takes the
+// other place.
+Ints ToBytes(const Colors& colors, uint32_t first, uint32_t redBits) {
+    const auto convert = [&](size_t channel) {
+        return ToBytes(Limit(vLanes::Load(&colors[channel][first], 4)));
+    };
+    return convert(0) << redBits | convert(1) << 8 | convert(2) << (16 - redBits) | convert(3) << 24;
+}
+
+Ints BlendBytes(const Colors& colors, uint32_t first, uint32_t redBits, const AlphaMix& factors,
+                const Ints& stored) {
+    const Floats alpha = Limit(vLanes::Load(&colors[3][first], 4));
+    const auto blend = [&](size_t channel, uint32_t bits, const AlphaFactor& ofSource,
+                           const AlphaFactor& ofStored) {
+        const Floats source = Limit(vLanes::Load(&colors[channel][first], 4));
+        const Floats there = vLanes::Convert<Floats>(stored >> bits & 255) * (1 / 255.0f);
+        return ToBytes(
+                   vLanes::Min(source * ofSource.Get(alpha) + there * ofStored.Get(alpha), vLanes::Splat(1)))
+               << bits;
+    };
+    return blend(0, redBits, factors.m_SourceColor, factors.m_StoredColor) |
+           blend(1, 8, factors.m_SourceColor, factors.m_StoredColor) |
+           blend(2, 16 - redBits, factors.m_SourceColor, factors.m_StoredColor) |
+           blend(3, 24, factors.m_SourceAlpha, factors.m_StoredAlpha);
 }
 
 // By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
@@ -457,28 +460,37 @@ void vDrawOutput::WriteColors(const vDrawProgram::Texels& texels) const {
 }
 
 void vDrawOutput::_WriteSimple(const Color& color, const vDrawProgram::Texels& texels) {
-    using Texels = vDrawProgram::Texels;
-    // What lies behind the last texel is converted, too: the loops have one length.
-    const auto& colors = texels.m_Colors[color.m_Index];
-    alignas(64) Texels::Each<uint32_t> bytes;
+    const Colors& colors = texels.m_Colors[color.m_Index];
+    Texels::Each<uint32_t> bytes;
     const uint32_t redBits = color.m_Image.m_Format == Format::BGRA8 ? 16 : 0;
     const auto getTexel = [&](uint32_t i) { return color.m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]); };
-    if (color.m_State.m_Blend != 0) {
-        for (uint32_t i = 0; i < texels.m_Count; ++i) {
-            std::memcpy(&bytes[i], getTexel(i), sizeof(uint32_t));
+    const auto isOpaque = [](float alpha) { return alpha >= 1; };
+    if (color.m_State.m_Blend == 0 ||
+        (color.m_IsReplacedUnderOne &&
+         std::all_of(colors[3].begin(), colors[3].begin() + texels.m_Count, isOpaque))) {
+        for (uint32_t i = 0; i < texels.m_Count; i += 4) {
+            const Ints some = ToBytes(colors, i, redBits);
+            std::memcpy(&bytes[i], &some, sizeof(some));
         }
+    } else {
         const Target& state = color.m_State;
         const AlphaMix mix = {*AlphaFactor::Find(state.m_SrcColor), *AlphaFactor::Find(state.m_DstColor),
                               *AlphaFactor::Find(state.m_SrcAlpha), *AlphaFactor::Find(state.m_DstAlpha)};
-        KelRunWideLoop([](auto... arguments) { BlendBytes(arguments...); }, &colors, &mix, redBits,
-                       color.m_IsAlphaOne, &bytes);
-    } else {
-        KelRunWideLoop([](auto... arguments) { ToBytes(arguments...); }, &colors, redBits, color.m_IsAlphaOne,
-                       &bytes);
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            std::memcpy(&bytes[i], getTexel(i), sizeof(uint32_t));
+        }
+        for (uint32_t i = 0; i < texels.m_Count; i += 4) {
+            Ints some;
+            std::memcpy(&some, &bytes[i], sizeof(some));
+            some = BlendBytes(colors, i, redBits, mix, some);
+            std::memcpy(&bytes[i], &some, sizeof(some));
+        }
     }
+    const uint32_t alphaOne = color.m_IsAlphaOne ? 0xFF000000 : 0;
     for (uint32_t i = 0; i < texels.m_Count; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
-            std::memcpy(getTexel(i), &bytes[i], sizeof(uint32_t));
+            const uint32_t texel = bytes[i] | alphaOne;
+            std::memcpy(getTexel(i), &texel, sizeof(texel));
         }
     }
 }
