@@ -297,7 +297,7 @@ Float4 vTextureSampler::Sample(const Place& place, float level) const {
 void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t count,
                                   const std::array<float*, 4>& colors) const {
     if (m_Source && count > 0 &&
-        ((places.m_RightU == nullptr && _SampleRow(places, layer, count, colors)) ||
+        ((places.m_RightU == nullptr && _SampleRows(places, layer, count, colors)) ||
          (m_Source->m_Bytes && m_Source->m_Bytes->SampleGroup(places, layer, count, colors)))) {
         return;
     }
@@ -323,28 +323,9 @@ Float4 vTextureSampler::Load(uint32_t x, uint32_t y, uint32_t layer, uint32_t le
                : Float4{};
 }
 
-void vTextureSampler::SampleRow(const float* places, uint32_t layer, size_t count, Float4* colors) const {
-    for (size_t first = 0; first < count; first += kGroup) {
-        const auto some = static_cast<uint32_t>(std::min<size_t>(count - first, kGroup));
-        std::array<float, kGroup> u;
-        std::array<float, kGroup> v;
-        for (uint32_t i = 0; i < some; ++i) {
-            u[i] = places[2 * (first + i)];
-            v[i] = places[2 * (first + i) + 1];
-        }
-        std::array<std::array<float, kGroup>, 4> channels;
-        SampleGroup({u.data(), v.data()}, layer, some,
-                    {channels[0].data(), channels[1].data(), channels[2].data(), channels[3].data()});
-        for (uint32_t i = 0; i < some; ++i) {
-            colors[first + i] = {channels[0][i], channels[1][i], channels[2][i], channels[3][i]};
-        }
-    }
-}
-
-// The texels of a 2D area lie in a row of the texture, or between two: what is between the first and the last
-// one is decoded once for all of them. False where they lie otherwise.
-bool vTextureSampler::_SampleRow(const Places& places, uint32_t layer, uint32_t count,
-                                 const std::array<float*, 4>& colors) const {
+// The texels of a 2D area lie in rows of the texture, or between two. False where they lie otherwise.
+bool vTextureSampler::_SampleRows(const Places& places, uint32_t layer, uint32_t count,
+                                  const std::array<float*, 4>& colors) const {
     if (m_Source->m_Type != vTexture::Type2D || m_Source->m_DecodeRow == nullptr ||
         std::max(m_Sampler.LODBias, m_Sampler.MinLOD) > 0) {
         return false;
@@ -375,20 +356,42 @@ bool vTextureSampler::_SampleRow(const Places& places, uint32_t layer, uint32_t 
     Steps y;
     findSteps(places.m_U, level.m_Width, m_Sampler.WrapU, x);
     findSteps(places.m_V, level.m_Height, m_Sampler.WrapV, y);
+    uint32_t rowCount = 1;
+    for (uint32_t i = 1; i < count; ++i) {
+        rowCount += y[i] != y[i - 1];
+    }
+    constexpr uint32_t kLeastInRow = 4;
+    if (rowCount > 1 && rowCount * kLeastInRow > count) {
+        return false;
+    }
+    for (uint32_t first = 0, end = 1; first < count; first = end++) {
+        while (end < count && y[end] == y[first]) {
+            ++end;
+        }
+        if (!_SampleRow(&x[first], y[first], layer, end - first,
+                        {colors[0] + first, colors[1] + first, colors[2] + first, colors[3] + first})) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// x, y: in steps. What is between the first texel and the last one is decoded once for all of them.
+bool vTextureSampler::_SampleRow(const int32_t* x, int32_t y, uint32_t layer, uint32_t count,
+                                 const std::array<float*, 4>& colors) const {
+    const Source::Level& level = m_Source->m_Levels[0];
     int32_t least = x[0];
     int32_t most = x[0];
-    int32_t otherRows = 0;
     int32_t otherDistances = 0;
     for (uint32_t i = 0; i < count; ++i) {
         least = std::min(least, x[i]);
         most = std::max(most, x[i]);
-        otherRows |= y[i] ^ y[0];
         otherDistances |= x[i] ^ (x[0] + 256 * static_cast<int32_t>(i));
     }
     const int32_t first = least >> 8;
     const auto texelCount = static_cast<size_t>(((most + 255) >> 8) - first + 1);
     std::array<std::array<Float4, 256>, 2> rows;
-    if (least < 0 || y[0] < 0 || otherRows != 0 || texelCount > rows[0].size()) {
+    if (least < 0 || y < 0 || texelCount > rows[0].size()) {
         return false;
     }
     const uint64_t image = std::min<uint64_t>(layer, level.m_Layers - 1);
@@ -396,15 +399,15 @@ bool vTextureSampler::_SampleRow(const Places& places, uint32_t layer, uint32_t 
         const uint64_t texel = static_cast<uint64_t>(row) * level.m_Width + static_cast<uint64_t>(first);
         return level.m_Texels + image * level.m_ImageSize + texel * m_Source->m_TexelSize;
     };
-    const uint8_t* const texels = getTexels(y[0] >> 8);
-    if (otherDistances == 0 && ((x[0] | y[0]) & 255) == 0 && !m_Source->m_IsSwizzled) {
+    const uint8_t* const texels = getTexels(y >> 8);
+    if (otherDistances == 0 && ((x[0] | y) & 255) == 0 && !m_Source->m_IsSwizzled) {
         m_Source->m_DecodeChannels(texels, count, colors);
         return true;
     }
     m_Source->m_DecodeRow(texels, texelCount, rows[0].data());
-    if ((y[0] & 255) != 0) {
-        m_Source->m_DecodeRow(getTexels((y[0] >> 8) + 1), texelCount, rows[1].data());
-        const float weight = static_cast<float>(y[0] & 255) / 256;
+    if ((y & 255) != 0) {
+        m_Source->m_DecodeRow(getTexels((y >> 8) + 1), texelCount, rows[1].data());
+        const float weight = static_cast<float>(y & 255) / 256;
         for (size_t i = 0; i < texelCount; ++i) {
             rows[0][i] = Mix(rows[0][i], rows[1][i], weight);
         }

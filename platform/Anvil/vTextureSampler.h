@@ -48,8 +48,6 @@ public:
     // The same for a group of texels, from one layer: red, green, blue and alpha of all of them.
     void SampleGroup(const Places& places, uint32_t layer, uint32_t count,
                      const std::array<float*, 4>& colors) const;
-    // The same for many places of one layer, side by side at equal distances; u and v of each in turn.
-    void SampleRow(const float* places, uint32_t layer, size_t count, Float4* colors) const;
     // Texels of the first level, side by side, all inside of the texture.
     void LoadRow(uint32_t x, uint32_t y, size_t count, Float4* colors) const;
     // The texel itself; outside of the texture all zero.
@@ -58,7 +56,9 @@ public:
 private:
     struct Source;
 
-    bool _SampleRow(const Places& places, uint32_t layer, uint32_t count,
+    bool _SampleRows(const Places& places, uint32_t layer, uint32_t count,
+                     const std::array<float*, 4>& colors) const;
+    bool _SampleRow(const int32_t* x, int32_t y, uint32_t layer, uint32_t count,
                     const std::array<float*, 4>& colors) const;
 
     std::shared_ptr<const Source> m_Source;

@@ -66,8 +66,9 @@ TEST(vTextureSampler, GreyPicturesAreOpaque) {
     EXPECT_EQ(sampler.Sample({.m_U = 0.5f, .m_V = 0.5f}), (Float4{0.2f, 0.2f, 0.2f, 1}));
 }
 
-TEST(vTextureSampler, ARowOfPlacesGivesWhatEachOneDoes) {
+TEST(vTextureSampler, RowsOfPlacesGiveWhatEachOneDoes) {
     constexpr uint32_t kWidth = 300;
+    constexpr uint32_t kInFirstRow = 40;
     std::vector<float> texels(size_t{2} * kWidth);
     for (size_t i = 0; i < texels.size(); ++i) {
         texels[i] = static_cast<float>(i * i % 101);
@@ -80,16 +81,18 @@ TEST(vTextureSampler, ARowOfPlacesGivesWhatEachOneDoes) {
             for (const float step : {0.25f, 0.7f, 1.0f, 4.0f, 9.0f, -1.0f}) {
                 for (const float start : {-9.5f, 0.25f, 20.5f, 290.0f, 1e10f}) {
                     for (const float row : {0.0f, 0.5f, 1.0f, 1.9f}) {
-                        std::array<float, size_t{2} * kWidth> places;
-                        for (size_t i = 0; i < places.size(); i += 2) {
-                            places[i] = (start + step * static_cast<float>(i / 2)) / kWidth;
-                            places[i + 1] = row / 2;
+                        std::array<float, vTextureSampler::kGroup> u;
+                        std::array<float, vTextureSampler::kGroup> v;
+                        for (uint32_t i = 0; i < u.size(); ++i) {
+                            u[i] = (start + step * static_cast<float>(i % kInFirstRow)) / kWidth;
+                            v[i] = (i < kInFirstRow ? row : 0.6f) / 2;
                         }
-                        std::array<Float4, places.size() / 2> colors;
-                        sampler.SampleRow(places.data(), 0, colors.size(), colors.data());
-                        for (size_t i = 0; i < colors.size(); ++i) {
-                            ASSERT_FLOAT_EQ(colors[i][0],
-                                            sampler.Sample({places[2 * i], places[2 * i + 1], 0, 0})[0])
+                        std::array<std::array<float, vTextureSampler::kGroup>, 4> colors;
+                        sampler.SampleGroup(
+                            {u.data(), v.data()}, 0, vTextureSampler::kGroup,
+                            {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+                        for (size_t i = 0; i < u.size(); ++i) {
+                            ASSERT_FLOAT_EQ(colors[0][i], sampler.Sample({u[i], v[i]})[0])
                                 << filter << wrap << ' ' << step << ' ' << start << ' ' << row << ' ' << i;
                         }
                     }
