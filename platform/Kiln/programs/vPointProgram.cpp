@@ -10,36 +10,6 @@ namespace {
 
 enum Attribute : size_t { ePosition, eColor };
 
-struct Constants {
-    explicit Constants(const vProgramInputs& inputs)
-        : m_Color(inputs.GetFloats<4>("u_DiffuseColor", {1, 1, 1, 1})),
-          m_Size(inputs.GetTexels(inputs.GetFloat("u_PointSize", 1), kLargest)),
-          m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
-          m_Clipping(inputs) {
-        if (inputs.HasOption("MarkerTexture")) {
-            m_Marker = inputs.GetTexture("markerTexture", "markerSampler");
-        }
-    }
-
-    static constexpr uint32_t kLargest = 4096;
-
-    Float4 m_Color;
-    uint32_t m_Size;
-    bool m_HasVertexColors;
-    vTextureSampler m_Marker;
-    vClippingPlanes m_Clipping;
-};
-
-// Points of a size in pixels, with the shape of their marker texture.
-class vPointProgram final : public vProgramOf<Constants> {
-public:
-    vPointProgram();
-    uint32_t GetClipDistanceCount(const void* constants) const override;
-    std::optional<Surface> GetSurface(const void* material) const override;
-    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    void RunTexels(const void* constants, Texels& texels) const override;
-};
-
 // The texels of a row or column of `count` that a pixel of the marker shows. A marker that is larger than its
 // texture mixes the two nearest ones; a smaller one takes all whose middle lies in the pixel, so that it
 // loses none.
@@ -64,27 +34,65 @@ struct MarkerTexels {
     uint32_t m_End;
 };
 
-// x, y: in the point, 0 to 1
-bool HasMark(const Constants& material, float x, float y) {
+// Which pixels of a marker are drawn, row by row from the lowest one on. Empty: all of them.
+std::vector<uint8_t> FindMarks(const vTextureSampler& marker, uint32_t size) {
     // The texture begins with the marker's upper row, and is dark where there is no marker.
     constexpr float kLimit = 0.5f;
-    const uint32_t size = material.m_Size;
-    const auto getPixel = [size](float place) {
-        return std::min(static_cast<uint32_t>(place * static_cast<float>(size)), size - 1);
-    };
-    const MarkerTexels columns(getPixel(x), size, material.m_Marker.GetWidth());
-    const MarkerTexels rows(size - 1 - getPixel(y), size, material.m_Marker.GetHeight());
-    float share = 0;
-    for (uint32_t row = rows.m_Begin; row < rows.m_End; ++row) {
-        for (uint32_t column = columns.m_Begin; column < columns.m_End; ++column) {
-            if (material.m_Marker.Load(column, row)[3] >= kLimit) {
-                share += columns.GetShare(column) * rows.GetShare(row);
+    constexpr float kLeastShare = 0.38f;  // at one half, diagonals that are a texel wide would have gaps
+    std::vector<uint8_t> marks;
+    if (!marker.HasTexture()) {
+        return marks;
+    }
+    marks.reserve(size_t{size} * size);
+    for (uint32_t pixel = 0; pixel < size * size; ++pixel) {
+        const MarkerTexels columns(pixel % size, size, marker.GetWidth());
+        const MarkerTexels rows(size - 1 - pixel / size, size, marker.GetHeight());
+        float share = 0;
+        for (uint32_t row = rows.m_Begin; row < rows.m_End; ++row) {
+            for (uint32_t column = columns.m_Begin; column < columns.m_End; ++column) {
+                if (marker.Load(column, row)[3] >= kLimit) {
+                    share += columns.GetShare(column) * rows.GetShare(row);
+                }
             }
         }
+        marks.push_back(share > kLeastShare);
     }
-    constexpr float kLeastShare = 0.38f;  // at one half, diagonals that are a texel wide would have gaps
-    return share > kLeastShare;
+    if (std::ranges::find(marks, 0) == marks.end()) {
+        marks.clear();
+    }
+    return marks;
 }
+
+struct Constants {
+    explicit Constants(const vProgramInputs& inputs)
+        : m_Color(inputs.GetFloats<4>("u_DiffuseColor", {1, 1, 1, 1})),
+          m_Size(inputs.GetTexels(inputs.GetFloat("u_PointSize", 1), kLargest)),
+          m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
+          m_Clipping(inputs) {
+        if (inputs.HasOption("MarkerTexture")) {
+            m_Marks = FindMarks(inputs.GetTexture("markerTexture", "markerSampler"), m_Size);
+        }
+    }
+
+    static constexpr uint32_t kLargest = 4096;
+
+    Float4 m_Color;
+    uint32_t m_Size;
+    bool m_HasVertexColors;
+    std::vector<uint8_t> m_Marks;
+    vClippingPlanes m_Clipping;
+};
+
+// Points of a size in pixels, with the shape of their marker texture.
+class vPointProgram final : public vProgramOf<Constants> {
+public:
+    vPointProgram();
+    uint32_t GetClipDistanceCount(const void* constants) const override;
+    std::optional<Surface> GetSurface(const void* material) const override;
+    bool HasHoles(const vDrawValues& draw, bool isMark) const override;
+    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
+    void RunTexels(const void* constants, Texels& texels) const override;
+};
 
 }  // namespace
 
@@ -97,6 +105,12 @@ uint32_t vPointProgram::GetClipDistanceCount(const void* constants) const {
 
 std::optional<vMaterialProgram::Surface> vPointProgram::GetSurface(const void* material) const {
     return Surface{static_cast<const Constants*>(material)->m_Clipping.Get()};
+}
+
+bool vPointProgram::HasHoles(const vDrawValues& draw, bool isMark) const {
+    const auto& material = draw.GetMaterial<Constants>();
+    return !material.m_Marks.empty() ||
+           (isMark && (material.m_HasVertexColors || !(material.m_Color[3] > 0)));
 }
 
 void vPointProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
@@ -119,8 +133,16 @@ void vPointProgram::RunVertex(const void* constants, const VertexInput& input, V
 void vPointProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
     std::copy_n(texels.m_Varyings.begin(), 4, texels.m_Colors[0].begin());
-    for (uint32_t i = 0; i < texels.m_Count && material.m_Marker.HasTexture(); ++i) {
-        texels.m_IsDrawn[i] = HasMark(material, texels.m_PointX[i], texels.m_PointY[i]);
+    if (material.m_Marks.empty()) {
+        return;
+    }
+    const uint32_t size = material.m_Size;
+    const auto getPixel = [size](float place) {
+        return std::min(static_cast<uint32_t>(place * static_cast<float>(size)), size - 1);
+    };
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        texels.m_IsDrawn[i] =
+            material.m_Marks[getPixel(texels.m_PointY[i]) * size + getPixel(texels.m_PointX[i])];
     }
 }
 
