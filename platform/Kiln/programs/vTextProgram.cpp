@@ -37,23 +37,34 @@ struct Constants {
     bool m_HasDepthOfAnchor;
 };
 
-vTextureSampler::Place GetPlace(const float* varyings) {
-    return {varyings[0], varyings[1], 0, 0};
-}
-
-// A letter on the screen has one texel for each pixel of the picture, also where that is drawn larger than it
-// is shown: nothing between two texels is part of it.
-float GetCoverage(const Constants& material, const float* uv) {
-    if (!material.m_IsOnScreen) {
-        return material.m_Atlas.Sample(GetPlace(uv))[0];
-    }
-    const float x = uv[0] * static_cast<float>(material.m_Atlas.GetWidth());
-    const float y = uv[1] * static_cast<float>(material.m_Atlas.GetHeight());
-    return material.m_Atlas.Load(static_cast<uint32_t>(x), static_cast<uint32_t>(y))[0];
-}
-
 float ApplyGamma(const Constants& material, float coverage) {
     return material.m_Gamma == 1 ? coverage : std::pow(coverage, 1 / material.m_Gamma);
+}
+
+// Reads the coverage of a group of texels.
+void GetCoverages(const Constants& material, const vDrawProgram::Texels& texels,
+                  vDrawProgram::Texels::Each<float>& coverages) {
+    using Floats = vDrawProgram::Texels::Each<float>;
+    const float* u = texels.m_Varyings[0].data();
+    const float* v = texels.m_Varyings[1].data();
+    std::array<Floats, 2> centers;
+    if (material.m_IsOnScreen) {
+        // A letter on the screen has one texel for each pixel of the picture, also where that is drawn larger
+        // than it is shown: nothing between two texels is part of it.
+        const auto findCenters = [&](const float* places, uint32_t size, Floats& found) {
+            const auto scale = static_cast<float>(size);
+            for (uint32_t i = 0; i < texels.m_Count; ++i) {
+                found[i] = (static_cast<float>(static_cast<int32_t>(places[i] * scale)) + 0.5f) / scale;
+            }
+        };
+        findCenters(u, material.m_Atlas.GetWidth(), centers[0]);
+        findCenters(v, material.m_Atlas.GetHeight(), centers[1]);
+        u = centers[0].data();
+        v = centers[1].data();
+    }
+    std::array<Floats, 3> others;
+    material.m_Atlas.SampleGroup({u, v}, 0, texels.m_Count,
+                                 {coverages.data(), others[0].data(), others[1].data(), others[2].data()});
 }
 
 // How much of a texel lies inside the line where the field has the value.
@@ -90,9 +101,10 @@ public:
     void RunTexels(const void* constants, Texels& texels) const override;
 
 private:
-    bool _RunTexel(const Constants& material, const Texels& texels, const TexelInput& input,
-                   TexelOutput& output) const;
+    static void _Cover(const Constants& material, Texels& texels);
     static bool _BlendSubpixels(const Constants& material, const float* uv, TexelOutput& output);
+    static bool _BlendField(const Constants& material, const Texels& texels, const TexelInput& input,
+                            TexelOutput& output);
 
     const Kind m_Kind;
 };
@@ -146,23 +158,33 @@ bool vTextProgram::_BlendSubpixels(const Constants& material, const float* uv, T
 
 void vTextProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    if (m_Kind == Kind::Coverage) {
+        _Cover(material, texels);
+        return;
+    }
     RunEach(texels, [&](const TexelInput& input, TexelOutput& output) {
-        return _RunTexel(material, texels, input, output);
+        return m_Kind == Kind::Subpixels ? _BlendSubpixels(material, input.m_Varyings, output)
+                                         : _BlendField(material, texels, input, output);
     });
 }
 
-bool vTextProgram::_RunTexel(const Constants& material, const Texels& texels, const TexelInput& input,
-                             TexelOutput& output) const {
-    if (m_Kind == Kind::Subpixels) {
-        return _BlendSubpixels(material, input.m_Varyings, output);
+void vTextProgram::_Cover(const Constants& material, Texels& texels) {
+    auto& colors = texels.m_Colors[0];
+    GetCoverages(material, texels, colors[3]);
+    for (size_t c = 0; c < 3; ++c) {
+        std::fill_n(colors[c].begin(), texels.m_Count, material.m_Color[c]);
     }
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        colors[3][i] = ApplyGamma(material, colors[3][i]) * material.m_Color[3];
+        texels.m_IsDrawn[i] = colors[3][i] > 0;
+    }
+}
+
+bool vTextProgram::_BlendField(const Constants& material, const Texels& texels, const TexelInput& input,
+                               TexelOutput& output) {
     Float4& color = output.m_Color;
     color = material.m_Color;
-    if (m_Kind == Kind::Coverage) {
-        color[3] *= ApplyGamma(material, GetCoverage(material, input.m_Varyings));
-        return color[3] > 0;
-    }
-    const float sample = material.m_Atlas.Sample(::GetPlace(input.m_Varyings))[0];
+    const float sample = material.m_Atlas.Sample({input.m_Varyings[0], input.m_Varyings[1]})[0];
     constexpr float kEdge = 0.5f;
     const float softness = GetSoftness(material, texels, input.m_Number);
     const float inside = GetInside(sample, kEdge, softness);
