@@ -1317,6 +1317,22 @@ TEST_F(HostPictureTest, MarkersHaveTheSameShapeEverywhere) {
     }
 }
 
+// What is transparent is black.
+TEST_F(HostPictureTest, EnlargedImagesHaveNoDarkRim) {
+    KelPixelImage image(4, 4, RGBA_8BIT);
+    for (size_t row = 0; row < 4; ++row) {
+        uint8_t* const first = image.GetPixels() + 16 * row;
+        first[1] = first[3] = 255;
+    }
+    Draw([&](KelDrawRender& render) {
+        constexpr float anchor[] = {4, 4, 0};
+        render.ImmediateDraw3DImagePixel(anchor, &image, 0, 0, 1);
+    });
+    m_Adjust = [](KelSupport& support) { support.SetPointToPixelScale(1.25f); };
+    EXPECT_EQ(Look(), (Rows{"........", "........", ".GG.....", ".GG.....", ".GG.....", ".GG.....",
+                            ".GG.....", "........"}));
+}
+
 // Also in the middle of the picture, where four pixels meet.
 TEST_F(HostPictureTest, ASelectedMarkerKeepsItsShapeWithinItsOutline) {
     const auto marker = KelReference<Drawing>::Adopt(new Drawing([](KelDrawRender& render) {

@@ -34,6 +34,11 @@ void DrawQuad(const vVolBatchKey& key, float x, float y, float z, const TexCoord
     }
 }
 
+// That a side of an image takes.
+float GetPixels(int size, float scale) {
+    return std::max(std::round(static_cast<float>(size) * scale), 1.0f);
+}
+
 // Below which alpha a tested picture has holes. Recorded sessions keep the value they were captured with.
 double ReadAlphaThreshold() {
     constexpr const char* kLevel = "VISU_PIXMAP_TEXT_ALPHA_TEST";
@@ -157,8 +162,7 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
     material->SetParameterTexture("imageTexture", texture);
     const KelViewportRectangle area = _GetVisibleArea();
     material->SetParameterFloat2("Image_Viewport", area.m_Width, area.m_Height);
-    material->SetParameterFloat2("Image_Size", std::round(static_cast<float>(width) * scale),
-                                 std::round(static_cast<float>(height) * scale));
+    material->SetParameterFloat2("Image_Size", GetPixels(width, scale), GetPixels(height, scale));
     material->SetParameterFloat2("Image_Offset", offset.data());
 
     if (isBlended) {
@@ -176,9 +180,8 @@ void vVolRender::ImmediateDraw3DImagePixel(const float* xyz, const KelPixelImage
     if (!xyz || !image || !m_Tracker || !m_MaterialPool || !m_State.m_Viewpoint || !m_Support || !textures) {
         return;
     }
-    const float scale = m_Support->GetPointToPixelScale();
-    const auto copy = KelReference<KelPixelImage>::Adopt(image->CreateZoomedImage(double{scale}, 1));
-    if (!copy || copy->ConvertTo(RGBA_8BIT) != 0 || !copy->GetPixels()) {
+    const auto copy = KelReference<KelPixelImage>::Adopt(new KelPixelImage(*image));
+    if (copy->ConvertTo(RGBA_8BIT) != 0 || !copy->GetPixels()) {
         return;
     }
     int width = 0;
@@ -195,14 +198,13 @@ void vVolRender::ImmediateDraw3DImagePixel(const float* xyz, const KelPixelImage
     }
     textures->AddVolatileTexture(texture);
 
-    const auto imageWidth = static_cast<float>(width);
-    const auto imageHeight = static_cast<float>(height);
+    const float scale = m_Support->GetPointToPixelScale();
     vVolImageMaterialParams params;
     params.m_Texture = texture;
     params.m_Color = m_Color;
-    params.m_Size = {imageWidth, imageHeight};
-    params.m_Offset = {static_cast<float>(xOffset) * scale - (imageWidth * 0.5f + 0.5f),
-                       static_cast<float>(yOffset) * scale - (imageHeight * 0.5f + 0.5f)};
+    params.m_Size = {GetPixels(width, scale), GetPixels(height, scale)};
+    params.m_Offset = {static_cast<float>(xOffset) * scale - (params.m_Size[0] * 0.5f + 0.5f),
+                       static_cast<float>(yOffset) * scale - (params.m_Size[1] * 0.5f + 0.5f)};
     params.m_Alpha = alpha;
     m_MaterialPool->m_Options.Clear();
     vMaterial* const material = vVolImageMaterialCache::GetMaterial(

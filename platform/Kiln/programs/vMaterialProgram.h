@@ -91,6 +91,7 @@ public:
     std::vector<Texture> m_PassTextures;
     std::vector<uint32_t> m_Targets;  // textures that the pass draws into
     float m_PointScale = 1;           // texels of them that a pixel of the screen becomes
+    float m_PixelScale = 1;           // and one of the picture, which may be larger
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;
