@@ -263,6 +263,10 @@ vTextureSampler::vTextureSampler(const vTexturePart& part, const vSampler::Desc&
     m_Source = std::move(source);
 }
 
+bool vTextureSampler::HasLevels() const {
+    return m_Source && m_Source->m_Levels.size() > 1 && m_Sampler.MipFilter != vFilter::None;
+}
+
 uint32_t vTextureSampler::GetWidth() const {
     return m_Source ? m_Source->m_Levels[0].m_Width : 0;
 }

@@ -38,6 +38,8 @@ public:
     vTextureSampler(const vTexturePart& part, const vSampler::Desc& sampler, bool isTarget = false);
 
     bool HasTexture() const { return m_Source != nullptr; }
+    // Whether it samples smaller ones.
+    bool HasLevels() const;
     // Of the first level; 0 without texture.
     uint32_t GetWidth() const;
     uint32_t GetHeight() const;

@@ -28,6 +28,7 @@ struct Constants {
 class vSpriteProgram final : public vProgramOf<Constants> {
 public:
     vSpriteProgram();
+    uint32_t GetPlace(const void* constants) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     void RunTexels(const void* constants, Texels& texels) const override;
 };
@@ -44,26 +45,55 @@ void vSpriteProgram::RunVertex(const void* constants, const VertexInput& input, 
     std::copy_n(input.m_Attributes[eColor].begin(), 4, output.m_Varyings.begin() + eVertexColor);
 }
 
+uint32_t vSpriteProgram::GetPlace(const void* constants) const {
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    return material.m_Image.HasLevels() || material.m_Glyphs.HasLevels() ? uint32_t{eUV} : kNone;
+}
+
 void vSpriteProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    RunEach(texels, [&](const TexelInput& input, TexelOutput& output) {
-        Float4& color = output.m_Color;
-        std::copy_n(input.m_Varyings + eVertexColor, 4, color.begin());
-        const float* const uv = input.m_Varyings + eUV;
+    const bool hasNeighbours = GetPlace(constants) != kNone;
+    const auto getLayer = [&](uint32_t i) {
         constexpr float kMostLayers = 65536;
-        const float layer = uv[2] > 0 ? std::min(uv[2], kMostLayers) : 0;  // 0 for a NaN
-        const vTextureSampler::Place place = {uv[0], uv[1], 0, static_cast<uint32_t>(layer)};
-        if (material.m_Image.HasTexture()) {
-            const Float4 texel = material.m_Image.Sample(place);
-            for (size_t i = 0; i < (material.m_TakesAlpha ? 4 : 3); ++i) {
-                color[i] *= texel[i];
+        const float layer = texels.m_Varyings[eUV + 2][i];
+        return layer > 0 ? static_cast<uint32_t>(std::min(layer, kMostLayers)) : 0;  // 0 for a NaN
+    };
+    std::array<Texels::Each<float>, 4> samples;
+    const auto sample = [&](const vTextureSampler& texture) {
+        for (uint32_t first = 0, end = 1; first < texels.m_Count; ++end) {
+            if (end == texels.m_Count || getLayer(end) != getLayer(first)) {
+                const auto get = [&](const auto& values) { return values.data() + first; };
+                vTextureSampler::Places places = {get(texels.m_Varyings[eUV]),
+                                                  get(texels.m_Varyings[eUV + 1])};
+                if (hasNeighbours) {
+                    places.m_RightU = get(texels.m_PlacesRight[0]);
+                    places.m_RightV = get(texels.m_PlacesRight[1]);
+                    places.m_NextU = get(texels.m_PlacesNext[0]);
+                    places.m_NextV = get(texels.m_PlacesNext[1]);
+                }
+                texture.SampleGroup(
+                    places, getLayer(first), end - first,
+                    {&samples[0][first], &samples[1][first], &samples[2][first], &samples[3][first]});
+                first = end;
             }
         }
-        if (material.m_Glyphs.HasTexture()) {
-            color[3] *= material.m_Glyphs.Sample(place)[0];
+    };
+    const auto multiply = [&](size_t channel, const Texels::Each<float>& factors) {
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            texels.m_Colors[0][channel][i] *= factors[i];
         }
-        return true;
-    });
+    };
+    std::copy_n(texels.m_Varyings.begin() + eVertexColor, 4, texels.m_Colors[0].begin());
+    if (material.m_Image.HasTexture()) {
+        sample(material.m_Image);
+        for (size_t c = 0; c < (material.m_TakesAlpha ? 4 : 3); ++c) {
+            multiply(c, samples[c]);
+        }
+    }
+    if (material.m_Glyphs.HasTexture()) {
+        sample(material.m_Glyphs);
+        multiply(3, samples[0]);
+    }
 }
 
 const vMaterialProgram& GetSpriteProgram() {
