@@ -122,6 +122,14 @@ bool IsMixedByAlpha(const Target& state) {
            AlphaFactor::Find(state.m_SrcAlpha) && AlphaFactor::Find(state.m_DstAlpha);
 }
 
+bool NeedsSecondColor(const Target& state) {
+    const auto isOfSecond = [](uint32_t factor) {
+        return factor >= vBlendFactor::SecondColor && factor <= vBlendFactor::InverseSecondAlpha;
+    };
+    return isOfSecond(state.m_SrcColor) || isOfSecond(state.m_DstColor) || isOfSecond(state.m_SrcAlpha) ||
+           isOfSecond(state.m_DstAlpha);
+}
+
 // Of the source, when its alpha is 1.
 bool IsOneUnderOne(uint32_t factor) {
     return factor == vBlendFactor::One || factor == vBlendFactor::SourceAlpha;
@@ -304,6 +312,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
         color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
         color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
         color.m_IsAlphaOne = isAlphaOne && i == 0;
+        m_UsesSecondColor |= color.m_State.m_Blend && NeedsSecondColor(state);
         const bool isCopied = mask == kAllChannels && !color.m_State.m_Blend && !color.m_State.m_Logic;
         color.m_IsPlain = isCopied && !color.m_IsAlphaOne;
         const bool isAdded = color.m_State.m_Blend && !color.m_State.m_Logic &&
@@ -495,12 +504,12 @@ void vDrawOutput::_WriteSimple(const Color& color, const vDrawProgram::Texels& t
     }
 }
 
-void vDrawOutput::WriteColor(int32_t x, int32_t y, const Float4& color, const Float4& secondColor) const {
-    for (uint32_t i = 0; i < m_ColorCount; ++i) {
-        const Color& target = m_Colors[i];
-        _WriteColor(target, target.m_Image.GetTexel(x, y), target.m_Index == 0 ? color : Float4{},
-                    secondColor);
-    }
+bool vDrawOutput::MixesLike(const vDrawOutput& other) const {
+    return std::equal(m_Colors.begin(), m_Colors.begin() + m_ColorCount, other.m_Colors.begin(),
+                      other.m_Colors.begin() + other.m_ColorCount, [](const Color& a, const Color& b) {
+                          return a.m_Index == b.m_Index && a.m_IsAlphaOne == b.m_IsAlphaOne &&
+                                 a.m_State == b.m_State;
+                      });
 }
 
 void vDrawOutput::_WriteColor(const Color& color, uint8_t* texel, const Float4& given,

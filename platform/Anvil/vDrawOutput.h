@@ -142,11 +142,12 @@ public:
     void WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
                      const vSurfaceTexels& surfaces) const;
     void WriteColors(const vDrawProgram::Texels& texels) const;
-    // Of one texel; further targets get 0.
+    bool WritesDepth() const { return m_WritesDepth; }
     void WriteDepth(int32_t x, int32_t y, float depth, double place, const vSurfaceTexel::Slopes& slopes,
                     const vSurfaceTexels& surfaces) const;
-    void WriteColor(int32_t x, int32_t y, const vDrawProgram::Float4& color,
-                    const vDrawProgram::Float4& secondColor) const;
+    // Whether it writes the colours of a group in the same way.
+    bool MixesLike(const vDrawOutput& other) const;
+    bool UsesSecondColor() const { return m_UsesSecondColor; }
 
 private:
     struct Color {
@@ -201,6 +202,7 @@ private:
     std::array<Color, vDrawProgram::kMaxTargets> m_Colors;
     uint32_t m_ColorCount = 0;
     uint32_t m_UsedColors = 1;
+    bool m_UsesSecondColor = false;
 };
 
 inline bool vDrawOutput::_Compares(uint32_t comparison, uint32_t value, uint32_t stored) {

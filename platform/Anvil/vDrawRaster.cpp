@@ -272,9 +272,7 @@ void vDrawRaster::_RunGroup() {
         draw.m_Program->RunTexels(draw.m_Constants.get(), m_Group);
     }
     if (m_State->m_IsSorted) {
-        for (uint32_t i = 0; i < m_Group.m_Count; ++i) {
-            _AddSorted(i);
-        }
+        _AddSorted();
     } else {
         if (!m_State->m_FillsGroups) {
             output.WriteDepths(m_Group, 0, m_Surfaces);
@@ -534,27 +532,34 @@ double vDrawRaster::_GetTolerance(double place, float second, float third, doubl
     return slope * kMove + std::min(place, 1 - place) * kRounding + m_Rounding * inverseW * inverseW;
 }
 
-void vDrawRaster::_AddSorted(uint32_t number) {
-    const double place = m_Group.m_Places[number];
-    const double tolerance = m_Group.m_Tolerances[number];
-    if (m_Group.m_IsDrawn[number] == 0 || !std::isfinite(place) || !std::isfinite(tolerance)) {
-        return;  // it has no place among the others
-    }
+void vDrawRaster::_AddSorted() {
     if (m_LastSorted.empty()) {
         m_LastSorted.assign(
             static_cast<size_t>(m_Tile.m_Right - m_Tile.m_Left) * (m_Tile.m_Bottom - m_Tile.m_Top), kNone);
+        m_SortedTexels.reserve(2 * m_LastSorted.size());
     }
-    const auto texel = static_cast<uint32_t>(m_SortedTexels.size());
-    m_SortedTexels.push_back({m_State, m_Group.m_X[number], m_Group.m_Y[number], place - tolerance,
-                              place + tolerance, m_Group.m_Depths[number], kNone,
-                              m_Group.m_Faces[number]->m_IsFront, m_Group.GetColor(number),
-                              m_Group.GetSecondColor(number)});
-    m_SortedTexels.back().m_Previous = std::exchange(_GetLastSorted(m_SortedTexels.back()), texel);
+    for (uint32_t i = 0; i < m_Group.m_Count; ++i) {
+        const double place = m_Group.m_Places[i];
+        const auto tolerance = static_cast<float>(m_Group.m_Tolerances[i]);
+        if (m_Group.m_IsDrawn[i] == 0 || !std::isfinite(place) || !std::isfinite(tolerance)) {
+            continue;  // it has no place among the others
+        }
+        const auto number = static_cast<uint32_t>(m_SortedTexels.size());
+        SortedTexel& texel = m_SortedTexels.emplace_back(
+            SortedTexel{m_State, place, tolerance, m_Group.m_Depths[i],
+                        static_cast<uint32_t>(m_Group.m_X[i] - m_Tile.m_Left) & 0xFFFF,
+                        static_cast<uint32_t>(m_Group.m_Y[i] - m_Tile.m_Top) & 0x7FFF,
+                        m_Group.m_Faces[i]->m_IsFront, kNone, m_Group.GetColor(i)});
+        texel.m_Next = std::exchange(_GetLastSorted(texel), number);
+        if (m_State->m_Output.UsesSecondColor()) {
+            m_SecondColors.resize(number + 1);
+            m_SecondColors[number] = m_Group.GetSecondColor(i);
+        }
+    }
 }
 
 uint32_t& vDrawRaster::_GetLastSorted(const SortedTexel& texel) {
-    const int32_t width = m_Tile.m_Right - m_Tile.m_Left;
-    return m_LastSorted[static_cast<size_t>((texel.m_Y - m_Tile.m_Top) * width + texel.m_X - m_Tile.m_Left)];
+    return m_LastSorted[texel.m_Y * static_cast<size_t>(m_Tile.m_Right - m_Tile.m_Left) + texel.m_X];
 }
 
 void vDrawRaster::Finish() {
@@ -562,28 +567,89 @@ void vDrawRaster::Finish() {
     _WriteSorted();
 }
 
+// Place by place, but many at once: a group has the farthest texel of each that isn't written yet.
 void vDrawRaster::_WriteSorted() {
-    for (const SortedTexel& first : m_SortedTexels) {
-        m_Layers.clear();
-        for (uint32_t i = std::exchange(_GetLastSorted(first), kNone); i != kNone;
-             i = m_SortedTexels[i].m_Previous) {
-            const SortedTexel& texel = m_SortedTexels[i];
-            m_Layers.push_back({texel.m_Nearest, texel.m_Farthest, !texel.m_IsFrontFace, i});
+    for (size_t i = 1; i < m_Group.m_Colors.size(); ++i) {
+        m_Group.m_Colors[i] = {};
+    }
+    m_Group.m_IsDrawn.fill(1);
+    std::array<uint32_t, Group::kMost> texels;
+    size_t count = 0;
+    for (size_t i = 0; count > 0 || i < m_SortedTexels.size();) {
+        for (; count < texels.size() && i < m_SortedTexels.size(); ++i) {
+            const uint32_t last = std::exchange(_GetLastSorted(m_SortedTexels[i]), kNone);
+            if (last != kNone) {
+                texels[count++] = _PutInOrder(last);
+            }
         }
-        _SortLayers();
-        for (const Layer& layer : m_Layers) {
-            const SortedTexel& texel = m_SortedTexels[layer.m_Texel];
-            const vDrawOutput& target = texel.m_State->m_Output;
-            const double place = (texel.m_Nearest + texel.m_Farthest) / 2;
-            if (!target.IsTestedLast() ||
-                target.Test(texel.m_X, texel.m_Y, texel.m_IsFrontFace, {texel.m_Depth, place, 0, 0, 0, {}},
-                            texel.m_Farthest - texel.m_Nearest, m_Surfaces)) {
-                target.WriteDepth(texel.m_X, texel.m_Y, texel.m_Depth, place, {}, m_Surfaces);
-                target.WriteColor(texel.m_X, texel.m_Y, texel.m_Color, texel.m_SecondColor);
+        count = _WriteFarthest({texels.data(), count});
+    }
+    m_SortedTexels.clear();
+    m_SecondColors.clear();
+}
+
+size_t vDrawRaster::_WriteFarthest(std::span<uint32_t> texels) {
+    size_t left = 0;
+    const vDrawOutput* output = nullptr;  // of those in the group
+    const auto writeColors = [&] {
+        if (m_Group.m_Count > 0) {
+            output->WriteColors(m_Group);
+            m_Group.m_Count = 0;
+        }
+    };
+    for (const uint32_t number : texels) {
+        const SortedTexel& texel = m_SortedTexels[number];
+        const int32_t x = m_Tile.m_Left + static_cast<int32_t>(texel.m_X);
+        const int32_t y = m_Tile.m_Top + static_cast<int32_t>(texel.m_Y);
+        if (texel.m_Next != kNone) {
+            texels[left++] = texel.m_Next;
+        }
+        const vDrawOutput& target = texel.m_State->m_Output;
+        if (target.IsTestedLast() &&
+            !target.Test(x, y, texel.m_IsFrontFace != 0, {texel.m_Depth, texel.m_Place, 0, 0, 0, {}},
+                         2 * double{texel.m_Tolerance}, m_Surfaces)) {
+            continue;
+        }
+        if (target.WritesDepth()) {
+            target.WriteDepth(x, y, texel.m_Depth, texel.m_Place, {}, m_Surfaces);
+        }
+        if (&target != output) {
+            if (output != nullptr && !target.MixesLike(*output)) {
+                writeColors();
+            }
+            output = &target;
+        }
+        const uint32_t i = m_Group.m_Count++;
+        m_Group.m_X[i] = x;
+        m_Group.m_Y[i] = y;
+        m_Group.SetColor(i, texel.m_Color);
+        if (target.UsesSecondColor()) {
+            for (size_t c = 0; c < texel.m_Color.size(); ++c) {
+                m_Group.m_SecondColor[c][i] = m_SecondColors[number][c];
             }
         }
     }
-    m_SortedTexels.clear();
+    writeColors();
+    return left;
+}
+
+uint32_t vDrawRaster::_PutInOrder(uint32_t last) {
+    if (m_SortedTexels[last].m_Next == kNone) {
+        return last;
+    }
+    m_Layers.clear();
+    for (uint32_t i = last; i != kNone; i = m_SortedTexels[i].m_Next) {
+        const SortedTexel& texel = m_SortedTexels[i];
+        m_Layers.push_back({texel.m_Place - texel.m_Tolerance, texel.m_Place + texel.m_Tolerance,
+                            texel.m_IsFrontFace == 0, i});
+    }
+    _SortLayers();
+    uint32_t next = kNone;
+    for (size_t i = m_Layers.size(); i-- > 0;) {
+        m_SortedTexels[m_Layers[i].m_Texel].m_Next = next;
+        next = m_Layers[i].m_Texel;
+    }
+    return next;
 }
 
 // At the outline of a part its front meets its back. They share the corners there, so that the depths tell
@@ -610,10 +676,12 @@ void vDrawRaster::_SortLayers() {
             limit = std::max(limit, m_Layers[i].m_Nearest);
             end = std::max(end, i + 1);
         }
-        const std::span group(m_Layers.begin() + begin, end - begin);
-        std::ranges::sort(group, {}, getRank);
-        if (_IsFrontBehindItsBack(group)) {
-            std::swap(group[0], group[1]);
+        if (end - begin > 1) {
+            const std::span group(m_Layers.begin() + begin, end - begin);
+            std::ranges::sort(group, {}, getRank);
+            if (_IsFrontBehindItsBack(group)) {
+                std::swap(group[0], group[1]);
+            }
         }
         // Others can't come before the last one that keeps them back.
         begin = end;

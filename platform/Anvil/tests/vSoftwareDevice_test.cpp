@@ -714,6 +714,29 @@ TEST_F(vSoftwareDeviceTest, BlendsFromTheFarthestToTheNearest) {
     EXPECT_EQ(GetRed(0, 0), (4 / 2 + 8) / 4.0f + 4 / 2);
 }
 
+// They are blended at once, however different their draws are.
+TEST_F(vSoftwareDeviceTest, SortedTexelsAreBlendedAsTheirOwnDrawsSay) {
+    AddDepth(F::D32F);
+    m_Output.m_IsSortedByDepth = true;
+    m_Draw.m_DepthStencil.m_DepthWrite = 0;
+    const std::vector<Vertex> near = {
+        {At(0, 0), {4, 0, 0, 1}}, {At(16, 0), {4, 0, 0, 1}}, {At(0, 16), {4, 0, 0, 1}}};
+    std::vector<Vertex> far = {
+        {At(4, 0, 0.5f), {8, 0, 0, 1}}, {At(20, 0, 0.5f), {8, 0, 0, 1}}, {At(4, 16, 0.5f), {8, 0, 0, 1}}};
+    vCommandList commands;
+    commands.Append({{}, vDrawCommand{3, 0}});
+    m_Draw.m_Commands = &commands;
+    std::vector<Device::Draw> draws;
+    SetBlend(12, 13);  // by the program's second colour, which is a quarter
+    vGraphicsCore::CreateMesh(nullptr, DescribeMesh(T::TriangleList, near), m_Draw.m_Mesh);
+    draws.push_back(m_Draw);
+    SetBlend(1, 1);
+    vGraphicsCore::CreateMesh(nullptr, DescribeMesh(T::TriangleList, far), m_Draw.m_Mesh);
+    draws.push_back(m_Draw);
+    Device::Run(m_Output, draws);
+    EXPECT_EQ(TakeRows()[0], "11117777");
+}
+
 TEST_F(vSoftwareDeviceTest, WhereTwoFacesOfADrawMeetTheNearerOneStaysInFront) {
     AddDepth(F::D32F);
     m_Output.m_IsSortedByDepth = true;
