@@ -1,4 +1,5 @@
 #include <Anvil/vByteSampler.h>
+#include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
 #include <bit>
@@ -129,17 +130,18 @@ bool vByteSampler::SampleGroup(const vTextureSampler::Places& places, uint32_t l
     if (!_FindLevels(places, count, levels)) {
         return false;
     }
-    std::array<Taps, vTextureSampler::kGroup> taps;
-    for (uint32_t i = 0; i < count; ++i) {
-        taps[i] = _FindTaps(m_Pairs[levels.m_Pairs[i / 4][i % 4]], places.m_U[i], places.m_V[i]);
-    }
+    Taps taps;
+    KelRunWideLoop(
+        [](const vByteSampler* sampler, const vTextureSampler::Places* from, const GroupLevels* ofGroup,
+           uint32_t size, Taps* to) { sampler->_FindTaps(*from, *ofGroup, size, *to); },
+        this, &places, &levels, count, &taps);
     const uint64_t image = std::min<uint64_t>(layer, m_LastLayer);
     if (m_TexelSize == 4) {
-        _MixTexels<4>(levels, taps.data(), image, count, colors);
+        _MixTexels<4>(levels, taps, image, count, colors);
     } else if (m_TexelSize == 3) {
-        _MixTexels<3>(levels, taps.data(), image, count, colors);
+        _MixTexels<3>(levels, taps, image, count, colors);
     } else {
-        _MixTexels<1>(levels, taps.data(), image, count, colors);
+        _MixTexels<1>(levels, taps, image, count, colors);
     }
     return true;
 }
@@ -184,38 +186,64 @@ bool vByteSampler::_FindLevels(const vTextureSampler::Places& places, uint32_t c
     return IsAll(isNear);
 }
 
-vByteSampler::Taps vByteSampler::_FindTaps(const LevelPair& pair, float u, float v) {
-    Floats steps = Convert<Floats>(Floor(Floats{u, v, u, v} * pair.m_Scales - pair.m_Offsets));
-    steps -= Convert<Floats>(Convert<Ints>(steps * pair.m_Frequencies)) * pair.m_Periods;
-    steps += steps < 0 ? pair.m_Periods : Floats{};
-    steps = Min(Max(Min(steps, pair.m_Folds - steps), Floats{}), pair.m_LastPlaces);
-    const Ints place = Convert<Ints>(steps);
-    Ints first = place >> 8;
-    first -= (first >= pair.m_Sizes) & pair.m_Sizes;
-    Ints second = first + 1;
-    second -= (second >= pair.m_Sizes) & pair.m_Sizes;
-    return {first, second, place & pair.m_WeightMask};
+inline void vByteSampler::_FindTaps(const vTextureSampler::Places& places, const GroupLevels& levels,
+                                    uint32_t count, Taps& taps) const {
+    const auto pairs = std::bit_cast<Taps::Each>(levels.m_Pairs);
+    const int last = levels.m_IsBetween ? 4 : 2;
+    // Neighbouring texels mostly show the same levels.
+    for (uint32_t begin = 0, end = 0; begin < count; begin = end) {
+        while (end < count && pairs[end] == pairs[begin]) {
+            ++end;
+        }
+        const LevelPair& pair = m_Pairs[pairs[begin]];
+        for (int c = 0; c < last; ++c) {
+            const float* const coordinates = c % 2 == 0 ? places.m_U : places.m_V;
+            const float scale = pair.m_Scales[c];
+            const float offset = pair.m_Offsets[c];
+            const float period = pair.m_Periods[c];
+            const float frequency = pair.m_Frequencies[c];
+            const float fold = pair.m_Folds[c];
+            const float lastPlace = pair.m_LastPlaces[c];
+            const int32_t size = pair.m_Sizes[c];
+            const int32_t weightMask = pair.m_WeightMask[c];
+            for (uint32_t i = begin; i < end; ++i) {
+                const float exact = coordinates[i] * scale - offset;
+                const auto towardsZero = static_cast<int32_t>(exact);
+                const bool isBelow = static_cast<float>(towardsZero) > exact;
+                float steps = static_cast<float>(towardsZero - isBelow);
+                steps -= static_cast<float>(static_cast<int32_t>(steps * frequency)) * period;
+                steps += steps < 0 ? period : 0;
+                steps = fold - steps < steps ? fold - steps : steps;
+                steps = steps > 0 ? steps : 0;
+                const auto place = static_cast<int32_t>(steps < lastPlace ? steps : lastPlace);
+                const int32_t first = (place >> 8) >= size ? (place >> 8) - size : place >> 8;
+                taps.m_First[c][i] = first;
+                taps.m_Second[c][i] = first + 1 >= size ? first + 1 - size : first + 1;
+                taps.m_Weights[c][i] = place & weightMask;
+            }
+        }
+    }
 }
 
 template <uint32_t texelSize>
-void vByteSampler::_MixTexels(const GroupLevels& levels, const Taps* taps, uint64_t image, uint32_t count,
+void vByteSampler::_MixTexels(const GroupLevels& levels, const Taps& taps, uint64_t image, uint32_t count,
                               const std::array<float*, 4>& colors) const {
     for (uint32_t i = 0; i < count; i += 4) {
         const uint32_t some = std::min(count - i, 4u);
         std::array<Floats, 4> texels = {};
         for (uint32_t k = 0; k < some; ++k) {
             const LevelPair& pair = m_Pairs[levels.m_Pairs[i / 4][k]];
-            const Taps& tap = taps[i + k];
+            const uint32_t number = i + k;
             const auto mix = [&](int l) {
                 const uint8_t* const texel = pair.m_Texels[l] + image * pair.m_ImageSizes[l];
                 const uint8_t* const row =
-                    texel + static_cast<size_t>(tap.m_First[2 * l + 1]) * pair.m_RowSizes[l];
+                    texel + static_cast<size_t>(taps.m_First[2 * l + 1][number]) * pair.m_RowSizes[l];
                 const uint8_t* const next =
-                    texel + static_cast<size_t>(tap.m_Second[2 * l + 1]) * pair.m_RowSizes[l];
-                const size_t left = static_cast<size_t>(tap.m_First[2 * l]) * texelSize;
-                const size_t right = static_cast<size_t>(tap.m_Second[2 * l]) * texelSize;
+                    texel + static_cast<size_t>(taps.m_Second[2 * l + 1][number]) * pair.m_RowSizes[l];
+                const size_t left = static_cast<size_t>(taps.m_First[2 * l][number]) * texelSize;
+                const size_t right = static_cast<size_t>(taps.m_Second[2 * l][number]) * texelSize;
                 return Mix(Words{Load(row + left), Load(row + right), Load(next + left), Load(next + right)},
-                           tap.m_Weights[2 * l], tap.m_Weights[2 * l + 1]);
+                           taps.m_Weights[2 * l][number], taps.m_Weights[2 * l + 1][number]);
             };
             texels[k] = mix(0);
             if (levels.m_IsBetween) {

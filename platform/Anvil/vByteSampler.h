@@ -56,20 +56,23 @@ private:
         bool m_IsBetween;  // some have a weight
     };
 
-    // The texels that a place lies between, in the order of LevelPair. Weights in steps.
+    // The texels that places lie between, for each value of LevelPair. Weights in steps.
     struct Taps {
-        Ints m_First;
-        Ints m_Second;
-        Ints m_Weights;
+        using Each = std::array<int32_t, vTextureSampler::kGroup>;
+
+        std::array<Each, 4> m_First;
+        std::array<Each, 4> m_Second;
+        std::array<Each, 4> m_Weights;
     };
 
     vByteSampler() = default;
     void _AddPair(const Level& first, const Level& second, vFilter::Type filter,
                   const vSampler::Desc& sampler);
     bool _FindLevels(const vTextureSampler::Places& places, uint32_t count, GroupLevels& levels) const;
-    static Taps _FindTaps(const LevelPair& pair, float u, float v);
+    void _FindTaps(const vTextureSampler::Places& places, const GroupLevels& levels, uint32_t count,
+                   Taps& taps) const;
     template <uint32_t texelSize>
-    void _MixTexels(const GroupLevels& levels, const Taps* taps, uint64_t image, uint32_t count,
+    void _MixTexels(const GroupLevels& levels, const Taps& taps, uint64_t image, uint32_t count,
                     const std::array<float*, 4>& colors) const;
 
     std::vector<LevelPair> m_Pairs;  // the first one for texels that are enlarged

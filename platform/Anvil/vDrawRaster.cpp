@@ -180,7 +180,7 @@ void vDrawRaster::_EndPrimitive() {
         m_Group.m_Faces[i] = &face;
         m_Group.m_Slopes[i] = m_Slopes;
     }
-    _FindValues();
+    KelRunWideLoop([](vDrawRaster* raster) { raster->_FindValues(); }, this);
     if (m_Primitive->m_Kind == vDrawChunk::Kind::Point) {
         _FindPointPlaces();
     }
@@ -217,7 +217,7 @@ void vDrawRaster::_LeaveOutCut() {
     }
 }
 
-void vDrawRaster::_FindValues() {
+inline void vDrawRaster::_FindValues() {
     Group& group = m_Group;
     const uint32_t first = m_First;
     const uint32_t end = group.m_Count;
