@@ -136,6 +136,11 @@ bool IsOneUnderOne(uint32_t factor) {
 }
 
 struct AlphaMix {
+    // Whether what was there stays as it is when the source's alpha is 0.
+    bool LeavesUnderZero() const {
+        return m_SourceColor.m_Start == 0 && m_StoredColor.m_Start == 1 && m_StoredAlpha.m_Start == 1;
+    }
+
     AlphaFactor m_SourceColor;
     AlphaFactor m_StoredColor;
     AlphaFactor m_SourceAlpha;
@@ -452,11 +457,11 @@ void vDrawOutput::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t fi
     }
 }
 
-void vDrawOutput::WriteColors(const vDrawProgram::Texels& texels) const {
+void vDrawOutput::WriteColors(const vDrawProgram::Texels& texels, bool hasOneColor) const {
     for (uint32_t k = 0; k < m_ColorCount; ++k) {
         const Color& color = m_Colors[k];
         if (color.m_IsSimple) {
-            _WriteSimple(color, texels);
+            _WriteSimple(color, texels, hasOneColor);
             continue;
         }
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
@@ -468,23 +473,35 @@ void vDrawOutput::WriteColors(const vDrawProgram::Texels& texels) const {
     }
 }
 
-void vDrawOutput::_WriteSimple(const Color& color, const vDrawProgram::Texels& texels) {
+void vDrawOutput::_WriteSimple(const Color& color, const vDrawProgram::Texels& texels, bool hasOneColor) {
     const Colors& colors = texels.m_Colors[color.m_Index];
     Texels::Each<uint32_t> bytes;
     const uint32_t redBits = color.m_Image.m_Format == Format::BGRA8 ? 16 : 0;
-    const auto getTexel = [&](uint32_t i) { return color.m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]); };
-    const auto isOpaque = [](float alpha) { return alpha >= 1; };
-    if (color.m_State.m_Blend == 0 ||
-        (color.m_IsReplacedUnderOne &&
-         std::all_of(colors[3].begin(), colors[3].begin() + texels.m_Count, isOpaque))) {
-        for (uint32_t i = 0; i < texels.m_Count; i += 4) {
+    // A copy, which what is written can't change: it stays in registers.
+    const vDrawTargets::Image image = color.m_Image;
+    const auto getTexel = [&](uint32_t i) { return image.GetTexel(texels.m_X[i], texels.m_Y[i]); };
+    const uint32_t colorCount = hasOneColor ? 1 : texels.m_Count;
+    uint32_t mixedCount = 0;
+    uint32_t seenCount = 0;
+    for (uint32_t i = 0; i < colorCount; ++i) {
+        mixedCount += !(colors[3][i] >= 1);
+        seenCount += colors[3][i] > 0;
+    }
+    if (color.m_State.m_Blend == 0 || (color.m_IsReplacedUnderOne && mixedCount == 0)) {
+        for (uint32_t i = 0; i < colorCount; i += 4) {
             const Ints some = ToBytes(colors, i, redBits);
             std::memcpy(&bytes[i], &some, sizeof(some));
+        }
+        if (hasOneColor) {
+            bytes.fill(bytes[0]);
         }
     } else {
         const Target& state = color.m_State;
         const AlphaMix mix = {*AlphaFactor::Find(state.m_SrcColor), *AlphaFactor::Find(state.m_DstColor),
                               *AlphaFactor::Find(state.m_SrcAlpha), *AlphaFactor::Find(state.m_DstAlpha)};
+        if (seenCount == 0 && !color.m_IsAlphaOne && mix.LeavesUnderZero()) {
+            return;
+        }
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
             std::memcpy(&bytes[i], getTexel(i), sizeof(uint32_t));
         }
@@ -496,7 +513,8 @@ void vDrawOutput::_WriteSimple(const Color& color, const vDrawProgram::Texels& t
         }
     }
     const uint32_t alphaOne = color.m_IsAlphaOne ? 0xFF000000 : 0;
-    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+    const uint32_t count = texels.m_Count;
+    for (uint32_t i = 0; i < count; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
             const uint32_t texel = bytes[i] | alphaOne;
             std::memcpy(getTexel(i), &texel, sizeof(texel));

@@ -141,7 +141,8 @@ public:
     // Of the group's texels that are drawn, from the first one on.
     void WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
                      const vSurfaceTexels& surfaces) const;
-    void WriteColors(const vDrawProgram::Texels& texels) const;
+    // hasOneColor: all have that of the first one.
+    void WriteColors(const vDrawProgram::Texels& texels, bool hasOneColor = false) const;
     bool WritesDepth() const { return m_WritesDepth; }
     void WriteDepth(int32_t x, int32_t y, float depth, double place, const vSurfaceTexel::Slopes& slopes,
                     const vSurfaceTexels& surfaces) const;
@@ -184,7 +185,7 @@ private:
     void _WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
                         const vSurfaceTexels& surfaces) const;
     bool _TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const;
-    static void _WriteSimple(const Color& color, const vDrawProgram::Texels& texels);
+    static void _WriteSimple(const Color& color, const vDrawProgram::Texels& texels, bool hasOneColor);
     static void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::Float4& given,
                             const vDrawProgram::Float4& secondColor);
 

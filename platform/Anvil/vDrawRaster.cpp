@@ -218,6 +218,9 @@ void vDrawRaster::_LeaveOutCut() {
 }
 
 inline void vDrawRaster::_FindValues() {
+    if (m_State->m_VaryingCount == 0) {
+        return;
+    }
     Group& group = m_Group;
     const uint32_t first = m_First;
     const uint32_t end = group.m_Count;
@@ -277,7 +280,8 @@ void vDrawRaster::_RunGroup() {
         if (!m_State->m_FillsGroups) {
             output.WriteDepths(m_Group, 0, m_Surfaces);
         }
-        output.WriteColors(m_Group);
+        // What a program is given for each texel are its varyings: without them it has one colour.
+        output.WriteColors(m_Group, m_State->m_VaryingCount == 0);
     }
     m_Group.m_Count = m_Group.m_FaceCount = m_First = 0;
 }

@@ -349,6 +349,9 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
         return;
     }
     fill(colors, color);
+    if (texels.m_VaryingCount == 0 && !material.m_IsAlphaTested) {
+        return;
+    }
     Colors ambient;
     if (material.m_HasVertexColors) {
         std::copy_n(texels.m_Varyings.begin() + eVertexColor, 3, colors.begin());
