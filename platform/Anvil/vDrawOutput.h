@@ -141,6 +141,13 @@ public:
     // Of the group's texels that are drawn, from the first one on.
     void WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
                      const vSurfaceTexels& surfaces) const;
+    // Has the processor fetch what WriteColors needs, while the program runs.
+    [[gnu::always_inline]] void FetchColors(const vDrawProgram::Texels& texels) const {
+        constexpr uint32_t kStep = 8;
+        for (uint32_t i = 0; i < texels.m_Count && m_ColorCount > 0; i += kStep) {
+            __builtin_prefetch(m_Colors[0].m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]), 1);
+        }
+    }
     // hasOneColor: all have that of the first one.
     void WriteColors(const vDrawProgram::Texels& texels, bool hasOneColor = false) const;
     bool WritesDepth() const { return m_WritesDepth; }

@@ -263,6 +263,7 @@ void vDrawRaster::_RunGroup() {
     }
     const vDrawOutput& output = m_State->m_Output;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
+    output.FetchColors(m_Group);
     m_Group.m_VaryingCount = m_State->m_VaryingCount;
     for (uint32_t i = 1; i < output.GetUsedColors(); ++i) {
         m_Group.m_Colors[i] = {};
@@ -537,25 +538,30 @@ double vDrawRaster::_GetTolerance(double place, float second, float third, doubl
 }
 
 void vDrawRaster::_AddSorted() {
+    if (m_State->m_Output.WritesNothing()) {
+        return;  // its program keeps what it finds
+    }
     if (m_LastSorted.empty()) {
         m_LastSorted.assign(
             static_cast<size_t>(m_Tile.m_Right - m_Tile.m_Left) * (m_Tile.m_Bottom - m_Tile.m_Top), kNone);
         m_SortedTexels.reserve(2 * m_LastSorted.size());
     }
-    for (uint32_t i = 0; i < m_Group.m_Count; ++i) {
+    const auto [left, top, right, bottom] = m_Tile;
+    const bool usesSecondColor = m_State->m_Output.UsesSecondColor();
+    for (uint32_t i = 0, count = m_Group.m_Count; i < count; ++i) {
         const double place = m_Group.m_Places[i];
         const auto tolerance = static_cast<float>(m_Group.m_Tolerances[i]);
         if (m_Group.m_IsDrawn[i] == 0 || !std::isfinite(place) || !std::isfinite(tolerance)) {
             continue;  // it has no place among the others
         }
         const auto number = static_cast<uint32_t>(m_SortedTexels.size());
-        SortedTexel& texel = m_SortedTexels.emplace_back(
-            SortedTexel{m_State, place, tolerance, m_Group.m_Depths[i],
-                        static_cast<uint32_t>(m_Group.m_X[i] - m_Tile.m_Left) & 0xFFFF,
-                        static_cast<uint32_t>(m_Group.m_Y[i] - m_Tile.m_Top) & 0x7FFF,
-                        m_Group.m_Faces[i]->m_IsFront, kNone, m_Group.GetColor(i)});
-        texel.m_Next = std::exchange(_GetLastSorted(texel), number);
-        if (m_State->m_Output.UsesSecondColor()) {
+        const auto x = static_cast<uint32_t>(m_Group.m_X[i] - left);
+        const auto y = static_cast<uint32_t>(m_Group.m_Y[i] - top);
+        uint32_t& last = m_LastSorted[y * static_cast<size_t>(right - left) + x];
+        m_SortedTexels.push_back({m_State, place, tolerance, m_Group.m_Depths[i], x & 0xFFFF, y & 0x7FFF,
+                                  m_Group.m_Faces[i]->m_IsFront, std::exchange(last, number),
+                                  m_Group.GetColor(i)});
+        if (usesSecondColor) {
             m_SecondColors.resize(number + 1);
             m_SecondColors[number] = m_Group.GetSecondColor(i);
         }
@@ -676,16 +682,19 @@ void vDrawRaster::_SortLayers() {
     size_t begin = 0;
     for (size_t end = 0; begin < m_Layers.size();) {
         double limit = m_Layers[begin].m_Nearest;
+        const size_t next = begin + 1;
+        if (end <= next && (next == m_Layers.size() || m_Layers[next].m_Farthest < limit)) {
+            begin = next;  // nothing lies close to it, as usual
+            continue;
+        }
         for (size_t i = begin; i < m_Layers.size() && (i < end || m_Layers[i].m_Farthest >= limit); ++i) {
             limit = std::max(limit, m_Layers[i].m_Nearest);
             end = std::max(end, i + 1);
         }
-        if (end - begin > 1) {
-            const std::span group(m_Layers.begin() + begin, end - begin);
-            std::ranges::sort(group, {}, getRank);
-            if (_IsFrontBehindItsBack(group)) {
-                std::swap(group[0], group[1]);
-            }
+        const std::span group(m_Layers.begin() + begin, end - begin);
+        std::ranges::sort(group, {}, getRank);
+        if (_IsFrontBehindItsBack(group)) {
+            std::swap(group[0], group[1]);
         }
         // Others can't come before the last one that keeps them back.
         begin = end;
