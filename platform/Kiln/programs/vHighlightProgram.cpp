@@ -18,23 +18,22 @@ struct Constants {
         m_Scan[3] = inputs.GetFloat("u_ScanEffectIntensity");
     }
 
-    // Colours of `count` texels from (x, y) on, at most kPart.
-    void DrawPart(int x, int y, size_t count, Float4* colors) const {
+    // Colours those texels from `first` on that have something to show. They lie at (x, y) and right of it.
+    void DrawPart(int x, int y, uint32_t first, uint32_t count, vDrawProgram::Texels& texels) const {
         std::array<Row<bool>, 3> rows;
         const auto far = static_cast<int>(m_Far);
         bool hasElements = false;
         for (int i = 0; i < 3; ++i) {
             hasElements |= _FindElements(x - far, y + (i - 1) * far, count + 2 * m_Far, rows[i].data());
         }
-        std::fill_n(colors, count, Float4{});
-        for (size_t i = 0; i < count && hasElements; ++i) {
+        for (uint32_t i = 0; i < count && hasElements; ++i) {
             const auto isBeside = [this, i](const auto& row) {
                 return row[i] || row[i + m_Far] || row[i + 2 * m_Far];
             };
             if (rows[1][i + m_Far]) {
-                colors[i] = m_Scan;
+                texels.SetColor(first + i, m_Scan);
             } else if (std::ranges::any_of(rows, isBeside)) {
-                colors[i] = m_Outline;
+                texels.SetColor(first + i, m_Outline);
             }
         }
     }
@@ -101,18 +100,15 @@ void vHighlightProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto getY = [&](uint32_t i) {
         return static_cast<int>(texels.m_Varyings[1][i] * static_cast<float>(material.m_Height));
     };
+    texels.m_Colors[0] = {};
     RunRows(texels, [&](uint32_t first, uint32_t count) {
         // A picture of another size than the map has texels that aren't side by side there.
         const uint32_t last = first + count - 1;
         const bool isSideBySide =
             getX(last) - getX(first) == static_cast<int>(count - 1) && getY(first) == getY(last);
         const uint32_t part = isSideBySide ? count : 1;
-        std::array<Float4, Texels::kMost> colors;
         for (uint32_t i = first; i <= last; i += part) {
-            material.DrawPart(getX(i), getY(i), part, colors.data() + i);
-        }
-        for (uint32_t i = first; i <= last; ++i) {
-            texels.SetColor(i, colors[i]);
+            material.DrawPart(getX(i), getY(i), i, part, texels);
         }
     });
 }
