@@ -384,33 +384,29 @@ bool vTextureSampler::_SampleRows(const Places& places, uint32_t layer, uint32_t
 bool vTextureSampler::_SampleRow(const int32_t* x, int32_t y, uint32_t layer, uint32_t count,
                                  const std::array<float*, 4>& colors) const {
     const Source::Level& level = m_Source->m_Levels[0];
-    int32_t least = x[0];
-    int32_t most = x[0];
-    int32_t otherDistances = 0;
-    for (uint32_t i = 0; i < count; ++i) {
-        least = std::min(least, x[i]);
-        most = std::max(most, x[i]);
-        otherDistances |= x[i] ^ (x[0] + 256 * static_cast<int32_t>(i));
-    }
-    const int32_t first = least >> 8;
-    const auto texelCount = static_cast<size_t>(((most + 255) >> 8) - first + 1);
-    std::array<std::array<Float4, 256>, 2> rows;
-    if (least < 0 || y < 0 || texelCount > rows[0].size()) {
-        return false;
-    }
     const uint64_t image = std::min<uint64_t>(layer, level.m_Layers - 1);
-    const auto getTexels = [&](int32_t row) {
-        const uint64_t texel = static_cast<uint64_t>(row) * level.m_Width + static_cast<uint64_t>(first);
+    const auto getTexels = [&](int32_t column, int32_t row) {
+        const uint64_t texel = static_cast<uint64_t>(row) * level.m_Width + static_cast<uint64_t>(column);
         return level.m_Texels + image * level.m_ImageSize + texel * m_Source->m_TexelSize;
     };
-    const uint8_t* const texels = getTexels(y >> 8);
-    if (otherDistances == 0 && ((x[0] | y) & 255) == 0 && !m_Source->m_IsSwizzled) {
-        m_Source->m_DecodeChannels(texels, count, colors);
+    int32_t otherDistances = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        otherDistances |= x[i] ^ (x[0] + 256 * static_cast<int32_t>(i));
+    }
+    if (x[0] >= 0 && y >= 0 && otherDistances == 0 && ((x[0] | y) & 255) == 0 && !m_Source->m_IsSwizzled) {
+        m_Source->m_DecodeChannels(getTexels(x[0] >> 8, y >> 8), count, colors);
         return true;
     }
-    m_Source->m_DecodeRow(texels, texelCount, rows[0].data());
+    const auto [least, most] = std::minmax_element(x, x + count);
+    const int32_t first = *least >> 8;
+    const auto texelCount = static_cast<size_t>(((*most + 255) >> 8) - first + 1);
+    std::array<std::array<Float4, 256>, 2> rows;
+    if (*least < 0 || y < 0 || texelCount > rows[0].size()) {
+        return false;
+    }
+    m_Source->m_DecodeRow(getTexels(first, y >> 8), texelCount, rows[0].data());
     if ((y & 255) != 0) {
-        m_Source->m_DecodeRow(getTexels((y >> 8) + 1), texelCount, rows[1].data());
+        m_Source->m_DecodeRow(getTexels(first, (y >> 8) + 1), texelCount, rows[1].data());
         const float weight = static_cast<float>(y & 255) / 256;
         for (size_t i = 0; i < texelCount; ++i) {
             rows[0][i] = Mix(rows[0][i], rows[1][i], weight);

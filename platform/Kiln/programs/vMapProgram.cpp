@@ -120,7 +120,8 @@ void vMapProgram::RunTexels(const void* constants, Texels& texels) const {
         }
     } else {
         SampleMap(material, texels);
-        for (size_t c = 0; c < colors.size(); ++c) {
+        const bool isCopied = !material.m_IsAlphaMap && material.m_Color == Float4{1, 1, 1, 1};
+        for (size_t c = 0; c < colors.size() && !isCopied; ++c) {
             for (uint32_t i = 0; i < texels.m_Count; ++i) {
                 colors[c][i] = (material.m_IsAlphaMap && c < 3 ? 1 : colors[c][i]) * material.m_Color[c];
             }
