@@ -155,7 +155,7 @@ vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, boo
             });
         }
         m_Surfaces = m_OwnSurfaces;
-        m_SurfaceAges.resize(extent.m_Layers);
+        m_SurfaceAges.resize(extent.m_Layers, 1);
     }
     auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces.get());
     return surfaces != nullptr ? surfaces + layer * count : nullptr;

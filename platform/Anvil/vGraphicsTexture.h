@@ -32,13 +32,14 @@ public:
     // but the first level, without memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
     // A clear of the layer raises it, so that what was drawn before can be told from what is drawn after it.
-    // After 256 of them it can't, which may show some texels of hidden edges.
+    // After 255 of them it can't, which may show some texels of hidden edges. It is never 0: that is the age
+    // of texels where no surface was drawn yet.
     uint8_t GetSurfaceAge(uint64_t layer) const {
-        return layer < m_SurfaceAges.size() ? m_SurfaceAges[layer] : 0;
+        return layer < m_SurfaceAges.size() ? m_SurfaceAges[layer] : 1;
     }
     void OnDepthCleared(uint64_t layer) {
         if (layer < m_SurfaceAges.size()) {
-            ++m_SurfaceAges[layer];
+            m_SurfaceAges[layer] = static_cast<uint8_t>(m_SurfaceAges[layer] % 255 + 1);
         }
     }
     // After all depths of `source` were copied to this texture, on the thread that also draws to both. What

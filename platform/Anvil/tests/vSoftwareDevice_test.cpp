@@ -594,6 +594,17 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
 }
 
 // However their depths were rounded: each piece has ends of its own. What lies behind stays hidden.
+TEST_F(vSoftwareDeviceTest, BesideSurfacesDepthsAloneAreCompared) {
+    AddDepth(F::D32F);
+    DrawSquare(1, 0, 0.5f);
+    TakeRows();
+    m_Draw.m_DepthStencil.m_Comparison = vComparison::Less;
+    for (const float red : {2.0f, 3.0f}) {
+        Draw(T::LineList, {{At(0, 0.5f, -1), {red, 0, 0, 1}}, {At(8, 0.5f, -1), {red, 0, 0, 1}}});
+    }
+    EXPECT_EQ(TakeRows()[0], "22222222");
+}
+
 TEST_F(vSoftwareDeviceTest, OfLinesInOnePlaceTheLaterOneIsSeen) {
     AddDepth(F::D32F);
     const auto draw = [&](float begin, float end, float red, float behind = 0) {
