@@ -249,7 +249,8 @@ void vDrawChunk::_AddPoint(const vDrawState& state, uint32_t a) {
     }
 }
 
-// The lines of closed outlines, too, as rectangles are drawn: short strips come as lists.
+// The lines of closed outlines, too, as rectangles are drawn: short strips come as lists. Hosts may repeat
+// points, so that lines without length stand in a corner.
 vDrawChunk::Neighbours vDrawChunk::_FindNeighbours(const Section& section, uint32_t line) {
     constexpr uint32_t kLongest = 32;
     const vGeometryTopology::Type topology = section.m_State->m_Mesh->GetTopology();
@@ -263,24 +264,39 @@ vDrawChunk::Neighbours vDrawChunk::_FindNeighbours(const Section& section, uint3
         const uint32_t end = getEnd(i);
         return end != kNone && _IsSamePlace(end, getBegin(next));
     };
-    const bool hasNext = line + 1 < count && meet(line, line + 1);
-    const bool hasLast = line > 0 && meet(line - 1, line);
-    uint32_t last = line - 1;
-    if (!hasLast) {
-        last = isList ? line : count - 1;
-        while (isList && last + 1 < count && last < line + kLongest && meet(last, last + 1)) {
+    const auto getLast = [&](uint32_t i) {
+        if (i > 0 && meet(i - 1, i)) {
+            return i - 1;
+        }
+        uint32_t last = isList ? i : count - 1;
+        while (isList && last + 1 < count && last < i + kLongest && meet(last, last + 1)) {
             ++last;
         }
-    }
-    uint32_t next = line + 1;
-    if (!hasNext) {
-        next = isList ? line : 0;
-        while (isList && next > 0 && next + kLongest > line && meet(next - 1, next)) {
+        return last != i && meet(last, i) ? last : kNone;
+    };
+    const auto getNext = [&](uint32_t i) {
+        if (i + 1 < count && meet(i, i + 1)) {
+            return i + 1;
+        }
+        uint32_t next = isList ? i : 0;
+        while (isList && next > 0 && next + kLongest > i && meet(next - 1, next)) {
             --next;
         }
-    }
-    return {hasLast || (last != line && meet(last, line)) ? getBegin(last) : kNone,
-            hasNext || (next != line && meet(line, next)) ? getEnd(next) : kNone};
+        return next != i && meet(i, next) ? next : kNone;
+    };
+    const auto find = [&](const auto& getNeighbour, const auto& getOtherEnd) {
+        uint32_t neighbour = getNeighbour(line);
+        for (uint32_t i = 0; i < kLongest && neighbour != kNone; ++i) {
+            const uint32_t begin = getBegin(neighbour);
+            const uint32_t end = getEnd(neighbour);
+            if (begin == kNone || end == kNone || Way(m_Vertices[begin], m_Vertices[end]).GetLength() > 0) {
+                return getOtherEnd(neighbour);
+            }
+            neighbour = getNeighbour(neighbour);
+        }
+        return kNone;
+    };
+    return {find(getLast, getBegin), find(getNext, getEnd)};
 }
 
 void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third,

@@ -284,6 +284,9 @@ TEST_F(vSoftwareDeviceTest, WideLinesHaveCornersAndOneWidth) {
     drawBoth({{At(0, 5)}, {At(5, 5)}, {At(5, 0)}}, {"...1111.", "...1111.", "...1111.", "1111111.",
                                                     "1111111.", "1111111.", "1111111.", "........"});
     drawBoth({{At(2, 2)}, {At(6, 2)}, {At(6, 6)}, {At(2, 6)}, {At(2, 2)}}, kFull);
+    drawBoth({{At(2, 2)}, {At(6, 2)}, {At(6, 2)}, {At(6, 6)}, {At(2, 6)}, {At(2, 2)}, {At(2, 2)}}, kFull);
+    Draw(T::LineLoop, {{At(2, 2)}, {At(6, 2)}, {At(6, 6)}, {At(2, 6)}, {At(2, 2)}});
+    EXPECT_EQ(TakeRows(), kFull);
     Draw(T::LineList, {{At(-8, -8)}, {At(16, 16)}});
     EXPECT_EQ(std::ranges::count(TakeRows()[4], '1'), 6);
 }
