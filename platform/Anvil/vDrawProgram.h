@@ -76,7 +76,7 @@ public:
         Each<uint8_t> m_IsDrawn;  // given as 1; 0: neither colour nor depth
         std::array<std::array<Each<float>, 4>, kMaxTargets>
             m_Colors;                              // those of further targets are given as 0
-        std::array<Each<float>, 4> m_SecondColor;  // second source of blend factors
+        std::array<Each<float>, 4> m_SecondColor;  // second source of blend factors, given as 0
 
         Float4 GetColor(uint32_t number, uint32_t target = 0) const { return _Get(m_Colors[target], number); }
         Float4 GetSecondColor(uint32_t number) const { return _Get(m_SecondColor, number); }

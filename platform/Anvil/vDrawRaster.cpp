@@ -268,6 +268,9 @@ void vDrawRaster::_RunGroup() {
     for (uint32_t i = 1; i < output.GetUsedColors(); ++i) {
         m_Group.m_Colors[i] = {};
     }
+    if (output.UsesSecondColor()) {
+        m_Group.m_SecondColor = {};
+    }
     if (output.IsTestedLast()) {
         const Group::Each<double> places = m_Group.m_Places;
         draw.m_Program->RunTexels(draw.m_Constants.get(), m_Group);

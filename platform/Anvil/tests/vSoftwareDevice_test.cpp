@@ -687,6 +687,25 @@ TEST_F(vSoftwareDeviceTest, Blends) {
     }
 }
 
+TEST_F(vSoftwareDeviceTest, WithoutASecondColorItIsZero) {
+    class : public TestProgram {
+        void RunTexels(const void*, Texels& texels) const override {
+            std::copy_n(texels.m_Varyings.begin(), 4, texels.m_Colors[0].begin());
+        }
+    } const program;
+    const Float4 color = {8, 0, 0, 1};
+    const std::vector<Vertex> half = {{At(0, 0), color}, {At(4, 0), color}, {At(0, 32), color}};
+    vCommandList commands;
+    commands.Append({{}, vDrawCommand{3, 0}});
+    m_Draw.m_Commands = &commands;
+    SetBlend(vBlendFactor::SecondColor, vBlendFactor::One);
+    vGraphicsCore::CreateMesh(nullptr, DescribeMesh(T::TriangleList, half), m_Draw.m_Mesh);
+    Device::Draw plain = m_Draw;
+    plain.m_Program = &program;
+    Device::Run(m_Output, {m_Draw, plain});
+    EXPECT_EQ(TakeRows()[0], "2222....");
+}
+
 TEST_F(vSoftwareDeviceTest, BlendsFromTheFarthestToTheNearest) {
     AddDepth(F::D32F);
     m_Output.m_IsSortedByDepth = true;
