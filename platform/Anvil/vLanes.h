@@ -28,12 +28,6 @@ inline Floats Max(const Floats& a, const Floats& b) {
     return a > b ? a : b;
 }
 
-// Rounds down.
-inline Ints Floor(const Floats& values) {
-    const Ints towardsZero = Convert<Ints>(values);
-    return towardsZero + (Convert<Floats>(towardsZero) > values);
-}
-
 inline bool IsAll(const Ints& condition) {
     const auto halves = std::bit_cast<std::array<int64_t, 2>>(condition);
     return (halves[0] & halves[1]) == -1;

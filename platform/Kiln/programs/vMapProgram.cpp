@@ -2,7 +2,6 @@
 #include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
-#include <functional>
 
 using namespace vProgramMath;
 
