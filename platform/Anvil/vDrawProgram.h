@@ -97,6 +97,7 @@ public:
 
     // Names of the vertex attributes that it reads, as layouts name them.
     virtual const std::vector<std::string_view>& GetAttributes() const = 0;
+    // With 0 all texels of a draw have one colour.
     virtual uint32_t GetVaryingCount(const void* constants) const = 0;
     virtual uint32_t GetClipDistanceCount(const void* constants) const = 0;
     // The first of two varyings that are a place in a texture whose level depends on the neighbouring

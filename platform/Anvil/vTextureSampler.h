@@ -1,4 +1,5 @@
 #pragma once
+#include <Anvil/vDrawProgram.h>
 #include <Anvil/vSampler.h>
 #include <Anvil/vTexturePart.h>
 
@@ -31,7 +32,7 @@ public:
         const float* m_NextU = nullptr;
         const float* m_NextV = nullptr;
     };
-    static constexpr uint32_t kGroup = 64;  // the most texels of one
+    static constexpr uint32_t kGroup = vDrawProgram::Texels::kMost;  // the most texels of one
 
     vTextureSampler() = default;
     // isTarget: the draws also write the texture. They see it as it was before them.
