@@ -697,6 +697,13 @@ TEST_F(HostSceneTest, DrawsTheSelectionAnewOnlyWhenSomethingChanged) {
         },
         [&] { selection.Append(place.Get()); },
         [&] { place->GetPath().m_Reps.Append(other.Get()); },
+        [&] {
+            settings.m_ViewpointPersistence = 1;  // a frame without marks
+            m_Window->_ForceSynchro();
+            m_Window->Draw();
+            m_Scheduler->RunFrame();
+            settings.m_ViewpointPersistence = 0;
+        },
     };
     const auto isDrawn = [&] {
         m_Window->Draw();

@@ -40,13 +40,14 @@ std::span<vPassEntry> FindMapPasses(vPushContext& context) {
                : std::span<vPassEntry>();
 }
 
-// Other looks have more than the one map, or colours of the single parts.
+// Other looks have more than the one map, or colours of the single parts. A viewpoint that is culled itself
+// shows no marks.
 bool IsShownByMap(const KelSupport& support, const KelViewpoint& viewpoint) {
     const KelRurHighlightRenderingData data = support.GetLetter()->GetHighlightRendering(0);
     const bool isAdvanced = data.m_OutlineOn == 1 || data.m_HaloOn == 1 || data.m_ScanOn == 1;
     return isAdvanced && data.m_Mode == 0 && data.m_PoliteOn == 0 && data.m_AdvancedPoliteOn == 0 &&
-           data.m_MultiColor == 0 && Kel3DViewpoint::IsMain3D(&viewpoint) &&
-           *viewpoint.GetAlgo(KelViewpoint::eAlgoPass) == '\0';
+           data.m_MultiColor == 0 && support.GetLetter()->GetViewpointPersistence() != 1 &&
+           Kel3DViewpoint::IsMain3D(&viewpoint) && *viewpoint.GetAlgo(KelViewpoint::eAlgoPass) == '\0';
 }
 
 // With the reps on the way to places that are named by a path.
