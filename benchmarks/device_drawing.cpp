@@ -1,8 +1,18 @@
-// Drawing a million small triangles, and the frame of the sample, at 1280 x 720 on one thread and on eight.
+// Drawing a million small triangles, a lit floor over the whole picture, and the frame of the sample, at 1280
+// x 720 on one thread and on eight.
 #include <Anvil/vDrawProgram.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vSoftwareDevice.h>
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelReps.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelTexturePixelImage.h>
+#include <Arbor/KelViewMode.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 #include <benchmark/benchmark.h>
@@ -130,6 +140,68 @@ void DrawMillionTriangles(benchmark::State& state) {
 }
 BENCHMARK(DrawMillionTriangles)
     ->ArgsProduct({{1, 8}, {1, 10000}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+// What the floor is like: each is drawn in another way.
+enum Floor { ePlain, eTextured, eHalfTransparent };
+
+// The first range: threads; the second: a Floor.
+void DrawFloor(benchmark::State& state) {
+    setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 0);
+    Driver_InitializeRenderEngine();
+    const tbb::global_control control(tbb::global_control::max_allowed_parallelism,
+                                      static_cast<size_t>(state.range(0)));
+    constexpr uint32_t kSide = 1024;
+    const auto tiles =
+        KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(kSide, kSide, RGB_8BIT));
+    for (uint32_t i = 0; i < kSide * kSide * 3; ++i) {
+        tiles->GetPixels()[i] = static_cast<uint8_t>(128 + (i / 3 / 128 % 2) * 64 + i * 7 % 32);
+    }
+    const auto material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    material->m_PropertiesActivation = 1;
+    if (state.range(1) != ePlain) {
+        material->m_TextureImage = tiles.Get();
+        material->m_DimTextureImage = 2;
+        material->m_TextureWrapping[0] = material->m_TextureWrapping[1] = eKelTextureWrappingRepeat;
+        material->m_MinFilter = material->m_MagFilter = eKelTextureFilterLinearMipLinear;
+        material->m_TextureFunction = 1;
+    }
+    if (state.range(1) == eHalfTransparent) {
+        material->GetLetter()->m_Transparent = true;
+        material->m_Coefficients[KelGraphicMaterial::eTransparency] = 0.5f;
+    }
+    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    application->SetGraphicMaterial(material.Get());
+
+    const auto floor = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    floor->m_Vertices.Set(KelVizVertexBuffer::ePositions, {-20, -20, 0, 20, -20, 0, 20, 20, 0, -20, 20, 0});
+    floor->m_Vertices.Set(KelVizVertexBuffer::eNormals, {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1});
+    floor->m_Vertices.Set(KelVizVertexBuffer::eUVs, {0, 0, 0, 20, 0, 0, 20, 20, 0, 0, 20, 0});
+    floor->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+    RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(*floor);
+    hook.Edit<RurSGAttributesFeature>().m_AttributesA = vGfxAttrib::eSurface;
+    hook.Edit<RurSGMaterialFeature>().m_MaterialId =
+        RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
+
+    const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    viewpoint->SetMain3DViewpoint(1);
+    viewpoint->SetProjectionType(eKelProjectionConic);
+    viewpoint->AddRootRep(floor.Get());
+    KelSupport model(1280, 720, nullptr);
+    model.m_Settings.m_ViewMode = eKelViewShading | eKelViewMaterials;
+    KelPixelImage picture(1280, 720, RGB_8BIT);
+    const auto support =
+        KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, Driver_RetainScene));
+    support->AddViewpoint(viewpoint.Get());
+    double place = 0;
+    for (auto _ : state) {
+        viewpoint->Set({place = 0.1 - place, -10, 4}, {0, 10, -5}, {0, 0, 1});
+        support->Draw();
+    }
+}
+BENCHMARK(DrawFloor)
+    ->ArgsProduct({{1, 8}, {ePlain, eTextured, eHalfTransparent}})
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 

@@ -59,6 +59,19 @@ double MeasureToFaces(const KelRep& rep, const KelMathPoint& point, const KelMat
     return nearest;
 }
 
+KelRep* FindPart(std::span<KelRep* const> parts, const KelMathPoint& point, const KelMathDirection& sight) {
+    KelRep* nearest = nullptr;
+    double distance = std::numeric_limits<double>::infinity();
+    for (KelRep* const part : parts) {
+        const double other = MeasureToFaces(*part, point, KelMathPoint(sight));
+        if (other < distance) {
+            distance = other;
+            nearest = part;
+        }
+    }
+    return nearest;
+}
+
 double MeasureReach(const KelRep& rep, const KelMathPoint& direction, const Kel4x4Matrix& matrix) {
     const Kel4x4Matrix place = matrix * GetMatrix(rep);
     double reach = -kNone;

@@ -12,10 +12,8 @@
 
 #include <array>
 #include <cmath>
-#include <limits>
 #include <numbers>
 
-#include "Faces.h"
 #include "Shapes.h"
 
 namespace {
@@ -104,17 +102,11 @@ void Scene::ShowIn(KelSupport& support) const {
     support.AddViewpoint(m_Viewpoint.Get());
 }
 
-KelRep* Scene::FindPart(const KelMathPoint& point, const KelMathDirection& sight) const {
-    KelRep* nearest = nullptr;
-    double distance = std::numeric_limits<double>::infinity();
-    for (KelRep* const part : m_Parts) {
-        const double other = MeasureToFaces(*part, point, KelMathPoint(sight));
-        if (other < distance) {
-            distance = other;
-            nearest = part;
-        }
-    }
-    return nearest;
+KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) const {
+    auto support =
+        KelReference<KelSupport>::Adopt(Driver_CreateSupport(nullptr, &picture, 0, Driver_RetainScene));
+    ShowIn(*support);
+    return support;
 }
 
 void Scene::LookFrom(const KelMathPoint& eye) {

@@ -22,9 +22,10 @@ public:
 
     // Gives a window or an off-screen support the scene, with the settings that it is seen by.
     void ShowIn(KelSupport& support) const;
+    // The same for a picture: its support draws into it.
+    KelReference<KelSupport> ShowIn(KelPixelImage& picture) const;
     Kel3DViewpoint& GetViewpoint() const { return *m_Viewpoint; }
-    // The part with the face that lies nearest to the point on the line of sight; null when there is none.
-    KelRep* FindPart(const KelMathPoint& point, const KelMathDirection& sight) const;
+    const std::vector<KelRep*>& GetParts() const { return m_Parts; }  // what can be selected
     // Looks at the scene from there.
     void LookFrom(const KelMathPoint& eye);
     // Along its axis, out of the flange.
@@ -40,7 +41,7 @@ private:
     void _AddLight(const std::array<float, 3>& direction, float power);
 
     const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
-    std::vector<KelRep*> m_Parts;  // what can be selected
+    std::vector<KelRep*> m_Parts;
     Bag m_PulledBolt;
     const KelReference<KelTexturePixelImage> m_Picture;
     const KelReference<KelGraphicMaterial> m_Material =

@@ -92,9 +92,7 @@ bool DrawPicture(const char* path, bool printsDraws) {
     constexpr int kHeight = 600;
     KelPixelImage picture(kWidth, kHeight, RGB_8BIT);
     Scene scene;
-    const auto support =
-        KelReference<KelSupport>::Adopt(Driver_CreateSupport(nullptr, &picture, 0, Driver_RetainScene));
-    scene.ShowIn(*support);
+    const KelReference<KelSupport> support = scene.ShowIn(picture);
     const ::list<KelGraphicWindow> noWindows;
     constexpr int kFrames = 4;
     for (int i = 1; i <= kFrames; ++i) {

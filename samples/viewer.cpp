@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "Faces.h"
 #include "LargerPicture.h"
 #include "Navigation.h"
 #include "Picture.h"
@@ -164,7 +165,7 @@ private:
         const KelMathPoint start = view.UnprojectFromPixels({x, y, 0}, area);
         const KelMathPoint point = view.UnprojectFromPixels({x, y, value}, area);
         m_Navigation.Grasp(&point);
-        return m_Scene.FindPart(point, KelMathDirection(point - start));
+        return FindPart(m_Scene.GetParts(), point, KelMathDirection(point - start));
     }
 
     void _Draw() {
