@@ -50,7 +50,7 @@ namespace vLightMath {
 
 using vProgramMath::Float3;
 
-// The standard's functions look at one number at a time.
+// Of a base above 0. The standard's functions look at one number at a time.
 inline float GetPower(float base, float exponent) {
     // base = m * 2^e, with m near 1
     const auto bits = std::bit_cast<int32_t>(base);
@@ -128,8 +128,9 @@ void vLighting::_Add(const Surfaces& surfaces, const Float3& color, const GetRay
         reflected[i] = Dot(normal, middle) / std::sqrt(square > 0 ? square : 1);
     }
     for (uint32_t i = 0; i < surfaces.m_Count && sums.m_HasHighlights; ++i) {
-        const float power = vLightMath::GetPower(reflected[i], surfaces.m_Shininess);
-        reflected[i] = reflected[i] > 0 ? received[i] * power : 0;
+        const bool isSeen = reflected[i] > 0;
+        const float power = vLightMath::GetPower(isSeen ? reflected[i] : 1, surfaces.m_Shininess);
+        reflected[i] = isSeen ? received[i] * power : 0;
     }
     for (size_t c = 0; c < color.size(); ++c) {
         for (uint32_t i = 0; i < surfaces.m_Count; ++i) {
