@@ -1,6 +1,7 @@
 #include <Anvil/vDrawOutput.h>
 #include <Anvil/vHandleTable.h>
 #include <Anvil/vLanes.h>
+#include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
 #include <cmath>
@@ -441,10 +442,15 @@ void vDrawOutput::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t fi
     vDrawProgram::Texels::Each<uint32_t> codes;
     vDrawProgram::Texels::Each<uint32_t> places;
     const uint32_t end = texels.m_Count;
-    for (uint32_t i = first; i < end; ++i) {
-        codes[i] = vSurfaceTexel::ToStored(Format::D24_S8, texels.m_Depths[i]);
-        places[i] = vSurfaceTexel::ToPlace(texels.m_Places[i]);
-    }
+    KelRunWideLoop(
+        [](const vDrawProgram::Texels* from, uint32_t begin, uint32_t last, uint32_t* toCodes,
+           uint32_t* toPlaces) {
+            for (uint32_t i = begin; i < last; ++i) {
+                toCodes[i] = vSurfaceTexel::ToStored(Format::D24_S8, from->m_Depths[i]);
+                toPlaces[i] = vSurfaceTexel::ToPlace(from->m_Places[i]);
+            }
+        },
+        &texels, first, end, codes.data(), places.data());
     const vDrawTargets::Image depth = m_Depth;
     const uint32_t age = m_SurfaceAge;
     const bool isBack = m_Rule == Rule::BackSurface;

@@ -126,6 +126,10 @@ void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
                                                      capture.m_Y + y, row);
                 }
                 vTexelCodec::Encode(format, row.data(), width, to);
+            } else if (desc->m_Format == Format::RGBA8 && format == Format::RGB8) {
+                for (uint32_t x = 0; x < width; ++x) {
+                    std::copy_n(from + size_t{4} * x, 3, to + size_t{3} * x);
+                }
             } else {
                 vTexelFloats::GetDecodeRow(desc->m_Format)(from, width, colors.data());
                 vTexelFloats::GetEncodeRow(format)(colors.data(), width, to);
