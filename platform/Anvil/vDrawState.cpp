@@ -37,13 +37,15 @@ vDrawViewport::vDrawViewport(const Rectangle& rectangle, const std::array<float,
 }
 
 vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, const vDrawTargets& targets,
-                       const vDrawViewport& viewport, const Rectangle& bounds, bool isSortedByDepth)
+                       const vDrawViewport& viewport, const Rectangle& bounds,
+                       const vSoftwareDevice::Output& output)
     : m_Draw(&draw),
       m_Mesh(&mesh),
       m_Output(targets, draw.m_DepthStencil, draw.m_Blend, draw.m_IsAlphaOne,
                draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get())),
       m_Viewport(viewport),
-      m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds) {
+      m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds),
+      m_Samples(output.m_Samples) {
     if (draw.m_Program == nullptr || draw.m_Commands == nullptr) {
         return;
     }
@@ -58,7 +60,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
         m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
     m_Place = program.GetPlace(constants);
     // One that writes nothing needn't have the others written first.
-    m_IsSorted = isSortedByDepth &&
+    m_IsSorted = output.m_IsSortedByDepth &&
                  ((draw.m_Blend.m_Targets[0].m_Blend != 0 && draw.m_DepthStencil.m_DepthTest != 0) ||
                   m_Output.WritesNothing());
     const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;

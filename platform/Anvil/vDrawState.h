@@ -31,7 +31,8 @@ struct vDrawState {
     vDrawState() = default;
     // The mesh must live as long as this.
     vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, const vDrawTargets& targets,
-               const vDrawViewport& viewport, const vSoftwareDevice::Rectangle& bounds, bool isSortedByDepth);
+               const vDrawViewport& viewport, const vSoftwareDevice::Rectangle& bounds,
+               const vSoftwareDevice::Output& output);
 
     // Opaque faces that aren't pulled forward. Most are pushed back, so that lines on them are seen.
     static bool IsSurface(const vSoftwareDevice::Draw& draw);
@@ -47,6 +48,7 @@ struct vDrawState {
     vDrawOutput m_Output;
     vDrawViewport m_Viewport;
     vSoftwareDevice::Rectangle m_Bounds;  // texels that may be drawn
+    int32_t m_Samples = 1;                // as vSoftwareDevice::Output has it
 
     // Values that belong to each vertex: the program's varyings, then its clip distances.
     uint32_t m_VaryingCount = 0;

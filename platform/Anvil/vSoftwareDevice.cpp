@@ -233,8 +233,7 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
     const std::vector<std::unique_ptr<const vDrawMesh>> meshes = FindMeshes(draws, numbers);
     states.resize(std::max(states.size(), draws.size()));
     vParallel::RunAll(draws.size(), [&](size_t i) {
-        states[i] =
-            vDrawState(draws[i], *meshes[numbers[i]], targets, viewport, bounds, output.m_IsSortedByDepth);
+        states[i] = vDrawState(draws[i], *meshes[numbers[i]], targets, viewport, bounds, output);
     });
     std::vector<const vDrawState*> waiting;
     const auto addWaiting = [&] {

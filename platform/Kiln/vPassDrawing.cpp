@@ -246,6 +246,8 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
     m_PointScale = vPassSize{m_Width, m_Height} == context.GetRuntime()->GetDrawSize()
                        ? context.m_PointScale
                        : context.m_PictureScale;
+    m_Output.m_Samples =
+        std::max(1, static_cast<int32_t>(std::lround(m_PointScale / context.m_PictureScale)));
     if (const vCamera* const camera = _FindCamera()) {
         m_ViewMatrix = camera->m_View;
         m_Projection = camera->m_Projection;
