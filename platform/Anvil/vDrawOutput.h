@@ -1,55 +1,15 @@
 #pragma once
 #include <Anvil/vDrawProgram.h>
-#include <Anvil/vGraphicsTexture.h>
+#include <Anvil/vDrawTargets.h>
 #include <Anvil/vRenderStates.h>
-#include <Anvil/vSoftwareDevice.h>
 #include <Anvil/vSurfaceTexel.h>
-#include <Anvil/vTexelFloats.h>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
-#include <memory>
-#include <mutex>
-#include <vector>
 
-// The images that draws write, locked as long as this lives.
-class vDrawTargets {
-public:
-    struct Image {
-        uint8_t* GetTexel(int32_t x, int32_t y) const {
-            return m_Texels + (static_cast<uint64_t>(y) * m_Width + static_cast<uint64_t>(x)) * m_TexelSize;
-        }
-
-        vTextureFormat::Type m_Format = vTextureFormat::None;
-        uint8_t* m_Texels = nullptr;  // null: nothing to write
-        uint32_t m_Width = 0;
-        uint32_t m_TexelSize = 0;
-    };
-
-    vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfaces);
-
-    // The part that all images have; empty without images, and when one of them can't be drawn to.
-    const vSoftwareDevice::Rectangle& GetBounds() const { return m_Bounds; }
-
-    std::array<Image, vDrawProgram::kMaxTargets> m_Colors;
-    Image m_DepthStencil;
-    bool m_HasSurfaces = false;  // some of the draws
-    vSurfaceTexels m_Surfaces;   // in m_DepthStencil
-    uint8_t m_SurfaceAge = 0;    // of those that are drawn
-
-private:
-    Image _Find(const vSoftwareDevice::Target& target, bool isDepth);
-
-    vSoftwareDevice::Rectangle m_Bounds;
-    bool m_IsComplete = true;
-    std::vector<std::shared_ptr<vGraphicsTexture>> m_Textures;
-    std::vector<std::unique_lock<std::mutex>> m_Locks;
-};
-
-// What happens to the texels of one draw: depth and stencil tests, blending and write masks.
+// Which texels of one draw are seen: depth and stencil tests, and the depths that they leave.
 class vDrawOutput {
 public:
     // By how much of their slope faces are usually pushed back.
@@ -80,7 +40,7 @@ public:
 
     vDrawOutput() = default;
     vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
-                const vBlendState::Desc& blend, bool isAlphaOne, bool areTexelsMoved);
+                bool areTexelsMoved);
 
     void SetRule(Rule rule) { m_Rule = rule; }
     Rule GetRule() const { return m_Rule; }
@@ -132,50 +92,18 @@ public:
                                               (std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY));
         return isFarBehind || _IsBehind(x, y, stored, depth, surfaces, getTolerance);
     }
-    // Of the program's colours: the first one, and up to the last one that is written.
-    uint32_t GetUsedColors() const { return m_UsedColors; }
-    bool WritesNothing() const { return m_ColorCount == 0 && !m_WritesDepth && m_Stencil == nullptr; }
+    bool WritesNothing() const { return !m_WritesDepth && m_Stencil == nullptr; }
     // Depth and stencil, for texels that are tested last. tolerance: of the depth
     bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
               const vSurfaceTexels& surfaces) const;
     // Of the group's texels that are drawn, from the first one on.
     void WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
                      const vSurfaceTexels& surfaces) const;
-    // Has the processor fetch what WriteColors needs, while the program runs.
-    [[gnu::always_inline]] void FetchColors(const vDrawProgram::Texels& texels) const {
-        constexpr uint32_t kStep = 8;
-        for (uint32_t i = 0; i < texels.m_Count && m_ColorCount > 0; i += kStep) {
-            __builtin_prefetch(m_Colors[0].m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]), 1);
-        }
-    }
-    // hasOneColor: all have that of the first one.
-    void WriteColors(const vDrawProgram::Texels& texels, bool hasOneColor = false) const;
     bool WritesDepth() const { return m_WritesDepth; }
     void WriteDepth(int32_t x, int32_t y, float depth, double place, const vSurfaceTexel::Slopes& slopes,
                     const vSurfaceTexels& surfaces) const;
-    // Whether it writes the colours of a group in the same way.
-    bool MixesLike(const vDrawOutput& other) const;
-    bool UsesSecondColor() const { return m_UsesSecondColor; }
 
 private:
-    struct Color {
-        bool IsReplacedBy(const vDrawProgram::Float4& color) const {
-            return m_IsPlain || (m_IsReplacedUnderOne && color[3] == 1);
-        }
-
-        vDrawTargets::Image m_Image;
-        vTexelFloats::Decode m_Decode = nullptr;
-        vTexelFloats::Encode m_Encode = nullptr;
-        uint32_t m_Index = 0;
-        vBlendState::Target m_State;
-        bool m_IsFraction = false;  // limited to 0 to 1
-        bool m_IsAlphaOne = false;
-        bool m_IsPlain = false;             // the colour replaces what was there
-        bool m_IsReplacedUnderOne = false;  // the same for a colour whose alpha is 1
-        // Of four bytes, and mixed by nothing else than the alpha of the program's colour.
-        bool m_IsSimple = false;
-    };
-
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
 
     template <class GetTolerance>
@@ -192,9 +120,6 @@ private:
     void _WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
                         const vSurfaceTexels& surfaces) const;
     bool _TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const;
-    static void _WriteSimple(const Color& color, const vDrawProgram::Texels& texels, bool hasOneColor);
-    static void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::Float4& given,
-                            const vDrawProgram::Float4& secondColor);
 
     vDrawTargets::Image m_Depth;
     uint32_t m_DepthComparison = vComparison::Always;
@@ -207,10 +132,6 @@ private:
     bool m_WritesDepth = false;
     uint8_t* m_Stencil = nullptr;  // of the first texel; null: no stencil test
     vDepthStencilState::Desc m_DepthStencil;
-    std::array<Color, vDrawProgram::kMaxTargets> m_Colors;
-    uint32_t m_ColorCount = 0;
-    uint32_t m_UsedColors = 1;
-    bool m_UsesSecondColor = false;
 };
 
 inline bool vDrawOutput::_Compares(uint32_t comparison, uint32_t value, uint32_t stored) {

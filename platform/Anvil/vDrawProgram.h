@@ -1,6 +1,7 @@
 #pragma once
 #include <Anvil/vSurfaceTexel.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -131,6 +132,28 @@ protected:
                 first = i;
             }
         }
+    }
+
+    // The same for texels that show one texel each of a texture of that size, at their first two varyings,
+    // and lie side by side there, too: run(first, count, x, y), with the place of the first one in the
+    // texture.
+    template <class Run>
+    static void RunRowsOfTexture(const Texels& texels, uint32_t width, uint32_t height, const Run& run) {
+        const auto getPlace = [](float coordinate, uint32_t size) {
+            const float place = coordinate * static_cast<float>(size);
+            return place > 0 ? std::min(static_cast<uint32_t>(place), size - 1) : 0;
+        };
+        RunRows(texels, [&](uint32_t first, uint32_t count) {
+            const uint32_t last = first + count - 1;
+            const auto getX = [&](uint32_t i) { return getPlace(texels.m_Varyings[0][i], width); };
+            const auto getY = [&](uint32_t i) { return getPlace(texels.m_Varyings[1][i], height); };
+            // Where one is drawn larger or smaller, they aren't.
+            const bool isSideBySide = getX(last) - getX(first) == count - 1 && getY(first) == getY(last);
+            const uint32_t part = isSideBySide ? count : 1;
+            for (uint32_t i = first; i <= last; i += part) {
+                run(i, part, getX(i), getY(i));
+            }
+        });
     }
 
     // For programs whose speed doesn't matter: run(input, output) texel by texel. False: it isn't drawn.

@@ -3,14 +3,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <limits>
 #include <utility>
 
 namespace {
 
 constexpr int32_t kTexel = vDrawChunk::kTexel;
-constexpr uint32_t kNone = 0xFFFFFFFF;
 
 float Limit(float depth, float farthest) {
     return depth > 0 ? std::min(depth, farthest) : 0.0f;  // 0 for a NaN
@@ -84,7 +82,8 @@ struct LineEnds {
 
 }  // namespace
 
-vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets) : m_Tile(tile) {
+vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTargets& targets)
+    : m_Tile(tile), m_Sorted(tile) {
     m_Group.m_PointX.fill(0);
     m_Group.m_PointY.fill(0);
     m_Surfaces = targets.m_Surfaces;
@@ -99,8 +98,8 @@ vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTarg
 void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& primitive) {
     if (primitive.m_State != m_State) {
         _RunGroup();
-        if (!primitive.m_State->m_IsSorted && !m_SortedTexels.empty()) {
-            _WriteSorted();  // its place is after them
+        if (!primitive.m_State->m_IsSorted) {
+            m_Sorted.Write(m_Surfaces, m_Group);  // its place is after them
         }
         m_State = primitive.m_State;
         m_Farthest = m_State->m_Output.IsSurface() ? m_State->m_Output.GetFarthestDepth() : 1;
@@ -263,12 +262,13 @@ void vDrawRaster::_RunGroup() {
     }
     const vDrawOutput& output = m_State->m_Output;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
-    output.FetchColors(m_Group);
+    const vDrawColors& colors = m_State->m_Colors;
+    colors.Fetch(m_Group);
     m_Group.m_VaryingCount = m_State->m_VaryingCount;
-    for (uint32_t i = 1; i < output.GetUsedColors(); ++i) {
+    for (uint32_t i = 1; i < colors.GetUsedCount(); ++i) {
         m_Group.m_Colors[i] = {};
     }
-    if (output.UsesSecondColor()) {
+    if (colors.UsesSecondColor()) {
         m_Group.m_SecondColor = {};
     }
     if (output.IsTestedLast()) {
@@ -279,13 +279,13 @@ void vDrawRaster::_RunGroup() {
         draw.m_Program->RunTexels(draw.m_Constants.get(), m_Group);
     }
     if (m_State->m_IsSorted) {
-        _AddSorted();
+        m_Sorted.Add(*m_State, m_Group, m_Group.m_Tolerances);
     } else {
         if (!m_State->m_FillsGroups) {
             output.WriteDepths(m_Group, 0, m_Surfaces);
         }
         // What a program is given for each texel are its varyings: without them it has one colour.
-        output.WriteColors(m_Group, m_State->m_VaryingCount == 0);
+        colors.Write(m_Group, m_State->m_VaryingCount == 0);
     }
     m_Group.m_Count = m_Group.m_FaceCount = m_First = 0;
 }
@@ -540,169 +540,7 @@ double vDrawRaster::_GetTolerance(double place, float second, float third, doubl
     return slope * kMove + std::min(place, 1 - place) * kRounding + m_Rounding * inverseW * inverseW;
 }
 
-void vDrawRaster::_AddSorted() {
-    if (m_State->m_Output.WritesNothing()) {
-        return;  // its program keeps what it finds
-    }
-    if (m_LastSorted.empty()) {
-        m_LastSorted.assign(
-            static_cast<size_t>(m_Tile.m_Right - m_Tile.m_Left) * (m_Tile.m_Bottom - m_Tile.m_Top), kNone);
-        m_SortedTexels.reserve(2 * m_LastSorted.size());
-    }
-    const auto [left, top, right, bottom] = m_Tile;
-    const bool usesSecondColor = m_State->m_Output.UsesSecondColor();
-    for (uint32_t i = 0, count = m_Group.m_Count; i < count; ++i) {
-        const double place = m_Group.m_Places[i];
-        const auto tolerance = static_cast<float>(m_Group.m_Tolerances[i]);
-        if (m_Group.m_IsDrawn[i] == 0 || !std::isfinite(place) || !std::isfinite(tolerance)) {
-            continue;  // it has no place among the others
-        }
-        const auto number = static_cast<uint32_t>(m_SortedTexels.size());
-        const auto x = static_cast<uint32_t>(m_Group.m_X[i] - left);
-        const auto y = static_cast<uint32_t>(m_Group.m_Y[i] - top);
-        uint32_t& last = m_LastSorted[y * static_cast<size_t>(right - left) + x];
-        m_SortedTexels.push_back({m_State, place, tolerance, m_Group.m_Depths[i], x & 0xFFFF, y & 0x7FFF,
-                                  m_Group.m_Faces[i]->m_IsFront, std::exchange(last, number),
-                                  m_Group.GetColor(i)});
-        if (usesSecondColor) {
-            m_SecondColors.resize(number + 1);
-            m_SecondColors[number] = m_Group.GetSecondColor(i);
-        }
-    }
-}
-
-uint32_t& vDrawRaster::_GetLastSorted(const SortedTexel& texel) {
-    return m_LastSorted[texel.m_Y * static_cast<size_t>(m_Tile.m_Right - m_Tile.m_Left) + texel.m_X];
-}
-
 void vDrawRaster::Finish() {
     _RunGroup();
-    _WriteSorted();
-}
-
-// Place by place, but many at once: a group has the farthest texel of each that isn't written yet.
-void vDrawRaster::_WriteSorted() {
-    for (size_t i = 1; i < m_Group.m_Colors.size(); ++i) {
-        m_Group.m_Colors[i] = {};
-    }
-    m_Group.m_IsDrawn.fill(1);
-    std::array<uint32_t, Group::kMost> texels;
-    size_t count = 0;
-    for (size_t i = 0; count > 0 || i < m_SortedTexels.size();) {
-        for (; count < texels.size() && i < m_SortedTexels.size(); ++i) {
-            const uint32_t last = std::exchange(_GetLastSorted(m_SortedTexels[i]), kNone);
-            if (last != kNone) {
-                texels[count++] = _PutInOrder(last);
-            }
-        }
-        count = _WriteFarthest({texels.data(), count});
-    }
-    m_SortedTexels.clear();
-    m_SecondColors.clear();
-}
-
-size_t vDrawRaster::_WriteFarthest(std::span<uint32_t> texels) {
-    size_t left = 0;
-    const vDrawOutput* output = nullptr;  // of those in the group
-    const auto writeColors = [&] {
-        if (m_Group.m_Count > 0) {
-            output->WriteColors(m_Group);
-            m_Group.m_Count = 0;
-        }
-    };
-    for (const uint32_t number : texels) {
-        const SortedTexel& texel = m_SortedTexels[number];
-        const int32_t x = m_Tile.m_Left + static_cast<int32_t>(texel.m_X);
-        const int32_t y = m_Tile.m_Top + static_cast<int32_t>(texel.m_Y);
-        if (texel.m_Next != kNone) {
-            texels[left++] = texel.m_Next;
-        }
-        const vDrawOutput& target = texel.m_State->m_Output;
-        if (target.IsTestedLast() &&
-            !target.Test(x, y, texel.m_IsFrontFace != 0, {texel.m_Depth, texel.m_Place, 0, 0, 0, {}},
-                         2 * double{texel.m_Tolerance}, m_Surfaces)) {
-            continue;
-        }
-        if (target.WritesDepth()) {
-            target.WriteDepth(x, y, texel.m_Depth, texel.m_Place, {}, m_Surfaces);
-        }
-        if (&target != output) {
-            if (output != nullptr && !target.MixesLike(*output)) {
-                writeColors();
-            }
-            output = &target;
-        }
-        const uint32_t i = m_Group.m_Count++;
-        m_Group.m_X[i] = x;
-        m_Group.m_Y[i] = y;
-        m_Group.SetColor(i, texel.m_Color);
-        if (target.UsesSecondColor()) {
-            for (size_t c = 0; c < texel.m_Color.size(); ++c) {
-                m_Group.m_SecondColor[c][i] = m_SecondColors[number][c];
-            }
-        }
-    }
-    writeColors();
-    return left;
-}
-
-uint32_t vDrawRaster::_PutInOrder(uint32_t last) {
-    if (m_SortedTexels[last].m_Next == kNone) {
-        return last;
-    }
-    m_Layers.clear();
-    for (uint32_t i = last; i != kNone; i = m_SortedTexels[i].m_Next) {
-        const SortedTexel& texel = m_SortedTexels[i];
-        m_Layers.push_back({texel.m_Place - texel.m_Tolerance, texel.m_Place + texel.m_Tolerance,
-                            texel.m_IsFrontFace == 0, i});
-    }
-    _SortLayers();
-    uint32_t next = kNone;
-    for (size_t i = m_Layers.size(); i-- > 0;) {
-        m_SortedTexels[m_Layers[i].m_Texel].m_Next = next;
-        next = m_Layers[i].m_Texel;
-    }
-    return next;
-}
-
-// At the outline of a part its front meets its back. They share the corners there, so that the depths tell
-// them apart wherever these were moved to. `layers` have the order of _SortLayers.
-bool vDrawRaster::_IsFrontBehindItsBack(std::span<const Layer> layers) const {
-    const auto getState = [&](size_t i) { return m_SortedTexels[layers[i].m_Texel].m_State; };
-    const auto getDepth = [&](size_t i) { return layers[i].m_Nearest + layers[i].m_Farthest; };
-    return layers.size() == 2 && !layers[0].m_IsBackFace && layers[1].m_IsBackFace &&
-           getState(0) == getState(1) && !getState(0)->m_IsWireframe && getDepth(0) <= getDepth(1);
-}
-
-// Of two other layers that can't be told apart, a back face is the nearer one, because the sight leaves a
-// part before it enters the next; then the later draw is. Both hold on the whole face, unlike the last bits
-// of depths. As the first may be told from the third where neither can be told from the second, pairs alone
-// give no order: each time the first by these rules comes next, of those that no other one has to come
-// before.
-void vDrawRaster::_SortLayers() {
-    std::ranges::sort(m_Layers, std::greater(), &Layer::m_Farthest);
-    const auto getRank = [](const Layer& layer) { return std::pair(layer.m_IsBackFace, layer.m_Texel); };
-    size_t begin = 0;
-    for (size_t end = 0; begin < m_Layers.size();) {
-        double limit = m_Layers[begin].m_Nearest;
-        const size_t next = begin + 1;
-        if (end <= next && (next == m_Layers.size() || m_Layers[next].m_Farthest < limit)) {
-            begin = next;  // nothing lies close to it, as usual
-            continue;
-        }
-        for (size_t i = begin; i < m_Layers.size() && (i < end || m_Layers[i].m_Farthest >= limit); ++i) {
-            limit = std::max(limit, m_Layers[i].m_Nearest);
-            end = std::max(end, i + 1);
-        }
-        const std::span group(m_Layers.begin() + begin, end - begin);
-        std::ranges::sort(group, {}, getRank);
-        if (_IsFrontBehindItsBack(group)) {
-            std::swap(group[0], group[1]);
-        }
-        // Others can't come before the last one that keeps them back.
-        begin = end;
-        while (m_Layers[begin - 1].m_Nearest < limit) {
-            --begin;
-        }
-    }
+    m_Sorted.Write(m_Surfaces, m_Group);
 }

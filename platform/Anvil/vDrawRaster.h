@@ -1,9 +1,9 @@
 #pragma once
 #include <Anvil/vDrawChunk.h>
+#include <Anvil/vSortedTexels.h>
 
 #include <array>
 #include <cstdint>
-#include <span>
 #include <vector>
 
 // Draws primitives into one tile of the screen: finds the texels whose centres they cover, and runs the
@@ -51,31 +51,6 @@ private:
         double m_Third;
     };
 
-    // A texel that waits for those behind it. They are many, so that their size decides how fast they are.
-    struct SortedTexel {
-        const vDrawState* m_State;
-        // Where it lies, as exactly as rasterising can tell: without the bias, which would push steep faces
-        // behind others.
-        double m_Place;
-        float m_Tolerance;
-        float m_Depth;
-        uint32_t m_X : 16;  // in the tile
-        uint32_t m_Y : 15;
-        uint32_t m_IsFrontFace : 1;
-        // Of those that wait at the same place on the screen: the one before it, or, once they are in order,
-        // the one in front of it.
-        uint32_t m_Next;
-        vDrawProgram::Float4 m_Color;
-    };
-
-    // One of the texels that wait at the same place on the screen.
-    struct Layer {
-        double m_Nearest;
-        double m_Farthest;
-        bool m_IsBackFace;
-        uint32_t m_Texel;
-    };
-
     void _DrawTriangle();
     void _DrawLine();
     void _DrawPoint();
@@ -100,22 +75,12 @@ private:
     // Has the program run for the group, and writes it.
     void _RunGroup();
     void _TestLast(const Group::Each<double>& places);
-    void _WriteSorted();
     // By how much the primitive's depth changes to the next texels, in both directions together.
     double _GetSlope() const;
     // How far a texel may lie behind a surface and still be in its plane.
     double _GetTestTolerance(double place, float second, float third, double slope) const;
     // How far rounding may have moved a depth in a plane with that slope.
     double _GetTolerance(double place, float second, float third, double slope) const;
-    void _AddSorted();
-    uint32_t& _GetLastSorted(const SortedTexel& texel);
-    // Of sorted texels, each at another place. Returns how many of the places have more, and puts the next
-    // ones there into `texels`.
-    size_t _WriteFarthest(std::span<uint32_t> texels);
-    // Of those at the place of the last one. Returns the farthest.
-    uint32_t _PutInOrder(uint32_t last);
-    void _SortLayers();
-    bool _IsFrontBehindItsBack(std::span<const Layer> layers) const;
     float _GetInverseW(float second, float third) const {
         const auto [a, b, c] = m_InverseW;
         return a + (b - a) * second + (c - a) * third;
@@ -154,8 +119,5 @@ private:
 
     Group m_Group;
     uint32_t m_First = 0;  // of the current primitive in the group
-    std::vector<SortedTexel> m_SortedTexels;
-    std::vector<vDrawProgram::Float4> m_SecondColors;  // of them, as far as a draw needs any
-    std::vector<uint32_t> m_LastSorted;                // for each texel of the tile, that waits there
-    std::vector<Layer> m_Layers;
+    vSortedTexels m_Sorted;
 };

@@ -41,8 +41,9 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
                        const vSoftwareDevice::Output& output)
     : m_Draw(&draw),
       m_Mesh(&mesh),
-      m_Output(targets, draw.m_DepthStencil, draw.m_Blend, draw.m_IsAlphaOne,
+      m_Output(targets, draw.m_DepthStencil,
                draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get())),
+      m_Colors(targets, draw.m_Blend, draw.m_IsAlphaOne),
       m_Viewport(viewport),
       m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds),
       m_Samples(output.m_Samples) {
@@ -60,9 +61,9 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
         m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
     m_Place = program.GetPlace(constants);
     // One that writes nothing needn't have the others written first.
-    m_IsSorted = output.m_IsSortedByDepth &&
-                 ((draw.m_Blend.m_Targets[0].m_Blend != 0 && draw.m_DepthStencil.m_DepthTest != 0) ||
-                  m_Output.WritesNothing());
+    m_IsSorted =
+        output.m_IsSortedByDepth &&
+        ((draw.m_Blend.m_Targets[0].m_Blend != 0 && draw.m_DepthStencil.m_DepthTest != 0) || WritesNothing());
     const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
     const uint32_t flags = rasterizer.m_Flags;
     m_IsWireframe = (flags & Rasterizer::eSolidFill) == 0;

@@ -1,4 +1,5 @@
 #pragma once
+#include <Anvil/vDrawColors.h>
 #include <Anvil/vDrawMesh.h>
 #include <Anvil/vDrawOutput.h>
 #include <Anvil/vSoftwareDevice.h>
@@ -42,10 +43,13 @@ struct vDrawState {
         return m_Output.GetRule() > vDrawOutput::Rule::BareSurface && m_IsOpaque;
     }
 
+    bool WritesNothing() const { return m_Output.WritesNothing() && m_Colors.WritesNothing(); }
+
     const vSoftwareDevice::Draw* m_Draw = nullptr;
     const vDrawMesh* m_Mesh = nullptr;
     std::vector<std::vector<vDrawMesh::Run>> m_Runs;  // of each command
     vDrawOutput m_Output;
+    vDrawColors m_Colors;
     vDrawViewport m_Viewport;
     vSoftwareDevice::Rectangle m_Bounds;  // texels that may be drawn
     int32_t m_Samples = 1;                // as vSoftwareDevice::Output has it

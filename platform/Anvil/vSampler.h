@@ -44,4 +44,11 @@ struct vSampler {
         bool operator==(const Desc&) const = default;
     };
     static_assert(sizeof(Desc) == 64);
+
+    // One that mixes nothing.
+    static Desc GetNearest() {
+        Desc desc;
+        desc.MagFilter = desc.MinFilter = desc.MipFilter = vFilter::Nearest;
+        return desc;
+    }
 };

@@ -94,23 +94,11 @@ void vHighlightProgram::RunVertex(const void* constants, const VertexInput& inpu
 
 void vHighlightProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    const auto getX = [&](uint32_t i) {
-        return static_cast<int>(texels.m_Varyings[0][i] * static_cast<float>(material.m_Width));
-    };
-    const auto getY = [&](uint32_t i) {
-        return static_cast<int>(texels.m_Varyings[1][i] * static_cast<float>(material.m_Height));
-    };
     texels.m_Colors[0] = {};
-    RunRows(texels, [&](uint32_t first, uint32_t count) {
-        // A picture of another size than the map has texels that aren't side by side there.
-        const uint32_t last = first + count - 1;
-        const bool isSideBySide =
-            getX(last) - getX(first) == static_cast<int>(count - 1) && getY(first) == getY(last);
-        const uint32_t part = isSideBySide ? count : 1;
-        for (uint32_t i = first; i <= last; i += part) {
-            material.DrawPart(getX(i), getY(i), i, part, texels);
-        }
-    });
+    RunRowsOfTexture(texels, material.m_Map.GetWidth(), material.m_Map.GetHeight(),
+                     [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
+                         material.DrawPart(static_cast<int>(x), static_cast<int>(y), first, count, texels);
+                     });
 }
 
 const vMaterialProgram& GetHighlightProgram() {

@@ -60,11 +60,6 @@ public:
     void RunTexels(const void* constants, Texels& texels) const override;
 };
 
-uint32_t GetTexel(float coordinate, uint32_t count) {
-    const float place = coordinate * static_cast<float>(count);
-    return place > 0 ? std::min(static_cast<uint32_t>(place), count - 1) : 0;
-}
-
 // The texels of the image's rows or columns that one that is drawn covers, and how much of each. So borders
 // are as wide everywhere, and nothing is blurred more than it has to be.
 struct Covered {
@@ -172,29 +167,26 @@ void vImageProgram::RunTexels(const void* constants, Texels& texels) const {
         texels.m_IsDrawn.fill(0);
         return;
     }
-    const float* const u = texels.m_Varyings[0].data();
-    const float* const v = texels.m_Varyings[1].data();
-    const auto getX = [&](uint32_t i) { return GetTexel(u[i], image.GetWidth()); };
-    const auto getY = [&](uint32_t i) { return GetTexel(v[i], image.GetHeight()); };
-    RunRows(texels, [&](uint32_t first, uint32_t count) {
-        const uint32_t last = first + count - 1;
-        // In a supersampled view several texels in a row show the same one.
-        const bool isSideBySide = getX(last) - getX(first) == count - 1 && getY(first) == getY(last);
-        std::array<Float4, Texels::kMost> colors;
-        for (uint32_t i = first, part = 0; i <= last; i += part) {
-            if (material.m_IsMixed) {
-                part = CountInRow(material, u + i, v + i, last + 1 - i);
-                MixRow(material, u + i, v[i], part, colors.data() + i);
-            } else {
-                part = isSideBySide ? count : 1;
-                image.LoadRow(getX(i), getY(i), part, colors.data() + i);
+    std::array<Float4, Texels::kMost> colors;
+    if (material.m_IsMixed) {
+        const float* const u = texels.m_Varyings[0].data();
+        const float* const v = texels.m_Varyings[1].data();
+        RunRows(texels, [&](uint32_t first, uint32_t count) {
+            for (uint32_t i = first, part = 0; i < first + count; i += part) {
+                part = CountInRow(material, u + i, v + i, first + count - i);
+                MixRow(material, u + i, v[i], part, &colors[i]);
             }
-        }
-        for (uint32_t i = first; i <= last; ++i) {
-            texels.SetColor(i, colors[i]);
-            texels.m_IsDrawn[i] = material.Passes(colors[i][3]);
-        }
-    });
+        });
+    } else {
+        RunRowsOfTexture(texels, image.GetWidth(), image.GetHeight(),
+                         [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
+                             image.LoadRow(x, y, count, &colors[first]);
+                         });
+    }
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        texels.SetColor(i, colors[i]);
+        texels.m_IsDrawn[i] = material.Passes(colors[i][3]);
+    }
 }
 
 const vMaterialProgram& GetImageProgram() {

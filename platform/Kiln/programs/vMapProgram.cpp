@@ -7,12 +7,8 @@ using namespace vProgramMath;
 
 namespace {
 
-vSampler::Desc GetSampler(std::string_view technique) {
-    vSampler::Desc sampler;
-    if (technique.ends_with("Nearest")) {
-        sampler.MagFilter = sampler.MinFilter = sampler.MipFilter = vFilter::Nearest;
-    }
-    return sampler;
+vSampler::Desc GetSampler(const vProgramInputs& inputs) {
+    return inputs.GetTechnique().ends_with("Nearest") ? vSampler::GetNearest() : vSampler::Desc{};
 }
 
 // An effect that has several textures, or another name for its map, declares which one is the map.
@@ -23,8 +19,8 @@ const char* GetMapName(const vProgramInputs& inputs) {
 
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
-        : m_Map(inputs.GetTexture(GetMapName(inputs), "s_SourceTex", GetSampler(inputs.GetTechnique()))),
-          m_Depths(inputs.GetTexture("s_SourceZMap", "s_SourceZMap", GetSampler("ReplaceNearest"))),
+        : m_Map(inputs.GetTexture(GetMapName(inputs), "s_SourceTex", GetSampler(inputs))),
+          m_Depths(inputs.GetTexture("s_SourceZMap", "s_SourceZMap", vSampler::GetNearest())),
           m_Scale(static_cast<uint32_t>(std::max(inputs.GetOption("SSScale"), 1))),
           m_Color(inputs.GetFloats<4>("u_Color", {1, 1, 1, 1})),
           m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0)) + inputs.GetView()),

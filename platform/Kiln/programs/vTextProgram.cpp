@@ -13,19 +13,23 @@ namespace {
 enum Attribute : size_t { ePosition, eTexCoord, eAnchor, eAnchorRest };
 
 struct Constants {
-    explicit Constants(const vProgramInputs& inputs)
-        : m_Atlas(inputs.GetTexture("atlasTexture", "atlasSampler")),
+    Constants(const vProgramInputs& inputs, bool hasField)
+        : m_IsOnScreen(inputs.HasOption(kOnScreen)),
+          // The coverage of a letter on the screen has one texel for each pixel of the picture, also where
+          // that is drawn larger than it is shown: nothing between two texels is part of it.
+          m_Atlas(inputs.GetTexture("atlasTexture", "atlasSampler",
+                                    m_IsOnScreen && !hasField ? vSampler::GetNearest() : vSampler::Desc{})),
           m_Color(inputs.GetFloats<4>("u_Color", {0, 0, 0, 1})),
           m_OutlineColor(inputs.GetFloats<4>("u_OutlineColor")),
           m_OutlineThreshold(inputs.GetFloat("u_OutlineThreshold")),
           m_Gamma(std::max(inputs.GetFloat("u_Gamma", 1), 0.01f)),
           m_Filter(inputs.GetFloats<16>("u_Filter")),
-          m_IsOnScreen(inputs.HasOption(kOnScreen)),
           m_HasDepthOfAnchor(inputs.GetTechnique() == "ZTest") {}
 
     // The draw's matrix leads to clip space by itself.
     static constexpr uint32_t kOnScreen = 22;
 
+    bool m_IsOnScreen;
     vTextureSampler m_Atlas;
     Float4 m_Color;
     Float4 m_OutlineColor;
@@ -33,38 +37,11 @@ struct Constants {
     float m_Gamma;
     std::array<float, 16>
         m_Filter;  // of a subpixel: its own weight, that of the next ones, and at 3 of those after
-    bool m_IsOnScreen;
     bool m_HasDepthOfAnchor;
 };
 
 float ApplyGamma(const Constants& material, float coverage) {
     return material.m_Gamma == 1 ? coverage : std::pow(coverage, 1 / material.m_Gamma);
-}
-
-// Reads the coverage of a group of texels.
-void GetCoverages(const Constants& material, const vDrawProgram::Texels& texels,
-                  vDrawProgram::Texels::Each<float>& coverages) {
-    using Floats = vDrawProgram::Texels::Each<float>;
-    const float* u = texels.m_Varyings[0].data();
-    const float* v = texels.m_Varyings[1].data();
-    std::array<Floats, 2> centers;
-    if (material.m_IsOnScreen) {
-        // A letter on the screen has one texel for each pixel of the picture, also where that is drawn larger
-        // than it is shown: nothing between two texels is part of it.
-        const auto findCenters = [&](const float* places, uint32_t size, Floats& found) {
-            const auto scale = static_cast<float>(size);
-            for (uint32_t i = 0; i < texels.m_Count; ++i) {
-                found[i] = (static_cast<float>(static_cast<int32_t>(places[i] * scale)) + 0.5f) / scale;
-            }
-        };
-        findCenters(u, material.m_Atlas.GetWidth(), centers[0]);
-        findCenters(v, material.m_Atlas.GetHeight(), centers[1]);
-        u = centers[0].data();
-        v = centers[1].data();
-    }
-    std::array<Floats, 3> others;
-    material.m_Atlas.SampleGroup({u, v}, 0, texels.m_Count,
-                                 {coverages.data(), others[0].data(), others[1].data(), others[2].data()});
 }
 
 // How much of a texel lies inside the line where the field has the value.
@@ -85,7 +62,7 @@ float GetSoftness(const Constants& material, const vDrawProgram::Texels& texels,
 }
 
 // Glyphs from a texture that holds their coverage, or the distance to their outline.
-class vTextProgram final : public vProgramOf<Constants> {
+class vTextProgram final : public vMaterialProgram {
 public:
     enum class Kind {
         Coverage,
@@ -95,6 +72,9 @@ public:
 
     explicit vTextProgram(Kind kind);
 
+    std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override {
+        return std::make_shared<Constants>(inputs, m_Kind == Kind::DistanceField);
+    }
     bool HasBack() const override { return false; }
     uint32_t GetPlace(const void*) const override { return m_Kind == Kind::DistanceField ? 0 : kNone; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
@@ -112,7 +92,7 @@ private:
 }  // namespace
 
 vTextProgram::vTextProgram(Kind kind)
-    : vProgramOf({"_SBPosition", "_SBTexCoord0", "_SBAnchorPosition", "_SBNormal"}, 2), m_Kind(kind) {}
+    : vMaterialProgram({"_SBPosition", "_SBTexCoord0", "_SBAnchorPosition", "_SBNormal"}, 2), m_Kind(kind) {}
 
 void vTextProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
@@ -170,7 +150,10 @@ void vTextProgram::RunTexels(const void* constants, Texels& texels) const {
 
 void vTextProgram::_Cover(const Constants& material, Texels& texels) {
     auto& colors = texels.m_Colors[0];
-    GetCoverages(material, texels, colors[3]);
+    // The first channel is the coverage; the others are overwritten.
+    material.m_Atlas.SampleGroup({texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, 0,
+                                 texels.m_Count,
+                                 {colors[3].data(), colors[0].data(), colors[1].data(), colors[2].data()});
     for (size_t c = 0; c < 3; ++c) {
         std::fill_n(colors[c].begin(), texels.m_Count, material.m_Color[c]);
     }

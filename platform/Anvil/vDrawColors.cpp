@@ -1,0 +1,343 @@
+#include <Anvil/vDrawColors.h>
+#include <Anvil/vLanes.h>
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+namespace {
+
+using Format = vTextureFormat;
+using Float4 = vTexelFloats::Float4;
+using Target = vBlendState::Target;
+using vLanes::Floats;
+using vLanes::Ints;
+
+constexpr uint32_t kAllChannels = 15;
+
+// 0 for a NaN
+float LimitOne(float value) {
+    return value > 0 ? std::min(value, 1.0f) : 0.0f;
+}
+
+Float4 Limit(const Float4& color) {
+    return {LimitOne(color[0]), LimitOne(color[1]), LimitOne(color[2]), LimitOne(color[3])};
+}
+
+// Other factors than those that are named count as one.
+struct BlendInputs {
+    float GetFactor(uint32_t code, size_t channel) const {
+        switch (code) {
+            case vBlendFactor::Zero:
+                return 0;
+            case vBlendFactor::SourceColor:
+                return m_Source[channel];
+            case vBlendFactor::InverseSourceColor:
+                return 1 - m_Source[channel];
+            case vBlendFactor::SourceAlpha:
+                return m_Source[3];
+            case vBlendFactor::InverseSourceAlpha:
+                return 1 - m_Source[3];
+            case vBlendFactor::StoredColor:
+                return m_Stored[channel];
+            case vBlendFactor::InverseStoredColor:
+                return 1 - m_Stored[channel];
+            case vBlendFactor::StoredAlpha:
+                return m_Stored[3];
+            case vBlendFactor::InverseStoredAlpha:
+                return 1 - m_Stored[3];
+            case vBlendFactor::SecondColor:
+                return m_Second[channel];
+            case vBlendFactor::InverseSecondColor:
+                return 1 - m_Second[channel];
+            case vBlendFactor::SecondAlpha:
+                return m_Second[3];
+            case vBlendFactor::InverseSecondAlpha:
+                return 1 - m_Second[3];
+            default:
+                return 1;
+        }
+    }
+
+    float Blend(uint32_t sourceFactor, uint32_t storedFactor, uint32_t operation, size_t channel) const {
+        const float source = m_Source[channel] * GetFactor(sourceFactor, channel);
+        const float stored = m_Stored[channel] * GetFactor(storedFactor, channel);
+        switch (operation) {
+            case vBlendOperation::Subtract:
+                return source - stored;
+            case vBlendOperation::SubtractSource:
+                return stored - source;
+            case vBlendOperation::Minimum:
+                return std::min(m_Source[channel], m_Stored[channel]);
+            case vBlendOperation::Maximum:
+                return std::max(m_Source[channel], m_Stored[channel]);
+            default:
+                return source + stored;
+        }
+    }
+
+    Float4 Blend(const Target& state) const {
+        Float4 result;
+        for (size_t c = 0; c < 3; ++c) {
+            result[c] = Blend(state.m_SrcColor, state.m_DstColor, state.m_ColorOp, c);
+        }
+        result[3] = Blend(state.m_SrcAlpha, state.m_DstAlpha, state.m_AlphaOp, 3);
+        return result;
+    }
+
+    const Float4& m_Source;
+    const Float4& m_Stored;
+    const Float4& m_Second;
+};
+
+// A blend factor as a sum of a number and a share of the source's alpha.
+struct AlphaFactor {
+    static std::optional<AlphaFactor> Find(uint32_t code) {
+        switch (code) {
+            case vBlendFactor::Zero:
+                return AlphaFactor{0, 0};
+            case vBlendFactor::One:
+                return AlphaFactor{1, 0};
+            case vBlendFactor::SourceAlpha:
+                return AlphaFactor{0, 1};
+            case vBlendFactor::InverseSourceAlpha:
+                return AlphaFactor{1, -1};
+            default:
+                return std::nullopt;
+        }
+    }
+
+    Floats Get(const Floats& alpha) const { return m_Start + m_OfAlpha * alpha; }
+    float GetUnderOne() const { return m_Start + m_OfAlpha; }
+
+    float m_Start;
+    float m_OfAlpha;
+};
+
+bool NeedsSecondColor(const Target& state) {
+    const auto isOfSecond = [](uint32_t factor) {
+        return factor >= vBlendFactor::SecondColor && factor <= vBlendFactor::InverseSecondAlpha;
+    };
+    return isOfSecond(state.m_SrcColor) || isOfSecond(state.m_DstColor) || isOfSecond(state.m_SrcAlpha) ||
+           isOfSecond(state.m_DstAlpha);
+}
+
+// How colours are mixed where the alpha of the program's colour alone decides.
+struct AlphaMix {
+    static std::optional<AlphaMix> Find(const Target& state) {
+        const auto sourceColor = AlphaFactor::Find(state.m_SrcColor);
+        const auto storedColor = AlphaFactor::Find(state.m_DstColor);
+        const auto sourceAlpha = AlphaFactor::Find(state.m_SrcAlpha);
+        const auto storedAlpha = AlphaFactor::Find(state.m_DstAlpha);
+        const bool isAdded =
+            state.m_ColorOp == vBlendOperation::Add && state.m_AlphaOp == vBlendOperation::Add;
+        if (!isAdded || !sourceColor || !storedColor || !sourceAlpha || !storedAlpha) {
+            return std::nullopt;
+        }
+        return AlphaMix{*sourceColor, *storedColor, *sourceAlpha, *storedAlpha};
+    }
+
+    // Whether what was there stays as it is under an alpha of 0, and whether nothing is left of it under 1,
+    // which is the most that the sum of both can be.
+    bool LeavesUnderZero() const {
+        return m_SourceColor.m_Start == 0 && m_StoredColor.m_Start == 1 && m_StoredAlpha.m_Start == 1;
+    }
+    bool ReplacesUnderOne() const {
+        return m_SourceColor.GetUnderOne() == 1 && m_StoredColor.GetUnderOne() == 0 &&
+               m_SourceAlpha.GetUnderOne() == 1;
+    }
+
+    AlphaFactor m_SourceColor;
+    AlphaFactor m_StoredColor;
+    AlphaFactor m_SourceAlpha;
+    AlphaFactor m_StoredAlpha;
+};
+
+using Texels = vDrawProgram::Texels;
+using Colors = std::array<Texels::Each<float>, 4>;
+
+Floats Limit(const Floats& values) {
+    return vLanes::Min(vLanes::Max(values, Floats{}), vLanes::Splat(1));
+}
+
+// From colours that are limited.
+Ints ToBytes(const Floats& values) {
+    return vLanes::Convert<Ints>(values * 255.0f + 0.5f);
+}
+
+// Of four texels; the arrays end with whole fours. redBits: where red begins in the number; blue takes the
+// other place.
+Ints ToBytes(const Colors& colors, uint32_t first, uint32_t redBits) {
+    const auto convert = [&](size_t channel) {
+        return ToBytes(Limit(vLanes::Load(&colors[channel][first], 4)));
+    };
+    return convert(0) << redBits | convert(1) << 8 | convert(2) << (16 - redBits) | convert(3) << 24;
+}
+
+Ints BlendBytes(const Colors& colors, uint32_t first, uint32_t redBits, const AlphaMix& factors,
+                const Ints& stored) {
+    const Floats alpha = Limit(vLanes::Load(&colors[3][first], 4));
+    const auto blend = [&](size_t channel, uint32_t bits, const AlphaFactor& ofSource,
+                           const AlphaFactor& ofStored) {
+        const Floats source = Limit(vLanes::Load(&colors[channel][first], 4));
+        const Floats there = vLanes::Convert<Floats>(stored >> bits & 255) * (1 / 255.0f);
+        return ToBytes(
+                   vLanes::Min(source * ofSource.Get(alpha) + there * ofStored.Get(alpha), vLanes::Splat(1)))
+               << bits;
+    };
+    return blend(0, redBits, factors.m_SourceColor, factors.m_StoredColor) |
+           blend(1, 8, factors.m_SourceColor, factors.m_StoredColor) |
+           blend(2, 16 - redBits, factors.m_SourceColor, factors.m_StoredColor) |
+           blend(3, 24, factors.m_SourceAlpha, factors.m_StoredAlpha);
+}
+
+// By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
+// inverse of what is there under a white texel.
+uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
+    const uint32_t results[] = {0,
+                                0xFF,
+                                source,
+                                ~source,
+                                stored,
+                                ~stored,
+                                source & stored,
+                                ~(source & stored),
+                                source | stored,
+                                ~(source | stored),
+                                source ^ stored,
+                                ~(source ^ stored),
+                                source & ~stored,
+                                ~source & stored,
+                                source | ~stored,
+                                ~source | stored};
+    return static_cast<uint8_t>(results[operation % std::size(results)]);
+}
+
+}  // namespace
+
+vDrawColors::vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& blend, bool isAlphaOne) {
+    for (uint32_t i = 0; i < targets.m_Colors.size(); ++i) {
+        const vDrawTargets::Image& image = targets.m_Colors[i];
+        const Target& state = blend.m_Targets[blend.m_IndependentBlend != 0 ? i : 0];
+        const uint32_t mask = state.m_WriteMask & kAllChannels;
+        if (image.m_Texels == nullptr || mask == 0) {
+            continue;
+        }
+        Color& color = m_Colors[m_Count++];
+        m_UsedCount = i + 1;
+        color = {image, vTexelFloats::GetDecode(image.m_Format), vTexelFloats::GetEncode(image.m_Format), i,
+                 state};
+        const Format::Info& info = Format::GetInfo(image.m_Format);
+        color.m_IsFraction =
+            info.m_Encoding == Format::Encoding::UNorm || info.m_Encoding == Format::Encoding::SRGB;
+        // Integers aren't blended, and numbers with an exponent have no bits to combine.
+        color.m_State.m_WriteMask = mask;
+        color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
+        color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
+        color.m_IsAlphaOne = isAlphaOne && i == 0;
+        m_UsesSecondColor |= color.m_State.m_Blend && NeedsSecondColor(state);
+        const bool isWhole = mask == kAllChannels && !color.m_State.m_Logic;
+        color.m_IsPlain = isWhole && !color.m_State.m_Blend;
+        color.m_IsSimple = isWhole && (image.m_Format == Format::RGBA8 || image.m_Format == Format::BGRA8) &&
+                           (color.m_IsPlain || AlphaMix::Find(state));
+    }
+}
+
+void vDrawColors::Write(const Texels& texels, bool hasOneColor) const {
+    for (uint32_t k = 0; k < m_Count; ++k) {
+        const Color& color = m_Colors[k];
+        if (color.m_IsSimple) {
+            _WriteSimple(color, texels, hasOneColor);
+            continue;
+        }
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            if (texels.m_IsDrawn[i] != 0) {
+                _WriteColor(color, color.m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]),
+                            texels.GetColor(i, color.m_Index), texels.GetSecondColor(i));
+            }
+        }
+    }
+}
+
+void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool hasOneColor) {
+    const Colors& colors = texels.m_Colors[color.m_Index];
+    Texels::Each<uint32_t> bytes;
+    const uint32_t redBits = color.m_Image.m_Format == Format::BGRA8 ? 16 : 0;
+    // A copy, which what is written can't change: it stays in registers.
+    const vDrawTargets::Image image = color.m_Image;
+    const auto getTexel = [&](uint32_t i) { return image.GetTexel(texels.m_X[i], texels.m_Y[i]); };
+    const uint32_t colorCount = hasOneColor ? 1 : texels.m_Count;
+    uint32_t mixedCount = 0;
+    uint32_t seenCount = 0;
+    for (uint32_t i = 0; i < colorCount; ++i) {
+        mixedCount += !(colors[3][i] >= 1);
+        seenCount += colors[3][i] > 0;
+    }
+    const auto mix = color.m_IsPlain ? std::nullopt : AlphaMix::Find(color.m_State);
+    if (!mix || (mixedCount == 0 && mix->ReplacesUnderOne())) {
+        for (uint32_t i = 0; i < colorCount; i += 4) {
+            const Ints some = ToBytes(colors, i, redBits);
+            std::memcpy(&bytes[i], &some, sizeof(some));
+        }
+        if (hasOneColor) {
+            bytes.fill(bytes[0]);
+        }
+    } else {
+        if (seenCount == 0 && !color.m_IsAlphaOne && mix->LeavesUnderZero()) {
+            return;
+        }
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            std::memcpy(&bytes[i], getTexel(i), sizeof(uint32_t));
+        }
+        for (uint32_t i = 0; i < texels.m_Count; i += 4) {
+            Ints some;
+            std::memcpy(&some, &bytes[i], sizeof(some));
+            some = BlendBytes(colors, i, redBits, *mix, some);
+            std::memcpy(&bytes[i], &some, sizeof(some));
+        }
+    }
+    const uint32_t alphaOne = color.m_IsAlphaOne ? 0xFF000000 : 0;
+    const uint32_t count = texels.m_Count;
+    for (uint32_t i = 0; i < count; ++i) {
+        if (texels.m_IsDrawn[i] != 0) {
+            const uint32_t texel = bytes[i] | alphaOne;
+            std::memcpy(getTexel(i), &texel, sizeof(texel));
+        }
+    }
+}
+
+bool vDrawColors::MixesLike(const vDrawColors& other) const {
+    return std::equal(m_Colors.begin(), m_Colors.begin() + m_Count, other.m_Colors.begin(),
+                      other.m_Colors.begin() + other.m_Count, [](const Color& a, const Color& b) {
+                          return a.m_Index == b.m_Index && a.m_IsAlphaOne == b.m_IsAlphaOne &&
+                                 a.m_State == b.m_State;
+                      });
+}
+
+void vDrawColors::_WriteColor(const Color& color, uint8_t* texel, const Float4& given,
+                              const Float4& secondColor) {
+    const Target& state = color.m_State;
+    const Float4 stored = color.m_IsPlain ? Float4{} : color.m_Decode(texel);
+    Float4 result = given;
+    if (state.m_Logic != 0) {
+        std::array<uint8_t, 16> bytes;
+        color.m_Encode(result, bytes.data());
+        for (uint32_t i = 0; i < color.m_Image.m_TexelSize; ++i) {
+            bytes[i] = Combine(state.m_LogicOp, bytes[i], texel[i]);
+        }
+        result = color.m_Decode(bytes.data());
+    } else if (state.m_Blend != 0) {
+        const Float4 source = color.m_IsFraction ? Limit(result) : result;
+        const Float4 second = color.m_IsFraction ? Limit(secondColor) : secondColor;
+        result = BlendInputs{source, stored, second}.Blend(state);
+    }
+    if (color.m_IsAlphaOne) {
+        result[3] = 1;
+    }
+    for (size_t c = 0; c < result.size(); ++c) {
+        if ((state.m_WriteMask >> c & 1) == 0) {
+            result[c] = stored[c];
+        }
+    }
+    color.m_Encode(result, texel);
+}

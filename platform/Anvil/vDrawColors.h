@@ -1,0 +1,56 @@
+#pragma once
+#include <Anvil/vDrawProgram.h>
+#include <Anvil/vDrawTargets.h>
+#include <Anvil/vRenderStates.h>
+#include <Anvil/vTexelFloats.h>
+
+#include <array>
+#include <cstdint>
+
+// What happens to the colours of one draw's texels: blending and write masks.
+class vDrawColors {
+public:
+    vDrawColors() = default;
+    // isAlphaOne: the first target gets an alpha of 1.
+    vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& blend, bool isAlphaOne);
+
+    bool WritesNothing() const { return m_Count == 0; }
+    // Of the program's colours: the first one, and up to the last one that is written.
+    uint32_t GetUsedCount() const { return m_UsedCount; }
+    bool UsesSecondColor() const { return m_UsesSecondColor; }
+    // Whether it writes the colours of a group in the same way.
+    bool MixesLike(const vDrawColors& other) const;
+
+    // Has the processor fetch what Write needs, while the program runs.
+    [[gnu::always_inline]] void Fetch(const vDrawProgram::Texels& texels) const {
+        constexpr uint32_t kStep = 8;
+        for (uint32_t i = 0; i < texels.m_Count && m_Count > 0; i += kStep) {
+            __builtin_prefetch(m_Colors[0].m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]), 1);
+        }
+    }
+    // hasOneColor: all have that of the first one.
+    void Write(const vDrawProgram::Texels& texels, bool hasOneColor = false) const;
+
+private:
+    struct Color {
+        vDrawTargets::Image m_Image;
+        vTexelFloats::Decode m_Decode = nullptr;
+        vTexelFloats::Encode m_Encode = nullptr;
+        uint32_t m_Index = 0;
+        vBlendState::Target m_State;
+        bool m_IsFraction = false;  // limited to 0 to 1
+        bool m_IsAlphaOne = false;
+        bool m_IsPlain = false;  // the colour replaces what was there
+        // Of four bytes, and mixed by nothing else than the alpha of the program's colour.
+        bool m_IsSimple = false;
+    };
+
+    static void _WriteSimple(const Color& color, const vDrawProgram::Texels& texels, bool hasOneColor);
+    static void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::Float4& given,
+                            const vDrawProgram::Float4& secondColor);
+
+    std::array<Color, vDrawProgram::kMaxTargets> m_Colors;
+    uint32_t m_Count = 0;
+    uint32_t m_UsedCount = 1;
+    bool m_UsesSecondColor = false;
+};
