@@ -26,9 +26,12 @@ bool IsFinite(const Double4& position) {
                        [](double value) { return std::fabs(value) < kLargest; });
 }
 
-// The first texel whose centre isn't before a place in subpixels.
-int32_t GetFirstTexel(int32_t place) {
-    return (place + vDrawChunk::kTexel / 2 - 1) >> vDrawChunk::kSubpixelBits;
+// The first texel whose centre isn't before a place in subpixels, or that of the first such pixel, which has
+// so many samples side by side.
+int32_t GetFirstTexel(int32_t place, int32_t samples = 1) {
+    const int32_t texel = (place + samples * vDrawChunk::kTexel / 2 - 1) >> vDrawChunk::kSubpixelBits;
+    const int32_t rest = texel % samples;
+    return texel - rest - (rest < 0 ? samples : 0);
 }
 
 // How far a place is from the centre of its texel.
@@ -237,13 +240,15 @@ void vDrawChunk::_AddPoint(const vDrawState& state, uint32_t a) {
     }
     constexpr float kLargest = 4096;
     Vertex& vertex = m_Vertices[a];
-    vertex.m_PointSize = vertex.m_PointSize > 1 ? std::min(vertex.m_PointSize, kLargest) : 1;
-    const int32_t half = Round(double{vertex.m_PointSize} * (kTexel / 2));
-    Primitive* const point =
-        _AddPrimitive(state, GetFirstTexel(vertex.m_X - half), GetFirstTexel(vertex.m_Y - half),
-                      GetFirstTexel(vertex.m_X + half), GetFirstTexel(vertex.m_Y + half));
+    const int32_t pixels = Round(vertex.m_PointSize > 1 ? std::min(vertex.m_PointSize, kLargest) : 1);
+    vertex.m_PointSize = static_cast<float>(pixels);
+    const int32_t size = pixels * state.m_Samples;
+    const int32_t left = GetFirstTexel(vertex.m_X - size * kTexel / 2, state.m_Samples);
+    const int32_t top = GetFirstTexel(vertex.m_Y - size * kTexel / 2, state.m_Samples);
+    Primitive* const point = _AddPrimitive(state, left, top, left + size, top + size);
     if (point != nullptr) {
         point->m_Vertices = {a, a, a};
+        point->m_Ends = {static_cast<float>(left), static_cast<float>(top)};
         point->m_Kind = Kind::Point;
         point->m_IsFrontFace = true;
     }

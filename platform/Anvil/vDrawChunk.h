@@ -58,7 +58,7 @@ public:
         std::array<uint32_t, 3> m_Vertices;
         vSoftwareDevice::Rectangle m_Texels;  // not empty
         // In texels: where the pattern of a line begins; of a wide one, between which places of its longer
-        // direction it is cut off at right angles.
+        // direction it is cut off at right angles; the first column and row of a point.
         std::array<float, 2> m_Ends;
         Kind m_Kind;
         bool m_IsFrontFace;

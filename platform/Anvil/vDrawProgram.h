@@ -35,7 +35,7 @@ public:
         // Where it is needed: how far the rounded coordinates of the mesh may have moved its depth, times the
         // square of w. Texels within that count as equally far.
         double m_Rounding = 0;
-        float m_PointSize = 1;                                      // in pixels
+        float m_PointSize = 1;  // in pixels, which are several texels wide where the picture is smoothed
         std::array<float, kMaxClipDistances> m_ClipDistances = {};  // what lies below 0 is cut off
         std::array<float, kMaxVaryings> m_Varyings;                 // the first GetVaryingCount count
     };
@@ -65,6 +65,8 @@ public:
         // Given
         Each<int32_t> m_X;
         Each<int32_t> m_Y;
+        Each<float> m_AcrossX;  // from the texel's centre to where its line or point passes, in texels
+        Each<float> m_AcrossY;
         Each<float> m_PointX;  // in a point, 0 to 1
         Each<float> m_PointY;
         Each<Face*> m_Faces;

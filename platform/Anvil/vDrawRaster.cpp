@@ -508,13 +508,13 @@ void vDrawRaster::_DrawPoint() {
     }
 }
 
-// Half a step further than the texel's middle, which may lie between two texels of the point's texture.
 void vDrawRaster::_FindPointPlaces() {
-    const float size = m_Chunk->GetVertex(m_Primitive->m_Vertices[0]).m_PointSize;
-    const auto getPlace = [size](float across) { return (0.5f / kTexel - across) / size + 0.5f; };
+    const auto [left, top] = m_Primitive->m_Ends;
+    const float size =
+        m_Chunk->GetVertex(m_Primitive->m_Vertices[0]).m_PointSize * static_cast<float>(m_State->m_Samples);
     for (uint32_t i = m_First; i < m_Group.m_Count; ++i) {
-        m_Group.m_PointX[i] = getPlace(m_Group.m_AcrossX[i]);
-        m_Group.m_PointY[i] = getPlace(m_Group.m_AcrossY[i]);
+        m_Group.m_PointX[i] = (static_cast<float>(m_Group.m_X[i]) + 0.5f - left) / size;
+        m_Group.m_PointY[i] = (static_cast<float>(m_Group.m_Y[i]) + 0.5f - top) / size;
     }
 }
 

@@ -30,8 +30,6 @@ private:
     struct Group : vDrawProgram::Texels {
         Each<float> m_Second;  // their Shares
         Each<float> m_Third;
-        Each<float> m_AcrossX;  // as vDrawOutput::Depth has it
-        Each<float> m_AcrossY;
         Each<double> m_Tolerances;  // of sorted ones
         std::array<vDrawProgram::Face, kMost> m_FacesOfAll;
         uint32_t m_FaceCount = 0;

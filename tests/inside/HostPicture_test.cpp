@@ -1140,11 +1140,13 @@ TEST_F(HostPictureTest, FreeTextsReadTheRightWayRound) {
     EXPECT_EQ(look(-1, 1), upright) << "on glass";
 }
 
-TEST_F(HostPictureTest, SupersamplingLeavesLettersSharp) {
+TEST_F(HostPictureTest, SupersamplingLeavesLettersAndMarkersSharp) {
     Draw([](KelDrawRender& render) {
         constexpr float point[] = {10, 5, 0};
+        constexpr float marker[] = {6.4f, 14.3f, 0};
         render.SetColor(0, 1, 0, 1);
         render.ImmediateDraw3DAnnotationText(point, "HE", eKelAnchorCenter, 0, 0);
+        render.ImmediateDraw3DMarker(marker, 1, KelSymbolType(1));
     });
     const Rows plain = Look(20);
     m_Adjust = [](KelSupport& support) {

@@ -355,6 +355,10 @@ TEST_F(vSoftwareDeviceTest, PointsAreSquaresOfTheirSize) {
     Draw(T::Points, {{At(4, 4), {2, 0, 0, 1}}, {At(1.5f, 1.5f), {1, 0, 0, 1}}, {At(8, 8), {4, 0, 0, 1}}});
     EXPECT_EQ(TakeRows(), (Rows{"........", ".1......", "........", "...22...", "...22...", "........",
                                 "......44", "......44"}));
+    m_Output.m_Samples = 2;  // whole pixels
+    Draw(T::Points, {{At(2.7f, 3.3f), {1, 0, 0, 1}}, {At(7.1f, 7.1f), {2, 0, 0, 1}}});
+    EXPECT_EQ(TakeRows(), (Rows{"........", "........", "..11....", "..11....", "........", "........",
+                                "......22", "......22"}));
 }
 
 TEST_F(vSoftwareDeviceTest, CullsByTheWindingInClipSpace) {

@@ -66,7 +66,8 @@ std::vector<uint8_t> FindMarks(const vTextureSampler& marker, uint32_t size) {
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
         : m_Color(inputs.GetFloats<4>("u_DiffuseColor", {1, 1, 1, 1})),
-          m_Size(inputs.GetTexels(inputs.GetFloat("u_PointSize", 1), kLargest)),
+          m_Size(inputs.GetTexels(inputs.GetFloat("u_PointSize", 1) / std::max(inputs.m_PixelScale, 1.0f),
+                                  kLargest)),
           m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
           m_Clipping(inputs) {
         if (inputs.HasOption("MarkerTexture")) {
@@ -77,7 +78,7 @@ struct Constants {
     static constexpr uint32_t kLargest = 4096;
 
     Float4 m_Color;
-    uint32_t m_Size;
+    uint32_t m_Size;  // in pixels of the picture, also where these have several texels
     bool m_HasVertexColors;
     std::vector<uint8_t> m_Marks;
     vClippingPlanes m_Clipping;
