@@ -149,11 +149,39 @@ void vDrawOutput::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first
         _WriteSurfaces(texels, first, surfaces);
         return;
     }
+    const bool mayLieOnSurfaces = m_Shape == Shape::Line && surfaces.m_First != nullptr;
     for (uint32_t i = first; i < texels.m_Count; ++i) {
-        if (texels.m_IsDrawn[i] != 0) {
+        if (texels.m_IsDrawn[i] == 0) {
+            continue;
+        }
+        if (mayLieOnSurfaces) {
+            _WriteLineDepth(texels, i, surfaces);
+        } else {
             WriteDepth(texels.m_X[i], texels.m_Y[i], texels.m_Depths[i], texels.m_Places[i],
                        texels.m_Slopes[i], surfaces);
         }
+    }
+}
+
+// The surface that the line lies on stays known, for points.
+void vDrawOutput::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number,
+                                  const vSurfaceTexels& surfaces) const {
+    constexpr float kMostAbove = 0.5f;  // in texels, as the surface's slope has them
+    const int32_t x = texels.m_X[number];
+    const int32_t y = texels.m_Y[number];
+    const uint32_t before = _LoadDepth(m_Depth.GetTexel(x, y));
+    WriteDepth(x, y, texels.m_Depths[number], texels.m_Places[number], {}, surfaces);
+    const uint32_t after = _LoadDepth(m_Depth.GetTexel(x, y));
+    vSurfaceTexel& surface = *surfaces.Get(x, y);
+    if (after == before ||
+        !(surface.BelongsTo(before, m_SurfaceAge) || surface.IsUnderLine(before, m_SurfaceAge))) {
+        return;
+    }
+    const double above =
+        surface.GetDepth(texels.m_AcrossX[number], texels.m_AcrossY[number]) - texels.m_Places[number];
+    if (std::fabs(above) <= kMostAbove * surface.m_Slopes.GetLarger() +
+                                vSurfaceTexel::GetUnseenWay(texels.m_Places[number], false)) {
+        surface.PutUnderLine(after);
     }
 }
 

@@ -28,6 +28,10 @@ public:
         NearSurface,  // up to the distance that surfaces are pushed back: all else
     };
 
+    // What a draw has. A point has one depth, but reaches where the face that it lies on is nearer or
+    // farther: there the lines on that face don't hide it.
+    enum class Shape : uint8_t { Face, Line, Point };
+
     struct Depth {
         float m_Stored = 0;    // as the texture gets it
         double m_Place = 0;    // where the texel lies, or is pulled forward to
@@ -42,7 +46,10 @@ public:
     vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                 bool areTexelsMoved);
 
-    void SetRule(Rule rule) { m_Rule = rule; }
+    void SetRule(Rule rule, Shape shape = Shape::Face) {
+        m_Rule = rule;
+        m_Shape = shape;
+    }
     Rule GetRule() const { return m_Rule; }
     bool IsSurface() const { return m_Rule >= Rule::Surface && m_Rule <= Rule::BareSurface; }
     bool IsPushedSurface() const { return m_Rule == Rule::Surface || m_Rule == Rule::BackSurface; }
@@ -75,6 +82,9 @@ public:
             !surface->BelongsTo(stored, m_SurfaceAge)) {
             if (_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored)) {
                 return false;
+            }
+            if (m_Shape == Shape::Point && surface != nullptr && surface->IsUnderLine(stored, m_SurfaceAge)) {
+                return _IsBehind(x, y, stored, depth, surfaces, getTolerance);
             }
             // Of lines in one place the later one is seen, however their depths were rounded.
             const bool mayLieOnLine = m_Rule >= Rule::Edge && m_DepthComparison == vComparison::LessEqual &&
@@ -119,11 +129,14 @@ private:
     void _StoreDepth(int32_t x, int32_t y, uint32_t code) const;
     void _WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
                         const vSurfaceTexels& surfaces) const;
+    void _WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number,
+                         const vSurfaceTexels& surfaces) const;
     bool _TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const;
 
     vDrawTargets::Image m_Depth;
     uint32_t m_DepthComparison = vComparison::Always;
     Rule m_Rule = Rule::Stored;
+    Shape m_Shape = Shape::Face;
     double m_StoredStep = 0;  // of the texture's depths; 0: they are floats
     uint32_t m_ClearedDepth = 0;
     float m_FarthestDepth = 1;

@@ -120,6 +120,8 @@ void vDrawState::_SetRule() {
         m_Output.SetRule(isBlended ? Rule::Glass : Rule::NearSurface);
     } else {
         // Other lines than edges have points of their own, and cut corners that the faces don't.
-        m_Output.SetRule(hasFaces || m_Mesh->LiesOnFaces() ? Rule::Edge : Rule::NearSurface);
+        const bool hasPoints = m_Mesh->GetTopology() == vGeometryTopology::Points;
+        m_Output.SetRule(hasFaces || m_Mesh->LiesOnFaces() ? Rule::Edge : Rule::NearSurface,
+                         hasPoints ? vDrawOutput::Shape::Point : vDrawOutput::Shape::Line);
     }
 }

@@ -76,6 +76,12 @@ struct vSurfaceTexel {
     }
     // Beside another depth in the texture than its own it is outdated, and after a clear.
     bool BelongsTo(uint32_t stored, uint8_t age) const { return m_Stored == Shorten(stored) && m_Age == age; }
+    // A line that lies on the surface puts its own depth into the texture. Kept inverted, that depth is found
+    // only by those who ask for such a line.
+    void PutUnderLine(uint32_t stored) { m_Stored = ~Shorten(stored) & 0xFFFFFF; }
+    bool IsUnderLine(uint32_t stored, uint8_t age) const {
+        return m_Stored == (~Shorten(stored) & 0xFFFFFF) && m_Age == age;
+    }
     // To 24 bits: all that the depth formats of integers have, and of floats the exponent is mixed in.
     static uint32_t Shorten(uint32_t stored) { return (stored ^ stored >> 24) & 0xFFFFFF; }
 

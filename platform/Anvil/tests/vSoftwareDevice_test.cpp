@@ -660,12 +660,19 @@ TEST_F(vSoftwareDeviceTest, EdgesAreSeenOnCopiedSurfacesBesideThem) {
 }
 
 TEST_F(vSoftwareDeviceTest, PointsOnASlopeAreWhole) {
-    for (const float bias : {0.0f, 1.1f}) {
+    const struct {
+        float m_Bias;
+        float m_LineBefore;  // the slope; all of them lie on it or before it
+        const char* m_Row;
+    } cases[] = {{0, 0, "16666661"}, {1.1f, 0, "16666661"}, {1.1f, 0.2f, "16266661"}};
+    for (const auto& c : cases) {
         AddDepth(F::D32F);
-        m_Draw.m_Rasterizer.m_DepthBias = m_Draw.m_Rasterizer.m_SlopeBias = bias;
+        m_Draw.m_Rasterizer.m_DepthBias = m_Draw.m_Rasterizer.m_SlopeBias = c.m_Bias;
         DrawSlope(1);
+        const float depth = -0.5f + 2.5f / kSide - c.m_LineBefore;
+        Draw(T::LineList, {{At(2.5f, 0, depth), {2, 0, 0, 1}}, {At(2.5f, 8, depth), {2, 0, 0, 1}}});
         Draw(T::Points, {{At(4, 4), {6, 0, 0, 1}}});
-        EXPECT_EQ(TakeRows()[1], "16666661") << bias;
+        EXPECT_EQ(TakeRows()[1], c.m_Row) << c.m_Bias << ", " << c.m_LineBefore;
     }
 }
 
