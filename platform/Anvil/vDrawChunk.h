@@ -3,8 +3,11 @@
 #include <Anvil/vDrawProgram.h>
 #include <Anvil/vDrawState.h>
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
+#include <cstdlib>
 #include <optional>
 #include <span>
 #include <utility>
@@ -94,6 +97,16 @@ public:
                kTexel;
     }
 
+    // The side of the squares of texels that a line is drawn in. Level and upright ones cover whole pixels,
+    // as they would be grey and wider otherwise. Short ones don't: small circles would get notches.
+    static int32_t GetSquare(const Vertex& from, const Vertex& to, int32_t samples) {
+        constexpr int32_t kShortest = 4;  // in pixels
+        const auto [shorter, longer] =
+            std::minmax({std::abs(to.m_X - from.m_X), std::abs(to.m_Y - from.m_Y)});
+        const bool isStraight = shorter <= 1;  // but for rounding
+        return isStraight && longer >= kShortest * samples * kTexel ? samples : 1;
+    }
+
     // How many texels a wide line has in each step.
     static int32_t GetWidthOfStep(const Vertex& from, const Vertex& to, int32_t width) {
         const double lengthX = to.m_X - from.m_X;
@@ -145,7 +158,7 @@ private:
         std::array<float, 2> m_Ends;  // as Primitive has them
     };
     void _Widen(const Vertex& from, const Vertex& to, const Neighbours& neighbours, int32_t width,
-                bool isSteep, LineArea& area) const;
+                int32_t square, bool isSteep, LineArea& area) const;
     std::pair<int32_t, int32_t> _GetSteps(const Vertex& from, const Vertex& to, bool isSteep, int32_t way,
                                           bool isMixed);
     bool _IsMixed(const vDrawState& state, const Vertex& vertex) const;

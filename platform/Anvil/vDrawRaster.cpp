@@ -455,6 +455,10 @@ void vDrawRaster::_DrawLine() {
     const bool isWide = m_Primitive->m_Kind == vDrawChunk::Kind::WideLine;
     const int32_t width =
         isWide ? vDrawChunk::GetWidthOfStep(a, b, m_State->m_LineWidth) : m_State->m_LineWidth;
+    const int32_t samples = m_State->m_Samples;
+    const int32_t square = vDrawChunk::GetSquare(a, b, samples);
+    const double toSquares = 1.0 / square;
+    const double toFirst = (width / square - 1) / 2.0;
     const LineEnds ends(m_Primitive->m_Ends, length, isSteep ? lengthX : lengthY);
     // From the centre of the first texel of all
     const double startX = static_cast<double>(a.m_X) / kTexel - 0.5;
@@ -465,11 +469,13 @@ void vDrawRaster::_DrawLine() {
         // Below 0, or above 1, where an end of the line lies in the texel.
         const double share = (static_cast<double>(i) * kTexel + kTexel / 2 - start) / length;
         if (m_State->m_StippleFactor != 0) {
-            // Half a subpixel further than the texel's middle, which may lie between two steps of the
+            // Half a subpixel further than the pixel's middle, which may lie between two steps of the
             // pattern.
             constexpr double kAside = 0.5 / kTexel;
-            const double way = share * std::abs(static_cast<double>(length) / kTexel) + kAside;
-            const auto place = static_cast<uint64_t>(std::max(0.0, m_Primitive->m_Ends[0] + way));
+            const double middle = (i - i % samples) * double{kTexel} + samples * kTexel / 2;
+            const double way =
+                (middle - start) / length * std::abs(static_cast<double>(length) / kTexel) + kAside;
+            const auto place = static_cast<uint64_t>(std::max(0.0, m_Primitive->m_Ends[0] + way) / samples);
             if ((m_State->m_StipplePattern >> (place / m_State->m_StippleFactor % 16) & 1) == 0) {
                 continue;
             }
@@ -479,7 +485,7 @@ void vDrawRaster::_DrawLine() {
         const double limited = std::clamp(share, 0.0, 1.0);
         const auto x = static_cast<float>(startX + limited * wayX);
         const auto y = static_cast<float>(startY + limited * wayY);
-        const auto first = static_cast<int32_t>(std::floor(center - (width - 1) / 2.0));
+        const auto first = static_cast<int32_t>(std::floor(center * toSquares - toFirst)) * square;
         int32_t begin = std::max(first, firstSide);
         int32_t end = std::min(first + width, endSide);
         if (isWide) {

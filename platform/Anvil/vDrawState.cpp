@@ -77,16 +77,17 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
         !m_Output.IsTestedLast() &&
         (m_IsSorted || (m_IsOpaque && draw.m_Blend.m_IndependentBlend == 0 && !program.HasHoles(constants)));
     _SetRule();
-    // A NaN, and widths below one texel, make one.
-    m_LineWidth = rasterizer.m_LineWidth > 1
-                      ? static_cast<int32_t>(std::min(rasterizer.m_LineWidth, kWidestLine) + 0.5f)
-                      : 1;
+    // A NaN, and widths below one pixel, make one.
+    const int32_t lineWidth = rasterizer.m_LineWidth > 1
+                                  ? static_cast<int32_t>(std::min(rasterizer.m_LineWidth, kWidestLine) + 0.5f)
+                                  : 1;
+    m_LineWidth = lineWidth * m_Samples;
     if ((flags & Rasterizer::eLineStipple) != 0) {
         m_StippleFactor = std::clamp(rasterizer.m_StippleFactor, 1u, 256u);
         m_StipplePattern = flags & Rasterizer::eStipplePattern;
     }
     constexpr int32_t kWide = 4;
-    m_HasWideLines = m_LineWidth >= kWide && m_StippleFactor == 0;
+    m_HasWideLines = lineWidth >= kWide && m_StippleFactor == 0;
 }
 
 bool vDrawState::IsSurface(const vSoftwareDevice::Draw& draw) {

@@ -68,10 +68,10 @@ struct vDrawState {
     bool m_IsBackCulled = false;
     bool m_IsFrontCounterClockwise = false;
     bool m_HasDepthBias = false;
-    bool m_IsOpaque = false;  // nothing of what was there is seen through it
-    int32_t m_LineWidth = 1;
+    bool m_IsOpaque = false;       // nothing of what was there is seen through it
+    int32_t m_LineWidth = 1;       // in texels
     bool m_HasWideLines = false;   // which are as wide in all directions and have corners
-    uint32_t m_StippleFactor = 0;  // 0: lines are whole
+    uint32_t m_StippleFactor = 0;  // in pixels; 0: lines are whole
     uint32_t m_StipplePattern = 0;
 
 private:

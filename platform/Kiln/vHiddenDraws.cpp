@@ -189,7 +189,7 @@ std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues:
 }
 
 // None where it can't be told. Other programs may place vertices elsewhere, and a bias may bring them nearer.
-std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) {
+std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport, int32_t samples) {
     const vRasterizerState::Desc& rasterizer = draw.m_Rasterizer;
     if ((draw.m_Program != &GetSurfaceProgram() && !IsMark(draw)) || draw.m_Commands == nullptr ||
         !(rasterizer.m_DepthBias >= 0 && rasterizer.m_SlopeBias >= 0)) {
@@ -203,8 +203,8 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport) 
     }
     const bool hasFaces = draw.HasFaces();
     // Seen wherever their middle lies before a surface, even when the surface's texels beside it lie nearer:
-    // in lines of up to two pixels by less than surfaces are pushed back.
-    if (!hasFaces && rasterizer.m_LineWidth > 2) {
+    // in lines of up to two texels by less than surfaces are pushed back.
+    if (!hasFaces && rasterizer.m_LineWidth * static_cast<float>(samples) > 2) {
         return std::nullopt;
     }
     const double margin = hasFaces ? 1.0 / 64 : 2.5;
@@ -330,7 +330,7 @@ void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& vi
     vParallel::RunIsolated([&] {
         vParallel::RunAll(count, [&](size_t i) {
             if (IsPlain(draws[i])) {
-                reaches[i] = FindReach(draws[i], viewport);
+                reaches[i] = FindReach(draws[i], viewport, output.m_Samples);
             }
         });
     });

@@ -521,11 +521,13 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, D
     }
 }
 
-// Groups and overrides have widths for a picture without supersampling, but dashes for the screen.
+// To pixels of the finished picture, which the device knows the texels of. Groups and overrides have widths
+// for them, but dashes for the screen.
 void vPassDrawing::_ScaleLines(vRasterizerState::Desc& state) const {
     constexpr float kLongest = 256;
-    state.m_LineWidth *= m_PointScale / m_Context.m_PictureScale;
-    const float factor = static_cast<float>(state.m_StippleFactor) * m_PointScale;
+    const float pixelScale = m_PointScale / static_cast<float>(m_Output.m_Samples);
+    state.m_LineWidth *= pixelScale / m_Context.m_PictureScale;
+    const float factor = static_cast<float>(state.m_StippleFactor) * pixelScale;
     state.m_StippleFactor = static_cast<uint32_t>(std::max(std::min(kLongest, factor), 1.0f) + 0.5f);
 }
 

@@ -266,6 +266,43 @@ TEST_F(vSoftwareDeviceTest, LinesHaveWidthAndStipple) {
     EXPECT_EQ(TakeRows()[0], "11..11..");
 }
 
+// Of four texels each, in a picture that becomes smaller. Short lines lie where they are.
+TEST_F(vSoftwareDeviceTest, LevelAndUprightLinesCoverWholePixels) {
+    m_Output.m_Samples = 2;
+    const struct {
+        float m_Width;
+        uint32_t m_Pattern;
+        float m_Begin;
+        float m_Place;
+        std::string m_Along;
+        std::string m_Across;
+    } cases[] = {{1, 0, 0, 5.9f, "11111111", "....11.."},
+                 {1, 0, 1, 5.9f, ".111111.", ".....11."},
+                 {2, 0, 0, 4.1f, "11111111", "..1111.."},
+                 {1, 0x5, 0, 5.9f, "11..11..", "....11.."}};
+    for (const auto& c : cases) {
+        m_Draw.m_Rasterizer.m_LineWidth = c.m_Width;
+        m_Draw.m_Rasterizer.m_StippleFactor = 1;
+        m_Draw.m_Rasterizer.m_Flags = c.m_Pattern != 0 ? Rasterizer::eLineStipple | c.m_Pattern : 0;
+        for (const bool isUpright : {false, true}) {
+            std::vector<Vertex> line = {{At(c.m_Begin, c.m_Place)}, {At(kSide - c.m_Begin, c.m_Place)}};
+            for (Vertex& vertex : line) {
+                auto& [x, y, z, w] = vertex.m_Position;
+                isUpright ? std::swap(x, y) : void();
+            }
+            Draw(T::LineList, line);
+            const Rows rows = TakeRows();
+            for (size_t i = 0; i < kSide; ++i) {
+                std::string row;
+                for (size_t k = 0; k < kSide; ++k) {
+                    row += isUpright ? rows[k][i] : rows[i][k];
+                }
+                EXPECT_EQ(row, c.m_Across[i] == '1' ? c.m_Along : kEmpty[i]) << c.m_Width << isUpright;
+            }
+        }
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, WideLinesHaveCornersAndOneWidth) {
     m_Draw.m_Rasterizer.m_LineWidth = 4;
     const auto drawBoth = [&](const std::vector<Vertex>& strip, const Rows& rows) {
