@@ -40,6 +40,8 @@ public:
         float m_AcrossX = 0;
         float m_AcrossY = 0;
         vSurfaceTexel::Slopes m_Slopes;  // of a surface
+        // Of what isn't a surface: how much of their slope surfaces count as pushed back by
+        float m_SlopeBias = kUsualSlopeBias;
     };
 
     vDrawOutput() = default;
@@ -215,7 +217,7 @@ inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const D
     const float wayX = slopeX * depth.m_AcrossX;
     const float wayY = slopeY * depth.m_AcrossY;
     const float onPlane = wayX + wayY + (std::fabs(wayX) + std::fabs(wayY) + slope) * kRoundedShare;
-    const float most = isPushed ? std::max(onPlane, slope * kUsualSlopeBias) : onPlane;
+    const float most = isPushed ? std::max(onPlane, slope * depth.m_SlopeBias) : onPlane;
     return depth.m_Place - vSurfaceTexel::ToDepth(surface.m_Place) - most;
 }
 

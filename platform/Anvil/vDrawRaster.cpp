@@ -126,21 +126,29 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
 }
 
 inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, double place, float second, float third,
-                                   float acrossX, float acrossY) const {
+                                   float acrossX, float acrossY, float slopeBias) const {
     const double seen = place + std::min(m_DepthBias, 0.0f);
     const vDrawOutput::Depth depth = {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
                                       seen,
                                       seen - m_MostRounding,
                                       acrossX,
                                       acrossY,
-                                      m_Slopes};
+                                      m_Slopes,
+                                      slopeBias};
     return m_State->m_Output.IsHidden(x, y, depth, m_Surfaces,
                                       [&] { return _GetTestTolerance(place, second, third, _GetSlope()); });
 }
 
 void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY) {
     if (m_State->m_Output.IsTestedFirst() && _IsHidden(x, y, place, second, 0, acrossX, acrossY)) {
-        return;
+        const bool isSeen =
+            m_State->m_HasCurves &&
+            !_IsHidden(x, y, place, second, 0, acrossX, acrossY,
+                       vDrawOutput::kUsualSlopeBias * static_cast<float>(m_State->m_Samples)) &&
+            _IsOnRoundFace(x, y);
+        if (!isSeen) {
+            return;
+        }
     }
     const uint32_t i = _MakeRoom();
     ++m_Group.m_Count;
@@ -152,6 +160,32 @@ void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, fl
     m_Group.m_Third[i] = 0;
     m_Group.m_AcrossX[i] = acrossX;
     m_Group.m_AcrossY[i] = acrossY;
+}
+
+// Curves have their corners on a face and cut the way between them, so that they lie behind the face where it
+// is round. What lies behind a flat face does so at its ends, too.
+bool vDrawRaster::_IsOnRoundFace(int32_t x, int32_t y) const {
+    const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
+    if (surface == nullptr) {
+        return false;
+    }
+    const auto getAcross = [](int32_t place) { return (place & (kTexel - 1)) / double{kTexel} - 0.5; };
+    bool isRound = false;
+    for (const size_t i : {0, 1}) {
+        const Vertex& end = m_Chunk->GetVertex(m_Primitive->m_Vertices[i]);
+        const vSurfaceTexel* const other =
+            m_Surfaces.Find(end.m_X >> vDrawChunk::kSubpixelBits, end.m_Y >> vDrawChunk::kSubpixelBits);
+        if (other == nullptr || other->m_Age != surface->m_Age) {
+            continue;  // beside the picture or the part
+        }
+        const double tolerance = _GetTestTolerance(end.m_Depth, static_cast<float>(i), 0, _GetSlope());
+        const double behind = end.m_Depth - other->GetDepth(getAcross(end.m_X), getAcross(end.m_Y));
+        if (behind > vDrawOutput::kUsualSlopeBias * other->m_Slopes.GetLarger() + tolerance) {
+            return false;
+        }
+        isRound |= !other->m_Slopes.IsParallelTo(surface->m_Slopes, static_cast<float>(tolerance));
+    }
+    return isRound;
 }
 
 inline uint32_t vDrawRaster::_MakeRoom() {
@@ -382,7 +416,8 @@ void vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
     const vRasterizerState::Desc& rasterizer = m_State->m_Draw->m_Rasterizer;
     const float step =
         m_State->m_Output.GetDepthStep(static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
-    const float bias = slope * rasterizer.m_SlopeBias + step * rasterizer.m_DepthBias;
+    const float bias = slope * rasterizer.m_SlopeBias * static_cast<float>(m_State->m_Samples) +
+                       step * rasterizer.m_DepthBias;
     const float clamp = rasterizer.m_DepthBiasClamp;
     const float limited = clamp > 0 ? std::min(bias, clamp) : clamp < 0 ? std::max(bias, clamp) : bias;
     m_DepthBias = std::isfinite(limited) ? limited : 0;

@@ -63,7 +63,8 @@ private:
     // across: as vDrawOutput::Depth has it
     void _AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY);
     bool _IsHidden(int32_t x, int32_t y, double place, float second, float third, float acrossX = 0,
-                   float acrossY = 0) const;
+                   float acrossY = 0, float slopeBias = vDrawOutput::kUsualSlopeBias) const;
+    bool _IsOnRoundFace(int32_t x, int32_t y) const;
     uint32_t _MakeRoom();  // for the next texel, and where it goes
     // Finds what the program gets for the primitive's texels: then they no longer need it.
     void _EndPrimitive();

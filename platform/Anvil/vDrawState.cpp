@@ -121,8 +121,10 @@ void vDrawState::_SetRule() {
         m_Output.SetRule(isBlended ? Rule::Glass : Rule::NearSurface);
     } else {
         // Other lines than edges have points of their own, and cut corners that the faces don't.
+        const bool isEdge = hasFaces || m_Mesh->LiesOnFaces();
         const bool hasPoints = m_Mesh->GetTopology() == vGeometryTopology::Points;
-        m_Output.SetRule(hasFaces || m_Mesh->LiesOnFaces() ? Rule::Edge : Rule::NearSurface,
+        m_Output.SetRule(isEdge ? Rule::Edge : Rule::NearSurface,
                          hasPoints ? vDrawOutput::Shape::Point : vDrawOutput::Shape::Line);
+        m_HasCurves = !isEdge && !hasPoints && m_Samples > 1;
     }
 }

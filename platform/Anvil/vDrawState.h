@@ -44,6 +44,8 @@ struct vDrawState {
     }
 
     bool WritesNothing() const { return m_Output.WritesNothing() && m_Colors.WritesNothing(); }
+    // Its texels are compared with the surfaces in others, too, which must have been drawn before.
+    bool LooksAround() const { return m_Output.GetRule() == vDrawOutput::Rule::Edge || m_HasCurves; }
 
     const vSoftwareDevice::Draw* m_Draw = nullptr;
     const vDrawMesh* m_Mesh = nullptr;
@@ -68,6 +70,7 @@ struct vDrawState {
     bool m_IsBackCulled = false;
     bool m_IsFrontCounterClockwise = false;
     bool m_HasDepthBias = false;
+    bool m_HasCurves = false;      // in a smoothed picture, lines that may lie on round faces
     bool m_IsOpaque = false;       // nothing of what was there is seen through it
     int32_t m_LineWidth = 1;       // in texels
     bool m_HasWideLines = false;   // which are as wide in all directions and have corners

@@ -29,10 +29,9 @@ public:
     Batch& operator=(const Batch&) = delete;
 
     void Add(const vDrawState& state) {
-        // Edges look at the surfaces in the texels beside them, which other threads draw.
-        const vDrawOutput& output = state.m_Output;
-        const bool isEdge = output.GetRule() == vDrawOutput::Rule::Edge;
-        if (isEdge || output.IsSurface()) {
+        // Edges and curves look at surfaces in other texels, which other threads draw.
+        const bool isEdge = state.LooksAround();
+        if (isEdge || state.m_Output.IsSurface()) {
             const bool isTurn = std::exchange(m_DrawsEdges, isEdge) == !isEdge;
             if (isTurn && m_Targets.m_Surfaces.m_First != nullptr) {
                 Finish();

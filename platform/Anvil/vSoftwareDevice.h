@@ -44,7 +44,7 @@ public:
         Rectangle m_Viewport;
         std::array<float, 2> m_DepthRange = {0, 1};
         // Texels side by side that become one pixel when the picture is done: more than 1 where it is
-        // smoothed. The states have widths and dashes of lines in pixels.
+        // smoothed. Of the states, widths and dashes of lines and the slopes of faces count in pixels.
         int32_t m_Samples = 1;
         // Texels that are blended and tested for depth come from the farthest to the nearest, whatever the
         // order of the draws and their triangles, half a million of them at a time. They have one colour.

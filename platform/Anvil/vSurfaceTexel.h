@@ -102,6 +102,13 @@ struct vSurfaceTexels {
         return m_First != nullptr ? m_First + int64_t{y - m_Top} * m_Width + (x - m_Left) : nullptr;
     }
 
+    // The same for a texel that may lie outside.
+    const vSurfaceTexel* Find(int32_t x, int32_t y) const {
+        const int32_t column = x - m_Left;
+        const int32_t row = y - m_Top;
+        return column >= 0 && row >= 0 && column < m_Width && row < m_Height ? Get(x, y) : nullptr;
+    }
+
     // Whether a line that passes a texel, so far from its centre, lies on another surface in one of the four
     // beside it. tolerance: of the depths
     bool IsOnNext(int32_t x, int32_t y, double depth, float acrossX, float acrossY, double tolerance) const {
@@ -109,12 +116,11 @@ struct vSurfaceTexels {
         const vSurfaceTexel& texel = *Get(x, y);
         const vSurfaceTexel::Slopes& slopes = texel.m_Slopes;
         const auto isOn = [&](int32_t wayX, int32_t wayY) {
-            const int32_t column = x + wayX - m_Left;
-            const int32_t row = y + wayY - m_Top;
-            if (column < 0 || row < 0 || column >= m_Width || row >= m_Height) {
+            const vSurfaceTexel* const found = Find(x + wayX, y + wayY);
+            if (found == nullptr) {
                 return false;
             }
-            const vSurfaceTexel& next = *Get(x + wayX, y + wayY);
+            const vSurfaceTexel& next = *found;
             const double step = vSurfaceTexel::ToDepth(next.m_Place) - texel.GetDepth(wayX, wayY);
             const bool isInPlane = next.m_Slopes.IsParallelTo(slopes, static_cast<float>(tolerance)) &&
                                    std::fabs(step) <= kShare * slopes.GetLarger() + tolerance;

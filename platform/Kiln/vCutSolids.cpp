@@ -58,9 +58,13 @@ std::array<double, 4> GetExtent(const Matrix& world, const Box& box) {
 
 }  // namespace
 
-vCutSolids::vCutSolids(uint32_t width, uint32_t height, const vDrawViewport& viewport,
+vCutSolids::vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
                        const Matrix& projection)
-    : m_Width(width), m_Height(height), m_Viewport(viewport), m_IsParallel(projection.Data()[11] == 0) {
+    : m_Width(width),
+      m_Height(height),
+      m_Samples(samples),
+      m_Viewport(viewport),
+      m_IsParallel(projection.Data()[11] == 0) {
     Matrix::Invert(m_ClipToView, projection);
     for (size_t column = 0; column < 4; ++column) {
         const double* const rows = projection.Data() + 4 * column;
@@ -178,7 +182,8 @@ void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool reachesEye, bo
     const auto [depthBias, slopeBias] =
         isBlended ? std::pair(2.0f, 1.2f) : std::pair(faces.m_DepthBias, faces.m_SlopeBias);
     values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, reachesEye, *entry.m_Section, entry.m_Planes,
-                                        entry.m_EntryShifts, depthBias, slopeBias, isBlended);
+                                        entry.m_EntryShifts, depthBias,
+                                        slopeBias * static_cast<float>(m_Samples), isBlended);
     Draw& draw = draws.emplace_back(entry.m_Draw);
     draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);
     draw.m_Rasterizer.m_Flags &= ~uint32_t{Rasterizer::eCullMode};

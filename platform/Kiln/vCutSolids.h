@@ -28,8 +28,9 @@ public:
         const Matrix& m_WorldView;
     };
 
-    // For targets of that size and what they show of clip space.
-    vCutSolids(uint32_t width, uint32_t height, const vDrawViewport& viewport, const Matrix& projection);
+    // For targets of that size and what they show of clip space. samples: as vSoftwareDevice::Output has them
+    vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
+               const Matrix& projection);
 
     // Tells the draw's values which of the planes cut it. False: they leave nothing of it. The planes are in
     // the camera's space, and stay until the draws have run.
@@ -68,6 +69,7 @@ private:
 
     const uint32_t m_Width;
     const uint32_t m_Height;
+    const int32_t m_Samples;
     const vDrawViewport m_Viewport;
     const bool m_IsParallel;
     Matrix m_ClipToView;

@@ -431,7 +431,8 @@ std::optional<uint64_t> vPassDrawing::_FindSolid(const vMaterialProgram::Surface
 
 vCutSolids& vPassDrawing::_GetCutSolids() {
     if (!m_CutSolids) {
-        m_CutSolids = std::make_unique<vCutSolids>(m_Width, m_Height, _GetViewport(), m_Projection);
+        m_CutSolids =
+            std::make_unique<vCutSolids>(m_Width, m_Height, m_Output.m_Samples, _GetViewport(), m_Projection);
     }
     return *m_CutSolids;
 }

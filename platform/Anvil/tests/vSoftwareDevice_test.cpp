@@ -637,6 +637,32 @@ TEST_F(vSoftwareDeviceTest, LinesAreSeenOnSurfaces) {
     }
 }
 
+// In a picture that becomes smaller, a line may lie behind two slopes that it has its ends on, but not as far
+// behind one.
+TEST_F(vSoftwareDeviceTest, CurvesAreSeenOnRoundFaces) {
+    constexpr float kSlope = 0.01f;
+    constexpr float kBehind = 1.8f;
+    m_Output.m_Samples = 2;
+    m_Draw.m_Rasterizer.m_DepthBias = 1;
+    m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
+    for (const bool isRound : {true, false}) {
+        AddDepth(F::D24_S8);
+        const auto getDepth = [&](float x) { return kSlope * (isRound ? std::fabs(x - 4) : x - 4); };
+        std::vector<Vertex> faces;
+        for (const float x : {0.0f, 4.0f, 8.0f}) {
+            faces.insert(faces.end(), {{At(x, 0, getDepth(x))}, {At(x, 8, getDepth(x))}});
+        }
+        Draw(T::TriangleStrip, faces);
+        std::vector<Vertex> line;
+        for (const float x : {4 - kBehind, 4 + kBehind}) {
+            const float depth = getDepth(x) + (isRound ? 0 : kBehind * kSlope);
+            line.push_back({At(x, 4, depth), {2, 0, 0, 1}});
+        }
+        Draw(T::LineList, line);
+        EXPECT_EQ(TakeRows()[4], isRound ? "11222211" : "11111111");
+    }
+}
+
 // However their depths were rounded: each piece has ends of its own. What lies behind stays hidden.
 TEST_F(vSoftwareDeviceTest, BesideSurfacesDepthsAloneAreCompared) {
     AddDepth(F::D32F);
