@@ -45,13 +45,6 @@ bool IsInDiamond(const vDrawChunk::Vertex& vertex) {
     return std::abs(GetOffset(vertex.m_X)) + std::abs(y) < vDrawChunk::kTexel / 2 + (y < 0);
 }
 
-// Where it would be if the squares were texels.
-vDrawChunk::Vertex CountInSquares(vDrawChunk::Vertex vertex, int32_t square) {
-    vertex.m_X /= square;
-    vertex.m_Y /= square;
-    return vertex;
-}
-
 // From one vertex to another, on the screen.
 struct Way {
     Way(const vDrawChunk::Vertex& from, const vDrawChunk::Vertex& to)
@@ -341,20 +334,21 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     const bool isSteep = bottom - top > right - left;
     const bool isForwards = isSteep ? to.m_Y > from.m_Y : to.m_X > from.m_X;
     const bool isMixed = _IsMixed(state, to);
-    const int32_t way = isForwards ? 1 : -1;
     const int32_t square = GetSquare(from, to, state.m_Samples);
-    const auto [begin, end] = square == 1 ? _GetSteps(from, to, isSteep, way, isMixed)
-                                          : _GetSteps(CountInSquares(from, square),
-                                                      CountInSquares(to, square), isSteep, way, isMixed);
-    LineArea area = {square * (isForwards ? begin : end + 1),
-                     square * (isForwards ? end : begin + 1),
+    const auto [begin, end] = _GetSteps(from, to, isSteep, isForwards ? 1 : -1, isMixed);
+    LineArea area = {isForwards ? begin : end + 1,
+                     isForwards ? end : begin + 1,
                      (state.m_LineWidth + 1) * kTexel / 2,
                      {m_Stroke.m_Length, 0}};
     const bool isWide = state.m_HasWideLines && !isMixed && (left != right || top != bottom);
     if (isWide) {
         _Widen(from, to, neighbours, state.m_LineWidth, square, isSteep, area);
     }
-    area.m_Reach += (square - 1) * kTexel;
+    if (square > 1) {
+        area.m_FirstStep = std::max(area.m_FirstStep, 0) / square * square;
+        area.m_EndStep = (std::max(area.m_EndStep, 0) + square - 1) / square * square;
+        area.m_Reach += (square - 1) * kTexel;
+    }
     const auto& [firstStep, endStep, reach, ends] = area;
     Primitive* const line = isSteep ? _AddPrimitive(state, GetFirstTexel(left - reach), firstStep,
                                                     GetFirstTexel(right + reach) + 1, endStep)
@@ -405,8 +399,10 @@ void vDrawChunk::_Widen(const Vertex& from, const Vertex& to, const Neighbours& 
         }
         const double place = getPlace(i) + outwards * missing * longer / length;
         area.m_Ends[i] = static_cast<float>(place);
+        // At a corner it ends where the squares of the next line do.
+        const int32_t size = missing > halfWidth / 2 ? square : 1;
         const double last = place + outwards * halfWidth * shorter / length;
-        step = static_cast<int32_t>(std::floor(last / square + 0.5)) * square;
+        step = static_cast<int32_t>(std::floor(last / size + 0.5)) * size;
         largest = std::max(largest, missing);
     }
     area.m_Reach = (GetWidthOfStep(from, to, width) + 1) * kTexel / 2 + Round(largest * kTexel);
