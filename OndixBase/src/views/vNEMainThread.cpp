@@ -1,6 +1,7 @@
 #include "views/vNEMainThread.h"
 
 #include <Bedrock/KelFatalError.h>
+#include <OndixKernel/vLog.h>
 
 #include <thread>
 
@@ -18,5 +19,12 @@ void vNECheckMainThread(std::source_location place) {
             "AssertionFailed:std::this_thread::get_id() == sMainThreadId && \"ERROR: we aren't in the main "
             "thread! This part of code isn't thread safe.\"",
             place);
+    }
+}
+
+void vNEReportEndElsewhere() {
+    if (!vNEIsMainThread()) {
+        ONK::LogOnce(4,
+                     "A support or view ends on another thread than the main one: draws may hang or crash");
     }
 }

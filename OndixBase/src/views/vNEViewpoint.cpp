@@ -26,6 +26,7 @@
 #include "viewdata/vNEShadows.h"
 #include "viewdata/vNEViewpointRenderData.h"
 #include "views/vNEDrawableExtension.h"
+#include "views/vNEMainThread.h"
 #include "views/vNEVoxelAO.h"
 
 namespace {
@@ -174,6 +175,11 @@ bool vNEViewpoint::_AbortRequest() {
     m_VolatileBusy = false;
     m_SensorContext.reset();  // it keeps the last frame
     return true;
+}
+
+void vNEViewpoint::_OnViewpointDestroyed(KelCallbackEvent, void*, void*) {
+    vNEReportEndElsewhere();
+    _Clean();
 }
 
 void vNEViewpoint::_Clean() {

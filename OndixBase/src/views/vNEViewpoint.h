@@ -144,7 +144,7 @@ private:
     // Nothing of this viewpoint is culled or drawn any more. False when it is drawn just now.
     bool _AbortRequest();
     void _OnViewpointModified(KelCallbackEvent, void*, void*);
-    void _OnViewpointDestroyed(KelCallbackEvent, void*, void*) { _Clean(); }
+    void _OnViewpointDestroyed(KelCallbackEvent, void*, void*);
     void _OnViewpointAlgoModified(KelCallbackEvent, void*, void*) { m_PassSystemDirty = true; }
     void _MarkSpritesOutOfDate();
     // The algorithm is one of vCapabilitiesManager's.

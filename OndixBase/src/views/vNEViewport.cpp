@@ -24,6 +24,7 @@
 #include <utility>
 
 #include "batching/vVolBatcher.h"
+#include "views/vNEMainThread.h"
 #include "views/vNERawBufferUploads.h"
 
 vNEViewport::vNEViewport(bool hasFixedModes)
@@ -325,6 +326,7 @@ void vNEViewport::RestoreGPUResources() {
 }
 
 void vNEViewport::DropViewpoints() {
+    vNEReportEndElsewhere();
     vGraphicsCore::EnsureCommitEnd();
     _Release(std::exchange(m_Viewpoints, {}));
     m_IsListDirty = m_MustRebuild = true;

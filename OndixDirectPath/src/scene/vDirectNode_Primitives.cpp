@@ -64,9 +64,7 @@ private:
         m_AssemblyKey = vNEGetAssemblyKey(assembly);
         vTexCoordStreams coordinates;
         const uint32_t count = vTexCoordBinding_MatchStreams(assembly, m_Binding, coordinates);
-        vIDrawInfoStream* const vertices = assembly.GetVertexStream();
-        m_Vertices = vTexCoordBinding_BuildCompositeStream(
-            vertices != nullptr ? vertices->GetEngineVertexStream() : nullptr, coordinates, count);
+        m_Vertices = vTexCoordBinding_BuildCompositeStream(vNEGetVertices(assembly), coordinates, count);
     }
 
     void _Fill(vPrimitive& primitive, const vDirectDrawRecord& draw) {

@@ -113,6 +113,9 @@ vIDrawInfoStream* vCanonicalRepBufferFactory::CreateTextureBuffer(const Stream::
 
 vIDrawInfoStream* vCanonicalRepBufferFactory::CreateIndexBuffer(uint32_t count, uint32_t indexType,
                                                                 void* rawBuffer) {
+    if (!rawBuffer) {
+        vImplDrawable_RawIStream::ReportMissingData();
+    }
     auto* const stream = vImplDrawable_RawIStream::CreateInstance();
     stream->Create(count, GetStreamIndexType(indexType).m_Format);
     stream->SetBufferToPrepare(static_cast<RurRawBuffer*>(rawBuffer));

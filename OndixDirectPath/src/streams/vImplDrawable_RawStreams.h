@@ -1,6 +1,7 @@
 #pragma once
 #include <OndixBase/vRawIndexStream.h>
 #include <OndixBase/vRawVertexStream.h>
+#include <OndixKernel/vLog.h>
 
 #include "streams/vDrawableStreams.h"
 
@@ -25,6 +26,11 @@ public:
 class vImplDrawable_RawIStream : public vImplDrawable_RawStream<vDrawableIndexStream<vRawIndexStream>> {
 public:
     static vImplDrawable_RawIStream* CreateInstance() { return new vImplDrawable_RawIStream; }
+    static void ReportMissingData() {
+        ONK::LogOnce(4,
+                     "An index buffer of raw geometry has no data: CreateIndexBuffer wants the raw buffer "
+                     "that holds the indices");
+    }
 };
 
 class vImplDrawable_RawVStream : public vImplDrawable_RawStream<vDrawableVertexStream<vRawVertexStream>> {

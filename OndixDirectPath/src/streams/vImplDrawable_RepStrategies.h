@@ -1,6 +1,7 @@
 #pragma once
 #include <Arbor/KelReps.h>
 #include <Arbor/vStrategyManager.h>
+#include <OndixKernel/vLog.h>
 #include <Trowel/KelChecks.h>
 
 #include <algorithm>
@@ -43,6 +44,9 @@ public:
                 copy(vStrategyManager::GetEdgeStrategy(flag));
                 break;
             default:
+                ONK::LogOnce(4,
+                             "An index buffer of a mesh draws nothing without SetLazyLoadingData, which "
+                             "says whether it holds faces, edges or lines");
                 std::fill(first, last, std::byte{0});
                 break;
         }

@@ -130,6 +130,9 @@ vIDrawInfoStream* vRurPrimitiveGroupRepBufferFactory::CreateIndexBuffer(uint32_t
                                                                         void* rawBuffer) {
     auto* const indices = static_cast<RurRawBuffer*>(rawBuffer);
     if (!indices) {
+        if (count != 0) {  // else the vertices are drawn in their own order
+            vImplDrawable_RawIStream::ReportMissingData();
+        }
         return nullptr;
     }
     KelReference<Stream>& known = m_IndexStreams[indices];

@@ -78,7 +78,7 @@ void vVolRender::PushSimpleDraw(const KelDrawRange& range) {
     vDisplayList* const pass = _GetPass();
     vVolBatcher* const batcher = vVolBatcher::GetInstance();
     if (!m_Support || !pass || !batcher || !m_Tracker || !m_MaterialPool || !m_Generator || !m_Assembly ||
-        !topology) {
+        !topology || range.m_Count == 0) {
         return;
     }
 
@@ -151,10 +151,8 @@ vPrimitive* vVolRender::_GetAssemblyPrimitive(const KelDrawRange& range,
         primitive->m_LiesOnFaces = m_Assembly->LiesOnFaces();
         vTexCoordStreams coordinates;
         const uint32_t count = vTexCoordBinding_MatchStreams(*m_Assembly, m_UVSets, coordinates);
-        vIDrawInfoStream* const vertices = m_Assembly->GetVertexStream();
         vIDrawInfoStream* const indices = m_Assembly->GetIndexStream();
-        m_Generator->GetPrimitive(primitive, range, vertices ? vertices->GetEngineVertexStream() : nullptr,
-                                  coordinates.data(), count,
+        m_Generator->GetPrimitive(primitive, range, vNEGetVertices(*m_Assembly), coordinates.data(), count,
                                   indices ? indices->GetEngineIndexStream() : nullptr, false, topology);
     }
     return primitive;
