@@ -69,7 +69,7 @@ public:
     KelMeshIndices m_Triangles;
     std::vector<KelMeshIndices> m_Strips;
     std::vector<KelMeshIndices> m_Fans;
-    KelMeshIndices m_Edges;    // two a segment
+    KelMeshIndices m_Edges;    // two a segment; for the host to find, also in loaded meshes
     KelMeshIndices m_Lines;    // two a segment
     KelMeshIndices m_Markers;  // one a marker
 

@@ -20,8 +20,8 @@ enum KelDLElementType : uint32_t {
     eDLEdge = 9,
     eDLEdge2 = 10,
     eDLTransparentEdge = 11,
-    eDLDialog2 = 46,  // parts hide it
-    eDLDialog = 47,   // lies over everything, as the types 12 to 45 do; 10 lies over surfaces
+    eDLDialog2 = 46,  // parts hide it: the one for a sketch on a face
+    eDLDialog = 47,   // lies over everything, as the types 12 to 45 do; 10 lies over opaque surfaces only
     // These two are only seen in a viewpoint's furtive and on-top lists. The first one also inverts a
     // 2D sheet, from a further Kel3DViewpoint with a parallel view.
     eDLFurtive = 48,   // for rubber bands: white inverts what is below; parts hide it in the on-top list

@@ -8,7 +8,9 @@
 enum KelViewMode : uint32_t {
     eKelViewShading = 1u << 0,      // with edges alone primitive groups are wireframes
     eKelViewEdges = 1u << 1,        // edges on the surfaces, as transparent as their part
-    eKelViewOutlines = 1u << 2,     // outlines of what has some
+    // What the host draws in eDLOutline: the outlines of round parts, which the engine doesn't find. Without
+    // them a shaft in a line drawing has no sides.
+    eKelViewOutlines = 1u << 2,
     eKelViewMaterials = 1u << 3,    // materials, textures and decals; without it surfaces have a colour only
     eKelViewHiddenLines = 1u << 5,  // surfaces hide what is behind them, but aren't seen themselves
     eKelViewDashedGrids = 1u << 6,

@@ -29,7 +29,7 @@ struct KelViewportRectangle {
 
 // A camera of a support with its reps and display lists. Owned by count; copies, also by value, are cameras
 // of their own that share the reps and start without callbacks and display lists. Every list of reps ends at
-// its first null.
+// its first null. Ends on the main thread.
 class KelViewpoint : public KelBaseUnknown {
 public:
     // How many samples a pixel the viewpoint gets.
@@ -113,13 +113,15 @@ public:
     ::list<KelRep>& GetRepList() { return m_RepLists[eReps]; }
     // Shown as the support's letter says in m_Settings.m_HighlightRendering[0], and not at all while that is
     // off; in the main 3D view only. Switched on or off after the first frame, that needs the support's
-    // SetUpdatePassAlgoFlag(1). One place of a shared rep is named by a KelVizBasePathElementRep.
+    // SetUpdatePassAlgoFlag(1). One place of a shared rep is named by a KelVizBasePathElementRep. A part that
+    // is hidden or taken out of the scene stays marked.
     ::list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
     ::list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
-    // Drawn after all others, and also while m_SpritesActivated keeps the rest. Parts hide them, except
-    // elements of a type that lies over everything, such as eDLDialog. To lay a manipulator made of meshes
-    // over the parts, put it into a further viewpoint with the same camera and
-    // SetAAMode(eSupportFactorAtLeast4): it then has depths of its own.
+    // Drawn after all others, and also while m_SpritesActivated keeps the rest: the place for lines that
+    // follow the pointer. Supersampling doesn't smooth them. Parts hide them, except elements of a type that
+    // lies over everything, such as eDLDialog. To lay a manipulator made of meshes over the parts, put it
+    // into a further viewpoint with the same camera and SetAAMode(eSupportFactorAtLeast4): it then has depths
+    // of its own.
     ::list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }
     // Drawn as the ordinary ones, and with their elements of the types eDLFurtive and eDLFurtive2.
     ::list<KelRep>& GetFurtiveRepList() { return m_RepLists[eFurtive]; }
@@ -127,7 +129,8 @@ public:
     ::list<KelRep>& GetDialogRepList() { return m_RepLists[eDialog]; }
     const ::list<KelRep>& GetRepList() const { return m_RepLists[eReps]; }
     // Adds to the ordinary list and keeps a reference. The way in for what is drawn anew in each frame, as
-    // help lines are: all reps of the lists draw themselves, meshes too.
+    // help lines are: all reps of the lists draw themselves, meshes too. While m_SpritesActivated is on,
+    // changes wait for the letter's ClearUpToDateFlags.
     void AddRep(KelRep* rep);
     void RemoveRep(KelRep* rep);  // a root stays
     // Whether the rep is where a scene begins, for this viewpoint or, in a clone without reps, for its

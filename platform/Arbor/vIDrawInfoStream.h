@@ -44,7 +44,8 @@ public:
         eNoRole = 0,    // indices
         ePosition = 1,  // three floats or doubles, which are rounded to floats
         eNormal = 2,
-        // Seen when the assembly's SetFlags has bit 0. Three or four floats or doubles from 0 to 1, or, in a
+        // Seen when the assembly's SetFlags has bit 0, in place of any other colour, also of that for a
+        // selection. Three or four floats or doubles from 0 to 1, or, in a
         // primitive group, four bytes: three bytes or words aren't drawn. The fourth one is the alpha, which
         // only counts where the part's own colour has one below 255 (vGfxAttrib::eAlphaCounts).
         eColor = 3,
