@@ -6,8 +6,8 @@
 // markers aren't drawn. A rep whose own mode is eKelViewHiddenLines needs a support with that bit or
 // eKelViewByElement: elsewhere its surfaces hide nothing.
 enum KelViewMode : uint32_t {
-    eKelViewShading = 1u << 0,      // with edges alone primitive groups are wireframes
-    eKelViewEdges = 1u << 1,        // edges on the surfaces, as transparent as their part
+    eKelViewShading = 1u << 0,  // with edges alone primitive groups are wireframes
+    eKelViewEdges = 1u << 1,    // edges on the surfaces, as transparent as their part
     // What the host draws in eDLOutline: the outlines of round parts, which the engine doesn't find. Without
     // them a shaft in a line drawing has no sides.
     eKelViewOutlines = 1u << 2,

@@ -27,9 +27,9 @@ struct KelViewportRectangle {
     float m_Height = 0.0f;
 };
 
-// A camera of a support with its reps and display lists. Owned by count; copies, also by value, are cameras
-// of their own that share the reps and start without callbacks and display lists. Every list of reps ends at
-// its first null. Ends on the main thread.
+// A camera of a support with its reps and display lists. Owned by count, ends on the main thread; copies,
+// also by value, are cameras of their own that share the reps and start without callbacks and display lists.
+// Every list of reps ends at its first null.
 class KelViewpoint : public KelBaseUnknown {
 public:
     // How many samples a pixel the viewpoint gets.

@@ -45,9 +45,9 @@ public:
         ePosition = 1,  // three floats or doubles, which are rounded to floats
         eNormal = 2,
         // Seen when the assembly's SetFlags has bit 0, in place of any other colour, also of that for a
-        // selection. Three or four floats or doubles from 0 to 1, or, in a
-        // primitive group, four bytes: three bytes or words aren't drawn. The fourth one is the alpha, which
-        // only counts where the part's own colour has one below 255 (vGfxAttrib::eAlphaCounts).
+        // selection. Three or four floats or doubles from 0 to 1, or, in a primitive group, four bytes: three
+        // bytes or words aren't drawn. The fourth one is the alpha, which only counts where the part's own
+        // colour has one below 255 (vGfxAttrib::eAlphaCounts).
         eColor = 3,
         eTexCoord0 = 4,
         eTangent = 5,
