@@ -55,8 +55,9 @@ KelReference<KelRep> MakePart(vDrawInformation& draws, Mistake mistake) {
     draw.m_Count = 3;
     draw.m_VertexAssembly = draws.AddVertexAssembly(assembly);
     draws.AddDraws({&draw, 1});
-    factory->SetVertexBuffer(assembly,
-                             factory->CreateVertexBuffer(KelDescribeMeshVertices(*mesh, Stream::eFaces)));
+    const KelReference<Stream> vertices(
+        factory->CreateVertexBuffer(KelDescribeMeshVertices(*mesh, Stream::eFaces)));
+    factory->SetVertexBuffer(assembly, vertices.Get());
     Stream* const indices = factory->CreateIndexBuffer(6, Stream::eUInt16, nullptr);
     factory->SetIndexBuffer(assembly, indices);
     if (mistake != Mistake::UntoldIndices) {
