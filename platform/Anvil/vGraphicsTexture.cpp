@@ -135,7 +135,7 @@ vTexelImage vGraphicsTexture::GetImage(uint32_t level, uint64_t layer) const {
 }
 
 vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, bool isWritten) {
-    constexpr uint64_t kMostTexels = 1 << 24;  // a window of 5K; larger ones have many samples a pixel
+    constexpr uint64_t kMostTexels = 1 << 25;  // a window of 4K with four of them a pixel
     const vTexture::LevelExtent extent = vTexture::GetLevelExtent(m_Desc, 0);
     const uint64_t count = uint64_t{extent.m_Width} * extent.m_Height;
     if (level != 0 || layer >= extent.m_Layers || count * extent.m_Layers > kMostTexels) {

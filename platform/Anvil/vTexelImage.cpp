@@ -7,10 +7,6 @@
 
 namespace {
 
-uint32_t GetNearest(uint32_t index, uint32_t count, uint32_t sourceCount) {
-    return static_cast<uint32_t>((uint64_t{index} * 2 + 1) * sourceCount / (uint64_t{count} * 2));
-}
-
 // The two neighbours that a position between texels falls on.
 struct Taps {
     // Where texel `index` of `count` lies among `sourceCount` texels that cover the same length.
@@ -159,11 +155,13 @@ void CopyRows(const vTexelImage& source, const vTexelZone& from, const vTexelIma
     std::vector<uint8_t> gathered(isScaled ? uint64_t{to.m_Width} * size : 0);
     std::vector<vTexel> texels(isSameFormat ? 0 : to.m_Width);
     for (uint32_t y = first; y < end; ++y) {
-        const uint8_t* row = source.GetTexel(from.m_X, from.m_Y + GetNearest(y, to.m_Height, from.m_Height));
+        const uint8_t* row =
+            source.GetTexel(from.m_X, from.m_Y + vTexelImages::FindNearest(y, to.m_Height, from.m_Height));
         if (isScaled) {
             for (uint32_t x = 0; x < to.m_Width; ++x) {
                 std::memcpy(gathered.data() + uint64_t{x} * size,
-                            row + uint64_t{GetNearest(x, to.m_Width, from.m_Width)} * size, size);
+                            row + uint64_t{vTexelImages::FindNearest(x, to.m_Width, from.m_Width)} * size,
+                            size);
             }
             row = gathered.data();
         }

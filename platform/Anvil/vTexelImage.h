@@ -30,6 +30,11 @@ namespace vTexelImages {
 
 void Fill(const vTexelImage& image, const vTexel& texel);
 
+// Which of `sourceCount` texels is nearest to texel `index` of `count` that cover the same length.
+inline uint32_t FindNearest(uint32_t index, uint32_t count, uint32_t sourceCount) {
+    return static_cast<uint32_t>((uint64_t{index} * 2 + 1) * sourceCount / (uint64_t{count} * 2));
+}
+
 // Each texel becomes the nearest one of the source.
 void CopyNearest(const vTexelImage& source, const vTexelZone& from, const vTexelImage& target,
                  const vTexelZone& to);

@@ -5,6 +5,7 @@
 #include <Anvil/vTextureOperations.h>
 
 #include <algorithm>
+#include <vector>
 
 namespace {
 
@@ -70,7 +71,30 @@ bool IsWhole(const vGraphicsTexture& texture, const vTexelZone& zone) {
            zone.m_Height == desc.m_Height;
 }
 
-// After the depths of a zone were copied as they are.
+// The nearest one to a texel of a scaled zone, on one axis.
+struct NearestTexel {
+    NearestTexel(uint32_t index, uint32_t count, uint32_t sourceCount)
+        : m_Index(vTexelImages::FindNearest(index, count, sourceCount)),
+          m_Way((index + 0.5) * sourceCount / count - (m_Index + 0.5)) {}
+
+    uint32_t m_Index;
+    double m_Way;  // from its middle to that of the zone's texel, in texels of the source
+};
+
+// Each surface lies where the middle of its new texel meets it.
+void ScaleRow(const vSurfaceTexel* source, const std::vector<NearestTexel>& columns, double wayY,
+              float scaleX, float scaleY, vSurfaceTexel* target) {
+    for (const NearestTexel& column : columns) {
+        const vSurfaceTexel& surface = source[column.m_Index];
+        const vSurfaceTexel::Slopes& slopes = surface.m_Slopes;
+        *target = surface;
+        target->m_Place = vSurfaceTexel::ToPlace(surface.GetDepth(column.m_Way, wayY));
+        target->m_Slopes = {slopes.GetX() * scaleX, slopes.GetY() * scaleY, slopes.IsBare()};
+        ++target;
+    }
+}
+
+// After the depths of a zone were copied, each from the nearest texel.
 void CopySurfaces(vGraphicsTexture& source, const vTextureOperations::Region& from,
                   const vTexelZone& fromZone, vGraphicsTexture& target, const vTextureOperations::Region& to,
                   const vTexelZone& toZone) {
@@ -86,14 +110,26 @@ void CopySurfaces(vGraphicsTexture& source, const vTextureOperations::Region& fr
                            uint32_t y) {
         return surfaces + uint64_t{zone.m_Y + y} * texture.GetDesc().m_Width + zone.m_X;
     };
+    const float scaleX = static_cast<float>(fromZone.m_Width) / static_cast<float>(toZone.m_Width);
+    const float scaleY = static_cast<float>(fromZone.m_Height) / static_cast<float>(toZone.m_Height);
+    const bool isScaled = scaleX != 1 || scaleY != 1;
+    std::vector<NearestTexel> columns;
+    for (uint32_t x = 0; x < toZone.m_Width && isScaled; ++x) {
+        columns.emplace_back(x, toZone.m_Width, fromZone.m_Width);
+    }
     vParallel::RunRows(toZone.m_Width, toZone.m_Height, [&](uint32_t first, uint32_t end) {
         for (uint32_t y = first; y < end; ++y) {
-            std::transform(getRow(read, source, fromZone, y),
-                           getRow(read, source, fromZone, y) + toZone.m_Width,
-                           getRow(written, target, toZone, y), [&](vSurfaceTexel surface) {
-                               surface.m_Age = static_cast<uint8_t>(surface.m_Age + younger);
-                               return surface;
-                           });
+            const NearestTexel row(y, toZone.m_Height, fromZone.m_Height);
+            const vSurfaceTexel* nearest = getRow(read, source, fromZone, row.m_Index);
+            vSurfaceTexel* const copied = getRow(written, target, toZone, y);
+            if (isScaled) {
+                ScaleRow(nearest, columns, row.m_Way, scaleX, scaleY, copied);
+                nearest = copied;
+            }
+            std::transform(nearest, nearest + toZone.m_Width, copied, [&](vSurfaceTexel surface) {
+                surface.m_Age = static_cast<uint8_t>(surface.m_Age + younger);
+                return surface;
+            });
         }
     });
 }
@@ -164,8 +200,8 @@ bool vTextureOperations::Blit(const Region& source, const Region& destination, v
     } else {
         vTexelImages::CopyNearest(fromImage, *fromZone, toImage, *toZone);
     }
-    if (fromFormat.IsDepth() && fromImage.m_Format == toImage.m_Format && !isScaled && from != to) {
-        if (IsWhole(*from, *fromZone) && IsWhole(*to, *toZone)) {
+    if (fromFormat.IsDepth() && fromImage.m_Format == toImage.m_Format && from != to) {
+        if (!isScaled && IsWhole(*from, *fromZone) && IsWhole(*to, *toZone)) {
             to->ShareSurfaces(*from);
         } else {
             CopySurfaces(*from, source, *fromZone, *to, destination, *toZone);

@@ -502,15 +502,27 @@ TEST_F(vSoftwareDeviceTest, SurfacesAreSeenWhereTheyLie) {
             vTextureOperations::Clear(part, 0, 0, 1.0f, {});
             vTextureOperations::Blit({texture}, {part, 0, 0, 1}, vFilter::Nearest);
         }
-        for (const auto& [read, left] : {std::pair(texture, 0u), {copy, 0u}, {part, 1u}}) {
-            std::array<vTexel, kSide> texels;
+        const auto findSurfaces = [&](uint32_t read, uint32_t left, size_t count) {
+            std::vector<vTexel> texels(count);
             vTexelCodec::Decode(format,
                                 vGraphicsCore::GetTextureData(read, 0, 0) + left * F::GetInfo(format).m_Bytes,
-                                kSide, texels.data());
+                                count, texels.data());
             vTextureOperations::FindSurfaces(read, 0, left, 0, texels);
+            return texels;
+        };
+        for (const auto& [read, left] : {std::pair(texture, 0u), {copy, 0u}, {part, 1u}}) {
+            const std::vector<vTexel> texels = findSurfaces(read, left, kSide);
             EXPECT_NEAR(texels[1][0], 0.25 + 1.5 / 16, 1e-7);
             EXPECT_NEAR(texels[5][0], 0.5, 1e-7);
         }
+
+        // In smaller copies, too, where the middle of their texels is.
+        const uint32_t half = MakeTexture(format, kSide / 2, kSide / 2);
+        const uint32_t quarter = MakeTexture(format, kSide / 4, kSide / 4);
+        vTextureOperations::Blit({texture}, {half}, vFilter::Nearest);
+        vTextureOperations::Blit({half}, {quarter}, vFilter::Nearest);
+        EXPECT_NEAR(findSurfaces(half, 0, 1)[0][0], 0.25 + 1.0 / 16, 1e-7);
+        EXPECT_NEAR(findSurfaces(quarter, 0, 1)[0][0], 0.25 + 2.0 / 16, 1e-7);
     }
 }
 
