@@ -509,6 +509,12 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
         space.GetMatrix(values);
         const vVolStateGuard state(*m_Tracker);
         m_Tracker->SetPolygonOffsetMode(5);
+        if (!isOutlined) {
+            // The box begins at a whole pixel. Where the picture is smoothed, a part of one at its end would
+            // be a pale rim.
+            width = ratio * std::round(width / ratio);
+            height = verticalRatio * std::round(height / verticalRatio);
+        }
         _DrawTextBox({{{0, 0, 0}, {width, 0, 0}, {width, height, 0}, {0, height, 0}}},
                      vRenderMatrix::CreateVolatile(values), isOutlined);
         if (isOutlined) {

@@ -179,6 +179,12 @@ TEST_F(vVolRenderTextTest, LabelsStandOutFromTheirBox) {
     ASSERT_EQ(draws.size(), 2u);
     EXPECT_EQ(draws[0].m_Indices.size(), 6u);
     EXPECT_EQ(draws[1].m_Indices.size(), 30u);
+    // Of whole pixels, as they are at the anchor
+    constexpr float kPixel = 0.5359f / 1000;
+    const Extent box(draws[0]);
+    for (const float side : {box.m_Right - box.m_Left, box.m_Top - box.m_Bottom}) {
+        EXPECT_NEAR(side / kPixel, std::round(side / kPixel), 0.02f);
+    }
     EXPECT_TRUE(Draw3D("Label", 0, 10).empty()) << "beside the picture";
     m_Viewpoint->SetProjectionType(1);
     EXPECT_EQ(Draw3D("Label", 0).size(), 1u);
