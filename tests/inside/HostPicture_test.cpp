@@ -1055,6 +1055,32 @@ TEST_F(HostPictureTest, AFurtherViewHasDepthsOfItsOwnWhileItHasSeveralSamples) {
     }
 }
 
+// One in a corner has the depths there; one with the main view's camera leaves that one's as they are.
+TEST_F(HostPictureTest, PartsCanBePickedInFurtherViewsWithSeveralSamples) {
+    AddSquare(*m_Root, kRed, At(5, 5, 0));
+    const Bag other = Bag::Adopt(new Kel3DBagRep);
+    AddSquare(*other, kGreen, At(2, 2, 0));
+    m_Second->AddRootRep(other.Get());
+    for (const float side : {4.0f, 0.0f}) {
+        m_Second->SetGLViewport(0, 0, side, side);
+        std::vector<float> depths(size_t{kSide} * kSide);
+        m_Adjust = [&](KelSupport& support) {
+            support.m_Settings.m_AAFactor = 4;
+            support.Draw();
+            void* const captured = support.CaptureDepth(1);
+            std::memcpy(depths.data(), captured, depths.size() * sizeof(float));
+            std::free(captured);
+        };
+        const Rows rows = Look();
+        std::string picked;
+        for (size_t i = 0; i < depths.size(); ++i) {
+            const char letter = rows[kSide - 1 - i / kSide][i % kSide];
+            picked += depths[i] < 1 ? std::string(1, letter) : "";
+        }
+        EXPECT_EQ(picked, side > 0 ? "GRRRR" : "RRRR");
+    }
+}
+
 TEST_F(HostPictureTest, TextsStandAtTheirAnchors) {
     constexpr int kField = 40;  // of one anchor, which lies in its middle
     Draw([](KelDrawRender& render) {

@@ -79,13 +79,14 @@ vNEPassSystemFactory::EDepths vNESharedViews::ChooseDepths(const KelSupport& sup
     if (shown == nullptr) {
         return eCommon;
     }
+    const bool hasOwnDepths = HasOwnDepths(support, *shown);
     bool isAboveOthers = false;
     for (const auto& earlier : GetViews(support)) {
         if (earlier.Get() == shown) {
             break;
         }
-        if (!HasOwnDepths(support, *earlier) && ShareCamera(support, *earlier, *shown)) {
-            return isAboveOthers && !earlier->IsMain3DViewpoint() ? eApart : eCommon;
+        if ((hasOwnDepths || !HasOwnDepths(support, *earlier)) && ShareCamera(support, *earlier, *shown)) {
+            return hasOwnDepths || (isAboveOthers && !earlier->IsMain3DViewpoint()) ? eApart : eCommon;
         }
         isAboveOthers |= Overlap(GetPlace(support, *earlier), GetPlace(support, *shown));
     }

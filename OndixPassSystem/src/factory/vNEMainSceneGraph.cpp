@@ -158,26 +158,24 @@ void vNEMainSceneGraph::_GenerateMultisampled(KelSupport& support, EType type, u
     desc.m_Format = m_Settings.m_DepthFormat;
     const vNETemporaryTarget depth(m_Resources.m_Pool, desc);
 
-    const std::array whole = {0.0f, 0.0f, width, height};
     vNEPassBlit load("Blit Color", false, false);
     load.m_Source = m_FrameBuffers._GetColorBufferName(0);
     load.m_SourceSlice = m_FrameBuffers._GetColorBufferSlice(0);
     load.m_SourceZone = m_Settings.m_Viewport;
     load.m_Destination = color.GetName();
-    load.m_DestinationZone = whole;
-    vNEPassBlit store("Blit Color", false, false);
-    store.m_Source = load.m_Destination;
-    store.m_SourceZone = whole;
-    store.m_Destination = load.m_Source;
-    store.m_DestinationSlice = load.m_SourceSlice;
-    store.m_DestinationZone = m_Settings.m_Viewport;
+    load.m_DestinationZone = {0, 0, width, height};
     {
         const vNEScope fbo = m_FrameBuffers._PushFBO(color.GetName(), depth.GetName(), sampleCount);
         m_Passes._AddPass(load);
         m_Passes._ClearDepth(1.0f);
         _DrawScene(support, type);
     }
-    m_Passes._AddPass(store);
+    // So that the host picks in it. What lies around the parts of a view above others would hide those.
+    const bool storesDepths = type == EType::eDefault3D && !m_Targets.m_OutputToTexture &&
+                              (m_Settings.m_Depths == EDepths::eCommon ||
+                               (m_Settings.m_Depths == EDepths::eClear && m_Settings.m_SubViewport));
+    vNEMapDrawing(m_Frame)._BlitColorAndDepthTo(
+        color.GetName(), storesDepths ? depth.GetName() : std::string(), {}, {}, m_Settings.m_Viewport);
 }
 
 void vNEMainSceneGraph::_DrawScene(KelSupport& support, EType type) {
