@@ -134,9 +134,15 @@ void vNEViewpoint::_RefreshResolution(const KelSupport& support) {
         m_RenderData->m_DLSSMode = info.m_DLSSValue;
     }
 
-    m_RenderData->m_RenderScale = letter.GetCurrentQuality(!letter.IsDynamicMode()).GetSupersamplingScale();
-    width *= m_RenderData->m_RenderScale;
-    height *= m_RenderData->m_RenderScale;
+    // Large prints are smoothed less: no target may have longer sides.
+    constexpr float kLongestSide = 32768;
+    float& scale = m_RenderData->m_RenderScale;
+    scale = letter.GetCurrentQuality(!letter.IsDynamicMode()).GetSupersamplingScale();
+    while (scale > 1 && std::max(width, height) * scale > kLongestSide) {
+        scale /= 2;
+    }
+    width *= scale;
+    height *= scale;
 
     const vSize resolution = {static_cast<int32_t>(std::round(width)),
                               static_cast<int32_t>(std::round(height))};

@@ -304,6 +304,12 @@ TEST_F(vNEViewpointTest, DrawsToItsPartOfTheSupport) {
     m_Host->SetGLViewport(0, 0, 40, 40);
     Refresh();
     EXPECT_EQ(GetData().m_RenderSize, (vFloats{0, 160}));
+
+    // So large that no target has four times the size
+    m_Settings.m_SubSupportRectangle = {0, 0, 10000, 100};
+    m_Host->SetGLViewport(0, 0, 10000, 40);
+    Refresh();
+    EXPECT_EQ(GetData().m_RenderSize, (vFloats{20000, 80}));
 }
 
 TEST_F(vNEViewpointTest, RendersAtTheSizeThatDLSSAsksFor) {
