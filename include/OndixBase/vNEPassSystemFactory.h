@@ -94,7 +94,8 @@ public:
     bool SetPlatform(vPlatform::EType platform);
     vPlatform::EType GetPlatform() const;
     // What hides a plain scene: all that was drawn before it (eCommon), nothing else (eClear), or only what
-    // was drawn since the last eClear (eApart).
+    // was drawn since the last eClear (eApart). Nothing hides one with several samples; with eApart it leaves
+    // the depths of the others as they are.
     enum class EDepths : uint8_t { eCommon, eClear, eApart };
     void SetDepths(EDepths depths);
     // Whether the back buffer has a layer for each eye.

@@ -1182,6 +1182,19 @@ TEST_F(HostPictureTest, SupersamplingLeavesLettersAndMarkersSharp) {
     EXPECT_EQ(Look(20), plain);
 }
 
+TEST_F(HostPictureTest, LinesKeepTheirWidthAtALowerResolution) {
+    Draw([](KelDrawRender& render) {
+        constexpr float ends[] = {0, 3, 0, kSide, 3, 0};
+        render.SetColor(0, 1, 0, 1);
+        render.SetLineAttributes(2, 1);
+        render.ImmediateDraw3DLine(ends, 2, 0, eTessNone);
+    });
+    m_Adjust = [](KelSupport& support) {
+        support.GetLetter()->m_Settings.m_Downsampling = {RurDownsamplingInfo::eBlit, 0.5f};
+    };
+    EXPECT_EQ(std::ranges::count(Look(), std::string(kSide, 'G')), 2);
+}
+
 // Those that are tested against depths: on a face and on their own box, in a national grid as at the origin.
 TEST_F(HostPictureTest, TestedTextsAreWhole) {
     constexpr int kWidth = 60;

@@ -88,7 +88,8 @@ void vNEViewpoint::Draw(KelSupport& support, uint32_t device) {
     }
     request.m_SceneRadius = m_RenderData->m_SceneRadius;
     request.m_PictureScale = support.GetPointToPixelScale();
-    request.m_PointScale = request.m_PictureScale * m_RenderData->m_RenderScale;
+    const float width = m_RenderData->m_ViewportSize[0];
+    request.m_PointScale = request.m_PictureScale * (width > 0 ? m_RenderData->m_RenderSize[0] / width : 1);
 
     request.m_PassIndex = _ChoosePass(support);
     _StartRenderStep(support, request.m_PassIndex);

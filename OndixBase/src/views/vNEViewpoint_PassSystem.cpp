@@ -149,11 +149,10 @@ void vNEViewpoint::_UpdateRuntime(uint32_t renderBuffer) {
     } else {
         m_PassSystemRuntime = vPassSystemRuntime::CreateInstance(m_PassSystemDesc, renderBuffer);
     }
-    const bool isSupersampled = m_IsMain3D && m_RenderData->m_RenderScale > 1;
-    m_PassSystemRuntime->SetDrawSize(isSupersampled
-                                         ? vPassSize{static_cast<uint32_t>(m_RenderResolution.m_Width),
-                                                     static_cast<uint32_t>(m_RenderResolution.m_Height)}
-                                         : vPassSize());
+    const bool isScaled = m_RenderData->m_RenderSize != m_RenderData->m_ViewportSize;
+    m_PassSystemRuntime->SetDrawSize(isScaled ? vPassSize{static_cast<uint32_t>(m_RenderResolution.m_Width),
+                                                          static_cast<uint32_t>(m_RenderResolution.m_Height)}
+                                              : vPassSize());
     m_VolatileCS->SetPassSystemRuntime(m_PassSystemRuntime.Get());
 
     for (size_t step = 0; step < m_RenderStepPassIds.size(); ++step) {
