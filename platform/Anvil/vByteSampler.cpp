@@ -66,11 +66,9 @@ std::optional<vByteSampler> vByteSampler::Create(vTextureFormat::Type format,
     static constexpr struct {
         vTextureFormat::Type m_Format;
         std::array<uint8_t, 4> m_Channels;
-    } kFormats[] = {{vTextureFormat::R8, {0, kZero, kZero, kOne}},
-                    {vTextureFormat::RGB8, {0, 1, 2, kOne}},
-                    {vTextureFormat::BGR8, {2, 1, 0, kOne}},
-                    {vTextureFormat::RGBA8, {0, 1, 2, 3}},
-                    {vTextureFormat::BGRA8, {2, 1, 0, 3}}};
+    } kFormats[] = {{vTextureFormat::R8, {0, kZero, kZero, kOne}}, {vTextureFormat::RG8, {0, 1, kZero, kOne}},
+                    {vTextureFormat::RGB8, {0, 1, 2, kOne}},       {vTextureFormat::BGR8, {2, 1, 0, kOne}},
+                    {vTextureFormat::RGBA8, {0, 1, 2, 3}},         {vTextureFormat::BGRA8, {2, 1, 0, 3}}};
     const auto isOther = [](vWrapMode::Type mode) {
         return mode == vWrapMode::ClampToBorder || mode == vWrapMode::MirrorOnce;
     };
@@ -140,6 +138,8 @@ bool vByteSampler::SampleGroup(const vTextureSampler::Places& places, uint32_t l
         _MixTexels<4>(levels, taps, image, count, colors);
     } else if (m_TexelSize == 3) {
         _MixTexels<3>(levels, taps, image, count, colors);
+    } else if (m_TexelSize == 2) {
+        _MixTexels<2>(levels, taps, image, count, colors);
     } else {
         _MixTexels<1>(levels, taps, image, count, colors);
     }

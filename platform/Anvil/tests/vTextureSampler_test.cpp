@@ -135,6 +135,7 @@ TEST(vTextureSampler, AGroupGivesWhatEachOfItsTexelsDoes) {
         {F::RGB8, 37, 50, vTexture::kRedBlueSwizzle, vFilter::Linear, vFilter::Nearest, vFilter::Nearest, 1},
         {F::BGR8, 1, 3, vTexture::kIdentitySwizzle, vFilter::Nearest, vFilter::Linear, vFilter::Linear, 1},
         {F::BGRA8, 16, 16, vTexture::kIdentitySwizzle, vFilter::Linear, vFilter::Linear, vFilter::None, 1},
+        {F::RG8, 30, 20, vTexture::kIdentitySwizzle, vFilter::Linear, vFilter::Linear, vFilter::Linear, 1},
         {F::R8, 100, 100, vTexture::kRedOnlySwizzle, vFilter::Linear, vFilter::Linear, vFilter::Linear, 1e9f},
         {F::R8, 5, 5, vTexture::kIdentitySwizzle, vFilter::Nearest, vFilter::Nearest, vFilter::Nearest, NAN},
         {F::R16, 64, 64, vTexture::kIdentitySwizzle, vFilter::Linear, vFilter::Linear, vFilter::Linear, 1},
