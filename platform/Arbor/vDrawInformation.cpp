@@ -83,7 +83,7 @@ void vDrawInformation::AddDraws(std::span<const vDrawDescription> draws, bool ar
     m_Draws.m_Count += static_cast<uint32_t>(draws.size());
 }
 
-void vDrawInformation::AddLODs(std::span<const Level> levels) {
+void vDrawInformation::AddLODs(std::span<const Level> levels, bool areEdges) {
     size_t size = 2;  // without levels the count of an empty draw list follows
     for (const Level& level : levels) {
         size += 3 + level.m_Draws.size() * kDescriptionWords;
@@ -99,7 +99,7 @@ void vDrawInformation::AddLODs(std::span<const Level> levels) {
         m_Draws.m_Count += static_cast<uint32_t>(level.m_Draws.size());
     }
     m_Draws.m_Lists.push_back(std::move(words));
-    m_Draws.m_AreEdges.push_back(false);
+    m_Draws.m_AreEdges.push_back(areEdges);
 }
 
 uint32_t vDrawInformation::AddGAS(const vGfxAttrib& attribute) {

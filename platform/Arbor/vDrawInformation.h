@@ -177,7 +177,7 @@ public:
 
     // Edges aren't drawn in a view mode with shading alone.
     void AddDraws(std::span<const vDrawDescription> draws, bool areEdges = false);
-    void AddLODs(std::span<const Level> levels);
+    void AddLODs(std::span<const Level> levels, bool areEdges = false);
     const DrawDesc& GetDrawDescPool() const { return m_Draws; }
 
     // Each gives the attribute reference for draw descriptions.

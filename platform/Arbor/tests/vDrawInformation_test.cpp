@@ -1,3 +1,4 @@
+#include <Arbor/KelViewMode.h>
 #include <Arbor/vDrawInformation.h>
 #include <gtest/gtest.h>
 
@@ -10,6 +11,7 @@ TEST(vDrawInformation, KeepsTheDrawsOfEachLevel) {
     const vDrawInformation::Level levels[] = {{0.5f, {draw, draw}}, {2.0f, {}}, {4.0f, {draw}}};
     info.AddLODs(levels);
     info.AddLODs({});
+    info.AddLODs(levels, true);
 
     uint32_t cursor = 0;
     const auto* const lods = vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, 0);
@@ -25,7 +27,8 @@ TEST(vDrawInformation, KeepsTheDrawsOfEachLevel) {
     const auto* const empty = vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, 0);
     ASSERT_TRUE(empty);
     EXPECT_TRUE(empty->GetDraws(0).empty());
-    EXPECT_EQ(vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, 0), nullptr);
+    EXPECT_EQ(vDrawInformation::DrawDesc::NextDraw(info.GetDrawDescPool(), cursor, eKelViewShading), nullptr)
+        << "edges";
 }
 
 }  // namespace
