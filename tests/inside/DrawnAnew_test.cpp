@@ -45,6 +45,7 @@ struct Scene {
 };
 
 // A square in raw buffers, which the host describes itself.
+template <bool HasColors = false>
 KelReference<KelRep> MakeCanonical() {
     static vDrawInformation s_Info;
     const auto rep = KelReference<Kel3DCanonicalRep>::Adopt(new Kel3DCanonicalRep);
@@ -52,12 +53,16 @@ KelReference<KelRep> MakeCanonical() {
     const auto corners = KelReference<RurRawBuffer>::Adopt(new l_RurRawBuffer(
         RurRawBuffer::eVertexData, std::vector<float>{-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0}));
     geometry.AddAttribute({.Role = Stream::ePosition, .ComponentCount = 3}, *corners);
+    if (HasColors) {
+        geometry.AddAttribute(Stream::eColor, 4, {1, 0, 0, 1, 0, 1, 0, 1, 0, 0, 1, 1, 1, 1, 1, 1});
+    }
     geometry.SetIndices(std::vector<uint16_t>{0, 1, 2, 0, 2, 3});
     rep->SetBoundingSphere(Kel3DBoundingSphere({}, 1.5));
     const auto factories = KelReference<KelIBufferFactory>::Adopt(
         static_cast<KelIBufferFactory*>(KelVizBaseCodeExtensionID::Find("KelIBufferFactory")->Create()));
     const std::unique_ptr<KelIBufferFactory::Factory> factory(factories->CreateBufferFactory(rep.Get()));
     vIVertexAssembly* const assembly = factory->CreateVertexAssembly();
+    assembly->SetFlags(HasColors);
     vDrawDescription draw;
     draw.m_Count = geometry.GetIndexCount();
     draw.m_VertexAssembly = s_Info.AddVertexAssembly(assembly);
@@ -261,7 +266,9 @@ const Scene kScenes[] = {
      },
      nullptr, true},
     {"GeometryOfTheHost", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
-     [](KelSupport&) {}, MakeCanonical},
+     [](KelSupport&) {}, MakeCanonical<>},
+    {"ColorsAtVertices", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
+     [](KelSupport&) {}, MakeCanonical<true>},
     {"TextureInAGroup", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, [](KelSupport&) {},
      MakeTexturedGroup},
     {"LinkedInAScaledWorld", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, Link, [](KelSupport&) {}, nullptr,

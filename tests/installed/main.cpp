@@ -40,7 +40,7 @@ constexpr Sight kSights[] = {
     {"coloured_part", 166, 394, {255, 0, 0}},
     {"coloured_part", 474, 394, {0, 255, 0}},
     {"coloured_part", 320, 85, {0, 0, 255}},
-    {"coloured_part", 320, 350, {111, 111, 33}},
+    {"coloured_part", 320, 350, {78, 78, 23}},
     {"coloured_part", 166, 240, kBackground},
 };
 

@@ -70,6 +70,7 @@ void ExportColors(const RurMaterial& material, const vMaterialBuilderParams& par
     const float alpha = (1.0f - transparency) * alphaCoefficient * parameters.m_OpacityFactor;
     target.SetParameterFloat("u_Transparence", alpha);
 
+    vNEMaterialParameters::SetVertexColorFactor(usesGeometryColor ? parameters.m_ColorFactor : 1, &target);
     if (usesGeometryColor) {
         const KelRurColorf& color = parameters.m_Color;
         const float factor = parameters.m_ColorFactor;

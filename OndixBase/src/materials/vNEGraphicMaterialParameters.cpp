@@ -72,7 +72,9 @@ void SetPhong(const KelGraphicMaterial& graphicMaterial, const vMaterialBuilderP
     const float alpha =
         (1 - graphicMaterial.GetCoefficient(Host::eTransparency)) * parameters.m_OpacityFactor;
     material.SetParameterFloat("u_Transparence", alpha);
-    if (graphicMaterial.GetMaterialPropertiesActivation() != 0) {
+    const bool hasOwnColor = graphicMaterial.GetMaterialPropertiesActivation() != 0;
+    SetVertexColorFactor(hasOwnColor ? 1 : parameters.m_ColorFactor, &material);
+    if (hasOwnColor) {
         SetHostColor(graphicMaterial, Host::eAmbient, alpha, "u_AmbientColor", material);
         SetHostColor(graphicMaterial, Host::eDiffuse, alpha, "u_DiffuseColor", material);
         return;

@@ -195,6 +195,12 @@ void SetLegacyPhong(const KelRurColorf& color, float specularLevel, float shinin
     material->DisableOption("UseTexture");
 }
 
+void SetVertexColorFactor(float factor, vMaterial* material) {
+    if (material) {
+        material->SetParameterFloat("u_VertexColorFactor", factor);
+    }
+}
+
 void SetMarker(const KelRurColorf& color, float pointSize, uint32_t markerType, vMaterial* material) {
     constexpr float kDefaultPointSize = 9;
     if (!material) {

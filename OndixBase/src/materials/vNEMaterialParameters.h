@@ -53,6 +53,8 @@ void SetInstances(uint32_t buffer, vMaterial* material);
 void SetBones(uint32_t transformationBuffer, uint32_t positionBuffer, uint32_t count, vMaterial* material);
 
 void SetLegacyPhong(const KelRurColorf& color, float specularLevel, float shininess, vMaterial* material);
+// Colours at vertices take the place of the geometry's colour: they are multiplied by what that is.
+void SetVertexColorFactor(float factor, vMaterial* material);
 void SetMarker(const KelRurColorf& color, float pointSize, uint32_t markerType, vMaterial* material);
 void SetTextAtlas(const KelRurColorf& color, vMaterial* material);
 

@@ -142,12 +142,14 @@ TEST_F(vNEMaterialParametersTest, ClassicMaterialsBecomePhong) {
     EXPECT_EQ(GetFloat("u_Transparence"), 0.125f);
     EXPECT_EQ(GetFloat4("u_AmbientColor"), (Float4{0.5f, 1, 2, 0.125f}));
     EXPECT_EQ(GetFloat4("u_DiffuseColor"), (Float4{2, 4, 8, 0.125f}));
+    EXPECT_EQ(GetFloat("u_VertexColorFactor"), 1);
     EXPECT_FALSE(m_Material->GetOptions());
 
     m_Host->m_PropertiesActivation = 0;
     SetFromHost();
     EXPECT_EQ(GetFloat4("u_AmbientColor"), (Float4{0.5f, 1, 2, 0.75f}));
     EXPECT_EQ(GetFloat4("u_DiffuseColor"), (Float4{0.5f, 1, 2, 0.75f}));
+    EXPECT_EQ(GetFloat("u_VertexColorFactor"), 2);
 }
 
 TEST_F(vNEMaterialParametersTest, ImagesBecomeTextures) {

@@ -47,6 +47,7 @@ void SetColors(vMaterial& material, const vDirectMaterialKey& key, const KelRurC
         const KelRurColorf scaled(color.m_Red * factor, color.m_Green * factor, color.m_Blue * factor,
                                   color.m_Alpha);
         vNEMaterialParameters::SetLegacyPhong(scaled, specularLevel, shininess, &material);
+        vNEMaterialParameters::SetVertexColorFactor(factor, &material);
     }
     if (isText) {
         vNEMaterialParameters::SetTextAtlas(color, &material);

@@ -45,6 +45,7 @@ void vVolGeometryMaterialParams::Apply(vMaterial* material) const {
         return;
     }
     vNEMaterialParameters::SetLegacyPhong(ToColor(m_Color), m_Specular, m_Shininess, material);
+    vNEMaterialParameters::SetVertexColorFactor(m_VertexColorFactor, material);
     ApplyClipping(*this, *material);
     ApplyLightsAndBones(*this, *material);
     vNEMaterialParameters::SetCurveClipping(m_CurveClippingIds, material);

@@ -37,7 +37,7 @@ struct vVolGeometryMaterialParams {
     uint32_t m_BonePositionBuffer = 0;
     uint32_t m_BoneCount = 0;
     uint32_t m_GlobalColor = 0;  // comes with each packet: the colour above doesn't count
-    uint32_t m_Reserved = 0;
+    float m_VertexColorFactor = 1;
 
     void Apply(vMaterial* material) const;
 };

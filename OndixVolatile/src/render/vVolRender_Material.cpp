@@ -263,15 +263,14 @@ void vVolRender::_FillLightsAndBones(Params& params) const {
 }
 
 vMaterial* vVolRender::_GetGeometryMaterial(const MaterialSetup& setup) {
-    vVolColor color = m_Color;
-    if (setup.m_IsSurface && setup.m_IsLit && !(m_DrawListMask & eVolDrawHighlightVariant)) {
-        std::for_each_n(color.begin(), 3, [&setup](float& value) { value *= setup.m_LightingScale; });
-    }
+    const bool isScaled = setup.m_IsSurface && setup.m_IsLit && !(m_DrawListMask & eVolDrawHighlightVariant);
+    const float factor = isScaled ? setup.m_LightingScale : 1;
     if (m_State.m_GraphicMaterial && m_State.m_GraphicMaterial->GetDimTextureImage() > 0) {
         vVolTexturedMaterialParams params;
         params.m_GraphicMaterial = m_State.m_GraphicMaterial;
         params.m_Version = m_State.m_GraphicMaterial->GetVersion();
-        params.m_Color = color;
+        params.m_Color = m_Color;
+        params.m_ColorFactor = factor;
         params.m_OpacityFactor = GetAlphaFilterValue();
         params.m_TextureMatrix = m_TextureMatrix;
         _FillClipping(params);
@@ -279,7 +278,10 @@ vMaterial* vVolRender::_GetGeometryMaterial(const MaterialSetup& setup) {
         return vVolTexturedMaterialCache::GetMaterial(params, setup.m_Effect);
     }
 
+    vVolColor color = m_Color;
+    std::for_each_n(color.begin(), 3, [factor](float& value) { value *= factor; });
     vVolGeometryMaterialParams params;
+    params.m_VertexColorFactor = factor;
     if (setup.m_MayPushColor) {
         params.m_GlobalColor = 1;
         m_PushedColor = color;

@@ -34,6 +34,7 @@ struct Constants {
     Float4 m_Specular;
     float m_Shininess;
     float m_Opacity;
+    float m_VertexColorFactor;  // multiplies their red, green and blue
     std::optional<vLighting> m_Lighting;
     bool m_IsTwoSided;
     bool m_HasVertexColors;
@@ -56,6 +57,7 @@ Constants::Constants(const vProgramInputs& inputs)
       m_Specular(inputs.GetFloats<4>("u_SpecularColor")),
       m_Shininess(inputs.GetFloat("u_Shininess")),
       m_Opacity(inputs.GetFloat("u_Transparence", 1)),
+      m_VertexColorFactor(inputs.GetFloat("u_VertexColorFactor", 1)),
       m_IsTwoSided(inputs.HasOption("DoubleSidedLighting") || inputs.HasOption(vShaderOptions::eClipping)),
       m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
       m_TakesPushedColor(inputs.HasOption("GlobalGASColor")),
@@ -321,11 +323,12 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
     std::copy_n(normal.begin(), 3, varyings + eViewNormal);
     const Float4 uv = material.m_Texture.HasTexture() ? GetTextureCoordinates(material, input) : Float4{};
     std::copy_n(uv.begin(), 2, varyings + eUV);
-    const Float4 white = {1, 1, 1, 1};
-    std::copy_n(
-        (material.m_HasVertexColors && input.m_HasAttribute[eColor] ? input.m_Attributes[eColor] : white)
-            .begin(),
-        4, varyings + eVertexColor);
+    Float4 color = {1, 1, 1, 1};
+    if (material.m_HasVertexColors && input.m_HasAttribute[eColor]) {
+        color = input.m_Attributes[eColor];
+    }
+    std::for_each_n(color.begin(), 3, [&material](float& value) { value *= material.m_VertexColorFactor; });
+    std::ranges::copy(color, varyings + eVertexColor);
 }
 
 void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
