@@ -41,11 +41,11 @@ constexpr bool IsLine(KelDrawnKind kind) {
 // The kind that a draw ends up with, as its material wants to be drawn.
 constexpr KelDrawnKind KelChooseGroup(KelDrawnKind kind, bool isAlphaTested, bool isTransparent) {
     using enum KelDrawnKind;
-    if (isAlphaTested && (IsSurface(kind) || kind == Grid)) {
-        return AlphaTested;
-    }
     if (isTransparent && IsSurface(kind)) {
         return TransparentFace;
+    }
+    if (isAlphaTested && (IsSurface(kind) || kind == Grid)) {
+        return AlphaTested;
     }
     return isTransparent && (kind == Edge || kind == Grid) ? TransparentEdge : kind;
 }

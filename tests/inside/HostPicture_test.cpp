@@ -1293,7 +1293,11 @@ TEST_F(HostPictureTest, ASelectedLeafIsMarkedWithoutTheAirAroundIt) {
         look.m_ScanIntensity = 1;
     };
     EXPECT_EQ(Look(2), (Rows{"RB", "RB"}));
+    // A transparent one has the same shape.
+    RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_AttributesB = 0xFFFFFF64;
+    EXPECT_EQ(Look(2), (Rows{"RB", "RB"}));
     m_Viewpoint->GetHighlightRepList().Clear();
+    EXPECT_EQ(Look(2), (Rows{"RY", "RY"}));
 }
 
 // Their texture is green, but its left half isn't there.

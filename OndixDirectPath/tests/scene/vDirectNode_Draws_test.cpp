@@ -115,7 +115,8 @@ TEST_F(vDirectNodeDraws, MaterialDecidesTheGroupOfFaces) {
     const std::pair<uint32_t, EType> cases[] = {
         {0, EType::Opaque},
         {Flags::eTransparent, EType::Transparent},
-        {Flags::eTransparent | Flags::eAlphaTest, EType::AlphaTest},
+        {Flags::eAlphaTest, EType::AlphaTest},
+        {Flags::eTransparent | Flags::eAlphaTest, EType::Transparent},
         {Flags::eSparseTexture, EType::SparseTexture},
     };
     for (const auto& [flags, type] : cases) {

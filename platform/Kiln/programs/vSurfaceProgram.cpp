@@ -99,6 +99,14 @@ Float4 GetColor(const Constants& constants, const vDrawValues& draw) {
     return color;
 }
 
+// Below it a texel is cut out. A part that is transparent as a whole keeps its shape.
+float GetAlphaLimit(const Constants& constants, const vDrawValues& draw) {
+    constexpr float kOfOpaque = 0.5f;
+    const bool isReplaced =
+        constants.m_Texture.HasTexture() && constants.m_TextureFunction == TextureFunction::Replace;
+    return isReplaced ? kOfOpaque : kOfOpaque * GetColor(constants, draw)[3];
+}
+
 Float4 GetTextureCoordinates(const Constants& constants, const vDrawProgram::VertexInput& input) {
     Float4 uv = input.m_Attributes[input.m_HasAttribute[eTexCoord] ? eTexCoord : eLegacyTexCoord];
     if (constants.m_Projection == Projection::Planar || constants.m_Projection == Projection::ViewPlanar) {
@@ -390,14 +398,16 @@ void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texel
 
 void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw, const Colors& texture,
                              Colors& ambient, Texels& texels) {
-    constexpr float kAlphaLimit = 0.5f;
     Colors& colors = texels.m_Colors[0];
     if (material.m_Texture.HasTexture()) {
         ApplyTexture(material.m_TextureFunction, texture, texels.m_Count, colors);
         ApplyTexture(material.m_TextureFunction, texture, texels.m_Count, ambient);
     }
-    for (uint32_t i = 0; i < texels.m_Count && material.m_IsAlphaTested; ++i) {
-        texels.m_IsDrawn[i] &= !(colors[3][i] < kAlphaLimit);
+    if (material.m_IsAlphaTested) {
+        const float limit = GetAlphaLimit(material, draw);
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            texels.m_IsDrawn[i] &= !(colors[3][i] < limit);
+        }
     }
     if (material.m_Lighting) {
         vLighting::Surfaces surfaces;
