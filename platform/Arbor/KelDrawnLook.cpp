@@ -85,6 +85,10 @@ KelShownMaterial::KelShownMaterial(const KelPartView& view, KelDrawnKind kind,
                                    RurMaterialApplication* application,
                                    const KelRurPLMRenderingStyleData* style, uint32_t viewMode, bool isLit)
     : m_Graphic(GetGraphicMaterial(application)), m_Application(application) {
+    // With a style the colour is that of the edges, which may be invisible.
+    if (style == nullptr && IsSurface(kind)) {
+        m_TransparentMode = (view.m_ViewMode & eKelViewTranslucent) | (viewMode & eKelViewTransparent);
+    }
     if (m_Graphic == nullptr && isLit && IsSurface(kind)) {
         if ((view.m_ViewMode & eKelViewByElement) == 0 || (viewMode & eKelViewDefaultMaterial) != 0) {
             m_Application = view.m_DefaultMaterial;
@@ -104,13 +108,24 @@ KelShownMaterial::KelShownMaterial(const KelPartView& view, KelDrawnKind kind,
     }
 }
 
-bool KelShownMaterial::IsTransparent(uint32_t attributes, bool hasAlpha) const {
+bool KelShownMaterial::IsTransparent(const vGfxAttrib& shown, bool hasAlpha) const {
     if (m_Graphic == nullptr) {
         return hasAlpha;
     }
     const bool takesColor = m_IsLook || m_Graphic->GetMaterialPropertiesActivation() == 0;
-    return m_Graphic->GetLetter()->IsTransparent() ||
-           (takesColor && hasAlpha && (attributes & Attributes::eAlphaCounts) != 0);
+    return m_Graphic->GetLetter()->IsTransparent() || GetOpacity(shown) < 1 ||
+           (takesColor && hasAlpha && (shown.m_Attributes & Attributes::eAlphaCounts) != 0);
+}
+
+float KelShownMaterial::GetOpacity(const vGfxAttrib& shown) const {
+    if (m_TransparentMode == 0 || m_Graphic == nullptr || m_Graphic->GetLetter()->IsTransparent()) {
+        return 1;
+    }
+    if ((m_TransparentMode & eKelViewTranslucent) != 0) {
+        const bool isBlack = shown.m_Color >> 8 == 0;
+        return isBlack ? 1 : kKelTranslucentAlpha;
+    }
+    return static_cast<float>(shown.m_Color & 0xFF) / 255;
 }
 
 KelDrawnLook::KelDrawnLook(const KelDrawnPart& part, const vDrawInformation& drawInformation,

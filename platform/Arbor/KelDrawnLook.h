@@ -50,18 +50,24 @@ constexpr KelDrawnKind KelChooseGroup(KelDrawnKind kind, bool isAlphaTested, boo
     return isTransparent && (kind == Edge || kind == Grid) ? TransparentEdge : kind;
 }
 
+// Of surfaces in a view with eKelViewTranslucent, unless they are black.
+constexpr float kKelTranslucentAlpha = 0.4f;
+
 // The host's material that a draw is shown with. Nothing is owned.
 struct KelShownMaterial {
     // application: that of the draw, may be null. viewMode: the part's
     KelShownMaterial(const KelPartView& view, KelDrawnKind kind, RurMaterialApplication* application,
                      const KelRurPLMRenderingStyleData* style, uint32_t viewMode, bool isLit);
 
-    // attributes: what the draw shows, as vGfxAttrib::m_Attributes. hasAlpha: its colour
-    bool IsTransparent(uint32_t attributes, bool hasAlpha) const;
+    // shown: by the draw. hasAlpha: its colour
+    bool IsTransparent(const vGfxAttrib& shown, bool hasAlpha) const;
+    // Below 1 in a view mode that makes all surfaces transparent. Glass stays as it is.
+    float GetOpacity(const vGfxAttrib& shown) const;
 
     KelGraphicMaterial* m_Graphic = nullptr;          // null: none, the draw has a colour only
     RurMaterialApplication* m_Application = nullptr;  // null: the graphic material isn't of one
     bool m_IsLook = false;                            // the view's own look
+    uint32_t m_TransparentMode = 0;  // eKelViewTransparent and eKelViewTranslucent, for surfaces
 };
 
 // How one draw of a part looks: by what the geometry says, the part and the view mode. Nothing is owned.

@@ -120,6 +120,8 @@ private:
         if ((m_View.m_ViewMode & eKelViewTranslucent) != 0 && !isBlended) {
             m_Render.SetAlphaTransparency(0);  // the colour has turned it on
         }
+        const float alphaFilter = m_Render.GetAlphaFilterValue();
+        m_Render.SetAlphaFilterValue(alphaFilter * material.GetOpacity(look.m_Shown));
         // In wireframe mode some draws stay filled, in others some are borders only: all of them in the pass
         // that adds the borders to surfaces.
         const bool isWireframe = (m_Part.m_ViewMode & eKelViewWireframe) != 0;
@@ -151,6 +153,7 @@ private:
         if (hasOwnFill) {
             m_Render.SetPolygonMode(isWireframe);
         }
+        m_Render.SetAlphaFilterValue(alphaFilter);
         m_Render.PopMatrix(&m_Render);
         if (planes.m_Count != 0) {
             m_Render.EndDrawClippingPlanes(&planes);

@@ -85,7 +85,7 @@ std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, cons
         return eDL2DFirst;
     }
     const bool isAlphaTested = material.m_Graphic != nullptr && material.m_Graphic->IsAlphaTestEnabled();
-    const bool isTransparent = material.IsTransparent(look.m_Shown.m_Attributes, HasAlpha(look, view));
+    const bool isTransparent = material.IsTransparent(look.m_Shown, HasAlpha(look, view));
     switch (KelChooseGroup(kind, isAlphaTested, isTransparent)) {
         case HRD:
             if ((view.m_ViewMode & eKelViewHiddenLines) != 0) {

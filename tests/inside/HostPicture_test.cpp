@@ -255,7 +255,7 @@ TEST_F(HostPictureTest, MaterialsAreUpToTheViewMode) {
     const auto green = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
     green->m_PropertiesActivation = 1;
     green->m_Colors[KelGraphicMaterial::eDiffuse][1] = 1;
-    green->m_Coefficients[KelGraphicMaterial::eDiffuse] = 1;
+    green->m_Coefficients[KelGraphicMaterial::eDiffuse] = 0.9f;
     const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     application->SetGraphicMaterial(green.Get());
     auto& material = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
@@ -266,6 +266,10 @@ TEST_F(HostPictureTest, MaterialsAreUpToTheViewMode) {
         m_Viewpoint->SetPLMViewMode(mode);
         m_ViewMode = eKelViewShading | eKelViewMaterials;
         EXPECT_EQ(Look(2), (Rows{"GG", "GG"}));
+        for (const uint32_t transparent : {eKelViewTransparent, eKelViewTranslucent}) {
+            m_ViewMode = eKelViewShading | eKelViewMaterials | transparent;
+            EXPECT_EQ(Look(2), (Rows{"gg", "gg"})) << "black is seen through it";
+        }
         m_ViewMode = eKelViewShading;
         EXPECT_EQ(Look(2), (Rows{"RR", "RR"}));
     }

@@ -66,7 +66,7 @@ vNEMaterialKey::Color GetHostColor(const vDirectMaterialKey& key, const vNEAppea
         // Unlike the other lines, wires become translucent.
         using enum vDirectDrawKind;
         const bool isEdge = key.m_Kind == Edge || key.m_Kind == Grid || key.m_Kind == TransparentEdge;
-        alpha = isEdge || Rules::IsBlack(color) ? 1.0f : Rules::kTranslucentModeAlpha;
+        alpha = isEdge || Rules::IsBlack(color) ? 1.0f : kKelTranslucentAlpha;
     }
     return {color.m_Red, color.m_Green, color.m_Blue, alpha};
 }
@@ -130,7 +130,6 @@ vMaterial* GetClassicMaterial(vNEMaterialCache& cache, const KelShownMaterial& h
     }
     // Markers take the colour in any case.
     key.colourSignificant = key.markerType != 0 || host.m_Graphic->GetMaterialPropertiesActivation() != 1;
-    key.opacity = 1.0f;
     return cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
 }
 
@@ -150,7 +149,6 @@ vMaterial* GetSceneMaterial(vNEMaterialCache& cache, const KelShownMaterial& hos
     }
     constexpr uint32_t kEffectType = 3;  // models with an effect of their own
     isSceneMaterial = model->GetLetter()->GetTypeDesc().m_Type == kEffectType;
-    key.opacity = 1.0f;
     key.colourSignificant = vNESceneMaterials::UsesSceneColor(*material);
     return host.m_Application != nullptr ? cache.GetMaterial(host.m_Application, key)
                                          : cache.GetMaterialForGraphicMaterial(host.m_Graphic, key);
@@ -172,13 +170,15 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, vDire
         return;
     }
     const vNEMaterialKey::Color color = GetHostColor(key, appearance, Rules::GetColor(key));
-    const bool isTransparent = host.IsTransparent(key.m_Attributes, color[3] != 1.0f);
+    const vGfxAttrib shown{key.m_Attributes, key.m_Color};
+    const bool isTransparent = host.IsTransparent(shown, color[3] != 1.0f);
     key.m_IsOpaque = !isTransparent;
     if (key.m_Kind == vDirectDrawKind::Point && !DrawsPoints(*host.m_Graphic)) {
         return;
     }
     vNEMaterialKey hostKey = MakeKey(key, color);
     hostKey.useColourFactor = isLit;
+    hostKey.opacity = host.GetOpacity(shown);
 
     bool isSceneMaterial = false;
     const int kind = host.m_Graphic->GetMatType();

@@ -193,7 +193,7 @@ void vDirectMaterialCache::_ApplyParameters(vDirectMaterialEntry& entry, const v
     if (key.m_IsOpaque) {
         color.m_Alpha = 1.0f;
     } else if ((appearance.m_ViewMode & eKelViewTranslucent) != 0) {
-        color.m_Alpha = Rules::IsBlack(color) ? 1.0f : Rules::kTranslucentModeAlpha;
+        color.m_Alpha = Rules::IsBlack(color) ? 1.0f : kKelTranslucentAlpha;
     }
     const bool isLit = (entry.m_Flags & vDirectMaterialEntry::eLit) != 0;
     if (!entry.m_Material) {

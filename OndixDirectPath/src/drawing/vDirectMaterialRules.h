@@ -6,8 +6,6 @@
 // What holds for the retained scene's own materials and for those of the host alike.
 namespace vDirectMaterialRules {
 
-constexpr float kTranslucentModeAlpha = 0.4f;
-
 // Records of the retained scene have odd numbers; the volatile path has the even ones.
 inline int32_t GetProbeIndex(int32_t slot) {
     return slot >= 0 ? 2 * slot + 1 : -1;

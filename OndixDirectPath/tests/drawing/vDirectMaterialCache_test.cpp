@@ -335,7 +335,7 @@ TEST_F(DirectHostMaterials, AreTransparentByThemselvesOrByTheDraw) {
         {false, 0, 0, 0, vDirectDrawKind::Face, kTranslucentRed, attribute, true},
         {false, 0, 0, 0, vDirectDrawKind::Face, kTranslucentRed, 0, false},
         {false, 1, 0.25f, 0, vDirectDrawKind::Face, kTranslucentRed, attribute, false},
-        {false, 0, 0, eKelViewTranslucent, vDirectDrawKind::Face, kRed, attribute, true},
+        {false, 0, 0, eKelViewTranslucent, vDirectDrawKind::Face, kRed, 0, true},
         {false, 0, 0, eKelViewTranslucent, vDirectDrawKind::Edge, kRed, attribute, false},
     };
     for (const auto& test : cases) {
