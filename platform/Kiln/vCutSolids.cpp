@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numbers>
 #include <utility>
 
 namespace {
@@ -54,6 +55,21 @@ std::array<double, 4> GetExtent(const Matrix& world, const Box& box) {
         }
     }
     return extent;
+}
+
+// Where sections meet, a corner is seen: the one that looks most to the upper left keeps its colour. Those
+// that face away count, too, so that none changes at once while the view turns.
+void SetBrightness(vCutSolids::Planes planes, std::vector<vSectionInView::Plane>& sections) {
+    constexpr double kContrast = 0.3;
+    std::vector<double> cosines;
+    for (const vProgramMath::Float4& plane : planes) {
+        const double length = std::hypot(plane[0], plane[1], plane[2]);
+        cosines.push_back(length > 0 ? (plane[0] - plane[1]) / (std::numbers::sqrt2 * length) : -1);
+    }
+    for (size_t i = 0; i < planes.size(); ++i) {
+        sections[i].m_Brightness =
+            static_cast<float>(1 - kContrast * (std::ranges::max(cosines) - cosines[i]));
+    }
 }
 
 }  // namespace
@@ -149,10 +165,11 @@ const vSectionInView& vCutSolids::_GetSection(Planes planes) {
     for (size_t i = 0; i < planes.size(); ++i) {
         for (size_t column = 0; column < 4; ++column) {
             for (size_t row = 0; row < 4; ++row) {
-                projected[i][column] += planes[i][row] * m_ClipToView.Data()[4 * column + row];
+                projected[i].m_Place[column] += planes[i][row] * m_ClipToView.Data()[4 * column + row];
             }
         }
     }
+    SetBrightness(planes, projected);
     return m_Sections.try_emplace(planes.data(), std::move(projected), m_Viewport, m_IsParallel)
         .first->second;
 }

@@ -684,6 +684,21 @@ TEST_F(HostPictureTest, ASectionHidesTheEdgesBehindIt) {
                             ".GGGGGGG", "........"}));
 }
 
+TEST_F(HostPictureTest, TheCornerBetweenTwoSectionsIsSeen) {
+    AddBox(*m_Root, kRed, {0, 0, -20}, {4, 4, 20});
+    for (const int count : {1, 2}) {
+        m_Adjust = [&](KelSupport& support) {
+            support.m_Settings.m_ClippingPlaneMode = eKelClippingCaps;
+            auto& planes = support.m_Settings.m_ClippingPlanes;
+            planes.m_Count = count;
+            planes.m_Points[0] = planes.m_Points[1] = {0.5f, 0, 0};
+            planes.m_Normals[0] = {-2, 2, -1};  // it looks to the lower right
+            planes.m_Normals[1] = {2, -2, -1};
+        };
+        EXPECT_EQ(Look(4), count == 1 ? Rows(4, "RRRR") : (Rows{"RRRR", "RRRr", "RRrr", "Rrrr"}));
+    }
+}
+
 TEST_F(HostPictureTest, SupersamplingCountsAllSamplesOfAPixel) {
     AddSquare(*m_Root, kRed, At(1.75, 3, 0));
     m_Adjust = [](KelSupport& support) {

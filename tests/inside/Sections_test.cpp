@@ -314,7 +314,7 @@ protected:
                 color |= (2 * texel[i] > brightness ? 0xFFu : 0) << (24 - 8 * i);
             }
             const auto solid = static_cast<size_t>(std::ranges::find(kColors, color) - kColors);
-            seen.push_back(brightness == 0 ? 0 : 2 * solid + (brightness < 250 ? 1 : 2));
+            seen.push_back(brightness == 0 ? 0 : 2 * solid + (brightness < 100 ? 1 : 2));
         }
         return seen;
     }

@@ -59,7 +59,8 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
     double entry = kNear;
     double exit = std::numeric_limits<double>::infinity();
     std::array<double, 2> slopes = {};
-    for (const Plane& plane : m_Planes) {
+    float brightness = 1;
+    for (const auto& [plane, ofPlane] : m_Planes) {
         const double start = plane[0] * right + plane[1] * up + plane[3];
         const double place = -start / plane[2];
         if (plane[2] > 0) {
@@ -67,6 +68,7 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
                 entry = place;
                 slopes = {-plane[0] / m_Viewport.m_HalfSize[0] / plane[2],
                           -plane[1] / m_Viewport.m_HalfSize[1] / plane[2]};
+                brightness = ofPlane;
             }
         } else if (plane[2] < 0) {
             exit = std::min(exit, place);
@@ -78,7 +80,8 @@ std::optional<vSectionInView::Entry> vSectionInView::FindEntry(int32_t x, int32_
         return std::nullopt;
     }
     return Entry{m_Viewport.m_DepthCenter + m_Viewport.m_DepthHalfSize * entry,
-                 {m_Viewport.m_DepthHalfSize * slopes[0], m_Viewport.m_DepthHalfSize * slopes[1]}};
+                 {m_Viewport.m_DepthHalfSize * slopes[0], m_Viewport.m_DepthHalfSize * slopes[1]},
+                 brightness};
 }
 
 std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vCutTexel& texel) const {
@@ -96,7 +99,8 @@ std::optional<vCutDraw::Cap> vCutDraw::FindCap(const vCutTexel& texel) const {
     const double depth = entry->m_Depth + behind;
     return Cap{
         static_cast<float>(depth + slope * m_SlopeBias + kDepthStep * m_DepthBias), depth,
-        vSurfaceTexel::Slopes(static_cast<float>(slopeX), static_cast<float>(slopeY), m_SlopeBias == 0)};
+        vSurfaceTexel::Slopes(static_cast<float>(slopeX), static_cast<float>(slopeY), m_SlopeBias == 0),
+        entry->m_Brightness};
 }
 
 void vFirstFaces::Add(uint32_t solid, const vCutTexel& texel, bool isBehindSection) {

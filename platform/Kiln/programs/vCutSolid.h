@@ -15,18 +15,21 @@
 // How planes that cut draws lie in the picture.
 class vSectionInView {
 public:
-    // In clip space. What lies behind one of them is cut off.
-    using Plane = std::array<double, 4>;
+    struct Plane {
+        std::array<double, 4> m_Place = {};  // in clip space; what lies behind it is cut off
+        float m_Brightness = 1;              // of the caps in it
+    };
 
     vSectionInView(std::vector<Plane> planes, const vDrawViewport& viewport, bool isParallel)
         : m_Planes(std::move(planes)), m_Viewport(viewport), m_IsParallel(isParallel) {}
 
     bool IsParallel() const { return m_IsParallel; }
     // Whether lines of sight come through the plane to what it leaves, or else leave that there.
-    bool IsEntry(size_t plane) const { return m_Planes[plane][2] > 0; }
+    bool IsEntry(size_t plane) const { return m_Planes[plane].m_Place[2] > 0; }
     struct Entry {
         double m_Depth;
         std::array<double, 2> m_Slopes;  // by how much it changes to the next texels
+        float m_Brightness;
     };
     // Where a texel's line of sight comes to what the planes leave. None where it never does, and where it
     // starts there.
@@ -93,6 +96,7 @@ struct vCutDraw {
         float m_Depth;
         double m_Unbiased;
         vSurfaceTexel::Slopes m_Slopes;
+        float m_Brightness;
     };
     // The depths of the section at a texel of a back face. None: the face isn't seen through it.
     std::optional<Cap> FindCap(const vCutTexel& texel) const;

@@ -351,16 +351,16 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
     };
     const Float4 color = GetColor(material, draw);
     const bool isCap = MovesTexels(constants);
+    if (isCap) {
+        const Float4& cap = *material.m_CapColor;
+        fill(colors, {cap[0], cap[1], cap[2], color[3]});
+    } else {
+        fill(colors, color);
+    }
     if (draw.m_Cut != nullptr) {
         _FindCaps(*draw.m_Cut, isCap, texels);
     }
-    if (isCap) {
-        fill(colors,
-             {(*material.m_CapColor)[0], (*material.m_CapColor)[1], (*material.m_CapColor)[2], color[3]});
-        return;
-    }
-    fill(colors, color);
-    if (texels.m_VaryingCount == 0 && !material.m_IsAlphaTested) {
+    if (isCap || (texels.m_VaryingCount == 0 && !material.m_IsAlphaTested)) {
         return;
     }
     Colors ambient;
@@ -392,6 +392,9 @@ void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texel
             texels.m_Depths[i] = cap->m_Depth;
             texels.m_Places[i] = cap->m_Unbiased;
             texels.m_Slopes[i] = cap->m_Slopes;
+            for (size_t c = 0; c < 3; ++c) {
+                texels.m_Colors[0][c][i] *= cap->m_Brightness;
+            }
         }
     }
 }
