@@ -112,9 +112,6 @@ void vDrawChunk::_RunSection(const Section& section) {
             _AddLine(state, a, b, true);
         }
     };
-    const auto addTriangle = [&](uint32_t first, uint32_t second, uint32_t third) {
-        _AddTriangle(state, get(first), get(second), get(third));
-    };
     m_Attributes.fill({0, 0, 0, 1});
     // The pattern goes on along a stroke, as far as one thread draws it.
     m_Stroke = {};
@@ -131,14 +128,12 @@ void vDrawChunk::_RunSection(const Section& section) {
                 addLine(i, i, i + 1 < section.m_Run->m_Count ? i + 1 : 0);
                 break;
             case vGeometryTopology::TriangleList:
-                addTriangle(3 * i, 3 * i + 1, 3 * i + 2);
-                break;
             case vGeometryTopology::TriangleStrip:
-                addTriangle(i + i % 2, i + 1 - i % 2, i + 2);
+            case vGeometryTopology::TriangleFan: {
+                const auto [first, second, third] = vDrawMesh::GetCorners(topology, i);
+                _AddTriangle(state, get(first), get(second), get(third));
                 break;
-            case vGeometryTopology::TriangleFan:
-                addTriangle(0, i + 1, i + 2);
-                break;
+            }
             default:
                 break;
         }

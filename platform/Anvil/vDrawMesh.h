@@ -5,6 +5,7 @@
 #include <Anvil/vSoftwareDevice.h>
 #include <Anvil/vVertexFormat.h>
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -24,6 +25,18 @@ public:
 
         uint32_t GetPrimitiveCount(vGeometryTopology::Type topology) const;
     };
+
+    // Where the corners of a triangle lie in its run, counter-clockwise where its front is seen.
+    static std::array<uint32_t, 3> GetCorners(vGeometryTopology::Type topology, uint32_t triangle) {
+        switch (topology) {
+            case vGeometryTopology::TriangleStrip:
+                return {triangle + triangle % 2, triangle + 1 - triangle % 2, triangle + 2};
+            case vGeometryTopology::TriangleFan:
+                return {0, triangle + 1, triangle + 2};
+            default:
+                return {3 * triangle, 3 * triangle + 1, 3 * triangle + 2};
+        }
+    }
 
     static constexpr uint32_t kNoVertex = 0xFFFFFFFF;
     static constexpr uint32_t kMaxAttributes = 32;  // that a program may name

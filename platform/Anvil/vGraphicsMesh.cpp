@@ -20,12 +20,88 @@ public:
     void RunTexels(const void*, Texels&) const override {}
 };
 
+const PositionProgram s_Positions;
+
 void Extend(vGraphicsMesh::Box& box, const float* least, const float* greatest) {
     for (size_t i = 0; i < 3; ++i) {
         box.m_Least[i] = std::min(box.m_Least[i], least[i]);
         box.m_Greatest[i] = std::max(box.m_Greatest[i], greatest[i]);
     }
 }
+
+// The device draws nothing at places that aren't finite.
+bool IsFinite(const vDrawProgram::Float4& position) {
+    return std::all_of(position.begin(), position.begin() + 3,
+                       [](float value) { return std::isfinite(value); });
+}
+
+class PrimitiveVisit {
+public:
+    using Primitive = vGraphicsMesh::Primitive;
+
+    PrimitiveVisit(uint32_t handle, const std::function<bool(const vGraphicsMesh::Box&)>& doesMatter,
+                   const std::function<void(const Primitive&)>& visit)
+        : m_Handle(handle), m_Mesh(handle, &s_Positions), m_DoesMatter(doesMatter), m_Visit(visit) {}
+
+    // Long lists are looked through in parts, whose boxes are remembered, too.
+    void Run(const vCommand& command) {
+        constexpr uint32_t kFew = 1024;
+        constexpr uint32_t kParts = 8;
+        constexpr uint32_t kWhole = 6;  // as many vertices are whole lines and whole triangles
+        vCommandList commands;
+        commands.Append(command);
+        if (!m_DoesMatter(vGraphicsMesh::FindBox(m_Handle, commands))) {
+            return;
+        }
+        const auto [first, count] = command.GetRange();
+        const bool isList =
+            m_Topology == vGeometryTopology::LineList || m_Topology == vGeometryTopology::TriangleList;
+        if (isList && count > kFew) {
+            const uint32_t step = (count / kParts / kWhole + 1) * kWhole;
+            for (uint32_t i = 0; i < count; i += step) {
+                Run(command.GetPart({first + i, std::min(step, count - i)}));
+            }
+            return;
+        }
+        for (const auto& runs : m_Mesh.GetRuns(commands)) {
+            for (const vDrawMesh::Run& run : runs) {
+                for (uint32_t i = 0; i < run.GetPrimitiveCount(m_Topology); ++i) {
+                    _Visit(run, i);
+                }
+            }
+        }
+    }
+    void NextCommand() { ++m_Primitive.m_Command; }
+
+private:
+    void _Visit(const vDrawMesh::Run& run, uint32_t number) {
+        const uint32_t first = m_Topology == vGeometryTopology::LineList ? 2 * number : number;
+        const std::array<uint32_t, 3> places = vGeometryTopology::HasTriangles(m_Topology)
+                                                   ? vDrawMesh::GetCorners(m_Topology, number)
+                                                   : std::array{first, (first + 1) % run.m_Count, first};
+        for (size_t i = 0; i < places.size(); ++i) {
+            const uint32_t vertex = m_Mesh.GetVertex(run, places[i]);
+            if (vertex == vDrawMesh::kNoVertex) {
+                return;
+            }
+            vDrawProgram::Float4 position = {};
+            m_Mesh.ReadAttributes(vertex, &position);
+            if (!IsFinite(position)) {
+                return;
+            }
+            std::copy_n(position.begin(), 3, m_Primitive.m_Corners[i].begin());
+        }
+        m_Primitive.m_Place = static_cast<uint32_t>(run.m_First) + first;
+        m_Visit(m_Primitive);
+    }
+
+    const uint32_t m_Handle;
+    const vDrawMesh m_Mesh;
+    const vGeometryTopology::Type m_Topology = m_Mesh.GetTopology();
+    const std::function<bool(const vGraphicsMesh::Box&)>& m_DoesMatter;
+    const std::function<void(const Primitive&)>& m_Visit;
+    Primitive m_Primitive = {};
+};
 
 }  // namespace
 
@@ -82,10 +158,9 @@ bool vGraphicsMesh::Entry::IsUpToDate() const {
 }
 
 vGraphicsMesh::Entry vGraphicsMesh::_Measure(uint32_t handle, const vCommand& command) {
-    static const PositionProgram s_Program;
     Entry entry;
     entry.m_Time = vGraphicsBuffer::GetTime();  // before the bytes are read
-    const vDrawMesh mesh(handle, &s_Program);
+    const vDrawMesh mesh(handle, &s_Positions);
     vCommandList commands;
     commands.Append(command);
     uint32_t first = vDrawMesh::kNoVertex;
@@ -101,9 +176,7 @@ vGraphicsMesh::Entry vGraphicsMesh::_Measure(uint32_t handle, const vCommand& co
                 last = std::max(last, vertex);
                 vDrawProgram::Float4 position = {};
                 mesh.ReadAttributes(vertex, &position);
-                // The device draws nothing at places that aren't finite.
-                if (std::all_of(position.begin(), position.begin() + 3,
-                                [](float value) { return std::isfinite(value); })) {
+                if (IsFinite(position)) {
                     Extend(entry.m_Box, position.data(), position.data());
                 }
             }
@@ -113,4 +186,14 @@ vGraphicsMesh::Entry vGraphicsMesh::_Measure(uint32_t handle, const vCommand& co
         entry.m_Sources = mesh.GetBytes(command, first, last);
     }
     return entry;
+}
+
+void vGraphicsMesh::Visit(uint32_t mesh, const vCommandList& commands,
+                          const std::function<bool(const Box&)>& doesMatter,
+                          const std::function<void(const Primitive&)>& visit) {
+    PrimitiveVisit primitives(mesh, doesMatter, visit);
+    for (const vCommand& command : commands.GetCommands()) {
+        primitives.Run(command);
+        primitives.NextCommand();
+    }
 }

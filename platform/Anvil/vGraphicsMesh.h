@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <map>
 #include <mutex>
@@ -32,6 +33,18 @@ public:
     // Around the positions ("_SBPosition") of all vertices that the commands draw; empty when they draw none.
     // It is remembered until their bytes change. Where a program places them is the caller's concern.
     static Box FindBox(uint32_t mesh, const vCommandList& commands);
+
+    // A line, whose third corner is the first one again, or a triangle, whose front is seen where its corners
+    // go counter-clockwise.
+    struct Primitive {
+        std::array<std::array<float, 3>, 3> m_Corners;
+        size_t m_Command;  // its number
+        uint32_t m_Place;  // where its vertices or indices begin
+    };
+    // Visits what the commands draw, but for what lies in boxes that don't matter.
+    static void Visit(uint32_t mesh, const vCommandList& commands,
+                      const std::function<bool(const Box&)>& doesMatter,
+                      const std::function<void(const Primitive&)>& visit);
 
 private:
     // Whether it is indexed, count, first, base vertex, end vertex.

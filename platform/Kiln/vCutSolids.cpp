@@ -13,39 +13,6 @@ namespace {
 using Box = vGraphicsMesh::Box;
 using Matrix = vCutSolids::Matrix;
 
-// How far a box lies before a plane of the camera's space.
-struct Reach {
-    Reach(const vProgramMath::Float4& plane, const Matrix& worldView, const Box& box) {
-        // Single-precision numbers on the way to a texel's distance may add up to a part of this.
-        constexpr double kRounding = 1.0 / (1 << 20);
-        double center = plane[3];
-        double half = 0;
-        double size = std::abs(plane[3]);
-        for (int row = 0; row < 3; ++row) {
-            center += plane[row] * worldView[12 + row];
-            size += std::abs(plane[row] * worldView[12 + row]);
-        }
-        for (int axis = 0; axis < 3; ++axis) {
-            double along = 0;
-            double most = 0;
-            for (int row = 0; row < 3; ++row) {
-                along += plane[row] * worldView[4 * axis + row];
-                most += std::abs(plane[row] * worldView[4 * axis + row]);
-            }
-            center += along * (double{box.m_Least[axis]} + box.m_Greatest[axis]) / 2;
-            half += std::abs(along) * (double{box.m_Greatest[axis]} - box.m_Least[axis]) / 2;
-            size += most * std::max(std::abs(box.m_Least[axis]), std::abs(box.m_Greatest[axis]));
-        }
-        m_Least = center - half;
-        m_Greatest = center + half;
-        m_Tolerance = kRounding * size;
-    }
-
-    double m_Least;
-    double m_Greatest;
-    double m_Tolerance;
-};
-
 std::array<double, 4> GetExtent(const Matrix& world, const Box& box) {
     std::array extent = {std::abs(world.Determinant()), world[12], world[13], world[14]};
     for (int axis = 0; axis < 3; ++axis) {
@@ -88,7 +55,7 @@ vCutSolids::vCutSolids(uint32_t width, uint32_t height, int32_t samples, const v
     }
 }
 
-bool vCutSolids::Cut(const Place& place, Planes planes, const Draw& draw, vDrawValues& values) {
+bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues& values) {
     const Box box = vGraphicsMesh::FindBox(draw.m_Mesh, *draw.m_Commands);
     if (box.IsEmpty()) {
         return false;
@@ -98,8 +65,13 @@ bool vCutSolids::Cut(const Place& place, Planes planes, const Draw& draw, vDrawV
     entryShifts.fill(vClippingPlanes::kFarBack);
     Sides sides = {0, 0};
     bool hasEntry = false;
+    std::vector<vPlaneInMesh> touching;
     for (size_t i = 0; i < planes.size(); ++i) {
-        const Reach reach(planes[i], place.m_WorldView, box);
+        const vPlaneInMesh plane(planes[i], place.m_WorldView);
+        const vPlaneInMesh::Reach reach = plane.GetReach(box);
+        if (reach.Touches()) {
+            touching.push_back(plane);
+        }
         const bool isEntry = section.IsEntry(i);
         const bool isBefore = reach.m_Least > -reach.m_Tolerance / 2;
         const bool isBehind = reach.m_Greatest < reach.m_Tolerance / 2;
@@ -115,8 +87,14 @@ bool vCutSolids::Cut(const Place& place, Planes planes, const Draw& draw, vDrawV
             hasEntry = true;
         }
     }
+    if (!touching.empty() && !draw.HasFaces()) {
+        if (auto commands = vCutEdges::Cut(draw.m_Mesh, *draw.m_Commands, touching, place.m_FindFaces)) {
+            draw.m_Commands = commands.get();
+            draw.m_Constants = std::shared_ptr<const void>(std::move(commands), draw.m_Constants.get());
+        }
+    }
     if (place.m_Solid && hasEntry) {
-        const bool reachesEye = Reach(m_NearPlane, place.m_WorldView, box).m_Least < 0;
+        const bool reachesEye = vPlaneInMesh(m_NearPlane, place.m_WorldView).GetReach(box).m_Least < 0;
         m_Entries.push_back({*place.m_Solid, draw, planes, &section, entryShifts, sides, reachesEye,
                              GetExtent(place.m_World, box)});
     }

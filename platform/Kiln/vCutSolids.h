@@ -3,6 +3,7 @@
 #include <Kiln/programs/vCutSolid.h>
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vCamera.h>
+#include <Kiln/vCutEdges.h>
 
 #include <array>
 #include <cstdint>
@@ -26,15 +27,17 @@ public:
         std::optional<uint64_t> m_Solid;  // of a closed part: the same for all its draws
         const Matrix& m_World;
         const Matrix& m_WorldView;
+        const vCutEdges::FindFaces& m_FindFaces;  // of the part that the draw belongs to
     };
 
     // For targets of that size and what they show of clip space. samples: as vSoftwareDevice::Output has them
     vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
                const Matrix& projection);
 
-    // Tells the draw's values which of the planes cut it. False: they leave nothing of it. The planes are in
+    // Tells the draw's values which of the planes cut it, and takes edges out of it that have lost their
+    // faces. False: they leave nothing of it. The planes are in
     // the camera's space, and stay until the draws have run.
-    bool Cut(const Place& place, Planes planes, const Draw& draw, vDrawValues& values);
+    bool Cut(const Place& place, Planes planes, Draw& draw, vDrawValues& values);
     // Appends what shows the parts' inside, and forgets the parts. The draws use this object.
     void Close(std::vector<Draw>& draws);
 

@@ -411,7 +411,9 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
     if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
-        const vCutSolids::Place place = {_FindSolid(*surface, *packet, draw), worldMatrix, worldView};
+        const vCutEdges::FindFaces findFaces = [&] { return _FindFaces(_GetPart(*packet)); };
+        const vCutSolids::Place place = {_FindSolid(*surface, *packet, draw), worldMatrix, worldView,
+                                         findFaces};
         if (!_GetCutSolids().Cut(place, surface->m_ClippingPlanes, draw, values)) {
             return;
         }
@@ -421,12 +423,49 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
 
 std::optional<uint64_t> vPassDrawing::_FindSolid(const vMaterialProgram::Surface& surface,
                                                  const vPacket& packet, const Device::Draw& draw) {
-    constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
     const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
     if (!draw.HasFaces() || (!surface.m_IsCapped && culled != vRasterizerState::eCullBack)) {
         return std::nullopt;
     }
+    return _GetPart(packet);
+}
+
+uint64_t vPassDrawing::_GetPart(const vPacket& packet) {
+    constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
     return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
+}
+
+std::vector<vCutEdges::Faces> vPassDrawing::_FindFaces(uint64_t part) {
+    if (m_Parts.empty()) {
+        for (const vPassEntry& pass : m_Context.m_Passes) {
+            for (uint32_t i = 0; pass.m_DisplayList != nullptr && i < pass.m_DisplayList->GetPacketCount();
+                 ++i) {
+                const vPacket& packet = pass.m_DisplayList->GetPacket(i);
+                m_Parts.emplace(_GetPart(packet), &packet);
+            }
+        }
+    }
+    std::vector<vCutEdges::Faces> all;
+    const auto [first, end] = m_Parts.equal_range(part);
+    for (auto place = first; place != end; ++place) {
+        const vPacket& packet = *place->second;
+        Device::Draw draw = MakeDraw();
+        draw.m_Mesh = packet.m_Mesh;
+        draw.m_Commands = vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
+        const bool isNew = std::ranges::none_of(all, [&](const vCutEdges::Faces& faces) {
+            return faces.m_Mesh == draw.m_Mesh && faces.m_Commands == draw.m_Commands;
+        });
+        if (draw.m_Commands == nullptr || !draw.HasFaces() || !isNew) {
+            continue;
+        }
+        const Material& material = _GetMaterial(*packet.m_Material);
+        if (material.m_Program != nullptr) {
+            _SetStates(packet, material, draw);
+            const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
+            all.push_back({draw.m_Mesh, draw.m_Commands, surface && _FindSolid(*surface, packet, draw)});
+        }
+    }
+    return all;
 }
 
 vCutSolids& vPassDrawing::_GetCutSolids() {

@@ -53,6 +53,9 @@ private:
     // The closed part that the draw belongs to, if it does.
     static std::optional<uint64_t> _FindSolid(const vMaterialProgram::Surface& surface, const vPacket& packet,
                                               const Device::Draw& draw);
+    static uint64_t _GetPart(const vPacket& packet);
+    // Whichever pass draws them.
+    std::vector<vCutEdges::Faces> _FindFaces(uint64_t part);
     vCutSolids& _GetCutSolids();
     vDrawViewport _GetViewport() const;
     // Draws what was added up to here.
@@ -82,4 +85,5 @@ private:
     std::unique_ptr<vDrawMemory> m_Memory;
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     std::unordered_map<const vMaterial*, Material> m_Materials;
+    std::unordered_multimap<uint64_t, const vPacket*> m_Parts;  // of all passes; empty until it is needed
 };
