@@ -12,6 +12,10 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <map>
+#include <mutex>
+#include <string>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -68,21 +72,19 @@ bool HasOutline(const FcPattern* font, uint16_t code) {
            FcCharSetHasChar(characters, code);
 }
 
-}  // namespace
+// Guards all open fonts: threads that make texts share them.
+std::mutex s_Mutex;
 
-// The open font, and others for the characters that it lacks. The library object goes with it, so that faces
-// are independent.
-struct KelFreeTypeFace::Font {
-    struct Character {
-        FT_Face m_Face;
-        FT_UInt m_Glyph;
-        int32_t m_Advance;
-    };
-
-    explicit Font(const KelFreeTypeFace& owner) : m_Owner(owner) {}
-    Font(const Font&) = delete;
-    Font& operator=(const Font&) = delete;
-    ~Font() {
+// The fonts for one family, weight and slant. Each can take megabytes while it is open, so the faces of all
+// sizes share them; they are closed with the last of these.
+struct OpenFonts {
+    explicit OpenFonts(FcFontSet* installed)
+        : m_Installed(installed), m_Faces(installed ? static_cast<size_t>(installed->nfont) : 0) {
+        FT_Init_FreeType(&m_Library);
+    }
+    OpenFonts(const OpenFonts&) = delete;
+    OpenFonts& operator=(const OpenFonts&) = delete;
+    ~OpenFonts() {
         if (m_Library) {
             FT_Done_FreeType(m_Library);  // with its faces
         }
@@ -91,26 +93,56 @@ struct KelFreeTypeFace::Font {
         }
     }
 
-    // Null when the file can't be opened.
+    FT_Library m_Library = nullptr;  // null when that failed
+    FcFontSet* const m_Installed;    // begins with the font itself, then come others for what it lacks
+    std::vector<FT_Face> m_Faces;    // as m_Installed, null until needed
+};
+
+// Null while no file can be opened.
+std::shared_ptr<OpenFonts> ShareFonts(const std::string& family, uint32_t weight, bool isItalic) {
+    // Never destroyed: texts may be made during exit.
+    static auto& s_Fonts = *new std::map<std::tuple<std::string, uint32_t, bool>, std::weak_ptr<OpenFonts>>;
+    std::weak_ptr<OpenFonts>& known = s_Fonts[{family, weight, isItalic}];
+    std::shared_ptr<OpenFonts> fonts = known.lock();
+    if (!fonts && CanOpenFiles()) {
+        fonts.reset(new OpenFonts(ListFonts(family, weight, isItalic)));
+        known = fonts;
+    }
+    return fonts;
+}
+
+}  // namespace
+
+// The shared fonts at the size of one face.
+struct KelFreeTypeFace::Font {
+    struct Character {
+        int m_Font;
+        FT_UInt m_Glyph;
+        int32_t m_Advance;
+    };
+
+    // Has the owner's size until s_Mutex, which the caller holds, is unlocked. Null when the file can't be
+    // opened.
     FT_Face Open(int index);
     const Character* Find(uint16_t code);
+    bool Load(const Character& character, Glyph& glyph);
 
     const KelFreeTypeFace& m_Owner;
-    FT_Library m_Library = nullptr;
-    FcFontSet* m_Installed = nullptr;  // begins with the font itself
-    std::vector<FT_Face> m_Faces;      // as m_Installed, null until needed
+    const std::shared_ptr<OpenFonts> m_Shared;
+    FT_Size_Metrics m_Metrics = {};
     // Those that were asked for: texts are measured in each frame.
-    std::unordered_map<uint16_t, Character> m_Characters;
+    std::unordered_map<uint16_t, Character> m_Characters = {};
 };
 
 FT_Face KelFreeTypeFace::Font::Open(int index) {
-    FT_Face& face = m_Faces[static_cast<size_t>(index)];
+    FT_Face& face = m_Shared->m_Faces[static_cast<size_t>(index)];
+    const FcPattern* const installed = m_Shared->m_Installed->fonts[index];
     FcChar8* path;
     int number;  // of the face in the file, and above 16 bits that of a variable font's style
-    if (face || FcPatternGetString(m_Installed->fonts[index], FC_FILE, 0, &path) != FcResultMatch ||
-        FcPatternGetInteger(m_Installed->fonts[index], FC_INDEX, 0, &number) != FcResultMatch ||
-        FT_New_Face(m_Library, reinterpret_cast<const char*>(path), number, &face)) {
-        return face;
+    if (!face && (FcPatternGetString(installed, FC_FILE, 0, &path) != FcResultMatch ||
+                  FcPatternGetInteger(installed, FC_INDEX, 0, &number) != FcResultMatch ||
+                  FT_New_Face(m_Shared->m_Library, reinterpret_cast<const char*>(path), number, &face))) {
+        return nullptr;
     }
     FT_Set_Pixel_Sizes(face, 0, m_Owner.m_PixelSize);
     // Subpixels come from a wider picture, so that all glyph values are in subpixels too.
@@ -125,28 +157,32 @@ const KelFreeTypeFace::Font::Character* KelFreeTypeFace::Font::Find(uint16_t cod
     if (known != m_Characters.end()) {
         return &known->second;
     }
+    const std::lock_guard lock(s_Mutex);
+    const FcFontSet& installed = *m_Shared->m_Installed;
     const bool isControl = code < 0x20 || (code >= 0x7F && code < 0xA0);
     const bool isPrivate = code >= 0xE000 && code < 0xF900;  // another sign in each font
-    FT_Face face = m_Faces[0];
-    FT_UInt glyph = FT_Get_Char_Index(face, isControl ? ' ' : code);
-    for (int i = 1; !glyph && !isPrivate && i < m_Installed->nfont; ++i) {
-        if (HasOutline(m_Installed->fonts[i], code)) {
-            face = Open(i);
-            if (!face) {
+    int font = 0;
+    FT_UInt glyph = FT_Get_Char_Index(Open(font), isControl ? ' ' : code);
+    for (int i = 1; !glyph && !isPrivate && i < installed.nfont; ++i) {
+        if (HasOutline(installed.fonts[i], code)) {
+            const FT_Face other = Open(i);
+            if (!other) {
                 return nullptr;
             }
-            glyph = FT_Get_Char_Index(face, code);
+            font = i;
+            glyph = FT_Get_Char_Index(other, code);
         }
     }
     if (!glyph) {
-        face = m_Faces[0];  // its glyph 0 is the sign for that
+        font = 0;  // its glyph 0 is the sign for that
         ONK::LogOnce(4, "There is no sign for the character U+%04X", code);
     }
+    const FT_Face face = Open(font);
     if (FT_Load_Glyph(face, glyph, kLoadFlags)) {
         return nullptr;
     }
     const auto advance = static_cast<int32_t>(face->glyph->advance.x);
-    return &m_Characters.emplace(code, Character{face, glyph, advance}).first->second;
+    return &m_Characters.emplace(code, Character{font, glyph, advance}).first->second;
 }
 
 struct KelFreeTypeFace::Glyph {
@@ -160,6 +196,13 @@ struct KelFreeTypeFace::Glyph {
     const FT_BitmapGlyphRec& Get() const { return *reinterpret_cast<FT_BitmapGlyph>(m_Glyph); }
 };
 
+bool KelFreeTypeFace::Font::Load(const Character& character, Glyph& glyph) {
+    const std::lock_guard lock(s_Mutex);
+    const FT_Face face = Open(character.m_Font);
+    return face && !FT_Load_Glyph(face, character.m_Glyph, kLoadFlags) &&
+           !FT_Get_Glyph(face->glyph, &glyph.m_Glyph);
+}
+
 KelFreeTypeFace::KelFreeTypeFace(const KelUnicodeString& family, uint32_t weight, uint32_t style,
                                  uint32_t renderMode, uint32_t pixelSize)
     : m_Family(family), m_Weight(weight), m_Style(style), m_RenderMode(renderMode), m_PixelSize(pixelSize) {}
@@ -167,21 +210,26 @@ KelFreeTypeFace::KelFreeTypeFace(const KelUnicodeString& family, uint32_t weight
 KelFreeTypeFace::~KelFreeTypeFace() = default;
 
 KelFreeTypeFace::Font* KelFreeTypeFace::_GetFont() const {
-    if (m_Font || !CanOpenFiles()) {
+    if (m_Font) {
         return m_Font.get();
     }
     const std::string family = m_Family.ToUtf8();
-    auto font = std::make_unique<Font>(*this);
-    font->m_Installed = ListFonts(family, m_Weight, (m_Style & eItalic) != 0);
-    if (!font->m_Installed || font->m_Installed->nfont == 0) {
+    const std::lock_guard lock(s_Mutex);
+    const std::shared_ptr<OpenFonts> shared = ShareFonts(family, m_Weight, (m_Style & eItalic) != 0);
+    if (!shared) {
+        return nullptr;
+    }
+    if (shared->m_Faces.empty()) {
         ONK::LogOnce(4, "There is no font: texts aren't drawn");
         return nullptr;
     }
-    font->m_Faces.resize(static_cast<size_t>(font->m_Installed->nfont));
-    if (FT_Init_FreeType(&font->m_Library) || !font->Open(0)) {
+    std::unique_ptr<Font> font(new Font{*this, shared});
+    const FT_Face face = font->Open(0);
+    if (!face) {
         return nullptr;
     }
-    ReportStandIn(family, font->m_Installed->fonts[0]);
+    font->m_Metrics = face->size->metrics;
+    ReportStandIn(family, shared->m_Installed->fonts[0]);
     m_Font = std::move(font);
     return m_Font.get();
 }
@@ -204,7 +252,7 @@ HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) c
     if (!font) {
         return E_FAIL;
     }
-    const FT_Size_Metrics& size = font->m_Faces[0]->size->metrics;
+    const FT_Size_Metrics& size = font->m_Metrics;
     metrics.m_Ascent = CeilPixels(size.ascender);
     metrics.m_MaxAdvance = CeilPixels(size.max_advance);
     metrics.m_Descent = CeilPixels(-size.descender);
@@ -215,13 +263,12 @@ HRESULT KelFreeTypeFace::GetGlobalMetrics(KelFreeType::GlobalMetrics& metrics) c
 bool KelFreeTypeFace::_GetOutline(uint16_t code, Glyph& glyph) const {
     Font* const font = _GetFont();
     const Font::Character* const character = font ? font->Find(code) : nullptr;
-    if (!character || FT_Load_Glyph(character->m_Face, character->m_Glyph, kLoadFlags) ||
-        FT_Get_Glyph(character->m_Face->glyph, &glyph.m_Glyph)) {
+    if (!character || !font->Load(*character, glyph)) {
         return false;
     }
     if (m_StrokeRadius > 0.0f) {
         FT_Stroker stroker;
-        if (FT_Stroker_New(font->m_Library, &stroker)) {
+        if (FT_Stroker_New(font->m_Shared->m_Library, &stroker)) {
             return false;
         }
         FT_Stroker_Set(stroker, std::lround(m_StrokeRadius * 64.0f), FT_STROKER_LINECAP_ROUND,

@@ -5,13 +5,16 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <fstream>
 #include <memory>
+#include <string>
 #include <vector>
 
 namespace {
 
-std::unique_ptr<KelFreeTypeFace> MakeFace(uint32_t renderMode = 0, const char* family = "DejaVu Sans") {
-    return std::make_unique<KelFreeTypeFace>(family, 400, KelFreeTypeFace::eRegular, renderMode, 24);
+std::unique_ptr<KelFreeTypeFace> MakeFace(uint32_t renderMode = 0, const char* family = "DejaVu Sans",
+                                          uint32_t pixelSize = 24) {
+    return std::make_unique<KelFreeTypeFace>(family, 400, KelFreeTypeFace::eRegular, renderMode, pixelSize);
 }
 
 }  // namespace
@@ -68,6 +71,28 @@ TEST(KelFreeTypeFace, IsThereAsSoonAsItsFileCanBeOpened) {
     EXPECT_LT(face->GetGlobalMetrics(metrics), 0);
     setrlimit(RLIMIT_NOFILE, &limit);
     EXPECT_EQ(face->GetGlobalMetrics(metrics), S_OK);
+}
+
+TEST(KelFreeTypeFace, AllSizesShareTheOpenFont) {
+    const auto countMaps = [] {
+        std::ifstream maps("/proc/self/maps");
+        int count = 0;
+        for (std::string line; std::getline(maps, line);) {
+            count += line.ends_with("/DejaVuSans.ttf") ? 1 : 0;
+        }
+        return count;
+    };
+    {
+        const auto small = MakeFace(), large = MakeFace(0, "DejaVu Sans", 48);
+        for (int i = 0; i < 2; ++i) {
+            KelFreeType::ImageMetrics smallMetrics, largeMetrics;
+            ASSERT_EQ(small->GetGlyphMetrics('H', smallMetrics), S_OK);
+            ASSERT_EQ(large->GetGlyphMetrics('H', largeMetrics), S_OK);
+            EXPECT_NEAR(largeMetrics.m_Height, smallMetrics.m_Height * 2, 1);
+        }
+        EXPECT_EQ(countMaps(), 1);
+    }
+    EXPECT_EQ(countMaps(), 0);
 }
 
 TEST(KelFreeTypeFace, SubpixelsAndStrokesWidenGlyphs) {
