@@ -18,7 +18,7 @@ Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& w
 
 }  // namespace
 
-void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale) const {
+void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sections) const {
     if (m_Kept) {
         return;
     }
@@ -26,7 +26,8 @@ void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale) const {
     const RurSGAnnotationValueFeature* const annotation = GetAnnotation();
     m_Kept.emplace(
         Kept{GetMatrix(worldScale), look, GetAnnotations(look.m_AttributesA), _CopyMaterial(),
-             annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr});
+             annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
+             _FindSections(sections), m_Rep->GetInstances().m_Matrices});
 }
 
 // Before it is read, the host may end the features behind it and release its material.
@@ -106,7 +107,17 @@ const KelRep& KelCulledPlace::GetTop() const {
     return *top->m_Rep;
 }
 
-const RurSGSceneFeatures* KelCulledPlace::GetScene() const {
-    const RurSGOccurrenceHook* const hook = GetTop().GetObserverHook();
-    return hook != nullptr ? hook->GetScene() : nullptr;
+std::shared_ptr<const KelCulledSections::List> KelCulledPlace::GetSections(const KelSupport* support) const {
+    if (m_Kept) {
+        return m_Kept->m_Sections;
+    }
+    KelCulledSections sections(support);
+    return _FindSections(sections);
+}
+
+std::shared_ptr<const KelCulledSections::List> KelCulledPlace::_FindSections(
+    KelCulledSections& sections) const {
+    const auto* const filters = FindFeature<RurSGFilterFeature>();
+    const RurSGOccurrenceHook* const top = filters != nullptr ? GetTop().GetObserverHook() : nullptr;
+    return sections.Get(top != nullptr ? top->GetScene() : nullptr, filters);
 }

@@ -1,11 +1,13 @@
 #pragma once
 #include <Arbor/KelAnnotationState.h>
+#include <Arbor/KelCulledSections.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelRep.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 // Where a culling render met a rep: the rep with those that hold it, up to the top. Entries of display lists
 // keep it, as they are drawn later. What it answers is the host's to change, so only the main thread asks.
@@ -20,9 +22,9 @@ public:
     // The matrices of all reps on the way down. A linked one moves with a scaled world, but keeps its own
     // size.
     Kel4x4Matrix GetMatrix(const Kel4x4Matrix& worldScale) const;
-    // What the getters of the place and the look say stays from now on, whatever becomes of the reps before
-    // they are drawn.
-    void Keep(const Kel4x4Matrix& worldScale) const;
+    // What the getters of the place, the look and the sections say stays from now on, whatever becomes of the
+    // reps before they are drawn. sections: those of the frame
+    void Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sections) const;
     // The feature of the rep, or of the nearest one above it that has one; null without any.
     template <class Feature>
     const Feature* FindFeature() const {
@@ -45,8 +47,12 @@ public:
     }
     // What annotations say here of a part with the attributes of GetLook.
     KelAnnotationState GetAnnotations(uint32_t attributes) const;
-    // What is said about the scene at whose top the way down begins. May be null.
-    const RurSGSceneFeatures* GetScene() const;
+    // What cuts the place, in a picture of the support, which may be null.
+    std::shared_ptr<const KelCulledSections::List> GetSections(const KelSupport* support) const;
+    // The matrices of the rep's instances; empty for an ordinary one.
+    const std::vector<Kel4x4Matrix>& GetInstances() const {
+        return m_Kept ? m_Kept->m_Instances : m_Rep->GetInstances().m_Matrices;
+    }
     // Whether hidden reps are drawn, too, as in a highlight.
     bool ShowsHidden() const { return m_ShowsHidden; }
 
@@ -57,9 +63,12 @@ private:
         KelAnnotationState m_Annotations;
         std::shared_ptr<const RurSGMaterialFeature> m_Material;
         std::shared_ptr<const RurSGAnnotationValueFeature> m_Annotation;
+        std::shared_ptr<const KelCulledSections::List> m_Sections;
+        std::vector<Kel4x4Matrix> m_Instances;
     };
 
     std::shared_ptr<const RurSGMaterialFeature> _CopyMaterial() const;
+    std::shared_ptr<const KelCulledSections::List> _FindSections(KelCulledSections& sections) const;
 
     const KelReference<const KelRep> m_Rep;
     const std::shared_ptr<const KelCulledPlace> m_Above;

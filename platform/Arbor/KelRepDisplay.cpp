@@ -66,7 +66,7 @@ public:
 
 private:
     void _DrawInstances(KelDLElementType type, vIDrawable& drawable) {
-        const std::vector<Kel4x4Matrix>& instances = m_Part.m_Rep->GetInstances().m_Matrices;
+        const std::vector<Kel4x4Matrix>& instances = m_Place.GetInstances();
         for (uint32_t i = 0; i < std::max<size_t>(instances.size(), 1); ++i) {
             vDrawInformation* drawInfo = nullptr;
             drawable.ComputeDrawInformation(m_Part.m_Rep, i, drawInfo);

@@ -46,7 +46,8 @@ void ShareDisplayLists(KelViewpoint& from, KelViewpoint& to) {
 }
 
 // The frame is drawn later, but shows its parts as they stand and look now, as the retained scene does.
-void KeepPlaces(const vVolCullingFrame& frame) {
+void KeepPlaces(const vVolCullingFrame& frame, const KelSupport& support) {
+    KelCulledSections sections(&support);
     for (const auto& [camera, viewpoints] : frame.m_Cameras) {
         for (const auto& viewpoint :
              {viewpoints.m_Main, viewpoints.m_Highlight, viewpoints.m_PreHighlight, viewpoints.m_OnTop}) {
@@ -57,7 +58,7 @@ void KeepPlaces(const vVolCullingFrame& frame) {
             const auto worldScale = viewpoint3D ? viewpoint3D->GetWorldScaleMatrix() : Kel4x4Matrix();
             for (const KelPooledDisplayList* const displayList : viewpoint->GetFilledDisplayList()) {
                 for (const auto& place : displayList->m_Places) {
-                    place->Keep(worldScale);
+                    place->Keep(worldScale, sections);
                 }
             }
         }
@@ -237,7 +238,7 @@ void vVolCS::_JoinCullTask() {
         m_Synchro->Wait();
         m_Synchro.reset();
         CountCullingThreads(-1);
-        KeepPlaces(*m_FrameInFlight);
+        KeepPlaces(*m_FrameInFlight, *m_Support);
         if (m_Marks.IsUndecided() && _AreMarksRetained(*m_FrameInFlight)) {
             m_Marks.LetStay();
         }
