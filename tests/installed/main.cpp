@@ -42,6 +42,14 @@ constexpr Sight kSights[] = {
     {"coloured_part", 320, 85, {0, 0, 255}},
     {"coloured_part", 320, 350, {78, 78, 23}},
     {"coloured_part", 166, 240, kBackground},
+    {"solid", 300, 320, {157, 56, 45}},  // the faces
+    {"solid", 400, 210, {168, 134, 45}},
+    {"solid", 300, 130, {56, 123, 67}},
+    {"solid", 210, 200, {56, 90, 157}},
+    {"solid", 300, 388, {0, 0, 0}},  // the edges
+    {"solid", 221, 290, {255, 255, 255}},
+    {"solid", 472, 230, {255, 0, 255}},  // the mark
+    {"solid", 500, 230, kBackground},
 };
 
 bool IsSeen(const Sight& sight) {
@@ -81,6 +89,5 @@ int main() {
     }
     isGood &= IsInReadme("first_part", "", "");
     isGood &= IsInReadme("first_window", "    const auto window", "\n\n    KelPixelImage");
-    isGood &= IsInReadme("first_sheet", "class Plan", "\n\nint main");
     return isGood ? 0 : 1;
 }
