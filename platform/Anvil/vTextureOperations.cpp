@@ -71,7 +71,7 @@ bool IsWhole(const vGraphicsTexture& texture, const vTexelZone& zone) {
            zone.m_Height == desc.m_Height;
 }
 
-// The nearest one to a texel of a scaled zone, on one axis.
+// Of the source's texels the nearest one to a texel of a scaled zone, on one axis.
 struct NearestTexel {
     NearestTexel(uint32_t index, uint32_t count, uint32_t sourceCount)
         : m_Index(vTexelImages::FindNearest(index, count, sourceCount)),
@@ -81,20 +81,8 @@ struct NearestTexel {
     double m_Way;  // from its middle to that of the zone's texel, in texels of the source
 };
 
-// Each surface lies where the middle of its new texel meets it.
-void ScaleRow(const vSurfaceTexel* source, const std::vector<NearestTexel>& columns, double wayY,
-              float scaleX, float scaleY, vSurfaceTexel* target) {
-    for (const NearestTexel& column : columns) {
-        const vSurfaceTexel& surface = source[column.m_Index];
-        const vSurfaceTexel::Slopes& slopes = surface.m_Slopes;
-        *target = surface;
-        target->m_Place = vSurfaceTexel::ToPlace(surface.GetDepth(column.m_Way, wayY));
-        target->m_Slopes = {slopes.GetX() * scaleX, slopes.GetY() * scaleY, slopes.IsBare()};
-        ++target;
-    }
-}
-
-// After the depths of a zone were copied, each from the nearest texel.
+// After the depths of a zone were copied, each from the nearest texel. Surfaces that were scaled lie where
+// the middle of their new texel meets them.
 void CopySurfaces(vGraphicsTexture& source, const vTextureOperations::Region& from,
                   const vTexelZone& fromZone, vGraphicsTexture& target, const vTextureOperations::Region& to,
                   const vTexelZone& toZone) {
@@ -120,16 +108,18 @@ void CopySurfaces(vGraphicsTexture& source, const vTextureOperations::Region& fr
     vParallel::RunRows(toZone.m_Width, toZone.m_Height, [&](uint32_t first, uint32_t end) {
         for (uint32_t y = first; y < end; ++y) {
             const NearestTexel row(y, toZone.m_Height, fromZone.m_Height);
-            const vSurfaceTexel* nearest = getRow(read, source, fromZone, row.m_Index);
+            const vSurfaceTexel* const nearest = getRow(read, source, fromZone, row.m_Index);
             vSurfaceTexel* const copied = getRow(written, target, toZone, y);
-            if (isScaled) {
-                ScaleRow(nearest, columns, row.m_Way, scaleX, scaleY, copied);
-                nearest = copied;
+            for (uint32_t x = 0; x < toZone.m_Width; ++x) {
+                const vSurfaceTexel& surface = nearest[isScaled ? columns[x].m_Index : x];
+                copied[x] = surface;
+                copied[x].m_Age = static_cast<uint8_t>(surface.m_Age + younger);
+                if (isScaled) {
+                    const vSurfaceTexel::Slopes& slopes = surface.m_Slopes;
+                    copied[x].m_Place = vSurfaceTexel::ToPlace(surface.GetDepth(columns[x].m_Way, row.m_Way));
+                    copied[x].m_Slopes = {slopes.GetX() * scaleX, slopes.GetY() * scaleY, slopes.IsBare()};
+                }
             }
-            std::transform(nearest, nearest + toZone.m_Width, copied, [&](vSurfaceTexel surface) {
-                surface.m_Age = static_cast<uint8_t>(surface.m_Age + younger);
-                return surface;
-            });
         }
     });
 }
