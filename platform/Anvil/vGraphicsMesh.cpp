@@ -105,17 +105,28 @@ private:
 
 }  // namespace
 
-vGraphicsMesh::Box vGraphicsMesh::FindBox(uint32_t handle, const vCommandList& commands) {
+vGraphicsMesh::Box vGraphicsMesh::FindBox(uint32_t mesh, const vCommandList& commands) {
+    return _FindBoxes(mesh, commands).first;
+}
+
+uint64_t vGraphicsMesh::FindTime(uint32_t mesh, const vCommandList& commands) {
+    return _FindBoxes(mesh, commands).second;
+}
+
+std::pair<vGraphicsMesh::Box, uint64_t> vGraphicsMesh::_FindBoxes(uint32_t handle,
+                                                                  const vCommandList& commands) {
     Box box;
+    uint64_t latest = 0;
     if (const auto mesh = GetHandleTable<vGraphicsMesh>().Find(handle)) {
         for (const vCommand& command : commands.GetCommands()) {
             if (const std::optional<Key> key = _GetKey(command)) {
-                const Box part = mesh->_FindBox(*key, handle, command);
+                const auto [part, time] = mesh->_FindBox(*key, handle, command);
                 Extend(box, part.m_Least.data(), part.m_Greatest.data());
+                latest = std::max(latest, time);
             }
         }
     }
-    return box;
+    return {box, latest};
 }
 
 std::optional<vGraphicsMesh::Key> vGraphicsMesh::_GetKey(const vCommand& command) {
@@ -129,24 +140,25 @@ std::optional<vGraphicsMesh::Key> vGraphicsMesh::_GetKey(const vCommand& command
     return std::nullopt;
 }
 
-vGraphicsMesh::Box vGraphicsMesh::_FindBox(const Key& key, uint32_t handle, const vCommand& command) {
+std::pair<vGraphicsMesh::Box, uint64_t> vGraphicsMesh::_FindBox(const Key& key, uint32_t handle,
+                                                                const vCommand& command) {
     // Meshes that many draws share have boxes of draws that ended long ago.
     constexpr size_t kMostBoxes = 1 << 16;
     {
         const std::lock_guard lock(m_Mutex);
         const auto found = m_Boxes.find(key);
         if (found != m_Boxes.end() && found->second.IsUpToDate()) {
-            return found->second.m_Box;
+            return {found->second.m_Box, found->second.m_Time};
         }
     }
     Entry entry = _Measure(handle, command);
-    const Box box = entry.m_Box;
+    const std::pair result(entry.m_Box, entry.m_Time);
     const std::lock_guard lock(m_Mutex);
     if (m_Boxes.size() >= kMostBoxes) {
         m_Boxes.clear();
     }
     m_Boxes.insert_or_assign(key, std::move(entry));
-    return box;
+    return result;
 }
 
 // Without a source there was nothing to draw yet.

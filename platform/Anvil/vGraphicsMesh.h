@@ -10,6 +10,7 @@
 #include <mutex>
 #include <optional>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 // One mesh of the graphics core, whose table owns it: its description, which never changes, and how far what
@@ -33,6 +34,8 @@ public:
     // Around the positions ("_SBPosition") of all vertices that the commands draw; empty when they draw none.
     // It is remembered until their bytes change. Where a program places them is the caller's concern.
     static Box FindBox(uint32_t mesh, const vCommandList& commands);
+    // Another one when the bytes of what the commands draw have changed.
+    static uint64_t FindTime(uint32_t mesh, const vCommandList& commands);
 
     // A line, whose third corner is the first one again, or a triangle, whose front is seen where its corners
     // go counter-clockwise.
@@ -61,7 +64,9 @@ private:
     // None: it isn't a draw.
     static std::optional<Key> _GetKey(const vCommand& command);
     static Entry _Measure(uint32_t mesh, const vCommand& command);
-    Box _FindBox(const Key& key, uint32_t handle, const vCommand& command);
+    // With the time of its measurement.
+    std::pair<Box, uint64_t> _FindBox(const Key& key, uint32_t handle, const vCommand& command);
+    static std::pair<Box, uint64_t> _FindBoxes(uint32_t handle, const vCommandList& commands);
 
     const vRstMesh::Desc m_Desc;
     std::mutex m_Mutex;

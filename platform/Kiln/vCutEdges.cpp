@@ -178,17 +178,47 @@ private:
 std::shared_ptr<const vCommandList> vCutEdges::Cut(uint32_t lines, const vCommandList& commands,
                                                    const std::vector<vPlaneInMesh>& planes,
                                                    const FindFaces& findFaces) {
+    constexpr size_t kMostKnown = 1 << 16;  // draws may have ended long ago
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(lines);
     const bool isList = mesh != nullptr && mesh->m_Topology == vGeometryTopology::LineList;
     if (!isList && (mesh == nullptr || mesh->m_Topology != vGeometryTopology::LineStrip)) {
         return nullptr;  // points, and loops, which can't be drawn in parts
     }
-    Cutting cutting(lines, commands, planes);
-    cutting.FindLines();
-    if (cutting.HasEdges()) {
-        for (const Faces& faces : findFaces()) {
-            cutting.FindFacesBesideEdges(faces);
-        }
+    const Box box = vGraphicsMesh::FindBox(lines, commands);
+    const uint64_t time = vGraphicsMesh::FindTime(lines, commands);
+    const double tolerance = planes.front().GetReach(box).m_Tolerance;
+    if (m_Known.size() >= kMostKnown) {
+        m_Known.clear();
     }
-    return cutting.MakeCommands(isList);
+    Known& known = m_Known[{lines, &commands}];
+    // Seen from another distance, more or less lies in a plane.
+    bool isKnown = known.m_Time == time && tolerance > known.m_Tolerance / 2 &&
+                   tolerance < known.m_Tolerance * 2 &&
+                   std::ranges::equal(planes, known.m_Planes, [&](const auto& plane, const auto& other) {
+                       return plane.IsSame(other, box, tolerance);
+                   });
+    if (isKnown && !known.m_HasEdges) {
+        return known.m_Left;
+    }
+    Cutting cutting(lines, commands, planes);
+    if (!isKnown) {
+        cutting.FindLines();
+        known = {time, planes, tolerance, cutting.HasEdges(), {}, nullptr};
+    }
+    if (known.m_HasEdges) {
+        std::vector<Faces> all = findFaces();
+        for (Faces& faces : all) {
+            faces.m_Time = vGraphicsMesh::FindTime(faces.m_Mesh, *faces.m_Commands);
+        }
+        if (isKnown && all == known.m_Faces) {
+            return known.m_Left;
+        }
+        if (isKnown) {
+            cutting.FindLines();
+        }
+        std::ranges::for_each(all, [&](const Faces& faces) { cutting.FindFacesBesideEdges(faces); });
+        known.m_Faces = std::move(all);
+    }
+    known.m_Left = cutting.MakeCommands(isList);
+    return known.m_Left;
 }

@@ -42,8 +42,9 @@ void SetBrightness(vCutSolids::Planes planes, std::vector<vSectionInView::Plane>
 }  // namespace
 
 vCutSolids::vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
-                       const Matrix& projection)
-    : m_Width(width),
+                       const Matrix& projection, vCutEdges& edges)
+    : m_Edges(edges),
+      m_Width(width),
       m_Height(height),
       m_Samples(samples),
       m_Viewport(viewport),
@@ -69,9 +70,6 @@ bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues&
     for (size_t i = 0; i < planes.size(); ++i) {
         const vPlaneInMesh plane(planes[i], place.m_WorldView);
         const vPlaneInMesh::Reach reach = plane.GetReach(box);
-        if (reach.Touches()) {
-            touching.push_back(plane);
-        }
         const bool isEntry = section.IsEntry(i);
         const bool isBefore = reach.m_Least > -reach.m_Tolerance / 2;
         const bool isBehind = reach.m_Greatest < reach.m_Tolerance / 2;
@@ -80,6 +78,9 @@ bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues&
         const auto shift =
             static_cast<float>(isEntry || !place.m_Solid ? reach.m_Tolerance : -reach.m_Tolerance);
         values.m_PlaneShifts[i] = isBefore && !isBehind ? vClippingPlanes::kFarBack : shift;
+        if (!isBefore || isBehind) {
+            touching.push_back(plane);
+        }
         sides.m_Before |= uint32_t{isBefore && !isBehind} << i;
         sides.m_Behind |= uint32_t{isBehind && !isBefore} << i;
         if (isEntry) {
@@ -88,7 +89,7 @@ bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues&
         }
     }
     if (!touching.empty() && !draw.HasFaces()) {
-        if (auto commands = vCutEdges::Cut(draw.m_Mesh, *draw.m_Commands, touching, place.m_FindFaces)) {
+        if (auto commands = m_Edges.Cut(draw.m_Mesh, *draw.m_Commands, touching, place.m_FindFaces)) {
             draw.m_Commands = commands.get();
             draw.m_Constants = std::shared_ptr<const void>(std::move(commands), draw.m_Constants.get());
         }

@@ -32,7 +32,7 @@ public:
 
     // For targets of that size and what they show of clip space. samples: as vSoftwareDevice::Output has them
     vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
-               const Matrix& projection);
+               const Matrix& projection, vCutEdges& edges);
 
     // Tells the draw's values which of the planes cut it, and takes edges out of it that have lost their
     // faces. False: they leave nothing of it. The planes are in
@@ -70,6 +70,7 @@ private:
     void _Append(const Entry& entry, uint32_t solid, bool reachesEye, bool isInside,
                  std::vector<Draw>& draws);
 
+    vCutEdges& m_Edges;
     const uint32_t m_Width;
     const uint32_t m_Height;
     const int32_t m_Samples;

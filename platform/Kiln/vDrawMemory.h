@@ -2,6 +2,7 @@
 #include <Anvil/vDrawState.h>
 #include <Anvil/vSoftwareDevice.h>
 #include <Kiln/programs/vMaterialProgram.h>
+#include <Kiln/vCutEdges.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -19,6 +20,7 @@ public:
 
     std::vector<vSoftwareDevice::Draw> m_Draws;
     std::vector<vDrawState> m_States;  // the device's
+    vCutEdges m_CutEdges;
 
 private:
     std::deque<vDrawValues> m_Values;

@@ -174,6 +174,26 @@ void SetParameters(vPushContext& context, const vPassDesc& desc, vMaterial& mate
     }
 }
 
+vEffect::States GetStates(const vPassProgram::Step& step) {
+    return {{}, step.m_Rasterizer, step.m_DepthStencil, step.m_Blend};
+}
+
+// The same for all that is drawn between the vertices of one mesh.
+uint64_t GetVertices(const vPacket& packet) {
+    constexpr uint64_t kMark = uint64_t{1} << 63;  // of no part
+    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15u;
+    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
+    const vCommandList* const commands =
+        vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
+    if (mesh == nullptr || commands == nullptr || commands->GetCommands().empty()) {
+        return kMark;
+    }
+    const auto* const draw = std::get_if<vDrawIndexedCommand>(&commands->GetCommands().front().m_Values);
+    const vCommandData_VertexBuffer& buffer = mesh->m_VertexBuffers[0];
+    const uint64_t place = (buffer.m_Buffer * kFactor ^ buffer.m_Offset) * kFactor;
+    return kMark | (place ^ (draw != nullptr ? draw->m_EndVertex : 0));
+}
+
 }  // namespace
 
 void vPassDrawing::DrawElements(vPushContext& context) {
@@ -239,7 +259,7 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_Step(context.GetProgram()->m_Steps[context.GetCurrentPass()]),
       m_View(view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
-      m_PassStates{{}, m_Step.m_Rasterizer, m_Step.m_DepthStencil, m_Step.m_Blend},
+      m_PassStates(GetStates(m_Step)),
       m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
       m_Memory(context.GetRuntime()->TakeDrawMemory()) {
     _FindOutput();
@@ -355,7 +375,7 @@ void vPassDrawing::_AddPacket(const vPacket& packet) {
     Device::Draw draw = MakeDraw();
     draw.m_Mesh = packet.m_Mesh;
     draw.m_Commands = commands;
-    _SetStates(packet, material, draw);
+    _SetStates(packet, material, m_PassStates, draw);
     _AddDraw(material, vRenderMatrix::Get(packet.m_Matrix), std::move(draw), &packet);
 }
 
@@ -411,7 +431,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
     if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
-        const vCutEdges::FindFaces findFaces = [&] { return _FindFaces(_GetPart(*packet)); };
+        const vCutEdges::FindFaces findFaces = [&] { return _FindFaces(*packet); };
         const vCutSolids::Place place = {_FindSolid(*surface, *packet, draw), worldMatrix, worldView,
                                          findFaces};
         if (!_GetCutSolids().Cut(place, surface->m_ClippingPlanes, draw, values)) {
@@ -435,43 +455,53 @@ uint64_t vPassDrawing::_GetPart(const vPacket& packet) {
     return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
 }
 
-std::vector<vCutEdges::Faces> vPassDrawing::_FindFaces(uint64_t part) {
-    if (m_Parts.empty()) {
-        for (const vPassEntry& pass : m_Context.m_Passes) {
-            for (uint32_t i = 0; pass.m_DisplayList != nullptr && i < pass.m_DisplayList->GetPacketCount();
-                 ++i) {
-                const vPacket& packet = pass.m_DisplayList->GetPacket(i);
-                m_Parts.emplace(_GetPart(packet), &packet);
+void vPassDrawing::_ListFaces() {
+    m_Faces.emplace();
+    for (size_t pass = 0; pass < m_Context.m_Passes.size(); ++pass) {
+        const vDisplayList* const list = m_Context.m_Passes[pass].m_DisplayList;
+        for (uint32_t i = 0; list != nullptr && i < list->GetPacketCount(); ++i) {
+            const vPacket& packet = list->GetPacket(i);
+            const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
+            if (mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology)) {
+                m_Faces->emplace(_GetPart(packet), PassPacket{pass, &packet});
+                m_Faces->emplace(GetVertices(packet), PassPacket{pass, &packet});
             }
         }
     }
+}
+
+std::vector<vCutEdges::Faces> vPassDrawing::_FindFaces(const vPacket& edges) {
+    if (!m_Faces) {
+        _ListFaces();
+    }
     std::vector<vCutEdges::Faces> all;
-    const auto [first, end] = m_Parts.equal_range(part);
-    for (auto place = first; place != end; ++place) {
-        const vPacket& packet = *place->second;
+    const auto add = [&](const PassPacket& faces) {
+        const vPacket& packet = *faces.m_Packet;
         Device::Draw draw = MakeDraw();
         draw.m_Mesh = packet.m_Mesh;
         draw.m_Commands = vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
-        const bool isNew = std::ranges::none_of(all, [&](const vCutEdges::Faces& faces) {
-            return faces.m_Mesh == draw.m_Mesh && faces.m_Commands == draw.m_Commands;
+        const bool isKnown = std::ranges::any_of(all, [&](const vCutEdges::Faces& other) {
+            return other.m_Mesh == draw.m_Mesh && other.m_Commands == draw.m_Commands;
         });
-        if (draw.m_Commands == nullptr || !draw.HasFaces() || !isNew) {
-            continue;
-        }
         const Material& material = _GetMaterial(*packet.m_Material);
-        if (material.m_Program != nullptr) {
-            _SetStates(packet, material, draw);
-            const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
-            all.push_back({draw.m_Mesh, draw.m_Commands, surface && _FindSolid(*surface, packet, draw)});
+        if (isKnown || draw.m_Commands == nullptr || material.m_Program == nullptr) {
+            return;
         }
+        _SetStates(packet, material, GetStates(m_Context.GetProgram()->m_Steps[faces.m_Pass]), draw);
+        const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
+        all.push_back({draw.m_Mesh, draw.m_Commands, surface && _FindSolid(*surface, packet, draw)});
+    };
+    for (const uint64_t key : {_GetPart(edges), GetVertices(edges)}) {
+        const auto [first, end] = m_Faces->equal_range(key);
+        std::for_each(first, end, [&](const auto& place) { add(place.second); });
     }
     return all;
 }
 
 vCutSolids& vPassDrawing::_GetCutSolids() {
     if (!m_CutSolids) {
-        m_CutSolids =
-            std::make_unique<vCutSolids>(m_Width, m_Height, m_Output.m_Samples, _GetViewport(), m_Projection);
+        m_CutSolids = std::make_unique<vCutSolids>(m_Width, m_Height, m_Output.m_Samples, _GetViewport(),
+                                                   m_Projection, m_Memory->m_CutEdges);
     }
     return *m_CutSolids;
 }
@@ -529,7 +559,8 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
     return material;
 }
 
-void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, Device::Draw& draw) {
+void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, const vEffect::States& pass,
+                              Device::Draw& draw) {
     if (packet.m_StateGroup != 0) {
         // Complete: the pass's claims are in it.
         if (const vStateGroup* const group = vStateGroup::Find(packet.m_StateGroup)) {
@@ -542,7 +573,7 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, D
             }
         }
     } else {
-        for (const vEffect::States* const states : {&material.m_States, &m_PassStates}) {
+        for (const vEffect::States* const states : {&material.m_States, &pass}) {
             Claim(draw.m_Rasterizer, states->m_Rasterizer);
             Claim(draw.m_DepthStencil, states->m_DepthStencil);
             Claim(draw.m_Blend, states->m_Blend);

@@ -35,6 +35,11 @@ private:
         vEffect::States m_States;
     };
 
+    struct PassPacket {
+        size_t m_Pass;
+        const vPacket* m_Packet;
+    };
+
     // Passes that draw several views at once draw one after the other here.
     vPassDrawing(vPushContext& context, uint32_t view);
     vPassDrawing(const vPassDrawing&) = delete;
@@ -54,15 +59,17 @@ private:
     static std::optional<uint64_t> _FindSolid(const vMaterialProgram::Surface& surface, const vPacket& packet,
                                               const Device::Draw& draw);
     static uint64_t _GetPart(const vPacket& packet);
-    // Whichever pass draws them.
-    std::vector<vCutEdges::Faces> _FindFaces(uint64_t part);
+    // Of the same part, whichever pass draws them.
+    std::vector<vCutEdges::Faces> _FindFaces(const vPacket& edges);
+    void _ListFaces();
     vCutSolids& _GetCutSolids();
     vDrawViewport _GetViewport() const;
     // Draws what was added up to here.
     void _Flush();
 
     const Material& _GetMaterial(vMaterial& material);
-    void _SetStates(const vPacket& packet, const Material& material, Device::Draw& draw);
+    void _SetStates(const vPacket& packet, const Material& material, const vEffect::States& pass,
+                    Device::Draw& draw);
     void _ScaleLines(vRasterizerState::Desc& state) const;
     void _SetScissor(const float (&corners)[4], Device::Draw& draw) const;
 
@@ -85,5 +92,7 @@ private:
     std::unique_ptr<vDrawMemory> m_Memory;
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     std::unordered_map<const vMaterial*, Material> m_Materials;
-    std::unordered_multimap<uint64_t, const vPacket*> m_Parts;  // of all passes; empty until it is needed
+    // Of all passes, by their part and by their vertices, as the volatile path has the edges of a part as
+    // another one. None until some are looked for.
+    std::optional<std::unordered_multimap<uint64_t, PassPacket>> m_Faces;
 };

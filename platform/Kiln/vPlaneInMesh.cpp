@@ -31,6 +31,15 @@ vPlaneInMesh::Reach vPlaneInMesh::GetReach(const vGraphicsMesh::Box& box) const 
     return {center - half, center + half, kRounding * size};
 }
 
+bool vPlaneInMesh::IsSame(const vPlaneInMesh& other, const vGraphicsMesh::Box& box, double tolerance) const {
+    double difference = std::abs(m_Distance - other.m_Distance);
+    for (size_t i = 0; i < m_Normal.size(); ++i) {
+        difference += std::abs(m_Normal[i] - other.m_Normal[i]) *
+                      std::max(std::abs(box.m_Least[i]), std::abs(box.m_Greatest[i]));
+    }
+    return difference <= tolerance;
+}
+
 bool vPlaneInMesh::IsSeenFromBehind(const std::array<Point, 3>& corners) const {
     const auto& [a, b, c] = corners;
     double cosine = 0;

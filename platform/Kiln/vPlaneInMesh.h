@@ -25,6 +25,8 @@ public:
     double GetDistance(const Point& point) const {
         return m_Distance + m_Normal[0] * point[0] + m_Normal[1] * point[1] + m_Normal[2] * point[2];
     }
+    // Whether both are one for what lies in the box.
+    bool IsSame(const vPlaneInMesh& other, const vGraphicsMesh::Box& box, double tolerance) const;
     // Whether the front of a triangle in the plane looks to what lies behind that.
     bool IsSeenFromBehind(const std::array<Point, 3>& corners) const;
 

@@ -68,8 +68,8 @@ protected:
 
 }  // namespace
 
-// The edges are numbered as they are made: for each corner of the outline the one to the next corner, the same
-// at the back, and the one to the back.
+// The edges are numbered as they are made: for each corner of the outline the one to the next corner, the
+// same at the back, and the one to the back.
 TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
     enum class Faces { None, Open, Closed };
     struct Case {
@@ -83,6 +83,7 @@ TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
                           {1, Faces::Open, upright},
                           {1, Faces::None, upright},
                           {-1, Faces::Closed, riser}};
+    vCutEdges edges;
     std::vector<uint16_t> strips;
     for (size_t i = 0; i < m_Edges.size(); i += 2) {
         strips.insert(strips.end(), {m_Edges[i], m_Edges[i + 1], kStripEnd});
@@ -95,10 +96,10 @@ TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
         const vCommandList drawLines = MakeCommands(indices.size());
         for (const Case& c : cases) {
             const std::vector planes = {vPlaneInMesh({0, 0, c.m_Up, -c.m_Up}, vCamera::Matrix())};
-            const auto left = vCutEdges::Cut(lines, drawLines, planes, [&] {
-                return c.m_Faces == Faces::None ? std::vector<vCutEdges::Faces>()
-                                                : std::vector<vCutEdges::Faces>{
-                                                      {faces, &drawFaces, c.m_Faces == Faces::Closed}};
+            const auto left = edges.Cut(lines, drawLines, planes, [&] {
+                return c.m_Faces == Faces::None
+                           ? std::vector<vCutEdges::Faces>()
+                           : std::vector<vCutEdges::Faces>{{faces, &drawFaces, c.m_Faces == Faces::Closed}};
             });
             ASSERT_NE(left, nullptr);
             std::set<uint32_t> gone;
