@@ -340,6 +340,7 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
         _Widen(from, to, neighbours, state.m_LineWidth, square, isSteep, area);
     }
     if (square > 1) {
+        // Outwards: the next line may have none, and go on in the middle of one.
         area.m_FirstStep = std::max(area.m_FirstStep, 0) / square * square;
         area.m_EndStep = (std::max(area.m_EndStep, 0) + square - 1) / square * square;
         area.m_Reach += (square - 1) * kTexel;

@@ -592,8 +592,8 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, c
     }
 }
 
-// To pixels of the finished picture, which the device knows the texels of. Groups and overrides have widths
-// for them, but dashes for the screen.
+// The device wants both in pixels of the finished picture. Groups and overrides have widths for them, but
+// dashes for a screen of 100 percent.
 void vPassDrawing::_ScaleLines(vRasterizerState::Desc& state) const {
     constexpr float kLongest = 256;
     const float pixelScale = m_PointScale / static_cast<float>(m_Output.m_Samples);

@@ -276,7 +276,7 @@ TEST_F(vSoftwareDeviceTest, LevelAndUprightLinesCoverWholePixels) {
         float m_Place;
         std::string m_Along;
         std::string m_Across;
-    } cases[] = {{1, 0, 0, 5.9f, "11111111", "....11.."},
+    } cases[] = {{1.4f, 0, 0, 5.9f, "11111111", "....11.."},
                  {1, 0, 1, 5.9f, ".111111.", ".....11."},
                  {2, 0, 0, 4.1f, "11111111", "..1111.."},
                  {1, 0x5, 0, 5.9f, "11..11..", "....11.."}};
@@ -301,6 +301,11 @@ TEST_F(vSoftwareDeviceTest, LevelAndUprightLinesCoverWholePixels) {
             }
         }
     }
+    // Not yet a wide one, which is as wide in all directions
+    m_Draw.m_Rasterizer.m_LineWidth = 2;
+    m_Draw.m_Rasterizer.m_Flags = 0;
+    Draw(T::LineList, {{At(-8, -8)}, {At(16, 16)}});
+    EXPECT_EQ(std::ranges::count(TakeRows()[4], '1'), 4);
 }
 
 TEST_F(vSoftwareDeviceTest, WideLinesHaveCornersAndOneWidth) {
