@@ -113,8 +113,10 @@ void vDrawOutput::WriteDepth(int32_t x, int32_t y, float depth, double place,
     vSurfaceTexel* const surface = surfaces.Get(x, y);
     uint32_t code = _ToCode(depth);
     if (m_Rule > Rule::BareSurface && surface != nullptr) {
-        // A wide line may lie before a surface and have a greater depth beside its middle.
-        code = std::min(code, _LoadDepth(m_Depth.GetTexel(x, y)));
+        // A wide line may lie before a surface and have a greater depth beside its middle. Points take the
+        // place of a line, so that those after them are compared with them.
+        const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
+        code = _IsPointOverLine(surface, stored) ? code : std::min(code, stored);
     }
     _StoreDepth(x, y, code);
     if (IsSurface() && surface != nullptr) {

@@ -48,10 +48,8 @@ public:
     vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                 bool areTexelsMoved);
 
-    void SetRule(Rule rule, Shape shape = Shape::Face) {
-        m_Rule = rule;
-        m_Shape = shape;
-    }
+    void SetRule(Rule rule) { m_Rule = rule; }
+    void SetShape(Shape shape) { m_Shape = shape; }
     Rule GetRule() const { return m_Rule; }
     bool IsSurface() const { return m_Rule >= Rule::Surface && m_Rule <= Rule::BareSurface; }
     bool IsPushedSurface() const { return m_Rule == Rule::Surface || m_Rule == Rule::BackSurface; }
@@ -85,7 +83,7 @@ public:
             if (_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored)) {
                 return false;
             }
-            if (m_Shape == Shape::Point && surface != nullptr && surface->IsUnderLine(stored, m_SurfaceAge)) {
+            if (_IsPointOverLine(surface, stored)) [[unlikely]] {
                 return _IsBehind(x, y, stored, depth, surfaces, getTolerance);
             }
             // Of lines in one place the later one is seen, however their depths were rounded.
@@ -118,6 +116,10 @@ public:
 private:
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
 
+    // Whether a point is drawn where a line lies on a surface.
+    bool _IsPointOverLine(const vSurfaceTexel* surface, uint32_t stored) const {
+        return m_Shape == Shape::Point && surface != nullptr && surface->IsUnderLine(stored, m_SurfaceAge);
+    }
     template <class GetTolerance>
     bool _IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth, const vSurfaceTexels& surfaces,
                    const GetTolerance& getTolerance) const;

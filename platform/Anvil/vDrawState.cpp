@@ -108,6 +108,11 @@ void vDrawState::_SetRule() {
     }
     const bool hasFaces = vGeometryTopology::HasTriangles(m_Mesh->GetTopology());
     const bool isBlended = draw.m_Blend.m_Targets[0].m_Blend != 0;
+    if (m_Mesh->GetTopology() == vGeometryTopology::Points) {
+        m_Output.SetShape(vDrawOutput::Shape::Point);
+    } else if (!hasFaces || m_IsWireframe) {
+        m_Output.SetShape(vDrawOutput::Shape::Line);
+    }
     if (hasFaces && IsSurface(draw)) {
         const float slopeBias = draw.m_Rasterizer.m_SlopeBias;
         m_Output.SetRule(slopeBias > vDrawOutput::kUsualSlopeBias || isMoved ? Rule::BackSurface
@@ -122,9 +127,7 @@ void vDrawState::_SetRule() {
     } else {
         // Other lines than edges have points of their own, and cut corners that the faces don't.
         const bool isEdge = hasFaces || m_Mesh->LiesOnFaces();
-        const bool hasPoints = m_Mesh->GetTopology() == vGeometryTopology::Points;
-        m_Output.SetRule(isEdge ? Rule::Edge : Rule::NearSurface,
-                         hasPoints ? vDrawOutput::Shape::Point : vDrawOutput::Shape::Line);
-        m_HasCurves = !isEdge && !hasPoints && m_Samples > 1;
+        m_Output.SetRule(isEdge ? Rule::Edge : Rule::NearSurface);
+        m_HasCurves = !isEdge && m_Samples > 1 && m_Mesh->GetTopology() != vGeometryTopology::Points;
     }
 }

@@ -78,9 +78,9 @@ struct vSurfaceTexel {
     bool BelongsTo(uint32_t stored, uint8_t age) const { return m_Stored == Shorten(stored) && m_Age == age; }
     // A line that lies on the surface puts its own depth into the texture. Kept inverted, that depth is found
     // only by those who ask for such a line.
-    void PutUnderLine(uint32_t stored) { m_Stored = ~Shorten(stored) & 0xFFFFFF; }
+    void PutUnderLine(uint32_t stored) { m_Stored = Shorten(stored) ^ 0xFFFFFF; }
     bool IsUnderLine(uint32_t stored, uint8_t age) const {
-        return m_Stored == (~Shorten(stored) & 0xFFFFFF) && m_Age == age;
+        return (m_Stored ^ Shorten(stored)) == 0xFFFFFF && m_Age == age;
     }
     // To 24 bits: all that the depth formats of integers have, and of floats the exponent is mixed in.
     static uint32_t Shorten(uint32_t stored) { return (stored ^ stored >> 24) & 0xFFFFFF; }
