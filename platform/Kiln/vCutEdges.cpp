@@ -135,8 +135,13 @@ private:
     template <class Function>
     void _Visit(uint32_t mesh, const vCommandList& commands, const Function& visit) const {
         const auto touchesPlanes = [&](const Box& box) {
-            return std::ranges::any_of(
-                m_Planes, [&](const vPlaneInMesh& plane) { return plane.GetReach(box).Touches(); });
+            for (size_t i = 0; i < m_Planes.size(); ++i) {
+                const vPlaneInMesh::Reach reach = m_Planes[i].GetReach(box);
+                if (reach.m_Least <= m_Tolerances[i] && reach.m_Greatest >= -m_Tolerances[i]) {
+                    return true;
+                }
+            }
+            return false;
         };
         vGraphicsMesh::Visit(mesh, commands, touchesPlanes, visit);
     }
@@ -178,7 +183,6 @@ private:
 std::shared_ptr<const vCommandList> vCutEdges::Cut(uint32_t lines, const vCommandList& commands,
                                                    const std::vector<vPlaneInMesh>& planes,
                                                    const FindFaces& findFaces) {
-    constexpr size_t kMostKnown = 1 << 16;  // draws may have ended long ago
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(lines);
     const bool isList = mesh != nullptr && mesh->m_Topology == vGeometryTopology::LineList;
     if (!isList && (mesh == nullptr || mesh->m_Topology != vGeometryTopology::LineStrip)) {
@@ -187,38 +191,39 @@ std::shared_ptr<const vCommandList> vCutEdges::Cut(uint32_t lines, const vComman
     const Box box = vGraphicsMesh::FindBox(lines, commands);
     const uint64_t time = vGraphicsMesh::FindTime(lines, commands);
     const double tolerance = planes.front().GetReach(box).m_Tolerance;
-    if (m_Known.size() >= kMostKnown) {
-        m_Known.clear();
-    }
     Known& known = m_Known[{lines, &commands}];
+    known.m_LastPass = m_Pass;
     // Seen from another distance, more or less lies in a plane.
     bool isKnown = known.m_Time == time && tolerance > known.m_Tolerance / 2 &&
                    tolerance < known.m_Tolerance * 2 &&
                    std::ranges::equal(planes, known.m_Planes, [&](const auto& plane, const auto& other) {
                        return plane.IsSame(other, box, tolerance);
                    });
-    if (isKnown && !known.m_HasEdges) {
+    std::vector<Faces> all;
+    if (isKnown && known.m_HasEdges) {
+        all = findFaces();
+        isKnown = all == known.m_Faces;
+    }
+    if (isKnown) {
         return known.m_Left;
     }
     Cutting cutting(lines, commands, planes);
-    if (!isKnown) {
-        cutting.FindLines();
-        known = {time, planes, tolerance, cutting.HasEdges(), {}, nullptr};
+    cutting.FindLines();
+    if (cutting.HasEdges() && all.empty()) {
+        all = findFaces();
     }
-    if (known.m_HasEdges) {
-        std::vector<Faces> all = findFaces();
-        for (Faces& faces : all) {
-            faces.m_Time = vGraphicsMesh::FindTime(faces.m_Mesh, *faces.m_Commands);
-        }
-        if (isKnown && all == known.m_Faces) {
-            return known.m_Left;
-        }
-        if (isKnown) {
-            cutting.FindLines();
-        }
-        std::ranges::for_each(all, [&](const Faces& faces) { cutting.FindFacesBesideEdges(faces); });
-        known.m_Faces = std::move(all);
+    for (const Faces& faces : all) {
+        cutting.FindFacesBesideEdges(faces);
     }
-    known.m_Left = cutting.MakeCommands(isList);
+    known = {
+        m_Pass, time, planes, tolerance, cutting.HasEdges(), std::move(all), cutting.MakeCommands(isList)};
     return known.m_Left;
+}
+
+void vCutEdges::BeginPass() {
+    constexpr uint64_t kLongest = 100;  // that a draw is remembered without being drawn, in passes
+    if (++m_Pass % kLongest == 0) {
+        std::erase_if(m_Known,
+                      [&](const auto& known) { return known.second.m_LastPass + kLongest < m_Pass; });
+    }
 }

@@ -18,8 +18,8 @@ public:
 
         uint32_t m_Mesh;
         const vCommandList* m_Commands;
-        bool m_AreClosed;     // around a solid: in the plane they stay only when it lies before that
-        uint64_t m_Time = 0;  // as vGraphicsMesh has it
+        uint64_t m_Time;   // as vGraphicsMesh has it
+        bool m_AreClosed;  // around a solid: in the plane they stay only when it lies before that
     };
     using FindFaces = std::function<std::vector<Faces>()>;
 
@@ -29,8 +29,11 @@ public:
                                             const std::vector<vPlaneInMesh>& planes,
                                             const FindFaces& findFaces);
 
+    void BeginPass();
+
 private:
     struct Known {
+        uint64_t m_LastPass = 0;  // that drew it
         uint64_t m_Time = 0;
         std::vector<vPlaneInMesh> m_Planes;
         double m_Tolerance = 0;
@@ -40,4 +43,5 @@ private:
     };
 
     std::map<std::pair<uint32_t, const vCommandList*>, Known> m_Known;
+    uint64_t m_Pass = 0;
 };

@@ -49,6 +49,7 @@ vCutSolids::vCutSolids(uint32_t width, uint32_t height, int32_t samples, const v
       m_Samples(samples),
       m_Viewport(viewport),
       m_IsParallel(projection.Data()[11] == 0) {
+    m_Edges.BeginPass();
     Matrix::Invert(m_ClipToView, projection);
     for (size_t column = 0; column < 4; ++column) {
         const double* const rows = projection.Data() + 4 * column;

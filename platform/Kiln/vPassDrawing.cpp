@@ -489,7 +489,8 @@ std::vector<vCutEdges::Faces> vPassDrawing::_FindFaces(const vPacket& edges) {
         }
         _SetStates(packet, material, GetStates(m_Context.GetProgram()->m_Steps[faces.m_Pass]), draw);
         const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
-        all.push_back({draw.m_Mesh, draw.m_Commands, surface && _FindSolid(*surface, packet, draw)});
+        all.push_back({draw.m_Mesh, draw.m_Commands, vGraphicsMesh::FindTime(draw.m_Mesh, *draw.m_Commands),
+                       surface && _FindSolid(*surface, packet, draw)});
     };
     for (const uint64_t key : {_GetPart(edges), GetVertices(edges)}) {
         const auto [first, end] = m_Faces->equal_range(key);

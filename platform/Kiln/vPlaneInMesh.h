@@ -12,8 +12,6 @@ public:
 
     // How far a box lies before the plane.
     struct Reach {
-        bool Touches() const { return m_Least <= m_Tolerance && m_Greatest >= -m_Tolerance; }
-
         double m_Least;
         double m_Greatest;
         double m_Tolerance;  // of the way that single-precision numbers take to a texel's distance

@@ -108,20 +108,36 @@ protected:
         Place(*part, place);
         return part;
     }
-    // A solid between two corners, with its edges.
-    static void AddBox(KelRep& bag, uint32_t color, const KelMathPoint& from, const KelMathPoint& to) {
-        const Part part = AddPart(bag, color);
+    using Box = std::pair<KelMathPoint, KelMathPoint>;
+    // A solid between two corners each, with its edges.
+    static Part AddBoxes(KelRep& bag, uint32_t color, const std::vector<Box>& boxes) {
+        Part part = AddPart(bag, color);
         std::vector<float> corners;
-        for (int i = 0; i < 8; ++i) {
-            corners.push_back(static_cast<float>(i & 1 ? to.x : from.x));
-            corners.push_back(static_cast<float>(i & 2 ? to.y : from.y));
-            corners.push_back(static_cast<float>(i & 4 ? to.z : from.z));
+        std::vector<uint16_t> triangles;
+        std::vector<uint16_t> edges;
+        for (const auto& [from, to] : boxes) {
+            const size_t first = corners.size() / 3;
+            for (int i = 0; i < 8; ++i) {
+                corners.push_back(static_cast<float>(i & 1 ? to.x : from.x));
+                corners.push_back(static_cast<float>(i & 2 ? to.y : from.y));
+                corners.push_back(static_cast<float>(i & 4 ? to.z : from.z));
+            }
+            for (const int corner : {0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
+                                     2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5}) {
+                triangles.push_back(static_cast<uint16_t>(first + corner));
+            }
+            for (const int corner :
+                 {0, 1, 2, 3, 4, 5, 6, 7, 0, 2, 1, 3, 4, 6, 5, 7, 0, 4, 1, 5, 2, 6, 3, 7}) {
+                edges.push_back(static_cast<uint16_t>(first + corner));
+            }
         }
         part->m_Vertices.Set(KelVizVertexBuffer::ePositions, corners);
-        part->m_Triangles = std::vector<uint16_t>{0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
-                                                  2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5};
-        part->m_Edges =
-            std::vector<uint16_t>{0, 1, 2, 3, 4, 5, 6, 7, 0, 2, 1, 3, 4, 6, 5, 7, 0, 4, 1, 5, 2, 6, 3, 7};
+        part->m_Triangles = triangles;
+        part->m_Edges = edges;
+        return part;
+    }
+    static void AddBox(KelRep& bag, uint32_t color, const KelMathPoint& from, const KelMathPoint& to) {
+        AddBoxes(bag, color, {{from, to}});
     }
     // Cuts off and caps what is higher than 2 units.
     static void CutOpen(KelSupport& support) {
@@ -696,6 +712,24 @@ TEST_F(HostPictureTest, TheCornerBetweenTwoSectionsIsSeen) {
             planes.m_Normals[1] = {2, -2, -1};
         };
         EXPECT_EQ(Look(4), count == 1 ? Rows(4, "RRRR") : (Rows{"RRRR", "RRRr", "RRrr", "Rrrr"}));
+    }
+}
+
+TEST_F(HostPictureTest, ASectionInAFaceTakesItsOutlineAlong) {
+    AddSquare(*m_Root, kGreen, {{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {0, 0, -5}});
+    RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
+    const uint32_t cut = planes.CreateCollection(this);
+    constexpr float point[] = {0, 0, 0};
+    constexpr float normal[] = {0, 0, 1};
+    planes.AddClippingPlane(cut, point, normal);
+    const Part plateWithPost = AddBoxes(*m_Root, kRed, {{{1, 1, -1}, {7, 7, 0}}, {{2, 2, 0}, {6, 6, 1}}});
+    RurSGOccurrenceHook::Of(*plateWithPost).Edit<RurSGFilterFeature>().m_Planes.m_Id = cut;
+    m_ViewMode |= eKelViewEdges;
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(), (Rows{"GGGGGGGG", "GGRRRRGG", "GGRRRRRG", "GGRRRRRG", "GGRRRRRG", "GGRRRRRG",
+                                "GGGGGGGG", "GGGGGGGG"}))
+            << mode;
     }
 }
 
