@@ -1,4 +1,5 @@
 #include <Arbor/KelCulledPlace.h>
+#include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelRepDisplay.h>
 
 #include <optional>
@@ -27,7 +28,8 @@ void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sec
     m_Kept.emplace(
         Kept{GetMatrix(worldScale), look, GetAnnotations(look.m_AttributesA), _CopyMaterial(),
              annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
-             _FindSections(sections), m_Rep->GetInstances().m_Matrices});
+             _FindSections(sections), m_Rep->GetInstances().m_Matrices,
+             KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep))});
 }
 
 // Before it is read, the host may end the features behind it and release its material.
@@ -105,6 +107,10 @@ const KelRep& KelCulledPlace::GetTop() const {
         top = top->m_Above.get();
     }
     return *top->m_Rep;
+}
+
+vDrawInformation* KelCulledPlace::GetDrawing() const {
+    return m_Kept && m_Kept->m_Drawing ? m_Kept->m_Drawing->m_DrawInfo.get() : nullptr;
 }
 
 std::shared_ptr<const KelCulledSections::List> KelCulledPlace::GetSections(const KelSupport* support) const {

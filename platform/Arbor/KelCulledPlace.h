@@ -9,6 +9,9 @@
 #include <optional>
 #include <vector>
 
+class vDrawInformation;
+struct KelOwnDrawing;
+
 // Where a culling render met a rep: the rep with those that hold it, up to the top. Entries of display lists
 // keep it, as they are drawn later. What it answers is the host's to change, so only the main thread asks.
 class KelCulledPlace {
@@ -49,6 +52,8 @@ public:
     KelAnnotationState GetAnnotations(uint32_t attributes) const;
     // What cuts the place, in a picture of the support, which may be null.
     std::shared_ptr<const KelCulledSections::List> GetSections(const KelSupport* support) const;
+    // What is drawn of the rep when it is a mesh that was drawn before, else null.
+    vDrawInformation* GetDrawing() const;
     // The matrices of the rep's instances; empty for an ordinary one.
     const std::vector<Kel4x4Matrix>& GetInstances() const {
         return m_Kept ? m_Kept->m_Instances : m_Rep->GetInstances().m_Matrices;
@@ -65,6 +70,7 @@ private:
         std::shared_ptr<const RurSGAnnotationValueFeature> m_Annotation;
         std::shared_ptr<const KelCulledSections::List> m_Sections;
         std::vector<Kel4x4Matrix> m_Instances;
+        std::shared_ptr<const KelOwnDrawing> m_Drawing;
     };
 
     std::shared_ptr<const RurSGMaterialFeature> _CopyMaterial() const;

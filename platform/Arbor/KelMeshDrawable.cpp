@@ -2,10 +2,12 @@
 #include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/KelReference.h>
+#include <Arbor/KelRepDisplay.h>
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <memory>
+#include <new>
 #include <utility>
 
 namespace {
@@ -32,14 +34,27 @@ KelMeshDrawable::~KelMeshDrawable() {
             DropDrawableData(rep);
         }
     }
+    DropDrawableData(nullptr);  // what was replaced
 }
 
 void KelMeshDrawable::DropDrawableData(KelRep* rep) {
+    if (const auto drawing = _TakeDrawing(rep)) {
+        drawing->m_DrawInfo.reset();
+    }
+    for (const auto& replaced : std::exchange(m_Replaced, {})) {
+        if (const auto drawing = replaced.lock()) {
+            drawing->m_DrawInfo.reset();
+        }
+    }
+}
+
+std::shared_ptr<KelOwnDrawing> KelMeshDrawable::_TakeDrawing(KelRep* rep) {
     auto* const mesh = dynamic_cast<KelMeshRep*>(rep);
-    if (const auto drawing = mesh ? std::exchange(mesh->m_Drawing, nullptr) : nullptr) {
+    auto drawing = mesh ? std::exchange(mesh->m_Drawing, nullptr) : nullptr;
+    if (drawing) {
         mesh->m_IsDropped = true;
         // The host may have stored its own since.
-        if (mesh->m_DrawInfo == &drawing->m_DrawInfo) {
+        if (mesh->m_DrawInfo == drawing->m_DrawInfo.get()) {
             mesh->m_DrawInfo = nullptr;
         }
         if (mesh->m_CompositeRing == &drawing->m_Ring) {
@@ -47,12 +62,35 @@ void KelMeshDrawable::DropDrawableData(KelRep* rep) {
         }
     }
     m_Drawn.erase(rep);
+    return drawing;
+}
+
+std::shared_ptr<const KelOwnDrawing> KelMeshDrawable::Share(KelRep& rep) {
+    const auto* const mesh = dynamic_cast<KelMeshRep*>(&rep);
+    const bool isOurs = mesh && mesh->m_Drawing && mesh->GetCompositeRing() == &mesh->m_Drawing->m_Ring;
+    if (!isOurs || mesh->m_Drawing->m_Version == mesh->GetVersion()) {
+        return isOurs ? mesh->m_Drawing : nullptr;
+    }
+    try {
+        vDrawInformation* drawInfo = nullptr;
+        if (const auto drawable = KelRepDisplay::GetDrawable(rep)) {
+            drawable->ComputeDrawInformation(&rep, 0, drawInfo);
+        }
+        for (uint32_t i = 0; drawInfo && i < drawInfo->GetNumVertexAssembly(); ++i) {
+            if (vIVertexAssembly* const assembly = drawInfo->GetVertexAssembly(i)) {
+                assembly->PreserveGeometry();
+            }
+        }
+    } catch (const std::bad_alloc&) {
+        return nullptr;  // who draws the mesh tells the host
+    }
+    return mesh->m_Drawing;
 }
 
 void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) {
     auto* const mesh = dynamic_cast<KelMeshRep*>(rep);
     if (mesh && mesh->m_Drawing && mesh->m_Drawing->m_Version != mesh->GetVersion()) {
-        DropDrawableData(rep);
+        m_Replaced.push_back(_TakeDrawing(rep));
     }
     const auto factory =
         mesh && !mesh->GetDrawInfo() && !mesh->GetCompositeRing() ? CreateFactory(*rep) : nullptr;
@@ -62,7 +100,7 @@ void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDr
         mesh->m_Drawing = std::make_shared<KelOwnDrawing>();
         mesh->m_Drawing->m_Version = mesh->GetVersion();
         try {
-            KelDrawMesh(*mesh, *factory, mesh->m_Drawing->m_DrawInfo);
+            KelDrawMesh(*mesh, *factory, *mesh->m_Drawing->m_DrawInfo);
         } catch (...) {
             DropDrawableData(rep);  // without memory it is incomplete
             throw;
@@ -72,14 +110,15 @@ void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDr
     if (mesh && mesh->m_Drawing) {
         // All instances draw the same.
         mesh->m_Drawing->m_Ring.GetHolder(-1)->Borrow(10)->m_DrawInfos.resize(
-            std::max<size_t>(rep->GetInstances().m_Matrices.size(), 1), &mesh->m_Drawing->m_DrawInfo);
+            std::max<size_t>(rep->GetInstances().m_Matrices.size(), 1), mesh->m_Drawing->m_DrawInfo.get());
     }
     vIDrawable::ComputeDrawInformation(rep, instance, drawInfo);
 }
 
 void KelMeshDrawable::_ForgetDeadReps() {
-    if (m_Drawn.size() >= m_NextCleaning) {
+    if (m_Drawn.size() + m_Replaced.size() >= m_NextCleaning) {
         std::erase_if(m_Drawn, [](const auto& entry) { return !entry.second.Get(); });
-        m_NextCleaning = 64 + 2 * m_Drawn.size();
+        std::erase_if(m_Replaced, [](const auto& drawing) { return drawing.expired(); });
+        m_NextCleaning = 64 + 2 * (m_Drawn.size() + m_Replaced.size());
     }
 }

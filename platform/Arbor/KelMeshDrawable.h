@@ -4,11 +4,14 @@
 #include <Arbor/vDrawInformation.h>
 #include <Arbor/vIDrawable.h>
 
+#include <memory>
 #include <unordered_map>
+#include <vector>
 
 // What the drawable below makes of a mesh.
 struct KelOwnDrawing {
-    vDrawInformation m_DrawInfo;
+    // Null once the data was dropped: frames that wait may hold the drawing longer.
+    std::unique_ptr<vDrawInformation> m_DrawInfo = std::make_unique<vDrawInformation>();
     KelCompositeRing m_Ring;  // the engine's road to what it may unload
     uint64_t m_Version = 0;   // of the mesh
 };
@@ -25,10 +28,17 @@ public:
     bool UsesDrawInformation(uint32_t /*viewMode*/) override { return false; }
     void ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) override;
 
+    // What is drawn of the mesh now, for a frame that waits while the host may change the mesh. Null for
+    // other reps, and for a mesh that wasn't drawn yet.
+    static std::shared_ptr<const KelOwnDrawing> Share(KelRep& rep);
+
 private:
+    std::shared_ptr<KelOwnDrawing> _TakeDrawing(KelRep* rep);
     void _ForgetDeadReps();
 
     // Those with a drawing, which must end before the engine does.
     std::unordered_map<const KelRep*, vCycleBreakerWeakRefPointer> m_Drawn;
-    size_t m_NextCleaning = 64;
+    // Of meshes that have changed, while frames wait that show them as they were.
+    std::vector<std::weak_ptr<KelOwnDrawing>> m_Replaced;
+    size_t m_NextCleaning = 64;  // of both
 };

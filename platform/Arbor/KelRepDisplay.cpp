@@ -4,26 +4,25 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMaterialApplication.h>
-#include <Arbor/vIDrawable.h>
 
 #include <algorithm>
 #include <optional>
 
 using namespace KelRepDisplay;
 
-namespace {
-
-constexpr KelDLElementType k3DTypes[] = {eDLVolume,   eDLSkin, eDLAlphaTest,
-                                         eDLTranspar, eDLEdge, eDLTransparentEdge};
-constexpr KelDLElementType k2DTypes[] = {eDL2DFirst};
-
-KelReference<vIDrawable> GetDrawable(const KelRep& rep) {
+KelReference<vIDrawable> KelRepDisplay::GetDrawable(const KelRep& rep) {
     const KelVizStaticCodeExtension* const extension =
         KelVizStaticCodeExtensionDictionary::GetStaticCodeExtension(rep.GetMetaObject(),
                                                                     vIDrawable::MetaObject());
     return KelReference<vIDrawable>::Adopt(
         extension != nullptr ? static_cast<vIDrawable*>(extension->Retrieve()) : nullptr);
 }
+
+namespace {
+
+constexpr KelDLElementType k3DTypes[] = {eDLVolume,   eDLSkin, eDLAlphaTest,
+                                         eDLTranspar, eDLEdge, eDLTransparentEdge};
+constexpr KelDLElementType k2DTypes[] = {eDL2DFirst};
 
 // What the entries of one rep share. Most types have none of its elements: the first entry finds that out for
 // all of them.
@@ -68,8 +67,10 @@ private:
     void _DrawInstances(KelDLElementType type, vIDrawable& drawable) {
         const std::vector<Kel4x4Matrix>& instances = m_Place.GetInstances();
         for (uint32_t i = 0; i < std::max<size_t>(instances.size(), 1); ++i) {
-            vDrawInformation* drawInfo = nullptr;
-            drawable.ComputeDrawInformation(m_Part.m_Rep, i, drawInfo);
+            vDrawInformation* drawInfo = m_Place.GetDrawing();
+            if (drawInfo == nullptr) {
+                drawable.ComputeDrawInformation(m_Part.m_Rep, i, drawInfo);
+            }
             if (drawInfo != nullptr && m_Part.HasDraws(*drawInfo)) {
                 m_Render.BeginDrawSurfacicRep();
                 _DrawInstance(type, *drawInfo, instances.empty() ? nullptr : &instances[i]);

@@ -5,12 +5,16 @@
 #include <Arbor/KelGraphicAttributeSet.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/vIDrawable.h>
 
 #include <optional>
 
 // How reps are drawn anew in each frame, wherever no engine retains them: highlighted, on top, listed in a
 // viewpoint, or in one whose scene the host draws itself. KelRep::FillDisplayList asks for it.
 namespace KelRepDisplay {
+
+// That of the rep's class; null without any.
+KelReference<vIDrawable> GetDrawable(const KelRep& rep);
 
 // --- The look ---
 

@@ -213,6 +213,87 @@ TEST_F(HostWindowTest, APictureShowsAllPartsAsTheyWereWhenItWasRecorded) {
     }
 }
 
+// The part is red, and green where it is marked.
+TEST_F(HostWindowTest, AMarkLiesOnItsPartWhateverMovesThere) {
+    using Row = std::string;
+    const auto setLeft = [](KelSurfacicRep& part, float left, float right) {
+        part.m_Vertices.Set(KelVizVertexBuffer::ePositions,
+                            {left, 0.1f, 0, right, 0.1f, 0, right, 0.9f, 0, left, 0.9f, 0});
+        RurSGOccurrenceHook::Of(part).ReportGeometry();
+    };
+    // Each changes the part or what cuts it, and says which columns are left of it.
+    using Change = std::function<Row(KelSurfacicRep & part, KelGraphicWindow & window, int column)>;
+    const std::pair<const char*, Change> cases[] = {
+        {"vertices",
+         [&](auto& part, auto&, int column) {
+             setLeft(part, column - 2.9f, column - 2.1f);
+             return Row(column, 'B') + 'G' + Row(kWidth - column - 1, 'B');
+         }},
+        {"instances",
+         [&](auto& part, auto&, int column) {
+             KelRep::Instances instances;
+             for (int i = column; i < kWidth; ++i) {
+                 instances.m_Matrices.push_back({{0.1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {i - 2.5, 0, 0}});
+             }
+             part.SetInstances(std::move(instances));
+             return Row(column, 'B') + Row(kWidth - column, 'G');
+         }},
+        {"the section of the window",
+         [&](auto&, auto& window, int column) {
+             auto& planes = window.m_Settings.m_ClippingPlanes;
+             planes.m_Count = 1;
+             planes.m_Points[0] = {column - 3.0f, 0, 0};
+             planes.m_Normals[0] = {1, 0, 0};
+             return Row(column, 'B') + Row(kWidth - column, 'G');
+         }},
+        {"a section of the scene",
+         [&](auto& part, auto&, int column) {
+             auto& planes = RurSGOccurrenceHook::Of(part).EditScene().m_ClippingPlanes;
+             auto& filter = RurSGOccurrenceHook::Of(part).template Edit<RurSGFilterFeature>();
+             planes.RemoveCollection(filter.m_Planes.m_Id);
+             filter.m_Planes.m_Id = planes.CreateCollection(nullptr);
+             const float point[] = {column - 3.0f, 0, 0}, normal[] = {1, 0, 0};
+             planes.AddClippingPlane(filter.m_Planes.m_Id, point, normal);
+             return Row(column, 'B') + Row(kWidth - column, 'G');
+         }},
+    };
+    for (const auto& [name, change] : cases) {
+        SCOPED_TRACE(name);
+        const auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+        part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+        setLeft(*part, -4, 4);
+        auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
+        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
+        look.m_AttributesB = 0xFF0000FF;
+        const auto view = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+        view->SetMain3DViewpoint(1);
+        Look(*view, kWidth);
+        view->AddRootRep(part.Get());
+        view->GetHighlightRepList().Append(part.Get());
+        const Window window = Create();
+        window->m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+        auto& mark = window->GetLetter()->m_Settings.m_HighlightRendering[0];
+        mark.m_ScanOn = 1;
+        mark.m_ScanColor = {0, 255, 0, 255};
+        mark.m_ScanIntensity = 1;
+        window->AddViewpoint(view.Get());
+        window->Expose();
+        PictureRows before;
+        for (int frame = 0; frame < 8; ++frame) {
+            PictureRows now(kHeight, Row(kWidth, 'B'));
+            now[1] = change(*part, *window, frame * 2 % 5);
+            window->DrawRequest();
+            window->_PerformDraw(0, 0, 0);
+            window->ExecuteAndEnd();
+            if (frame > 2) {
+                EXPECT_EQ(Read(*window), before);
+            }
+            before = now;
+        }
+        view->GetHighlightRepList().Clear();
+    }
+}
+
 TEST_F(HostWindowTest, GoesOnInANewBuffer) {
     const Window window = Create();
     window->AddViewpoint(m_View.Get());
