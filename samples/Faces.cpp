@@ -6,83 +6,123 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
+#include <vector>
 
 namespace {
 
 constexpr double kNone = std::numeric_limits<double>::infinity();
 
-double MeasureToTriangles(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& direction) {
+// Goes through what is shown of a scene.
+struct Walk {
+    // Whether what lies in the sphere counts.
+    std::function<bool(const Kel3DBoundingSphere& sphere)> m_LooksInto;
+    // Called for each place of a mesh, with the matrix to the world.
+    std::function<void(const KelMeshRep& mesh, const Kel4x4Matrix& place)> m_Visit;
+    std::vector<KelRep*> m_Path = {};  // from the top to the rep that is visited
+
+    void Go(KelRep& rep, const Kel4x4Matrix& above = {}) {
+        const RurSGOccurrenceHook* const hook = rep.GetObserverHook();
+        const auto* const look = hook != nullptr ? hook->Get<RurSGAttributesFeature>() : nullptr;
+        const bool isHidden = look != nullptr && ((look->m_State & RurSGAttributesFeature::eHidden) != 0 ||
+                                                  (look->m_AttributesA & vGfxAttrib::eHidden) != 0);
+        const Kel3DBoundingSphere sphere = rep.GetPlacedBoundingSphere().GetMoved(above);
+        if (isHidden || (sphere.IsFinite() && !m_LooksInto(sphere))) {
+            return;
+        }
+        m_Path.push_back(&rep);
+        const Kel4x4Matrix place = hook != nullptr ? above * hook->GetMatrix() : above;
+        if (const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep)) {
+            const std::vector<Kel4x4Matrix>& instances = rep.GetInstances().m_Matrices;
+            if (instances.empty()) {
+                m_Visit(*mesh, place);
+            }
+            for (const Kel4x4Matrix& instance : instances) {
+                m_Visit(*mesh, place * instance);
+            }
+        }
+        rep.ForEachChild([&](KelRep& child) { Go(child, place); });
+        m_Path.pop_back();
+    }
+};
+
+// The smaller, the more likely the mesh is what is seen at the point. The sight leads away from the viewer,
+// and is as long as the point may lie behind its face, as depths do.
+double RateMesh(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& sight) {
     const float* const positions = mesh.m_Vertices.Get(KelVizVertexBuffer::ePositions);
     const auto corner = [&](uint32_t i) {
         const float* const position = positions + size_t{3} * mesh.m_Triangles[i];
         return KelMathPoint(position[0], position[1], position[2]);
     };
-    double nearest = kNone;
+    double next = kNone;  // way to the first face from there on
+    bool looksAway = false;
     for (uint32_t i = 0; i + 2 < mesh.m_Triangles.GetCount(); i += 3) {
         const KelMathPoint a = corner(i);
         const KelMathPoint toB = corner(i + 1) - a;
         const KelMathPoint toC = corner(i + 2) - a;
         const KelMathPoint normal = toB.Cross(toC);
-        const double slope = normal.Dot(direction);  // 0: the line runs beside the triangle
-        const KelMathPoint across = (point - a).Cross(direction);
+        const double slope = normal.Dot(sight);  // 0: the line runs beside the triangle
+        const KelMathPoint across = (point - a).Cross(sight);
         const double u = toC.Dot(across) / -slope;
         const double v = toB.Dot(across) / slope;
-        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1) {
-            nearest = std::min(nearest, std::abs(normal.Dot(a - point) / slope));
+        const double way = normal.Dot(a - point) / slope;
+        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1 && way > -1 && way < next) {
+            next = way;
+            looksAway = slope > 0;
         }
     }
-    return nearest;
-}
-
-// In the space of what holds the rep.
-Kel4x4Matrix GetMatrix(const KelRep& rep) {
-    const RurSGOccurrenceHook* const hook = rep.GetObserverHook();
-    return hook != nullptr ? hook->GetMatrix() : Kel4x4Matrix();
+    if (looksAway) {
+        return next + 2;  // the point lies inside, as where a section cuts the mesh, or on an open surface
+    }
+    return next < 0.5 ? next : next + 1000;  // the last is met beside an outline
 }
 
 }  // namespace
 
-double MeasureToFaces(const KelRep& rep, const KelMathPoint& point, const KelMathPoint& direction) {
-    const Kel3DBoundingSphere sphere = rep.GetPlacedBoundingSphere();
-    if ((point - sphere.GetCenter()).Length() > 1.01 * sphere.GetRadius()) {
-        return kNone;
-    }
-    // In the rep's own space the line has another length, but the same share of it lies before a face.
-    const Kel4x4Matrix toRep = GetMatrix(rep).GetInverse();
-    const KelMathPoint start = KelProjection::Transform(toRep, point);
-    const KelMathPoint line = KelProjection::Transform(toRep, point + direction) - start;
-    const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep);
-    double nearest = mesh != nullptr ? MeasureToTriangles(*mesh, start, line) : kNone;
-    rep.ForEachChild(
-        [&](const KelRep& child) { nearest = std::min(nearest, MeasureToFaces(child, start, line)); });
-    return nearest;
-}
+KelRep* FindPart(const Kel3DViewpoint& view, const KelViewportRectangle& window, const KelMathPoint& pixel,
+                 std::span<KelRep* const> parts) {
+    const auto getPoint = [&](double x, double depth) {
+        return view.UnprojectFromPixels({x, pixel.y, depth}, window);
+    };
+    const KelMathPoint point = getPoint(pixel.x, pixel.z);
+    const KelMathPoint line = getPoint(pixel.x, 1) - getPoint(pixel.x, 0);
+    const double blur = 2 * (getPoint(pixel.x + 1, pixel.z) - point).Length();  // two pixels
+    const KelMathPoint end = point + line * (blur / line.Length());
 
-KelRep* FindPart(std::span<KelRep* const> parts, const KelMathPoint& point, const KelMathDirection& sight) {
-    KelRep* nearest = nullptr;
-    double distance = std::numeric_limits<double>::infinity();
-    for (KelRep* const part : parts) {
-        const double other = MeasureToFaces(*part, point, KelMathPoint(sight));
-        if (other < distance) {
-            distance = other;
-            nearest = part;
+    KelRep* part = nullptr;
+    double best = kNone;
+    Walk walk;
+    walk.m_LooksInto = [&](const Kel3DBoundingSphere& sphere) {
+        return (point - sphere.GetCenter()).Length() < sphere.GetRadius() + blur;
+    };
+    walk.m_Visit = [&](const KelMeshRep& mesh, const Kel4x4Matrix& place) {
+        const Kel4x4Matrix toMesh = place.GetInverse();
+        const KelMathPoint start = KelProjection::Transform(toMesh, point);
+        const double rate = RateMesh(mesh, start, KelProjection::Transform(toMesh, end) - start);
+        if (rate < best) {
+            best = rate;
+            const auto found = std::ranges::find_first_of(walk.m_Path, parts);
+            part = found != walk.m_Path.end() ? *found : nullptr;
         }
-    }
-    return nearest;
+    };
+    walk.Go(*view.GetRootRep());
+    return part;
 }
 
-double MeasureReach(const KelRep& rep, const KelMathPoint& direction, const Kel4x4Matrix& matrix) {
-    const Kel4x4Matrix place = matrix * GetMatrix(rep);
+double MeasureReach(KelRep& rep, const KelMathPoint& direction) {
     double reach = -kNone;
-    if (const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep)) {
-        const float* position = mesh->m_Vertices.Get(KelVizVertexBuffer::ePositions);
-        for (uint32_t i = 0; i < mesh->m_Vertices.GetVertexCount(); ++i, position += 3) {
+    Walk walk;
+    walk.m_LooksInto = [&](const Kel3DBoundingSphere& sphere) {
+        return direction.Dot(sphere.GetCenter()) + direction.Length() * sphere.GetRadius() > reach;
+    };
+    walk.m_Visit = [&](const KelMeshRep& mesh, const Kel4x4Matrix& place) {
+        const float* position = mesh.m_Vertices.Get(KelVizVertexBuffer::ePositions);
+        for (uint32_t i = 0; i < mesh.m_Vertices.GetVertexCount(); ++i, position += 3) {
             const KelMathPoint point(position[0], position[1], position[2]);
             reach = std::max(reach, direction.Dot(KelProjection::Transform(place, point)));
         }
-    }
-    rep.ForEachChild(
-        [&](const KelRep& child) { reach = std::max(reach, MeasureReach(child, direction, place)); });
+    };
+    walk.Go(rep);
     return reach;
 }

@@ -29,16 +29,17 @@ void Navigation::SetSize(int width, int height) {
 }
 
 void Navigation::ShowAll() {
-    const KelRep& scene = *m_View.GetRootRep();
+    KelRep& scene = *m_View.GetRootRep();
     const Kel3DBoundingSphere others = m_View.GetBoundingSphere();  // of the reps beside the scene
     const KelMathPoint right(m_View.GetRight());
     const KelMathPoint up(m_View.GetUp());
     const KelMathPoint toViewer(m_View.GetNormal());
+    const bool isParallel = m_View.GetProjectionType() != eKelProjectionConic;
     // The four planes that bound the view, with some room, touch what there is.
     const double width = 0.9 * std::tan(m_View.GetFieldAngle() * std::numbers::pi / 180);
     const double height = width * m_Height / m_Width;
     const auto measure = [&](const KelMathPoint& side, double opening) {
-        const KelMathPoint outwards = side + toViewer * opening;
+        const KelMathPoint outwards = isParallel ? side : side + toViewer * opening;
         const double reach = MeasureReach(scene, outwards);
         return others.IsEmpty() ? reach
                                 : std::max(reach, outwards.Dot(others.GetCenter()) +
@@ -49,6 +50,12 @@ void Navigation::ShowAll() {
     const double toTop = measure(up, height);
     const double toBottom = measure(up * -1, height);
     const double distance = std::max((toRight + toLeft) / (2 * width), (toTop + toBottom) / (2 * height));
+    if (!std::isfinite(distance)) {
+        return;  // all is hidden
+    }
+    if (isParallel) {
+        m_View.SetFocusDistance(static_cast<float>(distance));  // how much is seen follows from it
+    }
     m_View.Set(right * ((toRight - toLeft) / 2) + up * ((toTop - toBottom) / 2) + toViewer * distance,
                KelMathDirection(toViewer * -1), m_View.GetUp());
     m_Held = scene.GetPlacedBoundingSphere().GetCenter();
@@ -85,6 +92,7 @@ void Navigation::Pan(const KelMathPoint2D& from, const KelMathPoint2D& to) {
 
 void Navigation::Zoom(const KelMathPoint2D& pixel, double factor) {
     const KelMathPoint point = _GetPoint(pixel);
+    m_View.SetFocusDistance(static_cast<float>(m_View.GetFocusDistance() / factor));
     m_View.Set(point + (m_View.GetOrigin() - point) * (1 / factor), m_View.GetSightDirection(),
                m_View.GetUp());
 }

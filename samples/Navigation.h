@@ -7,7 +7,8 @@ public:
     explicit Navigation(Kel3DViewpoint& view) : m_View(view) {}
 
     void SetSize(int width, int height);
-    // All of the scene, from the side from which it is seen.
+    // All that is shown of the scene, from the side from which it is seen. To be called when the view has
+    // become a parallel one, too.
     void ShowAll();
 
     // Takes hold of what is seen at a pixel: a point of the scene, or null for the background. Turning goes

@@ -12,6 +12,9 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <new>
+#include <string>
 #include <string_view>
 
 #include "Faces.h"
@@ -33,8 +36,9 @@ public:
         l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;
         settings.m_HighlightRendering[1].m_OutlineOn = 1;
         settings.m_HighlightRendering[1].m_OutlineColor = {0, 200, 255, 255};
-        settings.m_StaticQuality.m_SupersamplingMode = 1;  // smooth edges while nothing is dragged
-        // A frame in which nothing but highlights has changed draws them over the last picture.
+        settings.m_StaticQuality.m_SupersamplingMode = 1;  // smooth edges while the view rests
+        // A frame in which nothing but highlights has changed draws them over the last picture. Lines that
+        // follow the pointer belong into the viewpoint's GetOnTopRepList: others would wait for the next one.
         settings.m_StayReadyForSprite = 1;
         settings.m_SpritesActivated = true;
         KelVisualizationScheduler::SetNewFrameFunction(
@@ -51,6 +55,24 @@ public:
     Viewer(const Viewer&) = delete;
     Viewer& operator=(const Viewer&) = delete;
 
+    // Until the window is closed.
+    void Run() {
+        SDL_Event event = {};
+        while (event.type != SDL_QUIT) {
+            Show();
+            // While the view moves its pictures are quick ones. After a rest, in milliseconds, a smooth one
+            // follows.
+            if (SDL_WaitEventTimeout(&event, m_IsMoving ? 150 : -1) == 0) {
+                m_IsMoving = false;
+                m_IsChanged = true;
+                continue;
+            }
+            // All that came while the picture was drawn are shown at once.
+            while (Handle(event) && SDL_PollEvent(&event) != 0) {
+            }
+        }
+    }
+
     // False when the window is to be closed.
     bool Handle(const SDL_Event& event) {
         switch (event.type) {
@@ -66,7 +88,7 @@ public:
                 if (event.key.keysym.sym == SDLK_f) {
                     m_Navigation.ShowAll();
                 } else if (event.key.keysym.sym == SDLK_p) {
-                    WritePicture("print.png", *DrawLarger(*m_Window, 2));
+                    _Print();
                 }
                 break;
             case SDL_MOUSEBUTTONDOWN:
@@ -84,6 +106,7 @@ public:
                 break;
             case SDL_MOUSEWHEEL:
                 m_Navigation.Zoom(m_Pointer, std::pow(1.15, event.wheel.preciseY));
+                m_IsMoving = true;
                 break;
         }
         m_IsChanged = m_IsChanged || event.type != SDL_MOUSEMOTION || m_IsDragged;
@@ -111,6 +134,7 @@ public:
 
 private:
     void _Resize(int width, int height) {
+        m_IsMoving = true;
         m_Width = width;
         m_Height = height;
         m_Navigation.SetSize(width, height);
@@ -128,6 +152,7 @@ private:
             return;  // so far it may be a click
         }
         m_IsDragged = m_IsPressed;
+        m_IsMoving = m_IsMoving || m_IsDragged;
         if (m_IsDragged && (buttons & SDL_BUTTON_LMASK) != 0) {
             m_Navigation.Turn(way.x, way.y);
         } else if (m_IsDragged) {
@@ -162,15 +187,26 @@ private:
         }
         const Kel3DViewpoint& view = m_Scene.GetViewpoint();
         const KelViewportRectangle area = {0, 0, static_cast<float>(m_Width), static_cast<float>(m_Height)};
-        const KelMathPoint start = view.UnprojectFromPixels({x, y, 0}, area);
         const KelMathPoint point = view.UnprojectFromPixels({x, y, value}, area);
         m_Navigation.Grasp(&point);
-        return FindPart(m_Scene.GetParts(), point, KelMathDirection(point - start));
+        return FindPart(view, area, {x, y, value}, m_Scene.GetParts());
+    }
+
+    void _Print() {
+        std::string message = "The picture could not be written.";
+        try {
+            if (WritePicture("print.png", *DrawLarger(*m_Window, 2))) {
+                message = std::filesystem::absolute("print.png");
+            }
+        } catch (const std::bad_alloc&) {  // it is too large
+        }
+        std::puts(message.c_str());
+        SDL_SetWindowTitle(m_Screen, message.c_str());
     }
 
     void _Draw() {
         m_IsChanged = false;
-        m_Window->GetLetter()->m_Settings.m_DynamicMode = m_IsDragged;
+        m_Window->GetLetter()->m_Settings.m_DynamicMode = m_IsMoving;
         m_Window->Draw();
         do {
             KelVisualizationScheduler::GetInstance()->RunFrame();
@@ -206,6 +242,7 @@ private:
     bool m_HasPointer = false;
     bool m_IsPressed = false;
     bool m_IsDragged = false;
+    bool m_IsMoving = false;
     bool m_IsChanged = true;   // since the last picture
     KelRep* m_Part = nullptr;  // below the pointer
 };
@@ -213,22 +250,16 @@ private:
 }  // namespace
 
 int main(int /*argumentCount*/, char** /*arguments*/) {
+#ifdef ONDIX_SAMPLE_INSTALLATION  // an installed library knows where its effects are
     setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 0);
+#endif
     // Where there is no screen, SDL may draw into memory.
     if (SDL_Init(SDL_INIT_VIDEO) != 0 || std::string_view(SDL_GetCurrentVideoDriver()) == "offscreen") {
         std::fputs("There is no screen for the window.\n", stderr);
         return EXIT_FAILURE;
     }
-    std::atexit(SDL_Quit);
     Driver_InitializeRenderEngine();
-    Viewer viewer(960, 600);
-    SDL_Event event;
-    do {
-        viewer.Show();
-        SDL_WaitEvent(&event);
-        // All that came while the picture was drawn are shown at once.
-        while (viewer.Handle(event) && SDL_PollEvent(&event) != 0) {
-        }
-    } while (event.type != SDL_QUIT);
+    Viewer(960, 600).Run();
+    SDL_Quit();
     return EXIT_SUCCESS;
 }

@@ -1,0 +1,90 @@
+// What the viewer sees below the pointer and how it moves, in a perspective and in a parallel view.
+#include <Arbor/KelReps.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Faces.h>
+#include <Navigation.h>
+#include <Shapes.h>
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+
+constexpr KelViewportRectangle kWindow = {0, 0, 400, 300};
+
+class FacesTest : public testing::TestWithParam<uint32_t> {
+protected:
+    FacesTest() {
+        m_View->SetProjectionType(GetParam());
+        m_View->Set({}, {0, 0, -1}, {0, 1, 0});
+        m_View->AddRootRep(m_Root.Get());
+        m_Navigation.SetSize(400, 300);
+    }
+
+    // A cube with sides of 2, in an assembly of its own there.
+    KelRep* Add(const KelMathPoint& place, const Mesh& cube = MakeBox({2, 2, 2})) {
+        const auto assembly = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+        RurSGOccurrenceHook::Of(*assembly).SetMatrix({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, place});
+        assembly->AddChild(cube.Get());
+        m_Root->AddChild(assembly.Get());
+        m_Parts.push_back(cube.Get());
+        return cube.Get();
+    }
+    KelMathPoint GetPixel(const KelMathPoint& point) const { return m_View->ProjectToPixels(point, kWindow); }
+    KelRep* Find(const KelMathPoint& point) const {
+        return FindPart(*m_View, kWindow, GetPixel(point), m_Parts);
+    }
+
+    const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    const KelReference<Kel3DViewpoint> m_View = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    Navigation m_Navigation{*m_View};
+    std::vector<KelRep*> m_Parts;
+};
+
+TEST_P(FacesTest, PartsAreFoundWhereTheyStand) {
+    const Mesh shared = MakeBox({2, 2, 2});
+    KelRep* const left = Add({-5, 0, 0});
+    Add({0, 0, 0}, shared);
+    Add({5, 0, 0}, shared);
+    m_Navigation.ShowAll();
+    EXPECT_EQ(Find({-5.5, 0.5, 1}), left);
+    EXPECT_EQ(Find({0.5, 0.5, 1}), shared.Get());
+    EXPECT_EQ(Find({5.5, 0.5, 1}), shared.Get());
+    EXPECT_EQ(Find({2.5, 0, 1}), nullptr);
+}
+
+TEST_P(FacesTest, HiddenPartsDontCount) {
+    KelRep* const shown = Add({0, 0, 0});
+    for (KelRep* const hidden : {Add({0, 0, 0.1}), Add({100, 0, 0})}) {
+        RurSGOccurrenceHook::Of(*hidden).Edit<RurSGAttributesFeature>().m_State =
+            RurSGAttributesFeature::eHidden;
+    }
+    m_Navigation.ShowAll();
+    EXPECT_EQ(Find({0.5, 0.5, 1}), shown);
+    EXPECT_LT(GetPixel({-1, 0, 1}).x, 150);  // it is all that the view shows
+}
+
+TEST_P(FacesTest, CutAndTouchingPartsAreToldApart) {
+    KelRep* const far = Add({0, 0, 0});
+    KelRep* const near = Add({0, 0, 2});
+    m_Navigation.ShowAll();
+    EXPECT_EQ(Find({0.5, 0.5, 1}), far);  // as if the near one were transparent
+    EXPECT_EQ(Find({0.5, 0.5, 1.2}), near);
+    EXPECT_EQ(Find({0.5, 0.5, 0.8}), far);
+}
+
+TEST_P(FacesTest, ZoomingKeepsWhatIsBelowThePointer) {
+    Add({0, 0, 0});
+    m_Navigation.ShowAll();
+    const KelMathPoint held = {0.5, 0.5, 1};
+    const KelMathPoint pixel = GetPixel(held);
+    const double size = GetPixel({1, 0.5, 1}).x - pixel.x;
+    m_Navigation.Grasp(&held);
+    m_Navigation.Zoom({pixel.x, pixel.y}, 2);
+    EXPECT_NEAR(GetPixel(held).x, pixel.x, 0.01);
+    EXPECT_NEAR(GetPixel({1, 0.5, 1}).x - pixel.x, 2 * size, 0.01);
+}
+
+INSTANTIATE_TEST_SUITE_P(Views, FacesTest, testing::Values(0u, uint32_t{eKelProjectionConic}));
+
+}  // namespace
