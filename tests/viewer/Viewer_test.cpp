@@ -152,6 +152,7 @@ TEST_F(ViewerTest, PartsAreMarkedBelowThePointerAndSelectedByAClick) {
 
 TEST_F(ViewerTest, TheWindowsSizeAndPrintsShowTheSame) {
     PressKey(SDLK_p);
+    EXPECT_EQ(SDL_GetWindowTitle(SDL_GetWindowFromID(1)), std::filesystem::absolute("print.png"));
     const auto print = KelReference<KelPixelImage>::Adopt(KelPixelImage::CreateFromFile("print.png"));
     ASSERT_TRUE(print);
     const Spot larger = Find(print->GetPixels(), 2 * 480, 2 * 300, print->GetPixelSize(), IsSelected);
