@@ -38,7 +38,7 @@ public:
         settings.m_HighlightRendering[1].m_OutlineColor = {0, 200, 255, 255};
         settings.m_StaticQuality.m_SupersamplingMode = 1;  // smooth edges while the view rests
         // A frame in which nothing but highlights has changed draws them over the last picture. Lines that
-        // follow the pointer belong into the viewpoint's GetOnTopRepList: others would wait for the next one.
+        // follow the pointer belong into the viewpoint's GetOnTopRepList: those of AddRep would stand still.
         settings.m_StayReadyForSprite = 1;
         settings.m_SpritesActivated = true;
         KelVisualizationScheduler::SetNewFrameFunction(
@@ -60,8 +60,7 @@ public:
         SDL_Event event = {};
         while (event.type != SDL_QUIT) {
             Show();
-            // While the view moves its pictures are quick ones. After a rest, in milliseconds, a smooth one
-            // follows.
+            // Pictures of a moving view are quick ones. After a rest of 150 ms a smooth one follows.
             if (SDL_WaitEventTimeout(&event, m_IsMoving ? 150 : -1) == 0) {
                 m_IsMoving = false;
                 m_IsChanged = true;
