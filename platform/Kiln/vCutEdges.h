@@ -29,6 +29,7 @@ public:
                                             const std::vector<vPlaneInMesh>& planes,
                                             const FindFaces& findFaces);
 
+    // Forgets draws that haven't been seen for long.
     void BeginPass();
 
 private:
