@@ -50,16 +50,18 @@ public:
         constexpr uint32_t kWhole = 6;  // as many vertices are whole lines and whole triangles
         vCommandList commands;
         commands.Append(command);
-        if (!m_DoesMatter(vGraphicsMesh::FindBox(m_Handle, commands))) {
-            return;
-        }
         const auto [first, count] = command.GetRange();
         const bool isList =
             m_Topology == vGeometryTopology::LineList || m_Topology == vGeometryTopology::TriangleList;
         if (isList && count > kFew) {
             const uint32_t step = (count / kParts / kWhole + 1) * kWhole;
             for (uint32_t i = 0; i < count; i += step) {
-                Run(command.GetPart({first + i, std::min(step, count - i)}));
+                const vCommand part = command.GetPart({first + i, std::min(step, count - i)});
+                vCommandList ofPart;
+                ofPart.Append(part);
+                if (m_DoesMatter(vGraphicsMesh::FindBox(m_Handle, ofPart))) {
+                    Run(part);
+                }
             }
             return;
         }

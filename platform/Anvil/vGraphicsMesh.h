@@ -44,7 +44,7 @@ public:
         size_t m_Command;  // its number
         uint32_t m_Place;  // where its vertices or indices begin
     };
-    // Visits what the commands draw, but for what lies in boxes that don't matter.
+    // Visits what the commands draw, but not the parts of long lists whose boxes don't matter.
     static void Visit(uint32_t mesh, const vCommandList& commands,
                       const std::function<bool(const Box&)>& doesMatter,
                       const std::function<void(const Primitive&)>& visit);

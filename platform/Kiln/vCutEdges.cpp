@@ -50,9 +50,9 @@ struct Edge {
 
 class Cutting {
 public:
-    Cutting(uint32_t mesh, const vCommandList& commands, const std::vector<vPlaneInMesh>& planes)
+    Cutting(uint32_t mesh, const vCommandList& commands, const Box& box,
+            const std::vector<vPlaneInMesh>& planes)
         : m_Mesh(mesh), m_Commands(commands), m_Planes(planes) {
-        const Box box = vGraphicsMesh::FindBox(mesh, commands);
         for (const vPlaneInMesh& plane : planes) {
             m_Tolerances.push_back(plane.GetReach(box).m_Tolerance);
         }
@@ -181,14 +181,13 @@ private:
 }  // namespace
 
 std::shared_ptr<const vCommandList> vCutEdges::Cut(uint32_t lines, const vCommandList& commands,
-                                                   const std::vector<vPlaneInMesh>& planes,
+                                                   const Box& box, const std::vector<vPlaneInMesh>& planes,
                                                    const FindFaces& findFaces) {
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(lines);
     const bool isList = mesh != nullptr && mesh->m_Topology == vGeometryTopology::LineList;
     if (!isList && (mesh == nullptr || mesh->m_Topology != vGeometryTopology::LineStrip)) {
         return nullptr;  // points, and loops, which can't be drawn in parts
     }
-    const Box box = vGraphicsMesh::FindBox(lines, commands);
     const uint64_t time = vGraphicsMesh::FindTime(lines, commands);
     const double tolerance = planes.front().GetReach(box).m_Tolerance;
     Known& known = m_Known[{lines, &commands}];
@@ -207,7 +206,7 @@ std::shared_ptr<const vCommandList> vCutEdges::Cut(uint32_t lines, const vComman
     if (isKnown) {
         return known.m_Left;
     }
-    Cutting cutting(lines, commands, planes);
+    Cutting cutting(lines, commands, box, planes);
     cutting.FindLines();
     if (cutting.HasEdges() && all.empty()) {
         all = findFaces();

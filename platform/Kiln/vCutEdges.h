@@ -23,9 +23,10 @@ public:
     };
     using FindFaces = std::function<std::vector<Faces>()>;
 
-    // What is left of lines that some planes touch; null: all. The faces are those of the same part, and only
-    // looked for when lines lie in a plane. Lines without any stay.
+    // What is left of lines in that box, which some planes touch; null: all. The faces are those of the same
+    // part, and only looked for when lines lie in a plane. Lines without any stay.
     std::shared_ptr<const vCommandList> Cut(uint32_t lines, const vCommandList& commands,
+                                            const vGraphicsMesh::Box& box,
                                             const std::vector<vPlaneInMesh>& planes,
                                             const FindFaces& findFaces);
 

@@ -90,7 +90,7 @@ bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues&
         }
     }
     if (sides.m_Behind == 0 && !touching.empty() && !draw.HasFaces()) {
-        if (auto commands = m_Edges.Cut(draw.m_Mesh, *draw.m_Commands, touching, place.m_FindFaces)) {
+        if (auto commands = m_Edges.Cut(draw.m_Mesh, *draw.m_Commands, box, touching, place.m_FindFaces)) {
             draw.m_Commands = commands.get();
             draw.m_Constants = std::shared_ptr<const void>(std::move(commands), draw.m_Constants.get());
         }

@@ -96,11 +96,12 @@ TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
         const vCommandList drawLines = MakeCommands(indices.size());
         for (const Case& c : cases) {
             const std::vector planes = {vPlaneInMesh({0, 0, c.m_Up, -c.m_Up}, vCamera::Matrix())};
-            const auto left = edges.Cut(lines, drawLines, planes, [&] {
-                return c.m_Faces == Faces::None ? std::vector<vCutEdges::Faces>()
-                                                : std::vector<vCutEdges::Faces>{
-                                                      {faces, &drawFaces, 0, c.m_Faces == Faces::Closed}};
-            });
+            const auto left =
+                edges.Cut(lines, drawLines, vGraphicsMesh::FindBox(lines, drawLines), planes, [&] {
+                    return c.m_Faces == Faces::None ? std::vector<vCutEdges::Faces>()
+                                                    : std::vector<vCutEdges::Faces>{
+                                                          {faces, &drawFaces, 0, c.m_Faces == Faces::Closed}};
+                });
             ASSERT_NE(left, nullptr);
             std::set<uint32_t> gone;
             for (uint32_t i = 0; i < m_Edges.size() / 2; ++i) {
