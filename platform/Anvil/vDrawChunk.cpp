@@ -330,7 +330,7 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     const bool isForwards = isSteep ? to.m_Y > from.m_Y : to.m_X > from.m_X;
     const bool isMixed = _IsMixed(state, to);
     const int32_t square = GetSquare(from, to, state.m_Samples);
-    const auto [begin, end] = _GetSteps(from, to, isSteep, isForwards ? 1 : -1, isMixed);
+    const auto [begin, end] = _GetSteps(from, to, isSteep, isForwards ? 1 : -1, isMixed, square);
     LineArea area = {isForwards ? begin : end + 1,
                      isForwards ? end : begin + 1,
                      (state.m_LineWidth + 1) * kTexel / 2,
@@ -407,7 +407,18 @@ void vDrawChunk::_Widen(const Vertex& from, const Vertex& to, const Neighbours& 
 // The first step of a line along its longer direction, and the one after its last. It draws the texels whose
 // diamonds it leaves, so that there is no hole where the next line goes on.
 std::pair<int32_t, int32_t> vDrawChunk::_GetSteps(const Vertex& from, const Vertex& to, bool isSteep,
-                                                  int32_t way, bool isMixed) {
+                                                  int32_t way, bool isMixed, int32_t square) {
+    if (isMixed && square > 1) {
+        // In whole pixels: those that it has in common with the next line are left out.
+        std::array ends = {from, to};
+        for (Vertex& vertex : ends) {
+            vertex.m_X /= square;
+            vertex.m_Y /= square;
+        }
+        const auto [begin, end] = _GetSteps(ends[0], ends[1], isSteep, way, true, 1);
+        const int32_t last = way < 0 ? square - 1 : 0;
+        return {begin * square + last, end * square + last};
+    }
     const auto getStep = [&](const Vertex& vertex) {
         const int32_t place = isSteep ? vertex.m_Y : vertex.m_X;
         return (place >> kSubpixelBits) + (IsInDiamond(vertex) ? 0 : (GetOffset(place) >= 0) - (way < 0));

@@ -160,7 +160,7 @@ private:
     void _Widen(const Vertex& from, const Vertex& to, const Neighbours& neighbours, int32_t width,
                 int32_t square, bool isSteep, LineArea& area) const;
     std::pair<int32_t, int32_t> _GetSteps(const Vertex& from, const Vertex& to, bool isSteep, int32_t way,
-                                          bool isMixed);
+                                          bool isMixed, int32_t square);
     bool _IsMixed(const vDrawState& state, const Vertex& vertex) const;
     void _LeaveOutCommonTexels(const Vertex& from, const Vertex& to, bool isSteep, int32_t& begin,
                                int32_t& end);

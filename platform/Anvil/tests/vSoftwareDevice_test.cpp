@@ -308,6 +308,21 @@ TEST_F(vSoftwareDeviceTest, LevelAndUprightLinesCoverWholePixels) {
     EXPECT_EQ(std::ranges::count(TakeRows()[4], '1'), 4);
 }
 
+TEST_F(vSoftwareDeviceTest, BlendedLinesThatMeetHaveNoPixelInCommon) {
+    m_Output.m_Samples = 2;
+    SetBlend(1, 1);
+    const Rows corner = {"........", "........", "1111....", "1111....",
+                         "..11....", "..11....", "..11....", "..11...."};
+    for (const float place : {2.2f, 3.0f, 3.8f}) {
+        std::vector<Vertex> line = {{At(-9, place)}, {At(place, place)}, {At(place, 19)}};
+        Draw(T::LineStrip, line);
+        EXPECT_EQ(TakeRows(), corner) << place;
+        std::ranges::reverse(line);
+        Draw(T::LineStrip, line);
+        EXPECT_EQ(TakeRows(), corner) << place;
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, WideLinesHaveCornersAndOneWidth) {
     m_Draw.m_Rasterizer.m_LineWidth = 4;
     const auto drawBoth = [&](const std::vector<Vertex>& strip, const Rows& rows) {
