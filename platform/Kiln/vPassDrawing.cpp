@@ -543,6 +543,7 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             inputs.m_PassTextures = m_PassTextures;
             inputs.m_PointScale = m_PointScale;
             inputs.m_PixelScale = m_PointScale / m_Context.m_PictureScale;
+            inputs.m_Samples = m_Output.m_Samples;
             inputs.m_Targets.push_back(m_Output.m_DepthStencil.m_Texture);
             for (const Device::Target& target : m_Output.m_Colors) {
                 inputs.m_Targets.push_back(target.m_Texture);

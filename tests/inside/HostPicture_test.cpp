@@ -1248,6 +1248,32 @@ TEST_F(HostPictureTest, LinesKeepTheirWidthAtALowerResolution) {
     EXPECT_EQ(std::ranges::count(Look(), std::string(kSide, 'G')), 2);
 }
 
+// Also where a pixel of the picture hasn't a whole number of texels.
+TEST_F(HostPictureTest, MarkersKeepTheirSizeAtALowerResolution) {
+    Draw([](KelDrawRender& render) {
+        constexpr float point[] = {20, 20, 0};
+        render.SetColor(0, 1, 0, 1);
+        render.ImmediateDraw3DMarker(point, 1, KelSymbolType(13));
+    });
+    uint32_t mode = 0;
+    m_Adjust = [&](KelSupport& support) {
+        support.m_Settings.m_PointToPixelScale = 2;
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_Downsampling = {RurDownsamplingInfo::eBlit, 0.75f};
+        settings.m_StaticQuality.m_SupersamplingMode = settings.m_DynamicQuality.m_SupersamplingMode = mode;
+    };
+    const auto count = [&] {
+        int64_t texels = 0;
+        for (const std::string& row : Look(40)) {
+            texels += std::ranges::count(row, 'G');
+        }
+        return texels;
+    };
+    const int64_t plain = count();
+    mode = 1;
+    EXPECT_NEAR(count(), plain, plain / 5);
+}
+
 // Those that are tested against depths: on a face and on their own box, in a national grid as at the origin.
 TEST_F(HostPictureTest, TestedTextsAreWhole) {
     constexpr int kWidth = 60;

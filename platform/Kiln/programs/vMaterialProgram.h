@@ -92,6 +92,7 @@ public:
     std::vector<uint32_t> m_Targets;  // textures that the pass draws into
     float m_PointScale = 1;           // texels of them that a pixel of the screen becomes
     float m_PixelScale = 1;           // and one of the picture, which may be larger
+    int32_t m_Samples = 1;            // as vSoftwareDevice::Output has them
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;

@@ -66,7 +66,7 @@ std::vector<uint8_t> FindMarks(const vTextureSampler& marker, uint32_t size) {
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
         : m_Color(inputs.GetFloats<4>("u_DiffuseColor", {1, 1, 1, 1})),
-          m_Size(inputs.GetTexels(inputs.GetFloat("u_PointSize", 1) / std::max(inputs.m_PixelScale, 1.0f),
+          m_Size(inputs.GetTexels(inputs.GetFloat("u_PointSize", 1) / static_cast<float>(inputs.m_Samples),
                                   kLargest)),
           m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
           m_Clipping(inputs) {
