@@ -1376,7 +1376,11 @@ TEST_F(HostPictureTest, ASelectedLeafIsMarkedWithoutTheAirAroundIt) {
     RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_AttributesB = 0xFFFFFF64;
     EXPECT_EQ(Look(2), (Rows{"RB", "RB"}));
     m_Viewpoint->GetHighlightRepList().Clear();
-    EXPECT_EQ(Look(2), (Rows{"RY", "RY"}));
+    for (const int function : {1, 3}) {
+        leaf->m_TextureFunction = function;
+        leaf->NotifyModified();
+        EXPECT_EQ(Look(2), (Rows{"RY", "RY"})) << function;
+    }
 }
 
 // Their texture is green, but its left half isn't there.

@@ -99,14 +99,6 @@ Float4 GetColor(const Constants& constants, const vDrawValues& draw) {
     return color;
 }
 
-// Below it a texel is cut out. A part that is transparent as a whole keeps its shape.
-float GetAlphaLimit(const Constants& constants, const vDrawValues& draw) {
-    constexpr float kOfOpaque = 0.5f;
-    const bool isReplaced =
-        constants.m_Texture.HasTexture() && constants.m_TextureFunction == TextureFunction::Replace;
-    return isReplaced ? kOfOpaque : kOfOpaque * GetColor(constants, draw)[3];
-}
-
 Float4 GetTextureCoordinates(const Constants& constants, const vDrawProgram::VertexInput& input) {
     Float4 uv = input.m_Attributes[input.m_HasAttribute[eTexCoord] ? eTexCoord : eLegacyTexCoord];
     if (constants.m_Projection == Projection::Planar || constants.m_Projection == Projection::ViewPlanar) {
@@ -134,19 +126,22 @@ void ApplyTexture(TextureFunction function, const Colors& texture, uint32_t coun
         }
     };
     const auto multiply = [](float color, float texel, float) { return color * texel; };
+    const auto multiplyAlpha = [&] {
+        for (uint32_t i = 0; i < count; ++i) {
+            colors[3][i] *= texture[3][i];
+        }
+    };
     switch (function) {
         case TextureFunction::Blend:
             apply(3, [](float color, float texel, float) { return color * (1 - texel); });
-            for (uint32_t i = 0; i < count; ++i) {
-                colors[3][i] *= texture[3][i];
-            }
+            multiplyAlpha();
             break;
         case TextureFunction::Decal:
             apply(3, [](float color, float texel, float alpha) { return color + (texel - color) * alpha; });
             break;
         case TextureFunction::Replace:
-            colors = texture;
-            break;
+            multiplyAlpha();  // a transparent part stays so
+            [[fallthrough]];
         case TextureFunction::Cover:
             std::copy_n(texture.begin(), 3, colors.begin());
             break;
@@ -401,13 +396,15 @@ void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texel
 
 void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw, const Colors& texture,
                              Colors& ambient, Texels& texels) {
+    constexpr float kAlphaLimit = 0.5f;
     Colors& colors = texels.m_Colors[0];
     if (material.m_Texture.HasTexture()) {
         ApplyTexture(material.m_TextureFunction, texture, texels.m_Count, colors);
         ApplyTexture(material.m_TextureFunction, texture, texels.m_Count, ambient);
     }
     if (material.m_IsAlphaTested) {
-        const float limit = GetAlphaLimit(material, draw);
+        // A part that is transparent as a whole keeps its shape.
+        const float limit = kAlphaLimit * GetColor(material, draw)[3];
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
             texels.m_IsDrawn[i] &= !(colors[3][i] < limit);
         }
