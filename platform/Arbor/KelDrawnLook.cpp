@@ -108,13 +108,16 @@ KelShownMaterial::KelShownMaterial(const KelPartView& view, KelDrawnKind kind,
     }
 }
 
+bool KelShownMaterial::_TakesColor() const {
+    return m_IsLook || m_Graphic->GetMaterialPropertiesActivation() == 0;
+}
+
 bool KelShownMaterial::IsTransparent(const vGfxAttrib& shown, bool hasAlpha) const {
     if (m_Graphic == nullptr) {
         return hasAlpha;
     }
-    const bool takesColor = m_IsLook || m_Graphic->GetMaterialPropertiesActivation() == 0;
     return m_Graphic->GetLetter()->IsTransparent() || GetOpacity(shown) < 1 ||
-           (takesColor && hasAlpha && (shown.m_Attributes & Attributes::eAlphaCounts) != 0);
+           (_TakesColor() && hasAlpha && (shown.m_Attributes & Attributes::eAlphaCounts) != 0);
 }
 
 float KelShownMaterial::GetOpacity(const vGfxAttrib& shown) const {
@@ -122,7 +125,9 @@ float KelShownMaterial::GetOpacity(const vGfxAttrib& shown) const {
         return 1;
     }
     if ((m_TransparentMode & eKelViewTranslucent) != 0) {
-        const bool isBlack = shown.m_Color >> 8 == 0;
+        const bool hasOtherColors = m_Graphic->GetMatType() == KelGraphicMaterial::eClassic &&
+                                    (!_TakesColor() || m_Graphic->GetDimTextureImage() > 0);
+        const bool isBlack = shown.m_Color >> 8 == 0 && !hasOtherColors;
         return isBlack ? 1 : kKelTranslucentAlpha;
     }
     return static_cast<float>(shown.m_Color & 0xFF) / 255;

@@ -68,6 +68,9 @@ struct KelShownMaterial {
     RurMaterialApplication* m_Application = nullptr;  // null: the graphic material isn't of one
     bool m_IsLook = false;                            // the view's own look
     uint32_t m_TransparentMode = 0;  // eKelViewTransparent and eKelViewTranslucent, for surfaces
+
+private:
+    bool _TakesColor() const;  // that of the part
 };
 
 // How one draw of a part looks: by what the geometry says, the part and the view mode. Nothing is owned.

@@ -116,13 +116,19 @@ private:
         }
         const Kel4x4Matrix place = m_Render.GetMatrix(m_Place);
         m_Render.PushMatrix(matrix != nullptr ? place * *matrix : place);
-        m_Render.SetCurrentAttribute(GetColor(m_Part, look));
+        const bool isTranslucentMode = (m_View.m_ViewMode & eKelViewTranslucent) != 0;
+        const float opacity = material.GetOpacity(look.m_Shown);
+        KelGraphicAttributeSet color = GetColor(m_Part, look);
+        if (isTranslucentMode && opacity < 1 && std::ranges::count(color.m_RGB, 0) == 3) {
+            color.m_RGB = {1, 1, 1};  // it isn't seen, but black would turn off the blending
+        }
+        m_Render.SetCurrentAttribute(color);
         const bool isBlended = type == eDLTranspar || type == eDLTransparentEdge || type == eDL2DFirst;
-        if ((m_View.m_ViewMode & eKelViewTranslucent) != 0 && !isBlended) {
+        if (isTranslucentMode && !isBlended) {
             m_Render.SetAlphaTransparency(0);  // the colour has turned it on
         }
         const float alphaFilter = m_Render.GetAlphaFilterValue();
-        m_Render.SetAlphaFilterValue(alphaFilter * material.GetOpacity(look.m_Shown));
+        m_Render.SetAlphaFilterValue(alphaFilter * opacity);
         // In wireframe mode some draws stay filled, in others some are borders only: all of them in the pass
         // that adds the borders to surfaces.
         const bool isWireframe = (m_Part.m_ViewMode & eKelViewWireframe) != 0;

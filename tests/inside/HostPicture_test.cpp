@@ -284,7 +284,10 @@ TEST_F(HostPictureTest, MaterialsAreUpToTheViewMode) {
         EXPECT_EQ(Look(2), (Rows{"GG", "GG"}));
         for (const uint32_t transparent : {eKelViewTransparent, eKelViewTranslucent}) {
             m_ViewMode = eKelViewShading | eKelViewMaterials | transparent;
-            EXPECT_EQ(Look(2), (Rows{"gg", "gg"})) << "black is seen through it";
+            for (const uint32_t hidden : {0xFFu, kRed}) {
+                RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_AttributesB = hidden;
+                EXPECT_EQ(Look(2), (Rows{"gg", "gg"})) << "black is seen through it";
+            }
         }
         m_ViewMode = eKelViewShading;
         EXPECT_EQ(Look(2), (Rows{"RR", "RR"}));
