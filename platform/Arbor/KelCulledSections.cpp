@@ -46,9 +46,10 @@ private:
 }  // namespace
 
 KelCulledSections::KelCulledSections(const KelSupport* support) {
-    if (support == nullptr || support->m_Settings.m_ClippingPlanes.m_Count == 0) {
+    if (support == nullptr) {
         return;
     }
+    // Also without planes: its mode caps what the scene's own ones cut open.
     const auto& planes = support->m_Settings.m_ClippingPlanes;
     KelCulledSection& section = m_OfSupport.emplace_back(
         KelCulledSection{KelDrawnSection::OfSupport(support->m_Settings.m_ClippingPlaneMode), {}});

@@ -736,6 +736,24 @@ TEST_F(HostPictureTest, ASectionInAFaceTakesItsOutlineAlong) {
     }
 }
 
+TEST_F(HostPictureTest, TheSupportsModeCapsSectionsOfTheScene) {
+    constexpr float point[] = {0, 0, 0};
+    constexpr float normal[] = {0, 0, -1};
+    RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
+    const uint32_t cut = planes.CreateCollection(this);
+    planes.AddClippingPlane(cut, point, normal);
+    RurSGOccurrenceHook::Of(*m_Root).Edit<RurSGFilterFeature>().m_Planes.m_Id = cut;
+    AddBox(*m_Root, kRed, {0, 0, -2}, {4, 4, 1});
+    AddSquare(*m_Root, kGreen, At(1, 1, -1));  // in the box
+    for (const uint32_t caps : {0u, uint32_t{eKelClippingCaps}}) {
+        m_Adjust = [=](KelSupport& support) { support.m_Settings.m_ClippingPlaneMode = caps; };
+        for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+            m_Viewpoint->SetPLMViewMode(mode);
+            EXPECT_EQ(Look(4), (caps != 0 ? Rows(4, "RRRR") : Rows{"RRRR", "RGGR", "RGGR", "RRRR"})) << mode;
+        }
+    }
+}
+
 TEST_F(HostPictureTest, SupersamplingCountsAllSamplesOfAPixel) {
     AddSquare(*m_Root, kRed, At(1.75, 3, 0));
     m_Adjust = [](KelSupport& support) {
