@@ -158,7 +158,7 @@ uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
     state.m_Draw->m_Program->RunVertex(
         state.m_Draw->m_Constants.get(),
         {m_Attributes.data(), state.m_Mesh->GetHasAttribute(),
-         state.m_IsSorted || state.m_Output.GetRule() != vDrawOutput::Rule::Stored,
+         state.m_IsSorted || state.m_Depths.GetRule() != vDrawDepths::Rule::Stored,
          state.m_VaryingCount != 0},
         output);
     if (!IsFinite(output.m_Position)) {

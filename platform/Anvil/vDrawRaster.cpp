@@ -102,7 +102,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
             m_Sorted.Write(m_Surfaces, m_Group);  // its place is after them
         }
         m_State = primitive.m_State;
-        m_Farthest = m_State->m_Output.IsSurface() ? m_State->m_Output.GetFarthestDepth() : 1;
+        m_Farthest = m_State->m_Depths.IsSurface() ? m_State->m_Depths.GetFarthestDepth() : 1;
     }
     m_Chunk = &chunk;
     m_Primitive = &primitive;
@@ -128,23 +128,23 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
 inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, double place, float second, float third,
                                    float acrossX, float acrossY, float slopeBias) const {
     const double seen = place + std::min(m_DepthBias, 0.0f);
-    const vDrawOutput::Depth depth = {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
+    const vDrawDepths::Depth depth = {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
                                       seen,
                                       seen - m_MostRounding,
                                       acrossX,
                                       acrossY,
                                       m_Slopes,
                                       slopeBias};
-    return m_State->m_Output.IsHidden(x, y, depth, m_Surfaces,
+    return m_State->m_Depths.IsHidden(x, y, depth, m_Surfaces,
                                       [&] { return _GetTestTolerance(place, second, third, _GetSlope()); });
 }
 
 void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY) {
-    if (m_State->m_Output.IsTestedFirst() && _IsHidden(x, y, place, second, 0, acrossX, acrossY)) {
+    if (m_State->m_Depths.IsTestedFirst() && _IsHidden(x, y, place, second, 0, acrossX, acrossY)) {
         const bool isSeen =
             m_State->m_HasCurves &&
             !_IsHidden(x, y, place, second, 0, acrossX, acrossY,
-                       vDrawOutput::kUsualSlopeBias * static_cast<float>(m_State->m_Samples)) &&
+                       vDrawDepths::kUsualSlopeBias * static_cast<float>(m_State->m_Samples)) &&
             _IsOnRoundFace(x, y);
         if (!isSeen) {
             return;
@@ -180,7 +180,7 @@ bool vDrawRaster::_IsOnRoundFace(int32_t x, int32_t y) const {
         }
         const double tolerance = _GetTestTolerance(end.m_Depth, static_cast<float>(i), 0, _GetSlope());
         const double behind = end.m_Depth - other->GetDepth(getAcross(end.m_X), getAcross(end.m_Y));
-        if (behind > vDrawOutput::kUsualSlopeBias * other->m_Slopes.GetLarger() + tolerance) {
+        if (behind > vDrawDepths::kUsualSlopeBias * other->m_Slopes.GetLarger() + tolerance) {
             return false;
         }
         isRound |= !other->m_Slopes.IsParallelTo(surface->m_Slopes, static_cast<float>(tolerance));
@@ -228,7 +228,7 @@ void vDrawRaster::_EndPrimitive() {
         _RunGroup();
     } else if (!m_State->m_IsSorted) {
         // Those that come after it are tested against them.
-        m_State->m_Output.WriteDepths(m_Group, m_First, m_Surfaces);
+        m_State->m_Depths.WriteDepths(m_Group, m_First, m_Surfaces);
     }
     m_First = m_Group.m_Count;
 }
@@ -294,7 +294,7 @@ void vDrawRaster::_RunGroup() {
     if (m_Group.m_Count == 0) {
         return;
     }
-    const vDrawOutput& output = m_State->m_Output;
+    const vDrawDepths& depths = m_State->m_Depths;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
     const vDrawColors& colors = m_State->m_Colors;
     colors.Fetch(m_Group);
@@ -305,7 +305,7 @@ void vDrawRaster::_RunGroup() {
     if (colors.UsesSecondColor()) {
         m_Group.m_SecondColor = {};
     }
-    if (output.IsTestedLast()) {
+    if (depths.IsTestedLast()) {
         const Group::Each<double> places = m_Group.m_Places;
         draw.m_Program->RunTexels(draw.m_Constants.get(), m_Group);
         _TestLast(places);
@@ -316,7 +316,7 @@ void vDrawRaster::_RunGroup() {
         m_Sorted.Add(*m_State, m_Group, m_Group.m_Tolerances);
     } else {
         if (!m_State->m_FillsGroups) {
-            output.WriteDepths(m_Group, 0, m_Surfaces);
+            depths.WriteDepths(m_Group, 0, m_Surfaces);
         }
         // What a program is given for each texel are its varyings: without them it has one colour.
         colors.Write(m_Group, m_State->m_VaryingCount == 0);
@@ -337,11 +337,11 @@ void vDrawRaster::_TestLast(const Group::Each<double>& places) {
             m_Group.m_Tolerances[i] = _GetTolerance(place, m_Group.m_Second[i], m_Group.m_Third[i], slope);
         } else if (m_Group.m_IsDrawn[i] != 0) {
             const double seen = place + std::min(m_DepthBias, 0.0f);
-            const vDrawOutput::Depth depth = {m_Group.m_Depths[i],   seen,
+            const vDrawDepths::Depth depth = {m_Group.m_Depths[i],   seen,
                                               seen - m_MostRounding, m_Group.m_AcrossX[i],
                                               m_Group.m_AcrossY[i],  slopes};
             const double tolerance = _GetTestTolerance(place, m_Group.m_Second[i], m_Group.m_Third[i], slope);
-            m_Group.m_IsDrawn[i] = m_State->m_Output.Test(
+            m_Group.m_IsDrawn[i] = m_State->m_Depths.Test(
                 m_Group.m_X[i], m_Group.m_Y[i], m_Primitive->m_IsFrontFace, depth, tolerance, m_Surfaces);
         }
     }
@@ -351,7 +351,7 @@ void vDrawRaster::_SetCorners(const Vertex& a, const Vertex& b, const Vertex& c)
     m_CornerValues = {m_Chunk->GetValues(a), m_Chunk->GetValues(b), m_Chunk->GetValues(c)};
     m_InverseW = {a.m_InverseW, b.m_InverseW, c.m_InverseW};
     m_LeastInverseW = std::min({a.m_InverseW, b.m_InverseW, c.m_InverseW}) / 2;
-    m_Depths = {a.m_Depth, b.m_Depth - a.m_Depth, c.m_Depth - a.m_Depth};
+    m_CornerDepths = {a.m_Depth, b.m_Depth - a.m_Depth, c.m_Depth - a.m_Depth};
     m_Rounding = std::max({a.m_Rounding, b.m_Rounding, c.m_Rounding});
     const float nearest = std::max({a.m_InverseW, b.m_InverseW, c.m_InverseW});
     m_MostRounding = 2 * m_Rounding * nearest * nearest + 2 * vSurfaceTexel::GetUnseenWay(0.5, false);
@@ -385,7 +385,7 @@ void vDrawRaster::_DrawTriangle() {
                            static_cast<double>(third.m_StepX) * scale};
             m_StepDown = {static_cast<double>(second.m_StepY) * scale,
                           static_cast<double>(third.m_StepY) * scale};
-            if (m_State->m_HasDepthBias || m_State->m_Output.IsSurface()) {
+            if (m_State->m_HasDepthBias || m_State->m_Depths.IsSurface()) {
                 _PushBack(a, b, c);
             }
         }
@@ -411,11 +411,11 @@ void vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
     const auto slopeX = static_cast<float>((bz * cy - cz * by) / area);
     const auto slopeY = static_cast<float>((cz * bx - bz * cx) / area);
     const float slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
-    m_Slopes = {slopeX, slopeY, m_State->m_Output.GetRule() == vDrawOutput::Rule::BareSurface};
+    m_Slopes = {slopeX, slopeY, m_State->m_Depths.GetRule() == vDrawDepths::Rule::BareSurface};
 
     const vRasterizerState::Desc& rasterizer = m_State->m_Draw->m_Rasterizer;
     const float step =
-        m_State->m_Output.GetDepthStep(static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
+        m_State->m_Depths.GetDepthStep(static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
     const float bias = slope * rasterizer.m_SlopeBias * static_cast<float>(m_State->m_Samples) +
                        step * rasterizer.m_DepthBias;
     const float clamp = rasterizer.m_DepthBiasClamp;
@@ -424,7 +424,7 @@ void vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
 }
 
 void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& first) {
-    const vDrawOutput& output = m_State->m_Output;
+    const vDrawDepths& depths = m_State->m_Depths;
     const double nearer = std::min(m_DepthBias, 0.0f) - m_MostRounding;
     for (int32_t begin = 0, end = 0; begin < count; begin = end) {
         const uint32_t to = _MakeRoom();
@@ -435,12 +435,12 @@ void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& fir
         KelRunWideLoop([](const vDrawRaster* raster, const Row* from, Group* group, uint32_t number,
                           uint32_t last) { raster->_PlaceRow(*from, *group, number, last); },
                        this, &row, &m_Group, to, groupEnd);
-        if (!output.IsTestedFirst() || output.IsClear(x + begin, y, end - begin)) {
+        if (!depths.IsTestedFirst() || depths.IsClear(x + begin, y, end - begin)) {
             m_Group.m_Count = groupEnd;
             continue;
         }
         for (uint32_t i = to; i < groupEnd; ++i) {
-            if (!output.IsFarBehind(m_Group.m_X[i], y, m_Group.m_Places[i] + nearer, m_Surfaces) &&
+            if (!depths.IsFarBehind(m_Group.m_X[i], y, m_Group.m_Places[i] + nearer, m_Surfaces) &&
                 !_IsHidden(m_Group.m_X[i], y, m_Group.m_Places[i], m_Group.m_Second[i], m_Group.m_Third[i])) {
                 m_Group.Move(i, m_Group.m_Count++);
             }
@@ -449,7 +449,7 @@ void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& fir
 }
 
 inline void vDrawRaster::_PlaceRow(const Row& row, Group& group, uint32_t begin, uint32_t end) const {
-    const auto [start, toSecond, toThird] = m_Depths;
+    const auto [start, toSecond, toThird] = m_CornerDepths;
     const Shares step = m_StepRight;
     const float bias = m_DepthBias;
     const float farthest = m_Farthest;
@@ -529,8 +529,9 @@ void vDrawRaster::_DrawLine() {
         for (int32_t j = begin; j < end; ++j) {
             const int32_t column = isSteep ? j : i;
             const int32_t row = isSteep ? i : j;
-            _AddTexel(column, row, m_Depths[0] + limited * m_Depths[1], static_cast<float>(limited),
-                      x - static_cast<float>(column), y - static_cast<float>(row));
+            _AddTexel(column, row, m_CornerDepths[0] + limited * m_CornerDepths[1],
+                      static_cast<float>(limited), x - static_cast<float>(column),
+                      y - static_cast<float>(row));
         }
     }
 }
@@ -544,7 +545,7 @@ void vDrawRaster::_DrawPoint() {
     };
     for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
         for (int32_t x = m_Texels.m_Left; x < m_Texels.m_Right; ++x) {
-            _AddTexel(x, y, m_Depths[0], 0, getWay(x, a.m_X), getWay(y, a.m_Y));
+            _AddTexel(x, y, m_CornerDepths[0], 0, getWay(x, a.m_X), getWay(y, a.m_Y));
         }
     }
 }
@@ -561,7 +562,7 @@ void vDrawRaster::_FindPointPlaces() {
 
 double vDrawRaster::_GetSlope() const {
     const auto get = [this](const Shares& step) {
-        return std::fabs(step.m_Second * m_Depths[1] + step.m_Third * m_Depths[2]);
+        return std::fabs(step.m_Second * m_CornerDepths[1] + step.m_Third * m_CornerDepths[2]);
     };
     return get(m_StepRight) + get(m_StepDown);
 }

@@ -60,10 +60,10 @@ private:
     // first one; of a line or point one.
     void _AddRow(int32_t x, int32_t y, int32_t count, const Shares& first);
     void _PlaceRow(const Row& row, Group& group, uint32_t begin, uint32_t end) const;
-    // across: as vDrawOutput::Depth has it
+    // across: as vDrawDepths::Depth has it
     void _AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY);
     bool _IsHidden(int32_t x, int32_t y, double place, float second, float third, float acrossX = 0,
-                   float acrossY = 0, float slopeBias = vDrawOutput::kUsualSlopeBias) const;
+                   float acrossY = 0, float slopeBias = vDrawDepths::kUsualSlopeBias) const;
     bool _IsOnRoundFace(int32_t x, int32_t y) const;
     uint32_t _MakeRoom();  // for the next texel, and where it goes
     // Finds what the program gets for the primitive's texels: then they no longer need it.
@@ -105,8 +105,8 @@ private:
     vSoftwareDevice::Rectangle m_Texels;  // its part of the tile
     std::array<const float*, 3> m_CornerValues = {};
     std::array<float, 3> m_InverseW = {};
-    float m_LeastInverseW = 0;  // also of texels beside the primitive
-    std::array<double, 3> m_Depths = {};
+    float m_LeastInverseW = 0;                  // also of texels beside the primitive
+    std::array<double, 3> m_CornerDepths = {};  // of the first one, and from it to the others
     float m_DepthBias = 0;
     double m_Rounding = 0;
     double m_MostRounding = 0;  // how far its tolerance may go beyond what surfaces are pushed back

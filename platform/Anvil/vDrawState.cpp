@@ -41,7 +41,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
                        const vSoftwareDevice::Output& output)
     : m_Draw(&draw),
       m_Mesh(&mesh),
-      m_Output(targets, draw.m_DepthStencil,
+      m_Depths(targets, draw.m_DepthStencil,
                draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get())),
       m_Colors(targets, draw.m_Blend, draw.m_IsAlphaOne),
       m_Viewport(viewport),
@@ -74,7 +74,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     m_IsOpaque = draw.m_Blend.m_Targets[0].m_Blend == 0 && draw.m_Blend.m_Targets[0].m_Logic == 0 &&
                  draw.m_DepthStencil.m_Stencil == 0;
     m_FillsGroups =
-        !m_Output.IsTestedLast() &&
+        !m_Depths.IsTestedLast() &&
         (m_IsSorted || (m_IsOpaque && draw.m_Blend.m_IndependentBlend == 0 && !program.HasHoles(constants)));
     _SetRule();
     // A NaN, and widths below one pixel, make one.
@@ -100,7 +100,7 @@ bool vDrawState::IsSurface(const vSoftwareDevice::Draw& draw) {
 }
 
 void vDrawState::_SetRule() {
-    using Rule = vDrawOutput::Rule;
+    using Rule = vDrawDepths::Rule;
     const vSoftwareDevice::Draw& draw = *m_Draw;
     const bool isMoved = draw.m_Program->MovesTexels(draw.m_Constants.get());
     if (draw.m_DepthStencil.m_DepthTest == 0 || !TestsForNearer(draw.m_DepthStencil)) {
@@ -109,13 +109,13 @@ void vDrawState::_SetRule() {
     const bool hasFaces = vGeometryTopology::HasTriangles(m_Mesh->GetTopology());
     const bool isBlended = draw.m_Blend.m_Targets[0].m_Blend != 0;
     if (m_Mesh->GetTopology() == vGeometryTopology::Points) {
-        m_Output.SetShape(vDrawOutput::Shape::Point);
+        m_Depths.SetShape(vDrawDepths::Shape::Point);
     } else if (!hasFaces || m_IsWireframe) {
-        m_Output.SetShape(vDrawOutput::Shape::Line);
+        m_Depths.SetShape(vDrawDepths::Shape::Line);
     }
     if (hasFaces && IsSurface(draw)) {
         const float slopeBias = draw.m_Rasterizer.m_SlopeBias;
-        m_Output.SetRule(slopeBias > vDrawOutput::kUsualSlopeBias || isMoved ? Rule::BackSurface
+        m_Depths.SetRule(slopeBias > vDrawDepths::kUsualSlopeBias || isMoved ? Rule::BackSurface
                          : slopeBias > 0                                     ? Rule::Surface
                                                                              : Rule::BareSurface);
     } else if (isMoved && !m_HasDepthBias) {
@@ -123,11 +123,11 @@ void vDrawState::_SetRule() {
         // it lies.
         return;
     } else if (hasFaces && !m_IsWireframe) {
-        m_Output.SetRule(isBlended ? Rule::Glass : Rule::NearSurface);
+        m_Depths.SetRule(isBlended ? Rule::Glass : Rule::NearSurface);
     } else {
         // Other lines than edges have points of their own, and cut corners that the faces don't.
         const bool isEdge = hasFaces || m_Mesh->LiesOnFaces();
-        m_Output.SetRule(isEdge ? Rule::Edge : Rule::NearSurface);
+        m_Depths.SetRule(isEdge ? Rule::Edge : Rule::NearSurface);
         m_HasCurves = !isEdge && m_Samples > 1 && m_Mesh->GetTopology() != vGeometryTopology::Points;
     }
 }

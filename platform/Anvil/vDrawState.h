@@ -1,7 +1,7 @@
 #pragma once
 #include <Anvil/vDrawColors.h>
+#include <Anvil/vDrawDepths.h>
 #include <Anvil/vDrawMesh.h>
-#include <Anvil/vDrawOutput.h>
 #include <Anvil/vSoftwareDevice.h>
 
 #include <array>
@@ -40,17 +40,17 @@ struct vDrawState {
 
     // It is drawn after the surfaces that follow it, so that it is seen on them in any order.
     bool WaitsForSurfaces() const {
-        return m_Output.GetRule() > vDrawOutput::Rule::BareSurface && m_IsOpaque;
+        return m_Depths.GetRule() > vDrawDepths::Rule::BareSurface && m_IsOpaque;
     }
 
-    bool WritesNothing() const { return m_Output.WritesNothing() && m_Colors.WritesNothing(); }
+    bool WritesNothing() const { return m_Depths.WritesNothing() && m_Colors.WritesNothing(); }
     // Its texels are compared with the surfaces in others, too, which must have been drawn before.
-    bool LooksAround() const { return m_Output.GetRule() == vDrawOutput::Rule::Edge || m_HasCurves; }
+    bool LooksAround() const { return m_Depths.GetRule() == vDrawDepths::Rule::Edge || m_HasCurves; }
 
     const vSoftwareDevice::Draw* m_Draw = nullptr;
     const vDrawMesh* m_Mesh = nullptr;
     std::vector<std::vector<vDrawMesh::Run>> m_Runs;  // of each command
-    vDrawOutput m_Output;
+    vDrawDepths m_Depths;
     vDrawColors m_Colors;
     vDrawViewport m_Viewport;
     vSoftwareDevice::Rectangle m_Bounds;  // texels that may be drawn

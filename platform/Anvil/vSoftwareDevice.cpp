@@ -1,5 +1,5 @@
 #include <Anvil/vDrawChunk.h>
-#include <Anvil/vDrawOutput.h>
+#include <Anvil/vDrawDepths.h>
 #include <Anvil/vDrawRaster.h>
 #include <Anvil/vDrawState.h>
 #include <Anvil/vGraphicsCore.h>
@@ -31,7 +31,7 @@ public:
     void Add(const vDrawState& state) {
         // Edges and curves look at surfaces in other texels, which other threads draw.
         const bool isEdge = state.LooksAround();
-        if (isEdge || state.m_Output.IsSurface()) {
+        if (isEdge || state.m_Depths.IsSurface()) {
             const bool isTurn = std::exchange(m_DrawsEdges, isEdge) == !isEdge;
             if (isTurn && m_Targets.m_Surfaces.m_First != nullptr) {
                 Finish();
@@ -249,7 +249,7 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
             waiting.push_back(&states[i]);
             continue;
         }
-        if (!states[i].m_Output.IsSurface() || !states[i].m_HasDepthBias) {
+        if (!states[i].m_Depths.IsSurface() || !states[i].m_HasDepthBias) {
             addWaiting();  // its place is after them
         }
         batch.Add(states[i]);

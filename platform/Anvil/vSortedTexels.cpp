@@ -84,14 +84,14 @@ size_t vSortedTexels::_WriteFarthest(std::span<uint32_t> texels, const vSurfaceT
         if (texel.m_Next != kNone) {
             texels[left++] = texel.m_Next;
         }
-        const vDrawOutput& output = texel.m_State->m_Output;
-        if (output.IsTestedLast() &&
-            !output.Test(x, y, texel.m_IsFrontFace != 0, {texel.m_Depth, texel.m_Place, 0, 0, 0, {}},
+        const vDrawDepths& depths = texel.m_State->m_Depths;
+        if (depths.IsTestedLast() &&
+            !depths.Test(x, y, texel.m_IsFrontFace != 0, {texel.m_Depth, texel.m_Place, 0, 0, 0, {}},
                          2 * double{texel.m_Tolerance}, surfaces)) {
             continue;
         }
-        if (output.WritesDepth()) {
-            output.WriteDepth(x, y, texel.m_Depth, texel.m_Place, {}, surfaces);
+        if (depths.WritesDepth()) {
+            depths.WriteDepth(x, y, texel.m_Depth, texel.m_Place, {}, surfaces);
         }
         if (const vDrawColors* const own = &texel.m_State->m_Colors; own != colors) {
             if (colors != nullptr && !own->MixesLike(*colors)) {

@@ -173,7 +173,7 @@ void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool reachesEye, bo
     using Rasterizer = vRasterizerState;
     vDrawValues& values = m_Values.emplace_back(vDrawValues::Of(entry.m_Draw.m_Constants.get()));
     // Caps lie behind the lines in the section, as faces do, and those of glass behind the caps of opaque
-    // parts in it, whose faces have 1 and vDrawOutput::kUsualSlopeBias, which must stay below 1.2.
+    // parts in it, whose faces have 1 and vDrawDepths::kUsualSlopeBias, which must stay below 1.2.
     const bool isBlended = entry.m_Draw.m_Blend.m_Targets[0].m_Blend != 0;
     const Rasterizer::Desc& faces = entry.m_Draw.m_Rasterizer;
     const auto [depthBias, slopeBias] =

@@ -536,7 +536,7 @@ void vVolStateTracker::SetPolygonOffsetMode(uint32_t mode) {
         m_Remembered.m_OffsetMode = mode;
     }
     switch (mode) {
-        case 1:  // as most faces; vDrawOutput::kUsualSlopeBias must agree
+        case 1:  // as most faces; vDrawDepths::kUsualSlopeBias must agree
             return _SetDepthBias(1.0f, 1.1f);
         case 2:
             return _SetDepthBias(3.0f, 2.2f);

@@ -10,7 +10,7 @@
 #include <cstring>
 
 // Which texels of one draw are seen: depth and stencil tests, and the depths that they leave.
-class vDrawOutput {
+class vDrawDepths {
 public:
     // By how much of their slope faces are usually pushed back.
     static constexpr float kUsualSlopeBias = 1.1f;
@@ -44,8 +44,8 @@ public:
         float m_SlopeBias = kUsualSlopeBias;
     };
 
-    vDrawOutput() = default;
-    vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
+    vDrawDepths() = default;
+    vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                 bool areTexelsMoved);
 
     void SetRule(Rule rule) { m_Rule = rule; }
@@ -151,7 +151,7 @@ private:
     vDepthStencilState::Desc m_DepthStencil;
 };
 
-inline bool vDrawOutput::_Compares(uint32_t comparison, uint32_t value, uint32_t stored) {
+inline bool vDrawDepths::_Compares(uint32_t comparison, uint32_t value, uint32_t stored) {
     switch (comparison) {
         case vComparison::Never:
             return false;
@@ -173,7 +173,7 @@ inline bool vDrawOutput::_Compares(uint32_t comparison, uint32_t value, uint32_t
 }
 
 template <class GetTolerance>
-[[gnu::noinline]] bool vDrawOutput::_IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth,
+[[gnu::noinline]] bool vDrawDepths::_IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth,
                                               const vSurfaceTexels& surfaces,
                                               const GetTolerance& getTolerance) const {
     const vSurfaceTexel& surface = *surfaces.Get(x, y);
@@ -211,7 +211,7 @@ template <class GetTolerance>
 // By how much more than it may, something lies behind the surface that it should lie on. A line is compared
 // with the surface's plane where it passes itself. isPushed: it may lie behind the texel by as much as
 // surfaces are usually pushed back, for where they end the plane tells nothing.
-inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, bool isPushed) {
+inline double vDrawDepths::_GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, bool isPushed) {
     constexpr float kRoundedShare = 0.01f;
     const float slopeX = surface.m_Slopes.GetX();
     const float slopeY = surface.m_Slopes.GetY();
@@ -223,7 +223,7 @@ inline double vDrawOutput::_GetDepthBehind(const vSurfaceTexel& surface, const D
     return depth.m_Place - vSurfaceTexel::ToDepth(surface.m_Place) - most;
 }
 
-inline uint32_t vDrawOutput::_LoadDepth(const uint8_t* texel) const {
+inline uint32_t vDrawDepths::_LoadDepth(const uint8_t* texel) const {
     uint32_t code = 0;
     switch (m_Depth.m_Format) {
         case vTextureFormat::D16:

@@ -1,4 +1,4 @@
-#include <Anvil/vDrawOutput.h>
+#include <Anvil/vDrawDepths.h>
 #include <Anvil/vTexelCodec.h>
 #include <Bedrock/KelWideLoop.h>
 
@@ -33,7 +33,7 @@ uint8_t ChangeStencil(uint32_t operation, uint8_t stored, uint8_t reference) {
 
 }  // namespace
 
-vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
+vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                          bool areTexelsMoved)
     : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
     const bool hasFloats = m_Depth.m_Format == Format::D32F || m_Depth.m_Format == Format::D32F_S8;
@@ -55,7 +55,7 @@ vDrawOutput::vDrawOutput(const vDrawTargets& targets, const vDepthStencilState::
     m_IsTestedLast = m_Stencil != nullptr || areTexelsMoved;
 }
 
-float vDrawOutput::GetDepthStep(float depth) const {
+float vDrawDepths::GetDepthStep(float depth) const {
     switch (m_Depth.m_Format) {
         case Format::D16:
             return 1.0f / 0xFFFF;
@@ -67,7 +67,7 @@ float vDrawOutput::GetDepthStep(float depth) const {
     }
 }
 
-void vDrawOutput::_StoreDepth(int32_t x, int32_t y, uint32_t code) const {
+void vDrawDepths::_StoreDepth(int32_t x, int32_t y, uint32_t code) const {
     uint8_t* const texel = m_Depth.GetTexel(x, y);
     switch (m_Depth.m_Format) {
         case Format::D16:
@@ -82,7 +82,7 @@ void vDrawOutput::_StoreDepth(int32_t x, int32_t y, uint32_t code) const {
     }
 }
 
-bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const {
+bool vDrawDepths::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const {
     const vDepthStencilState::Face& face = isFrontFace ? m_DepthStencil.m_Front : m_DepthStencil.m_Back;
     const uint8_t mask = m_DepthStencil.m_StencilMask;
     const uint8_t reference = m_DepthStencil.m_StencilReference;
@@ -94,7 +94,7 @@ bool vDrawOutput::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNe
     return passes;
 }
 
-bool vDrawOutput::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
+bool vDrawDepths::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
                        const vSurfaceTexels& surfaces) const {
     if (m_Depth.m_Texels == nullptr) {
         return true;
@@ -105,7 +105,7 @@ bool vDrawOutput::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& dept
     return isNear && isMarked;
 }
 
-void vDrawOutput::WriteDepth(int32_t x, int32_t y, float depth, double place,
+void vDrawDepths::WriteDepth(int32_t x, int32_t y, float depth, double place,
                              const vSurfaceTexel::Slopes& slopes, const vSurfaceTexels& surfaces) const {
     if (!m_WritesDepth) {
         return;
@@ -125,7 +125,7 @@ void vDrawOutput::WriteDepth(int32_t x, int32_t y, float depth, double place,
     }
 }
 
-bool vDrawOutput::IsClear(int32_t x, int32_t y, int32_t count) const {
+bool vDrawDepths::IsClear(int32_t x, int32_t y, int32_t count) const {
     const bool hasFloats = m_Depth.m_Format == Format::D32F;
     const bool isNearer = m_DepthComparison == vComparison::LessEqual ||
                           (m_DepthComparison == vComparison::Less && IsSurface());
@@ -142,7 +142,7 @@ bool vDrawOutput::IsClear(int32_t x, int32_t y, int32_t count) const {
     return (differences & (hasFloats ? 0xFFFFFFFF : 0xFFFFFF)) == 0;
 }
 
-void vDrawOutput::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
+void vDrawDepths::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
                               const vSurfaceTexels& surfaces) const {
     if (!m_WritesDepth) {
         return;
@@ -166,7 +166,7 @@ void vDrawOutput::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first
 }
 
 // The surface that the line lies on stays known, for points.
-void vDrawOutput::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number,
+void vDrawDepths::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number,
                                   const vSurfaceTexels& surfaces) const {
     constexpr float kMostAbove = 0.5f;  // in texels, as the surface's slope has them
     const int32_t x = texels.m_X[number];
@@ -188,7 +188,7 @@ void vDrawOutput::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t n
 }
 
 // The same for what most texels are, in the usual format.
-void vDrawOutput::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
+void vDrawDepths::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
                                  const vSurfaceTexels& surfaces) const {
     vDrawProgram::Texels::Each<uint32_t> codes;
     vDrawProgram::Texels::Each<uint32_t> places;
