@@ -5,13 +5,13 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdint>
-#include <cstdlib>
 #include <optional>
 #include <span>
 #include <utility>
 #include <vector>
+
+struct vDrawLine;
 
 // The screen as squares, so that threads can draw side by side.
 struct vScreenTiles {
@@ -87,34 +87,6 @@ public:
     const Vertex& GetVertex(uint32_t number) const { return m_Vertices[number]; }
     const float* GetValues(const Vertex& vertex) const { return m_Values.data() + vertex.m_FirstValue; }
 
-    // Lines take steps of one texel along their longer direction. Where one is across, in texels, in the
-    // middle of a step: exact between two texels, so that both directions draw the same.
-    static double GetLineSide(const Vertex& from, const Vertex& to, bool isSteep, int32_t step) {
-        const double distance = double{kTexel} * step + kTexel / 2 - (isSteep ? from.m_Y : from.m_X);
-        const double lengthX = to.m_X - from.m_X;
-        const double lengthY = to.m_Y - from.m_Y;
-        return (isSteep ? from.m_X + distance * lengthX / lengthY : from.m_Y + distance * lengthY / lengthX) /
-               kTexel;
-    }
-
-    // The side of the squares of texels that a line is drawn in. Level and upright ones cover whole pixels,
-    // as they would be grey and wider otherwise. Short ones don't: small circles would get notches.
-    static int32_t GetSquare(const Vertex& from, const Vertex& to, int32_t samples) {
-        constexpr int32_t kShortest = 4;  // in pixels
-        const auto [shorter, longer] =
-            std::minmax({std::abs(to.m_X - from.m_X), std::abs(to.m_Y - from.m_Y)});
-        const bool isStraight = shorter <= 1;  // but for rounding
-        return isStraight && longer >= kShortest * samples * kTexel ? samples : 1;
-    }
-
-    // How many texels a wide line has in each step.
-    static int32_t GetWidthOfStep(const Vertex& from, const Vertex& to, int32_t width) {
-        const double lengthX = to.m_X - from.m_X;
-        const double lengthY = to.m_Y - from.m_Y;
-        const double longer = std::max(std::fabs(lengthX), std::fabs(lengthY));
-        return static_cast<int32_t>(width * std::sqrt(lengthX * lengthX + lengthY * lengthY) / longer + 0.5);
-    }
-
 private:
     // A vertex beyond an edge of clip space, or where it has no place in the target.
     enum Outside : uint32_t {
@@ -128,6 +100,14 @@ private:
         eUnplaced = 64,
     };
     static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+    // The first texel whose centre isn't before a place in subpixels, or that of the first such pixel, which
+    // has so many samples side by side.
+    static int32_t _GetFirstTexel(int32_t place, int32_t samples = 1) {
+        const int32_t texel = (place + samples * kTexel / 2 - 1) >> kSubpixelBits;
+        const int32_t rest = texel % samples;
+        return texel - rest - (rest < 0 ? samples : 0);
+    }
 
     void _RunSection(const Section& section);
     uint32_t _GetVertex(const Section& section, uint32_t place);
@@ -157,13 +137,12 @@ private:
         int32_t m_Reach;
         std::array<float, 2> m_Ends;  // as Primitive has them
     };
-    void _Widen(const Vertex& from, const Vertex& to, const Neighbours& neighbours, int32_t width,
-                int32_t square, bool isSteep, LineArea& area) const;
-    std::pair<int32_t, int32_t> _GetSteps(const Vertex& from, const Vertex& to, bool isSteep, int32_t way,
+    void _Widen(const Vertex& from, const Vertex& to, const vDrawLine& line, const Neighbours& neighbours,
+                int32_t width, int32_t square, LineArea& area) const;
+    std::pair<int32_t, int32_t> _GetSteps(const Vertex& from, const Vertex& to, const vDrawLine& line,
                                           bool isMixed, int32_t square);
     bool _IsMixed(const vDrawState& state, const Vertex& vertex) const;
-    void _LeaveOutCommonTexels(const Vertex& from, const Vertex& to, bool isSteep, int32_t& begin,
-                               int32_t& end);
+    void _LeaveOutCommonTexels(const vDrawLine& line, int32_t& begin, int32_t& end);
     void _AddPlacedTriangle(const vDrawState& state, uint32_t first, uint32_t second, uint32_t third,
                             bool isCut);
     // For the caller to fill where it lies, as a copy would wait, too. Null: it touches no texel that may be
@@ -211,3 +190,26 @@ private:
     std::vector<uint32_t> m_TileStarts;
     std::vector<uint32_t> m_TilePrimitives;
 };
+
+inline bool vDrawChunk::_IsHidden(const vDrawState& state, std::span<const uint32_t> vertices,
+                                  bool& isCut) const {
+    isCut = false;
+    // Points and lines reach beyond their vertices: there their texels decide.
+    uint32_t outside = vertices.size() > 2 && !state.m_IsWireframe ? eAnywhere : eNear | eFar;
+    for (const uint32_t vertex : vertices) {
+        outside &= m_Vertices[vertex].m_Outside;
+    }
+    if (outside != 0) {
+        return true;
+    }
+    for (uint32_t value = state.m_VaryingCount; value < state.m_ValueCount; ++value) {
+        const auto cut = std::count_if(vertices.begin(), vertices.end(), [&](uint32_t vertex) {
+            return !(GetValues(m_Vertices[vertex])[value] >= 0);
+        });
+        if (cut == static_cast<ptrdiff_t>(vertices.size())) {
+            return true;
+        }
+        isCut |= cut != 0;
+    }
+    return false;
+}

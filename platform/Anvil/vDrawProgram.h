@@ -71,9 +71,10 @@ public:
         Each<float> m_PointY;
         Each<Face*> m_Faces;
         std::array<Each<float>, kMaxVaryings> m_Varyings;  // perspective-correct
-        // The two that GetPlace names: the same one texel to the right, for derivatives, and one row further
-        std::array<Each<float>, 2> m_PlacesRight;
-        std::array<Each<float>, 2> m_PlacesNext;
+        // The two that GetCoordinates names: the same one texel to the right, for derivatives, and one row
+        // further
+        std::array<Each<float>, 2> m_CoordinatesRight;
+        std::array<Each<float>, 2> m_CoordinatesNext;
 
         // For the program to fill
         Each<uint8_t> m_IsDrawn;  // given as 1; 0: neither colour nor depth
@@ -103,9 +104,9 @@ public:
     // With 0 all texels of a draw have one colour.
     virtual uint32_t GetVaryingCount(const void* constants) const = 0;
     virtual uint32_t GetClipDistanceCount(const void* constants) const = 0;
-    // The first of two varyings that are a place in a texture whose level depends on the neighbouring
-    // texels'.
-    virtual uint32_t GetPlace(const void* /*constants*/) const { return kNone; }
+    // The first of two varyings that are texture coordinates. The texture's level depends on those of the
+    // texels beside.
+    virtual uint32_t GetCoordinates(const void* /*constants*/) const { return kNone; }
     // Whether RunTexels changes depths; then texels are tested only after it.
     virtual bool MovesTexels(const void* /*constants*/) const { return false; }
     // Whether it may leave out texels of the draw's faces.

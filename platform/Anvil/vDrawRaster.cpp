@@ -1,3 +1,4 @@
+#include <Anvil/vDrawLine.h>
 #include <Anvil/vDrawRaster.h>
 #include <Bedrock/KelWideLoop.h>
 
@@ -49,35 +50,6 @@ struct Side {
     int64_t m_StepY;
     int64_t m_Value;
     int64_t m_Smallest;
-};
-
-// The right angles at both ends of a wide line.
-struct LineEnds {
-    // Both lengths with their signs
-    LineEnds(const std::array<float, 2>& ends, double length, double lengthAcross)
-        : m_First(ends[lengthAcross > 0 ? 0 : 1]),
-          m_Last(ends[lengthAcross > 0 ? 1 : 0]),
-          m_Slope(lengthAcross != 0 ? length / lengthAcross + lengthAcross / length : 0) {}
-
-    // Takes off [begin, end) across a step what lies beyond them. center: of the line there
-    void Narrow(int32_t step, double center, int32_t& begin, int32_t& end) const {
-        if (m_Slope == 0) {
-            return;  // whole steps
-        }
-        constexpr double kTrace = 1.0 / vDrawChunk::kTexel;  // lines that meet may both have a texel
-        const double first = center - 0.5 - (step + 0.5 - m_First) * m_Slope - kTrace;
-        const double last = center - 0.5 - (step + 0.5 - m_Last) * m_Slope + kTrace;
-        if (first > begin) {
-            begin = first < end ? static_cast<int32_t>(std::ceil(first)) : end;
-        }
-        if (last < end - 1) {
-            end = last >= begin ? static_cast<int32_t>(std::floor(last)) + 1 : begin;
-        }
-    }
-
-    double m_First;
-    double m_Last;
-    double m_Slope;
 };
 
 }  // namespace
@@ -280,13 +252,13 @@ inline void vDrawRaster::_FindValues() {
     for (uint32_t i = 0; i < m_State->m_VaryingCount; ++i) {
         mix(i, group.m_Varyings[i]);
     }
-    if (const uint32_t place = m_State->m_Place; place != vDrawProgram::kNone) {
+    if (const uint32_t u = m_State->m_Coordinates; u != vDrawProgram::kNone) {
         findShares(m_StepRight);
-        mix(place, group.m_PlacesRight[0]);
-        mix(place + 1, group.m_PlacesRight[1]);
+        mix(u, group.m_CoordinatesRight[0]);
+        mix(u + 1, group.m_CoordinatesRight[1]);
         findShares(m_StepDown);
-        mix(place, group.m_PlacesNext[0]);
-        mix(place + 1, group.m_PlacesNext[1]);
+        mix(u, group.m_CoordinatesNext[0]);
+        mix(u + 1, group.m_CoordinatesNext[1]);
     }
 }
 
@@ -472,13 +444,12 @@ inline void vDrawRaster::_PlaceRow(const Row& row, Group& group, uint32_t begin,
 void vDrawRaster::_DrawLine() {
     const Vertex& a = m_Chunk->GetVertex(m_Primitive->m_Vertices[0]);
     const Vertex& b = m_Chunk->GetVertex(m_Primitive->m_Vertices[1]);
-    const int32_t lengthX = b.m_X - a.m_X;
-    const int32_t lengthY = b.m_Y - a.m_Y;
-    const bool isSteep = std::abs(lengthY) > std::abs(lengthX);
-    const int32_t length = isSteep ? lengthY : lengthX;
+    const vDrawLine line(a, b);
+    const bool isSteep = line.m_IsSteep;
+    const double length = isSteep ? line.m_Y : line.m_X;
     _SetCorners(a, b, b);
     const double start = isSteep ? a.m_Y : a.m_X;
-    const double step = double{kTexel} / length;
+    const double step = kTexel / length;
     (isSteep ? m_StepDown : m_StepRight) = {step, 0};
     (isSteep ? m_StepRight : m_StepDown) = {};
     m_MostRounding += _GetSlope() / kTexel;  // lines aren't pushed back
@@ -488,18 +459,17 @@ void vDrawRaster::_DrawLine() {
     const int32_t firstSide = isSteep ? m_Texels.m_Left : m_Texels.m_Top;
     const int32_t endSide = isSteep ? m_Texels.m_Right : m_Texels.m_Bottom;
     const bool isWide = m_Primitive->m_Kind == vDrawChunk::Kind::WideLine;
-    const int32_t width =
-        isWide ? vDrawChunk::GetWidthOfStep(a, b, m_State->m_LineWidth) : m_State->m_LineWidth;
+    const int32_t width = isWide ? line.GetWidthOfStep(m_State->m_LineWidth) : m_State->m_LineWidth;
     const int32_t samples = m_State->m_Samples;
-    const int32_t square = vDrawChunk::GetSquare(a, b, samples);
+    const int32_t square = line.GetSquare(samples);
     const double toSquares = 1.0 / square;
     const double toFirst = (width / square - 1) / 2.0;
-    const LineEnds ends(m_Primitive->m_Ends, length, isSteep ? lengthX : lengthY);
+    const vDrawLineEnds ends(m_Primitive->m_Ends, line);
     // From the centre of the first texel of all
     const double startX = static_cast<double>(a.m_X) / kTexel - 0.5;
     const double startY = static_cast<double>(a.m_Y) / kTexel - 0.5;
-    const double wayX = static_cast<double>(lengthX) / kTexel;
-    const double wayY = static_cast<double>(lengthY) / kTexel;
+    const double wayX = line.m_X / kTexel;
+    const double wayY = line.m_Y / kTexel;
     for (int32_t i = firstStep; i < endStep; ++i) {
         // Below 0, or above 1, where an end of the line lies in the texel.
         const double share = (static_cast<double>(i) * kTexel + kTexel / 2 - start) / length;
@@ -508,14 +478,13 @@ void vDrawRaster::_DrawLine() {
             // pattern.
             constexpr double kAside = 0.5 / kTexel;
             const double middle = (i - i % samples) * double{kTexel} + samples * kTexel / 2;
-            const double way =
-                (middle - start) / length * std::abs(static_cast<double>(length) / kTexel) + kAside;
+            const double way = (middle - start) / length * std::fabs(length / kTexel) + kAside;
             const auto place = static_cast<uint64_t>(std::max(0.0, m_Primitive->m_Ends[0] + way) / samples);
             if ((m_State->m_StipplePattern >> (place / m_State->m_StippleFactor % 16) & 1) == 0) {
                 continue;
             }
         }
-        const double center = vDrawChunk::GetLineSide(a, b, isSteep, i);
+        const double center = line.GetSide(i);
         // Where the line's depth is taken
         const double limited = std::clamp(share, 0.0, 1.0);
         const auto x = static_cast<float>(startX + limited * wayX);

@@ -59,7 +59,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     m_VaryingCount = std::min(program.GetVaryingCount(constants), vDrawProgram::kMaxVaryings);
     m_ValueCount =
         m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
-    m_Place = program.GetPlace(constants);
+    m_Coordinates = program.GetCoordinates(constants);
     // One that writes nothing needn't have the others written first.
     m_IsSorted =
         output.m_IsSortedByDepth &&

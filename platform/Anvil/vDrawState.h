@@ -59,8 +59,8 @@ struct vDrawState {
     // Values that belong to each vertex: the program's varyings, then its clip distances.
     uint32_t m_VaryingCount = 0;
     uint32_t m_ValueCount = 0;
-    uint32_t m_Place = vDrawProgram::kNone;  // varying, as the program's GetPlace has it
-    bool m_IsSorted = false;                 // its texels wait for those that lie behind them
+    uint32_t m_Coordinates = vDrawProgram::kNone;  // varying, as the program gives it
+    bool m_IsSorted = false;                       // its texels wait for those that lie behind them
     // The program runs for texels of several primitives at once. Otherwise those of one are written before
     // the next one is tested, or mixed with them.
     bool m_FillsGroups = false;

@@ -45,11 +45,11 @@ public:
         output.m_ClipDistances[0] = input.m_Attributes[0][0];
         std::copy_n(input.m_Attributes[1].begin(), 4, output.m_Varyings.begin());
     }
-    uint32_t GetPlace(const void*) const override { return 0; }
+    uint32_t GetCoordinates(const void*) const override { return 0; }
     void RunTexels(const void*, Texels& texels) const override {
         std::copy_n(texels.m_Varyings.begin(), 4, texels.m_Colors[0].begin());
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
-            texels.m_Colors[1][0][i] = texels.m_PlacesRight[0][i] - texels.m_Varyings[0][i];
+            texels.m_Colors[1][0][i] = texels.m_CoordinatesRight[0][i] - texels.m_Varyings[0][i];
             texels.m_IsDrawn[i] = texels.m_Varyings[3][i] > 0;
         }
         for (auto& channel : texels.m_SecondColor) {

@@ -188,7 +188,9 @@ private:
         uint32_t GetClipDistanceCount(const void* constants) const override {
             return m_Program.GetClipDistanceCount(constants);
         }
-        uint32_t GetPlace(const void* constants) const override { return m_Program.GetPlace(constants); }
+        uint32_t GetCoordinates(const void* constants) const override {
+            return m_Program.GetCoordinates(constants);
+        }
         bool MovesTexels(const void* constants) const override { return m_Program.MovesTexels(constants); }
         bool HasHoles(const void* constants) const override {
             return m_Program.HasHoles(vDrawValues::Of(constants), true);

@@ -28,7 +28,7 @@ struct Constants {
 class vSpriteProgram final : public vProgramOf<Constants> {
 public:
     vSpriteProgram();
-    uint32_t GetPlace(const void* constants) const override;
+    uint32_t GetCoordinates(const void* constants) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     void RunTexels(const void* constants, Texels& texels) const override;
 };
@@ -45,14 +45,14 @@ void vSpriteProgram::RunVertex(const void* constants, const VertexInput& input, 
     std::copy_n(input.m_Attributes[eColor].begin(), 4, output.m_Varyings.begin() + eVertexColor);
 }
 
-uint32_t vSpriteProgram::GetPlace(const void* constants) const {
+uint32_t vSpriteProgram::GetCoordinates(const void* constants) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
     return material.m_Image.HasLevels() || material.m_Glyphs.HasLevels() ? uint32_t{eUV} : kNone;
 }
 
 void vSpriteProgram::RunTexels(const void* constants, Texels& texels) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    const bool hasNeighbours = GetPlace(constants) != kNone;
+    const bool hasNeighbours = GetCoordinates(constants) != kNone;
     const auto getLayer = [&](uint32_t i) {
         constexpr float kMostLayers = 65536;
         const float layer = texels.m_Varyings[eUV + 2][i];
@@ -66,10 +66,10 @@ void vSpriteProgram::RunTexels(const void* constants, Texels& texels) const {
                 vTextureSampler::Places places = {get(texels.m_Varyings[eUV]),
                                                   get(texels.m_Varyings[eUV + 1])};
                 if (hasNeighbours) {
-                    places.m_RightU = get(texels.m_PlacesRight[0]);
-                    places.m_RightV = get(texels.m_PlacesRight[1]);
-                    places.m_NextU = get(texels.m_PlacesNext[0]);
-                    places.m_NextV = get(texels.m_PlacesNext[1]);
+                    places.m_RightU = get(texels.m_CoordinatesRight[0]);
+                    places.m_RightV = get(texels.m_CoordinatesRight[1]);
+                    places.m_NextU = get(texels.m_CoordinatesNext[0]);
+                    places.m_NextV = get(texels.m_CoordinatesNext[1]);
                 }
                 texture.SampleGroup(
                     places, getLayer(first), end - first,

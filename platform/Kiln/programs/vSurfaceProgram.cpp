@@ -239,7 +239,7 @@ public:
     vSurfaceProgram();
     uint32_t GetVaryingCount(const void* constants) const override;
     uint32_t GetClipDistanceCount(const void* constants) const override;
-    uint32_t GetPlace(const void* constants) const override;
+    uint32_t GetCoordinates(const void* constants) const override;
     bool MovesTexels(const void* constants) const override;
     std::optional<Surface> GetSurface(const void* material) const override;
     bool HasHoles(const vDrawValues& draw, bool isMark) const override;
@@ -276,7 +276,7 @@ uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
     return MovesTexels(constants) ? 0 : draw.GetMaterial<Constants>().m_Clipping.GetCount(draw);
 }
 
-uint32_t vSurfaceProgram::GetPlace(const void* constants) const {
+uint32_t vSurfaceProgram::GetCoordinates(const void* constants) const {
     return vDrawValues::Of(constants).GetMaterial<Constants>().m_Texture.HasTexture() ? uint32_t{eUV} : kNone;
 }
 
@@ -371,8 +371,9 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
     Colors texture;
     if (material.m_Texture.HasTexture()) {
         material.m_Texture.SampleGroup(
-            {texels.m_Varyings[eUV].data(), texels.m_Varyings[eUV + 1].data(), texels.m_PlacesRight[0].data(),
-             texels.m_PlacesRight[1].data(), texels.m_PlacesNext[0].data(), texels.m_PlacesNext[1].data()},
+            {texels.m_Varyings[eUV].data(), texels.m_Varyings[eUV + 1].data(),
+             texels.m_CoordinatesRight[0].data(), texels.m_CoordinatesRight[1].data(),
+             texels.m_CoordinatesNext[0].data(), texels.m_CoordinatesNext[1].data()},
             0, count, {texture[0].data(), texture[1].data(), texture[2].data(), texture[3].data()});
     }
     KelRunWideLoop([](auto... arguments) { _Shade(*arguments...); }, &material, &draw, &texture, &ambient,

@@ -58,7 +58,8 @@ float GetSoftness(const Constants& material, const vDrawProgram::Texels& texels,
         return std::hypot(u * static_cast<float>(material.m_Atlas.GetWidth()),
                           v * static_cast<float>(material.m_Atlas.GetHeight()));
     };
-    return std::max(kFieldStep * std::max(getWay(texels.m_PlacesRight), getWay(texels.m_PlacesNext)), 1e-4f);
+    return std::max(
+        kFieldStep * std::max(getWay(texels.m_CoordinatesRight), getWay(texels.m_CoordinatesNext)), 1e-4f);
 }
 
 // Glyphs from a texture that holds their coverage, or the distance to their outline.
@@ -76,7 +77,7 @@ public:
         return std::make_shared<Constants>(inputs, m_Kind == Kind::DistanceField);
     }
     bool HasBack() const override { return false; }
-    uint32_t GetPlace(const void*) const override { return m_Kind == Kind::DistanceField ? 0 : kNone; }
+    uint32_t GetCoordinates(const void*) const override { return m_Kind == Kind::DistanceField ? 0 : kNone; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     void RunTexels(const void* constants, Texels& texels) const override;
 
