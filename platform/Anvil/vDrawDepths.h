@@ -67,10 +67,9 @@ public:
     bool IsClear(int32_t x, int32_t y, int32_t count) const;
     bool IsFarBehind(int32_t x, int32_t y, double nearest, const vSurfaceTexels& surfaces) const {
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
+        const double behind = nearest - _ToDepth(stored);
         const vSurfaceTexel* const surface = surfaces.Get(x, y);
-        return nearest > _ToDepth(stored) && m_Rule != Rule::Stored && surface != nullptr &&
-               stored != m_ClearedDepth && surface->BelongsTo(stored, m_SurfaceAge) &&
-               !surface->m_Slopes.IsBare();
+        return behind > 0 && _IsSurfaceSeen(surface, stored) && _IsFarBehind(*surface, behind, 0);
     }
     // getTolerance(): how far rounding may have moved the texel's depth.
     template <class GetTolerance>
@@ -78,8 +77,7 @@ public:
                   const GetTolerance& getTolerance) const {
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const vSurfaceTexel* const surface = surfaces.Get(x, y);
-        if (m_Rule == Rule::Stored || surface == nullptr || stored == m_ClearedDepth ||
-            !surface->BelongsTo(stored, m_SurfaceAge)) {
+        if (!_IsSurfaceSeen(surface, stored)) {
             if (_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored)) {
                 return false;
             }
@@ -92,15 +90,9 @@ public:
             const double place = _ToDepth(stored);
             return !mayLieOnLine || depth.m_Nearest > place || depth.m_Place - place > getTolerance();
         }
-        // As in IsFarBehind. Of wide lines and points the middle counts, where the surface may lie further
-        // behind.
-        constexpr float kRounded = 1.02f;
-        const double behind = depth.m_Nearest - _ToDepth(stored);
-        const vSurfaceTexel::Slopes& slopes = surface->m_Slopes;
-        const bool isFarBehind = behind > 0 && !slopes.IsBare() &&
-                                 behind > kRounded * slopes.GetLarger() *
-                                              (std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY));
-        return isFarBehind || _IsBehind(x, y, stored, depth, surfaces, getTolerance);
+        return _IsFarBehind(*surface, depth.m_Nearest - _ToDepth(stored),
+                            std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY)) ||
+               _IsBehind(x, y, stored, depth, surfaces, getTolerance);
     }
     bool WritesNothing() const { return !m_WritesDepth && m_Stencil == nullptr; }
     // Depth and stencil, for texels that are tested last. tolerance: of the depth
@@ -116,6 +108,18 @@ public:
 private:
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
 
+    // Whether texels are compared with the surface rather than with the depth in the texture.
+    bool _IsSurfaceSeen(const vSurfaceTexel* surface, uint32_t stored) const {
+        return m_Rule != Rule::Stored && surface != nullptr && stored != m_ClearedDepth &&
+               surface->BelongsTo(stored, m_SurfaceAge);
+    }
+    // behind: the depth in the texture. Of wide lines and points the middle counts, `across` texels away,
+    // where the surface may lie further behind.
+    static bool _IsFarBehind(const vSurfaceTexel& surface, double behind, float across) {
+        constexpr float kRounded = 1.02f;
+        return behind > 0 && !surface.m_Slopes.IsBare() &&
+               (across == 0 || behind > kRounded * surface.m_Slopes.GetLarger() * across);
+    }
     // Whether a point is drawn where a line lies on a surface.
     bool _IsPointOverLine(const vSurfaceTexel* surface, uint32_t stored) const {
         return m_Shape == Shape::Point && surface != nullptr && surface->IsUnderLine(stored, m_SurfaceAge);
