@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <typeinfo>
 #include <utility>
 
 namespace {
@@ -67,7 +68,8 @@ std::shared_ptr<KelOwnDrawing> KelMeshDrawable::_TakeDrawing(KelRep* rep) {
 
 std::shared_ptr<const KelOwnDrawing> KelMeshDrawable::Share(KelRep& rep) {
     const auto* const mesh = dynamic_cast<KelMeshRep*>(&rep);
-    const bool isOurs = mesh && mesh->m_Drawing && mesh->GetCompositeRing() == &mesh->m_Drawing->m_Ring;
+    const bool isOurs = mesh && mesh->m_Drawing && mesh->m_Drawing->m_IsShown &&
+                        mesh->GetCompositeRing() == &mesh->m_Drawing->m_Ring;
     if (!isOurs || mesh->m_Drawing->m_Version == mesh->GetVersion()) {
         return isOurs ? mesh->m_Drawing : nullptr;
     }
@@ -99,6 +101,7 @@ void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDr
         m_Drawn[rep].Set(rep);
         mesh->m_Drawing = std::make_shared<KelOwnDrawing>();
         mesh->m_Drawing->m_Version = mesh->GetVersion();
+        mesh->m_Drawing->m_IsShown = typeid(*this) == typeid(KelMeshDrawable);
         try {
             KelDrawMesh(*mesh, *factory, *mesh->m_Drawing->m_DrawInfo);
         } catch (...) {

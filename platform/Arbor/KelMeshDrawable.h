@@ -14,6 +14,7 @@ struct KelOwnDrawing {
     std::unique_ptr<vDrawInformation> m_DrawInfo = std::make_unique<vDrawInformation>();
     KelCompositeRing m_Ring;  // the engine's road to what it may unload
     uint64_t m_Version = 0;   // of the mesh
+    bool m_IsShown = true;    // a host's own class of drawables may show something else
 };
 
 // A drawable for hosts whose scene is made of meshes: draws each one when the renderer first asks for it, and
@@ -29,7 +30,7 @@ public:
     void ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) override;
 
     // What is drawn of the mesh now, for a frame that waits while the host may change the mesh. Null for
-    // other reps, and for a mesh that wasn't drawn yet.
+    // other reps, for a mesh that wasn't drawn yet, and where a drawable of the host has to be asked.
     static std::shared_ptr<const KelOwnDrawing> Share(KelRep& rep);
 
 private:

@@ -3,10 +3,12 @@
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuTexture.h>
+#include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Arbor/vIDrawable.h>
@@ -292,6 +294,43 @@ TEST_F(HostWindowTest, AMarkLiesOnItsPartWhateverMovesThere) {
         }
         view->GetHighlightRepList().Clear();
     }
+}
+
+// It draws the first of two triangles alone.
+class HalfDrawable final : public KelMeshDrawable {
+    void ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) override {
+        KelMeshDrawable::ComputeDrawInformation(rep, instance, drawInfo);
+        if (drawInfo && m_Half.GetNumVertexAssembly() == 0) {
+            vDrawDescription draw;
+            draw.m_Count = 3;
+            draw.m_VertexAssembly = m_Half.AddVertexAssembly(drawInfo->GetVertexAssembly(0));
+            m_Half.AddDraws({&draw, 1});
+        }
+        drawInfo = drawInfo ? &m_Half : nullptr;
+    }
+
+    vDrawInformation m_Half;
+};
+
+TEST_F(HostWindowTest, ADrawableOfTheHostIsAskedInAllFrames) {
+    KelVizStaticCodeExtensionDictionary::Register(KelSurfacicRep::MetaObject(), vIDrawable::MetaObject(),
+                                                  new HalfDrawable);
+    const auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+    part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
+                         {-3, 0, 0, -1, 0, 0, -1, 1, 0, -3, 1, 0, 1, 0, 0, 3, 0, 0, 3, 1, 0, 1, 1, 0});
+    part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 4, 5, 6};
+    m_View->RemoveRep(m_Row.Get());
+    m_View->AddRootRep(part.Get());
+    m_View->SetPLMViewMode(1);  // the host draws
+    const Window window = Create();
+    window->AddViewpoint(m_View.Get());
+    window->Expose();
+    for (int i = 0; i < 3; ++i) {
+        window->DrawRequest();
+        Draw(*window);
+    }
+    EXPECT_EQ(Read(*window)[1].substr(3), "BBB");
+    EXPECT_NE(Read(*window)[1].substr(0, 3), "BBB");
 }
 
 TEST_F(HostWindowTest, GoesOnInANewBuffer) {
