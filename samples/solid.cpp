@@ -17,7 +17,7 @@
 // Owns its draws, which a window may read a frame after the host has released the rep.
 class Solid : public KelSurfacicRep {
 public:
-    // So many indices of a kind, in a colour: red in the highest byte, alpha in the lowest.
+    // A run of the draw's indices, in a colour: red in the highest byte, alpha in the lowest.
     vDrawDescription Paint(vDrawDescription draw, uint32_t first, uint32_t count, uint32_t color) {
         draw.m_First = first;
         draw.m_Count = count;
@@ -58,7 +58,7 @@ int main() {
         std::array{pyramid->Paint(edges, 0, 8, 0x000000FF), pyramid->Paint(edges, 8, 8, 0xFFFFFFFF)}, true);
     pyramid->m_DrawInfo = &pyramid->m_Draws;
 
-    // A mark is a rep: this one has a face of the same buffers. It goes with the solid's matrix, if any.
+    // A mark is a rep: this one has a face of the same buffers. A solid with a matrix needs it here, too.
     const auto mark = KelReference<Solid>::Adopt(new Solid);
     faces.m_VertexAssembly = mark->m_Draws.AddVertexAssembly(mesh.GetVertexAssembly(0));
     mark->m_Draws.AddDraws(std::array{mark->Paint(faces, 9, 3, 0xF0C040FF)});

@@ -18,10 +18,10 @@ enum KelDLElementType : uint32_t {
     eDLOutline = 7,
     eSparseTexture = 8,
     eDLEdge = 9,
-    eDLEdge2 = 10,
+    eDLEdge2 = 10,  // lies over opaque surfaces only
     eDLTransparentEdge = 11,
     eDLDialog2 = 46,  // parts hide it: the one for a sketch on a face
-    eDLDialog = 47,   // lies over everything, as the types 12 to 45 do; 10 lies over opaque surfaces only
+    eDLDialog = 47,   // lies over everything, as the types 12 to 45 do
     // These two are only seen in a viewpoint's furtive and on-top lists. The first one also inverts a
     // 2D sheet, from a further Kel3DViewpoint with a parallel view.
     eDLFurtive = 48,   // for rubber bands: white inverts what is below; parts hide it in the on-top list

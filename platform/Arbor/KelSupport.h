@@ -67,8 +67,8 @@ struct KelSupportSettings {
     std::array<float, 3> m_GlobalAmbientLight = {};
 
     uint32_t m_ClippingPlaneMode = 0;  // bits of KelClippingPlaneMode, for m_ClippingPlanes
-    // They also cut further views with their manipulators. Planes that the root of a scene names in its
-    // RurSGFilterFeature cut that scene alone.
+    // What lies on the side of their normals stays. They also cut further views with their manipulators;
+    // planes that the root of a scene names in its RurSGFilterFeature cut that scene alone.
     struct {
         uint32_t m_Count = 0;
         std::array<std::array<float, 3>, 6> m_Points = {};

@@ -2,9 +2,10 @@
 #include <cstdint>
 
 // The bits of a support's view mode, KelSupportSettings::m_ViewMode. The ordinary one has the first two and
-// eKelViewMaterials. Surfaces are shaded without eKelViewShading, too, and without any bit, where reps with
-// markers aren't drawn. A rep whose own mode is eKelViewHiddenLines needs a support with that bit or
-// eKelViewByElement: elsewhere its surfaces hide nothing.
+// eKelViewMaterials, a line drawing eKelViewEdges and eKelViewHiddenLines. Surfaces are shaded without
+// eKelViewShading, too, and without any bit, where reps with markers aren't drawn. A rep whose own mode is
+// eKelViewHiddenLines needs a support with that bit or eKelViewByElement: elsewhere its surfaces hide
+// nothing.
 enum KelViewMode : uint32_t {
     eKelViewShading = 1u << 0,  // with edges alone primitive groups are wireframes
     eKelViewEdges = 1u << 1,    // edges on the surfaces, as transparent as their part

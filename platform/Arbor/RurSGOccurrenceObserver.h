@@ -49,8 +49,9 @@ public:
     // Null when nothing was said.
     const RurSGSceneFeatures* GetScene() const { return m_Scene.get(); }
 
-    // The feature, made when it is first asked for. The observers report it as changed. It also counts for
-    // the reps below that have none of their own, except a texture matrix; matrices add up on the way down.
+    // The feature, made when it is first asked for. The observers report it as changed; later changes need
+    // another call. It also counts for the reps below that have none of their own, except a texture matrix;
+    // matrices add up on the way down.
     template <class Feature>
     Feature& Edit() {
         return static_cast<Feature&>(_Edit(Feature::s_Type));
