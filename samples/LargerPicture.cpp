@@ -2,6 +2,7 @@
 
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewpoint.h>
+#include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 
@@ -20,6 +21,7 @@ KelReference<KelPixelImage> DrawLarger(const KelSupport& window, int scale) {
     settings.m_SagPrecision /= factor;
     settings.m_CullingPrecision *= scale;
     settings.m_CullingPrecisionf /= factor;
+    model.GetLetter()->m_Settings.m_DynamicMode = false;  // smooth, even if the window moves
     // A host that has set KelVisuSettings::m_AntiAliasingOffset multiplies it by the scale meanwhile.
     const auto support =
         KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, picture.Get(), 0, Driver_RetainScene));
