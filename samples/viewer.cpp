@@ -1,6 +1,6 @@
 // The demo's scene in a window of SDL, for a host to begin with. The left button turns and selects, several
 // parts with Ctrl; the others pan, and the wheel zooms to the pointer. F shows everything again, P writes a
-// picture twice as large.
+// picture twice as large. A copy takes the sources of OndixSamples in CMakeLists.txt along, and needs SDL 2.
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelVisualizationScheduler.h>
 #include <Arbor/l_KelSupport.h>
@@ -134,6 +134,7 @@ public:
 private:
     void _Resize(int width, int height) {
         m_IsMoving = true;
+        m_Pointer.y += height - m_Height;  // it counts from the lower edge
         m_Width = width;
         m_Height = height;
         m_Navigation.SetSize(width, height);

@@ -160,12 +160,16 @@ TEST_F(ViewerTest, TheWindowsSizeAndPrintsShowTheSame) {
     EXPECT_NEAR(2 * 300 - larger.m_Y, 2 * m_Selected.m_Y, 4);
     EXPECT_GT(larger.m_Size, 2.5 * m_Selected.m_Size);
 
+    const int x = 300 + 2 * (m_Selected.m_X - 240);
+    const int y = 300 + 2 * (m_Selected.m_Y - 150);
+    Move(x, y);  // the window grows below the pointer
     SDL_SetWindowSize(SDL_GetWindowFromID(1), 600, 600);
     SDL_Event event;
     while (SDL_PollEvent(&event) != 0) {
         m_Viewer->Handle(event);
     }
-    ExpectSelected(300 + 2 * (m_Selected.m_X - 240), 300 + 2 * (m_Selected.m_Y - 150), 2);
+    EXPECT_GT(Look(IsMarked).m_Size, 50);
+    ExpectSelected(x, y, 2);
 }
 
 TEST(ViewerLoop, EndsWhenTheWindowIsClosed) {
