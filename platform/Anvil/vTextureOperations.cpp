@@ -92,8 +92,9 @@ void CopySurfaces(vGraphicsTexture& source, const vTextureOperations::Region& fr
     if (written == nullptr) {
         return;
     }
-    const auto younger =
-        static_cast<uint8_t>(target.GetSurfaceAge(to.m_Layer) - source.GetSurfaceAge(from.m_Layer));
+    const uint8_t age = source.GetSurfaceAge(from.m_Layer);
+    const uint8_t newAge = target.GetSurfaceAge(to.m_Layer);
+    const auto younger = static_cast<uint8_t>(newAge - age);
     const auto getRow = [](auto* surfaces, const vGraphicsTexture& texture, const vTexelZone& zone,
                            uint32_t y) {
         return surfaces + uint64_t{zone.m_Y + y} * texture.GetDesc().m_Width + zone.m_X;
@@ -112,9 +113,13 @@ void CopySurfaces(vGraphicsTexture& source, const vTextureOperations::Region& fr
             vSurfaceTexel* const copied = getRow(written, target, toZone, y);
             for (uint32_t x = 0; x < toZone.m_Width; ++x) {
                 const vSurfaceTexel& surface = nearest[isScaled ? columns[x].m_Index : x];
+                const bool isCurrent = surface.m_Age == age;
+                if (!isCurrent && copied[x].m_Age != newAge) {
+                    continue;  // as in most of the background, whose memory stays untouched
+                }
                 copied[x] = surface;
                 copied[x].m_Age = static_cast<uint8_t>(surface.m_Age + younger);
-                if (isScaled) {
+                if (isScaled && isCurrent) {
                     const vSurfaceTexel::Slopes& slopes = surface.m_Slopes;
                     copied[x].m_Place = vSurfaceTexel::ToPlace(surface.GetDepth(columns[x].m_Way, row.m_Way));
                     copied[x].m_Slopes = {slopes.GetX() * scaleX, slopes.GetY() * scaleY, slopes.IsBare()};
