@@ -188,6 +188,7 @@ void vDirectMaterialCache::_SetupHostMaterial(vDirectMaterialEntry& entry, vDire
     } else if (const auto shader = vZEFXEffect::GetvMaterial(host.m_Graphic->IsShader())) {
         isSceneMaterial = true;
         hostKey.effect = shader->GetEffect();
+        hostKey.colour[3] = std::min(hostKey.colour[3], hostKey.opacity);  // it gets no other
         hostKey.useColourFactor = false;
         hostKey.colourSignificant = true;
         entry.m_Material = m_MaterialCache->GetMaterialForGraphicMaterial(host.m_Graphic, hostKey);

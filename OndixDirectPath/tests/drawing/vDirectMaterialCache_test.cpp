@@ -474,6 +474,14 @@ TEST_F(DirectHostMaterials, BringEffectsOfTheirOwn) {
     EXPECT_EQ(lacquer->GetEffect(), effect.Get());
     EXPECT_EQ(m_Flags, Flags::eSceneMaterial);
 
+    m_Graphic->m_PropertiesActivation = 1;
+    m_Appearance.m_ViewMode = eKelViewTransparent;
+    key.m_Color = kTranslucentRed;
+    float color[4] = {};
+    SetUp(key)->GetParameterFloat4("u_DiffuseColor", color);
+    EXPECT_LT(color[3], 1);
+    m_Appearance.m_ViewMode = 0;
+
     m_Graphic->m_Shader = nullptr;
     m_Graphic->m_MatType = KelGraphicMaterial::ePhysical;
     EXPECT_TRUE(Has(SetUp(key), Effect::BaseShaded)) << "there is no physical material";
