@@ -35,7 +35,7 @@ uint8_t ChangeStencil(uint32_t operation, uint8_t stored, uint8_t reference) {
 
 vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                          bool areTexelsMoved)
-    : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
+    : m_Depth(targets.m_DepthStencil), m_Surfaces(targets.m_Surfaces), m_DepthStencil(depthStencil) {
     const bool hasFloats = m_Depth.m_Format == Format::D32F || m_Depth.m_Format == Format::D32F_S8;
     m_StoredStep = hasFloats ? 0 : GetDepthStep(1);
     m_ClearedDepth = _ToCode(1);
@@ -94,25 +94,24 @@ bool vDrawDepths::_TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNe
     return passes;
 }
 
-bool vDrawDepths::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
-                       const vSurfaceTexels& surfaces) const {
+bool vDrawDepths::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance) const {
     if (m_Depth.m_Texels == nullptr) {
         return true;
     }
-    const bool isNear = m_DepthComparison == vComparison::Always ||
-                        !IsHidden(x, y, depth, surfaces, [&] { return tolerance; });
+    const bool isNear =
+        m_DepthComparison == vComparison::Always || !IsHidden(x, y, depth, [&] { return tolerance; });
     const bool isMarked = m_Stencil == nullptr || _TestStencil(x, y, isFrontFace, isNear);
     return isNear && isMarked;
 }
 
 void vDrawDepths::WriteDepth(int32_t x, int32_t y, float depth, double place,
-                             const vSurfaceTexel::Slopes& slopes, const vSurfaceTexels& surfaces) const {
+                             const vSurfaceTexel::Slopes& slopes) const {
     if (!m_WritesDepth) {
         return;
     }
-    vSurfaceTexel* const surface = surfaces.Get(x, y);
+    vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
     uint32_t code = _ToCode(depth);
-    if (m_Rule > Rule::BareSurface && surface != nullptr) {
+    if (MayLieOnSurfaces() && surface != nullptr) {
         // A wide line may lie before a surface and have a greater depth beside its middle. Points take the
         // place of a line, so that those after them are compared with them.
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
@@ -123,6 +122,24 @@ void vDrawDepths::WriteDepth(int32_t x, int32_t y, float depth, double place,
         *surface = {vSurfaceTexel::Shorten(code), m_SurfaceAge, vSurfaceTexel::ToPlace(place),
                     m_Rule == Rule::BackSurface, slopes};
     }
+}
+
+// Curves have their corners on a face and cut the way between them, so that they lie behind the face where it
+// is round. What lies behind a flat face does so at its ends, too.
+bool vDrawDepths::_IsOnRoundFace(const vSurfaceTexel& surface) const {
+    bool isRound = false;
+    for (const Curve::End& end : m_Curve->m_Ends) {
+        const vSurfaceTexel* const other = m_Surfaces.Find(end.m_X, end.m_Y);
+        if (other == nullptr || other->m_Age != surface.m_Age) {
+            continue;  // beside the picture or the part
+        }
+        const double behind = end.m_Depth - other->GetDepth(end.m_AcrossX, end.m_AcrossY);
+        if (behind > kUsualSlopeBias * other->m_Slopes.GetLarger() + end.m_Tolerance) {
+            return false;
+        }
+        isRound |= !other->m_Slopes.IsParallelTo(surface.m_Slopes, static_cast<float>(end.m_Tolerance));
+    }
+    return isRound;
 }
 
 bool vDrawDepths::IsClear(int32_t x, int32_t y, int32_t count) const {
@@ -142,39 +159,37 @@ bool vDrawDepths::IsClear(int32_t x, int32_t y, int32_t count) const {
     return (differences & (hasFloats ? 0xFFFFFFFF : 0xFFFFFF)) == 0;
 }
 
-void vDrawDepths::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
-                              const vSurfaceTexels& surfaces) const {
+void vDrawDepths::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first) const {
     if (!m_WritesDepth) {
         return;
     }
-    if (IsSurface() && surfaces.m_First != nullptr && m_Depth.m_Format == Format::D24_S8) {
-        _WriteSurfaces(texels, first, surfaces);
+    if (IsSurface() && m_Surfaces.m_First != nullptr && m_Depth.m_Format == Format::D24_S8) {
+        _WriteSurfaces(texels, first);
         return;
     }
-    const bool mayLieOnSurfaces = m_Shape == Shape::Line && surfaces.m_First != nullptr;
+    const bool mayLieOnSurfaces = m_Shape == Shape::Line && m_Surfaces.m_First != nullptr;
     for (uint32_t i = first; i < texels.m_Count; ++i) {
         if (texels.m_IsDrawn[i] == 0) {
             continue;
         }
         if (mayLieOnSurfaces) {
-            _WriteLineDepth(texels, i, surfaces);
+            _WriteLineDepth(texels, i);
         } else {
             WriteDepth(texels.m_X[i], texels.m_Y[i], texels.m_Depths[i], texels.m_Places[i],
-                       texels.m_Slopes[i], surfaces);
+                       texels.m_Slopes[i]);
         }
     }
 }
 
 // The surface that the line lies on stays known, for points.
-void vDrawDepths::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number,
-                                  const vSurfaceTexels& surfaces) const {
+void vDrawDepths::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number) const {
     constexpr float kMostAbove = 0.5f;  // in texels, as the surface's slope has them
     const int32_t x = texels.m_X[number];
     const int32_t y = texels.m_Y[number];
     const uint32_t before = _LoadDepth(m_Depth.GetTexel(x, y));
-    WriteDepth(x, y, texels.m_Depths[number], texels.m_Places[number], {}, surfaces);
+    WriteDepth(x, y, texels.m_Depths[number], texels.m_Places[number], {});
     const uint32_t after = _LoadDepth(m_Depth.GetTexel(x, y));
-    vSurfaceTexel& surface = *surfaces.Get(x, y);
+    vSurfaceTexel& surface = *m_Surfaces.Get(x, y);
     if (after == before ||
         !(surface.BelongsTo(before, m_SurfaceAge) || surface.IsUnderLine(before, m_SurfaceAge))) {
         return;
@@ -188,8 +203,7 @@ void vDrawDepths::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t n
 }
 
 // The same for what most texels are, in the usual format.
-void vDrawDepths::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
-                                 const vSurfaceTexels& surfaces) const {
+void vDrawDepths::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first) const {
     vDrawProgram::Texels::Each<uint32_t> codes;
     vDrawProgram::Texels::Each<uint32_t> places;
     const uint32_t end = texels.m_Count;
@@ -208,8 +222,8 @@ void vDrawDepths::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t fi
     for (uint32_t i = first; i < end; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
             std::memcpy(depth.GetTexel(texels.m_X[i], texels.m_Y[i]), &codes[i], 3);
-            *surfaces.Get(texels.m_X[i], texels.m_Y[i]) = {vSurfaceTexel::Shorten(codes[i]), age, places[i],
-                                                           isBack, texels.m_Slopes[i]};
+            *m_Surfaces.Get(texels.m_X[i], texels.m_Y[i]) = {vSurfaceTexel::Shorten(codes[i]), age, places[i],
+                                                             isBack, texels.m_Slopes[i]};
         }
     }
 }

@@ -5,11 +5,15 @@
 #include <Anvil/vSurfaceTexel.h>
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <optional>
 
-// Which texels of one draw are seen: depth and stencil tests, and the depths that they leave.
+// Which texels of one draw are seen: depth and stencil tests, and the depths that they leave. Each tile has a
+// copy of its own, which knows the surfaces there and the line that is drawn.
 class vDrawDepths {
 public:
     // By how much of their slope faces are usually pushed back.
@@ -40,19 +44,36 @@ public:
         float m_AcrossX = 0;
         float m_AcrossY = 0;
         vSurfaceTexel::Slopes m_Slopes;  // of a surface
-        // Of what isn't a surface: how much of their slope surfaces count as pushed back by
-        float m_SlopeBias = kUsualSlopeBias;
+    };
+
+    // A line in a smoothed picture that may lie on a round face.
+    struct Curve {
+        struct End {
+            int32_t m_X;  // texel
+            int32_t m_Y;
+            double m_AcrossX;  // from its centre, in texels
+            double m_AcrossY;
+            double m_Depth;
+            double m_Tolerance;
+        };
+        std::array<End, 2> m_Ends;
+        float m_SlopeBias;  // by how much of their slope round faces may lie before it
     };
 
     vDrawDepths() = default;
     vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                 bool areTexelsMoved);
+    vDrawDepths(const vDrawDepths& ofDraw, const vSurfaceTexels& surfaces) : vDrawDepths(ofDraw) {
+        m_Surfaces = surfaces;
+    }
 
     void SetRule(Rule rule) { m_Rule = rule; }
     void SetShape(Shape shape) { m_Shape = shape; }
+    void SetCurve(const Curve& curve) { m_Curve = curve; }
     Rule GetRule() const { return m_Rule; }
-    bool IsSurface() const { return m_Rule >= Rule::Surface && m_Rule <= Rule::BareSurface; }
     bool IsPushedSurface() const { return m_Rule == Rule::Surface || m_Rule == Rule::BackSurface; }
+    bool IsSurface() const { return IsPushedSurface() || m_Rule == Rule::BareSurface; }
+    bool MayLieOnSurfaces() const { return m_Rule != Rule::Stored && !IsSurface(); }
 
     // Size of the smallest step between depths near `depth`.
     float GetDepthStep(float depth) const;
@@ -65,45 +86,42 @@ public:
     // For speed alone: whether nothing was drawn in a row of texels, so that all of a face there is seen, and
     // whether a face lies behind even the place that the surface in a texel was pushed back to.
     bool IsClear(int32_t x, int32_t y, int32_t count) const;
-    bool IsFarBehind(int32_t x, int32_t y, double nearest, const vSurfaceTexels& surfaces) const {
+    bool IsFarBehind(int32_t x, int32_t y, double nearest) const {
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const double behind = nearest - _ToDepth(stored);
-        const vSurfaceTexel* const surface = surfaces.Get(x, y);
+        const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
         return behind > 0 && _IsSurfaceSeen(surface, stored) && _IsFarBehind(*surface, behind, 0);
     }
     // getTolerance(): how far rounding may have moved the texel's depth.
     template <class GetTolerance>
-    bool IsHidden(int32_t x, int32_t y, const Depth& depth, const vSurfaceTexels& surfaces,
-                  const GetTolerance& getTolerance) const {
+    bool IsHidden(int32_t x, int32_t y, const Depth& depth, const GetTolerance& getTolerance) const {
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
-        const vSurfaceTexel* const surface = surfaces.Get(x, y);
+        const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
         if (!_IsSurfaceSeen(surface, stored)) {
             if (_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored)) {
                 return false;
             }
             if (_IsPointOverLine(surface, stored)) [[unlikely]] {
-                return _IsBehind(x, y, stored, depth, surfaces, getTolerance);
+                return _IsBehind(x, y, stored, depth, getTolerance);
             }
             // Of lines in one place the later one is seen, however their depths were rounded.
-            const bool mayLieOnLine = m_Rule >= Rule::Edge && m_DepthComparison == vComparison::LessEqual &&
-                                      stored != m_ClearedDepth;
+            const bool mayLieOnLine = MayLieOnSurfaces() && m_Rule != Rule::Glass &&
+                                      m_DepthComparison == vComparison::LessEqual && stored != m_ClearedDepth;
             const double place = _ToDepth(stored);
             return !mayLieOnLine || depth.m_Nearest > place || depth.m_Place - place > getTolerance();
         }
         return _IsFarBehind(*surface, depth.m_Nearest - _ToDepth(stored),
                             std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY)) ||
-               _IsBehind(x, y, stored, depth, surfaces, getTolerance);
+               _IsBehind(x, y, stored, depth, getTolerance);
     }
     bool WritesNothing() const { return !m_WritesDepth && m_Stencil == nullptr; }
     // Depth and stencil, for texels that are tested last. tolerance: of the depth
-    bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance,
-              const vSurfaceTexels& surfaces) const;
+    bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance) const;
     // Of the group's texels that are drawn, from the first one on.
-    void WriteDepths(const vDrawProgram::Texels& texels, uint32_t first,
-                     const vSurfaceTexels& surfaces) const;
+    void WriteDepths(const vDrawProgram::Texels& texels, uint32_t first) const;
     bool WritesDepth() const { return m_WritesDepth; }
-    void WriteDepth(int32_t x, int32_t y, float depth, double place, const vSurfaceTexel::Slopes& slopes,
-                    const vSurfaceTexels& surfaces) const;
+    void WriteDepth(int32_t x, int32_t y, float depth, double place,
+                    const vSurfaceTexel::Slopes& slopes) const;
 
 private:
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
@@ -125,9 +143,10 @@ private:
         return m_Shape == Shape::Point && surface != nullptr && surface->IsUnderLine(stored, m_SurfaceAge);
     }
     template <class GetTolerance>
-    bool _IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth, const vSurfaceTexels& surfaces,
+    bool _IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth,
                    const GetTolerance& getTolerance) const;
-    static double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, bool isPushed);
+    static double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, float slopeBias);
+    bool _IsOnRoundFace(const vSurfaceTexel& surface) const;
     double _ToDepth(uint32_t stored) const {
         return m_StoredStep != 0 ? stored * m_StoredStep : std::bit_cast<float>(stored);
     }
@@ -135,13 +154,13 @@ private:
     uint32_t _ToCode(float depth) const { return vSurfaceTexel::ToStored(m_Depth.m_Format, depth); }
     uint32_t _LoadDepth(const uint8_t* texel) const;
     void _StoreDepth(int32_t x, int32_t y, uint32_t code) const;
-    void _WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first,
-                        const vSurfaceTexels& surfaces) const;
-    void _WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number,
-                         const vSurfaceTexels& surfaces) const;
+    void _WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t first) const;
+    void _WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number) const;
     bool _TestStencil(int32_t x, int32_t y, bool isFrontFace, bool isNear) const;
 
     vDrawTargets::Image m_Depth;
+    vSurfaceTexels m_Surfaces;
+    std::optional<Curve> m_Curve;
     uint32_t m_DepthComparison = vComparison::Always;
     Rule m_Rule = Rule::Stored;
     Shape m_Shape = Shape::Face;
@@ -178,9 +197,8 @@ inline bool vDrawDepths::_Compares(uint32_t comparison, uint32_t value, uint32_t
 
 template <class GetTolerance>
 [[gnu::noinline]] bool vDrawDepths::_IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth,
-                                              const vSurfaceTexels& surfaces,
                                               const GetTolerance& getTolerance) const {
-    const vSurfaceTexel& surface = *surfaces.Get(x, y);
+    const vSurfaceTexel& surface = *m_Surfaces.Get(x, y);
     const bool isBare = surface.m_Slopes.IsBare();
     // Asked for with Less: what lies on the surface isn't seen.
     const bool isStrict = m_Rule == Rule::NearSurface && m_DepthComparison == vComparison::Less;
@@ -188,17 +206,25 @@ template <class GetTolerance>
         return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
     }
     if (!IsSurface() || (m_Rule == Rule::BareSurface && !isBare)) {
-        const double behind =
-            _GetDepthBehind(surface, depth, m_Rule == Rule::NearSurface || m_Rule == Rule::BareSurface);
+        const bool isNear = m_Rule == Rule::NearSurface || m_Rule == Rule::BareSurface;
+        const double behind = _GetDepthBehind(surface, depth, isNear ? kUsualSlopeBias : 0);
         if (!(behind > 0)) {
             return false;
         }
         // The shapes of flat drawings, which have no offset, may lie closer behind each other.
         const double unseen = isBare ? 0 : vSurfaceTexel::GetUnseenWay(depth.m_Place, true);
         const double tolerance = getTolerance() + unseen;
-        return behind > tolerance &&
-               (m_Rule != Rule::Edge || _GetDepthBehind(surface, depth, true) > tolerance ||
-                !surfaces.IsOnNext(x, y, depth.m_Place, depth.m_AcrossX, depth.m_AcrossY, tolerance));
+        const auto isBehind = [&](float slopeBias) {
+            return _GetDepthBehind(surface, depth, slopeBias) > tolerance;
+        };
+        if (!(behind > tolerance)) {
+            return false;
+        }
+        if (m_Rule == Rule::Edge) {
+            return isBehind(kUsualSlopeBias) ||
+                   !m_Surfaces.IsOnNext(x, y, depth.m_Place, depth.m_AcrossX, depth.m_AcrossY, tolerance);
+        }
+        return !m_Curve || isBehind(m_Curve->m_SlopeBias) || !_IsOnRoundFace(surface);
     }
     // Where faces meet that aren't parallel, the order doesn't matter.
     const bool isBehind = vSurfaceTexel::ToPlace(depth.m_Place) > surface.m_Place;
@@ -213,9 +239,10 @@ template <class GetTolerance>
 }
 
 // By how much more than it may, something lies behind the surface that it should lie on. A line is compared
-// with the surface's plane where it passes itself. isPushed: it may lie behind the texel by as much as
-// surfaces are usually pushed back, for where they end the plane tells nothing.
-inline double vDrawDepths::_GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, bool isPushed) {
+// with the surface's plane where it passes itself. slopeBias: unless 0, it may lie behind the texel by so
+// much of the surface's slope, as surfaces are pushed back, for where they end the plane tells nothing.
+inline double vDrawDepths::_GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth,
+                                           float slopeBias) {
     constexpr float kRoundedShare = 0.01f;
     const float slopeX = surface.m_Slopes.GetX();
     const float slopeY = surface.m_Slopes.GetY();
@@ -223,7 +250,7 @@ inline double vDrawDepths::_GetDepthBehind(const vSurfaceTexel& surface, const D
     const float wayX = slopeX * depth.m_AcrossX;
     const float wayY = slopeY * depth.m_AcrossY;
     const float onPlane = wayX + wayY + (std::fabs(wayX) + std::fabs(wayY) + slope) * kRoundedShare;
-    const float most = isPushed ? std::max(onPlane, slope * depth.m_SlopeBias) : onPlane;
+    const float most = slopeBias > 0 ? std::max(onPlane, slope * slopeBias) : onPlane;
     return depth.m_Place - vSurfaceTexel::ToDepth(surface.m_Place) - most;
 }
 

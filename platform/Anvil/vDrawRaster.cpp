@@ -74,7 +74,8 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
             m_Sorted.Write(m_Surfaces, m_Group);  // its place is after them
         }
         m_State = primitive.m_State;
-        m_Farthest = m_State->m_Depths.IsSurface() ? m_State->m_Depths.GetFarthestDepth() : 1;
+        m_Depths = vDrawDepths(m_State->m_Depths, m_Surfaces);
+        m_Farthest = m_Depths.IsSurface() ? m_Depths.GetFarthestDepth() : 1;
     }
     m_Chunk = &chunk;
     m_Primitive = &primitive;
@@ -97,30 +98,25 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
     _EndPrimitive();
 }
 
-inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, double place, float second, float third,
-                                   float acrossX, float acrossY, float slopeBias) const {
+inline vDrawDepths::Depth vDrawRaster::_GetDepth(double place, float acrossX, float acrossY) const {
     const double seen = place + std::min(m_DepthBias, 0.0f);
-    const vDrawDepths::Depth depth = {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
-                                      seen,
-                                      seen - m_MostRounding,
-                                      acrossX,
-                                      acrossY,
-                                      m_Slopes,
-                                      slopeBias};
-    return m_State->m_Depths.IsHidden(x, y, depth, m_Surfaces,
-                                      [&] { return _GetTestTolerance(place, second, third, _GetSlope()); });
+    return {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
+            seen,
+            seen - m_MostRounding,
+            acrossX,
+            acrossY,
+            m_Slopes};
+}
+
+inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, double place, float second, float third,
+                                   float acrossX, float acrossY) const {
+    return m_Depths.IsHidden(x, y, _GetDepth(place, acrossX, acrossY),
+                             [&] { return _GetTestTolerance(place, second, third, _GetSlope()); });
 }
 
 void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY) {
-    if (m_State->m_Depths.IsTestedFirst() && _IsHidden(x, y, place, second, 0, acrossX, acrossY)) {
-        const bool isSeen =
-            m_State->m_HasCurves &&
-            !_IsHidden(x, y, place, second, 0, acrossX, acrossY,
-                       vDrawDepths::kUsualSlopeBias * static_cast<float>(m_State->m_Samples)) &&
-            _IsOnRoundFace(x, y);
-        if (!isSeen) {
-            return;
-        }
+    if (m_Depths.IsTestedFirst() && _IsHidden(x, y, place, second, 0, acrossX, acrossY)) {
+        return;
     }
     const uint32_t i = _MakeRoom();
     ++m_Group.m_Count;
@@ -132,32 +128,6 @@ void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, fl
     m_Group.m_Third[i] = 0;
     m_Group.m_AcrossX[i] = acrossX;
     m_Group.m_AcrossY[i] = acrossY;
-}
-
-// Curves have their corners on a face and cut the way between them, so that they lie behind the face where it
-// is round. What lies behind a flat face does so at its ends, too.
-bool vDrawRaster::_IsOnRoundFace(int32_t x, int32_t y) const {
-    const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
-    if (surface == nullptr) {
-        return false;
-    }
-    const auto getAcross = [](int32_t place) { return (place & (kTexel - 1)) / double{kTexel} - 0.5; };
-    bool isRound = false;
-    for (const size_t i : {0, 1}) {
-        const Vertex& end = m_Chunk->GetVertex(m_Primitive->m_Vertices[i]);
-        const vSurfaceTexel* const other =
-            m_Surfaces.Find(end.m_X >> vDrawChunk::kSubpixelBits, end.m_Y >> vDrawChunk::kSubpixelBits);
-        if (other == nullptr || other->m_Age != surface->m_Age) {
-            continue;  // beside the picture or the part
-        }
-        const double tolerance = _GetTestTolerance(end.m_Depth, static_cast<float>(i), 0, _GetSlope());
-        const double behind = end.m_Depth - other->GetDepth(getAcross(end.m_X), getAcross(end.m_Y));
-        if (behind > vDrawDepths::kUsualSlopeBias * other->m_Slopes.GetLarger() + tolerance) {
-            return false;
-        }
-        isRound |= !other->m_Slopes.IsParallelTo(surface->m_Slopes, static_cast<float>(tolerance));
-    }
-    return isRound;
 }
 
 inline uint32_t vDrawRaster::_MakeRoom() {
@@ -200,7 +170,7 @@ void vDrawRaster::_EndPrimitive() {
         _RunGroup();
     } else if (!m_State->m_IsSorted) {
         // Those that come after it are tested against them.
-        m_State->m_Depths.WriteDepths(m_Group, m_First, m_Surfaces);
+        m_Depths.WriteDepths(m_Group, m_First);
     }
     m_First = m_Group.m_Count;
 }
@@ -266,7 +236,6 @@ void vDrawRaster::_RunGroup() {
     if (m_Group.m_Count == 0) {
         return;
     }
-    const vDrawDepths& depths = m_State->m_Depths;
     const vSoftwareDevice::Draw& draw = *m_State->m_Draw;
     const vDrawColors& colors = m_State->m_Colors;
     colors.Fetch(m_Group);
@@ -277,7 +246,7 @@ void vDrawRaster::_RunGroup() {
     if (colors.UsesSecondColor()) {
         m_Group.m_SecondColor = {};
     }
-    if (depths.IsTestedLast()) {
+    if (m_Depths.IsTestedLast()) {
         const Group::Each<double> places = m_Group.m_Places;
         draw.m_Program->RunTexels(draw.m_Constants.get(), m_Group);
         _TestLast(places);
@@ -288,7 +257,7 @@ void vDrawRaster::_RunGroup() {
         m_Sorted.Add(*m_State, m_Group, m_Group.m_Tolerances);
     } else {
         if (!m_State->m_FillsGroups) {
-            depths.WriteDepths(m_Group, 0, m_Surfaces);
+            m_Depths.WriteDepths(m_Group, 0);
         }
         // What a program is given for each texel are its varyings: without them it has one colour.
         colors.Write(m_Group, m_State->m_VaryingCount == 0);
@@ -308,13 +277,12 @@ void vDrawRaster::_TestLast(const Group::Each<double>& places) {
         if (m_State->m_IsSorted) {
             m_Group.m_Tolerances[i] = _GetTolerance(place, m_Group.m_Second[i], m_Group.m_Third[i], slope);
         } else if (m_Group.m_IsDrawn[i] != 0) {
-            const double seen = place + std::min(m_DepthBias, 0.0f);
-            const vDrawDepths::Depth depth = {m_Group.m_Depths[i],   seen,
-                                              seen - m_MostRounding, m_Group.m_AcrossX[i],
-                                              m_Group.m_AcrossY[i],  slopes};
+            vDrawDepths::Depth depth = _GetDepth(place, m_Group.m_AcrossX[i], m_Group.m_AcrossY[i]);
+            depth.m_Stored = m_Group.m_Depths[i];
+            depth.m_Slopes = slopes;
             const double tolerance = _GetTestTolerance(place, m_Group.m_Second[i], m_Group.m_Third[i], slope);
-            m_Group.m_IsDrawn[i] = m_State->m_Depths.Test(
-                m_Group.m_X[i], m_Group.m_Y[i], m_Primitive->m_IsFrontFace, depth, tolerance, m_Surfaces);
+            m_Group.m_IsDrawn[i] =
+                m_Depths.Test(m_Group.m_X[i], m_Group.m_Y[i], m_Primitive->m_IsFrontFace, depth, tolerance);
         }
     }
 }
@@ -357,7 +325,7 @@ void vDrawRaster::_DrawTriangle() {
                            static_cast<double>(third.m_StepX) * scale};
             m_StepDown = {static_cast<double>(second.m_StepY) * scale,
                           static_cast<double>(third.m_StepY) * scale};
-            if (m_State->m_HasDepthBias || m_State->m_Depths.IsSurface()) {
+            if (m_State->m_HasDepthBias || m_Depths.IsSurface()) {
                 _PushBack(a, b, c);
             }
         }
@@ -383,11 +351,10 @@ void vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
     const auto slopeX = static_cast<float>((bz * cy - cz * by) / area);
     const auto slopeY = static_cast<float>((cz * bx - bz * cx) / area);
     const float slope = std::max(std::fabs(slopeX), std::fabs(slopeY));
-    m_Slopes = {slopeX, slopeY, m_State->m_Depths.GetRule() == vDrawDepths::Rule::BareSurface};
+    m_Slopes = {slopeX, slopeY, m_Depths.GetRule() == vDrawDepths::Rule::BareSurface};
 
     const vRasterizerState::Desc& rasterizer = m_State->m_Draw->m_Rasterizer;
-    const float step =
-        m_State->m_Depths.GetDepthStep(static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
+    const float step = m_Depths.GetDepthStep(static_cast<float>(std::max({a.m_Depth, b.m_Depth, c.m_Depth})));
     const float bias = slope * rasterizer.m_SlopeBias * static_cast<float>(m_State->m_Samples) +
                        step * rasterizer.m_DepthBias;
     const float clamp = rasterizer.m_DepthBiasClamp;
@@ -396,7 +363,6 @@ void vDrawRaster::_PushBack(const Vertex& a, const Vertex& b, const Vertex& c) {
 }
 
 void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& first) {
-    const vDrawDepths& depths = m_State->m_Depths;
     const double nearer = std::min(m_DepthBias, 0.0f) - m_MostRounding;
     for (int32_t begin = 0, end = 0; begin < count; begin = end) {
         const uint32_t to = _MakeRoom();
@@ -407,12 +373,12 @@ void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& fir
         KelRunWideLoop([](const vDrawRaster* raster, const Row* from, Group* group, uint32_t number,
                           uint32_t last) { raster->_PlaceRow(*from, *group, number, last); },
                        this, &row, &m_Group, to, groupEnd);
-        if (!depths.IsTestedFirst() || depths.IsClear(x + begin, y, end - begin)) {
+        if (!m_Depths.IsTestedFirst() || m_Depths.IsClear(x + begin, y, end - begin)) {
             m_Group.m_Count = groupEnd;
             continue;
         }
         for (uint32_t i = to; i < groupEnd; ++i) {
-            if (!depths.IsFarBehind(m_Group.m_X[i], y, m_Group.m_Places[i] + nearer, m_Surfaces) &&
+            if (!m_Depths.IsFarBehind(m_Group.m_X[i], y, m_Group.m_Places[i] + nearer) &&
                 !_IsHidden(m_Group.m_X[i], y, m_Group.m_Places[i], m_Group.m_Second[i], m_Group.m_Third[i])) {
                 m_Group.Move(i, m_Group.m_Count++);
             }
@@ -453,6 +419,21 @@ void vDrawRaster::_DrawLine() {
     (isSteep ? m_StepDown : m_StepRight) = {step, 0};
     (isSteep ? m_StepRight : m_StepDown) = {};
     m_MostRounding += _GetSlope() / kTexel;  // lines aren't pushed back
+    if (m_State->m_HasCurves) {
+        const auto getEnd = [this](const Vertex& vertex, float share) -> vDrawDepths::Curve::End {
+            const auto getAcross = [](int32_t place) {
+                return (place & (kTexel - 1)) / double{kTexel} - 0.5;
+            };
+            return {vertex.m_X >> vDrawChunk::kSubpixelBits,
+                    vertex.m_Y >> vDrawChunk::kSubpixelBits,
+                    getAcross(vertex.m_X),
+                    getAcross(vertex.m_Y),
+                    vertex.m_Depth,
+                    _GetTestTolerance(vertex.m_Depth, share, 0, _GetSlope())};
+        };
+        m_Depths.SetCurve({{getEnd(a, 0), getEnd(b, 1)},
+                           vDrawDepths::kUsualSlopeBias * static_cast<float>(m_State->m_Samples)});
+    }
 
     const int32_t firstStep = isSteep ? m_Texels.m_Top : m_Texels.m_Left;
     const int32_t endStep = isSteep ? m_Texels.m_Bottom : m_Texels.m_Right;

@@ -62,9 +62,9 @@ private:
     void _PlaceRow(const Row& row, Group& group, uint32_t begin, uint32_t end) const;
     // across: as vDrawDepths::Depth has it
     void _AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY);
+    vDrawDepths::Depth _GetDepth(double place, float acrossX, float acrossY) const;
     bool _IsHidden(int32_t x, int32_t y, double place, float second, float third, float acrossX = 0,
-                   float acrossY = 0, float slopeBias = vDrawDepths::kUsualSlopeBias) const;
-    bool _IsOnRoundFace(int32_t x, int32_t y) const;
+                   float acrossY = 0) const;
     uint32_t _MakeRoom();  // for the next texel, and where it goes
     // Finds what the program gets for the primitive's texels: then they no longer need it.
     void _EndPrimitive();
@@ -102,6 +102,7 @@ private:
     const vDrawChunk* m_Chunk = nullptr;
     const vDrawChunk::Primitive* m_Primitive = nullptr;
     const vDrawState* m_State = nullptr;
+    vDrawDepths m_Depths;                 // the state's, for this tile
     vSoftwareDevice::Rectangle m_Texels;  // its part of the tile
     std::array<const float*, 3> m_CornerValues = {};
     std::array<float, 3> m_InverseW = {};

@@ -39,9 +39,7 @@ struct vDrawState {
     static bool IsSurface(const vSoftwareDevice::Draw& draw);
 
     // It is drawn after the surfaces that follow it, so that it is seen on them in any order.
-    bool WaitsForSurfaces() const {
-        return m_Depths.GetRule() > vDrawDepths::Rule::BareSurface && m_IsOpaque;
-    }
+    bool WaitsForSurfaces() const { return m_Depths.MayLieOnSurfaces() && m_IsOpaque; }
 
     bool WritesNothing() const { return m_Depths.WritesNothing() && m_Colors.WritesNothing(); }
     // Its texels are compared with the surfaces in others, too, which must have been drawn before.
