@@ -94,7 +94,8 @@ public:
     }
     // getTolerance(): how far rounding may have moved the texel's depth.
     template <class GetTolerance>
-    bool IsHidden(int32_t x, int32_t y, const Depth& depth, const GetTolerance& getTolerance) const {
+    [[gnu::always_inline]] bool IsHidden(int32_t x, int32_t y, const Depth& depth,
+                                         const GetTolerance& getTolerance) const {
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
         if (!_IsSurfaceSeen(surface, stored)) {

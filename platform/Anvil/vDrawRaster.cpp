@@ -98,24 +98,21 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
     _EndPrimitive();
 }
 
-inline vDrawDepths::Depth vDrawRaster::_GetDepth(double place, float acrossX, float acrossY) const {
+inline vDrawDepths::Depth vDrawRaster::_GetDepth(double place, float stored, float acrossX,
+                                                 float acrossY) const {
     const double seen = place + std::min(m_DepthBias, 0.0f);
-    return {Limit(static_cast<float>(place + m_DepthBias), m_Farthest),
-            seen,
-            seen - m_MostRounding,
-            acrossX,
-            acrossY,
-            m_Slopes};
+    return {stored, seen, seen - m_MostRounding, acrossX, acrossY, m_Slopes};
 }
 
-inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, double place, float second, float third,
-                                   float acrossX, float acrossY) const {
-    return m_Depths.IsHidden(x, y, _GetDepth(place, acrossX, acrossY),
+inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, const vDrawDepths::Depth& depth, double place,
+                                   float second, float third) const {
+    return m_Depths.IsHidden(x, y, depth,
                              [&] { return _GetTestTolerance(place, second, third, _GetSlope()); });
 }
 
-void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY) {
-    if (m_Depths.IsTestedFirst() && _IsHidden(x, y, place, second, 0, acrossX, acrossY)) {
+void vDrawRaster::_AddTexel(int32_t x, int32_t y, const vDrawDepths::Depth& depth, float second) {
+    const double place = depth.m_Place;
+    if (m_Depths.IsTestedFirst() && _IsHidden(x, y, depth, place, second, 0)) {
         return;
     }
     const uint32_t i = _MakeRoom();
@@ -123,11 +120,11 @@ void vDrawRaster::_AddTexel(int32_t x, int32_t y, double place, float second, fl
     m_Group.m_X[i] = x;
     m_Group.m_Y[i] = y;
     m_Group.m_Places[i] = place;
-    m_Group.m_Depths[i] = Limit(static_cast<float>(place + m_DepthBias), m_Farthest);
+    m_Group.m_Depths[i] = depth.m_Stored;
     m_Group.m_Second[i] = second;
     m_Group.m_Third[i] = 0;
-    m_Group.m_AcrossX[i] = acrossX;
-    m_Group.m_AcrossY[i] = acrossY;
+    m_Group.m_AcrossX[i] = depth.m_AcrossX;
+    m_Group.m_AcrossY[i] = depth.m_AcrossY;
 }
 
 inline uint32_t vDrawRaster::_MakeRoom() {
@@ -277,8 +274,8 @@ void vDrawRaster::_TestLast(const Group::Each<double>& places) {
         if (m_State->m_IsSorted) {
             m_Group.m_Tolerances[i] = _GetTolerance(place, m_Group.m_Second[i], m_Group.m_Third[i], slope);
         } else if (m_Group.m_IsDrawn[i] != 0) {
-            vDrawDepths::Depth depth = _GetDepth(place, m_Group.m_AcrossX[i], m_Group.m_AcrossY[i]);
-            depth.m_Stored = m_Group.m_Depths[i];
+            vDrawDepths::Depth depth =
+                _GetDepth(place, m_Group.m_Depths[i], m_Group.m_AcrossX[i], m_Group.m_AcrossY[i]);
             depth.m_Slopes = slopes;
             const double tolerance = _GetTestTolerance(place, m_Group.m_Second[i], m_Group.m_Third[i], slope);
             m_Group.m_IsDrawn[i] =
@@ -378,8 +375,10 @@ void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& fir
             continue;
         }
         for (uint32_t i = to; i < groupEnd; ++i) {
-            if (!m_Depths.IsFarBehind(m_Group.m_X[i], y, m_Group.m_Places[i] + nearer) &&
-                !_IsHidden(m_Group.m_X[i], y, m_Group.m_Places[i], m_Group.m_Second[i], m_Group.m_Third[i])) {
+            const double place = m_Group.m_Places[i];
+            if (!m_Depths.IsFarBehind(m_Group.m_X[i], y, place + nearer) &&
+                !_IsHidden(m_Group.m_X[i], y, _GetDepth(place, m_Group.m_Depths[i]), place,
+                           m_Group.m_Second[i], m_Group.m_Third[i])) {
                 m_Group.Move(i, m_Group.m_Count++);
             }
         }
@@ -420,19 +419,7 @@ void vDrawRaster::_DrawLine() {
     (isSteep ? m_StepRight : m_StepDown) = {};
     m_MostRounding += _GetSlope() / kTexel;  // lines aren't pushed back
     if (m_State->m_HasCurves) {
-        const auto getEnd = [this](const Vertex& vertex, float share) -> vDrawDepths::Curve::End {
-            const auto getAcross = [](int32_t place) {
-                return (place & (kTexel - 1)) / double{kTexel} - 0.5;
-            };
-            return {vertex.m_X >> vDrawChunk::kSubpixelBits,
-                    vertex.m_Y >> vDrawChunk::kSubpixelBits,
-                    getAcross(vertex.m_X),
-                    getAcross(vertex.m_Y),
-                    vertex.m_Depth,
-                    _GetTestTolerance(vertex.m_Depth, share, 0, _GetSlope())};
-        };
-        m_Depths.SetCurve({{getEnd(a, 0), getEnd(b, 1)},
-                           vDrawDepths::kUsualSlopeBias * static_cast<float>(m_State->m_Samples)});
+        _SetCurve(a, b);
     }
 
     const int32_t firstStep = isSteep ? m_Texels.m_Top : m_Texels.m_Left;
@@ -476,14 +463,33 @@ void vDrawRaster::_DrawLine() {
         if (isWide) {
             ends.Narrow(i, center, begin, end);
         }
+        const double place = m_CornerDepths[0] + limited * m_CornerDepths[1];
         for (int32_t j = begin; j < end; ++j) {
             const int32_t column = isSteep ? j : i;
             const int32_t row = isSteep ? i : j;
-            _AddTexel(column, row, m_CornerDepths[0] + limited * m_CornerDepths[1],
-                      static_cast<float>(limited), x - static_cast<float>(column),
-                      y - static_cast<float>(row));
+            const vDrawDepths::Depth depth = {Limit(static_cast<float>(place), 1),
+                                              place,
+                                              place - m_MostRounding,
+                                              x - static_cast<float>(column),
+                                              y - static_cast<float>(row),
+                                              {}};
+            _AddTexel(column, row, depth, static_cast<float>(limited));
         }
     }
+}
+
+void vDrawRaster::_SetCurve(const Vertex& a, const Vertex& b) {
+    const auto getEnd = [this](const Vertex& vertex, float share) -> vDrawDepths::Curve::End {
+        const auto getAcross = [](int32_t place) { return (place & (kTexel - 1)) / double{kTexel} - 0.5; };
+        return {vertex.m_X >> vDrawChunk::kSubpixelBits,
+                vertex.m_Y >> vDrawChunk::kSubpixelBits,
+                getAcross(vertex.m_X),
+                getAcross(vertex.m_Y),
+                vertex.m_Depth,
+                _GetTestTolerance(vertex.m_Depth, share, 0, _GetSlope())};
+    };
+    m_Depths.SetCurve({{getEnd(a, 0), getEnd(b, 1)},
+                       vDrawDepths::kUsualSlopeBias * static_cast<float>(m_State->m_Samples)});
 }
 
 void vDrawRaster::_DrawPoint() {
@@ -493,9 +499,13 @@ void vDrawRaster::_DrawPoint() {
     const auto getWay = [](int32_t texel, int32_t center) {
         return static_cast<float>(center - kTexel / 2 - texel * kTexel) / kTexel;
     };
+    const double place = m_CornerDepths[0];
+    vDrawDepths::Depth depth = {Limit(static_cast<float>(place), 1), place, place - m_MostRounding, 0, 0, {}};
     for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
+        depth.m_AcrossY = getWay(y, a.m_Y);
         for (int32_t x = m_Texels.m_Left; x < m_Texels.m_Right; ++x) {
-            _AddTexel(x, y, m_CornerDepths[0], 0, getWay(x, a.m_X), getWay(y, a.m_Y));
+            depth.m_AcrossX = getWay(x, a.m_X);
+            _AddTexel(x, y, depth, 0);
         }
     }
 }

@@ -51,6 +51,8 @@ private:
 
     void _DrawTriangle();
     void _DrawLine();
+    // Tells m_Depths of a line in a smoothed picture.
+    [[gnu::noinline]] void _SetCurve(const Vertex& a, const Vertex& b);
     void _DrawPoint();
 
     void _SetCorners(const Vertex& a, const Vertex& b, const Vertex& c);
@@ -60,11 +62,11 @@ private:
     // first one; of a line or point one.
     void _AddRow(int32_t x, int32_t y, int32_t count, const Shares& first);
     void _PlaceRow(const Row& row, Group& group, uint32_t begin, uint32_t end) const;
-    // across: as vDrawDepths::Depth has it
-    void _AddTexel(int32_t x, int32_t y, double place, float second, float acrossX, float acrossY);
-    vDrawDepths::Depth _GetDepth(double place, float acrossX, float acrossY) const;
-    bool _IsHidden(int32_t x, int32_t y, double place, float second, float third, float acrossX = 0,
-                   float acrossY = 0) const;
+    void _AddTexel(int32_t x, int32_t y, const vDrawDepths::Depth& depth, float second);
+    // Of a face, which may be pushed back or pulled forward. stored: as the texture gets it
+    vDrawDepths::Depth _GetDepth(double place, float stored, float acrossX = 0, float acrossY = 0) const;
+    bool _IsHidden(int32_t x, int32_t y, const vDrawDepths::Depth& depth, double place, float second,
+                   float third) const;
     uint32_t _MakeRoom();  // for the next texel, and where it goes
     // Finds what the program gets for the primitive's texels: then they no longer need it.
     void _EndPrimitive();
