@@ -70,39 +70,11 @@ struct vCommand {
 
     Kind GetKind() const { return static_cast<Kind>(m_Values.index()); }
 
-    // The vertices or indices that a draw runs through; none for other commands.
-    struct Range {
-        uint32_t m_First = 0;
-        uint32_t m_Count = 0;
-    };
-    Range GetRange() const;
-    vCommand GetPart(Range range) const;
-
     ONK::vUInt128 m_Number;
     std::variant<vDrawCommand, vDrawIndexedCommand, vMemoryBarrierCommand, vClearCommand, vDispatchCommand,
                  vGenerateMipsCommand, vReadBackCommand, vBindMaterialCommand>
         m_Values;
 };
-
-inline vCommand::Range vCommand::GetRange() const {
-    if (const auto* const draw = std::get_if<vDrawCommand>(&m_Values)) {
-        return {draw->m_FirstVertex, draw->m_Count};
-    }
-    const auto* const indexed = std::get_if<vDrawIndexedCommand>(&m_Values);
-    return indexed != nullptr ? Range{indexed->m_FirstIndex, indexed->m_Count} : Range{};
-}
-
-inline vCommand vCommand::GetPart(Range range) const {
-    vCommand part = *this;
-    if (auto* const draw = std::get_if<vDrawCommand>(&part.m_Values)) {
-        draw->m_FirstVertex = range.m_First;
-        draw->m_Count = range.m_Count;
-    } else if (auto* const indexed = std::get_if<vDrawIndexedCommand>(&part.m_Values)) {
-        indexed->m_FirstIndex = range.m_First;
-        indexed->m_Count = range.m_Count;
-    }
-    return part;
-}
 
 // Recorded commands in order; base of the recorders and of vxRenderBatch.
 class vCommandList {

@@ -64,6 +64,7 @@ void vDrawChunk::Run(const vScreenTiles& tiles) {
 void vDrawChunk::_RunSection(const Section& section) {
     const vDrawState& state = *section.m_State;
     const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
+    const std::vector<uint64_t>* const leftOut = state.m_Draw->m_LeftOut.get();
     const auto get = [&](uint32_t place) { return _GetVertex(section, place); };
     const auto addLine = [&](uint32_t line, uint32_t first, uint32_t second) {
         const uint32_t a = get(first);
@@ -78,6 +79,9 @@ void vDrawChunk::_RunSection(const Section& section) {
     // The pattern goes on along a stroke, as far as one thread draws it.
     m_Stroke = {};
     for (uint32_t i = section.m_First; i < section.m_First + section.m_Count; ++i) {
+        if (leftOut != nullptr && std::ranges::binary_search(*leftOut, section.m_Run->m_FirstPrimitive + i)) {
+            continue;
+        }
         switch (topology) {
             case vGeometryTopology::Points:
                 _AddPoint(state, get(i));

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 namespace {
 
@@ -122,6 +123,7 @@ bool vDrawMesh::_FindIndices(const vRstMesh::Desc& mesh) {
 
 std::vector<std::vector<vDrawMesh::Run>> vDrawMesh::GetRuns(const vCommandList& commands) const {
     std::vector<std::vector<Run>> all;
+    uint64_t primitives = 0;
     for (const vCommand& command : commands.GetCommands()) {
         std::vector<Run> runs;
         if (const auto* const draw = std::get_if<vDrawCommand>(&command.m_Values)) {
@@ -140,6 +142,9 @@ std::vector<std::vector<vDrawMesh::Run>> vDrawMesh::GetRuns(const vCommandList& 
                                  std::min<uint64_t>(m_VertexCount, indexed->m_EndVertex)};
                 IsStrip(m_Topology) ? _AddStrips(run, runs) : runs.push_back(run);
             }
+        }
+        for (Run& run : runs) {
+            run.m_FirstPrimitive = std::exchange(primitives, primitives + run.GetPrimitiveCount(m_Topology));
         }
         if (!runs.empty()) {
             all.push_back(std::move(runs));

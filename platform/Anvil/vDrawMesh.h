@@ -22,19 +22,25 @@ public:
         int64_t m_BaseVertex = 0;
         bool m_IsIndexed = false;
         uint64_t m_EndVertex = 0;
+        uint64_t m_FirstPrimitive = 0;  // its number among those of all runs
 
         uint32_t GetPrimitiveCount(vGeometryTopology::Type topology) const;
     };
 
-    // Where the corners of a triangle lie in its run, counter-clockwise where its front is seen.
-    static std::array<uint32_t, 3> GetCorners(vGeometryTopology::Type topology, uint32_t triangle) {
+    // Where the corners of a primitive lie in its run: of a triangle counter-clockwise where its front is
+    // seen, of a line the last one twice. That of a loop ends at the run's first vertex.
+    static std::array<uint32_t, 3> GetCorners(vGeometryTopology::Type topology, uint32_t number) {
         switch (topology) {
+            case vGeometryTopology::TriangleList:
+                return {3 * number, 3 * number + 1, 3 * number + 2};
             case vGeometryTopology::TriangleStrip:
-                return {triangle + triangle % 2, triangle + 1 - triangle % 2, triangle + 2};
+                return {number + number % 2, number + 1 - number % 2, number + 2};
             case vGeometryTopology::TriangleFan:
-                return {0, triangle + 1, triangle + 2};
+                return {0, number + 1, number + 2};
+            case vGeometryTopology::LineList:
+                return {2 * number, 2 * number + 1, 2 * number + 1};
             default:
-                return {3 * triangle, 3 * triangle + 1, 3 * triangle + 2};
+                return {number, number + 1, number + 1};
         }
     }
 

@@ -10,7 +10,6 @@
 #include <mutex>
 #include <optional>
 #include <tuple>
-#include <utility>
 #include <vector>
 
 // One mesh of the graphics core, whose table owns it: its description, which never changes, and how far what
@@ -25,6 +24,8 @@ public:
 
         std::array<float, 3> m_Least = {kInfinite, kInfinite, kInfinite};
         std::array<float, 3> m_Greatest = {-kInfinite, -kInfinite, -kInfinite};
+        // Of what it is around: no other draw ever has the same, nor this one when its bytes have changed.
+        uint64_t m_Version = 0;
     };
 
     explicit vGraphicsMesh(const vRstMesh::Desc& desc) : m_Desc(desc) {}
@@ -34,20 +35,12 @@ public:
     // Around the positions ("_SBPosition") of all vertices that the commands draw; empty when they draw none.
     // It is remembered until their bytes change. Where a program places them is the caller's concern.
     static Box FindBox(uint32_t mesh, const vCommandList& commands);
-    // Another one when the bytes of what the commands draw have changed.
-    static uint64_t FindTime(uint32_t mesh, const vCommandList& commands);
 
-    // A line, whose third corner is the first one again, or a triangle, whose front is seen where its corners
-    // go counter-clockwise.
-    struct Primitive {
-        std::array<std::array<float, 3>, 3> m_Corners;
-        size_t m_Command;  // its number
-        uint32_t m_Place;  // where its vertices or indices begin
-    };
-    // Visits what the commands draw, but not the parts of long lists whose boxes don't matter.
+    // As vDrawMesh::GetCorners has them.
+    using Corners = std::array<std::array<float, 3>, 3>;
+    // Visits the primitives that the commands draw, with their numbers.
     static void Visit(uint32_t mesh, const vCommandList& commands,
-                      const std::function<bool(const Box&)>& doesMatter,
-                      const std::function<void(const Primitive&)>& visit);
+                      const std::function<void(uint64_t, const Corners&)>& visit);
 
 private:
     // Whether it is indexed, count, first, base vertex, end vertex.
@@ -64,9 +57,7 @@ private:
     // None: it isn't a draw.
     static std::optional<Key> _GetKey(const vCommand& command);
     static Entry _Measure(uint32_t mesh, const vCommand& command);
-    // With the time of its measurement.
-    std::pair<Box, uint64_t> _FindBox(const Key& key, uint32_t handle, const vCommand& command);
-    static std::pair<Box, uint64_t> _FindBoxes(uint32_t handle, const vCommandList& commands);
+    Box _FindBox(const Key& key, uint32_t handle, const vCommand& command);
 
     const vRstMesh::Desc m_Desc;
     std::mutex m_Mutex;

@@ -62,6 +62,8 @@ public:
         uint32_t m_Mesh = 0;
         // Its draw commands run in order; null: none.
         const vCommandList* m_Commands = nullptr;
+        // The numbers of primitives that aren't drawn, in order; null: none.
+        std::shared_ptr<const std::vector<uint64_t>> m_LeftOut;
 
         vRasterizerState::Desc m_Rasterizer;
         vDepthStencilState::Desc m_DepthStencil;

@@ -2,48 +2,60 @@
 #include <Anvil/vCommandList.h>
 #include <Kiln/vPlaneInMesh.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
+#include <tuple>
 #include <utility>
 #include <vector>
 
-// Takes edges away whose faces a section takes away. In the section's plane they would hang in the air. A
-// view keeps one, which remembers what is left of a draw while its planes stay. Thread that draws only.
+// Finds the edges whose faces a section takes away. In the section's plane they would hang in the air. A view
+// keeps one, which remembers what it has found while the planes stay. Thread that draws only.
 class vCutEdges {
 public:
-    struct Faces {
-        bool operator==(const Faces&) const = default;
+    struct Draw {
+        bool operator==(const Draw&) const = default;
 
         uint32_t m_Mesh;
         const vCommandList* m_Commands;
-        uint64_t m_Time;   // as vGraphicsMesh has it
-        bool m_AreClosed;  // around a solid: in the plane they stay only when it lies before that
+        uint64_t m_Version;       // as its box has it
+        bool m_IsClosed = false;  // faces around a solid: in a plane they stay only when it lies before that
     };
-    using FindFaces = std::function<std::vector<Faces>()>;
+    using FindFaces = std::function<std::vector<Draw>()>;
+    using Numbers = std::shared_ptr<const std::vector<uint64_t>>;
 
-    // What is left of lines in that box, which some planes touch; null: all. The faces are those of the same
-    // part, and only looked for when lines lie in a plane. Lines without any stay.
-    std::shared_ptr<const vCommandList> Cut(uint32_t lines, const vCommandList& commands,
-                                            const vGraphicsMesh::Box& box,
-                                            const std::vector<vPlaneInMesh>& planes,
-                                            const FindFaces& findFaces);
+    // Those of a part's edges, which some planes touch, as vSoftwareDevice::Draw leaves them out. The part's
+    // faces are only looked for when edges lie in a plane. Edges without any stay. matrix: the number of the
+    // one that places them
+    Numbers FindGone(uint32_t matrix, const Draw& edges, const std::vector<vPlaneInMesh>& planes,
+                     const FindFaces& findFaces);
 
     // Forgets draws that haven't been seen for long.
     void BeginPass();
 
 private:
+    using Point = vPlaneInMesh::Point;
+
+    // A plane's number, and the lesser end first. Both ends are the same where only a dot is left in the
+    // plane.
+    using Place = std::tuple<size_t, Point, Point>;
+
     struct Known {
         uint64_t m_LastPass = 0;  // that drew it
-        uint64_t m_Time = 0;
         std::vector<vPlaneInMesh> m_Planes;
-        double m_Tolerance = 0;
-        bool m_HasEdges = false;  // in the planes
-        std::vector<Faces> m_Faces;
-        std::shared_ptr<const vCommandList> m_Left;
+        std::vector<std::pair<uint64_t, Place>> m_InPlanes;  // edges with their numbers
+        std::vector<Draw> m_Faces;
+        Numbers m_Gone;
     };
 
-    std::map<std::pair<uint32_t, const vCommandList*>, Known> m_Known;
+    static Place _GetPlace(size_t plane, const Point& a, const Point& b) {
+        return {plane, std::min(a, b), std::max(a, b)};
+    }
+    static void _FindEdges(const Draw& edges, Known& known);
+    static void _FindGone(Known& known);
+
+    std::map<std::pair<uint64_t, uint64_t>, Known> m_Known;  // by matrix and version
     uint64_t m_Pass = 0;
 };

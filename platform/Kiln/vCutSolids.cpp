@@ -1,5 +1,6 @@
 #include "Kiln/vCutSolids.h"
 
+#include <Anvil/vGraphicsCore.h>
 #include <Anvil/vGraphicsMesh.h>
 
 #include <algorithm>
@@ -39,6 +40,12 @@ void SetBrightness(vCutSolids::Planes planes, std::vector<vSectionInView::Plane>
     }
 }
 
+bool IsOfLines(const vCutSolids::Draw& draw) {
+    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(draw.m_Mesh);
+    return mesh != nullptr && mesh->m_Topology >= vGeometryTopology::LineList &&
+           mesh->m_Topology <= vGeometryTopology::LineLoop;
+}
+
 }  // namespace
 
 vCutSolids::vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
@@ -69,15 +76,14 @@ bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues&
     bool hasEntry = false;
     std::vector<vPlaneInMesh> touching;
     for (size_t i = 0; i < planes.size(); ++i) {
-        const vPlaneInMesh plane(planes[i], place.m_WorldView);
-        const vPlaneInMesh::Reach reach = plane.GetReach(box);
+        const vPlaneInMesh plane(planes[i], place.m_WorldView, box);
+        const double tolerance = plane.GetTolerance();
         const bool isEntry = section.IsEntry(i);
-        const bool isBefore = reach.m_Least > -reach.m_Tolerance / 2;
-        const bool isBehind = reach.m_Greatest < reach.m_Tolerance / 2;
+        const bool isBefore = plane.GetLeast() > -tolerance / 2;
+        const bool isBehind = plane.GetGreatest() < tolerance / 2;
         // What lies in a plane stays, unless it is the face of a solid whose other faces lie behind the
         // plane.
-        const auto shift =
-            static_cast<float>(isEntry || !place.m_Solid ? reach.m_Tolerance : -reach.m_Tolerance);
+        const auto shift = static_cast<float>(isEntry || !place.m_IsClosed ? tolerance : -tolerance);
         values.m_PlaneShifts[i] = isBefore && !isBehind ? vClippingPlanes::kFarBack : shift;
         if (!isBefore || isBehind) {
             touching.push_back(plane);
@@ -89,15 +95,13 @@ bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues&
             hasEntry = true;
         }
     }
-    if (sides.m_Behind == 0 && !touching.empty() && !draw.HasFaces()) {
-        if (auto commands = m_Edges.Cut(draw.m_Mesh, *draw.m_Commands, box, touching, place.m_FindFaces)) {
-            draw.m_Commands = commands.get();
-            draw.m_Constants = std::shared_ptr<const void>(std::move(commands), draw.m_Constants.get());
-        }
+    if (sides.m_Behind == 0 && !touching.empty() && IsOfLines(draw)) {
+        draw.m_LeftOut = m_Edges.FindGone(place.m_Matrix, {draw.m_Mesh, draw.m_Commands, box.m_Version},
+                                          touching, place.m_FindFaces);
     }
-    if (place.m_Solid && hasEntry) {
-        const bool reachesEye = vPlaneInMesh(m_NearPlane, place.m_WorldView).GetReach(box).m_Least < 0;
-        m_Entries.push_back({*place.m_Solid, draw, planes, &section, entryShifts, sides, reachesEye,
+    if (place.m_IsClosed && hasEntry) {
+        const bool reachesEye = vPlaneInMesh(m_NearPlane, place.m_WorldView, box).GetLeast() < 0;
+        m_Entries.push_back({place.m_Part, draw, planes, &section, entryShifts, sides, reachesEye,
                              GetExtent(place.m_World, box)});
     }
     return sides.m_Behind == 0;

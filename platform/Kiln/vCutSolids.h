@@ -24,7 +24,9 @@ public:
 
     // What the section must know of a draw.
     struct Place {
-        std::optional<uint64_t> m_Solid;  // of a closed part: the same for all its draws
+        uint64_t m_Part;    // the same for all its draws
+        bool m_IsClosed;    // it shows faces of a solid
+        uint32_t m_Matrix;  // the render matrix
         const Matrix& m_World;
         const Matrix& m_WorldView;
         const vCutEdges::FindFaces& m_FindFaces;  // of the part that the draw belongs to
@@ -34,9 +36,8 @@ public:
     vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
                const Matrix& projection, vCutEdges& edges);
 
-    // Tells the draw's values which of the planes cut it, and takes edges out of it that have lost their
-    // faces. False: they leave nothing of it. The planes are in
-    // the camera's space, and stay until the draws have run.
+    // Tells the draw's values which of the planes cut it, and leaves out edges that lose their faces. False:
+    // they leave nothing of it. The planes are in the camera's space, and stay until the draws have run.
     bool Cut(const Place& place, Planes planes, Draw& draw, vDrawValues& values);
     // Appends what shows the parts' inside, and forgets the parts. The draws use this object.
     void Close(std::vector<Draw>& draws);

@@ -178,6 +178,11 @@ vEffect::States GetStates(const vPassProgram::Step& step) {
     return {{}, step.m_Rasterizer, step.m_DepthStencil, step.m_Blend};
 }
 
+uint64_t GetPart(const vPacket& packet) {
+    constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
+    return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
+}
+
 // The same for all that is drawn between the vertices of one mesh.
 uint64_t GetVertices(const vPacket& packet) {
     constexpr uint64_t kMark = uint64_t{1} << 63;  // of no part
@@ -192,6 +197,12 @@ uint64_t GetVertices(const vPacket& packet) {
     const vCommandData_VertexBuffer& buffer = mesh->m_VertexBuffers[0];
     const uint64_t place = (buffer.m_Buffer * kFactor ^ buffer.m_Offset) * kFactor;
     return kMark | (place ^ (draw != nullptr ? draw->m_EndVertex : 0));
+}
+
+// Whether the draw shows faces of a solid.
+bool IsClosed(const vMaterialProgram::Surface& surface, const vSoftwareDevice::Draw& draw) {
+    const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
+    return draw.HasFaces() && (surface.m_IsCapped || culled == vRasterizerState::eCullBack);
 }
 
 }  // namespace
@@ -432,8 +443,8 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
     if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
         const vCutEdges::FindFaces findFaces = [&] { return _FindFaces(*packet); };
-        const vCutSolids::Place place = {_FindSolid(*surface, *packet, draw), worldMatrix, worldView,
-                                         findFaces};
+        const vCutSolids::Place place = {
+            GetPart(*packet), IsClosed(*surface, draw), packet->m_Matrix, worldMatrix, worldView, findFaces};
         if (!_GetCutSolids().Cut(place, surface->m_ClippingPlanes, draw, values)) {
             return;
         }
@@ -441,60 +452,58 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     m_Memory->m_Draws.push_back(std::move(draw));
 }
 
-std::optional<uint64_t> vPassDrawing::_FindSolid(const vMaterialProgram::Surface& surface,
-                                                 const vPacket& packet, const Device::Draw& draw) {
-    const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
-    if (!draw.HasFaces() || (!surface.m_IsCapped && culled != vRasterizerState::eCullBack)) {
-        return std::nullopt;
-    }
-    return _GetPart(packet);
-}
-
-uint64_t vPassDrawing::_GetPart(const vPacket& packet) {
-    constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
-    return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
-}
-
 void vPassDrawing::_ListFaces() {
     m_Faces.emplace();
+    // Once for all instances and passes.
+    const auto add = [&](uint64_t key, const PassPacket& added) {
+        std::vector<PassPacket>& faces = (*m_Faces)[key];
+        const bool isKnown = std::ranges::any_of(faces, [&](const PassPacket& other) {
+            return other.m_Packet->m_Mesh == added.m_Packet->m_Mesh &&
+                   other.m_Packet->m_DrawCommand == added.m_Packet->m_DrawCommand;
+        });
+        if (!isKnown) {
+            faces.push_back(added);
+        }
+    };
     for (size_t pass = 0; pass < m_Context.m_Passes.size(); ++pass) {
         const vDisplayList* const list = m_Context.m_Passes[pass].m_DisplayList;
         for (uint32_t i = 0; list != nullptr && i < list->GetPacketCount(); ++i) {
             const vPacket& packet = list->GetPacket(i);
             const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
             if (mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology)) {
-                m_Faces->emplace(_GetPart(packet), PassPacket{pass, &packet});
-                m_Faces->emplace(GetVertices(packet), PassPacket{pass, &packet});
+                add(GetPart(packet), {pass, &packet});
+                add(GetVertices(packet), {pass, &packet});
             }
         }
     }
 }
 
-std::vector<vCutEdges::Faces> vPassDrawing::_FindFaces(const vPacket& edges) {
+std::vector<vCutEdges::Draw> vPassDrawing::_FindFaces(const vPacket& edges) {
     if (!m_Faces) {
         _ListFaces();
     }
-    std::vector<vCutEdges::Faces> all;
-    const auto add = [&](const PassPacket& faces) {
-        const vPacket& packet = *faces.m_Packet;
-        Device::Draw draw = MakeDraw();
-        draw.m_Mesh = packet.m_Mesh;
-        draw.m_Commands = vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
-        const bool isKnown = std::ranges::any_of(all, [&](const vCutEdges::Faces& other) {
-            return other.m_Mesh == draw.m_Mesh && other.m_Commands == draw.m_Commands;
-        });
+    auto found = m_Faces->find(GetPart(edges));
+    if (found == m_Faces->end()) {
+        found = m_Faces->find(GetVertices(edges));
+    }
+    std::vector<vCutEdges::Draw> all;
+    if (found == m_Faces->end()) {
+        return all;
+    }
+    for (const PassPacket& face : found->second) {
+        const vPacket& packet = *face.m_Packet;
+        const vCommandList* const commands =
+            vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
         const Material& material = _GetMaterial(*packet.m_Material);
-        if (isKnown || draw.m_Commands == nullptr || material.m_Program == nullptr) {
-            return;
+        if (commands != nullptr && material.m_Program != nullptr) {
+            Device::Draw draw = MakeDraw();
+            draw.m_Mesh = packet.m_Mesh;
+            _SetStates(packet, material, GetStates(m_Context.GetProgram()->m_Steps[face.m_Pass]), draw);
+            const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
+            all.push_back({packet.m_Mesh, commands,
+                           vGraphicsMesh::FindBox(packet.m_Mesh, *commands).m_Version,
+                           surface && IsClosed(*surface, draw)});
         }
-        _SetStates(packet, material, GetStates(m_Context.GetProgram()->m_Steps[faces.m_Pass]), draw);
-        const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
-        all.push_back({draw.m_Mesh, draw.m_Commands, vGraphicsMesh::FindTime(draw.m_Mesh, *draw.m_Commands),
-                       surface && _FindSolid(*surface, packet, draw)});
-    };
-    for (const uint64_t key : {_GetPart(edges), GetVertices(edges)}) {
-        const auto [first, end] = m_Faces->equal_range(key);
-        std::for_each(first, end, [&](const auto& place) { add(place.second); });
     }
     return all;
 }

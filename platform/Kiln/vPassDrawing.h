@@ -55,12 +55,8 @@ private:
     void _RunAction(uint32_t action);
     void _AddDraw(const Material& material, const double* world, Device::Draw draw,
                   const vPacket* packet = nullptr);
-    // The closed part that the draw belongs to, if it does.
-    static std::optional<uint64_t> _FindSolid(const vMaterialProgram::Surface& surface, const vPacket& packet,
-                                              const Device::Draw& draw);
-    static uint64_t _GetPart(const vPacket& packet);
     // Of the same part, whichever pass draws them.
-    std::vector<vCutEdges::Faces> _FindFaces(const vPacket& edges);
+    std::vector<vCutEdges::Draw> _FindFaces(const vPacket& edges);
     void _ListFaces();
     vCutSolids& _GetCutSolids();
     vDrawViewport _GetViewport() const;
@@ -94,5 +90,5 @@ private:
     std::unordered_map<const vMaterial*, Material> m_Materials;
     // Of all passes, by their part and by their vertices, as the volatile path has the edges of a part as
     // another one. None until some are looked for.
-    std::optional<std::unordered_multimap<uint64_t, PassPacket>> m_Faces;
+    std::optional<std::unordered_map<uint64_t, std::vector<PassPacket>>> m_Faces;
 };

@@ -3,45 +3,41 @@
 #include <algorithm>
 #include <cmath>
 
-vPlaneInMesh::vPlaneInMesh(const vProgramMath::Float4& plane, const vCamera::Matrix& worldView)
-    : m_Distance(plane[3]), m_DistanceSize(std::abs(plane[3])) {
+vPlaneInMesh::vPlaneInMesh(const vProgramMath::Float4& plane, const vCamera::Matrix& worldView,
+                           const vGraphicsMesh::Box& box)
+    : m_Distance(plane[3]) {
+    constexpr double kRounding = 1.0 / (1 << 20);  // as a part of the numbers
+    double size = std::abs(plane[3]);
     for (int row = 0; row < 3; ++row) {
         m_Distance += plane[row] * worldView[12 + row];
-        m_DistanceSize += std::abs(plane[row] * worldView[12 + row]);
+        size += std::abs(plane[row] * worldView[12 + row]);
     }
-    for (int axis = 0; axis < 3; ++axis) {
-        for (int row = 0; row < 3; ++row) {
-            m_Normal[axis] += plane[row] * worldView[4 * axis + row];
-            m_NormalSize[axis] += std::abs(plane[row] * worldView[4 * axis + row]);
-        }
-    }
-}
-
-vPlaneInMesh::Reach vPlaneInMesh::GetReach(const vGraphicsMesh::Box& box) const {
-    // What rounding may add up to, as a part of the numbers
-    constexpr double kRounding = 1.0 / (1 << 20);
     double center = m_Distance;
     double half = 0;
-    double size = m_DistanceSize;
     for (int axis = 0; axis < 3; ++axis) {
-        center += m_Normal[axis] * (double{box.m_Least[axis]} + box.m_Greatest[axis]) / 2;
-        half += std::abs(m_Normal[axis]) * (double{box.m_Greatest[axis]} - box.m_Least[axis]) / 2;
-        size += m_NormalSize[axis] * std::max(std::abs(box.m_Least[axis]), std::abs(box.m_Greatest[axis]));
+        const double least = box.m_Least[axis];
+        const double greatest = box.m_Greatest[axis];
+        m_Farthest[axis] = std::max(std::abs(least), std::abs(greatest));
+        for (int row = 0; row < 3; ++row) {
+            m_Normal[axis] += plane[row] * worldView[4 * axis + row];
+            size += std::abs(plane[row] * worldView[4 * axis + row]) * m_Farthest[axis];
+        }
+        center += m_Normal[axis] * (least + greatest) / 2;
+        half += std::abs(m_Normal[axis]) * (greatest - least) / 2;
     }
-    return {center - half, center + half, kRounding * size};
+    m_Least = center - half;
+    m_Greatest = center + half;
+    m_Tolerance = kRounding * size;
 }
 
-bool vPlaneInMesh::IsSame(const vPlaneInMesh& other, const vGraphicsMesh::Box& box, double tolerance) const {
-    double difference = std::abs(m_Distance - other.m_Distance);
-    for (size_t i = 0; i < m_Normal.size(); ++i) {
-        difference += std::abs(m_Normal[i] - other.m_Normal[i]) *
-                      std::max(std::abs(box.m_Least[i]), std::abs(box.m_Greatest[i]));
-    }
-    return difference <= tolerance;
+vPlaneInMesh::Side vPlaneInMesh::GetSide(const Point& point) const {
+    const double distance =
+        m_Distance + m_Normal[0] * point[0] + m_Normal[1] * point[1] + m_Normal[2] * point[2];
+    return distance > m_Tolerance ? Side::Before : distance < -m_Tolerance ? Side::Behind : Side::In;
 }
 
-bool vPlaneInMesh::IsSeenFromBehind(const std::array<Point, 3>& corners) const {
-    const auto& [a, b, c] = corners;
+bool vPlaneInMesh::IsSeenFromBehind(const vGraphicsMesh::Corners& triangle) const {
+    const auto& [a, b, c] = triangle;
     double cosine = 0;
     for (size_t i = 0; i < 3; ++i) {
         const size_t j = (i + 1) % 3;
@@ -50,4 +46,14 @@ bool vPlaneInMesh::IsSeenFromBehind(const std::array<Point, 3>& corners) const {
                                  (double{b[k]} - a[k]) * (double{c[j]} - a[j]));
     }
     return cosine < 0;
+}
+
+bool vPlaneInMesh::IsSame(const vPlaneInMesh& other) const {
+    double difference = std::abs(m_Distance - other.m_Distance);
+    for (size_t i = 0; i < m_Normal.size(); ++i) {
+        difference += std::abs(m_Normal[i] - other.m_Normal[i]) * m_Farthest[i];
+    }
+    // Seen from another distance, more or less lies in the plane.
+    return difference <= m_Tolerance && m_Tolerance < 2 * other.m_Tolerance &&
+           other.m_Tolerance < 2 * m_Tolerance;
 }

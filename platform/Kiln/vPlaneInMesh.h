@@ -5,33 +5,32 @@
 
 #include <array>
 
-// A plane of the camera's space as a mesh has it, whose matrix leads into that space.
+// A plane of the camera's space as a mesh has it, whose matrix leads into that space, and how the mesh's box
+// lies to it.
 class vPlaneInMesh {
 public:
     using Point = std::array<float, 3>;
+    enum class Side { Behind, In, Before };
 
-    // How far a box lies before the plane.
-    struct Reach {
-        double m_Least;
-        double m_Greatest;
-        double m_Tolerance;  // of the way that single-precision numbers take to a texel's distance
-    };
+    vPlaneInMesh(const vProgramMath::Float4& plane, const vCamera::Matrix& worldView,
+                 const vGraphicsMesh::Box& box);
 
-    vPlaneInMesh(const vProgramMath::Float4& plane, const vCamera::Matrix& worldView);
-
-    Reach GetReach(const vGraphicsMesh::Box& box) const;
-    double GetDistance(const Point& point) const {
-        return m_Distance + m_Normal[0] * point[0] + m_Normal[1] * point[1] + m_Normal[2] * point[2];
-    }
-    // Whether both are one for what lies in the box.
-    bool IsSame(const vPlaneInMesh& other, const vGraphicsMesh::Box& box, double tolerance) const;
+    // How far before the plane the box begins and ends.
+    double GetLeast() const { return m_Least; }
+    double GetGreatest() const { return m_Greatest; }
+    // What single-precision numbers on the way to a texel's distance may add up to.
+    double GetTolerance() const { return m_Tolerance; }
+    Side GetSide(const Point& point) const;
     // Whether the front of a triangle in the plane looks to what lies behind that.
-    bool IsSeenFromBehind(const std::array<Point, 3>& corners) const;
+    bool IsSeenFromBehind(const vGraphicsMesh::Corners& triangle) const;
+    // Whether both have the same side for what lies in the box.
+    bool IsSame(const vPlaneInMesh& other) const;
 
 private:
     std::array<double, 3> m_Normal = {};
     double m_Distance;
-    // What they are the sums of, without signs
-    std::array<double, 3> m_NormalSize = {};
-    double m_DistanceSize;
+    std::array<double, 3> m_Farthest;  // that the box comes from 0, along each axis
+    double m_Least;
+    double m_Greatest;
+    double m_Tolerance;
 };

@@ -75,10 +75,10 @@ TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
     struct Case {
         float m_Up;  // to what stays
         Faces m_Faces;
-        std::set<uint32_t> m_Gone;
+        std::set<uint64_t> m_Gone;
     };
-    const std::set<uint32_t> upright = {3, 4};  // from below the tread up to it
-    const std::set<uint32_t> riser = {9, 10};
+    const std::set<uint64_t> upright = {3, 4};  // from below the tread up to it
+    const std::set<uint64_t> riser = {9, 10};
     const Case cases[] = {{1, Faces::Closed, {3, 4, 6, 7, 8}},
                           {1, Faces::Open, upright},
                           {1, Faces::None, upright},
@@ -90,27 +90,21 @@ TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
     }
     const uint32_t faces = MakeMesh(vGeometryTopology::TriangleList, m_Triangles);
     const vCommandList drawFaces = MakeCommands(m_Triangles.size());
-    for (const auto& [topology, indices, step] :
-         {std::tuple(vGeometryTopology::LineList, m_Edges, 2u), {vGeometryTopology::LineStrip, strips, 3u}}) {
+    for (const auto& [topology, indices] :
+         {std::pair(vGeometryTopology::LineList, m_Edges), {vGeometryTopology::LineStrip, strips}}) {
         const uint32_t lines = MakeMesh(topology, indices);
         const vCommandList drawLines = MakeCommands(indices.size());
+        const vGraphicsMesh::Box box = vGraphicsMesh::FindBox(lines, drawLines);
         for (const Case& c : cases) {
-            const std::vector planes = {vPlaneInMesh({0, 0, c.m_Up, -c.m_Up}, vCamera::Matrix())};
-            const auto left =
-                edges.Cut(lines, drawLines, vGraphicsMesh::FindBox(lines, drawLines), planes, [&] {
-                    return c.m_Faces == Faces::None ? std::vector<vCutEdges::Faces>()
-                                                    : std::vector<vCutEdges::Faces>{
-                                                          {faces, &drawFaces, 0, c.m_Faces == Faces::Closed}};
-                });
-            ASSERT_NE(left, nullptr);
-            std::set<uint32_t> gone;
-            for (uint32_t i = 0; i < m_Edges.size() / 2; ++i) {
-                gone.insert(i);
-            }
-            vGraphicsMesh::Visit(
-                lines, *left, [](const auto&) { return true; },
-                [&](const auto& line) { gone.erase(line.m_Place / step); });
-            EXPECT_EQ(gone, c.m_Gone) << topology << " " << c.m_Up << " " << static_cast<int>(c.m_Faces);
+            const std::vector planes = {vPlaneInMesh({0, 0, c.m_Up, -c.m_Up}, vCamera::Matrix(), box)};
+            const auto gone = edges.FindGone(0, {lines, &drawLines, box.m_Version}, planes, [&] {
+                return c.m_Faces == Faces::None
+                           ? std::vector<vCutEdges::Draw>()
+                           : std::vector<vCutEdges::Draw>{{faces, &drawFaces, 0, c.m_Faces == Faces::Closed}};
+            });
+            ASSERT_NE(gone, nullptr);
+            EXPECT_EQ(std::set(gone->begin(), gone->end()), c.m_Gone)
+                << topology << " " << c.m_Up << " " << static_cast<int>(c.m_Faces);
         }
     }
 }
