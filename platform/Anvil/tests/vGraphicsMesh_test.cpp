@@ -56,8 +56,15 @@ TEST(vGraphicsMesh, BoxesFollowEveryChangeOfWhatIsDrawn) {
     const vGraphicsMesh::Box nothing;
 
     expect({1, 2, 3}, {4, 5, 6});
+    const auto getVersion = [&](const vCommandList& drawn) {
+        return vGraphicsMesh::FindBox(mesh, drawn).m_Version;
+    };
+    const uint64_t version = getVersion(commands);
+    EXPECT_EQ(getVersion(commands), version);
+    EXPECT_NE(getVersion(shorter), version);
     EXPECT_TRUE(Update(vertexBuffer, Float3{5, 5, 5}.data(), 2 * sizeof(Float3), sizeof(Float3)));
     expect({1, 5, 3}, {5, 5, 5});
+    EXPECT_NE(getVersion(commands), version);
     EXPECT_TRUE(Update(desc.m_IndexBuffer, &indices[3], 2 * sizeof(uint16_t), sizeof(uint16_t)));
     expect({1, 5, 3}, {1, 5, 3});  // the other one isn't finite
     EXPECT_TRUE(vTextureOperations::ClearBuffer(vertexBuffer, sizeof(Float3), sizeof(Float3), 0));
