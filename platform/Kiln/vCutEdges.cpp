@@ -68,7 +68,7 @@ void vCutEdges::_FindGone(Known& known) {
 }
 
 void vCutEdges::BeginPass() {
-    constexpr uint64_t kLongest = 100;  // that a draw is remembered without being drawn, in passes
+    constexpr uint64_t kLongest = 16;  // that a draw is remembered without being drawn, in passes
     if (++m_Pass % kLongest == 0) {
         std::erase_if(m_Known,
                       [&](const auto& known) { return known.second.m_LastPass + kLongest < m_Pass; });

@@ -199,6 +199,27 @@ uint64_t GetVertices(const vPacket& packet) {
     return kMark | (place ^ (draw != nullptr ? draw->m_EndVertex : 0));
 }
 
+// Also where each instance has a mesh of its own, as on the volatile path.
+bool DrawTheSame(const vPacket& a, const vPacket& b) {
+    const auto getIndices = [](const vPacket& packet) {
+        const vRstMesh::Desc& mesh = *vGraphicsCore::GetMeshDesc(packet.m_Mesh);
+        const vCommandList* const commands =
+            vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
+        const auto* const draw =
+            commands != nullptr && commands->GetCommands().size() == 1
+                ? std::get_if<vDrawIndexedCommand>(&commands->GetCommands().front().m_Values)
+                : nullptr;
+        const vDrawIndexedCommand range = draw != nullptr ? *draw : vDrawIndexedCommand();
+        return std::tuple(range.m_Count, range.m_FirstIndex, range.m_BaseVertex, mesh.m_IndexBuffer,
+                          mesh.m_IndexOffset, mesh.m_StoredIndices.m_Buffer, mesh.m_Topology);
+    };
+    if (a.m_Mesh == b.m_Mesh && a.m_DrawCommand == b.m_DrawCommand) {
+        return true;
+    }
+    const auto indices = getIndices(a);
+    return std::get<0>(indices) != 0 && indices == getIndices(b) && GetVertices(a) == GetVertices(b);
+}
+
 // Whether the draw shows faces of a solid.
 bool IsClosed(const vMaterialProgram::Surface& surface, const vSoftwareDevice::Draw& draw) {
     const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
@@ -457,10 +478,8 @@ void vPassDrawing::_ListFaces() {
     // Once for all instances and passes.
     const auto add = [&](uint64_t key, const PassPacket& added) {
         std::vector<PassPacket>& faces = (*m_Faces)[key];
-        const bool isKnown = std::ranges::any_of(faces, [&](const PassPacket& other) {
-            return other.m_Packet->m_Mesh == added.m_Packet->m_Mesh &&
-                   other.m_Packet->m_DrawCommand == added.m_Packet->m_DrawCommand;
-        });
+        const bool isKnown = std::ranges::any_of(
+            faces, [&](const PassPacket& other) { return DrawTheSame(*other.m_Packet, *added.m_Packet); });
         if (!isKnown) {
             faces.push_back(added);
         }
