@@ -70,8 +70,8 @@ void vSortedTexels::Write(const vSurfaceTexels& surfaces, Texels& room) {
 size_t vSortedTexels::_WriteFarthest(std::span<uint32_t> texels, const vSurfaceTexels& surfaces,
                                      Texels& room) const {
     size_t left = 0;
-    const vDrawState* state = nullptr;  // that `depths` belong to
-    vDrawDepths depths;
+    const vDrawState* state = nullptr;    // that `depths` belong to
+    vDrawDepths depths;                   // a copy, which most glass does without
     const vDrawColors* colors = nullptr;  // of those in the group
     const auto writeColors = [&] {
         if (room.m_Count > 0) {
@@ -86,16 +86,17 @@ size_t vSortedTexels::_WriteFarthest(std::span<uint32_t> texels, const vSurfaceT
         if (texel.m_Next != kNone) {
             texels[left++] = texel.m_Next;
         }
-        if (texel.m_State != state) {
+        const vDrawDepths& ofDraw = texel.m_State->m_Depths;
+        if (texel.m_State != state && (ofDraw.IsTestedLast() || ofDraw.WritesDepth())) {
             state = texel.m_State;
-            depths = vDrawDepths(state->m_Depths, surfaces);
+            depths = vDrawDepths(ofDraw, surfaces);
         }
-        if (depths.IsTestedLast() &&
+        if (ofDraw.IsTestedLast() &&
             !depths.Test(x, y, texel.m_IsFrontFace != 0, {texel.m_Depth, texel.m_Place, 0, 0, 0, {}},
                          2 * double{texel.m_Tolerance})) {
             continue;
         }
-        if (depths.WritesDepth()) {
+        if (ofDraw.WritesDepth()) {
             depths.WriteDepth(x, y, texel.m_Depth, texel.m_Place, {});
         }
         if (const vDrawColors* const own = &texel.m_State->m_Colors; own != colors) {
