@@ -35,7 +35,7 @@ uint8_t ChangeStencil(uint32_t operation, uint8_t stored, uint8_t reference) {
 
 vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
                          bool areTexelsMoved)
-    : m_Depth(targets.m_DepthStencil), m_Surfaces(targets.m_Surfaces), m_DepthStencil(depthStencil) {
+    : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
     const bool hasFloats = m_Depth.m_Format == Format::D32F || m_Depth.m_Format == Format::D32F_S8;
     m_StoredStep = hasFloats ? 0 : GetDepthStep(1);
     m_ClearedDepth = _ToCode(1);

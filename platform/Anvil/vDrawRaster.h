@@ -63,8 +63,9 @@ private:
     void _AddRow(int32_t x, int32_t y, int32_t count, const Shares& first);
     void _PlaceRow(const Row& row, Group& group, uint32_t begin, uint32_t end) const;
     void _AddTexel(int32_t x, int32_t y, const vDrawDepths::Depth& depth, float second);
-    // Of a face, which may be pushed back or pulled forward. stored: as the texture gets it
+    // Of the primitive, which may be pulled forward. stored: as the texture gets it
     vDrawDepths::Depth _GetDepth(double place, float stored, float acrossX = 0, float acrossY = 0) const;
+    // place: where it lies, wherever its depth is pulled forward to
     bool _IsHidden(int32_t x, int32_t y, const vDrawDepths::Depth& depth, double place, float second,
                    float third) const;
     uint32_t _MakeRoom();  // for the next texel, and where it goes

@@ -4,8 +4,6 @@
 #include <algorithm>
 #include <limits>
 
-using Format = vTextureFormat;
-
 vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfaces) {
     constexpr int32_t kLargest = std::numeric_limits<int32_t>::max();
     m_Bounds = {0, 0, kLargest, kLargest};
@@ -42,7 +40,7 @@ vDrawTargets::Image vDrawTargets::_Find(const vSoftwareDevice::Target& target, b
     const auto texture = GetHandleTable<vGraphicsTexture>().Find(target.m_Texture);
     if (texture == nullptr || texture->GetData(target.m_Level, target.m_Layer) == nullptr ||
         !vTexelCodec::IsSupported(texture->GetDesc().m_Format) ||
-        Format::GetInfo(texture->GetDesc().m_Format).IsDepth() != isDepth) {
+        vTextureFormat::GetInfo(texture->GetDesc().m_Format).IsDepth() != isDepth) {
         m_IsComplete = false;
         return {};
     }
@@ -50,5 +48,5 @@ vDrawTargets::Image vDrawTargets::_Find(const vSoftwareDevice::Target& target, b
     const vTexelImage image = texture->GetImage(target.m_Level, target.m_Layer);
     m_Bounds.m_Right = static_cast<int32_t>(std::min<uint32_t>(m_Bounds.m_Right, image.m_Width));
     m_Bounds.m_Bottom = static_cast<int32_t>(std::min<uint32_t>(m_Bounds.m_Bottom, image.m_Height));
-    return {image.m_Format, image.m_Texels, image.m_Width, Format::GetInfo(image.m_Format).m_Bytes};
+    return {image.m_Format, image.m_Texels, image.m_Width, vTextureFormat::GetInfo(image.m_Format).m_Bytes};
 }

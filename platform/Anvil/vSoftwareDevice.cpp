@@ -1,7 +1,7 @@
 #include <Anvil/vDrawChunk.h>
-#include <Anvil/vDrawDepths.h>
 #include <Anvil/vDrawRaster.h>
 #include <Anvil/vDrawState.h>
+#include <Anvil/vDrawTargets.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vParallel.h>
 #include <Anvil/vSoftwareDevice.h>
@@ -30,9 +30,9 @@ public:
 
     void Add(const vDrawState& state) {
         // Edges and curves look at surfaces in other texels, which other threads draw.
-        const bool isEdge = state.LooksAround();
-        if (isEdge || state.m_Depths.IsSurface()) {
-            const bool isTurn = std::exchange(m_DrawsEdges, isEdge) == !isEdge;
+        const bool looksAround = state.LooksAround();
+        if (looksAround || state.m_Depths.IsSurface()) {
+            const bool isTurn = std::exchange(m_LooksAround, looksAround) == !looksAround;
             if (isTurn && m_Targets.m_Surfaces.m_First != nullptr) {
                 Finish();
             }
@@ -187,8 +187,8 @@ private:
     const vDrawTargets& m_Targets;
     Chunks m_Chunks;
     size_t m_Used = 0;
-    bool m_IsSorted = false;           // some of the draws
-    std::optional<bool> m_DrawsEdges;  // false: surfaces; none: neither yet
+    bool m_IsSorted = false;            // some of the draws
+    std::optional<bool> m_LooksAround;  // false: surfaces; none: neither yet
 };
 
 // Those of the draws, in `numbers` one for each. Neighbours that draw the same mesh share one: looked up by

@@ -20,7 +20,7 @@ public:
 
     // Those of the group that are drawn. tolerances: how far rounding may have moved each
     void Add(const vDrawState& state, const Texels& group, const Texels::Each<double>& tolerances);
-    // Writes all that wait, and forgets them. room: a group to work in, whatever it holds
+    // Writes all that wait, and forgets them. room: an empty group to work in
     void Write(const vSurfaceTexels& surfaces, Texels& room);
 
 private:
