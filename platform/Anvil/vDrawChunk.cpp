@@ -82,24 +82,21 @@ void vDrawChunk::_RunSection(const Section& section) {
         if (leftOut != nullptr && std::ranges::binary_search(*leftOut, section.m_Run->m_FirstPrimitive + i)) {
             continue;
         }
+        const auto [first, second, third] = vDrawMesh::GetCorners(topology, i);
         switch (topology) {
             case vGeometryTopology::Points:
-                _AddPoint(state, get(i));
+                _AddPoint(state, get(first));
                 break;
             case vGeometryTopology::LineList:
-                addLine(i, 2 * i, 2 * i + 1);
-                break;
             case vGeometryTopology::LineStrip:
             case vGeometryTopology::LineLoop:
-                addLine(i, i, i + 1 < section.m_Run->m_Count ? i + 1 : 0);
+                addLine(i, first, second % section.m_Run->m_Count);
                 break;
             case vGeometryTopology::TriangleList:
             case vGeometryTopology::TriangleStrip:
-            case vGeometryTopology::TriangleFan: {
-                const auto [first, second, third] = vDrawMesh::GetCorners(topology, i);
+            case vGeometryTopology::TriangleFan:
                 _AddTriangle(state, get(first), get(second), get(third));
                 break;
-            }
             default:
                 break;
         }

@@ -47,9 +47,11 @@ vDrawChunk::Neighbours vDrawChunk::_FindNeighbours(const Section& section, uint3
     const vGeometryTopology::Type topology = section.m_State->m_Mesh->GetTopology();
     const bool isList = topology == vGeometryTopology::LineList;
     const uint32_t count = section.m_Run->GetPrimitiveCount(topology);
-    const auto getBegin = [&](uint32_t i) { return _GetVertex(section, isList ? 2 * i : i); };
+    const auto getBegin = [&](uint32_t i) {
+        return _GetVertex(section, vDrawMesh::GetCorners(topology, i)[0]);
+    };
     const auto getEnd = [&](uint32_t i) {
-        return _GetVertex(section, isList ? 2 * i + 1 : (i + 1) % section.m_Run->m_Count);
+        return _GetVertex(section, vDrawMesh::GetCorners(topology, i)[1] % section.m_Run->m_Count);
     };
     const auto meet = [&](uint32_t i, uint32_t next) {
         const uint32_t end = getEnd(i);
