@@ -82,7 +82,7 @@ void vDrawChunk::_RunSection(const Section& section) {
         if (leftOut != nullptr && std::ranges::binary_search(*leftOut, section.m_Run->m_FirstPrimitive + i)) {
             continue;
         }
-        const auto [first, second, third] = vDrawMesh::GetCorners(topology, i);
+        const auto [first, second, third] = section.m_Run->GetCorners(topology, i);
         switch (topology) {
             case vGeometryTopology::Points:
                 _AddPoint(state, get(first));
@@ -90,7 +90,7 @@ void vDrawChunk::_RunSection(const Section& section) {
             case vGeometryTopology::LineList:
             case vGeometryTopology::LineStrip:
             case vGeometryTopology::LineLoop:
-                addLine(i, first, second % section.m_Run->m_Count);
+                addLine(i, first, second);
                 break;
             case vGeometryTopology::TriangleList:
             case vGeometryTopology::TriangleStrip:

@@ -48,10 +48,10 @@ vDrawChunk::Neighbours vDrawChunk::_FindNeighbours(const Section& section, uint3
     const bool isList = topology == vGeometryTopology::LineList;
     const uint32_t count = section.m_Run->GetPrimitiveCount(topology);
     const auto getBegin = [&](uint32_t i) {
-        return _GetVertex(section, vDrawMesh::GetCorners(topology, i)[0]);
+        return _GetVertex(section, section.m_Run->GetCorners(topology, i)[0]);
     };
     const auto getEnd = [&](uint32_t i) {
-        return _GetVertex(section, vDrawMesh::GetCorners(topology, i)[1] % section.m_Run->m_Count);
+        return _GetVertex(section, section.m_Run->GetCorners(topology, i)[1]);
     };
     const auto meet = [&](uint32_t i, uint32_t next) {
         const uint32_t end = getEnd(i);

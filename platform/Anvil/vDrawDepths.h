@@ -206,6 +206,7 @@ template <class GetTolerance>
     if (isBare && (isStrict || (IsPushedSurface() && !depth.m_Slopes.IsBare()))) {
         return !_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored);
     }
+    // What may lie on the surface is seen there.
     if (!IsSurface() || (m_Rule == Rule::BareSurface && !isBare)) {
         const bool isNear = m_Rule == Rule::NearSurface || m_Rule == Rule::BareSurface;
         const double behind = _GetDepthBehind(surface, depth, isNear ? kUsualSlopeBias : 0);
@@ -215,12 +216,12 @@ template <class GetTolerance>
         // The shapes of flat drawings, which have no offset, may lie closer behind each other.
         const double unseen = isBare ? 0 : vSurfaceTexel::GetUnseenWay(depth.m_Place, true);
         const double tolerance = getTolerance() + unseen;
-        const auto isBehind = [&](float slopeBias) {
-            return _GetDepthBehind(surface, depth, slopeBias) > tolerance;
-        };
         if (!(behind > tolerance)) {
             return false;
         }
+        const auto isBehind = [&](float slopeBias) {
+            return _GetDepthBehind(surface, depth, slopeBias) > tolerance;
+        };
         if (m_Rule == Rule::Edge) {
             return isBehind(kUsualSlopeBias) ||
                    !m_Surfaces.IsOnNext(x, y, depth.m_Place, depth.m_AcrossX, depth.m_AcrossY, tolerance);

@@ -25,24 +25,25 @@ public:
         uint64_t m_FirstPrimitive = 0;  // its number among those of all runs
 
         uint32_t GetPrimitiveCount(vGeometryTopology::Type topology) const;
-    };
 
-    // Where the corners of a primitive lie in its run: of a triangle counter-clockwise where its front is
-    // seen, of a line the last one twice. That of a loop ends at the run's first vertex.
-    static std::array<uint32_t, 3> GetCorners(vGeometryTopology::Type topology, uint32_t number) {
-        switch (topology) {
-            case vGeometryTopology::TriangleList:
-                return {3 * number, 3 * number + 1, 3 * number + 2};
-            case vGeometryTopology::TriangleStrip:
-                return {number + number % 2, number + 1 - number % 2, number + 2};
-            case vGeometryTopology::TriangleFan:
-                return {0, number + 1, number + 2};
-            case vGeometryTopology::LineList:
-                return {2 * number, 2 * number + 1, 2 * number + 1};
-            default:
-                return {number, number + 1, number + 1};
+        // Where the corners of a primitive lie in the run: of a triangle counter-clockwise where its front is
+        // seen, of a line the last one twice.
+        std::array<uint32_t, 3> GetCorners(vGeometryTopology::Type topology, uint32_t number) const {
+            const uint32_t next = number + 1 < m_Count ? number + 1 : 0;  // loops end where they begin
+            switch (topology) {
+                case vGeometryTopology::TriangleList:
+                    return {3 * number, 3 * number + 1, 3 * number + 2};
+                case vGeometryTopology::TriangleStrip:
+                    return {number + number % 2, number + 1 - number % 2, number + 2};
+                case vGeometryTopology::TriangleFan:
+                    return {0, number + 1, number + 2};
+                case vGeometryTopology::LineList:
+                    return {2 * number, 2 * number + 1, 2 * number + 1};
+                default:
+                    return {number, next, next};
+            }
         }
-    }
+    };
 
     static constexpr uint32_t kNoVertex = 0xFFFFFFFF;
     static constexpr uint32_t kMaxAttributes = 32;  // that a program may name

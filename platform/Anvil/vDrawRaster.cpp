@@ -428,8 +428,7 @@ void vDrawRaster::_DrawLine() {
     const int32_t endSide = isSteep ? m_Texels.m_Right : m_Texels.m_Bottom;
     const bool isWide = m_Primitive->m_Kind == vDrawChunk::Kind::WideLine;
     const int32_t width = isWide ? line.GetWidthOfStep(m_State->m_LineWidth) : m_State->m_LineWidth;
-    const int32_t samples = m_State->m_Samples;
-    const int32_t square = line.GetSquare(samples);
+    const int32_t square = line.GetSquare(m_State->m_Samples);
     const double toSquares = 1.0 / square;
     const double toFirst = (width / square - 1) / 2.0;
     const vDrawLineEnds ends(m_Primitive->m_Ends, line);
@@ -441,16 +440,8 @@ void vDrawRaster::_DrawLine() {
     for (int32_t i = firstStep; i < endStep; ++i) {
         // Below 0, or above 1, where an end of the line lies in the texel.
         const double share = (static_cast<double>(i) * kTexel + kTexel / 2 - start) / length;
-        if (m_State->m_StippleFactor != 0) {
-            // Half a subpixel further than the pixel's middle, which may lie between two steps of the
-            // pattern.
-            constexpr double kAside = 0.5 / kTexel;
-            const double middle = (i - i % samples) * double{kTexel} + samples * kTexel / 2;
-            const double way = (middle - start) / length * std::fabs(length / kTexel) + kAside;
-            const auto place = static_cast<uint64_t>(std::max(0.0, m_Primitive->m_Ends[0] + way) / samples);
-            if ((m_State->m_StipplePattern >> (place / m_State->m_StippleFactor % 16) & 1) == 0) {
-                continue;
-            }
+        if (m_State->m_StippleFactor != 0 && _IsInGap(i, start, length)) {
+            continue;
         }
         const double center = line.GetSide(i);
         // Where the line's depth is taken
@@ -476,6 +467,16 @@ void vDrawRaster::_DrawLine() {
             _AddTexel(column, row, depth, static_cast<float>(limited));
         }
     }
+}
+
+bool vDrawRaster::_IsInGap(int32_t step, double start, double length) const {
+    // Half a subpixel further than the pixel's middle, which may lie between two steps of the pattern.
+    constexpr double kAside = 0.5 / kTexel;
+    const int32_t samples = m_State->m_Samples;
+    const double middle = (step - step % samples) * double{kTexel} + samples * kTexel / 2;
+    const double way = (middle - start) / length * std::fabs(length / kTexel) + kAside;
+    const auto place = static_cast<uint64_t>(std::max(0.0, m_Primitive->m_Ends[0] + way) / samples);
+    return (m_State->m_StipplePattern >> (place / m_State->m_StippleFactor % 16) & 1) == 0;
 }
 
 void vDrawRaster::_SetCurve(const Vertex& a, const Vertex& b) {

@@ -51,6 +51,8 @@ private:
 
     void _DrawTriangle();
     void _DrawLine();
+    // Whether the pattern leaves out a step of the line. start, length: along the steps, in subpixels
+    bool _IsInGap(int32_t step, double start, double length) const;
     // Tells m_Depths of a line in a smoothed picture.
     [[gnu::noinline]] void _SetCurve(const Vertex& a, const Vertex& b);
     void _DrawPoint();

@@ -134,10 +134,10 @@ void vGraphicsMesh::Visit(uint32_t handle, const vCommandList& commands,
     for (const auto& runs : mesh.GetRuns(commands)) {
         for (const vDrawMesh::Run& run : runs) {
             for (uint32_t i = 0; i < run.GetPrimitiveCount(topology); ++i) {
-                const std::array<uint32_t, 3> places = vDrawMesh::GetCorners(topology, i);
+                const std::array<uint32_t, 3> places = run.GetCorners(topology, i);
                 Corners corners;
                 const auto read = [&](size_t corner) {
-                    const uint32_t vertex = mesh.GetVertex(run, places[corner] % run.m_Count);
+                    const uint32_t vertex = mesh.GetVertex(run, places[corner]);
                     return vertex != vDrawMesh::kNoVertex && ReadPosition(mesh, vertex, corners[corner]);
                 };
                 if (read(0) && read(1) && read(2)) {

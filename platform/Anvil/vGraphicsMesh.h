@@ -36,7 +36,7 @@ public:
     // It is remembered until their bytes change. Where a program places them is the caller's concern.
     static Box FindBox(uint32_t mesh, const vCommandList& commands);
 
-    // As vDrawMesh::GetCorners has them.
+    // As vDrawMesh::Run::GetCorners has them.
     using Corners = std::array<std::array<float, 3>, 3>;
     // Visits the primitives that the commands draw, with their numbers.
     static void Visit(uint32_t mesh, const vCommandList& commands,
