@@ -19,6 +19,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
+#include <unordered_set>
 
 namespace {
 
@@ -183,10 +185,19 @@ uint64_t GetPart(const vPacket& packet) {
     return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
 }
 
+// Another one for other values.
+uint64_t Mix(std::initializer_list<uint64_t> values) {
+    uint64_t number = 0;
+    for (const uint64_t value : values) {
+        number = (number ^ value) * 0x9E3779B97F4A7C15u;
+        number ^= number >> 32;
+    }
+    return number;
+}
+
 // The same for all that is drawn between the vertices of one mesh.
 uint64_t GetVertices(const vPacket& packet) {
     constexpr uint64_t kMark = uint64_t{1} << 63;  // of no part
-    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15u;
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
     const vCommandList* const commands =
         vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
@@ -195,29 +206,23 @@ uint64_t GetVertices(const vPacket& packet) {
     }
     const auto* const draw = std::get_if<vDrawIndexedCommand>(&commands->GetCommands().front().m_Values);
     const vCommandData_VertexBuffer& buffer = mesh->m_VertexBuffers[0];
-    const uint64_t place = (buffer.m_Buffer * kFactor ^ buffer.m_Offset) * kFactor;
-    return kMark | (place ^ (draw != nullptr ? draw->m_EndVertex : 0));
+    return kMark | Mix({buffer.m_Buffer, buffer.m_Offset, draw != nullptr ? draw->m_EndVertex : 0});
 }
 
-// Also where each instance has a mesh of its own, as on the volatile path.
-bool DrawTheSame(const vPacket& a, const vPacket& b) {
-    const auto getIndices = [](const vPacket& packet) {
-        const vRstMesh::Desc& mesh = *vGraphicsCore::GetMeshDesc(packet.m_Mesh);
-        const vCommandList* const commands =
-            vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
-        const auto* const draw =
-            commands != nullptr && commands->GetCommands().size() == 1
-                ? std::get_if<vDrawIndexedCommand>(&commands->GetCommands().front().m_Values)
-                : nullptr;
-        const vDrawIndexedCommand range = draw != nullptr ? *draw : vDrawIndexedCommand();
-        return std::tuple(range.m_Count, range.m_FirstIndex, range.m_BaseVertex, mesh.m_IndexBuffer,
-                          mesh.m_IndexOffset, mesh.m_StoredIndices.m_Buffer, mesh.m_Topology);
-    };
-    if (a.m_Mesh == b.m_Mesh && a.m_DrawCommand == b.m_DrawCommand) {
-        return true;
+// The same for all draws of the same triangles, also where each instance has a mesh of its own, as on the
+// volatile path.
+uint64_t GetTriangles(const vPacket& packet, const vRstMesh::Desc& mesh) {
+    const vCommandList* const commands =
+        vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
+    const auto* const draw = commands != nullptr && commands->GetCommands().size() == 1
+                                 ? std::get_if<vDrawIndexedCommand>(&commands->GetCommands().front().m_Values)
+                                 : nullptr;
+    if (draw == nullptr || draw->m_Count == 0) {
+        return Mix({packet.m_Mesh, packet.m_DrawCommand});
     }
-    const auto indices = getIndices(a);
-    return std::get<0>(indices) != 0 && indices == getIndices(b) && GetVertices(a) == GetVertices(b);
+    return Mix({draw->m_Count, draw->m_FirstIndex, static_cast<uint32_t>(draw->m_BaseVertex),
+                mesh.m_IndexBuffer, mesh.m_IndexOffset, mesh.m_StoredIndices.m_Buffer,
+                static_cast<uint64_t>(mesh.m_Topology), GetVertices(packet)});
 }
 
 // Whether the draw shows faces of a solid.
@@ -475,13 +480,10 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
 
 void vPassDrawing::_ListFaces() {
     m_Faces.emplace();
-    // Once for all instances and passes.
-    const auto add = [&](uint64_t key, const PassPacket& added) {
-        std::vector<PassPacket>& faces = (*m_Faces)[key];
-        const bool isKnown = std::ranges::any_of(
-            faces, [&](const PassPacket& other) { return DrawTheSame(*other.m_Packet, *added.m_Packet); });
-        if (!isKnown) {
-            faces.push_back(added);
+    std::unordered_set<uint64_t> known;  // once for all instances and passes
+    const auto add = [&](uint64_t key, uint64_t triangles, const PassPacket& added) {
+        if (known.insert(Mix({key, triangles})).second) {
+            (*m_Faces)[key].push_back(added);
         }
     };
     for (size_t pass = 0; pass < m_Context.m_Passes.size(); ++pass) {
@@ -490,8 +492,9 @@ void vPassDrawing::_ListFaces() {
             const vPacket& packet = list->GetPacket(i);
             const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
             if (mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology)) {
-                add(GetPart(packet), {pass, &packet});
-                add(GetVertices(packet), {pass, &packet});
+                const uint64_t triangles = GetTriangles(packet, *mesh);
+                add(GetPart(packet), triangles, {pass, &packet});
+                add(GetVertices(packet), triangles, {pass, &packet});
             }
         }
     }
