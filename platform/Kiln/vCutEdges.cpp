@@ -15,9 +15,9 @@ vCutEdges::Numbers vCutEdges::FindGone(uint32_t matrix, const Draw& edges,
     }
     known.m_LastPass = m_Pass;
     if (!known.m_InPlanes.empty()) {
-        std::vector<Draw> faces = findFaces();
-        if (known.m_Gone == nullptr || faces != known.m_Faces) {
-            known.m_Faces = std::move(faces);
+        const Faces faces = findFaces();
+        if (known.m_Faces == nullptr || *faces != *known.m_Faces) {
+            known.m_Faces = faces;
             _FindGone(known);
         }
     }
@@ -39,7 +39,7 @@ void vCutEdges::_FindEdges(const Draw& edges, Known& known) {
 
 void vCutEdges::_FindGone(Known& known) {
     std::map<Place, bool> sides;  // of faces, in the planes: whether a face stays there
-    for (const Draw& faces : known.m_Faces) {
+    for (const Draw& faces : *known.m_Faces) {
         vGraphicsMesh::Visit(faces.m_Mesh, *faces.m_Commands, [&](uint64_t, const Corners& triangle) {
             for (size_t i = 0; i < known.m_Planes.size(); ++i) {
                 const vPlaneInMesh& plane = known.m_Planes[i];

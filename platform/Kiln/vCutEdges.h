@@ -23,7 +23,8 @@ public:
         uint64_t m_Version;       // as its box has it
         bool m_IsClosed = false;  // faces around a solid: in a plane they stay only when it lies before that
     };
-    using FindFaces = std::function<std::vector<Draw>()>;
+    using Faces = std::shared_ptr<const std::vector<Draw>>;
+    using FindFaces = std::function<Faces()>;
     using Numbers = std::shared_ptr<const std::vector<uint64_t>>;
 
     // Those of a part's edges, which some planes touch, as vSoftwareDevice::Draw leaves them out. The part's
@@ -46,7 +47,7 @@ private:
         uint64_t m_LastPass = 0;  // that drew it
         std::vector<vPlaneInMesh> m_Planes;
         std::vector<std::pair<uint64_t, Place>> m_InPlanes;  // edges with their numbers
-        std::vector<Draw> m_Faces;
+        Faces m_Faces;
         Numbers m_Gone;
     };
 

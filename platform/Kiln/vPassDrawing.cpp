@@ -483,7 +483,7 @@ void vPassDrawing::_ListFaces() {
     std::unordered_set<uint64_t> known;  // once for all instances and passes
     const auto add = [&](uint64_t key, uint64_t triangles, const PassPacket& added) {
         if (known.insert(Mix({key, triangles})).second) {
-            (*m_Faces)[key].push_back(added);
+            (*m_Faces)[key].m_Packets.push_back(added);
         }
     };
     for (size_t pass = 0; pass < m_Context.m_Passes.size(); ++pass) {
@@ -500,19 +500,17 @@ void vPassDrawing::_ListFaces() {
     }
 }
 
-std::vector<vCutEdges::Draw> vPassDrawing::_FindFaces(const vPacket& edges) {
+vCutEdges::Faces vPassDrawing::_FindFaces(const vPacket& edges) {
     if (!m_Faces) {
         _ListFaces();
     }
-    auto found = m_Faces->find(GetPart(edges));
-    if (found == m_Faces->end()) {
-        found = m_Faces->find(GetVertices(edges));
+    const auto ofPart = m_Faces->find(GetPart(edges));
+    PartFaces& faces = ofPart != m_Faces->end() ? ofPart->second : (*m_Faces)[GetVertices(edges)];
+    if (faces.m_Draws != nullptr) {
+        return faces.m_Draws;
     }
-    std::vector<vCutEdges::Draw> all;
-    if (found == m_Faces->end()) {
-        return all;
-    }
-    for (const PassPacket& face : found->second) {
+    std::vector<vCutEdges::Draw> draws;
+    for (const PassPacket& face : faces.m_Packets) {
         const vPacket& packet = *face.m_Packet;
         const vCommandList* const commands =
             vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
@@ -522,12 +520,13 @@ std::vector<vCutEdges::Draw> vPassDrawing::_FindFaces(const vPacket& edges) {
             draw.m_Mesh = packet.m_Mesh;
             _SetStates(packet, material, GetStates(m_Context.GetProgram()->m_Steps[face.m_Pass]), draw);
             const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
-            all.push_back({packet.m_Mesh, commands,
-                           vGraphicsMesh::FindBox(packet.m_Mesh, *commands).m_Version,
-                           surface && IsClosed(*surface, draw)});
+            draws.push_back({packet.m_Mesh, commands,
+                             vGraphicsMesh::FindBox(packet.m_Mesh, *commands).m_Version,
+                             surface && IsClosed(*surface, draw)});
         }
     }
-    return all;
+    faces.m_Draws = std::make_shared<const std::vector<vCutEdges::Draw>>(std::move(draws));
+    return faces.m_Draws;
 }
 
 vCutSolids& vPassDrawing::_GetCutSolids() {

@@ -39,6 +39,10 @@ private:
         size_t m_Pass;
         const vPacket* m_Packet;
     };
+    struct PartFaces {
+        std::vector<PassPacket> m_Packets;
+        vCutEdges::Faces m_Draws;  // made of them for the first edges
+    };
 
     // Passes that draw several views at once draw one after the other here.
     vPassDrawing(vPushContext& context, uint32_t view);
@@ -56,7 +60,7 @@ private:
     void _AddDraw(const Material& material, const double* world, Device::Draw draw,
                   const vPacket* packet = nullptr);
     // Of the same part, whichever pass draws them.
-    std::vector<vCutEdges::Draw> _FindFaces(const vPacket& edges);
+    vCutEdges::Faces _FindFaces(const vPacket& edges);
     void _ListFaces();
     vCutSolids& _GetCutSolids();
     vDrawViewport _GetViewport() const;
@@ -90,5 +94,5 @@ private:
     std::unordered_map<const vMaterial*, Material> m_Materials;
     // Of all passes, by their part and by their vertices, as the volatile path has the edges of a part as
     // another one. None until some are looked for.
-    std::optional<std::unordered_map<uint64_t, std::vector<PassPacket>>> m_Faces;
+    std::optional<std::unordered_map<uint64_t, PartFaces>> m_Faces;
 };

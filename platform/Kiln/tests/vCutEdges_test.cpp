@@ -98,9 +98,11 @@ TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
         for (const Case& c : cases) {
             const std::vector planes = {vPlaneInMesh({0, 0, c.m_Up, -c.m_Up}, vCamera::Matrix(), box)};
             const auto gone = edges.FindGone(0, {lines, &drawLines, box.m_Version}, planes, [&] {
-                return c.m_Faces == Faces::None
-                           ? std::vector<vCutEdges::Draw>()
-                           : std::vector<vCutEdges::Draw>{{faces, &drawFaces, 0, c.m_Faces == Faces::Closed}};
+                std::vector<vCutEdges::Draw> draws;
+                if (c.m_Faces != Faces::None) {
+                    draws.push_back({faces, &drawFaces, 0, c.m_Faces == Faces::Closed});
+                }
+                return std::make_shared<const std::vector<vCutEdges::Draw>>(draws);
             });
             ASSERT_NE(gone, nullptr);
             EXPECT_EQ(std::set(gone->begin(), gone->end()), c.m_Gone)
