@@ -5,7 +5,6 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <limits>
 #include <vector>

@@ -4,6 +4,7 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMaterialApplication.h>
+#include <Arbor/vIDrawable.h>
 
 #include <algorithm>
 #include <optional>

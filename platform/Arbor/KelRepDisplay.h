@@ -5,9 +5,10 @@
 #include <Arbor/KelGraphicAttributeSet.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelSupport.h>
-#include <Arbor/vIDrawable.h>
 
 #include <optional>
+
+class vIDrawable;
 
 // How reps are drawn anew in each frame, wherever no engine retains them: highlighted, on top, listed in a
 // viewpoint, or in one whose scene the host draws itself. KelRep::FillDisplayList asks for it.
