@@ -736,6 +736,23 @@ TEST_F(HostPictureTest, ASectionInAFaceTakesItsOutlineAlong) {
     }
 }
 
+TEST_F(HostPictureTest, AMarkEndsWithWhatASectionInAFaceTakesAway) {
+    const Part part = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {4, 4, 2}}, {{4, 0, 2}, {8, 4, 3}}});
+    m_Viewpoint->GetHighlightRepList().Append(part.Get());
+    m_Adjust = [](KelSupport& support) {
+        CutOpen(support);
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_ScanOn = 1;
+        look.m_ScanColor = {0, 0, 255, 255};
+        look.m_ScanIntensity = 1;
+    };
+    for (const uint32_t mode : {0u, uint32_t{eKelViewTransparent}}) {
+        m_ViewMode |= mode;
+        EXPECT_EQ(std::ranges::count(Look()[7], 'B'), 4) << mode;
+    }
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 TEST_F(HostPictureTest, TheSupportsModeCapsSectionsOfTheScene) {
     constexpr float point[] = {0, 0, 0};
     constexpr float normal[] = {0, 0, -1};

@@ -59,12 +59,16 @@ void vVolRender::DrawClippingPlanes(const KelClippingPlaneBlock* block) {
     _SetShaderFlag(eVolClipPlanes, true);
     MarkMaterialDirty();
     if (clips) {
-        const auto isCapped = [](uint32_t bits) { return (bits & 1) != 0; };
-        if (std::any_of(block->m_Capping.begin(), block->m_Capping.begin() + m_Clip.GetPlaneCount(),
-                        isCapped)) {
+        const bool isCapped =
+            std::any_of(block->m_Capping.begin(), block->m_Capping.begin() + m_Clip.GetPlaneCount(),
+                        [](uint32_t bits) { return (bits & 1) != 0; });
+        if (isCapped) {
             _SetShaderFlag(eVolCapping, true);
         }
         _BeginClipping(eVolClipPlanes);
+        if (isCapped && (m_DrawListMask & (eVolDrawHighlight | eVolDrawPreHighlight))) {
+            m_Tracker->SetCullMode(2);  // a mark has no caps: this tells that it is of a solid, also of glass
+        }
     }
 }
 
