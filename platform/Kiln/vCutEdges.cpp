@@ -15,8 +15,13 @@ vCutEdges::Numbers vCutEdges::FindGone(uint32_t matrix, const Draw& edges,
     }
     known.m_LastPass = m_Pass;
     if (!known.m_InPlanes.empty()) {
+        // A host may draw each of thousands of edges and faces by itself: then the last ones stay, as each
+        // edge looks at all faces.
+        constexpr size_t kMostLooks = 1 << 18;
         const Faces faces = findFaces();
-        if (known.m_Faces == nullptr || *faces != *known.m_Faces) {
+        const bool isKnown = known.m_Faces != nullptr && *faces == *known.m_Faces;
+        if (!isKnown && m_Looks < kMostLooks) {
+            m_Looks += faces->size();
             known.m_Faces = faces;
             _FindGone(known);
         }
@@ -68,6 +73,7 @@ void vCutEdges::_FindGone(Known& known) {
 }
 
 void vCutEdges::BeginPass() {
+    m_Looks = 0;
     constexpr uint64_t kLongest = 16;  // that a draw is remembered without being drawn, in passes
     if (++m_Pass % kLongest == 0) {
         std::erase_if(m_Known,

@@ -59,4 +59,5 @@ private:
 
     std::map<std::pair<uint64_t, uint64_t>, Known> m_Known;  // by matrix and version
     uint64_t m_Pass = 0;
+    size_t m_Looks = 0;  // at draws of faces, in this pass
 };
