@@ -33,10 +33,11 @@ public:
     void FillDisplayList(KelPooledDisplayList& displayList) const override {
         const auto draw = [](KelDrawRender& render) {
             constexpr float points[] = {0, 0, 58, 0, 0, 78};
-            render.SetColor(1, 1, 1, 1);
+            render.SetColor(0.2f, 0.3f, 0.45f, 1);
             render.ImmediateDraw3DLine(points, 2, 1, eTessNone);
+            constexpr int kLabel = 8;
             render.ImmediateDraw3DAnnotationText(points + 3, KelUnicodeString("Shaft"), eKelAnchorCenter, 0,
-                                                 0);
+                                                 kLabel);
         };
         displayList.m_Entries[eDLEdge].push_back({0, nullptr, draw});
     }
@@ -68,7 +69,7 @@ KelReference<KelTexturePixelImage> MakePicture() {
         KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(kSize, kSize, RGB_8BIT));
     for (int i = 0; i < kSize * kSize; ++i) {
         const int field = i % kSize * kFields / kSize + i / kSize * kFields / kSize;
-        std::fill_n(picture->GetPixels() + 3 * i, 3, field % 2 == 0 ? uint8_t{235} : uint8_t{150});
+        std::fill_n(picture->GetPixels() + 3 * i, 3, field % 2 == 0 ? uint8_t{235} : uint8_t{200});
     }
     return picture;
 }
@@ -78,8 +79,7 @@ KelReference<KelTexturePixelImage> MakePicture() {
 Scene::Scene() : m_Picture(MakePicture()) {
     m_Root->AddChild(_MakeBearing().Get());
     _AddPlate();
-    _AddLight({0, -0.2f, -1.2f}, 1.0f);
-    _AddLight({0.9f, -0.5f, -0.2f}, 0.45f);
+    _AddLight({0.3f, -0.6f, -1}, 0.4f);
     m_Viewpoint->SetMain3DViewpoint(1);
     m_Viewpoint->SetProjectionType(eKelProjectionConic);
     LookFrom({130, -330, 215});
@@ -93,8 +93,10 @@ Scene::~Scene() {
 
 void Scene::ShowIn(KelSupport& support) const {
     support.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
-    support.m_Settings.m_BackgroundColor = KelRurColorf(0.16f, 0.22f, 0.32f, 1.0f);
-    support.m_Settings.m_GlobalAmbientLight = {0.2f, 0.2f, 0.2f};
+    support.m_Settings.m_BackgroundColor = {0.83f, 0.87f, 0.91f, 1};
+    // With the lamp this is 1, so that parts keep their colours.
+    support.m_Settings.m_GlobalAmbientLight = {0.6f, 0.6f, 0.6f};
+    support.m_Settings.m_DefaultMaterialProperties = {1, 0.1f, 20};
     KelRurHighlightRenderingData& selection = support.GetLetter()->m_Settings.m_HighlightRendering[0];
     selection.m_OutlineOn = selection.m_ScanOn = 1;
     selection.m_OutlineColor = selection.m_ScanColor = {255, 140, 0, 255};
@@ -130,7 +132,9 @@ Scene::Bag Scene::_MakeBearing() {
         return part;
     };
     add(MakeRing(12, 42, 6), 0x6E87A8FF, 0);
-    _CutOpen(*add(MakeTurned({{26, 0}, {26, 30}, {20, 36}, {11, 36}}), 0xC8503CFF, 6));
+    const Mesh housing =
+        MakeTurned({{22, 0}, {26, 0}, {26, 30}, {20, 36}, {11, 36}, {11, 32}, {18, 32}, {22, 28}, {22, 0}});
+    _CutOpen(*add(housing, 0xC8503CFF, 6));
     add(MakeTurned({{0, 0}, {9, 0}, {9, 20}, {15, 20}, {15, 28}, {9, 28}, {9, 56}, {0, 56}}), 0xD8DCE0FF, 0);
     add(MakeRing(10, 30, 4), 0x78C8E650, 42);
 
@@ -186,7 +190,9 @@ void Scene::_CutOpen(KelRep& part) {
     RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
     const uint32_t cut = planes.CreateCollection(this);
     planes.AddClippingPlane(cut, point, normal);
-    RurSGOccurrenceHook::Of(part).Edit<RurSGFilterFeature>().m_Planes.m_Id = cut;
+    auto& filter = RurSGOccurrenceHook::Of(part).Edit<RurSGFilterFeature>();
+    filter.m_Planes.m_Id = cut;
+    filter.m_Any = 1;  // the wall is filled where it is cut
 }
 
 void Scene::_AddLight(const std::array<float, 3>& direction, float power) {

@@ -5,6 +5,7 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
 #include <Kiln/vFrameRecord.h>
 #include <Kiln/vMaterial.h>
@@ -93,6 +94,7 @@ bool DrawPicture(const char* path, bool printsDraws) {
     KelPixelImage picture(kWidth, kHeight, RGB_8BIT);
     Scene scene;
     const KelReference<KelSupport> support = scene.ShowIn(picture);
+    support->GetLetter()->m_Settings.m_StaticQuality.m_SupersamplingMode = 1;  // smooth edges
     const ::list<KelGraphicWindow> noWindows;
     constexpr int kFrames = 4;
     for (int i = 1; i <= kFrames; ++i) {
