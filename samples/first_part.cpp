@@ -28,6 +28,7 @@ int main() {
     model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     model.m_Settings.m_BackgroundColor = {0.9f, 0.9f, 0.9f, 1};
     model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+    model.m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
     KelPixelImage picture(640, 480, RGB_8BIT);
     const auto support =
         KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, &picture, 0, Driver_RetainScene));

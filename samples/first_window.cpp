@@ -29,6 +29,7 @@ int main() {
     window->m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     window->m_Settings.m_BackgroundColor = {0.9f, 0.9f, 0.9f, 1};
     window->m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+    window->m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
     window->AddViewpoint(viewpoint.Get());
     window->Create(KelSysWidgetEx(CreateHostWindow({0, 0, 640, 480})));
     window->Expose();

@@ -75,6 +75,7 @@ int main() {
     model.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     model.m_Settings.m_BackgroundColor = {0.9f, 0.9f, 0.9f, 1};
     model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+    model.m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
     model.GetLetter()->m_Settings.m_HighlightRendering[0].m_OutlineOn = 1;
     model.GetLetter()->m_Settings.m_HighlightRendering[0].m_OutlineColor = {255, 0, 255, 255};
     KelPixelImage picture(640, 480, RGB_8BIT);

@@ -27,7 +27,7 @@ struct Sight {
     int m_Row;
     std::array<int, 3> m_Color;
 };
-constexpr std::array<int, 3> kOrange = {179, 90, 0};
+constexpr std::array<int, 3> kOrange = {255, 128, 0};
 constexpr std::array<int, 3> kBackground = {229, 229, 229};
 constexpr Sight kSights[] = {
     {"first_part", 320, 240, kOrange},
@@ -40,12 +40,12 @@ constexpr Sight kSights[] = {
     {"coloured_part", 166, 394, {255, 0, 0}},
     {"coloured_part", 474, 394, {0, 255, 0}},
     {"coloured_part", 320, 85, {0, 0, 255}},
-    {"coloured_part", 320, 350, {78, 78, 23}},
+    {"coloured_part", 320, 350, {111, 111, 33}},
     {"coloured_part", 166, 240, kBackground},
-    {"solid", 300, 320, {157, 56, 45}},  // the faces
-    {"solid", 400, 210, {168, 134, 45}},
-    {"solid", 300, 130, {56, 123, 67}},
-    {"solid", 210, 200, {56, 90, 157}},
+    {"solid", 300, 320, {224, 80, 64}},  // the faces
+    {"solid", 400, 210, {240, 192, 64}},
+    {"solid", 300, 130, {80, 176, 96}},
+    {"solid", 210, 200, {80, 128, 224}},
     {"solid", 300, 388, {0, 0, 0}},  // the edges
     {"solid", 221, 290, {255, 255, 255}},
     {"solid", 472, 230, {255, 0, 255}},  // the mark
