@@ -1,12 +1,17 @@
 #include "Faces.h"
 
+#include <Arbor/KelCulledSections.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelMeshRep.h>
 #include <Arbor/KelProjection.h>
+#include <Arbor/KelViewMode.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <ranges>
 #include <vector>
 
 namespace {
@@ -20,6 +25,18 @@ struct Walk {
     // Called for each place of a mesh, with the matrix to the world.
     std::function<void(const KelMeshRep& mesh, const Kel4x4Matrix& place)> m_Visit;
     std::vector<KelRep*> m_Path = {};  // from the top to the rep that is visited
+
+    // That of the visited rep, or of the nearest one above it that has one; null without any.
+    template <class Feature>
+    const Feature* FindFeature() const {
+        for (const KelRep* const rep : std::views::reverse(m_Path)) {
+            const RurSGOccurrenceHook* const hook = rep->GetObserverHook();
+            if (const auto* const feature = hook != nullptr ? hook->Get<Feature>() : nullptr) {
+                return feature;
+            }
+        }
+        return nullptr;
+    }
 
     void Go(KelRep& rep, const Kel4x4Matrix& above = {}) {
         const RurSGOccurrenceHook* const hook = rep.GetObserverHook();
@@ -46,9 +63,46 @@ struct Walk {
     }
 };
 
+// Whether others are seen through the visited rep, which has no depth then.
+bool IsTransparent(const Walk& walk, uint32_t viewMode) {
+    const auto* const look = walk.FindFeature<RurSGAttributesFeature>();
+    if ((viewMode & (eKelViewTransparent | eKelViewTranslucent)) != 0 ||
+        (look != nullptr && (look->m_AttributesA & vGfxAttrib::eAlphaCounts) != 0 &&
+         (look->m_AttributesB & 255) < 255)) {
+        return true;
+    }
+    const auto* const feature = walk.FindFeature<RurSGMaterialFeature>();
+    const RurMaterialApplication* const application =
+        RurSGMaterialUpdateSubscriber::GetInstance().GetMaterialApplication(
+            feature != nullptr ? feature->m_MaterialId : 0);
+    KelGraphicMaterial* const material = application != nullptr ? application->GetGraphicMaterial() : nullptr;
+    return material != nullptr && material->GetLetter()->IsTransparent();
+}
+
+// Whether a section takes the point of the visited rep away.
+bool IsCut(const Walk& walk, const KelSupportSettings& settings, const KelMathPoint& point) {
+    const auto isBehind = [&](const auto& planes) {
+        for (uint32_t i = 0; i < planes.m_Count; ++i) {
+            const auto [x, y, z] = planes.m_Points[i];
+            const auto [a, b, c] = planes.m_Normals[i];
+            if ((point - KelMathPoint(x, y, z)).Dot({a, b, c}) < 0) {
+                return true;
+            }
+        }
+        return false;
+    };
+    const RurSGOccurrenceHook* const scene = walk.m_Path.front()->GetObserverHook();
+    const auto own = KelCulledSections(nullptr).Get(scene != nullptr ? scene->GetScene() : nullptr,
+                                                    walk.FindFeature<RurSGFilterFeature>());
+    return isBehind(settings.m_ClippingPlanes) ||
+           std::ranges::any_of(*own, [&](const auto& section) { return isBehind(section.m_Planes); });
+}
+
 // The smaller, the more likely the mesh is what is seen at the point. The sight leads away from the viewer,
-// and is as long as the point may lie behind its face, as depths do.
-double RateMesh(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& sight) {
+// and is as long as the point may lie behind its face, as depths do. Faces count where they can be seen, at
+// so many sights behind the point.
+double RateMesh(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& sight,
+                const std::function<bool(double way)>& isSeen) {
     const float* const positions = mesh.m_Vertices.Get(KelVizVertexBuffer::ePositions);
     const auto corner = [&](uint32_t i) {
         const float* const position = positions + size_t{3} * mesh.m_Triangles[i];
@@ -66,7 +120,7 @@ double RateMesh(const KelMeshRep& mesh, const KelMathPoint& point, const KelMath
         const double u = toC.Dot(across) / -slope;
         const double v = toB.Dot(across) / slope;
         const double way = normal.Dot(a - point) / slope;
-        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1 && way > -1 && way < next) {
+        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1 && way < next && isSeen(way)) {
             next = way;
             looksAway = slope > 0;
         }
@@ -80,25 +134,40 @@ double RateMesh(const KelMeshRep& mesh, const KelMathPoint& point, const KelMath
 }  // namespace
 
 KelRep* FindPart(const Kel3DViewpoint& view, const KelViewportRectangle& window, const KelMathPoint& pixel,
-                 std::span<KelRep* const> parts) {
+                 std::span<KelRep* const> parts, const KelSupportSettings& settings) {
     const auto getPoint = [&](double x, double depth) {
         return view.UnprojectFromPixels({x, pixel.y, depth}, window);
     };
     const KelMathPoint point = getPoint(pixel.x, pixel.z);
     const KelMathPoint line = getPoint(pixel.x, 1) - getPoint(pixel.x, 0);
     const double blur = 2 * (getPoint(pixel.x + 1, pixel.z) - point).Length();  // two pixels
-    const KelMathPoint end = point + line * (blur / line.Length());
+    const KelMathPoint sight = line * (blur / line.Length());
+    // Where the view begins; all ways from the point are in sights.
+    const double viewer = -(point - getPoint(pixel.x, 0)).Length() / blur;
+    // Whether the line may meet what is in the sphere, from there to the point.
+    const auto meets = [&](const Kel3DBoundingSphere& sphere, double start) {
+        const KelMathPoint toCenter = sphere.GetCenter() - point;
+        const double way = std::clamp(toCenter.Dot(sight) / (blur * blur), start, 0.0);
+        return (toCenter - sight * way).Length() < sphere.GetRadius() + blur;
+    };
 
     KelRep* part = nullptr;
     double best = kNone;
     Walk walk;
-    walk.m_LooksInto = [&](const Kel3DBoundingSphere& sphere) {
-        return (point - sphere.GetCenter()).Length() < sphere.GetRadius() + blur;
-    };
+    walk.m_LooksInto = [&](const Kel3DBoundingSphere& sphere) { return meets(sphere, viewer); };
     walk.m_Visit = [&](const KelMeshRep& mesh, const Kel4x4Matrix& place) {
+        const bool isTransparent = IsTransparent(walk, settings.m_ViewMode);
+        const double start = isTransparent ? viewer : -1;
+        if (!meets(mesh.GetOwnBoundingSphere().GetMoved(place), start)) {
+            return;
+        }
+        const auto isSeen = [&](double way) {
+            return way > start && !(isTransparent && IsCut(walk, settings, point + sight * way));
+        };
         const Kel4x4Matrix toMesh = place.GetInverse();
-        const KelMathPoint start = KelProjection::Transform(toMesh, point);
-        const double rate = RateMesh(mesh, start, KelProjection::Transform(toMesh, end) - start);
+        const KelMathPoint from = KelProjection::Transform(toMesh, point);
+        const double rate =
+            RateMesh(mesh, from, KelProjection::Transform(toMesh, point + sight) - from, isSeen);
         if (rate < best) {
             best = rate;
             const auto found = std::ranges::find_first_of(walk.m_Path, parts);

@@ -16,6 +16,7 @@
 #include <new>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "Faces.h"
 #include "LargerPicture.h"
@@ -181,18 +182,16 @@ private:
         const auto depth = KelReference<KelTexturePixelImage>::Adopt(m_Window->CaptureTexturePixelImage(
             static_cast<uint32_t>(x), static_cast<uint32_t>(y), 1, 1, nullptr, 0));
         const float value = *depth->GetFloatPixels();
-        if (value >= 1) {  // the background
-            m_Navigation.Grasp(nullptr);
-            return nullptr;
-        }
         const Kel3DViewpoint& view = m_Scene.GetViewpoint();
         const KelViewportRectangle area = {0, 0, static_cast<float>(m_Width), static_cast<float>(m_Height)};
         const KelMathPoint point = view.UnprojectFromPixels({x, y, value}, area);
-        m_Navigation.Grasp(&point);
-        return FindPart(view, area, {x, y, value}, m_Scene.GetParts());
+        m_Navigation.Grasp(value < 1 ? &point : nullptr);  // not the background
+        return FindPart(view, area, {x, y, value}, m_Scene.GetParts(), m_Window->m_Settings);
     }
 
     void _Print() {
+        ::list<KelRep>& marked = m_Scene.GetViewpoint().GetPrehighlightRepList();
+        const ::list<KelRep> hovered = std::exchange(marked, {});  // belongs to the pointer alone
         std::string message = "The picture could not be written.";
         try {
             if (WritePicture("print.png", *DrawLarger(*m_Window, 2))) {
@@ -200,6 +199,7 @@ private:
             }
         } catch (const std::bad_alloc&) {  // it is too large
         }
+        marked = hovered;
         std::puts(message.c_str());
         SDL_SetWindowTitle(m_Screen, message.c_str());
     }

@@ -73,6 +73,31 @@ TEST_P(FacesTest, CutAndTouchingPartsAreToldApart) {
     EXPECT_EQ(Find({0.5, 0.5, 0.8}), far);
 }
 
+TEST_P(FacesTest, GlassIsFoundWhereNoSectionTakesItAway) {
+    KelRep* const part = Add({0, 0, 0});
+    KelRep* const glass = Add({0, 0, 4});
+    auto& look = RurSGOccurrenceHook::Of(*glass).Edit<RurSGAttributesFeature>();
+    look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor | vGfxAttrib::eAlphaCounts;
+    look.m_AttributesB = 0xFFFFFF80;
+    m_Navigation.ShowAll();
+    const KelMathPoint pixel = GetPixel({0.5, 0.5, 1});
+    EXPECT_EQ(Find({0.5, 0.5, 1}), glass);
+    EXPECT_EQ(FindPart(*m_View, kWindow, {pixel.x, pixel.y, 1}, m_Parts), glass) << "before the background";
+
+    KelSupportSettings settings;
+    settings.m_ClippingPlanes.m_Count = 1;
+    settings.m_ClippingPlanes.m_Points[0] = {0, 0, 2};
+    settings.m_ClippingPlanes.m_Normals[0] = {0, 0, -1};
+    EXPECT_EQ(FindPart(*m_View, kWindow, pixel, m_Parts, settings), part);
+
+    RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
+    const uint32_t cut = planes.CreateCollection(nullptr);
+    planes.AddClippingPlane(cut, settings.m_ClippingPlanes.m_Points[0].data(),
+                            settings.m_ClippingPlanes.m_Normals[0].data());
+    RurSGOccurrenceHook::Of(*glass).Edit<RurSGFilterFeature>().m_Planes.m_Id = cut;
+    EXPECT_EQ(Find({0.5, 0.5, 1}), part);
+}
+
 TEST_P(FacesTest, ZoomingKeepsWhatIsBelowThePointer) {
     Add({0, 0, 0});
     m_Navigation.ShowAll();

@@ -151,7 +151,10 @@ TEST_F(ViewerTest, PartsAreMarkedBelowThePointerAndSelectedByAClick) {
 }
 
 TEST_F(ViewerTest, TheWindowsSizeAndPrintsShowTheSame) {
+    Move(m_Selected.m_X, m_Selected.m_Y);
+    ASSERT_GT(Look(IsMarked).m_Size, 50);
     PressKey(SDLK_p);
+    EXPECT_GT(Look(IsMarked).m_Size, 50);
     EXPECT_EQ(SDL_GetWindowTitle(SDL_GetWindowFromID(1)), std::filesystem::absolute("print.png"));
     const auto print = KelReference<KelPixelImage>::Adopt(KelPixelImage::CreateFromFile("print.png"));
     ASSERT_TRUE(print);
@@ -159,6 +162,7 @@ TEST_F(ViewerTest, TheWindowsSizeAndPrintsShowTheSame) {
     EXPECT_NEAR(larger.m_X, 2 * m_Selected.m_X, 4);
     EXPECT_NEAR(2 * 300 - larger.m_Y, 2 * m_Selected.m_Y, 4);
     EXPECT_GT(larger.m_Size, 2.5 * m_Selected.m_Size);
+    EXPECT_EQ(Find(print->GetPixels(), 2 * 480, 2 * 300, print->GetPixelSize(), IsMarked).m_Size, 0);
 
     const int x = 300 + 2 * (m_Selected.m_X - 240);
     const int y = 300 + 2 * (m_Selected.m_Y - 150);
