@@ -25,7 +25,7 @@ enum KelDLElementType : uint32_t {
     // These two are only seen in a viewpoint's furtive and on-top lists. The first one also inverts a
     // 2D sheet, from a further Kel3DViewpoint with a parallel view.
     eDLFurtive = 48,   // for rubber bands: white inverts what is below; parts hide it in the on-top list
-    eDLFurtive2 = 49,  // lies over everything; also used by 2D viewpoints
+    eDLFurtive2 = 49,  // lies over everything; in a 2D viewpoint the furtive list alone shows it
     eDL2DFirst = 51,
     eDLElementTypeCount = 67
 };

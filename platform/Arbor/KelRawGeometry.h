@@ -8,7 +8,8 @@
 
 // Geometry that already lies in raw buffers, which the renderer uses as they are. Part of a rep. The way to
 // colours at vertices: samples/coloured_part.cpp shows all that it needs to be seen. What is written into a
-// buffer later is seen once RurRawBufferManager::Push has it, in the list eUpdates.
+// buffer later is seen once RurRawBufferManager::Push has it, in the list eUpdates; while m_SpritesActivated
+// is on, after l_KelSupport::ClearUpToDateFlags.
 class KelRawGeometry {
 public:
     // One attribute in a raw buffer of its own, without gaps.

@@ -14,8 +14,9 @@ struct KelRurPoliteData {
     uint8_t m_Marker = 0;
 };
 
-// How a support draws its highlighted, or its pre-highlighted, elements. Switches are on at 1. A colour's
-// alpha, which is 1 of 255 at first, says how much of it is seen.
+// How a support draws its highlighted, or its pre-highlighted, elements. Marks are seen through what lies
+// before them. Switches are on at 1. A colour's alpha, which is 1 of 255 at first, says how much of it is
+// seen.
 struct KelRurHighlightRenderingData {
     uint32_t m_Mode = 0;  // 1: inverted colours, of pre-highlighted elements only
     uint32_t m_OutlineOn = 0;

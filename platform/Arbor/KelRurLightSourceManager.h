@@ -9,7 +9,8 @@
 class Kel3DViewpoint;
 class KelSupport;
 
-// Knows the light sources of the host's scenes. Owned by the host side; while one exists, Get finds it.
+// Knows the light sources of the host's scenes. Owned by the host side; while one exists, Get finds it. One
+// serves all documents: a lamp for one of them names its viewpoint.
 class KelRurLightSourceManager {
 public:
     using Matrix = std::array<double, 16>;
@@ -23,7 +24,8 @@ public:
     static KelRurLightSourceManager* Get();
 
     // Keeps a reference. The rep may be null; a null viewpoint means all of them, a null matrix that the
-    // lights are placed as they say themselves.
+    // lights are placed as they say themselves. Views that have drawn show it after
+    // l_KelSupport::ClearUpToDateFlags.
     void AddLight(Kel3DLightSourceRep* rep, const Matrix* matrix = nullptr,
                   const Kel3DViewpoint* viewpoint = nullptr);
     void RemoveAllLights() { m_Lights.clear(); }

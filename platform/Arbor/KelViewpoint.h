@@ -105,6 +105,9 @@ public:
     // The way in for a scene: the engine retains what lies below the first root and looks at its changes
     // only. It is there before the viewpoint is first drawn, and what comes later goes below it. Further
     // roots are drawn as the reps of AddRep. Keeps a reference.
+    //
+    // What moves before a large scene, as a tool, a robot or a dragged part, belongs into a further viewpoint
+    // with the same camera: with m_SpritesActivated a picture takes 2 to 9 ms then, in place of 400.
     void AddRootRep(KelRep* rep);
     KelSceneGraph* GetSceneGraph() const { return m_SceneGraph; }
     void SetSceneGraph(KelSceneGraph* graph) { m_SceneGraph = graph; }
@@ -118,10 +121,10 @@ public:
     ::list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
     ::list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
     // Drawn after all others, and also while m_SpritesActivated keeps the rest: the place for lines that
-    // follow the pointer. Supersampling doesn't smooth them. Parts hide them, except elements of a type that
-    // lies over everything, such as eDLDialog. To lay a manipulator made of meshes over the parts, put it
-    // into a further viewpoint with the same camera and SetAAMode(eSupportFactorAtLeast4): it then has depths
-    // of its own.
+    // follow the pointer. Supersampling doesn't smooth them, and surfaces aren't lit. Parts hide them, except
+    // elements of a type that lies over everything, such as eDLDialog. To lay a manipulator made of meshes
+    // over the parts, put it into a further viewpoint with the same camera and
+    // SetAAMode(eSupportFactorAtLeast4): it then has depths of its own.
     ::list<KelRep>& GetOnTopRepList() { return m_RepLists[eOnTop]; }
     // Drawn as the ordinary ones, and with their elements of the types eDLFurtive and eDLFurtive2.
     ::list<KelRep>& GetFurtiveRepList() { return m_RepLists[eFurtive]; }

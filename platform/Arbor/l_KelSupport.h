@@ -88,8 +88,9 @@ struct l_KelSupportSettings {
     bool m_DynamicDeferredStep = false;
     // Draws highlights over the last whole picture, in place of the whole scene. To be set for frames in
     // which nothing but highlights changes, as while the pointer hovers: the host's own drawing isn't asked
-    // again. A frame is whole all the same when the camera, a part or a setting has changed. Materials, raw
-    // buffers, and reps given by AddRep, GetRepList or as a further root, need ClearUpToDateFlags.
+    // again. A frame is whole all the same when the camera, a part, its material or a setting has changed.
+    // ClearUpToDateFlags is needed after changes of lamps, of 2D views below, of what a raw buffer or an
+    // IRurTexture holds, and of reps in a further root or in a viewpoint's lists, but for those on top.
     bool m_SpritesActivated = false;
     // 1: whole pictures are kept for that.
     int m_StayReadyForSprite = 0;
