@@ -7,6 +7,7 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
 
 #include <algorithm>
 #include <functional>
@@ -63,13 +64,21 @@ struct Walk {
     }
 };
 
-// Whether others are seen through the visited rep, which has no depth then.
+// Whether others are seen through the visited rep, or through some of its faces. These have no depth.
 bool IsTransparent(const Walk& walk, uint32_t viewMode) {
+    const auto hasAlpha = [](uint32_t attributes, uint32_t color) {
+        return (attributes & vGfxAttrib::eAlphaCounts) != 0 && (color & 255) < 255;
+    };
     const auto* const look = walk.FindFeature<RurSGAttributesFeature>();
     if ((viewMode & (eKelViewTransparent | eKelViewTranslucent)) != 0 ||
-        (look != nullptr && (look->m_AttributesA & vGfxAttrib::eAlphaCounts) != 0 &&
-         (look->m_AttributesB & 255) < 255)) {
+        (look != nullptr && hasAlpha(look->m_AttributesA, look->m_AttributesB))) {
         return true;
+    }
+    const vDrawInformation* const draws = walk.m_Path.back()->GetDrawInfo();
+    for (uint32_t i = 0; draws != nullptr && draws->GetGAS(i) != nullptr; ++i) {
+        if (hasAlpha(draws->GetGAS(i)->m_Attributes, draws->GetGAS(i)->m_Color)) {
+            return true;
+        }
     }
     const auto* const feature = walk.FindFeature<RurSGMaterialFeature>();
     const RurMaterialApplication* const application =
