@@ -18,6 +18,9 @@ struct vGeometryTopology {
         QuadPatches = 10,
     };
 
+    static bool HasLines(Type topology) {
+        return topology == LineList || topology == LineStrip || topology == LineLoop;
+    }
     static bool HasTriangles(Type topology) {
         return topology == TriangleList || topology == TriangleStrip || topology == TriangleFan;
     }

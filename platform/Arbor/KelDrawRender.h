@@ -125,6 +125,7 @@ public:
     virtual void SetLineAttributes(int /*thickness*/, int /*lineType*/) {}
     virtual void SetPointTypeAttribute(int type) { m_State.m_PointType = static_cast<uint32_t>(type); }
     virtual void SetPointSizeAttribute(float size) { m_State.m_PointSize = size; }
+    // Around the draws of one part that has faces, as its lines are highlighted with these.
     virtual void BeginDrawSurfacicRep() {}
     virtual void EndDrawSurfacicRep() {}
 

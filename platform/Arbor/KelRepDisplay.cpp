@@ -73,11 +73,31 @@ private:
                 drawable.ComputeDrawInformation(m_Part.m_Rep, i, drawInfo);
             }
             if (drawInfo != nullptr && m_Part.HasDraws(*drawInfo)) {
-                m_Render.BeginDrawSurfacicRep();
+                const bool hasFaces = _HasFaces(*drawInfo);
+                if (hasFaces) {
+                    m_Render.BeginDrawSurfacicRep();
+                }
                 _DrawInstance(type, *drawInfo, instances.empty() ? nullptr : &instances[i]);
-                m_Render.EndDrawSurfacicRep();
+                if (hasFaces) {
+                    m_Render.EndDrawSurfacicRep();
+                }
             }
         }
+    }
+
+    bool _HasFaces(const vDrawInformation& drawInfo) const {
+        const auto isOfFaces = [](const vDrawDescription& draw) {
+            return draw.m_Topology >= vDrawDescription::eTriangleList &&
+                   draw.m_Topology <= vDrawDescription::eTriangleFan;
+        };
+        uint32_t cursor = 0;
+        while (const vDrawLODList* const levels = vDrawInformation::DrawDesc::NextDraw(
+                   drawInfo.GetDrawDescPool(), cursor, m_Part.m_ViewMode)) {
+            if (std::ranges::any_of(levels->GetDraws(0), isOfFaces)) {
+                return true;
+            }
+        }
+        return false;
     }
 
     void _DrawInstance(KelDLElementType type, const vDrawInformation& drawInfo, const Kel4x4Matrix* matrix) {

@@ -42,8 +42,7 @@ void SetBrightness(vCutSolids::Planes planes, std::vector<vSectionInView::Plane>
 
 bool IsOfLines(const vCutSolids::Draw& draw) {
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(draw.m_Mesh);
-    return mesh != nullptr && mesh->m_Topology >= vGeometryTopology::LineList &&
-           mesh->m_Topology <= vGeometryTopology::LineLoop;
+    return mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
 }
 
 }  // namespace

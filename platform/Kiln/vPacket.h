@@ -19,7 +19,7 @@ struct vPacket {
     uint64_t m_DrawCommand = 0;
     uint32_t m_OrderKey = 0;
     uint32_t m_GeometryIndex = 0;
-    uint32_t m_Part = 0;  // the same for all draws of one part; 0: not told
+    uint32_t m_Part = 0;  // the same for all draws of one part; 0: it has no faces, or isn't told
     std::array<uint32_t, 4> m_Constants = {};
     uint8_t m_ConstantCount = 0;
     uint8_t m_GeometryIndexHigh = 0;

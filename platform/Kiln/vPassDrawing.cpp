@@ -225,6 +225,12 @@ uint64_t GetTriangles(const vPacket& packet, const vRstMesh::Desc& mesh) {
                 static_cast<uint64_t>(mesh.m_Topology), GetVertices(packet)});
 }
 
+// Of something without faces.
+bool IsFreeLine(const vPacket& packet) {
+    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
+    return packet.m_Part == 0 && mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
+}
+
 // Whether the draw shows faces of a solid.
 bool IsClosed(const vMaterialProgram::Surface& surface, const vSoftwareDevice::Draw& draw) {
     const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
@@ -465,6 +471,10 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
     }
     draw.m_Program = m_IsHighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
+    if (m_IsHighlightMap && packet != nullptr && IsFreeLine(*packet)) {
+        constexpr uint32_t kRed = 1;  // where the green stays 0, there are only such lines
+        draw.m_Blend.m_Targets[0].m_WriteMask = kRed;
+    }
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
     if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {

@@ -1518,6 +1518,28 @@ TEST_F(HostPictureTest, ASelectedMarkerKeepsItsShapeWithinItsOutline) {
     m_Viewpoint->GetHighlightRepList().Clear();
 }
 
+// It would have an outline on both sides. A rod whose faces are too thin to be seen keeps its colour.
+TEST_F(HostPictureTest, ASelectedEdgeIsALineInTheColorOfTheOutline) {
+    const Part part = AddSquare(*m_Root, kRed, Kel4x4Matrix());
+    part->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 3.5f, 0, 8, 4.5f, 0, 8, 4.51f, 0});
+    part->m_Triangles = {};
+    part->m_Edges = std::vector<uint16_t>{0, 1};
+    m_Viewpoint->GetHighlightRepList().Append(part.Get());
+    m_ViewMode |= eKelViewEdges;
+    m_Adjust = [](KelSupport& support) {
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_OutlineOn = 1;
+        look.m_OutlineColor = {0, 0, 255, 255};
+    };
+    EXPECT_EQ(Look(), (Rows{"........", "..BBBBBB", "BBBBBBBB", "BBBBBBBB", "BBBBBBBB", "BBBBBBBB",
+                            "BBBBBB..", "........"}));
+    part->m_Triangles = std::vector<uint16_t>{0, 1, 2};
+    RurSGOccurrenceHook::Of(*part).ReportGeometry();
+    EXPECT_EQ(Look(), (Rows{"........", "..BBBBBB", "BBBBBBBB", "BBBBRRRR", "RRRRBBBB", "BBBBBBBB",
+                            "BBBBBB..", "........"}));
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 // Of nine pixels the middle one is that of the screen.
 TEST_F(HostPictureTest, APictureThreeTimesAsLargeIsTheSameOnlyFiner) {
     constexpr int kScreen = 32;

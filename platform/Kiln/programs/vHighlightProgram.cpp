@@ -1,8 +1,12 @@
 #include "Kiln/programs/vMapCorner.h"
 #include "Kiln/programs/vPrograms.h"
 
+#include <Anvil/vParallel.h>
+
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <vector>
 
 using namespace vProgramMath;
 
@@ -16,33 +20,33 @@ struct Constants {
           m_Far(inputs.GetTexels(2, kFarthest)),
           m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")) {
         m_Scan[3] = inputs.GetFloat("u_ScanEffectIntensity");
+        vParallel::RunRows(m_Width, m_Height, [this](uint32_t first, uint32_t end) {
+            std::vector<Float4> texels(m_Width);
+            for (uint32_t y = first; y < end; ++y) {
+                m_Map.LoadRow(0, y, m_Width, texels.data());
+                _FindElements(texels, &m_Found[size_t{y} * m_Width]);
+            }
+        });
     }
 
     // Colours those texels from `first` on that have something to show. They lie at (x, y) and right of it.
-    void DrawPart(int x, int y, uint32_t first, uint32_t count, vDrawProgram::Texels& texels) const {
-        std::array<Row<bool>, 3> rows;
-        const auto far = static_cast<int>(m_Far);
-        bool hasElements = false;
-        for (int i = 0; i < 3; ++i) {
-            hasElements |= _FindElements(x - far, y + (i - 1) * far, count + 2 * m_Far, rows[i].data());
+    void DrawPart(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
+                  vDrawProgram::Texels& texels) const {
+        const auto getRow = [&](uint32_t row) { return &m_Found[size_t{row} * m_Width + x]; };
+        std::array<uint8_t, vDrawProgram::Texels::kMost> beside = {};
+        for (uint32_t row = y - std::min(y, m_Far); row < std::min(y + m_Far + 1, m_Height); ++row) {
+            std::transform(getRow(row), getRow(row) + count, beside.begin(), beside.begin(), std::bit_or());
         }
-        for (uint32_t i = 0; i < count && hasElements; ++i) {
-            const auto isBeside = [this, i](const auto& row) {
-                return row[i] || row[i + m_Far] || row[i + 2 * m_Far];
-            };
-            if (rows[1][i + m_Far]) {
-                texels.SetColor(first + i, m_Scan);
-            } else if (std::ranges::any_of(rows, isBeside)) {
-                texels.SetColor(first + i, m_Outline);
+        for (uint32_t i = 0; i < count; ++i) {
+            if (beside[i] != 0) {
+                texels.SetColor(first + i, (getRow(y)[i] & m_Scanned) != 0 ? m_Scan : m_Outline);
             }
         }
     }
 
-    static constexpr size_t kPart = vDrawProgram::Texels::kMost;
-
     vTextureSampler m_Map;
-    int m_Width = static_cast<int>(m_Map.GetWidth());
-    int m_Height = static_cast<int>(m_Map.GetHeight());
+    uint32_t m_Width = m_Map.GetWidth();
+    uint32_t m_Height = m_Map.GetHeight();
     Float4 m_Outline;
     Float4 m_Scan;
     uint32_t m_Far;  // the outline's thickness
@@ -50,31 +54,28 @@ struct Constants {
 
 private:
     static constexpr uint32_t kFarthest = 64;
-    template <class Texel>
-    using Row = std::array<Texel, kPart + 2 * kFarthest>;
+    enum : uint8_t { eBeside = 1, eLine = 2, eOther = 4 };
 
-    // False when there is none.
-    bool _FindElements(int x, int y, size_t count, bool* found) const {
-        std::fill_n(found, count, false);
-        const int first = std::max(x, 0);
-        const int end = std::min(x + static_cast<int>(count), m_Width);
-        if (y < 0 || y >= m_Height || first >= end) {
-            return false;
+    // What each texel of a row shows, and whether it lies beside such a texel.
+    void _FindElements(const std::vector<Float4>& texels, uint8_t* found) const {
+        uint32_t end = 0;  // of the texels beside the last element
+        for (uint32_t x = 0; x < m_Width; ++x) {
+            if (texels[x][0] < 0.5f) {
+                const uint32_t first = std::max(end, x - std::min(x, m_Far));
+                end = std::min(x + m_Far + 1, m_Width);
+                std::fill(found + first, found + end, eBeside);
+                found[x] |= texels[x][1] < 0.5f ? eLine : eOther;
+            }
         }
-        Row<Float4> texels;
-        m_Map.LoadRow(static_cast<uint32_t>(first), static_cast<uint32_t>(y),
-                      static_cast<size_t>(end - first), texels.data());
-        bool hasElements = false;
-        for (int i = first; i < end; ++i) {
-            found[i - x] = texels[i - first][0] < 0.5f;
-            hasElements |= found[i - x];
-        }
-        return hasElements;
     }
+
+    uint8_t m_Scanned = m_Outline[3] > 0 ? eOther : eOther | eLine;
+    std::vector<uint8_t> m_Found = std::vector<uint8_t>(size_t{m_Width} * m_Height);
 };
 
 // Makes the picture of the highlighted elements from their map: the scan colour over them and an outline
-// around them. Where the map's red is 1 there is none.
+// around them. Lines alone have the colour of the outline, which would run along both sides of them. Where
+// the map's red is 1 there is no element; where its green is 0 there are only lines.
 class vHighlightProgram final : public vProgramOf<Constants> {
 public:
     vHighlightProgram();
@@ -97,7 +98,7 @@ void vHighlightProgram::RunTexels(const void* constants, Texels& texels) const {
     texels.m_Colors[0] = {};
     RunRowsOfTexture(texels, material.m_Map.GetWidth(), material.m_Map.GetHeight(),
                      [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
-                         material.DrawPart(static_cast<int>(x), static_cast<int>(y), first, count, texels);
+                         material.DrawPart(x, y, first, count, texels);
                      });
 }
 
