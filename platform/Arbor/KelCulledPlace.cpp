@@ -19,22 +19,43 @@ Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& w
 
 }  // namespace
 
+template <class Feature>
+const Feature* KelCulledPlace::_FindFeature() const {
+    for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
+        const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook();
+        if (const auto* const feature = hook != nullptr ? hook->Get<Feature>() : nullptr) {
+            return feature;
+        }
+    }
+    return nullptr;
+}
+
 void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sections) const {
-    if (m_Kept) {
+    if (m_State) {
         return;
     }
-    const RurSGAttributesFeature look = GetLook();
-    const RurSGAnnotationValueFeature* const annotation = GetAnnotation();
-    m_Kept.emplace(
-        Kept{GetMatrix(worldScale), look, GetAnnotations(look.m_AttributesA), _CopyMaterial(),
-             annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
-             _FindSections(sections), m_Rep->GetInstances().m_Matrices,
-             KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep))});
+    const RurSGAttributesFeature look = _FindLook();
+    const auto* const annotation = _FindFeature<RurSGAnnotationValueFeature>();
+    const auto* const filters = _FindFeature<RurSGFilterFeature>();
+    const RurSGOccurrenceHook* const top = filters != nullptr ? GetTop().GetObserverHook() : nullptr;
+    m_State.emplace(
+        State{_FindMatrix(worldScale), look, _FindAnnotations(look.m_AttributesA), _CopyMaterial(),
+              annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
+              sections.Get(top != nullptr ? top->GetScene() : nullptr, filters),
+              m_Rep->GetInstances().m_Matrices, KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep))});
+}
+
+const KelCulledPlace::State& KelCulledPlace::GetState() const {
+    if (!m_State) {
+        KelCulledSections sections(nullptr);
+        Keep({}, sections);
+    }
+    return *m_State;
 }
 
 // Before it is read, the host may end the features behind it and release its material.
 std::shared_ptr<const RurSGMaterialFeature> KelCulledPlace::_CopyMaterial() const {
-    const RurSGMaterialFeature* const nearest = GetMaterial();
+    const auto* const nearest = _FindFeature<RurSGMaterialFeature>();
     if (nearest == nullptr) {
         return nullptr;
     }
@@ -50,10 +71,7 @@ std::shared_ptr<const RurSGMaterialFeature> KelCulledPlace::_CopyMaterial() cons
             }};
 }
 
-Kel4x4Matrix KelCulledPlace::GetMatrix(const Kel4x4Matrix& worldScale) const {
-    if (m_Kept) {
-        return m_Kept->m_Matrix;
-    }
+Kel4x4Matrix KelCulledPlace::_FindMatrix(const Kel4x4Matrix& worldScale) const {
     Kel4x4Matrix matrix;
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
         if (const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook()) {
@@ -67,10 +85,7 @@ Kel4x4Matrix KelCulledPlace::GetMatrix(const Kel4x4Matrix& worldScale) const {
     return matrix;
 }
 
-RurSGAttributesFeature KelCulledPlace::GetLook() const {
-    if (m_Kept) {
-        return m_Kept->m_Look;
-    }
+RurSGAttributesFeature KelCulledPlace::_FindLook() const {
     std::optional<RurSGAttributesFeature> look;
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
         const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook();
@@ -85,10 +100,7 @@ RurSGAttributesFeature KelCulledPlace::GetLook() const {
     return look.value_or(RurSGAttributesFeature());
 }
 
-KelAnnotationState KelCulledPlace::GetAnnotations(uint32_t attributes) const {
-    if (m_Kept) {
-        return m_Kept->m_Annotations;
-    }
+KelAnnotationState KelCulledPlace::_FindAnnotations(uint32_t attributes) const {
     KelAnnotationState state(attributes);
     for (const KelCulledPlace* place = this; place != nullptr; place = place->m_Above.get()) {
         const RurSGOccurrenceHook* const hook = place->m_Rep->GetObserverHook();
@@ -107,23 +119,4 @@ const KelRep& KelCulledPlace::GetTop() const {
         top = top->m_Above.get();
     }
     return *top->m_Rep;
-}
-
-vDrawInformation* KelCulledPlace::GetDrawing() const {
-    return m_Kept && m_Kept->m_Drawing ? m_Kept->m_Drawing->m_DrawInfo.get() : nullptr;
-}
-
-std::shared_ptr<const KelCulledSections::List> KelCulledPlace::GetSections(const KelSupport* support) const {
-    if (m_Kept) {
-        return m_Kept->m_Sections;
-    }
-    KelCulledSections sections(support);
-    return _FindSections(sections);
-}
-
-std::shared_ptr<const KelCulledSections::List> KelCulledPlace::_FindSections(
-    KelCulledSections& sections) const {
-    const auto* const filters = FindFeature<RurSGFilterFeature>();
-    const RurSGOccurrenceHook* const top = filters != nullptr ? GetTop().GetObserverHook() : nullptr;
-    return sections.Get(top != nullptr ? top->GetScene() : nullptr, filters);
 }

@@ -80,7 +80,7 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
             PopMatrix(this);
         }
         if (next != nullptr) {
-            PushMatrix(GetMatrix(*next));
+            PushMatrix(next->GetState().m_Matrix);
         }
         place = next;
     };
@@ -96,11 +96,6 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
             }
         }
     }
-}
-
-Kel4x4Matrix KelDrawRender::GetMatrix(const KelCulledPlace& place) const {
-    return place.GetMatrix(m_State.m_3DViewpoint ? m_State.m_3DViewpoint->GetWorldScaleMatrix()
-                                                 : Kel4x4Matrix());
 }
 
 bool KelDrawRender::ViewMode(int bit) const {

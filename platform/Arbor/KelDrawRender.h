@@ -18,7 +18,6 @@ class Kel2DViewpoint;
 class Kel3DViewpoint;
 class KelCharacterFont;
 class KelColorMap;
-class KelCulledPlace;
 class KelDecalProjector;
 class KelFreeTypeTextGP;
 class KelGraphicMaterial;
@@ -268,8 +267,6 @@ public:
     virtual void SetWorldScale(double /*x*/, double /*y*/, double /*z*/) {}
     virtual bool IsCurrentWorldScaled() { return false; }
     virtual void GetWorldScaleCancelMatrix(Kel4x4Matrix& matrix) { matrix = Kel4x4Matrix(); }
-    // Of a rep's place in the world that the current viewpoint shows.
-    Kel4x4Matrix GetMatrix(const KelCulledPlace& place) const;
     // parameters: offset u and v, angle, scale
     virtual void PushDecal(KelDecalProjector*, KelGraphicMaterial*, const Kel4x4Matrix&,
                            const float /*parameters*/[4]) {}

@@ -1,5 +1,6 @@
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelRepDisplay.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVizStaticCodeExtension.h>
@@ -37,8 +38,8 @@ struct DisplayedRep {
 // One rep while the elements of one type are drawn.
 class RepDrawing {
 public:
-    RepDrawing(KelDrawRender& render, KelRep& rep, const KelCulledPlace& place, const KelPartView& view,
-               const RurSGAttributesFeature& look)
+    RepDrawing(KelDrawRender& render, KelRep& rep, const KelCulledPlace::State& place,
+               const KelPartView& view, const RurSGAttributesFeature& look)
         : m_Render(render), m_Place(place), m_View(view), m_Part(rep, GetFeatures(place, look), view) {}
 
     // Gives the types that the rep has; none while the render skips draws.
@@ -66,9 +67,9 @@ public:
 
 private:
     void _DrawInstances(KelDLElementType type, vIDrawable& drawable) {
-        const std::vector<Kel4x4Matrix>& instances = m_Place.GetInstances();
+        const std::vector<Kel4x4Matrix>& instances = m_Place.m_Instances;
         for (uint32_t i = 0; i < std::max<size_t>(instances.size(), 1); ++i) {
-            vDrawInformation* drawInfo = m_Place.GetDrawing();
+            vDrawInformation* drawInfo = m_Place.m_Drawing ? m_Place.m_Drawing->m_DrawInfo.get() : nullptr;
             if (drawInfo == nullptr) {
                 drawable.ComputeDrawInformation(m_Part.m_Rep, i, drawInfo);
             }
@@ -131,12 +132,11 @@ private:
 
     void _DrawRange(KelDLElementType type, const KelDrawnLook& look, const KelShownMaterial& material,
                     vIVertexAssembly& assembly, const KelDrawRange& range, const Kel4x4Matrix* matrix) {
-        const KelClippingPlaneBlock planes = GetClippingPlanes(m_Render.GetSupport(), m_Place, m_Part, look);
+        const KelClippingPlaneBlock planes = GetClippingPlanes(*m_Place.m_Sections, m_Part, look);
         if (planes.m_Count != 0) {
             m_Render.DrawClippingPlanes(&planes);  // they stand still while the rep moves
         }
-        const Kel4x4Matrix place = m_Render.GetMatrix(m_Place);
-        m_Render.PushMatrix(matrix != nullptr ? place * *matrix : place);
+        m_Render.PushMatrix(matrix != nullptr ? m_Place.m_Matrix * *matrix : m_Place.m_Matrix);
         const bool isTranslucentMode = (m_View.m_ViewMode & eKelViewTranslucent) != 0;
         const float opacity = material.GetOpacity(look.m_Shown);
         KelGraphicAttributeSet color = GetColor(m_Part, look);
@@ -191,10 +191,10 @@ private:
     void _DrawWithMaterial(const KelShownMaterial& material, vIVertexAssembly& assembly,
                            const KelDrawRange& range) {
         const RurSGMaterialFeature* const feature =
-            material.m_Graphic != nullptr ? FindMaterial(m_Place.GetMaterial()) : nullptr;
+            material.m_Graphic != nullptr ? FindMaterial(m_Place.m_Material.get()) : nullptr;
         // Unlike the material, the matrix is for its own rep alone.
         const RurSGOccurrenceHook* const hook =
-            feature != nullptr ? m_Place.GetRep().GetObserverHook() : nullptr;
+            feature != nullptr ? m_Part.m_Rep->GetObserverHook() : nullptr;
         const auto* const matrix = hook != nullptr ? hook->Get<RurSGTextureMatrixFeature>() : nullptr;
         const bool hasMatrix = matrix != nullptr && matrix->m_Matrix;
         m_Render.SetCurrentRurMaterialApplication(material.m_Application);
@@ -232,7 +232,7 @@ private:
     }
 
     KelDrawRender& m_Render;
-    const KelCulledPlace& m_Place;
+    const KelCulledPlace::State& m_Place;
     const KelPartView& m_View;
     const KelDrawnPart m_Part;
     uint64_t m_Types = 0;  // as DisplayedRep has them
@@ -247,9 +247,9 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     if (displayed.m_Types && displayed.m_ViewMode == viewMode && (*displayed.m_Types >> type & 1) == 0) {
         return;
     }
-    const KelCulledPlace& place = *displayed.m_Place;
-    RurSGAttributesFeature look = place.GetLook();
-    if (place.ShowsHidden()) {
+    const KelCulledPlace::State& place = displayed.m_Place->GetState();
+    RurSGAttributesFeature look = place.m_Look;
+    if (displayed.m_Place->ShowsHidden()) {
         // A highlight fills its parts with their colour, whatever mode they are seen in.
         view.m_ViewMode = FillWireframe(view.m_ViewMode);
         look.m_RepViewMode = 0;
@@ -258,7 +258,7 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     }
     displayed.m_ViewMode = viewMode;
     displayed.m_Types =
-        IsShown(place, view, look)
+        IsShown(*displayed.m_Place, view)
             ? RepDrawing(render, const_cast<KelRep&>(*displayed.m_Rep), place, view, look).Draw(type)
             : 0;
 }
@@ -266,9 +266,11 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
 }  // namespace
 
 void KelRep::FillDisplayList(KelPooledDisplayList& displayList) const {
-    const auto place = displayList.m_Place != nullptr
-                           ? displayList.m_Place
-                           : std::make_shared<const KelCulledPlace>(*this, nullptr, false);
+    auto place = displayList.m_Place;
+    if (place == nullptr) {  // no culling render asks
+        place = std::make_shared<const KelCulledPlace>(*this, nullptr, false);
+        displayList.m_Places.push_back(place);
+    }
     const auto displayed = std::make_shared<DisplayedRep>(KelReference<const KelRep>(this), place);
     // Which elements the rep has depends on its look, which only the main thread may ask for.
     for (const KelDLElementType type :

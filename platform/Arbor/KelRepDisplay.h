@@ -21,9 +21,9 @@ KelReference<vIDrawable> GetDrawable(const KelRep& rep);
 
 // The view mode for where there are no wireframes.
 uint32_t FillWireframe(uint32_t viewMode);
-// look: that of the place
-bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAttributesFeature& look);
-KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFeature& look);
+bool IsShown(const KelCulledPlace& place, const KelPartView& view);
+// look: that of the place, or another one
+KelPartFeatures GetFeatures(const KelCulledPlace::State& place, const RurSGAttributesFeature& look);
 // The nearest one with a material; null without any.
 const RurSGMaterialFeature* FindMaterial(const RurSGMaterialFeature* feature);
 KelGraphicAttributeSet GetColor(const KelDrawnPart& part, const KelDrawnLook& look);
@@ -34,8 +34,7 @@ std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, cons
 
 // --- Clipping ---
 
-// Those of the support's section, then what the host says about the place. support: may be null
-KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCulledPlace& place,
-                                        const KelDrawnPart& part, const KelDrawnLook& look);
+KelClippingPlaneBlock GetClippingPlanes(const KelCulledSections::List& sections, const KelDrawnPart& part,
+                                        const KelDrawnLook& look);
 
 }  // namespace KelRepDisplay

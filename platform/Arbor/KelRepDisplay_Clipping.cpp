@@ -3,12 +3,11 @@
 
 namespace KelRepDisplay {
 
-KelClippingPlaneBlock GetClippingPlanes(const KelSupport* support, const KelCulledPlace& place,
-                                        const KelDrawnPart& part, const KelDrawnLook& look) {
+KelClippingPlaneBlock GetClippingPlanes(const KelCulledSections::List& sections, const KelDrawnPart& part,
+                                        const KelDrawnLook& look) {
     KelClippingPlaneBlock block;
     bool isCapped = false;
-    const auto sections = place.GetSections(support);
-    for (const KelCulledSection& section : *sections) {
+    for (const KelCulledSection& section : sections) {
         const KelClippingPlaneBlock& planes = section.m_Planes;
         const bool cuts = section.m_Rules.Cuts(look.m_Kind, part.m_IsUncut);
         for (uint32_t i = 0; cuts && i < planes.m_Count && block.m_Count < block.kMaxCount; ++i) {

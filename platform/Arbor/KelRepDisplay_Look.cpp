@@ -29,11 +29,12 @@ uint32_t FillWireframe(uint32_t viewMode) {
     return (viewMode & ~eKelViewWireframe) | (isBare ? kFilled : 0);
 }
 
-bool IsShown(const KelCulledPlace& place, const KelPartView& view, const RurSGAttributesFeature& look) {
+bool IsShown(const KelCulledPlace& place, const KelPartView& view) {
     if (place.ShowsHidden()) {
         return true;
     }
-    const KelAnnotationState annotations = place.GetAnnotations(look.m_AttributesA);
+    const RurSGAttributesFeature& look = place.GetState().m_Look;
+    const KelAnnotationState& annotations = place.GetState().m_Annotations;
     return (look.m_State & RurSGAttributesFeature::eHidden) == 0 &&
            view.Shows(look.m_AttributesA, look.m_FlagsForRender,
                       annotations.IsAnnotated() ? std::optional(annotations.IsShown(view.m_ShowSpace))
@@ -47,19 +48,18 @@ const RurSGMaterialFeature* FindMaterial(const RurSGMaterialFeature* feature) {
     return feature;
 }
 
-KelPartFeatures GetFeatures(const KelCulledPlace& place, const RurSGAttributesFeature& look) {
+KelPartFeatures GetFeatures(const KelCulledPlace::State& place, const RurSGAttributesFeature& look) {
     KelPartFeatures features{
         .m_Attributes = {look.m_AttributesA, look.m_AttributesB},
         .m_Flags = look.m_FlagsForRender,
         .m_RepViewMode = static_cast<uint32_t>(look.m_RepViewMode),
         .m_HasRepViewMode = (look.m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0};
-    if (const auto* const annotation = place.GetAnnotation()) {
-        features.m_Annotation = &annotation->m_Value;
-        features.m_AnnotationMaterialId = annotation->GetAVMatId();
+    if (place.m_Annotation) {
+        features.m_Annotation = &place.m_Annotation->m_Value;
+        features.m_AnnotationMaterialId = place.m_Annotation->GetAVMatId();
     }
-    const auto* const nearest = place.GetMaterial();
-    features.m_RenderingStyle = nearest != nullptr ? nearest->m_Value : 0;
-    if (const RurSGMaterialFeature* const material = FindMaterial(nearest)) {
+    features.m_RenderingStyle = place.m_Material ? place.m_Material->m_Value : 0;
+    if (const RurSGMaterialFeature* const material = FindMaterial(place.m_Material.get())) {
         features.m_MaterialId = material->m_MaterialId;
         features.m_MaterialLayer = material->m_Layer;
         features.m_MaterialInheritance = material->m_InheritMode;
