@@ -27,6 +27,11 @@ std::unique_ptr<vExtIDrawable::VisuBufferFactory> CreateFactory(KelRep& rep) {
     return factory;
 }
 
+// A drawn mesh points at what was made for it, until the host stores draws of its own.
+bool IsReplaced(const KelOwnDrawing& drawing, const KelMeshRep& mesh) {
+    return mesh.GetDrawInfo() != nullptr && mesh.GetDrawInfo() != drawing.m_DrawInfo.get();
+}
+
 }  // namespace
 
 KelMeshDrawable::~KelMeshDrawable() {
@@ -69,7 +74,8 @@ std::shared_ptr<KelOwnDrawing> KelMeshDrawable::_TakeDrawing(KelRep* rep) {
 std::shared_ptr<const KelOwnDrawing> KelMeshDrawable::Share(KelRep& rep) {
     const auto* const mesh = dynamic_cast<KelMeshRep*>(&rep);
     const bool isOurs = mesh && mesh->m_Drawing && mesh->m_Drawing->m_IsShown &&
-                        mesh->GetCompositeRing() == &mesh->m_Drawing->m_Ring;
+                        mesh->GetCompositeRing() == &mesh->m_Drawing->m_Ring &&
+                        !IsReplaced(*mesh->m_Drawing, *mesh);
     if (!isOurs || mesh->m_Drawing->m_Version == mesh->GetVersion()) {
         return isOurs ? mesh->m_Drawing : nullptr;
     }
@@ -91,7 +97,8 @@ std::shared_ptr<const KelOwnDrawing> KelMeshDrawable::Share(KelRep& rep) {
 
 void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDrawInformation*& drawInfo) {
     auto* const mesh = dynamic_cast<KelMeshRep*>(rep);
-    if (mesh && mesh->m_Drawing && mesh->m_Drawing->m_Version != mesh->GetVersion()) {
+    if (mesh && mesh->m_Drawing &&
+        (mesh->m_Drawing->m_Version != mesh->GetVersion() || IsReplaced(*mesh->m_Drawing, *mesh))) {
         m_Replaced.push_back(_TakeDrawing(rep));
     }
     const auto factory =

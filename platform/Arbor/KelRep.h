@@ -148,8 +148,8 @@ public:
     // Set by the host side. Nothing here is owned.
     bool m_Valid = true;
     bool m_AnnotationParent = false;
-    // One without draws hides the rep; with null the retained scene keeps what it had. A KelMeshRep that was
-    // drawn without one goes on so.
+    // One without draws hides the rep. With null a KelMeshRep shows its plain mesh; of others the retained
+    // scene keeps what it had.
     vDrawInformation* m_DrawInfo = nullptr;
     KelCompositeRing* m_CompositeRing = nullptr;
     KelBoxProvider* m_BoxProvider = nullptr;

@@ -30,6 +30,7 @@
 #include <Windows/Windows.h>
 #include <malloc.h>
 
+#include <array>
 #include <cstdlib>
 #include <functional>
 #include <set>
@@ -242,6 +243,29 @@ TEST_F(HostSceneTest, ReachesTheFrameWithItsChanges) {
 
     m_Root->RemoveChild(m_Mesh.Get());
     EXPECT_EQ(DrawFrames(), (Draws{kLine, kMarker}));
+}
+
+// As when its faces get colours of their own.
+TEST_F(HostSceneTest, ShowsDrawsThatAShownMeshGetsLater) {
+    const auto setDraws = [&](vDrawInformation* draws) {
+        m_Mesh->m_DrawInfo = draws;
+        RurSGOccurrenceHook::Of(*m_Mesh).ReportGeometry();
+    };
+    for (const int isObservable : {1, 0}) {
+        m_Mesh->SetObservable(isObservable);
+        EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+        const KelReference<vIVertexAssembly> made(m_Mesh->GetDrawInfo()->GetVertexAssembly(0));
+        DrawFrames();
+        EXPECT_EQ(m_Mesh->GetDrawInfo()->GetVertexAssembly(0), made.Get()) << "nothing has changed";
+
+        vDrawInformation twice;
+        const vDrawDescription draw{.m_Count = 3, .m_VertexAssembly = twice.AddVertexAssembly(made.Get())};
+        twice.AddDraws(std::array{draw, draw});
+        setDraws(&twice);
+        EXPECT_EQ(DrawFrames(), (Draws{kMesh, kMesh, kLine, kMarker}));
+        setDraws(nullptr);
+        EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+    }
 }
 
 // An assembly in an assembly, and a part of it that stands in two places and has no sphere.
