@@ -697,6 +697,38 @@ TEST_F(HostSceneTest, IsDrawnAnewUnderHighlightsWhenItChangedBeforeItsPictureCam
     }
 }
 
+// Whoever names the material and draws the part.
+TEST_F(HostSceneTest, IsDrawnAnewUnderHighlightsWhenAMaterialChanged) {
+    l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;
+    settings.m_StayReadyForSprite = 1;
+    settings.m_SpritesActivated = true;
+    const auto bright = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    bright->m_PropertiesActivation = 1;
+    bright->m_Colors[KelGraphicMaterial::eDiffuse][2] = 1;
+    bright->m_Coefficients[KelGraphicMaterial::eDiffuse] = 1;
+    DrawFrames();
+    m_Application->SetGraphicMaterial(bright.Get());
+    EXPECT_EQ(DrawFrames(), (Draws{kBrightMesh, kLine, kMarker}));
+    m_Application->SetGraphicMaterial(m_Blue.Get());
+
+    // That of the view, which has no id
+    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    Edit<RurSGMaterialFeature>().m_MaterialId = 0;
+    settings.m_DefaultMaterialApplication = application.Get();
+    for (const int isObservable : {1, 0}) {
+        m_Mesh->SetObservable(isObservable);
+        application->SetGraphicMaterial(m_Blue.Get());
+        DrawFrames();
+        bright->m_Coefficients[KelGraphicMaterial::eDiffuse] = 1;
+        application->SetGraphicMaterial(bright.Get());
+        EXPECT_EQ(DrawFrames(), (Draws{kBrightMesh, kLine, kMarker}));
+        bright->m_Coefficients[KelGraphicMaterial::eDiffuse] = 0.5f;
+        bright->NotifyModified();
+        EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
+    }
+    settings.m_DefaultMaterialApplication = nullptr;
+}
+
 // While only the pointer moves, the marks of the selected parts stay, unless these may look different.
 TEST_F(HostSceneTest, DrawsTheSelectionAnewOnlyWhenSomethingChanged) {
     l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;

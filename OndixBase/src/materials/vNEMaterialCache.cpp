@@ -110,7 +110,10 @@ void vNEMaterialCache::_Subscribe(RurMaterialApplication& application) {
 }
 
 uint64_t vNEMaterialCache::GetPendingVersion(KelGraphicMaterial* graphicMaterial,
-                                             RurMaterialApplication* application) const {
+                                             RurMaterialApplication* application) {
+    if (application != nullptr) {
+        SubscribeForMaterialApplicationUpdates(application->GetCallbackManager());
+    }
     const auto find = [](const auto& modified, auto* owner) {
         const auto found = modified.find(owner);
         return found != modified.end() ? found->second : 0;

@@ -30,10 +30,13 @@ public:
     vMaterial* GetMaterial(RurMaterialApplication* application, const vNEMaterialKey& key);
     vMaterial* GetMaterialForGraphicMaterial(KelGraphicMaterial* graphicMaterial, const vNEMaterialKey& key);
 
+    // Whether a host's material has changed since the last update.
+    bool IsOutdated() const {
+        return !m_GraphicMaterials.m_Modified.empty() || !m_Applications.m_Modified.empty();
+    }
     // For the key of draws that don't wait for the update: 0 while neither of the two has changed since the
-    // last one.
-    uint64_t GetPendingVersion(KelGraphicMaterial* graphicMaterial,
-                               RurMaterialApplication* application) const;
+    // last one. Listens to the application from now on: the next draw may find another material in it.
+    uint64_t GetPendingVersion(KelGraphicMaterial* graphicMaterial, RurMaterialApplication* application);
 
     // Once a frame: applies what has changed since the last one and gives back what nobody draws any more.
     void Update(const vNEViewpointRenderData& renderData);

@@ -92,7 +92,7 @@ void vNEViewpoint::_RefreshAppearance(const KelSupport& support) {
     _ReadClippingPlanes(m_NewAppearance, support);
     m_NewAppearance.ComputeViewModeMask();
 
-    if (vNEAppearance::HasChanged(m_NewAppearance, m_CurrentAppearance)) {
+    if (vNEAppearance::HasChanged(m_NewAppearance, m_CurrentAppearance) || m_MaterialCache.IsOutdated()) {
         _MarkSpritesOutOfDate();
     }
     _FollowSceneSettings(m_CurrentAppearance, m_NewAppearance);

@@ -63,6 +63,7 @@ void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_
     }
     if (!m_UpdatedMaterials.empty() || m_HostMaterialUsers.AreOutdated()) {
         changes |= eMaterials;
+        _OnSceneChanged();
     }
     DirtifyNodes(changes);
     if (haveDecalsChanged) {
