@@ -4,6 +4,7 @@
 #include <Arbor/list.h>
 
 #include <array>
+#include <cstdint>
 #include <vector>
 
 class Kel3DViewpoint;
@@ -41,9 +42,10 @@ public:
 private:
     struct Light {
         KelReference<Kel3DLightSourceRep> m_Rep;
-        const Kel3DViewpoint* m_Viewpoint;
+        uint64_t m_ViewpointId;  // 0: all viewpoints
         Matrix m_Matrix;
     };
 
     std::vector<Light> m_Lights;
+    KelRurLightSourceManager* m_Older;  // the newest of those before this one
 };

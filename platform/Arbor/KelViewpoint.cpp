@@ -39,6 +39,9 @@ KelViewpoint& KelViewpoint::operator=(const KelViewpoint& other) {
     m_SceneGraph = other.m_SceneGraph;
     m_DisplayListPool = other.m_DisplayListPool;
     m_SourceRoots = other.m_SourceRoots;
+    if (!m_HasOwnLights) {
+        m_LightId = other.m_LightId;
+    }
     ShareReps(other);
     if (hasOtherAlgos) {
         _Publish(VIEWPOINT_ALGO_MODIFIED);

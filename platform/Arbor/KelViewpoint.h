@@ -195,6 +195,8 @@ protected:
     void RemoveAllReps();  // of a clone
 
 private:
+    friend class KelRurLightSourceManager;
+
     int m_PLMViewMode = -1;
     int m_ShowSpace = 1;
     RurAAMode m_AAMode = eSupportFactor;
@@ -210,6 +212,10 @@ private:
     // The lists may be changed by anybody, so the references are kept apart.
     std::vector<KelReference<KelRep>> m_HeldReps;
     std::set<const KelRep*> m_SourceRoots;  // only names
+    // The number by which lights name the viewpoint, which they may outlive; 0: none do. A copy has that of
+    // its source until lights name the copy itself.
+    mutable uint64_t m_LightId = 0;
+    mutable bool m_HasOwnLights = false;
     KelDisplayListPool* m_DisplayListPool = nullptr;
     ::list<KelPooledDisplayList> m_FilledDisplayLists;
     ::list<KelPooledDisplayList> m_Shared;
