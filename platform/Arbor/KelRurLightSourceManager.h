@@ -21,7 +21,7 @@ public:
     KelRurLightSourceManager(const KelRurLightSourceManager&) = delete;
     KelRurLightSourceManager& operator=(const KelRurLightSourceManager&) = delete;
 
-    // May be null.
+    // The newest one that lives; null without any.
     static KelRurLightSourceManager* Get();
 
     // Keeps a reference. The rep may be null; a null viewpoint means all of them, a null matrix that the
