@@ -139,9 +139,9 @@ private:
     };
     void _Widen(const Vertex& from, const Vertex& to, const vDrawLine& line, const Neighbours& neighbours,
                 int32_t width, int32_t square, LineArea& area) const;
-    std::pair<int32_t, int32_t> _GetSteps(const Vertex& from, const Vertex& to, const vDrawLine& line,
-                                          bool isMixed, int32_t square);
     bool _IsMixed(const vDrawState& state, const Vertex& vertex) const;
+    std::pair<int32_t, int32_t> _GoOnWithStroke(const Vertex& from, const Vertex& to, const vDrawLine& line,
+                                                int32_t square);
     void _LeaveOutCommonTexels(const vDrawLine& line, int32_t& begin, int32_t& end);
     void _AddPlacedTriangle(const vDrawState& state, uint32_t first, uint32_t second, uint32_t third,
                             bool isCut);

@@ -21,6 +21,30 @@ bool IsInDiamond(const vDrawChunk::Vertex& vertex) {
     return std::abs(GetOffset(vertex.m_X)) + std::abs(y) < vDrawChunk::kTexel / 2 + (y < 0);
 }
 
+// The first step of a line along its longer direction, and the one after its last. It draws the texels whose
+// diamonds it leaves, so that there is no hole where the next line goes on.
+std::pair<int32_t, int32_t> GetSteps(const vDrawChunk::Vertex& from, const vDrawChunk::Vertex& to,
+                                     const vDrawLine& line) {
+    const bool isBackwards = !line.IsForwards();
+    const auto getStep = [&](const vDrawChunk::Vertex& vertex) {
+        const int32_t place = line.m_IsSteep ? vertex.m_Y : vertex.m_X;
+        return (place >> vDrawChunk::kSubpixelBits) +
+               (IsInDiamond(vertex) ? 0 : (GetOffset(place) >= 0) - isBackwards);
+    };
+    return {getStep(from), getStep(to)};
+}
+
+// The same for edges, which come in any order and direction: where one ends, others may end, too, and none go
+// on. So it also draws the texel whose centre it passes last.
+std::pair<int32_t, int32_t> GetStepsToEnd(const vDrawChunk::Vertex& from, const vDrawChunk::Vertex& to,
+                                          const vDrawLine& line) {
+    auto [begin, end] = GetSteps(from, to, line);
+    if (IsInDiamond(to) && (GetOffset(to.m_X) * line.m_X > 0 || GetOffset(to.m_Y) * line.m_Y > 0)) {
+        end += line.IsForwards() ? 1 : -1;
+    }
+    return {begin, end};
+}
+
 }  // namespace
 
 // The edges are clipped one by one, so that no edge shows where the triangle is cut off.
@@ -124,7 +148,8 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     const bool isForwards = line.IsForwards();
     const bool isMixed = _IsMixed(state, to);
     const int32_t square = line.GetSquare(state.m_Samples);
-    const auto [begin, end] = _GetSteps(from, to, line, isMixed, square);
+    const auto [begin, end] =
+        isMixed ? _GoOnWithStroke(from, to, line, square) : GetStepsToEnd(from, to, line);
     LineArea area = {isForwards ? begin : end + 1,
                      isForwards ? end : begin + 1,
                      (state.m_LineWidth + 1) * kTexel / 2,
@@ -198,40 +223,6 @@ void vDrawChunk::_Widen(const Vertex& from, const Vertex& to, const vDrawLine& l
         (line.GetWidthOfStep(width) + 1) * kTexel / 2 + static_cast<int32_t>(std::lrint(largest * kTexel));
 }
 
-// The first step of a line along its longer direction, and the one after its last. It draws the texels whose
-// diamonds it leaves, so that there is no hole where the next line goes on.
-std::pair<int32_t, int32_t> vDrawChunk::_GetSteps(const Vertex& from, const Vertex& to, const vDrawLine& line,
-                                                  bool isMixed, int32_t square) {
-    const int32_t way = line.IsForwards() ? 1 : -1;
-    if (isMixed && square > 1) {
-        // In whole pixels: those that it has in common with the next line are left out.
-        std::array ends = {from, to};
-        for (Vertex& vertex : ends) {
-            vertex.m_X /= square;
-            vertex.m_Y /= square;
-        }
-        const auto [begin, end] = _GetSteps(ends[0], ends[1], {ends[0], ends[1]}, true, 1);
-        const int32_t last = way < 0 ? square - 1 : 0;
-        return {begin * square + last, end * square + last};
-    }
-    const auto getStep = [&](const Vertex& vertex) {
-        const int32_t place = line.m_IsSteep ? vertex.m_Y : vertex.m_X;
-        return (place >> kSubpixelBits) + (IsInDiamond(vertex) ? 0 : (GetOffset(place) >= 0) - (way < 0));
-    };
-    int32_t begin = getStep(from);
-    int32_t end = getStep(to);
-    if (!isMixed && IsInDiamond(to)) {
-        // Edges come in any order and direction: where one ends, others may end, too, and none go on. So it
-        // also draws the texel whose centre it passes last.
-        const bool isPast = GetOffset(to.m_X) * line.m_X > 0 || GetOffset(to.m_Y) * line.m_Y > 0;
-        end += isPast ? way : 0;
-    }
-    if (isMixed && begin != end) {
-        _LeaveOutCommonTexels(line, begin, end);
-    }
-    return {begin, end};
-}
-
 // Whether a texel that is drawn twice differs from one that is drawn once.
 bool vDrawChunk::_IsMixed(const vDrawState& state, const Vertex& vertex) const {
     const vBlendState::Target& blend = state.m_Draw->m_Blend.m_Targets[0];
@@ -261,6 +252,24 @@ bool vDrawChunk::_IsMixed(const vDrawState& state, const Vertex& vertex) const {
     state.m_Draw->m_Program->RunTexels(state.m_Draw->m_Constants.get(), texel);
     return blend.m_DstColor != vBlendFactor::InverseSourceAlpha || texel.m_IsDrawn[0] == 0 ||
            !(texel.m_Colors[0][3][0] >= 1);
+}
+
+// The steps of a line that is mixed with what was drawn. It joins the stroke, and leaves out the texels that
+// it has in common with that. square: the side of those that are drawn as one
+std::pair<int32_t, int32_t> vDrawChunk::_GoOnWithStroke(const Vertex& from, const Vertex& to,
+                                                        const vDrawLine& line, int32_t square) {
+    std::array ends = {from, to};
+    for (Vertex& vertex : ends) {
+        vertex.m_X /= square;
+        vertex.m_Y /= square;
+    }
+    const vDrawLine inSquares(ends[0], ends[1]);
+    auto [begin, end] = GetSteps(ends[0], ends[1], inSquares);
+    if (begin != end) {
+        _LeaveOutCommonTexels(inSquares, begin, end);
+    }
+    const int32_t last = line.IsForwards() ? 0 : square - 1;
+    return {begin * square + last, end * square + last};
 }
 
 // Lines that meet beside a diamond may both leave it: a dot, were it blended twice.
