@@ -69,11 +69,8 @@ void vDrawChunk::_RunSection(const Section& section) {
     const auto addLine = [&](uint32_t line, uint32_t first, uint32_t second) {
         const uint32_t a = get(first);
         const uint32_t b = get(second);
-        if (state.m_HasWideLines) {
-            _AddLine(state, a, b, true, kNone, _FindNeighbours(section, line));
-        } else {
-            _AddLine(state, a, b, true);
-        }
+        const LineOfRun place = {&section, line};
+        _AddLine(state, a, b, true, kNone, &place);
     };
     m_Attributes.fill({0, 0, 0, 1});
     // The pattern goes on along a stroke, as far as one thread draws it.

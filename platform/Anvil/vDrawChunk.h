@@ -64,6 +64,7 @@ public:
         // direction it is cut off at right angles; the first column and row of a point.
         std::array<float, 2> m_Ends;
         Kind m_Kind;
+        bool m_IsInSquares;  // a line that fills whole pixels
         bool m_IsFrontFace;
         bool m_IsCut;  // clip distances decide texel by texel
     };
@@ -127,9 +128,18 @@ private:
     // The other ends of the lines that a wide one begins and ends with.
     using Neighbours = std::array<uint32_t, 2>;
     Neighbours _FindNeighbours(const Section& section, uint32_t line);
-    // third: the other corner of a triangle that the line borders
-    void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third = kNone,
-                  Neighbours neighbours = {kNone, kNone});
+    std::pair<uint32_t, uint32_t> _FindNext(const Section& section, uint32_t line, uint32_t end,
+                                            bool isForwards);
+    struct LineOfRun {
+        const Section* m_Section;
+        uint32_t m_Number;
+    };
+    // Whether it fills whole pixels
+    bool _IsInSquares(const vDrawState& state, const vDrawLine& line, uint32_t a, uint32_t b,
+                      const LineOfRun* place);
+    // third: the other corner of a triangle that the line borders; then place is null.
+    void _AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third,
+                  const LineOfRun* place);
     // What a line covers: steps along its longer direction, and subpixels to both sides.
     struct LineArea {
         int32_t m_FirstStep;
@@ -182,6 +192,18 @@ private:
         std::optional<std::pair<int32_t, int32_t>> m_LastTexel;
     };
     Stroke m_Stroke;
+
+    // Where level and upright lines lie, in subpixels, whose parts had to be looked at.
+    struct StraightLine {
+        uint32_t m_Section = kNone;
+        bool m_IsSteep = false;
+        int32_t m_Across = 0;
+        int32_t m_First = 0;
+        int32_t m_Last = 0;
+        bool m_IsInSquares = false;
+    };
+    std::array<StraightLine, 16> m_StraightLines;
+
     std::vector<uint32_t> m_Polygon;
     std::vector<uint32_t> m_ClippedPolygon;
 

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -27,7 +28,7 @@ std::pair<int32_t, int32_t> GetSteps(const vDrawChunk::Vertex& from, const vDraw
                                      const vDrawLine& line) {
     const bool isBackwards = !line.IsForwards();
     const auto getStep = [&](const vDrawChunk::Vertex& vertex) {
-        const int32_t place = line.m_IsSteep ? vertex.m_Y : vertex.m_X;
+        const int32_t place = line.GetAlong(vertex);
         return (place >> vDrawChunk::kSubpixelBits) +
                (IsInDiamond(vertex) ? 0 : (GetOffset(place) >= 0) - isBackwards);
     };
@@ -60,7 +61,7 @@ void vDrawChunk::_AddWireframe(const vDrawState& state, const std::array<uint32_
     for (size_t i = 0; i < vertices.size(); ++i) {
         m_Stroke.m_Length = 0;
         _AddLine(state, vertices[i], vertices[(i + 1) % vertices.size()], isFrontFace,
-                 vertices[(i + 2) % vertices.size()]);
+                 vertices[(i + 2) % vertices.size()], nullptr);
     }
 }
 
@@ -117,8 +118,75 @@ vDrawChunk::Neighbours vDrawChunk::_FindNeighbours(const Section& section, uint3
     return {find(getLast, getBegin), find(getNext, getEnd)};
 }
 
+// The line that goes on at an end of another, and where it leads. Lists may have edges in any order and
+// direction, but mostly those that meet are near each other. isForwards: where it is looked for first
+std::pair<uint32_t, uint32_t> vDrawChunk::_FindNext(const Section& section, uint32_t line, uint32_t end,
+                                                    bool isForwards) {
+    constexpr uint32_t kFarthest = 4;
+    const vGeometryTopology::Type topology = section.m_State->m_Mesh->GetTopology();
+    const uint32_t count = section.m_Run->GetPrimitiveCount(topology);
+    for (uint32_t way = 1; way <= kFarthest && way < count; ++way) {
+        for (const bool isAfter : {isForwards, !isForwards}) {
+            uint32_t next = line + (isAfter ? way : count - way);
+            next -= next < count ? 0 : count;
+            const auto corners = section.m_Run->GetCorners(topology, next);
+            const uint32_t a = _GetVertex(section, corners[0]);
+            const uint32_t b = _GetVertex(section, corners[1]);
+            if (a != kNone && b != kNone && _IsSamePlace(a, end) != _IsSamePlace(b, end)) {
+                return {next, _IsSamePlace(a, end) ? b : a};
+            }
+        }
+    }
+    return {kNone, kNone};
+}
+
+// Level and upright lines are, as they would be grey and wider otherwise. Short ones aren't, nor are those in
+// a curve, which would get notches. Lines that go straight on count as one, like those of a circle seen from
+// its side.
+bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, uint32_t a, uint32_t b,
+                              const LineOfRun* place) {
+    constexpr int32_t kShortest = 4;  // in pixels
+    constexpr int32_t kLongestInCurve = 16;
+    constexpr uint32_t kMostParts = 64;
+    const int32_t pixel = state.m_Samples * kTexel;
+    const int32_t across = line.GetAcross(m_Vertices[a]);
+    auto [first, last] = std::minmax({line.GetAlong(m_Vertices[a]), line.GetAlong(m_Vertices[b])});
+    if (place == nullptr || last - first > kLongestInCurve * pixel) {
+        return last - first >= kShortest * pixel;
+    }
+    StraightLine& known = m_StraightLines[static_cast<uint32_t>(across) % m_StraightLines.size()];
+    if (known.m_Section == m_Section && known.m_IsSteep == line.m_IsSteep && known.m_Across == across &&
+        known.m_First <= first && last <= known.m_Last) {
+        return known.m_IsInSquares;
+    }
+    int bends = 0;
+    for (const bool isForwards : {false, true}) {
+        uint32_t number = place->m_Number;
+        uint32_t end = isForwards ? b : a;
+        for (uint32_t i = 0; i < kMostParts; ++i) {
+            std::tie(number, end) = _FindNext(*place->m_Section, number, end, isForwards);
+            if (number == kNone || (m_Vertices[end].m_Outside & eUnplaced) != 0) {
+                break;
+            }
+            const int32_t along = line.GetAlong(m_Vertices[end]);
+            const int32_t onwards = std::max(first - along, along - last);
+            const int32_t aside = std::abs(line.GetAcross(m_Vertices[end]) - across);
+            if (aside > 1 || onwards <= 0) {
+                // Curves bend a little, into lines about as long.
+                bends += 2 * aside < onwards && 2 * onwards > line.GetLonger();
+                break;
+            }
+            first = std::min(first, along);
+            last = std::max(last, along);
+        }
+    }
+    const bool isInSquares = bends < 2 && last - first >= kShortest * pixel;
+    known = {m_Section, line.m_IsSteep, across, first, last, isInSquares};
+    return isInSquares;
+}
+
 void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool isFrontFace, uint32_t third,
-                          Neighbours neighbours) {
+                          const LineOfRun* place) {
     bool isCut = false;
     if (a == kNone || b == kNone) {
         return;
@@ -130,6 +198,10 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     if (_IsHidden(state, std::array{a, b}, isCut)) {
         return;
     }
+    Neighbours neighbours = {kNone, kNone};
+    if (state.m_HasWideLines && place != nullptr) {
+        neighbours = _FindNeighbours(*place->m_Section, place->m_Number);
+    }
     if (((m_Vertices[a].m_Outside | m_Vertices[b].m_Outside) & eUnplaced) != 0) {
         m_Polygon.assign({a, b});
         _Clip(state, m_Polygon);
@@ -140,14 +212,16 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
         a = m_Polygon[0];
         b = m_Polygon[1];
     }
+    const vDrawLine line(m_Vertices[a], m_Vertices[b]);
+    const bool isInSquares =
+        state.m_Samples > 1 && line.IsStraight() && _IsInSquares(state, line, a, b, place);
     const Vertex& from = m_Vertices[a];
     const Vertex& to = m_Vertices[b];
     const auto [left, right] = std::minmax(from.m_X, to.m_X);
     const auto [top, bottom] = std::minmax(from.m_Y, to.m_Y);
-    const vDrawLine line(from, to);
     const bool isForwards = line.IsForwards();
     const bool isMixed = _IsMixed(state, to);
-    const int32_t square = line.GetSquare(state.m_Samples);
+    const int32_t square = isInSquares ? state.m_Samples : 1;
     const auto [begin, end] =
         isMixed ? _GoOnWithStroke(from, to, line, square) : GetStepsToEnd(from, to, line);
     LineArea area = {isForwards ? begin : end + 1,
@@ -158,7 +232,7 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     if (isWide) {
         _Widen(from, to, line, neighbours, state.m_LineWidth, square, area);
     }
-    if (square > 1) {
+    if (isInSquares && area.m_FirstStep < area.m_EndStep) {
         // Outwards: the next line may have none, and go on in the middle of one.
         area.m_FirstStep = std::max(area.m_FirstStep, 0) / square * square;
         area.m_EndStep = (std::max(area.m_EndStep, 0) + square - 1) / square * square;
@@ -174,6 +248,7 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
         primitive->m_Vertices = {a, b, third != kNone ? third : b};
         primitive->m_Ends = ends;
         primitive->m_Kind = isWide ? Kind::WideLine : Kind::Line;
+        primitive->m_IsInSquares = isInSquares;
         primitive->m_IsFrontFace = isFrontFace;
         primitive->m_IsCut = isCut;
     }

@@ -34,13 +34,11 @@ struct vDrawLine {
         return static_cast<int32_t>(width * GetLength() / GetLonger() + 0.5);
     }
 
-    // The side of the squares of texels that it is drawn in. Level and upright lines cover whole pixels, as
-    // they would be grey and wider otherwise. Short ones don't: small circles would get notches.
-    int32_t GetSquare(int32_t samples) const {
-        constexpr int32_t kShortest = 4;            // in pixels
-        const bool isStraight = GetShorter() <= 1;  // but for rounding
-        return isStraight && GetLonger() >= kShortest * samples * vDrawChunk::kTexel ? samples : 1;
-    }
+    bool IsStraight() const { return GetShorter() <= 1; }  // level or upright, but for rounding
+
+    // Where a place is in its longer direction, and in the other one.
+    int32_t GetAlong(const vDrawChunk::Vertex& vertex) const { return m_IsSteep ? vertex.m_Y : vertex.m_X; }
+    int32_t GetAcross(const vDrawChunk::Vertex& vertex) const { return m_IsSteep ? vertex.m_X : vertex.m_Y; }
 
     // What the corner with the next line lacks, as a share of half their width: up to 90 degrees it becomes
     // whole, a more pointed one is cut off, and where a line turns back nothing is missing.

@@ -308,6 +308,33 @@ TEST_F(vSoftwareDeviceTest, LevelAndUprightLinesCoverWholePixels) {
     EXPECT_EQ(std::ranges::count(TakeRows()[4], '1'), 4);
 }
 
+// However short they are, and in any direction; but a curve lies where it is.
+TEST_F(vSoftwareDeviceTest, PartsOfALevelLineCoverWholePixels) {
+    m_Output.m_Samples = 2;
+    for (const bool isCurve : {false, true}) {
+        std::vector<Vertex> strip;
+        std::vector<Vertex> pairs;
+        for (int i = -10; i <= 10; ++i) {
+            const int bend = isCurve ? std::max(std::abs(i) - 6, 0) : 0;
+            strip.push_back({At(4 + 1.27f * static_cast<float>(i), 5.9f - 0.1f * static_cast<float>(bend))});
+            if (i > -10) {
+                pairs.insert(pairs.end(), {strip[strip.size() - 2], strip.back()});
+            }
+            if (i % 3 == 0) {
+                std::reverse(pairs.end() - 2, pairs.end());
+            }
+        }
+        Rows rows = kEmpty;
+        rows[isCurve ? 6 : 4] = rows[5] = kFull[0];
+        SetBlend(1, 1);
+        Draw(T::LineStrip, strip);
+        EXPECT_EQ(TakeRows(), rows);
+        m_Draw.m_Blend.m_Targets[0].m_Blend = 0;
+        Draw(T::LineList, pairs);
+        EXPECT_EQ(TakeRows(), rows);
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, BlendedLinesThatMeetHaveNoPixelInCommon) {
     m_Output.m_Samples = 2;
     SetBlend(1, 1);
