@@ -64,7 +64,7 @@ public:
         // direction it is cut off at right angles; the first column and row of a point.
         std::array<float, 2> m_Ends;
         Kind m_Kind;
-        bool m_IsInSquares;  // a line that fills whole pixels
+        bool m_IsInSquares;  // a line that fills those of vDrawState::m_LineSquare
         bool m_IsFrontFace;
         bool m_IsCut;  // clip distances decide texel by texel
     };
@@ -134,7 +134,7 @@ private:
         const Section* m_Section;
         uint32_t m_Number;
     };
-    // Whether it fills whole pixels
+    // Whether it fills squares, as vDrawState::m_LineSquare says
     bool _IsInSquares(const vDrawState& state, const vDrawLine& line, uint32_t a, uint32_t b,
                       const LineOfRun* place);
     // third: the other corner of a triangle that the line borders; then place is null.

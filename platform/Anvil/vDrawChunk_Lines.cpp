@@ -214,14 +214,14 @@ void vDrawChunk::_AddLine(const vDrawState& state, uint32_t a, uint32_t b, bool 
     }
     const vDrawLine line(m_Vertices[a], m_Vertices[b]);
     const bool isInSquares =
-        state.m_Samples > 1 && line.IsStraight() && _IsInSquares(state, line, a, b, place);
+        state.m_LineSquare > 1 && line.IsStraight() && _IsInSquares(state, line, a, b, place);
     const Vertex& from = m_Vertices[a];
     const Vertex& to = m_Vertices[b];
     const auto [left, right] = std::minmax(from.m_X, to.m_X);
     const auto [top, bottom] = std::minmax(from.m_Y, to.m_Y);
     const bool isForwards = line.IsForwards();
     const bool isMixed = _IsMixed(state, to);
-    const int32_t square = isInSquares ? state.m_Samples : 1;
+    const int32_t square = isInSquares ? state.m_LineSquare : 1;
     const auto [begin, end] =
         isMixed ? _GoOnWithStroke(from, to, line, square) : GetStepsToEnd(from, to, line);
     LineArea area = {isForwards ? begin : end + 1,

@@ -428,7 +428,7 @@ void vDrawRaster::_DrawLine() {
     const int32_t endSide = isSteep ? m_Texels.m_Right : m_Texels.m_Bottom;
     const bool isWide = m_Primitive->m_Kind == vDrawChunk::Kind::WideLine;
     const int32_t width = isWide ? line.GetWidthOfStep(m_State->m_LineWidth) : m_State->m_LineWidth;
-    const int32_t square = m_Primitive->m_IsInSquares ? m_State->m_Samples : 1;
+    const int32_t square = m_Primitive->m_IsInSquares ? m_State->m_LineSquare : 1;
     const double toSquares = 1.0 / square;
     const double toFirst = (width / square - 1) / 2.0;
     const vDrawLineEnds ends(m_Primitive->m_Ends, line);

@@ -77,11 +77,15 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
         !m_Depths.IsTestedLast() &&
         (m_IsSorted || (m_IsOpaque && draw.m_Blend.m_IndependentBlend == 0 && !program.HasHoles(constants)));
     _SetRule();
-    // A NaN, and widths below one pixel, make one.
-    const int32_t lineWidth = rasterizer.m_LineWidth > 1
-                                  ? static_cast<int32_t>(std::min(rasterizer.m_LineWidth, kWidestLine) + 0.5f)
-                                  : 1;
+    const float givenWidth = rasterizer.m_LineWidth > 0 ? std::min(rasterizer.m_LineWidth, kWidestLine) : 1;
+    const int32_t lineWidth = std::max(static_cast<int32_t>(givenWidth + 0.5f), 1);
     m_LineWidth = lineWidth * m_Samples;
+    // Thinner ones, as in smoothed thumbnails, are half a pixel wide, a quarter and so on: then level ones
+    // stay within one.
+    for (float least = 0.75f; m_LineWidth > 1 && givenWidth < least; least /= 2) {
+        m_LineWidth /= 2;
+    }
+    m_LineSquare = std::min(m_LineWidth, m_Samples);
     if ((flags & Rasterizer::eLineStipple) != 0) {
         m_StippleFactor = std::clamp(rasterizer.m_StippleFactor, 1u, 256u);
         m_StipplePattern = flags & Rasterizer::eStipplePattern;

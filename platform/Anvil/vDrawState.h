@@ -71,6 +71,7 @@ struct vDrawState {
     bool m_HasCurves = false;      // in a smoothed picture, lines that may lie on round faces
     bool m_IsOpaque = false;       // nothing of what was there is seen through it
     int32_t m_LineWidth = 1;       // in texels
+    int32_t m_LineSquare = 1;      // side of the squares of texels that level and upright lines fill
     bool m_HasWideLines = false;   // which are as wide in all directions and have corners
     uint32_t m_StippleFactor = 0;  // in pixels; 0: lines are whole
     uint32_t m_StipplePattern = 0;

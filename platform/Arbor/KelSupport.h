@@ -51,6 +51,7 @@ struct KelSupportSettings {
     // without a size grow by it. For a picture k times as large as on the screen it is k, with
     // m_MMInSupportUnit / k, m_SagPrecision / k, m_CullingPrecision * k, m_CullingPrecisionf / k,
     // KelVisuSettings::m_AntiAliasingOffset * k, and the values of KelViewpoint::SetGLViewport * k.
+    // Thumbnails need RurQualityData::m_SupersamplingMode, too: only then are lines thinner than a pixel.
     float m_PointToPixelScale = 1.0f;
     float m_SagPrecision = 0.0f;  // levels of detail are chosen by it; with 0 it is always the finest
     int m_CullingPrecision = 0;   // pixels: parts whose bounding sphere has a smaller radius aren't drawn

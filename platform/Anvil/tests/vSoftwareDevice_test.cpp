@@ -279,7 +279,8 @@ TEST_F(vSoftwareDeviceTest, LevelAndUprightLinesCoverWholePixels) {
     } cases[] = {{1.4f, 0, 0, 5.9f, "11111111", "....11.."},
                  {1, 0, 1, 5.9f, ".111111.", ".....11."},
                  {2, 0, 0, 4.1f, "11111111", "..1111.."},
-                 {1, 0x5, 0, 5.9f, "11..11..", "....11.."}};
+                 {1, 0x5, 0, 5.9f, "11..11..", "....11.."},
+                 {0.5f, 0, 0, 5.9f, "11111111", ".....1.."}};
     for (const auto& c : cases) {
         m_Draw.m_Rasterizer.m_LineWidth = c.m_Width;
         m_Draw.m_Rasterizer.m_StippleFactor = 1;
