@@ -23,6 +23,21 @@ constexpr const char* kRoleNames[] = {
     "_SBTexCoord1",
 };
 
+using enum vAttribFormat::Type;
+
+// By host data type and number of components less one.
+constexpr vAttribFormat::Type s_AttribFormatMap[][4] = {
+    {Half1, Half2, Count, Half4},          // eFloat16
+    {Float1, Float2, Float3, Float4},      // eFloat32
+    {Double1, Double2, Double3, Double4},  // eFloat64
+    {Count, Count, Count, Byte4},          // eInt8
+    {Count, Short2, Count, Short4},        // eInt16
+    {Int1, Int2, Int3, Int4},              // eInt32
+    {Count, Count, Count, UByte4},         // eUInt8
+    {Count, UShort2, Count, UShort4},      // eUInt16
+    {UInt1, UInt2, UInt3, UInt4},          // eUInt32
+};
+
 }  // namespace
 
 const char* GetStreamRoleName(uint8_t role) {
@@ -30,15 +45,17 @@ const char* GetStreamRoleName(uint8_t role) {
 }
 
 uint32_t GetStreamFormatBase(uint32_t format) {
-    constexpr uint8_t kBases[] = {0,  0,  0,  0,  4,  4,  4,  7,  7,  7,  7,  11, 12, 13, 14, 15,
-                                  16, 17, 18, 19, 20, 21, 22, 23, 23, 23, 23, 27, 27, 27, 27};
-    return format < std::size(kBases) ? kBases[format] : uint32_t{vAttribFormat::Count};
+    constexpr vAttribFormat::Type kBases[] = {
+        Float1,   Float1, Float1, Float1,  Half1,  Half1,  Half1,   Double1, Double1, Double1, Double1,
+        Byte4,    UByte4, Byte4N, UByte4N, Short2, Short4, UShort2, UShort4, Short2N, Short4N, UShort2N,
+        UShort4N, Int1,   Int1,   Int1,    Int1,   UInt1,  UInt1,   UInt1,   UInt1};
+    return format < std::size(kBases) ? kBases[format] : Count;
 }
 
 uint32_t GetStreamFormat(uint8_t dataType, uint8_t componentCount) {
     const bool isKnown =
         dataType < std::size(s_AttribFormatMap) && componentCount >= 1 && componentCount <= 4;
-    return isKnown ? s_AttribFormatMap[dataType][componentCount - 1] : uint32_t{vAttribFormat::Count};
+    return isKnown ? s_AttribFormatMap[dataType][componentCount - 1] : Count;
 }
 
 uint32_t GetFloatStreamFormat(uint8_t dataType, uint8_t componentCount) {

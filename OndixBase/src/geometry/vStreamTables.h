@@ -36,20 +36,7 @@ const char* GetStreamRoleName(uint8_t role);
 // unknown one. The number itself: vAttribFormat::GetComponents.
 uint32_t GetStreamFormatBase(uint32_t format);
 
-// Format by host data type and number of components less one.
-inline constexpr uint8_t s_AttribFormatMap[9][4] = {
-    {4, 5, 32, 6},     // eFloat16
-    {0, 1, 2, 3},      // eFloat32
-    {7, 8, 9, 10},     // eFloat64
-    {32, 32, 32, 11},  // eInt8
-    {32, 15, 32, 16},  // eInt16
-    {23, 24, 25, 26},  // eInt32
-    {32, 32, 32, 12},  // eUInt8
-    {32, 17, 32, 18},  // eUInt16
-    {27, 28, 29, 30},  // eUInt32
-};
-
-// Entry of the map, vAttribFormat::Count when there is none.
+// Format by the host's data type and number of components; vAttribFormat::Count when there is none.
 uint32_t GetStreamFormat(uint8_t dataType, uint8_t componentCount);
 // The same for the data types that most factories take: floats of 4 and 8 bytes.
 uint32_t GetFloatStreamFormat(uint8_t dataType, uint8_t componentCount);
