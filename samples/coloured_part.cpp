@@ -12,7 +12,6 @@
 
 #include <array>
 #include <fstream>
-#include <memory>
 
 int main() {
     Driver_InitializeRenderEngine();
@@ -25,9 +24,7 @@ int main() {
     look.m_AttributesA = vGfxAttrib::eOpenSurface | vGfxAttrib::eOwnColor;
 
     // The engine makes the buffers.
-    const auto factories = KelReference<KelIBufferFactory>::Adopt(
-        static_cast<KelIBufferFactory*>(KelVizBaseCodeExtensionID::Find("KelIBufferFactory")->Create()));
-    const std::unique_ptr<KelIBufferFactory::Factory> factory(factories->CreateBufferFactory(part.Get()));
+    const auto factory = KelIBufferFactory::CreateFor(*part);
     vIVertexAssembly* const assembly = factory->CreateVertexAssembly();
     factory->SetVertexBuffer(assembly, factory->CreateVertexBuffer(part->m_Geometry.GetVertices()));
     assembly->SetFlags(1);  // the vertices' colours count

@@ -12,7 +12,6 @@
 
 #include <array>
 #include <fstream>
-#include <memory>
 
 // Owns its draws, which a window may read a frame after the host has released the rep.
 class Solid : public KelSurfacicRep {
@@ -37,11 +36,8 @@ int main() {
     pyramid->m_Edges = std::vector<uint16_t>{0, 1, 1, 2, 2, 3, 3, 0, 0, 4, 1, 4, 2, 4, 3, 4};
 
     // The engine makes buffers of the mesh. Its draws in one colour, which come with them, aren't used.
-    const auto factories = KelReference<KelIBufferFactory>::Adopt(
-        static_cast<KelIBufferFactory*>(KelVizBaseCodeExtensionID::Find("KelIBufferFactory")->Create()));
-    const std::unique_ptr<KelIBufferFactory::Factory> factory(factories->CreateBufferFactory(pyramid.Get()));
     vDrawInformation mesh;
-    KelDrawMesh(*pyramid, *factory, mesh);
+    KelDrawMesh(*pyramid, *KelIBufferFactory::CreateFor(*pyramid), mesh);
     vDrawDescription faces;
     faces.m_VertexAssembly = pyramid->m_Draws.AddVertexAssembly(mesh.GetVertexAssembly(0));
     vDrawDescription edges;

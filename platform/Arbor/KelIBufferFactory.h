@@ -2,14 +2,20 @@
 #include <Arbor/KelVizBaseCodeExtension.h>
 #include <Arbor/vExtIDrawable.h>
 
-// Gives the buffer factory that fits a rep. The engine implements it as an extension of vIDrawable; the host
-// finds it through KelVizBaseCodeExtensionID. The caller deletes the factories; each may be null.
+#include <memory>
+
+// Gives the buffer factory that fits a rep. The engine implements it as an extension of vIDrawable; hosts
+// call CreateFor. The caller deletes the factories; each may be null.
 class KelIBufferFactory : public KelVizBaseCodeExtension {
 public:
     using Factory = vExtIDrawable::VisuBufferFactory;
 
     static const KelMetaClass* MetaObject();
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
+
+    // The engine's factory for the rep. Null for a class without one, which is reported, and before the
+    // engine's library is loaded.
+    static std::unique_ptr<Factory> CreateFor(KelRep& rep);
 
     virtual const KelVizBaseCodeExtensionID* GetExtensionID() const = 0;
     virtual Factory* CreatePrimitiveGroupRepBufferFactory() = 0;

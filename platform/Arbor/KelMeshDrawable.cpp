@@ -3,7 +3,6 @@
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelRepDisplay.h>
-#include <OndixKernel/vLog.h>
 
 #include <algorithm>
 #include <memory>
@@ -12,20 +11,6 @@
 #include <utility>
 
 namespace {
-
-std::unique_ptr<vExtIDrawable::VisuBufferFactory> CreateFactory(KelRep& rep) {
-    const KelVizBaseCodeExtensionID* const id = KelVizBaseCodeExtensionID::Find("KelIBufferFactory");
-    const auto factories =
-        KelReference<KelIBufferFactory>::Adopt(id ? static_cast<KelIBufferFactory*>(id->Create()) : nullptr);
-    if (!factories) {
-        return nullptr;
-    }
-    std::unique_ptr<vExtIDrawable::VisuBufferFactory> factory(factories->CreateBufferFactory(&rep));
-    if (!factory) {
-        ONK::LogOnce(4, "There is no buffer factory for the class %s: its meshes aren't drawn", rep.IsA());
-    }
-    return factory;
-}
 
 // A drawn mesh points at what was made for it, until the host stores draws of its own.
 bool IsReplaced(const KelOwnDrawing& drawing, const KelMeshRep& mesh) {
@@ -101,8 +86,9 @@ void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDr
         (mesh->m_Drawing->m_Version != mesh->GetVersion() || IsReplaced(*mesh->m_Drawing, *mesh))) {
         m_Replaced.push_back(_TakeDrawing(rep));
     }
-    const auto factory =
-        mesh && !mesh->GetDrawInfo() && !mesh->GetCompositeRing() ? CreateFactory(*rep) : nullptr;
+    const auto factory = mesh && !mesh->GetDrawInfo() && !mesh->GetCompositeRing()
+                             ? KelIBufferFactory::CreateFor(*rep)
+                             : nullptr;
     if (factory) {
         _ForgetDeadReps();
         m_Drawn[rep].Set(rep);

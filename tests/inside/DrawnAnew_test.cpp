@@ -19,7 +19,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <functional>
-#include <memory>
 #include <string>
 #include <vector>
 
@@ -58,9 +57,7 @@ KelReference<KelRep> MakeCanonical() {
     }
     geometry.SetIndices(std::vector<uint16_t>{0, 1, 2, 0, 2, 3});
     rep->SetBoundingSphere(Kel3DBoundingSphere({}, 1.5));
-    const auto factories = KelReference<KelIBufferFactory>::Adopt(
-        static_cast<KelIBufferFactory*>(KelVizBaseCodeExtensionID::Find("KelIBufferFactory")->Create()));
-    const std::unique_ptr<KelIBufferFactory::Factory> factory(factories->CreateBufferFactory(rep.Get()));
+    const auto factory = KelIBufferFactory::CreateFor(*rep);
     vIVertexAssembly* const assembly = factory->CreateVertexAssembly();
     assembly->SetFlags(HasColors);
     vDrawDescription draw;

@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <memory>
 #include <string>
 #include <thread>
 
@@ -38,18 +37,12 @@ struct Case {
     }
 };
 
-std::unique_ptr<KelIBufferFactory::Factory> CreateFactory(KelRep& rep) {
-    const auto factories = KelReference<KelIBufferFactory>::Adopt(
-        static_cast<KelIBufferFactory*>(KelVizBaseCodeExtensionID::Find("KelIBufferFactory")->Create()));
-    return std::unique_ptr<KelIBufferFactory::Factory>(factories->CreateBufferFactory(&rep));
-}
-
 // A triangle whose buffers the host puts together itself.
 KelReference<KelRep> MakePart(vDrawInformation& draws, Mistake mistake) {
     const auto mesh = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
     mesh->m_Vertices.Set(KelVizVertexBuffer::ePositions, {-1, -1, 0, 1, -1, 0, 0, 1, 0});
     mesh->m_Triangles = std::vector<uint16_t>{0, 1, 2};
-    const auto factory = CreateFactory(*mesh);
+    const auto factory = KelIBufferFactory::CreateFor(*mesh);
     vIVertexAssembly* const assembly = factory->CreateVertexAssembly();
     vDrawDescription draw;
     draw.m_Count = 3;
@@ -85,7 +78,7 @@ TEST_P(HostMistakes, AreSaidOnce) {
         viewpoint->AddRootRep(MakePart(draws[i], mistake.m_Mistake).Get());
         if (mistake.m_Mistake == Mistake::NoRawIndices) {
             const auto part = KelReference<RurPrimitiveGroupRep>::Adopt(new RurPrimitiveGroupRep);
-            CreateFactory(*part)->CreateIndexBuffer(3, Stream::eUInt16, nullptr);
+            KelIBufferFactory::CreateFor(*part)->CreateIndexBuffer(3, Stream::eUInt16, nullptr);
         }
         KelSupport model(32, 32, nullptr);
         auto support = KelReference<KelSupport>::Adopt(
