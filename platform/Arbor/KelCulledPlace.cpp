@@ -1,6 +1,5 @@
 #include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelMeshDrawable.h>
-#include <Arbor/KelRepDisplay.h>
 
 #include <optional>
 
@@ -15,6 +14,25 @@ Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& w
     }
     const Kel4x4Matrix place({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, origin);
     return place * worldScale.GetInverse() * place.GetInverse();
+}
+
+// Of the nearest feature with a material: before the copy is read, the host may end the feature and release
+// its material.
+std::shared_ptr<const RurSGMaterialFeature> CopyMaterial(const RurSGMaterialFeature* feature) {
+    while (feature != nullptr && feature->m_MaterialId == 0) {
+        feature = feature->m_Next;
+    }
+    if (feature == nullptr) {
+        return nullptr;
+    }
+    const auto copy = std::make_shared<RurSGMaterialFeature>(*feature);
+    copy->m_Next = nullptr;
+    auto& materials = RurSGMaterialUpdateSubscriber::GetInstance();
+    const KelReference application(materials.GetMaterialApplication(copy->m_MaterialId));
+    const uint32_t id = materials.AddRefMat(nullptr, application.Get());
+    return {copy.get(), [&materials, copy, application, id](const RurSGMaterialFeature*) {
+                materials.ReleaseMat(nullptr, id);
+            }};
 }
 
 }  // namespace
@@ -35,11 +53,13 @@ void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sec
         return;
     }
     const RurSGAttributesFeature look = _FindLook();
+    const auto* const material = _FindFeature<RurSGMaterialFeature>();
     const auto* const annotation = _FindFeature<RurSGAnnotationValueFeature>();
     const auto* const filters = _FindFeature<RurSGFilterFeature>();
     const RurSGOccurrenceHook* const top = filters != nullptr ? GetTop().GetObserverHook() : nullptr;
     m_State.emplace(
-        State{_FindMatrix(worldScale), look, _FindAnnotations(look.m_AttributesA), _CopyMaterial(),
+        State{_FindMatrix(worldScale), look, _FindAnnotations(look.m_AttributesA),
+              material != nullptr ? material->m_Value : 0, CopyMaterial(material),
               annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
               sections.Get(top != nullptr ? top->GetScene() : nullptr, filters),
               m_Rep->GetInstances().m_Matrices, KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep))});
@@ -51,24 +71,6 @@ const KelCulledPlace::State& KelCulledPlace::GetState() const {
         Keep({}, sections);
     }
     return *m_State;
-}
-
-// Before it is read, the host may end the features behind it and release its material.
-std::shared_ptr<const RurSGMaterialFeature> KelCulledPlace::_CopyMaterial() const {
-    const auto* const nearest = _FindFeature<RurSGMaterialFeature>();
-    if (nearest == nullptr) {
-        return nullptr;
-    }
-    const RurSGMaterialFeature* const first = KelRepDisplay::FindMaterial(nearest);
-    const auto copy = std::make_shared<RurSGMaterialFeature>(first != nullptr ? *first : *nearest);
-    copy->m_Value = nearest->m_Value;
-    copy->m_Next = nullptr;
-    auto& materials = RurSGMaterialUpdateSubscriber::GetInstance();
-    const KelReference application(materials.GetMaterialApplication(copy->m_MaterialId));
-    const uint32_t id = materials.AddRefMat(nullptr, application.Get());
-    return {copy.get(), [&materials, copy, application, id](const RurSGMaterialFeature*) {
-                materials.ReleaseMat(nullptr, id);
-            }};
 }
 
 Kel4x4Matrix KelCulledPlace::_FindMatrix(const Kel4x4Matrix& worldScale) const {

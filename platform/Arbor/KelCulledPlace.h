@@ -21,6 +21,7 @@ public:
         Kel4x4Matrix m_Matrix;
         RurSGAttributesFeature m_Look;     // the attributes that count here
         KelAnnotationState m_Annotations;  // what annotations say of a part with them
+        uint32_t m_RenderingStyle;         // 0: none
         // Of the rep, or of the nearest one above it that has one; null without any.
         std::shared_ptr<const RurSGMaterialFeature> m_Material;
         std::shared_ptr<const RurSGAnnotationValueFeature> m_Annotation;
@@ -50,7 +51,6 @@ private:
     Kel4x4Matrix _FindMatrix(const Kel4x4Matrix& worldScale) const;
     RurSGAttributesFeature _FindLook() const;
     KelAnnotationState _FindAnnotations(uint32_t attributes) const;
-    std::shared_ptr<const RurSGMaterialFeature> _CopyMaterial() const;
 
     const KelReference<const KelRep> m_Rep;
     const std::shared_ptr<const KelCulledPlace> m_Above;

@@ -2,7 +2,6 @@
 #include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelMeshDrawing.h>
 #include <Arbor/KelReference.h>
-#include <Arbor/KelRepDisplay.h>
 
 #include <algorithm>
 #include <memory>
@@ -66,7 +65,7 @@ std::shared_ptr<const KelOwnDrawing> KelMeshDrawable::Share(KelRep& rep) {
     }
     try {
         vDrawInformation* drawInfo = nullptr;
-        if (const auto drawable = KelRepDisplay::GetDrawable(rep)) {
+        if (const auto drawable = RetrieveDrawableExtension(rep)) {
             drawable->ComputeDrawInformation(&rep, 0, drawInfo);
         }
         for (uint32_t i = 0; drawInfo && i < drawInfo->GetNumVertexAssembly(); ++i) {

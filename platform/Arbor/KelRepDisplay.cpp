@@ -3,7 +3,6 @@
 #include <Arbor/KelMeshDrawable.h>
 #include <Arbor/KelRepDisplay.h>
 #include <Arbor/KelViewMode.h>
-#include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/vIDrawable.h>
 
@@ -11,14 +10,6 @@
 #include <optional>
 
 using namespace KelRepDisplay;
-
-KelReference<vIDrawable> KelRepDisplay::GetDrawable(const KelRep& rep) {
-    const KelVizStaticCodeExtension* const extension =
-        KelVizStaticCodeExtensionDictionary::GetStaticCodeExtension(rep.GetMetaObject(),
-                                                                    vIDrawable::MetaObject());
-    return KelReference<vIDrawable>::Adopt(
-        extension != nullptr ? static_cast<vIDrawable*>(extension->Retrieve()) : nullptr);
-}
 
 namespace {
 
@@ -44,7 +35,7 @@ public:
 
     // Gives the types that the rep has; none while the render skips draws.
     std::optional<uint64_t> Draw(KelDLElementType type) {
-        const auto drawable = GetDrawable(*m_Part.m_Rep);
+        const auto drawable = RetrieveDrawableExtension(*m_Part.m_Rep);
         if (!drawable) {
             return 0;
         }
@@ -191,7 +182,7 @@ private:
     void _DrawWithMaterial(const KelShownMaterial& material, vIVertexAssembly& assembly,
                            const KelDrawRange& range) {
         const RurSGMaterialFeature* const feature =
-            material.m_Graphic != nullptr ? FindMaterial(m_Place.m_Material.get()) : nullptr;
+            material.m_Graphic != nullptr ? m_Place.m_Material.get() : nullptr;
         // Unlike the material, the matrix is for its own rep alone.
         const RurSGOccurrenceHook* const hook =
             feature != nullptr ? m_Part.m_Rep->GetObserverHook() : nullptr;

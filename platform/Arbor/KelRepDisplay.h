@@ -8,14 +8,9 @@
 
 #include <optional>
 
-class vIDrawable;
-
 // How reps are drawn anew in each frame, wherever no engine retains them: highlighted, on top, listed in a
 // viewpoint, or in one whose scene the host draws itself. KelRep::FillDisplayList asks for it.
 namespace KelRepDisplay {
-
-// That of the rep's class; null without any.
-KelReference<vIDrawable> GetDrawable(const KelRep& rep);
 
 // --- The look ---
 
@@ -24,8 +19,6 @@ uint32_t FillWireframe(uint32_t viewMode);
 bool IsShown(const KelCulledPlace& place, const KelPartView& view);
 // look: that of the place, or another one
 KelPartFeatures GetFeatures(const KelCulledPlace::State& place, const RurSGAttributesFeature& look);
-// The nearest one with a material; null without any.
-const RurSGMaterialFeature* FindMaterial(const RurSGMaterialFeature* feature);
 KelGraphicAttributeSet GetColor(const KelDrawnPart& part, const KelDrawnLook& look);
 // The display list that a draw of the kind belongs to. None for what the passes of such a view leave out.
 std::optional<KelDLElementType> ChooseElementType(const KelDrawnPart& part, const KelPartView& view,

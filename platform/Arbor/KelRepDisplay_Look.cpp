@@ -41,28 +41,21 @@ bool IsShown(const KelCulledPlace& place, const KelPartView& view) {
                                                 : std::nullopt);
 }
 
-const RurSGMaterialFeature* FindMaterial(const RurSGMaterialFeature* feature) {
-    while (feature != nullptr && feature->m_MaterialId == 0) {
-        feature = feature->m_Next;
-    }
-    return feature;
-}
-
 KelPartFeatures GetFeatures(const KelCulledPlace::State& place, const RurSGAttributesFeature& look) {
     KelPartFeatures features{
         .m_Attributes = {look.m_AttributesA, look.m_AttributesB},
         .m_Flags = look.m_FlagsForRender,
         .m_RepViewMode = static_cast<uint32_t>(look.m_RepViewMode),
-        .m_HasRepViewMode = (look.m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0};
+        .m_HasRepViewMode = (look.m_ViewModeWord & RurSGAttributesFeature::eViewModeActive) != 0,
+        .m_RenderingStyle = place.m_RenderingStyle};
     if (place.m_Annotation) {
         features.m_Annotation = &place.m_Annotation->m_Value;
         features.m_AnnotationMaterialId = place.m_Annotation->GetAVMatId();
     }
-    features.m_RenderingStyle = place.m_Material ? place.m_Material->m_Value : 0;
-    if (const RurSGMaterialFeature* const material = FindMaterial(place.m_Material.get())) {
-        features.m_MaterialId = material->m_MaterialId;
-        features.m_MaterialLayer = material->m_Layer;
-        features.m_MaterialInheritance = material->m_InheritMode;
+    if (place.m_Material) {
+        features.m_MaterialId = place.m_Material->m_MaterialId;
+        features.m_MaterialLayer = place.m_Material->m_Layer;
+        features.m_MaterialInheritance = place.m_Material->m_InheritMode;
     }
     return features;
 }

@@ -1,5 +1,6 @@
 #include <Arbor/KelRepDrawInfoServices.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelVizStaticCodeExtension.h>
 #include <Arbor/vIDrawable.h>
 
 const KelMetaClass* vIDrawable::MetaObject() {
@@ -78,4 +79,12 @@ void vIDrawable::CollectGPGPUPrimitives(KelRep* rep, std::vector<RurGPGPUPrimiti
             primitives.push_back(primitive.Get());
         }
     }
+}
+
+KelReference<vIDrawable> RetrieveDrawableExtension(const KelRep& rep) {
+    const KelVizStaticCodeExtension* const extension =
+        KelVizStaticCodeExtensionDictionary::GetStaticCodeExtension(rep.GetMetaObject(),
+                                                                    vIDrawable::MetaObject());
+    return KelReference<vIDrawable>::Adopt(
+        extension != nullptr ? static_cast<vIDrawable*>(extension->Retrieve()) : nullptr);
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include <Arbor/KelReference.h>
 #include <Arbor/KelVizBaseCodeExtension.h>
 
 #include <cstdint>
@@ -42,3 +43,6 @@ public:
     // Each with a reference for the caller.
     virtual void CollectGPGPUPrimitives(KelRep* rep, std::vector<RurGPGPUPrimitive*>& primitives);
 };
+
+// The drawable of the rep's class; null without any.
+KelReference<vIDrawable> RetrieveDrawableExtension(const KelRep& rep);

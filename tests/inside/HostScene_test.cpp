@@ -41,7 +41,6 @@
 #include "MaterialFixture.h"
 #include "VolatileFixture.h"
 #include "textures/vNETexture.h"
-#include "views/vNEDrawableExtension.h"
 
 namespace {
 

@@ -25,7 +25,6 @@
 #include <utility>
 
 #include "PictureRows.h"
-#include "views/vNEDrawableExtension.h"
 
 namespace {
 

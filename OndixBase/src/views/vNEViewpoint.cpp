@@ -25,7 +25,6 @@
 #include "model/vNEPassSwitches.h"
 #include "viewdata/vNEShadows.h"
 #include "viewdata/vNEViewpointRenderData.h"
-#include "views/vNEDrawableExtension.h"
 #include "views/vNEMainThread.h"
 #include "views/vNEVoxelAO.h"
 

@@ -16,7 +16,6 @@
 #include "scene/vDirectMath.h"
 #include "scene/vDirectWorldRecord.h"
 #include "vNEMath.h"
-#include "views/vNEDrawableExtension.h"
 
 vDirectNode::vDirectNode(std::atomic<uint32_t>* geometryIds, int32_t instanceIndex)
     : m_GeometryIds(geometryIds), m_InstanceIndex(std::max(instanceIndex, -1)) {}

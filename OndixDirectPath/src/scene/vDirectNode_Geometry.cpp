@@ -25,7 +25,6 @@
 #include "scene/vDirectWorldRecord.h"
 #include "streams/vGPGPUGeometry.h"
 #include "viewdata/vNEAppearance.h"
-#include "views/vNEDrawableExtension.h"
 
 namespace {
 

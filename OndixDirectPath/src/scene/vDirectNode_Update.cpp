@@ -7,7 +7,6 @@
 #include "culling/vDirectCS.h"
 #include "scene/vDirectMath.h"
 #include "scene/vDirectNode.h"
-#include "views/vNEDrawableExtension.h"
 
 void vDirectNode::Update(RurSGOccurrenceObserver* observer, RurSGOccurrenceNode* occurrence,
                          const RurSGOccurrenceModifiedFlags& flags) {

@@ -10,7 +10,6 @@
 #include <array>
 
 #include "vNESettings.h"
-#include "views/vNEDrawableExtension.h"
 
 namespace {
 

@@ -19,7 +19,6 @@
 #include "scene/vDirectScene.h"
 #include "scene/vDirectSceneNotifier.h"
 #include "vNESettings.h"
-#include "views/vNEDrawableExtension.h"
 #include "views/vNEViewpoint.h"
 
 namespace {
