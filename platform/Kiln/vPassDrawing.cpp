@@ -262,7 +262,8 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
         return;
     }
     const vPassDesc& desc = *step.m_Desc;
-    std::vector<float> rectangles = {0, 0, 1, 1};
+    const std::vector<float> whole = {0, 0, 1, 1};
+    std::vector<float> rectangles = whole;
     if (const uint32_t count = desc.GetCount(vPassKey::Coordinates); count != 0) {
         rectangles.resize(count);
         desc.GetFloats(vPassKey::Coordinates, rectangles);
@@ -277,24 +278,56 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
         if (material.m_Program == nullptr) {
             return;
         }
+        Device::Draw draw = MakeDraw();
+        draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 0;
+        draw.m_Mesh = GetSquareMesh();
+        draw.m_Commands = &GetSquareCommands();
+        const Device::Draw plain = draw;
+        for (const vEffect::States* const states : {&material.m_States, &drawing.m_PassStates}) {
+            Claim(draw.m_Rasterizer, states->m_Rasterizer);
+            Claim(draw.m_DepthStencil, states->m_DepthStencil);
+            Claim(draw.m_Blend, states->m_Blend);
+        }
+        const bool isPlain = draw.m_Rasterizer == plain.m_Rasterizer &&
+                             draw.m_DepthStencil == plain.m_DepthStencil && draw.m_Blend == plain.m_Blend;
+        if (isPlain && rectangles == whole && drawing._CopyTexture(material)) {
+            continue;
+        }
         for (size_t i = 0; i + 4 <= rectangles.size(); i += 4) {
             const float* const r = &rectangles[i];
             // From the square to clip space
             const Matrix place(2.0 * (r[2] - r[0]), 0, 0, 0, 0, 2.0 * (r[3] - r[1]), 0, 0, 0, 0, 1, 0,
                                2.0 * r[0] - 1, 2.0 * r[1] - 1, 0, 1);
-            Device::Draw draw = MakeDraw();
-            draw.m_DepthStencil.m_DepthTest = draw.m_DepthStencil.m_DepthWrite = 0;
-            draw.m_Mesh = GetSquareMesh();
-            draw.m_Commands = &GetSquareCommands();
-            for (const vEffect::States* const states : {&material.m_States, &drawing.m_PassStates}) {
-                Claim(draw.m_Rasterizer, states->m_Rasterizer);
-                Claim(draw.m_DepthStencil, states->m_DepthStencil);
-                Claim(draw.m_Blend, states->m_Blend);
-            }
-            drawing._AddDraw(material, place.Data(), std::move(draw));
+            drawing._AddDraw(material, place.Data(), draw);
         }
         drawing._Flush();
     }
+}
+
+bool vPassDrawing::_CopyTexture(const Material& material) const {
+    const std::optional<vTexturePart> shown = material.m_Program->GetShownTexture(material.m_Constants.get());
+    if (!shown || m_Output.m_Colors.empty() || m_IsHighlightMap) {
+        return false;
+    }
+    const Device::Target& target = m_Output.m_Colors[0];
+    const vTexture::ResourceDesc* const from = vGraphicsCore::GetTextureDesc(shown->m_Texture);
+    const vTexture::ResourceDesc* const to = vGraphicsCore::GetTextureDesc(target.m_Texture);
+    if (from == nullptr || to == nullptr || from->m_Format != to->m_Format ||
+        from->m_Type != vTexture::Type2D || from->m_Swizzle != vTexture::kIdentitySwizzle) {
+        return false;
+    }
+    const auto [left, top, right, bottom] = m_Output.m_Viewport;
+    const vTextureOperations::Region place = {target.m_Texture,
+                                              target.m_Level,
+                                              target.m_Layer,
+                                              static_cast<uint32_t>(left),
+                                              static_cast<uint32_t>(top),
+                                              static_cast<uint32_t>(right - left),
+                                              static_cast<uint32_t>(bottom - top)};
+    const vTexture::LevelExtent size = vTexture::GetLevelExtent(*from, shown->m_FirstLevel);
+    return size.m_Width == place.m_Width && size.m_Height == place.m_Height &&
+           vTextureOperations::Blit({shown->m_Texture, shown->m_FirstLevel, shown->m_FirstLayer}, place,
+                                    vFilter::Nearest);
 }
 
 vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)

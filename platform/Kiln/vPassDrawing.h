@@ -68,6 +68,8 @@ private:
     void _Flush();
 
     const Material& _GetMaterial(vMaterial& material);
+    // Of a material that shows nothing else, over the whole viewport. False: it has to be drawn.
+    bool _CopyTexture(const Material& material) const;
     void _SetStates(const vPacket& packet, const Material& material, const vEffect::States& pass,
                     Device::Draw& draw);
     void _ScaleLines(vRasterizerState::Desc& state) const;

@@ -19,7 +19,8 @@ const char* GetMapName(const vProgramInputs& inputs) {
 
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
-        : m_Map(inputs.GetTexture(GetMapName(inputs), "s_SourceTex", GetSampler(inputs))),
+        : m_Part(inputs.FindTexture(GetMapName(inputs))),
+          m_Map(inputs.GetTexture(GetMapName(inputs), "s_SourceTex", GetSampler(inputs))),
           m_Depths(inputs.GetTexture("s_SourceZMap", "s_SourceZMap", vSampler::GetNearest())),
           m_Scale(static_cast<uint32_t>(std::max(inputs.GetOption("SSScale"), 1))),
           m_Color(inputs.GetFloats<4>("u_Color", {1, 1, 1, 1})),
@@ -27,6 +28,9 @@ struct Constants {
           m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")),
           m_IsAlphaMap(inputs.GetTechnique() == "AlphaMap") {}
 
+    bool IsColored() const { return m_IsAlphaMap || m_Color != Float4{1, 1, 1, 1}; }
+
+    vTexturePart m_Part;  // that is the map
     vTextureSampler m_Map;
     vTextureSampler m_Depths;  // of what the map shows; without, it lies in front of everything
     uint32_t m_Scale;          // of a supersampled map: so many of its texels side by side make one
@@ -42,6 +46,7 @@ class vMapProgram final : public vProgramOf<Constants> {
 public:
     vMapProgram();
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
+    std::optional<vTexturePart> GetShownTexture(const void* material) const override;
     bool MovesTexels(const void* constants) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     void RunTexels(const void* constants, Texels& texels) const override;
@@ -97,6 +102,16 @@ std::shared_ptr<const void> vMapProgram::Bind(const vProgramInputs& inputs) cons
     return inputs.GetTextureNames().empty() || constants->m_Map.HasTexture() ? constants : nullptr;
 }
 
+std::optional<vTexturePart> vMapProgram::GetShownTexture(const void* material) const {
+    const auto& constants = *static_cast<const Constants*>(material);
+    vTexturePart part = constants.m_Part;
+    part.m_FirstLayer += constants.m_Layer;
+    const bool isCopied = constants.m_Layer < part.m_LayerCount && constants.m_Scale == 1 &&
+                          !constants.m_IsUpsideDown && !constants.IsColored() &&
+                          !constants.m_Map.HasLevels() && !constants.m_Depths.HasTexture();
+    return isCopied ? std::optional(part) : std::nullopt;
+}
+
 bool vMapProgram::MovesTexels(const void* constants) const {
     return vDrawValues::Of(constants).GetMaterial<Constants>().m_Depths.HasTexture();
 }
@@ -115,8 +130,7 @@ void vMapProgram::RunTexels(const void* constants, Texels& texels) const {
         }
     } else {
         SampleMap(material, texels);
-        const bool isCopied = !material.m_IsAlphaMap && material.m_Color == Float4{1, 1, 1, 1};
-        for (size_t c = 0; c < colors.size() && !isCopied; ++c) {
+        for (size_t c = 0; c < colors.size() && material.IsColored(); ++c) {
             for (uint32_t i = 0; i < texels.m_Count; ++i) {
                 colors[c][i] = (material.m_IsAlphaMap && c < 3 ? 1 : colors[c][i]) * material.m_Color[c];
             }

@@ -52,15 +52,19 @@ const std::vector<std::string>& vProgramInputs::GetTextureNames() const {
     return m_Material.GetEffect()->GetTextureNames();
 }
 
-vTextureSampler vProgramInputs::GetTexture(const char* name, const char* sampler,
-                                           const vSampler::Desc& missing) const {
-    vTexturePart part;
+vTexturePart vProgramInputs::FindTexture(const char* name) const {
     const auto ofPass = std::ranges::find(m_PassTextures, name, &Texture::m_Name);
     if (ofPass != m_PassTextures.end()) {
-        part = ofPass->m_Part;
-    } else if (vTextureResource* texture = nullptr; m_Material.GetParameterTexture(name, texture) >= 0) {
-        part = vTexturePart::GetWhole(texture->GetHandle());
+        return ofPass->m_Part;
     }
+    vTextureResource* texture = nullptr;
+    return m_Material.GetParameterTexture(name, texture) >= 0 ? vTexturePart::GetWhole(texture->GetHandle())
+                                                              : vTexturePart();
+}
+
+vTextureSampler vProgramInputs::GetTexture(const char* name, const char* sampler,
+                                           const vSampler::Desc& missing) const {
+    const vTexturePart part = FindTexture(name);
     if (part.m_Texture == 0) {
         return {};
     }

@@ -58,8 +58,9 @@ public:
     }
     // Those that the effect declares.
     const std::vector<std::string>& GetTextureNames() const;
-    // The pass's own textures come before the material's. Without a sampler of that name, the given one
-    // counts.
+    // The pass's own textures come before the material's.
+    vTexturePart FindTexture(const char* name) const;
+    // Without a sampler of that name, the given one counts.
     vTextureSampler GetTexture(const char* name, const char* sampler,
                                const vSampler::Desc& missing = {}) const;
 
@@ -156,6 +157,10 @@ public:
     // isMark: of the twin from GetMarking.
     virtual bool HasHoles(const vDrawValues& /*draw*/, bool /*isMark*/) const { return true; }
     bool HasHoles(const void* constants) const final { return HasHoles(vDrawValues::Of(constants), false); }
+    // That it shows as it is: a pass of the same size and format may copy it.
+    virtual std::optional<vTexturePart> GetShownTexture(const void* /*material*/) const {
+        return std::nullopt;
+    }
     // What the program lays flat on the screen has none: it is seen whatever the pass culls.
     virtual bool HasBack() const { return true; }
 
