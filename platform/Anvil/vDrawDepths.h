@@ -83,14 +83,21 @@ public:
     // Whether texels are tested before the program runs for them, or after it; neither where all are drawn.
     bool IsTestedFirst() const { return m_DepthComparison != vComparison::Always && !m_IsTestedLast; }
     bool IsTestedLast() const { return m_IsTestedLast; }
-    // For speed alone: whether nothing was drawn in a row of texels, so that all of a face there is seen, and
-    // whether a face lies behind even the place that the surface in a texel was pushed back to.
+    // For speed alone: whether nothing was drawn in a row of texels, so that all of a face there is seen,
+    // whether a face lies behind even the place that the surface in a texel was pushed back to, and whether
+    // it lies before that surface or in one place with it.
     bool IsClear(int32_t x, int32_t y, int32_t count) const;
     bool IsFarBehind(int32_t x, int32_t y, double nearest) const {
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const double behind = nearest - _ToDepth(stored);
         const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
         return behind > 0 && _IsSurfaceSeen(surface, stored) && _IsFarBehind(*surface, behind, 0);
+    }
+    bool IsBefore(int32_t x, int32_t y, double place) const {
+        const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
+        const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
+        return m_Rule != Rule::BackSurface && _IsSurfaceSeen(surface, stored) &&
+               !surface->m_Slopes.IsBare() && vSurfaceTexel::ToPlace(place) <= surface->m_Place;
     }
     // getTolerance(): how far rounding may have moved the texel's depth.
     template <class GetTolerance>

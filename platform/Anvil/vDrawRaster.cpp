@@ -376,9 +376,11 @@ void vDrawRaster::_AddRow(int32_t x, int32_t y, int32_t count, const Shares& fir
         }
         for (uint32_t i = to; i < groupEnd; ++i) {
             const double place = m_Group.m_Places[i];
-            if (!m_Depths.IsFarBehind(m_Group.m_X[i], y, place + nearer) &&
-                !_IsHidden(m_Group.m_X[i], y, _GetDepth(place, m_Group.m_Depths[i]), place,
-                           m_Group.m_Second[i], m_Group.m_Third[i])) {
+            const int32_t column = m_Group.m_X[i];
+            if (!m_Depths.IsFarBehind(column, y, place + nearer) &&
+                (m_Depths.IsBefore(column, y, place) ||
+                 !_IsHidden(column, y, _GetDepth(place, m_Group.m_Depths[i]), place, m_Group.m_Second[i],
+                            m_Group.m_Third[i]))) {
                 m_Group.Move(i, m_Group.m_Count++);
             }
         }
