@@ -127,8 +127,9 @@ void ReadFrameBuffer(uint32_t frameBuffer, vCaptureDescription& capture) {
                 }
                 vTexelCodec::Encode(format, row.data(), width, to);
             } else if (desc->m_Format == Format::RGBA8 && format == Format::RGB8) {
+                // Four bytes at once are quicker; the next texel replaces the fourth.
                 for (uint32_t x = 0; x < width; ++x) {
-                    std::copy_n(from + size_t{4} * x, 3, to + size_t{3} * x);
+                    std::memcpy(to + size_t{3} * x, from + size_t{4} * x, x + 1 < width ? 4 : 3);
                 }
             } else {
                 vTexelFloats::GetDecodeRow(desc->m_Format)(from, width, colors.data());
