@@ -1,5 +1,5 @@
 #include <Anvil/vDrawColors.h>
-#include <Anvil/vLanes.h>
+#include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
 #include <cstring>
@@ -10,8 +10,6 @@ namespace {
 using Format = vTextureFormat;
 using Float4 = vTexelFloats::Float4;
 using Target = vBlendState::Target;
-using vLanes::Floats;
-using vLanes::Ints;
 
 constexpr uint32_t kAllChannels = 15;
 
@@ -107,7 +105,7 @@ struct AlphaFactor {
         }
     }
 
-    Floats Get(const Floats& alpha) const { return m_Start + m_OfAlpha * alpha; }
+    float Get(float alpha) const { return m_Start + m_OfAlpha * alpha; }
     float GetUnderOne() const { return m_Start + m_OfAlpha; }
 
     float m_Start;
@@ -156,39 +154,47 @@ struct AlphaMix {
 using Texels = vDrawProgram::Texels;
 using Colors = std::array<Texels::Each<float>, 4>;
 
-Floats Limit(const Floats& values) {
-    return vLanes::Min(vLanes::Max(values, Floats{}), vLanes::Splat(1));
+// From a number that is limited.
+uint32_t ToByte(float value) {
+    return static_cast<uint32_t>(static_cast<int32_t>(value * 255.0f + 0.5f));
 }
 
-// From colours that are limited.
-Ints ToBytes(const Floats& values) {
-    return vLanes::Convert<Ints>(values * 255.0f + 0.5f);
+// As texels have them. redBits: where red begins in the number; blue takes the other place.
+void ToBytes(const Colors& colors, uint32_t count, uint32_t redBits, Texels::Each<uint32_t>& bytes) {
+    KelRunWideLoop(
+        [](const Colors* from, uint32_t end, uint32_t bits, uint32_t* __restrict to) {
+            const auto& [red, green, blue, alpha] = *from;
+            for (uint32_t i = 0; i < end; ++i) {
+                to[i] = ToByte(LimitOne(red[i])) << bits | ToByte(LimitOne(green[i])) << 8 |
+                        ToByte(LimitOne(blue[i])) << (16 - bits) | ToByte(LimitOne(alpha[i])) << 24;
+            }
+        },
+        &colors, count, redBits, bytes.data());
 }
 
-// Of four texels; the arrays end with whole fours. redBits: where red begins in the number; blue takes the
-// other place.
-Ints ToBytes(const Colors& colors, uint32_t first, uint32_t redBits) {
-    const auto convert = [&](size_t channel) {
-        return ToBytes(Limit(vLanes::Load(&colors[channel][first], 4)));
-    };
-    return convert(0) << redBits | convert(1) << 8 | convert(2) << (16 - redBits) | convert(3) << 24;
-}
-
-Ints BlendBytes(const Colors& colors, uint32_t first, uint32_t redBits, const AlphaMix& factors,
-                const Ints& stored) {
-    const Floats alpha = Limit(vLanes::Load(&colors[3][first], 4));
-    const auto blend = [&](size_t channel, uint32_t bits, const AlphaFactor& ofSource,
-                           const AlphaFactor& ofStored) {
-        const Floats source = Limit(vLanes::Load(&colors[channel][first], 4));
-        const Floats there = vLanes::Convert<Floats>(stored >> bits & 255) * (1 / 255.0f);
-        return ToBytes(
-                   vLanes::Min(source * ofSource.Get(alpha) + there * ofStored.Get(alpha), vLanes::Splat(1)))
-               << bits;
-    };
-    return blend(0, redBits, factors.m_SourceColor, factors.m_StoredColor) |
-           blend(1, 8, factors.m_SourceColor, factors.m_StoredColor) |
-           blend(2, 16 - redBits, factors.m_SourceColor, factors.m_StoredColor) |
-           blend(3, 24, factors.m_SourceAlpha, factors.m_StoredAlpha);
+// The same, mixed with the texels that `bytes` has.
+void BlendBytes(const Colors& colors, uint32_t count, uint32_t redBits, const AlphaMix& mix,
+                Texels::Each<uint32_t>& bytes) {
+    KelRunWideLoop(
+        [](const Colors* from, uint32_t end, uint32_t bits, AlphaMix factors, uint32_t* __restrict to) {
+            const auto& [red, green, blue, alpha] = *from;
+            for (uint32_t i = 0; i < end; ++i) {
+                const uint32_t stored = to[i];
+                const float share = LimitOne(alpha[i]);
+                const auto blend = [&](float color, uint32_t place, const AlphaFactor& ofSource,
+                                       const AlphaFactor& ofStored) {
+                    const float there =
+                        static_cast<float>(static_cast<int32_t>(stored >> place & 255)) * (1 / 255.0f);
+                    const float mixed = LimitOne(color) * ofSource.Get(share) + there * ofStored.Get(share);
+                    return ToByte(std::min(mixed, 1.0f)) << place;
+                };
+                to[i] = blend(red[i], bits, factors.m_SourceColor, factors.m_StoredColor) |
+                        blend(green[i], 8, factors.m_SourceColor, factors.m_StoredColor) |
+                        blend(blue[i], 16 - bits, factors.m_SourceColor, factors.m_StoredColor) |
+                        blend(alpha[i], 24, factors.m_SourceAlpha, factors.m_StoredAlpha);
+            }
+        },
+        &colors, count, redBits, mix, bytes.data());
 }
 
 // By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
@@ -266,38 +272,35 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
     // A copy, which what is written can't change: it stays in registers.
     const vDrawTargets::Image image = color.m_Image;
     const auto getTexel = [&](uint32_t i) { return image.GetTexel(texels.m_X[i], texels.m_Y[i]); };
-    const uint32_t colorCount = hasOneColor ? 1 : texels.m_Count;
-    uint32_t mixedCount = 0;
-    uint32_t seenCount = 0;
-    for (uint32_t i = 0; i < colorCount; ++i) {
-        mixedCount += !(colors[3][i] >= 1);
-        seenCount += colors[3][i] > 0;
-    }
-    const auto mix = color.m_IsPlain ? std::nullopt : AlphaMix::Find(color.m_State);
-    if (!mix || (mixedCount == 0 && mix->ReplacesUnderOne())) {
-        for (uint32_t i = 0; i < colorCount; i += 4) {
-            const Ints some = ToBytes(colors, i, redBits);
-            std::memcpy(&bytes[i], &some, sizeof(some));
+    const uint32_t count = texels.m_Count;
+    const uint32_t colorCount = hasOneColor ? 1 : count;
+    auto mix = color.m_IsPlain ? std::nullopt : AlphaMix::Find(color.m_State);
+    if (mix) {
+        uint32_t mixedCount = 0;
+        uint32_t seenCount = 0;
+        for (uint32_t i = 0; i < colorCount; ++i) {
+            mixedCount += !(colors[3][i] >= 1);
+            seenCount += colors[3][i] > 0;
         }
-        if (hasOneColor) {
-            bytes.fill(bytes[0]);
-        }
-    } else {
         if (seenCount == 0 && !color.m_IsAlphaOne && mix->LeavesUnderZero()) {
             return;
         }
-        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        if (mixedCount == 0 && mix->ReplacesUnderOne()) {
+            mix.reset();
+        }
+    }
+    if (mix) {
+        for (uint32_t i = 0; i < count; ++i) {
             std::memcpy(&bytes[i], getTexel(i), sizeof(uint32_t));
         }
-        for (uint32_t i = 0; i < texels.m_Count; i += 4) {
-            Ints some;
-            std::memcpy(&some, &bytes[i], sizeof(some));
-            some = BlendBytes(colors, i, redBits, *mix, some);
-            std::memcpy(&bytes[i], &some, sizeof(some));
+        BlendBytes(colors, count, redBits, *mix, bytes);
+    } else {
+        ToBytes(colors, colorCount, redBits, bytes);
+        if (hasOneColor) {
+            bytes.fill(bytes[0]);
         }
     }
     const uint32_t alphaOne = color.m_IsAlphaOne ? 0xFF000000 : 0;
-    const uint32_t count = texels.m_Count;
     for (uint32_t i = 0; i < count; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
             const uint32_t texel = bytes[i] | alphaOne;
