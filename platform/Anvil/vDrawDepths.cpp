@@ -217,13 +217,14 @@ void vDrawDepths::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t fi
         },
         &texels, first, end, codes.data(), places.data());
     const vDrawTargets::Image depth = m_Depth;
+    const vSurfaceTexels surfaces = m_Surfaces;
     const uint32_t age = m_SurfaceAge;
     const bool isBack = m_Rule == Rule::BackSurface;
     for (uint32_t i = first; i < end; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
             std::memcpy(depth.GetTexel(texels.m_X[i], texels.m_Y[i]), &codes[i], 3);
-            *m_Surfaces.Get(texels.m_X[i], texels.m_Y[i]) = {vSurfaceTexel::Shorten(codes[i]), age, places[i],
-                                                             isBack, texels.m_Slopes[i]};
+            *surfaces.Get(texels.m_X[i], texels.m_Y[i]) = {vSurfaceTexel::Shorten(codes[i]), age, places[i],
+                                                           isBack, texels.m_Slopes[i]};
         }
     }
 }

@@ -147,10 +147,13 @@ void vDrawRaster::_EndPrimitive() {
                            [&](uint32_t vertex) { return &m_Chunk->GetVertex(vertex).m_Position; });
     face.m_IsFront = m_Primitive->m_IsFrontFace;
     face.m_Normal.reset();
-    for (uint32_t i = m_First; i < m_Group.m_Count; ++i) {
+    // Copies, which what is written can't change: they stay in registers.
+    const vSurfaceTexel::Slopes slopes = m_Slopes;
+    const uint32_t end = m_Group.m_Count;
+    for (uint32_t i = m_First; i < end; ++i) {
         m_Group.m_IsDrawn[i] = 1;
         m_Group.m_Faces[i] = &face;
-        m_Group.m_Slopes[i] = m_Slopes;
+        m_Group.m_Slopes[i] = slopes;
     }
     KelRunWideLoop([](vDrawRaster* raster) { raster->_FindValues(); }, this);
     if (m_Primitive->m_Kind == vDrawChunk::Kind::Point) {
