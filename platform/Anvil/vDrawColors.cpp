@@ -244,8 +244,10 @@ vDrawColors::vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& b
         m_UsesSecondColor |= color.m_State.m_Blend && NeedsSecondColor(state);
         const bool isWhole = mask == kAllChannels && !color.m_State.m_Logic;
         color.m_IsPlain = isWhole && !color.m_State.m_Blend;
+        const auto mix = AlphaMix::Find(state);
+        color.m_IsReplacedUnderOne = color.m_IsFraction && isWhole && mix && mix->ReplacesUnderOne();
         color.m_IsSimple = isWhole && (image.m_Format == Format::RGBA8 || image.m_Format == Format::BGRA8) &&
-                           (color.m_IsPlain || AlphaMix::Find(state));
+                           (color.m_IsPlain || mix);
     }
 }
 
@@ -285,7 +287,7 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
         if (seenCount == 0 && !color.m_IsAlphaOne && mix->LeavesUnderZero()) {
             return;
         }
-        if (mixedCount == 0 && mix->ReplacesUnderOne()) {
+        if (mixedCount == 0 && color.m_IsReplacedUnderOne) {
             mix.reset();
         }
     }
@@ -319,6 +321,10 @@ bool vDrawColors::MixesLike(const vDrawColors& other) const {
 
 void vDrawColors::_WriteColor(const Color& color, uint8_t* texel, const Float4& given,
                               const Float4& secondColor) {
+    if (color.m_IsReplacedUnderOne && given[3] >= 1) {
+        color.m_Encode(given, texel);
+        return;
+    }
     const Target& state = color.m_State;
     const Float4 stored = color.m_IsPlain ? Float4{} : color.m_Decode(texel);
     Float4 result = given;

@@ -40,7 +40,8 @@ private:
         vBlendState::Target m_State;
         bool m_IsFraction = false;  // limited to 0 to 1
         bool m_IsAlphaOne = false;
-        bool m_IsPlain = false;  // the colour replaces what was there
+        bool m_IsPlain = false;             // the colour replaces what was there
+        bool m_IsReplacedUnderOne = false;  // the same for one whose alpha is 1
         // Of four bytes, and mixed by nothing else than the alpha of the program's colour.
         bool m_IsSimple = false;
     };
