@@ -181,8 +181,9 @@ void DrawFloor(benchmark::State& state) {
     floor->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
     RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(*floor);
     hook.Edit<RurSGAttributesFeature>().m_AttributesA = vGfxAttrib::eSurface;
-    hook.Edit<RurSGMaterialFeature>().m_MaterialId =
-        RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
+    auto& shown = hook.Edit<RurSGMaterialFeature>();
+    shown.m_MaterialId = RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
+    shown.m_InheritMode = RurSGMaterialFeature::eInherited;
 
     const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     viewpoint->SetMain3DViewpoint(1);
