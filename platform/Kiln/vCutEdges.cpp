@@ -32,12 +32,15 @@ vCutEdges::Numbers vCutEdges::FindGone(uint32_t matrix, const Draw& edges,
 void vCutEdges::_FindEdges(const Draw& edges, Known& known) {
     vGraphicsMesh::Visit(edges.m_Mesh, *edges.m_Commands, [&](uint64_t number, const Corners& corners) {
         const auto& [a, b, last] = corners;
-        for (size_t i = 0; i < known.m_Planes.size(); ++i) {
-            const auto [lesser, greater] =
-                std::minmax({known.m_Planes[i].GetSide(a), known.m_Planes[i].GetSide(b)});
-            if (greater == Side::In) {
-                known.m_InPlanes.emplace_back(number, _GetPlace(i, a, lesser == Side::In ? b : a));
-            }
+        bool isInPlane = false;
+        bool isDot = false;
+        for (const vPlaneInMesh& plane : known.m_Planes) {
+            const auto [lesser, greater] = std::minmax({plane.GetSide(a), plane.GetSide(b)});
+            isInPlane |= greater == Side::In;
+            isDot |= greater == Side::In && lesser != Side::In;
+        }
+        if (isInPlane) {
+            known.m_InPlanes.emplace_back(number, _GetPlace(a, isDot ? a : b));
         }
     });
 }
@@ -46,26 +49,30 @@ void vCutEdges::_FindGone(Known& known) {
     std::map<Place, bool> sides;  // of faces, in the planes: whether a face stays there
     for (const Draw& faces : *known.m_Faces) {
         vGraphicsMesh::Visit(faces.m_Mesh, *faces.m_Commands, [&](uint64_t, const Corners& triangle) {
-            for (size_t i = 0; i < known.m_Planes.size(); ++i) {
-                const vPlaneInMesh& plane = known.m_Planes[i];
-                for (size_t corner = 0; corner < 3; ++corner) {
-                    const auto& a = triangle[corner];
-                    const auto& b = triangle[(corner + 1) % 3];
+            for (size_t corner = 0; corner < 3; ++corner) {
+                const auto& a = triangle[corner];
+                const auto& b = triangle[(corner + 1) % 3];
+                bool isInPlane = false;
+                bool stays = true;  // for all planes that the side lies in
+                for (const vPlaneInMesh& plane : known.m_Planes) {
                     if (plane.GetSide(a) == Side::In && plane.GetSide(b) == Side::In) {
                         const Side third = plane.GetSide(triangle[(corner + 2) % 3]);
-                        sides[_GetPlace(i, a, b)] |=
+                        isInPlane = true;
+                        stays &=
                             third == Side::Before ||
                             (third == Side::In && (!faces.m_IsClosed || plane.IsSeenFromBehind(triangle)));
                     }
+                }
+                if (isInPlane) {
+                    sides[_GetPlace(a, b)] |= stays;
                 }
             }
         });
     }
     std::vector<uint64_t> gone;
     for (const auto& [number, place] : known.m_InPlanes) {
-        const auto& [plane, a, b] = place;
         const auto side = sides.find(place);
-        if (a == b || (side != sides.end() && !side->second)) {
+        if (place.first == place.second || (side != sides.end() && !side->second)) {
             gone.push_back(number);
         }
     }

@@ -7,7 +7,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -39,9 +38,8 @@ public:
 private:
     using Point = vPlaneInMesh::Point;
 
-    // A plane's number, and the lesser end first. Both ends are the same where only a dot is left in the
-    // plane.
-    using Place = std::tuple<size_t, Point, Point>;
+    // The lesser end first. Both are the same where only a dot is left in a plane.
+    using Place = std::pair<Point, Point>;
 
     struct Known {
         uint64_t m_LastPass = 0;  // that drew it
@@ -51,9 +49,7 @@ private:
         Numbers m_Gone;
     };
 
-    static Place _GetPlace(size_t plane, const Point& a, const Point& b) {
-        return {plane, std::min(a, b), std::max(a, b)};
-    }
+    static Place _GetPlace(const Point& a, const Point& b) { return std::minmax(a, b); }
     static void _FindEdges(const Draw& edges, Known& known);
     static void _FindGone(Known& known);
 

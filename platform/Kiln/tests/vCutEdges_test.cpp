@@ -73,16 +73,20 @@ protected:
 TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
     enum class Faces { None, Open, Closed };
     struct Case {
-        float m_Up;  // to what stays
+        std::vector<vProgramMath::Float4> m_Planes;
         Faces m_Faces;
         std::set<uint64_t> m_Gone;
     };
     const std::set<uint64_t> upright = {3, 4};  // from below the tread up to it
     const std::set<uint64_t> riser = {9, 10};
-    const Case cases[] = {{1, Faces::Closed, {3, 4, 6, 7, 8}},
-                          {1, Faces::Open, upright},
-                          {1, Faces::None, upright},
-                          {-1, Faces::Closed, riser}};
+    const vProgramMath::Float4 above = {0, 0, 1, -1};  // the tread
+    const vProgramMath::Float4 below = {0, 0, -1, 1};
+    const vProgramMath::Float4 beyond = {1, 0, 0, -1};  // the riser
+    const Case cases[] = {{{above}, Faces::Closed, {3, 4, 6, 7, 8}},
+                          {{above}, Faces::Open, upright},
+                          {{above}, Faces::None, upright},
+                          {{below}, Faces::Closed, riser},
+                          {{above, beyond}, Faces::Closed, {3, 4, 6, 7, 8, 9, 10, 11, 12, 13, 14}}};
     vCutEdges edges;
     std::vector<uint16_t> strips;
     for (size_t i = 0; i < m_Edges.size(); i += 2) {
@@ -96,7 +100,10 @@ TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
         const vCommandList drawLines = MakeCommands(indices.size());
         const vGraphicsMesh::Box box = vGraphicsMesh::FindBox(lines, drawLines);
         for (const Case& c : cases) {
-            const std::vector planes = {vPlaneInMesh({0, 0, c.m_Up, -c.m_Up}, vCamera::Matrix(), box)};
+            std::vector<vPlaneInMesh> planes;
+            for (const vProgramMath::Float4& plane : c.m_Planes) {
+                planes.emplace_back(plane, vCamera::Matrix(), box);
+            }
             const auto gone = edges.FindGone(0, {lines, &drawLines, box.m_Version}, planes, [&] {
                 std::vector<vCutEdges::Draw> draws;
                 if (c.m_Faces != Faces::None) {
@@ -105,8 +112,7 @@ TEST_F(vCutEdgesTest, EdgesInAPlaneStayWithTheirFaces) {
                 return std::make_shared<const std::vector<vCutEdges::Draw>>(draws);
             });
             ASSERT_NE(gone, nullptr);
-            EXPECT_EQ(std::set(gone->begin(), gone->end()), c.m_Gone)
-                << topology << " " << c.m_Up << " " << static_cast<int>(c.m_Faces);
+            EXPECT_EQ(std::set(gone->begin(), gone->end()), c.m_Gone) << topology << " " << &c - cases;
         }
     }
 }
