@@ -45,6 +45,15 @@ bool IsOfLines(const vCutSolids::Draw& draw) {
     return mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
 }
 
+// A back face in a plane belongs to the other side of it than a front face there.
+void ShowBackFaces(vCutSolids::Draw& draw, vDrawValues& values) {
+    draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
+    draw.m_Rasterizer.m_Flags |= vRasterizerState::eCullFront;
+    for (float& shift : values.m_PlaneShifts) {
+        shift = shift != vClippingPlanes::kFarBack ? -shift : shift;
+    }
+}
+
 }  // namespace
 
 vCutSolids::vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
@@ -63,10 +72,11 @@ vCutSolids::vCutSolids(uint32_t width, uint32_t height, int32_t samples, const v
     }
 }
 
-bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues& values) {
+void vCutSolids::Cut(const Place& place, Planes planes, Draw draw, vDrawValues& values,
+                     std::vector<Draw>& draws) {
     const Box box = vGraphicsMesh::FindBox(draw.m_Mesh, *draw.m_Commands);
     if (box.IsEmpty()) {
-        return false;
+        return;
     }
     const vSectionInView& section = _GetSection(planes);
     Shifts entryShifts;
@@ -103,7 +113,18 @@ bool vCutSolids::Cut(const Place& place, Planes planes, Draw& draw, vDrawValues&
         m_Entries.push_back({place.m_Part, draw, planes, &section, entryShifts, sides, reachesEye,
                              GetExtent(place.m_World, box)});
     }
-    return sides.m_Behind == 0;
+    if (sides.m_Behind != 0) {
+        return;
+    }
+    const bool isCulled = (draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode) != 0;
+    if (place.m_IsClosed && !isCulled && !touching.empty()) {
+        vDrawValues& backValues = m_Values.emplace_back(values);
+        Draw& back = draws.emplace_back(draw);
+        back.m_Constants = std::shared_ptr<const void>(draw.m_Constants, &backValues);
+        ShowBackFaces(back, backValues);
+        draw.m_Rasterizer.m_Flags |= vRasterizerState::eCullBack;
+    }
+    draws.push_back(std::move(draw));
 }
 
 void vCutSolids::Close(std::vector<Draw>& draws) {
@@ -186,15 +207,11 @@ void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool reachesEye, bo
                                         slopeBias * static_cast<float>(m_Samples), isBlended);
     Draw& draw = draws.emplace_back(entry.m_Draw);
     draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);
-    draw.m_Rasterizer.m_Flags &= ~uint32_t{Rasterizer::eCullMode};
     if (isInside) {
-        draw.m_Rasterizer.m_Flags |= Rasterizer::eCullFront;
-        // A back face in a plane belongs to the other side of it than a front face there.
-        for (float& shift : values.m_PlaneShifts) {
-            shift = shift != vClippingPlanes::kFarBack ? -shift : shift;
-        }
+        ShowBackFaces(draw, values);
         return;
     }
+    draw.m_Rasterizer.m_Flags &= ~uint32_t{Rasterizer::eCullMode};
     draw.m_Program = &GetFirstFacesProgram();
     draw.m_DepthStencil = {};
     draw.m_Blend = {};

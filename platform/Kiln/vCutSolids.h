@@ -36,9 +36,9 @@ public:
     vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
                const Matrix& projection, vCutEdges& edges);
 
-    // Tells the draw's values which of the planes cut it, and leaves out edges that lose their faces. False:
-    // they leave nothing of it. The planes are in the camera's space, and stay until the draws have run.
-    bool Cut(const Place& place, Planes planes, Draw& draw, vDrawValues& values);
+    // Appends what the planes leave of the draw, whose values it tells which of them cut it; without edges
+    // that lose their faces. The planes are in the camera's space, and stay until the draws have run.
+    void Cut(const Place& place, Planes planes, Draw draw, vDrawValues& values, std::vector<Draw>& draws);
     // Appends what shows the parts' inside, and forgets the parts. The draws use this object.
     void Close(std::vector<Draw>& draws);
 

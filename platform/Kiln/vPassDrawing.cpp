@@ -514,9 +514,8 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         const vCutEdges::FindFaces findFaces = [&] { return _FindFaces(*packet); };
         const vCutSolids::Place place = {
             GetPart(*packet), IsClosed(*surface, draw), packet->m_Matrix, worldMatrix, worldView, findFaces};
-        if (!_GetCutSolids().Cut(place, surface->m_ClippingPlanes, draw, values)) {
-            return;
-        }
+        _GetCutSolids().Cut(place, surface->m_ClippingPlanes, std::move(draw), values, m_Memory->m_Draws);
+        return;
     }
     m_Memory->m_Draws.push_back(std::move(draw));
 }

@@ -736,6 +736,15 @@ TEST_F(HostPictureTest, ASectionInAFaceTakesItsOutlineAlong) {
     }
 }
 
+TEST_F(HostPictureTest, ASectionInAFaceOfGlassLeavesNoSheetOfIt) {
+    AddBoxes(*m_Root, 0xFF0000C0, {{{0, 0, 0}, {4, 8, 2}}, {{4, 0, 2}, {8, 8, 3}}});
+    m_Adjust = CutOpen;
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(), Rows(kSide, "RRRR....")) << mode;
+    }
+}
+
 TEST_F(HostPictureTest, AMarkEndsWithWhatASectionInAFaceTakesAway) {
     const Part part = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {4, 4, 2}}, {{4, 0, 2}, {8, 4, 3}}});
     m_Viewpoint->GetHighlightRepList().Append(part.Get());
