@@ -325,7 +325,7 @@ void vDrawRaster::_DrawTriangle() {
                            static_cast<double>(third.m_StepX) * scale};
             m_StepDown = {static_cast<double>(second.m_StepY) * scale,
                           static_cast<double>(third.m_StepY) * scale};
-            if (m_State->m_HasDepthBias || m_Depths.IsSurface()) {
+            if (m_State->m_HasDepthBias || m_Depths.IsSurface() || m_State->m_IsSorted) {
                 _PushBack(a, b, c);
             }
         }
@@ -418,6 +418,7 @@ void vDrawRaster::_DrawLine() {
     const bool isSteep = line.m_IsSteep;
     const double length = isSteep ? line.m_Y : line.m_X;
     _SetCorners(a, b, b);
+    m_Slopes = {};
     const double start = isSteep ? a.m_Y : a.m_X;
     const double step = kTexel / length;
     (isSteep ? m_StepDown : m_StepRight) = {step, 0};

@@ -175,9 +175,12 @@ private:
         for (const auto& [chunk, primitive] : primitives) {
             if (primitive->m_State->m_IsSorted) {
                 const Rectangle& texels = primitive->m_Texels;
-                count +=
-                    int64_t{std::min(texels.m_Right, whole.m_Right) - std::max(texels.m_Left, whole.m_Left)} *
-                    (std::min(texels.m_Bottom, whole.m_Bottom) - std::max(texels.m_Top, whole.m_Top));
+                const int64_t width =
+                    std::min(texels.m_Right, whole.m_Right) - std::max(texels.m_Left, whole.m_Left);
+                const int64_t height =
+                    std::min(texels.m_Bottom, whole.m_Bottom) - std::max(texels.m_Top, whole.m_Top);
+                const bool isLine = primitive->m_Kind == vDrawChunk::Kind::Line;
+                count += isLine ? std::max(width, height) * primitive->m_State->m_LineWidth : width * height;
             }
         }
         return static_cast<int32_t>(std::clamp<int64_t>(kMostTexels * rows / count, 1, rows));

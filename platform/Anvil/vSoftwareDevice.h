@@ -18,6 +18,8 @@ class vSoftwareDevice {
 public:
     // One layer of a level. Texture 0: there is none.
     struct Target {
+        bool operator==(const Target&) const = default;
+
         uint32_t m_Texture = 0;
         uint32_t m_Level = 0;
         uint32_t m_Layer = 0;
@@ -25,6 +27,8 @@ public:
 
     // Corners in pixels, row 0 first.
     struct Rectangle {
+        bool operator==(const Rectangle&) const = default;
+
         int32_t m_Left = 0;
         int32_t m_Top = 0;
         int32_t m_Right = 0;
@@ -38,6 +42,8 @@ public:
     };
 
     struct Output {
+        bool operator==(const Output&) const = default;
+
         std::vector<Target> m_Colors;
         Target m_DepthStencil;
         // Where clip space lies; empty: the whole of the targets.

@@ -24,6 +24,13 @@ void vSortedTexels::Add(const vDrawState& state, const Texels& group,
         m_Texels.reserve(2 * m_Last.size());
     }
     const bool usesSecondColor = state.m_Colors.UsesSecondColor();
+    const bool isEdge = state.m_Mesh->LiesOnFaces();
+    if (m_Draws.empty()) {
+        m_Draws.push_back({&state, 0});
+    } else if (const auto [last, mixing] = m_Draws.back(); last != &state) {
+        m_Draws.push_back({&state, mixing + !state.m_Colors.MixesLike(last->m_Colors)});
+    }
+    const auto draw = static_cast<uint32_t>(m_Draws.size() - 1);
     for (uint32_t i = 0, count = group.m_Count; i < count; ++i) {
         const double place = group.m_Places[i];
         const auto tolerance = static_cast<float>(tolerances[i]);
@@ -33,9 +40,11 @@ void vSortedTexels::Add(const vDrawState& state, const Texels& group,
         const auto number = static_cast<uint32_t>(m_Texels.size());
         const auto x = static_cast<uint32_t>(group.m_X[i] - left);
         const auto y = static_cast<uint32_t>(group.m_Y[i] - top);
-        m_Texels.push_back({&state, place, tolerance, group.m_Depths[i], x & 0xFFFF, y & 0x7FFF,
-                            group.m_Faces[i]->m_IsFront, std::exchange(_GetLast(x, y), number),
-                            group.GetColor(i)});
+        // Made where it stays: a copy would read as a whole what was just written in parts, for which
+        // processors wait.
+        m_Texels.emplace_back(place, tolerance, group.m_Depths[i], x, y, group.m_Faces[i]->m_IsFront, isEdge,
+                              std::exchange(_GetLast(x, y), number), draw, group.m_Slopes[i],
+                              group.GetColor(i));
         if (usesSecondColor) {
             m_SecondColors.resize(number + 1);
             m_SecondColors[number] = group.GetSecondColor(i);
@@ -64,6 +73,7 @@ void vSortedTexels::Write(const vSurfaceTexels& surfaces, Texels& room) {
         count = _WriteFarthest({texels.data(), count}, surfaces, room);
     }
     m_Texels.clear();
+    m_Draws.clear();
     m_SecondColors.clear();
 }
 
@@ -73,6 +83,7 @@ size_t vSortedTexels::_WriteFarthest(std::span<uint32_t> texels, const vSurfaceT
     const vDrawState* state = nullptr;    // that `depths` belong to
     vDrawDepths depths;                   // a copy, which most glass does without
     const vDrawColors* colors = nullptr;  // of those in the group
+    uint32_t mixing = kNone;              // theirs
     const auto writeColors = [&] {
         if (room.m_Count > 0) {
             colors->Write(room);
@@ -86,9 +97,10 @@ size_t vSortedTexels::_WriteFarthest(std::span<uint32_t> texels, const vSurfaceT
         if (texel.m_Next != kNone) {
             texels[left++] = texel.m_Next;
         }
-        const vDrawDepths& ofDraw = texel.m_State->m_Depths;
-        if (texel.m_State != state && (ofDraw.IsTestedLast() || ofDraw.WritesDepth())) {
-            state = texel.m_State;
+        const auto [own, ownMixing] = m_Draws[texel.m_Draw];
+        const vDrawDepths& ofDraw = own->m_Depths;
+        if (own != state && (ofDraw.IsTestedLast() || ofDraw.WritesDepth())) {
+            state = own;
             depths = vDrawDepths(ofDraw, surfaces);
         }
         if (ofDraw.IsTestedLast() &&
@@ -99,11 +111,10 @@ size_t vSortedTexels::_WriteFarthest(std::span<uint32_t> texels, const vSurfaceT
         if (ofDraw.WritesDepth()) {
             depths.WriteDepth(x, y, texel.m_Depth, texel.m_Place, {});
         }
-        if (const vDrawColors* const own = &texel.m_State->m_Colors; own != colors) {
-            if (colors != nullptr && !own->MixesLike(*colors)) {
-                writeColors();
-            }
-            colors = own;
+        if (ownMixing != mixing) {
+            writeColors();
+            colors = &own->m_Colors;
+            mixing = ownMixing;
         }
         const uint32_t i = room.m_Count++;
         room.m_X[i] = x;
@@ -124,24 +135,43 @@ uint32_t vSortedTexels::_PutInOrder(uint32_t last) {
         return last;
     }
     m_Layers.clear();
+    m_Edges.clear();
     for (uint32_t i = last; i != kNone; i = m_Texels[i].m_Next) {
         const Texel& texel = m_Texels[i];
-        m_Layers.push_back({texel.m_Place - texel.m_Tolerance, texel.m_Place + texel.m_Tolerance,
-                            texel.m_IsFrontFace == 0, i});
+        (texel.m_IsEdge != 0 ? m_Edges : m_Layers)
+            .push_back({texel.m_Place - texel.m_Tolerance, texel.m_Place + texel.m_Tolerance,
+                        texel.m_IsFrontFace == 0, i});
     }
-    _SortLayers();
+    _SortLayers(m_Layers);
+    _SortLayers(m_Edges);
     uint32_t next = kNone;
-    for (size_t i = m_Layers.size(); i-- > 0;) {
-        m_Texels[m_Layers[i].m_Texel].m_Next = next;
-        next = m_Layers[i].m_Texel;
+    const auto put = [&](const Layer& layer) {
+        m_Texels[layer.m_Texel].m_Next = next;
+        next = layer.m_Texel;
+    };
+    auto edge = m_Edges.rbegin();
+    for (auto face = m_Layers.rbegin(); face != m_Layers.rend(); ++face) {
+        for (; edge != m_Edges.rend() && _IsBefore(*edge, *face); ++edge) {
+            put(*edge);
+        }
+        put(*face);
     }
+    std::for_each(edge, m_Edges.rend(), put);
     return next;
+}
+
+// An edge may lie behind its own faces by as much as surfaces are pushed back, and further when it is wide,
+// as all its texels have the depth of its middle.
+bool vSortedTexels::_IsBefore(const Layer& edge, const Layer& face) const {
+    const float width = static_cast<float>(m_Draws[m_Texels[edge.m_Texel].m_Draw].m_State->m_LineWidth);
+    return edge.m_Nearest <= face.m_Farthest + vDrawDepths::kUsualSlopeBias * width *
+                                                   m_Texels[face.m_Texel].m_Slopes.GetLarger();
 }
 
 // At the outline of a part its front meets its back. They share the corners there, so that the depths tell
 // them apart wherever these were moved to. `layers` have the order of _SortLayers.
 bool vSortedTexels::_IsFrontBehindItsBack(std::span<const Layer> layers) const {
-    const auto getState = [&](size_t i) { return m_Texels[layers[i].m_Texel].m_State; };
+    const auto getState = [&](size_t i) { return m_Draws[m_Texels[layers[i].m_Texel].m_Draw].m_State; };
     const auto getDepth = [&](size_t i) { return layers[i].m_Nearest + layers[i].m_Farthest; };
     return layers.size() == 2 && !layers[0].m_IsBackFace && layers[1].m_IsBackFace &&
            getState(0) == getState(1) && !getState(0)->m_IsWireframe && getDepth(0) <= getDepth(1);
@@ -152,29 +182,29 @@ bool vSortedTexels::_IsFrontBehindItsBack(std::span<const Layer> layers) const {
 // of depths. As the first may be told from the third where neither can be told from the second, pairs alone
 // give no order: each time the first by these rules comes next, of those that no other one has to come
 // before.
-void vSortedTexels::_SortLayers() {
-    std::ranges::sort(m_Layers, std::greater(), &Layer::m_Farthest);
+void vSortedTexels::_SortLayers(std::vector<Layer>& layers) const {
+    std::ranges::sort(layers, std::greater(), &Layer::m_Farthest);
     const auto getRank = [](const Layer& layer) { return std::pair(layer.m_IsBackFace, layer.m_Texel); };
     size_t begin = 0;
-    for (size_t end = 0; begin < m_Layers.size();) {
-        double limit = m_Layers[begin].m_Nearest;
+    for (size_t end = 0; begin < layers.size();) {
+        double limit = layers[begin].m_Nearest;
         const size_t next = begin + 1;
-        if (end <= next && (next == m_Layers.size() || m_Layers[next].m_Farthest < limit)) {
+        if (end <= next && (next == layers.size() || layers[next].m_Farthest < limit)) {
             begin = next;  // nothing lies close to it, as usual
             continue;
         }
-        for (size_t i = begin; i < m_Layers.size() && (i < end || m_Layers[i].m_Farthest >= limit); ++i) {
-            limit = std::max(limit, m_Layers[i].m_Nearest);
+        for (size_t i = begin; i < layers.size() && (i < end || layers[i].m_Farthest >= limit); ++i) {
+            limit = std::max(limit, layers[i].m_Nearest);
             end = std::max(end, i + 1);
         }
-        const std::span group(m_Layers.begin() + begin, end - begin);
+        const std::span group(layers.begin() + begin, end - begin);
         std::ranges::sort(group, {}, getRank);
         if (_IsFrontBehindItsBack(group)) {
             std::swap(group[0], group[1]);
         }
         // Others can't come before the last one that keeps them back.
         begin = end;
-        while (m_Layers[begin - 1].m_Nearest < limit) {
+        while (layers[begin - 1].m_Nearest < limit) {
             --begin;
         }
     }

@@ -26,19 +26,26 @@ public:
 private:
     // They are many, so that their size decides how fast they are.
     struct Texel {
-        const vDrawState* m_State;
         // Where it lies, as exactly as rasterising can tell: without the bias, which would push steep faces
         // behind others.
         double m_Place;
         float m_Tolerance;
         float m_Depth;
         uint32_t m_X : 16;  // in the tile
-        uint32_t m_Y : 15;
+        uint32_t m_Y : 14;
         uint32_t m_IsFrontFace : 1;
+        uint32_t m_IsEdge : 1;  // between corners of faces
         // Of those that wait at the same place on the screen: the one before it, or, once they are in order,
         // the one in front of it.
         uint32_t m_Next;
+        uint32_t m_Draw;                 // its number in m_Draws
+        vSurfaceTexel::Slopes m_Slopes;  // of a face
         vDrawProgram::Float4 m_Color;
+    };
+
+    struct Draw {
+        const vDrawState* m_State;
+        uint32_t m_Mixing;  // the same as of the last one when the colours of both are mixed alike
     };
 
     // One of those that wait at the same place on the screen.
@@ -57,12 +64,15 @@ private:
     size_t _WriteFarthest(std::span<uint32_t> texels, const vSurfaceTexels& surfaces, Texels& room) const;
     // Of those at the place of the last one. Returns the farthest.
     uint32_t _PutInOrder(uint32_t last);
-    void _SortLayers();
+    void _SortLayers(std::vector<Layer>& layers) const;
+    bool _IsBefore(const Layer& edge, const Layer& face) const;
     bool _IsFrontBehindItsBack(std::span<const Layer> layers) const;
 
     const vSoftwareDevice::Rectangle m_Tile;
     std::vector<Texel> m_Texels;
+    std::vector<Draw> m_Draws;                         // of them, in their order
     std::vector<vDrawProgram::Float4> m_SecondColors;  // of them, as far as a draw needs any
     std::vector<uint32_t> m_Last;                      // for each place in the tile, that waits there
-    std::vector<Layer> m_Layers;
+    std::vector<Layer> m_Layers;                       // without edges
+    std::vector<Layer> m_Edges;
 };

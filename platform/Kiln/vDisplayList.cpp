@@ -34,4 +34,5 @@ void vDisplayList::Clear() {
     m_Packets.clear();
     m_Entries.clear();
     m_IsSorted = true;
+    m_AreEdgesDrawn = false;
 }

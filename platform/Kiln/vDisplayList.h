@@ -72,6 +72,7 @@ public:
     vBlendState::Desc m_BlendOverride;
     vRenderPassDesc m_PassDesc;
     uint32_t m_RayTracingPassId = 0;
+    bool m_AreEdgesDrawn = false;  // with the pass before it
     vMaterialTable m_MaterialTable;
     vShaderBindingTable* m_ShaderBindingTable = nullptr;
 

@@ -9,6 +9,7 @@
 #include "Kiln/vPassSystemRuntime.h"
 #include "Kiln/vPushContext.h"
 #include "Kiln/vRenderMatrix.h"
+#include "Kiln/vTargetClear.h"
 #include "Kiln/vVertexDeclaration.h"
 
 #include <Anvil/vCmdGroupManager.h>
@@ -21,6 +22,7 @@
 #include <cmath>
 #include <initializer_list>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -237,6 +239,24 @@ bool IsClosed(const vMaterialProgram::Surface& surface, const vSoftwareDevice::D
     return draw.HasFaces() && (surface.m_IsCapped || culled == vRasterizerState::eCullBack);
 }
 
+// Those that the host draws in a scissor aren't: they must come after it.
+bool IsEdge(const vPacket& packet) {
+    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
+    if (mesh == nullptr || !mesh->m_LiesOnFaces) {
+        return false;
+    }
+    const vStateGroup* const states =
+        packet.m_StateGroup != 0 ? vStateGroup::Find(packet.m_StateGroup) : nullptr;
+    return states == nullptr || states->GetDesc().m_DepthStencil->GetDesc().m_Stencil == 0;
+}
+
+// Whether a pass draws elements in the same way as the one before it, over what that has drawn.
+bool GoesOn(const vPassProgram::Step& before, const vPassProgram::Step& step) {
+    return step.m_Pass == before.m_Pass && step.m_SortOrder == before.m_SortOrder &&
+           step.m_SkipFlag == before.m_SkipFlag && step.m_CameraIndex == before.m_CameraIndex &&
+           vTargetClear(*step.m_Desc).ClearsNothing();
+}
+
 }  // namespace
 
 void vPassDrawing::DrawElements(vPushContext& context) {
@@ -246,13 +266,10 @@ void vPassDrawing::DrawElements(vPushContext& context) {
     }
     for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
         vPassDrawing drawing(context, view);
-        drawing.m_Output.m_IsSortedByDepth = list.m_SortOrder <= vSortOrder::FrontToBack;
-        for (const vSortKeyEntry& entry : list.GetSorted()) {
-            for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
-                drawing._AddPacket(list.GetPacket(entry.m_FirstPacket + i));
-            }
-        }
-        drawing._Flush();
+        drawing._AddPackets(list,
+                            [&](const vPacket& packet) { return !list.m_AreEdgesDrawn || !IsEdge(packet); });
+        drawing._FlushWithEdges();
+        drawing._RunActions();
     }
 }
 
@@ -330,14 +347,14 @@ bool vPassDrawing::_CopyTexture(const Material& material) const {
                                     vFilter::Nearest);
 }
 
-vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
+vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view, std::unique_ptr<vDrawMemory> memory)
     : m_Context(context),
       m_Step(context.GetProgram()->m_Steps[context.GetCurrentPass()]),
       m_View(view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
       m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
-      m_Memory(context.GetRuntime()->TakeDrawMemory()) {
+      m_Memory(memory ? std::move(memory) : context.GetRuntime()->TakeDrawMemory()) {
     _FindOutput();
     m_PointScale = vPassSize{m_Width, m_Height} == context.GetRuntime()->GetDrawSize()
                        ? context.m_PointScale
@@ -360,8 +377,10 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
 }
 
 vPassDrawing::~vPassDrawing() {
-    m_Memory->Clear();
-    m_Context.GetRuntime()->KeepDrawMemory(std::move(m_Memory));
+    if (m_Memory) {
+        m_Memory->Clear();
+        m_Context.GetRuntime()->KeepDrawMemory(std::move(m_Memory));
+    }
 }
 
 uint32_t vPassDrawing::_GetViewCount(const vPushContext& context) {
@@ -400,6 +419,7 @@ void vPassDrawing::_FindOutput() {
         m_Output.m_DepthStencil = add(runtime.FindTarget(name, Use::Depth), 0,
                                       getLayer(desc.GetWord(vPassKey::DepthStencilTargetSlice)));
     }
+    m_Output.m_IsSortedByDepth = m_Step.m_SortOrder <= vSortOrder::FrontToBack;
     m_Output.m_Viewport = {0, 0, static_cast<int32_t>(m_Width), static_cast<int32_t>(m_Height)};
     float viewport[6];
     if (desc.GetFloats(vPassKey::Viewport, viewport)) {
@@ -434,9 +454,21 @@ const vCamera* vPassDrawing::_FindEye(const vCamera& father) const {
     return found != m_Context.m_Cameras.end() ? &**found : nullptr;
 }
 
+template <class IsWanted>
+void vPassDrawing::_AddPackets(vDisplayList& list, const IsWanted& isWanted) {
+    for (const vSortKeyEntry& entry : list.GetSorted()) {
+        for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
+            const vPacket& packet = list.GetPacket(entry.m_FirstPacket + i);
+            if (isWanted(packet)) {
+                _AddPacket(packet);
+            }
+        }
+    }
+}
+
 void vPassDrawing::_AddPacket(const vPacket& packet) {
     if (packet.m_Action != 0) {
-        _RunAction(packet.m_Action);
+        m_Actions.push_back(packet.m_Action);
     }
     const vCommandList* const commands =
         packet.m_Mesh != 0 ? vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand))
@@ -448,11 +480,18 @@ void vPassDrawing::_AddPacket(const vPacket& packet) {
     if (material.m_Program == nullptr) {
         return;
     }
+    _RunActions();
     Device::Draw draw = MakeDraw();
     draw.m_Mesh = packet.m_Mesh;
     draw.m_Commands = commands;
     _SetStates(packet, material, m_PassStates, draw);
     _AddDraw(material, vRenderMatrix::Get(packet.m_Matrix), std::move(draw), &packet);
+}
+
+void vPassDrawing::_RunActions() {
+    for (const uint32_t action : std::exchange(m_Actions, {})) {
+        _RunAction(action);
+    }
 }
 
 void vPassDrawing::_RunAction(uint32_t action) {
@@ -595,6 +634,27 @@ void vPassDrawing::_Flush() {
         Device::Run(m_Output, m_Memory->m_Draws, m_Memory->m_States);
         m_Memory->m_Draws.clear();
     }
+}
+
+// The edges of transparent parts have a pass of their own after them. Only sorted with them, those behind
+// glass are seen through it.
+void vPassDrawing::_FlushWithEdges() {
+    const uint32_t pass = m_Context.GetCurrentPass();
+    const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
+    if (!m_Output.m_IsSortedByDepth || pass + 1 == steps.size() || !GoesOn(m_Step, steps[pass + 1])) {
+        _Flush();
+        return;
+    }
+    vDisplayList& list = *m_Context.m_Passes[pass + 1].m_DisplayList;
+    m_Context.SetCurrentPass(pass + 1);
+    vPassDrawing edges(m_Context, m_View, std::move(m_Memory));
+    if (edges.m_Output == m_Output) {
+        edges._AddPackets(list, IsEdge);
+        list.m_AreEdgesDrawn = true;
+    }
+    m_Memory = std::move(edges.m_Memory);
+    m_Context.SetCurrentPass(pass);
+    _Flush();
 }
 
 const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {

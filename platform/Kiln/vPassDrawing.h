@@ -11,6 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
+class vDisplayList;
 class vDrawMemory;
 class vPushContext;
 class vSemanticContext;
@@ -44,8 +45,9 @@ private:
         vCutEdges::Faces m_Draws;  // made of them for the first edges
     };
 
-    // Passes that draw several views at once draw one after the other here.
-    vPassDrawing(vPushContext& context, uint32_t view);
+    // Passes that draw several views at once draw one after the other here. memory: for the draws; null: the
+    // runtime's
+    vPassDrawing(vPushContext& context, uint32_t view, std::unique_ptr<vDrawMemory> memory = nullptr);
     vPassDrawing(const vPassDrawing&) = delete;
     vPassDrawing& operator=(const vPassDrawing&) = delete;
     ~vPassDrawing();
@@ -55,7 +57,10 @@ private:
     const vCamera* _FindCamera() const;
     const vCamera* _FindEye(const vCamera& father) const;
 
+    template <class IsWanted>
+    void _AddPackets(vDisplayList& list, const IsWanted& isWanted);
     void _AddPacket(const vPacket& packet);
+    void _RunActions();
     void _RunAction(uint32_t action);
     void _AddDraw(const Material& material, const double* world, Device::Draw draw,
                   const vPacket* packet = nullptr);
@@ -66,6 +71,8 @@ private:
     vDrawViewport _GetViewport() const;
     // Draws what was added up to here.
     void _Flush();
+    // Together with the edges of the next pass, if that goes on in the picture.
+    void _FlushWithEdges();
 
     const Material& _GetMaterial(vMaterial& material);
     // Of a material that shows nothing else, over the whole viewport. False: it has to be drawn.
@@ -92,6 +99,7 @@ private:
     vCamera::Matrix m_ViewProjection;
 
     std::unique_ptr<vDrawMemory> m_Memory;
+    std::vector<uint32_t> m_Actions;          // to be run before the next draw
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     std::unordered_map<const vMaterial*, Material> m_Materials;
     // Of all passes, by their part and by their vertices, as the volatile path has the edges of a part as

@@ -13,6 +13,7 @@ public:
     static constexpr uint32_t kAllLayers = 0xFFFFFFFF;
 
     explicit vTargetClear(const vPassDesc& desc);
+    bool ClearsNothing() const { return !m_Color && !m_Depth && !m_Stencil; }
 
     // Layers count from the target's first one, kAllLayers = every layer. Nothing to clear counts as done;
     // false for a level or layer that the target doesn't have.

@@ -409,6 +409,22 @@ TEST_F(HostPictureTest, OfGlassInOnePlaneTheSamePartIsSeenFirstEverywhere) {
     EXPECT_EQ(picture, Rows(kSide, std::string(kSide, picture[0][0])));
 }
 
+TEST_F(HostPictureTest, EdgesAreSeenThroughTheGlassBeforeThem) {
+    const Bag parts = Bag::Adopt(new Kel3DBagRep);
+    AddBox(*parts, 0x00FF00E0, {1, 1, 0}, {6, 6, 1});
+    AddSquare(*parts, 0x0000FFE0, {{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {0, 0, 2}});
+    m_Root->AddChild(parts.Get());
+    m_ViewMode |= eKelViewEdges;
+    const Rows expected(kSide, "BBBBBBBB");
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(), expected) << mode;
+    }
+    m_Root->RemoveChild(parts.Get());
+    m_Second->AddRootRep(parts.Get());
+    EXPECT_EQ(Look(), expected) << "in a further view";
+}
+
 TEST_F(HostPictureTest, GlassOnAFaceIsWholeInAFurtherViewToo) {
     const auto getPlace = [](double from, double size) {  // in one plane, which leans
         return Kel4x4Matrix{{size, 0, 0}, {0, size, 0.7 * size}, {0, 0, 1}, {from, from, 0.7 * from}};
@@ -431,6 +447,10 @@ TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     marker->m_Vertices.Set(KelVizVertexBuffer::ePositions, {2.5f, 2.5f, 3});
     marker->m_Markers = std::vector<uint16_t>{0};
     marker->SetObservable(0);
+    // Glass with edges, behind other glass.
+    AddBox(*m_Root, 0xFF0000E0, {6, 1, 0}, {8, 3, 1});
+    AddSquare(*m_Root, 0x0000FFE0, At(6, 1, 2));
+    m_ViewMode |= eKelViewEdges;
     const Rows without = Look();
 
     const Part carrier = AddSquare(*m_Root, kGreen, At(6, 6, 0));

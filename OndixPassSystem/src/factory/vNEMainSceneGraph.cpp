@@ -31,7 +31,7 @@ constexpr vElements s_LitElements[] = {
     {EFilter::Edge, {"ClippingPlaneShift"}},
     {EFilter::Outline, {"ClippingPlaneShift"}},
     {EFilter::Transparent, {"StdLighting"}, "BackToFront"},
-    {EFilter::TransparentEdge, {"ClippingPlaneShift"}},
+    {EFilter::TransparentEdge, {"ClippingPlaneShift"}, "BackToFront"},
     {EFilter::Other, {"ClippingPlaneShift"}},
 };
 constexpr vElements s_FlatElements[] = {

@@ -50,6 +50,7 @@ TEST_F(vNEMainSceneGraphTest, DrawsTheElementsOfEachType) {
     EXPECT_EQ(group["RenderSG : AlphaTest"].m_Options["StdLighting"], "1");
     EXPECT_EQ(group["RenderSG : Transparent"].m_Options["StdLighting"], "1");
     EXPECT_EQ(group["RenderSG : Outline"].m_Members["SkipFlag"], "27");
+    EXPECT_EQ(group["RenderSG : TransparentEdge"].m_Members["Sort"], "BackToFront");
     EXPECT_EQ(group["RenderSG : PreHighlight"].m_Members["PassStates"],
               "NESceneEffectEx PreHighlightNotMain XOR");
 }

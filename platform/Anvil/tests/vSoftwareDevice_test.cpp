@@ -932,6 +932,52 @@ TEST_F(vSoftwareDeviceTest, WhereTwoFacesOfADrawMeetTheNearerOneStaysInFront) {
     }
 }
 
+// Whichever of both is drawn first, and where the face lies nearer than its edge in a texel's middle.
+TEST_F(vSoftwareDeviceTest, SortedEdgesLieOnTheirFacesOrBehindGlass) {
+    constexpr float kSlope = 0.01f;
+    AddDepth(F::D32F);
+    m_Output.m_IsSortedByDepth = true;
+    m_Draw.m_DepthStencil.m_DepthWrite = 0;
+    SetBlend(4, 5);
+    std::vector<Device::Draw> draws(2, m_Draw);
+    const Float4 glass = {4, 0, 0, 0.5f};
+    vGraphicsCore::CreateMesh(nullptr,
+                              DescribeMesh(T::TriangleList, {{At(-20, -20, -24 * kSlope), glass},
+                                                             {At(60, -20, 56 * kSlope), glass},
+                                                             {At(-20, 60, -24 * kSlope), glass}}),
+                              draws[0].m_Mesh);
+    vCommandList triangle;
+    triangle.Append({{}, vDrawCommand{3, 0}});
+    draws[0].m_Commands = &triangle;
+    vCommandList line;
+    line.Append({{}, vDrawCommand{2, 0}});
+    draws[1].m_Commands = &line;
+    const struct {
+        float m_Behind;  // in steps of the slope
+        float m_Width;
+        float m_Result;
+    } cases[] = {{0, 1, 8}, {0, 3, 8}, {4, 1, 8 / 2 + 4 / 2}, {-4, 1, 8}};
+    for (const auto& c : cases) {
+        for (const float place : {4.05f, 4.95f}) {
+            const float depth = (place - 4 + c.m_Behind) * kSlope;
+            const Float4 color = {8, 0, 0, 1};
+            vRstMesh::Desc edge =
+                DescribeMesh(T::LineList, {{At(place, 1.5f, depth), color}, {At(place, 6.5f, depth), color}});
+            edge.m_LiesOnFaces = true;
+            vGraphicsCore::CreateMesh(nullptr, edge, draws[1].m_Mesh);
+            draws[1].m_Rasterizer.m_LineWidth = c.m_Width;
+            for (int order = 0; order < 2; ++order) {
+                vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {});
+                Device::Run(m_Output, draws);
+                for (int x = 4; x < 4 + std::lround(c.m_Width + 1) / 2; ++x) {
+                    EXPECT_EQ(GetRed(x, 3), c.m_Result) << c.m_Behind << ", " << c.m_Width << ", " << place;
+                }
+                std::swap(draws[0], draws[1]);
+            }
+        }
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, CombinesBits) {
     m_Output.m_Colors[0].m_Texture = MakeTexture(F::RGBA8, kSide, kSide);
     vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.2f, 1, 0, 1});
