@@ -20,8 +20,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <initializer_list>
-#include <unordered_set>
 #include <utility>
 
 namespace {
@@ -182,51 +180,6 @@ vEffect::States GetStates(const vPassProgram::Step& step) {
     return {{}, step.m_Rasterizer, step.m_DepthStencil, step.m_Blend};
 }
 
-uint64_t GetPart(const vPacket& packet) {
-    constexpr uint64_t kOfMatrix = uint64_t{1} << 32;
-    return packet.m_Part != 0 ? packet.m_Part : kOfMatrix | packet.m_Matrix;
-}
-
-// Another one for other values.
-uint64_t Mix(std::initializer_list<uint64_t> values) {
-    uint64_t number = 0;
-    for (const uint64_t value : values) {
-        number = (number ^ value) * 0x9E3779B97F4A7C15u;
-        number ^= number >> 32;
-    }
-    return number;
-}
-
-// The same for all that is drawn between the vertices of one mesh.
-uint64_t GetVertices(const vPacket& packet) {
-    constexpr uint64_t kMark = uint64_t{1} << 63;  // of no part
-    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
-    const vCommandList* const commands =
-        vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
-    if (mesh == nullptr || commands == nullptr || commands->GetCommands().empty()) {
-        return kMark;
-    }
-    const auto* const draw = std::get_if<vDrawIndexedCommand>(&commands->GetCommands().front().m_Values);
-    const vCommandData_VertexBuffer& buffer = mesh->m_VertexBuffers[0];
-    return kMark | Mix({buffer.m_Buffer, buffer.m_Offset, draw != nullptr ? draw->m_EndVertex : 0});
-}
-
-// The same for all draws of the same triangles, also where each instance has a mesh of its own, as on the
-// volatile path.
-uint64_t GetTriangles(const vPacket& packet, const vRstMesh::Desc& mesh) {
-    const vCommandList* const commands =
-        vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
-    const auto* const draw = commands != nullptr && commands->GetCommands().size() == 1
-                                 ? std::get_if<vDrawIndexedCommand>(&commands->GetCommands().front().m_Values)
-                                 : nullptr;
-    if (draw == nullptr || draw->m_Count == 0) {
-        return Mix({packet.m_Mesh, packet.m_DrawCommand});
-    }
-    return Mix({draw->m_Count, draw->m_FirstIndex, static_cast<uint32_t>(draw->m_BaseVertex),
-                mesh.m_IndexBuffer, mesh.m_IndexOffset, mesh.m_StoredIndices.m_Buffer,
-                static_cast<uint64_t>(mesh.m_Topology), GetVertices(packet)});
-}
-
 // Of something without faces.
 bool IsFreeLine(const vPacket& packet) {
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
@@ -354,7 +307,8 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view, std::unique_ptr
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
       m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
-      m_Memory(memory ? std::move(memory) : context.GetRuntime()->TakeDrawMemory()) {
+      m_Memory(memory ? std::move(memory) : context.GetRuntime()->TakeDrawMemory()),
+      m_PartFaces(context.m_Passes) {
     _FindOutput();
     m_PointScale = vPassSize{m_Width, m_Height} == context.GetRuntime()->GetDrawSize()
                        ? context.m_PointScale
@@ -551,63 +505,27 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
     if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
         const vCutEdges::FindFaces findFaces = [&] { return _FindFaces(*packet); };
+        const uint64_t part = vPartFaces::GetPart(*packet);
         const vCutSolids::Place place = {
-            GetPart(*packet), IsClosed(*surface, draw), packet->m_Matrix, worldMatrix, worldView, findFaces};
+            part, IsClosed(*surface, draw), packet->m_Matrix, worldMatrix, worldView, findFaces};
         _GetCutSolids().Cut(place, surface->m_ClippingPlanes, std::move(draw), values, m_Memory->m_Draws);
         return;
     }
     m_Memory->m_Draws.push_back(std::move(draw));
 }
 
-void vPassDrawing::_ListFaces() {
-    m_Faces.emplace();
-    std::unordered_set<uint64_t> known;  // once for all instances and passes
-    const auto add = [&](uint64_t key, uint64_t triangles, const PassPacket& added) {
-        if (known.insert(Mix({key, triangles})).second) {
-            (*m_Faces)[key].m_Packets.push_back(added);
-        }
-    };
-    for (size_t pass = 0; pass < m_Context.m_Passes.size(); ++pass) {
-        const vDisplayList* const list = m_Context.m_Passes[pass].m_DisplayList;
-        for (uint32_t i = 0; list != nullptr && i < list->GetPacketCount(); ++i) {
-            const vPacket& packet = list->GetPacket(i);
-            const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
-            if (mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology)) {
-                const uint64_t triangles = GetTriangles(packet, *mesh);
-                add(GetPart(packet), triangles, {pass, &packet});
-                add(GetVertices(packet), triangles, {pass, &packet});
-            }
-        }
-    }
-}
-
 vCutEdges::Faces vPassDrawing::_FindFaces(const vPacket& edges) {
-    if (!m_Faces) {
-        _ListFaces();
-    }
-    const auto ofPart = m_Faces->find(GetPart(edges));
-    PartFaces& faces = ofPart != m_Faces->end() ? ofPart->second : (*m_Faces)[GetVertices(edges)];
-    if (faces.m_Draws != nullptr) {
-        return faces.m_Draws;
-    }
-    std::vector<vCutEdges::Draw> draws;
-    for (const PassPacket& face : faces.m_Packets) {
-        const vPacket& packet = *face.m_Packet;
-        const vCommandList* const commands =
-            vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
+    return m_PartFaces.Find(edges, [&](const vPacket& packet, size_t pass) -> std::optional<bool> {
         const Material& material = _GetMaterial(*packet.m_Material);
-        if (commands != nullptr && material.m_Program != nullptr) {
-            Device::Draw draw = MakeDraw();
-            draw.m_Mesh = packet.m_Mesh;
-            _SetStates(packet, material, GetStates(m_Context.GetProgram()->m_Steps[face.m_Pass]), draw);
-            const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
-            draws.push_back({packet.m_Mesh, commands,
-                             vGraphicsMesh::FindBox(packet.m_Mesh, *commands).m_Version,
-                             surface && IsClosed(*surface, draw)});
+        if (material.m_Program == nullptr) {
+            return std::nullopt;
         }
-    }
-    faces.m_Draws = std::make_shared<const std::vector<vCutEdges::Draw>>(std::move(draws));
-    return faces.m_Draws;
+        Device::Draw draw = MakeDraw();
+        draw.m_Mesh = packet.m_Mesh;
+        _SetStates(packet, material, GetStates(m_Context.GetProgram()->m_Steps[pass]), draw);
+        const auto surface = material.m_Program->GetSurface(material.m_Constants.get());
+        return surface && IsClosed(*surface, draw);
+    });
 }
 
 vCutSolids& vPassDrawing::_GetCutSolids() {

@@ -3,6 +3,7 @@
 #include <Anvil/vTexture.h>
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vCutSolids.h>
+#include <Kiln/vPartFaces.h>
 #include <Kiln/vPassProgram.h>
 
 #include <cstdint>
@@ -36,15 +37,6 @@ private:
         vEffect::States m_States;
     };
 
-    struct PassPacket {
-        size_t m_Pass;
-        const vPacket* m_Packet;
-    };
-    struct PartFaces {
-        std::vector<PassPacket> m_Packets;
-        vCutEdges::Faces m_Draws;  // made of them for the first edges
-    };
-
     // Passes that draw several views at once draw one after the other here. memory: for the draws; null: the
     // runtime's
     vPassDrawing(vPushContext& context, uint32_t view, std::unique_ptr<vDrawMemory> memory = nullptr);
@@ -64,9 +56,7 @@ private:
     void _RunAction(uint32_t action);
     void _AddDraw(const Material& material, const double* world, Device::Draw draw,
                   const vPacket* packet = nullptr);
-    // Of the same part, whichever pass draws them.
     vCutEdges::Faces _FindFaces(const vPacket& edges);
-    void _ListFaces();
     vCutSolids& _GetCutSolids();
     vDrawViewport _GetViewport() const;
     // Draws what was added up to here.
@@ -102,7 +92,5 @@ private:
     std::vector<uint32_t> m_Actions;          // to be run before the next draw
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     std::unordered_map<const vMaterial*, Material> m_Materials;
-    // Of all passes, by their part and by their vertices, as the volatile path has the edges of a part as
-    // another one. None until some are looked for.
-    std::optional<std::unordered_map<uint64_t, PartFaces>> m_Faces;
+    vPartFaces m_PartFaces;
 };
