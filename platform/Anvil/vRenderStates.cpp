@@ -132,6 +132,55 @@ INSTANTIATE(vDepthStencilState::Desc);
 INSTANTIATE(vBlendState::Desc);
 #undef INSTANTIATE
 
+void vRasterizerState::Override::ApplyTo(Desc& desc) const {
+    constexpr uint32_t kCullShift = 17;
+    const auto setFlags = [&](uint32_t flags, bool areOn) {
+        desc.m_Flags = areOn ? desc.m_Flags | flags : desc.m_Flags & ~flags;
+    };
+    if (m_Mask & eFill) {
+        setFlags(eSolidFill, m_FillMode != 0);
+    }
+    if (m_Mask & eCull) {
+        setFlags(eCullMode, false);
+        desc.m_Flags |= (m_CullMode << kCullShift) & eCullMode;
+    }
+    if (m_Mask & eFrontFace) {
+        setFlags(vRasterizerState::eFrontFace, m_FrontFace != 0);
+    }
+    if (m_Mask & eSmoothLines) {
+        setFlags(eLineAntialiasing, m_SmoothLines != 0);
+    }
+    if (m_Mask & eStipple) {
+        setFlags(eStipplePattern, false);
+        desc.m_Flags |= eLineStipple | m_Stipple1;
+        desc.m_StippleFactor = m_Stipple2;
+    }
+    if (m_Mask & eLineWidth) {
+        desc.m_LineWidth = m_LineWidth;
+    }
+}
+
+void vDepthStencilState::Override::ApplyTo(Desc& desc) const {
+    if (m_Mask & eStencil) {
+        desc.m_Stencil = m_Stencil;
+        desc.m_Front = m_Front;
+        desc.m_Back = m_Back;
+        desc.m_StencilMask = m_StencilMask;
+        desc.m_StencilReference = m_StencilReference;
+    }
+    if (m_Mask & eDepthTest) {
+        desc.m_DepthTest = m_DepthTest;
+    }
+}
+
+void vBlendState::Override::ApplyTo(Desc& desc) const {
+    for (size_t i = 0; i < m_Targets.size(); ++i) {
+        if (m_Mask >> i & 1) {
+            desc.m_Targets[i] = m_Targets[i];
+        }
+    }
+}
+
 namespace {
 
 struct OverrideTable {

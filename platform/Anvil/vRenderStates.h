@@ -117,6 +117,9 @@ struct vRasterizerState {
         uint8_t m_Byte21 = 0;
         uint8_t m_Padding[2] = {};
 
+        // Gives the state the fields that count.
+        void ApplyTo(Desc& desc) const;
+
         bool operator==(const Override&) const = default;
     };
 };
@@ -173,6 +176,8 @@ struct vDepthStencilState {
         uint8_t m_Byte64 = 0;
         uint8_t m_Stencil = 0;
         uint8_t m_Padding[2] = {};
+
+        void ApplyTo(Desc& desc) const;
 
         bool operator==(const Override&) const = default;
     };
@@ -235,6 +240,8 @@ struct vBlendState {
     struct Override {
         std::array<Target, 8> m_Targets{};
         uint32_t m_Mask = 0;  // bit t: target t counts
+
+        void ApplyTo(Desc& desc) const;
 
         bool operator==(const Override&) const = default;
     };

@@ -25,7 +25,6 @@
 namespace {
 
 using Matrix = vCamera::Matrix;
-using Override = vRasterizerStructs_Override;
 
 // Of draws that say nothing else.
 vSoftwareDevice::Draw MakeDraw() {
@@ -39,60 +38,11 @@ vSoftwareDevice::Draw MakeDraw() {
     return draw;
 }
 
-template <class Desc>
-void Claim(Desc& desc, const Desc& claims) {
-    Override::ResolveInPlace(desc, claims, 2, 0);
-}
-
-void SetFlags(uint32_t& flags, uint32_t bits, bool isOn) {
-    flags = isOn ? flags | bits : flags & ~bits;
-}
-
-void Apply(const vRasterizerState::Override& source, vRasterizerState::Desc& desc) {
-    using State = vRasterizerState;
-    constexpr uint32_t kCullShift = 17;
-    if (source.m_Mask & State::Override::eFill) {
-        SetFlags(desc.m_Flags, State::eSolidFill, source.m_FillMode != 0);
-    }
-    if (source.m_Mask & State::Override::eCull) {
-        SetFlags(desc.m_Flags, State::eCullMode, false);
-        desc.m_Flags |= (source.m_CullMode << kCullShift) & State::eCullMode;
-    }
-    if (source.m_Mask & State::Override::eFrontFace) {
-        SetFlags(desc.m_Flags, State::eFrontFace, source.m_FrontFace != 0);
-    }
-    if (source.m_Mask & State::Override::eSmoothLines) {
-        SetFlags(desc.m_Flags, State::eLineAntialiasing, source.m_SmoothLines != 0);
-    }
-    if (source.m_Mask & State::Override::eStipple) {
-        SetFlags(desc.m_Flags, State::eStipplePattern, false);
-        desc.m_Flags |= State::eLineStipple | source.m_Stipple1;
-        desc.m_StippleFactor = source.m_Stipple2;
-    }
-    if (source.m_Mask & State::Override::eLineWidth) {
-        desc.m_LineWidth = source.m_LineWidth;
-    }
-}
-
-void Apply(const vDepthStencilState::Override& source, vDepthStencilState::Desc& desc) {
-    if (source.m_Mask & vDepthStencilState::Override::eStencil) {
-        desc.m_Stencil = source.m_Stencil;
-        desc.m_Front = source.m_Front;
-        desc.m_Back = source.m_Back;
-        desc.m_StencilMask = source.m_StencilMask;
-        desc.m_StencilReference = source.m_StencilReference;
-    }
-    if (source.m_Mask & vDepthStencilState::Override::eDepthTest) {
-        desc.m_DepthTest = source.m_DepthTest;
-    }
-}
-
-void Apply(const vBlendState::Override& source, vBlendState::Desc& desc) {
-    for (size_t i = 0; i < desc.m_Targets.size(); ++i) {
-        if (source.m_Mask >> i & 1) {
-            desc.m_Targets[i] = source.m_Targets[i];
-        }
-    }
+// What an effect or a pass asks for.
+void Claim(vSoftwareDevice::Draw& draw, const vEffect::States& states) {
+    vRasterizerStructs_Override::ResolveInPlace(draw.m_Rasterizer, states.m_Rasterizer, 2, 0);
+    vRasterizerStructs_Override::ResolveInPlace(draw.m_DepthStencil, states.m_DepthStencil, 2, 0);
+    vRasterizerStructs_Override::ResolveInPlace(draw.m_Blend, states.m_Blend, 2, 0);
 }
 
 int32_t ToPixels(float value) {
@@ -253,11 +203,8 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
         draw.m_Mesh = GetSquareMesh();
         draw.m_Commands = &GetSquareCommands();
         const Device::Draw plain = draw;
-        for (const vEffect::States* const states : {&material.m_States, &drawing.m_PassStates}) {
-            Claim(draw.m_Rasterizer, states->m_Rasterizer);
-            Claim(draw.m_DepthStencil, states->m_DepthStencil);
-            Claim(draw.m_Blend, states->m_Blend);
-        }
+        Claim(draw, material.m_States);
+        Claim(draw, drawing.m_PassStates);
         const bool isPlain = draw.m_Rasterizer == plain.m_Rasterizer &&
                              draw.m_DepthStencil == plain.m_DepthStencil && draw.m_Blend == plain.m_Blend;
         if (isPlain && rectangles == whole && drawing._CopyTexture(material)) {
@@ -625,17 +572,14 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, c
             }
         }
     } else {
-        for (const vEffect::States* const states : {&material.m_States, &pass}) {
-            Claim(draw.m_Rasterizer, states->m_Rasterizer);
-            Claim(draw.m_DepthStencil, states->m_DepthStencil);
-            Claim(draw.m_Blend, states->m_Blend);
-        }
+        Claim(draw, material.m_States);
+        Claim(draw, pass);
         draw.m_Rasterizer.m_LineWidth *= m_Context.m_PictureScale;
     }
     if (const vStatesOverride::Records* const records = vStatesOverride::Get(packet.m_StatesOverride)) {
-        Apply(records->m_Rasterizer, draw.m_Rasterizer);
-        Apply(records->m_DepthStencil, draw.m_DepthStencil);
-        Apply(records->m_Blend, draw.m_Blend);
+        records->m_Rasterizer.ApplyTo(draw.m_Rasterizer);
+        records->m_DepthStencil.ApplyTo(draw.m_DepthStencil);
+        records->m_Blend.ApplyTo(draw.m_Blend);
     }
     _ScaleLines(draw.m_Rasterizer);
     // State groups know the view that they belong to.
