@@ -87,45 +87,6 @@ const vCommandList& GetSquareCommands() {
     return s_Commands;
 }
 
-void SetParameters(vPushContext& context, const vPassDesc& desc, vMaterial& material,
-                   std::vector<vProgramInputs::Texture>& textures) {
-    for (uint32_t i = 0; i < desc.GetCount(vPassKey::MaterialParameters); ++i) {
-        const vPassParameter parameter = desc.GetParameter(i);
-        std::array<uint32_t, 4> words = {};
-        if (!ReadPassParameter(context, parameter, words)) {
-            continue;
-        }
-        const char* const name = parameter.m_Name.data();
-        const auto numbers = std::bit_cast<std::array<float, 4>>(words);
-        switch (parameter.m_Type) {
-            case vPassParameter::Type::Float:
-                material.SetParameterFloat(name, numbers[0]);
-                break;
-            case vPassParameter::Type::Float2:
-                material.SetParameterFloat2(name, numbers.data());
-                break;
-            case vPassParameter::Type::Float3:
-                material.SetParameterFloat3(name, numbers.data());
-                break;
-            case vPassParameter::Type::Float4:
-                material.SetParameterFloat4(name, numbers.data());
-                break;
-            case vPassParameter::Type::Texture:
-                textures.push_back({parameter.m_Name, parameter.m_DataSource.empty()
-                                                          ? FindPassTexture(context, parameter.m_Texture)
-                                                          : vTexturePart::GetWhole(words[0])});
-                break;
-            default:
-                material.SetParameterInt(name, static_cast<int32_t>(words[0]));
-        }
-    }
-    // The shaders know these by their position.
-    const std::vector<std::string>& names = material.GetSamplerNames();
-    for (uint32_t i = 0; i < std::min<size_t>(desc.GetCount(vPassKey::Inputs), names.size()); ++i) {
-        textures.push_back({names[i], FindPassTexture(context, desc.GetText(vPassKey::Inputs, i))});
-    }
-}
-
 vEffect::States GetStates(const vPassProgram::Step& step) {
     return {{}, step.m_Rasterizer, step.m_DepthStencil, step.m_Blend};
 }
@@ -189,8 +150,7 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
         desc.GetFloats(vPassKey::Coordinates, rectangles);
     }
     vMaterial& source = *step.m_Material;
-    std::vector<vProgramInputs::Texture> textures;
-    SetParameters(context, desc, source, textures);
+    const std::vector<vProgramInputs::Texture> textures = SetPassParameters(context, desc, source);
     for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
         vPassDrawing drawing(context, view);
         drawing.m_PassTextures = textures;

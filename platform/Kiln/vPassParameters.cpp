@@ -1,5 +1,6 @@
 #include "Kiln/vPassParameters.h"
 
+#include "Kiln/vMaterial.h"
 #include "Kiln/vPassDesc.h"
 #include "Kiln/vPassSystemRuntime.h"
 #include "Kiln/vPushContext.h"
@@ -8,7 +9,10 @@
 
 #include <OndixKernel/vHash.h>
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
+#include <string>
 
 namespace {
 
@@ -41,9 +45,8 @@ bool ReadDataSource(const vRenderDataReader* renderData, const vPassParameter& p
     return true;
 }
 
-}  // namespace
-
-vTexturePart FindPassTexture(vPushContext& context, std::string_view name) {
+// A target of the pass system or a view of one, else what the resource manager knows by that name.
+vTexturePart FindTexture(vPushContext& context, std::string_view name) {
     const vTexturePart target = context.GetRuntime()->FindTarget(name, vPassSystemRuntime::Use::Color);
     if (target.m_Texture != 0) {
         return target;
@@ -55,6 +58,8 @@ vTexturePart FindPassTexture(vPushContext& context, std::string_view name) {
     return texture != nullptr ? vTexturePart::GetWhole(texture->GetHandle()) : vTexturePart();
 }
 
+}  // namespace
+
 bool ReadPassParameter(vPushContext& context, const vPassParameter& parameter,
                        std::array<uint32_t, 4>& words) {
     if (!parameter.m_DataSource.empty()) {
@@ -62,8 +67,49 @@ bool ReadPassParameter(vPushContext& context, const vPassParameter& parameter,
     }
     if (parameter.m_HasValue) {
         words = parameter.m_Type == vPassParameter::Type::Texture
-                    ? std::array<uint32_t, 4>{FindPassTexture(context, parameter.m_Texture).m_Texture}
+                    ? std::array<uint32_t, 4>{FindTexture(context, parameter.m_Texture).m_Texture}
                     : parameter.m_Words;
     }
     return parameter.m_HasValue;
+}
+
+std::vector<vProgramInputs::Texture> SetPassParameters(vPushContext& context, const vPassDesc& desc,
+                                                       vMaterial& material) {
+    std::vector<vProgramInputs::Texture> textures;
+    for (uint32_t i = 0; i < desc.GetCount(vPassKey::MaterialParameters); ++i) {
+        const vPassParameter parameter = desc.GetParameter(i);
+        std::array<uint32_t, 4> words = {};
+        if (!ReadPassParameter(context, parameter, words)) {
+            continue;
+        }
+        const char* const name = parameter.m_Name.data();
+        const auto numbers = std::bit_cast<std::array<float, 4>>(words);
+        switch (parameter.m_Type) {
+            case vPassParameter::Type::Float:
+                material.SetParameterFloat(name, numbers[0]);
+                break;
+            case vPassParameter::Type::Float2:
+                material.SetParameterFloat2(name, numbers.data());
+                break;
+            case vPassParameter::Type::Float3:
+                material.SetParameterFloat3(name, numbers.data());
+                break;
+            case vPassParameter::Type::Float4:
+                material.SetParameterFloat4(name, numbers.data());
+                break;
+            case vPassParameter::Type::Texture:
+                textures.push_back({parameter.m_Name, parameter.m_DataSource.empty()
+                                                          ? FindTexture(context, parameter.m_Texture)
+                                                          : vTexturePart::GetWhole(words[0])});
+                break;
+            default:
+                material.SetParameterInt(name, static_cast<int32_t>(words[0]));
+        }
+    }
+    // The shaders know these by their position.
+    const std::vector<std::string>& names = material.GetSamplerNames();
+    for (uint32_t i = 0; i < std::min<size_t>(desc.GetCount(vPassKey::Inputs), names.size()); ++i) {
+        textures.push_back({names[i], FindTexture(context, desc.GetText(vPassKey::Inputs, i))});
+    }
+    return textures;
 }

@@ -1,17 +1,20 @@
 #pragma once
-#include <Anvil/vTexturePart.h>
+#include <Kiln/programs/vMaterialProgram.h>
 
 #include <array>
 #include <cstdint>
-#include <string_view>
+#include <vector>
 
+class vMaterial;
+class vPassDesc;
 class vPushContext;
 struct vPassParameter;
 
 // What a pass's text gives its material.
 
-// A target of the pass system or a view of one, else what the resource manager knows by that name.
-vTexturePart FindPassTexture(vPushContext& context, std::string_view name);
+// Gives it all numbers. The textures are the pass's own, and returned.
+std::vector<vProgramInputs::Texture> SetPassParameters(vPushContext& context, const vPassDesc& desc,
+                                                       vMaterial& material);
 
 // Bits of the numbers, or the texture's handle. False, and nothing written, when the material's default
 // stays.
