@@ -2,7 +2,6 @@
 #include <Anvil/vDrawState.h>
 #include <Anvil/vSoftwareDevice.h>
 #include <Kiln/programs/vMaterialProgram.h>
-#include <Kiln/vCutEdges.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -20,7 +19,6 @@ public:
 
     std::vector<vSoftwareDevice::Draw> m_Draws;
     std::vector<vDrawState> m_States;  // the device's
-    vCutEdges m_CutEdges;
 
 private:
     std::deque<vDrawValues> m_Values;

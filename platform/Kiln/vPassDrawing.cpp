@@ -207,14 +207,14 @@ bool vPassDrawing::_CopyTexture(const Material& material) const {
                                     vFilter::Nearest);
 }
 
-vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view, std::unique_ptr<vDrawMemory> memory)
+vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
     : m_Context(context),
       m_Step(context.GetProgram()->m_Steps[context.GetCurrentPass()]),
       m_View(view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
       m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
-      m_Memory(memory ? std::move(memory) : context.GetRuntime()->TakeDrawMemory()),
+      m_Memory(context.GetRuntime()->GetDrawMemory()),
       m_PartFaces(context.m_Passes) {
     _FindOutput();
     m_PointScale = vPassSize{m_Width, m_Height} == context.GetRuntime()->GetDrawSize()
@@ -238,10 +238,7 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view, std::unique_ptr
 }
 
 vPassDrawing::~vPassDrawing() {
-    if (m_Memory) {
-        m_Memory->Clear();
-        m_Context.GetRuntime()->KeepDrawMemory(std::move(m_Memory));
-    }
+    m_Memory.Clear();
 }
 
 uint32_t vPassDrawing::_GetViewCount(const vPushContext& context) {
@@ -387,7 +384,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     Matrix::Invert(normal, worldView);
     Matrix::Transpose(normal, normal);
 
-    vDrawValues& values = m_Memory->AddValues();
+    vDrawValues& values = m_Memory.AddValues();
     values.m_Material = material.m_Constants.get();
     std::copy_n(m_ViewProjection.Data(), 16, values.m_ViewProjection.begin());
     std::copy_n(worldMatrix.Data(), 16, values.m_World.begin());
@@ -415,10 +412,10 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         const uint64_t part = vPartFaces::GetPart(*packet);
         const vCutSolids::Place place = {
             part, IsClosed(*surface, draw), packet->m_Matrix, worldMatrix, worldView, findFaces};
-        _GetCutSolids().Cut(place, surface->m_ClippingPlanes, std::move(draw), values, m_Memory->m_Draws);
+        _GetCutSolids().Cut(place, surface->m_ClippingPlanes, std::move(draw), values, m_Memory.m_Draws);
         return;
     }
-    m_Memory->m_Draws.push_back(std::move(draw));
+    m_Memory.m_Draws.push_back(std::move(draw));
 }
 
 vCutEdges::Faces vPassDrawing::_FindFaces(const vPacket& edges) {
@@ -438,7 +435,7 @@ vCutEdges::Faces vPassDrawing::_FindFaces(const vPacket& edges) {
 vCutSolids& vPassDrawing::_GetCutSolids() {
     if (!m_CutSolids) {
         m_CutSolids = std::make_unique<vCutSolids>(m_Width, m_Height, m_Output.m_Samples, _GetViewport(),
-                                                   m_Projection, m_Memory->m_CutEdges);
+                                                   m_Projection, m_Context.GetRuntime()->GetCutEdges());
     }
     return *m_CutSolids;
 }
@@ -451,13 +448,13 @@ vDrawViewport vPassDrawing::_GetViewport() const {
 }
 
 void vPassDrawing::_Flush() {
-    vHiddenDraws::TakeOut(m_Output, _GetViewport(), m_Memory->m_Draws, m_Memory->m_States);
+    vHiddenDraws::TakeOut(m_Output, _GetViewport(), m_Memory.m_Draws, m_Memory.m_States);
     if (m_CutSolids) {
-        m_CutSolids->Close(m_Memory->m_Draws);
+        m_CutSolids->Close(m_Memory.m_Draws);
     }
-    if (!m_Memory->m_Draws.empty()) {
-        Device::Run(m_Output, m_Memory->m_Draws, m_Memory->m_States);
-        m_Memory->m_Draws.clear();
+    if (!m_Memory.m_Draws.empty()) {
+        Device::Run(m_Output, m_Memory.m_Draws, m_Memory.m_States);
+        m_Memory.m_Draws.clear();
     }
 }
 
@@ -472,12 +469,11 @@ void vPassDrawing::_FlushWithEdges() {
     }
     vDisplayList& list = *m_Context.m_Passes[pass + 1].m_DisplayList;
     m_Context.SetCurrentPass(pass + 1);
-    vPassDrawing edges(m_Context, m_View, std::move(m_Memory));
+    vPassDrawing edges(m_Context, m_View);
     if (edges.m_Output == m_Output) {
         edges._AddPackets(list, IsEdge);
         list.m_AreEdgesDrawn = true;
     }
-    m_Memory = std::move(edges.m_Memory);
     m_Context.SetCurrentPass(pass);
     _Flush();
 }

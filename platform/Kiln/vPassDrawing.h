@@ -37,9 +37,8 @@ private:
         vEffect::States m_States;
     };
 
-    // Passes that draw several views at once draw one after the other here. memory: for the draws; null: the
-    // runtime's
-    vPassDrawing(vPushContext& context, uint32_t view, std::unique_ptr<vDrawMemory> memory = nullptr);
+    // Passes that draw several views at once draw one after the other here.
+    vPassDrawing(vPushContext& context, uint32_t view);
     vPassDrawing(const vPassDrawing&) = delete;
     vPassDrawing& operator=(const vPassDrawing&) = delete;
     ~vPassDrawing();
@@ -88,7 +87,7 @@ private:
     vCamera::Matrix m_Projection;
     vCamera::Matrix m_ViewProjection;
 
-    std::unique_ptr<vDrawMemory> m_Memory;
+    vDrawMemory& m_Memory;
     std::vector<uint32_t> m_Actions;          // to be run before the next draw
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     std::unordered_map<const vMaterial*, Material> m_Materials;

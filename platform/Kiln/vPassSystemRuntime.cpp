@@ -1,5 +1,6 @@
 #include "Kiln/vPassSystemRuntime.h"
 
+#include "Kiln/vCutEdges.h"
 #include "Kiln/vDrawMemory.h"
 #include "Kiln/vPassProgram.h"
 #include "Kiln/vPassResourceManager.h"
@@ -126,7 +127,9 @@ vTexture::ResourceDesc Describe(const Desc& desc, vPassSize size) {
 
 }  // namespace
 
-vPassSystemRuntime::vPassSystemRuntime() = default;
+vPassSystemRuntime::vPassSystemRuntime()
+    : m_DrawMemory(std::make_unique<vDrawMemory>()), m_CutEdges(std::make_unique<vCutEdges>()) {}
+
 vPassSystemRuntime::~vPassSystemRuntime() = default;
 
 vPassSystemRuntime* vPassSystemRuntime::CreateInstance(const vPassSystemDesc& desc, uint32_t renderBuffer) {
@@ -201,14 +204,6 @@ vBVH* vPassSystemRuntime::GetBVH(std::string_view name) {
 
 vShaderBindingTable* vPassSystemRuntime::GetShaderBindingTable(std::string_view name) {
     return GetBVH(name) != nullptr ? &(*_FindPlace(name))->m_ShaderBindingTable : nullptr;
-}
-
-std::unique_ptr<vDrawMemory> vPassSystemRuntime::TakeDrawMemory() {
-    return m_DrawMemory ? std::move(m_DrawMemory) : std::make_unique<vDrawMemory>();
-}
-
-void vPassSystemRuntime::KeepDrawMemory(std::unique_ptr<vDrawMemory> memory) {
-    m_DrawMemory = std::move(memory);
 }
 
 std::shared_ptr<const vPassProgram> vPassSystemRuntime::GetProgram(uint32_t group) {

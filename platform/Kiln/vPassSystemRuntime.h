@@ -9,6 +9,7 @@
 #include <vector>
 
 class vBVH;
+class vCutEdges;
 class vDrawMemory;
 class vShaderBindingTable;
 struct vPassProgram;
@@ -50,9 +51,9 @@ public:
     vBVH* GetBVH(std::string_view name);
     vShaderBindingTable* GetShaderBindingTable(std::string_view name);
 
-    // For one pass, which gives it back to be kept.
-    std::unique_ptr<vDrawMemory> TakeDrawMemory();
-    void KeepDrawMemory(std::unique_ptr<vDrawMemory> memory);
+    // What a pass leaves for the next ones.
+    vDrawMemory& GetDrawMemory() { return *m_DrawMemory; }
+    vCutEdges& GetCutEdges() { return *m_CutEdges; }
 
     // The passes of a group, ready to run; null past the last group.
     std::shared_ptr<const vPassProgram> GetProgram(uint32_t group);
@@ -76,5 +77,6 @@ private:
     std::vector<std::unique_ptr<Resource>> m_Resources;  // in the order of the description
     uint64_t m_Memory = 0;                               // that they take
     std::vector<std::shared_ptr<const vPassProgram>> m_Programs;
-    std::unique_ptr<vDrawMemory> m_DrawMemory;  // null while a pass has it
+    const std::unique_ptr<vDrawMemory> m_DrawMemory;
+    const std::unique_ptr<vCutEdges> m_CutEdges;
 };
