@@ -221,16 +221,13 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
         return;
     }
     Batch batch(bounds, targets);
-    const Rectangle& place = output.m_Viewport;
-    const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
-    const vDrawViewport viewport(isWhole ? bounds : place, output.m_DepthRange);
+    const Rectangle place = output.GetPlace(bounds);
+    const vDrawViewport viewport(place, output.m_DepthRange);
     if (!viewport.IsUsable()) {
         return;
     }
-    if (!isWhole) {
-        bounds = {std::max(place.m_Left, 0), std::max(place.m_Top, 0),
-                  std::min(place.m_Right, bounds.m_Right), std::min(place.m_Bottom, bounds.m_Bottom)};
-    }
+    bounds = {std::max(place.m_Left, 0), std::max(place.m_Top, 0), std::min(place.m_Right, bounds.m_Right),
+              std::min(place.m_Bottom, bounds.m_Bottom)};
     std::vector<size_t> numbers;
     const std::vector<std::unique_ptr<const vDrawMesh>> meshes = FindMeshes(draws, numbers);
     states.resize(std::max(states.size(), draws.size()));

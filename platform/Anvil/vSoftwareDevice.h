@@ -56,6 +56,13 @@ public:
         // order of the draws and their triangles, half a million of them at a time. They have one colour.
         // Draws that aren't both keep their place among the others.
         bool m_IsSortedByDepth = false;
+
+        // Where clip space lies. targets: the whole of them
+        Rectangle GetPlace(const Rectangle& targets) const {
+            const bool isWhole =
+                m_Viewport.m_Right <= m_Viewport.m_Left || m_Viewport.m_Bottom <= m_Viewport.m_Top;
+            return isWhole ? targets : m_Viewport;
+        }
     };
 
     // The whole states: what passes and draws override is in them already.

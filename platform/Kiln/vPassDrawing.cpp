@@ -441,10 +441,8 @@ vCutSolids& vPassDrawing::_GetCutSolids() {
 }
 
 vDrawViewport vPassDrawing::_GetViewport() const {
-    const Device::Rectangle& place = m_Output.m_Viewport;
-    const bool isWhole = place.m_Right <= place.m_Left || place.m_Bottom <= place.m_Top;
     const Device::Rectangle targets = {0, 0, static_cast<int32_t>(m_Width), static_cast<int32_t>(m_Height)};
-    return {isWhole ? targets : place, m_Output.m_DepthRange};
+    return {m_Output.GetPlace(targets), m_Output.m_DepthRange};
 }
 
 void vPassDrawing::_Flush() {
