@@ -56,18 +56,11 @@ void ShowBackFaces(vCutSolids::Draw& draw, vDrawValues& values) {
 
 }  // namespace
 
-vCutSolids::vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
-                       const Matrix& projection, vCutEdges& edges)
-    : m_Edges(edges),
-      m_Width(width),
-      m_Height(height),
-      m_Samples(samples),
-      m_Viewport(viewport),
-      m_IsParallel(projection.Data()[11] == 0) {
+vCutSolids::vCutSolids(const vPassView& view, vCutEdges& edges) : m_View(view), m_Edges(edges) {
     m_Edges.BeginPass();
-    Matrix::Invert(m_ClipToView, projection);
+    Matrix::Invert(m_ClipToView, view.m_Projection);
     for (size_t column = 0; column < 4; ++column) {
-        const double* const rows = projection.Data() + 4 * column;
+        const double* const rows = view.m_Projection.Data() + 4 * column;
         m_NearPlane[column] = static_cast<float>(rows[2] + rows[3]);
     }
 }
@@ -145,7 +138,7 @@ void vCutSolids::Close(std::vector<Draw>& draws) {
     // equally large ones always the same, whichever came first into the view.
     std::ranges::stable_sort(solids, std::greater(), &Solid::m_Extent);
     if (!solids.empty() && !m_Faces) {
-        m_Faces.emplace(m_Width, m_Height);
+        m_Faces.emplace(m_View.m_Width, m_View.m_Height);
     }
     for (const Solid& solid : solids) {
         ++m_SolidCount;
@@ -174,7 +167,8 @@ const vSectionInView& vCutSolids::_GetSection(Planes planes) {
         }
     }
     SetBrightness(planes, projected);
-    return m_Sections.try_emplace(planes.data(), std::move(projected), m_Viewport, m_IsParallel)
+    const bool isParallel = m_View.m_Projection.Data()[11] == 0;
+    return m_Sections.try_emplace(planes.data(), std::move(projected), m_View.GetViewport(), isParallel)
         .first->second;
 }
 
@@ -204,7 +198,7 @@ void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool reachesEye, bo
         isBlended ? std::pair(2.0f, 1.2f) : std::pair(faces.m_DepthBias, faces.m_SlopeBias);
     values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, reachesEye, *entry.m_Section, entry.m_Planes,
                                         entry.m_EntryShifts, depthBias,
-                                        slopeBias * static_cast<float>(m_Samples), isBlended);
+                                        slopeBias * static_cast<float>(m_View.m_Output.m_Samples), isBlended);
     Draw& draw = draws.emplace_back(entry.m_Draw);
     draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);
     if (isInside) {

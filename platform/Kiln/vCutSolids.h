@@ -4,6 +4,7 @@
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vCamera.h>
 #include <Kiln/vCutEdges.h>
+#include <Kiln/vPassView.h>
 
 #include <array>
 #include <cstdint>
@@ -32,9 +33,8 @@ public:
         const vCutEdges::FindFaces& m_FindFaces;  // of the part that the draw belongs to
     };
 
-    // For targets of that size and what they show of clip space. samples: as vSoftwareDevice::Output has them
-    vCutSolids(uint32_t width, uint32_t height, int32_t samples, const vDrawViewport& viewport,
-               const Matrix& projection, vCutEdges& edges);
+    // The view must live as long as this.
+    vCutSolids(const vPassView& view, vCutEdges& edges);
 
     // Appends what the planes leave of the draw, whose values it tells which of them cut it; without edges
     // that lose their faces. The planes are in the camera's space, and stay until the draws have run.
@@ -71,12 +71,8 @@ private:
     void _Append(const Entry& entry, uint32_t solid, bool reachesEye, bool isInside,
                  std::vector<Draw>& draws);
 
+    const vPassView& m_View;
     vCutEdges& m_Edges;
-    const uint32_t m_Width;
-    const uint32_t m_Height;
-    const int32_t m_Samples;
-    const vDrawViewport m_Viewport;
-    const bool m_IsParallel;
     Matrix m_ClipToView;
     vProgramMath::Float4 m_NearPlane;  // in the camera's space
     std::optional<vFirstFaces> m_Faces;

@@ -19,7 +19,7 @@
 #include <OndixKernel/vLog.h>
 
 #include <algorithm>
-#include <cmath>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -43,11 +43,6 @@ void Claim(vSoftwareDevice::Draw& draw, const vEffect::States& states) {
     vRasterizerStructs_Override::ResolveInPlace(draw.m_Rasterizer, states.m_Rasterizer, 2, 0);
     vRasterizerStructs_Override::ResolveInPlace(draw.m_DepthStencil, states.m_DepthStencil, 2, 0);
     vRasterizerStructs_Override::ResolveInPlace(draw.m_Blend, states.m_Blend, 2, 0);
-}
-
-int32_t ToPixels(float value) {
-    constexpr float kFarthest = 32768;
-    return static_cast<int32_t>(std::lround(std::clamp(value, -kFarthest, kFarthest)));
 }
 
 vDrawValues::Matrix ToFloats(const Matrix& matrix) {
@@ -128,7 +123,7 @@ void vPassDrawing::DrawElements(vPushContext& context) {
     if (!Device::IsDrawing() || list.GetPacketCount() == 0) {
         return;
     }
-    for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
+    for (uint32_t view = 0; view < vPassView::GetCount(context); ++view) {
         vPassDrawing drawing(context, view);
         drawing._AddPackets(list,
                             [&](const vPacket& packet) { return !list.m_AreEdgesDrawn || !IsEdge(packet); });
@@ -151,7 +146,7 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
     }
     vMaterial& source = *step.m_Material;
     const std::vector<vProgramInputs::Texture> textures = SetPassParameters(context, desc, source);
-    for (uint32_t view = 0; view < _GetViewCount(context); ++view) {
+    for (uint32_t view = 0; view < vPassView::GetCount(context); ++view) {
         vPassDrawing drawing(context, view);
         drawing.m_PassTextures = textures;
         const Material& material = drawing._GetMaterial(source);
@@ -183,17 +178,17 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
 
 bool vPassDrawing::_CopyTexture(const Material& material) const {
     const std::optional<vTexturePart> shown = material.m_Program->GetShownTexture(material.m_Constants.get());
-    if (!shown || m_Output.m_Colors.empty() || m_IsHighlightMap) {
+    if (!shown || m_View.m_Output.m_Colors.empty() || m_IsHighlightMap) {
         return false;
     }
-    const Device::Target& target = m_Output.m_Colors[0];
+    const Device::Target& target = m_View.m_Output.m_Colors[0];
     const vTexture::ResourceDesc* const from = vGraphicsCore::GetTextureDesc(shown->m_Texture);
     const vTexture::ResourceDesc* const to = vGraphicsCore::GetTextureDesc(target.m_Texture);
     if (from == nullptr || to == nullptr || from->m_Format != to->m_Format ||
         from->m_Type != vTexture::Type2D || from->m_Swizzle != vTexture::kIdentitySwizzle) {
         return false;
     }
-    const auto [left, top, right, bottom] = m_Output.m_Viewport;
+    const auto [left, top, right, bottom] = m_View.m_Output.m_Viewport;
     const vTextureOperations::Region place = {target.m_Texture,
                                               target.m_Level,
                                               target.m_Layer,
@@ -210,106 +205,15 @@ bool vPassDrawing::_CopyTexture(const Material& material) const {
 vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
     : m_Context(context),
       m_Step(context.GetProgram()->m_Steps[context.GetCurrentPass()]),
-      m_View(view),
+      m_View(context, view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
       m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
       m_Memory(context.GetRuntime()->GetDrawMemory()),
-      m_PartFaces(context.m_Passes) {
-    _FindOutput();
-    m_PointScale = vPassSize{m_Width, m_Height} == context.GetRuntime()->GetDrawSize()
-                       ? context.m_PointScale
-                       : context.m_PictureScale;
-    m_Output.m_Samples =
-        std::max(1, static_cast<int32_t>(std::lround(m_PointScale / context.m_PictureScale)));
-    if (const vCamera* const camera = _FindCamera()) {
-        m_ViewMatrix = camera->m_View;
-        m_Projection = camera->m_Projection;
-        m_ViewProjection = camera->m_ViewProjection;
-        if (const vCamera* const eye = _FindEye(*camera)) {
-            // The space of the lights and planes stays the camera's own.
-            Matrix toEye;
-            Matrix::MultiplyAB(toEye, eye->m_View, camera->m_InverseView);
-            Matrix::MultiplyAB(m_Projection, eye->m_Projection, toEye);
-            m_ViewProjection = eye->m_ViewProjection;
-        }
-        m_IsMirrored = m_ViewMatrix.Determinant() < 0;
-    }
-}
+      m_PartFaces(context.m_Passes) {}
 
 vPassDrawing::~vPassDrawing() {
     m_Memory.Clear();
-}
-
-uint32_t vPassDrawing::_GetViewCount(const vPushContext& context) {
-    const vPassDesc& desc = *context.GetProgram()->m_Steps[context.GetCurrentPass()].m_Desc;
-    return std::clamp(desc.GetWord(vPassKey::MultiviewSliceCount), 1u, vConstantBuffers::kViews);
-}
-
-void vPassDrawing::_FindOutput() {
-    using Use = vPassSystemRuntime::Use;
-
-    const vPassDesc& desc = *m_Step.m_Desc;
-    vPassSystemRuntime& runtime = *m_Context.GetRuntime();
-    const uint32_t level = desc.GetWord(vPassKey::RenderTargetMipSlice);
-    const auto add = [&](const vTexturePart& target, uint32_t targetLevel, uint32_t layer) -> Device::Target {
-        const vTexture::ResourceDesc* const texture = vGraphicsCore::GetTextureDesc(target.m_Texture);
-        if (texture == nullptr || targetLevel >= target.m_LevelCount || layer >= target.m_LayerCount) {
-            return {};
-        }
-        const vTexture::LevelExtent extent =
-            vTexture::GetLevelExtent(*texture, target.m_FirstLevel + targetLevel);
-        m_Width = std::min(m_Width, extent.m_Width);
-        m_Height = std::min(m_Height, extent.m_Height);
-        return {target.m_Texture, target.m_FirstLevel + targetLevel, target.m_FirstLayer + layer};
-    };
-    const auto getLayer = [&](uint32_t slice) {
-        constexpr uint32_t kAllLayers = 0xFFFFFFFF;
-        return (slice == kAllLayers ? 0 : slice) + m_View;
-    };
-    // The programs give one colour; the other targets are those of the closed effects.
-    if (desc.GetCount(vPassKey::RenderTargets) != 0) {
-        m_Output.m_Colors.push_back(
-            add(runtime.FindTarget(desc.GetText(vPassKey::RenderTargets, 0), Use::Color), level,
-                getLayer(desc.GetWord(vPassKey::RenderTargetSlices, 0, 0))));
-    }
-    if (const std::string_view name = desc.GetText(vPassKey::DepthStencilTarget); !name.empty()) {
-        m_Output.m_DepthStencil = add(runtime.FindTarget(name, Use::Depth), 0,
-                                      getLayer(desc.GetWord(vPassKey::DepthStencilTargetSlice)));
-    }
-    m_Output.m_IsSortedByDepth = m_Step.m_SortOrder <= vSortOrder::FrontToBack;
-    m_Output.m_Viewport = {0, 0, static_cast<int32_t>(m_Width), static_cast<int32_t>(m_Height)};
-    float viewport[6];
-    if (desc.GetFloats(vPassKey::Viewport, viewport)) {
-        m_Output.m_Viewport = {ToPixels(viewport[0]), ToPixels(viewport[1]),
-                               ToPixels(viewport[0] + viewport[2]), ToPixels(viewport[1] + viewport[3])};
-        m_Output.m_DepthRange = {viewport[4], viewport[5]};
-    }
-}
-
-const vCamera* vPassDrawing::_FindCamera() const {
-    const vCamera* camera = m_Step.m_CameraIndex < m_Context.m_Cameras.size()
-                                ? m_Context.m_Cameras[m_Step.m_CameraIndex]
-                                : nullptr;
-    if (camera != nullptr && _GetViewCount(m_Context) > 1) {
-        const int32_t index = m_View == 0 ? camera->m_LeftReplaceIndex : camera->m_RightReplaceIndex;
-        if (index >= 0 && static_cast<size_t>(index) < m_Context.m_Cameras.size()) {
-            camera = m_Context.m_Cameras[static_cast<size_t>(index)];
-        }
-    }
-    return camera;
-}
-
-// The camera of the view's eye, when a pass draws both with their father's camera.
-const vCamera* vPassDrawing::_FindEye(const vCamera& father) const {
-    if (_GetViewCount(m_Context) == 1 || father.m_Eye != 0) {
-        return nullptr;
-    }
-    const auto found = std::ranges::find_if(m_Context.m_Cameras, [&](const auto& camera) {
-        return camera->m_FatherIndex == static_cast<int32_t>(m_Step.m_CameraIndex) &&
-               camera->m_Eye == m_View + 1;
-    });
-    return found != m_Context.m_Cameras.end() ? &**found : nullptr;
 }
 
 template <class IsWanted>
@@ -365,7 +269,7 @@ void vPassDrawing::_RunAction(uint32_t action) {
             continue;
         }
         _Flush();
-        const Device::Target& target = m_Output.m_DepthStencil;
+        const Device::Target& target = m_View.m_Output.m_DepthStencil;
         vTextureOperations::Clear(
             target.m_Texture, target.m_Level, target.m_Layer,
             clear->m_Mask & kDepth ? std::optional(clear->m_Depth) : std::nullopt,
@@ -377,16 +281,16 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
                             const vPacket* packet) {
     const Matrix worldMatrix(world);
     Matrix worldView;
-    Matrix::MultiplyAB(worldView, m_ViewMatrix, worldMatrix);
+    Matrix::MultiplyAB(worldView, m_View.m_ViewMatrix, worldMatrix);
     Matrix clip;
-    Matrix::MultiplyAB(clip, m_Projection, worldView);
+    Matrix::MultiplyAB(clip, m_View.m_Projection, worldView);
     Matrix normal;
     Matrix::Invert(normal, worldView);
     Matrix::Transpose(normal, normal);
 
     vDrawValues& values = m_Memory.AddValues();
     values.m_Material = material.m_Constants.get();
-    std::copy_n(m_ViewProjection.Data(), 16, values.m_ViewProjection.begin());
+    std::copy_n(m_View.m_ViewProjection.Data(), 16, values.m_ViewProjection.begin());
     std::copy_n(worldMatrix.Data(), 16, values.m_World.begin());
     values.m_WorldView = ToFloats(worldView);
     std::copy_n(clip.Data(), 16, values.m_WorldViewProjection.begin());
@@ -407,7 +311,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     }
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
-    if (surface && !surface->m_ClippingPlanes.empty() && m_Height != vTexture::kAll) {
+    if (surface && !surface->m_ClippingPlanes.empty() && m_View.HasTargets()) {
         const vCutEdges::FindFaces findFaces = [&] { return _FindFaces(*packet); };
         const uint64_t part = vPartFaces::GetPart(*packet);
         const vCutSolids::Place place = {
@@ -434,24 +338,18 @@ vCutEdges::Faces vPassDrawing::_FindFaces(const vPacket& edges) {
 
 vCutSolids& vPassDrawing::_GetCutSolids() {
     if (!m_CutSolids) {
-        m_CutSolids = std::make_unique<vCutSolids>(m_Width, m_Height, m_Output.m_Samples, _GetViewport(),
-                                                   m_Projection, m_Context.GetRuntime()->GetCutEdges());
+        m_CutSolids = std::make_unique<vCutSolids>(m_View, m_Context.GetRuntime()->GetCutEdges());
     }
     return *m_CutSolids;
 }
 
-vDrawViewport vPassDrawing::_GetViewport() const {
-    const Device::Rectangle targets = {0, 0, static_cast<int32_t>(m_Width), static_cast<int32_t>(m_Height)};
-    return {m_Output.GetPlace(targets), m_Output.m_DepthRange};
-}
-
 void vPassDrawing::_Flush() {
-    vHiddenDraws::TakeOut(m_Output, _GetViewport(), m_Memory.m_Draws, m_Memory.m_States);
+    vHiddenDraws::TakeOut(m_View.m_Output, m_View.GetViewport(), m_Memory.m_Draws, m_Memory.m_States);
     if (m_CutSolids) {
         m_CutSolids->Close(m_Memory.m_Draws);
     }
     if (!m_Memory.m_Draws.empty()) {
-        Device::Run(m_Output, m_Memory.m_Draws, m_Memory.m_States);
+        Device::Run(m_View.m_Output, m_Memory.m_Draws, m_Memory.m_States);
         m_Memory.m_Draws.clear();
     }
 }
@@ -461,14 +359,14 @@ void vPassDrawing::_Flush() {
 void vPassDrawing::_FlushWithEdges() {
     const uint32_t pass = m_Context.GetCurrentPass();
     const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
-    if (!m_Output.m_IsSortedByDepth || pass + 1 == steps.size() || !GoesOn(m_Step, steps[pass + 1])) {
+    if (!m_View.m_Output.m_IsSortedByDepth || pass + 1 == steps.size() || !GoesOn(m_Step, steps[pass + 1])) {
         _Flush();
         return;
     }
     vDisplayList& list = *m_Context.m_Passes[pass + 1].m_DisplayList;
     m_Context.SetCurrentPass(pass + 1);
-    vPassDrawing edges(m_Context, m_View);
-    if (edges.m_Output == m_Output) {
+    vPassDrawing edges(m_Context, m_View.m_Number);
+    if (edges.m_View.m_Output == m_View.m_Output) {
         edges._AddPackets(list, IsEdge);
         list.m_AreEdgesDrawn = true;
     }
@@ -490,13 +388,14 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             source.ResolveTextures();
             vConstantBuffers& buffers = m_Context.GetConstantBuffers();
             buffers.Add(m_Context, source, *m_Semantics, nullptr);
-            vProgramInputs inputs(source, m_Step.m_Options, buffers, m_Context.GetCurrentPass(), m_View);
+            vProgramInputs inputs(source, m_Step.m_Options, buffers, m_Context.GetCurrentPass(),
+                                  m_View.m_Number);
             inputs.m_PassTextures = m_PassTextures;
-            inputs.m_PointScale = m_PointScale;
-            inputs.m_PixelScale = m_PointScale / m_Context.m_PictureScale;
-            inputs.m_Samples = m_Output.m_Samples;
-            inputs.m_Targets.push_back(m_Output.m_DepthStencil.m_Texture);
-            for (const Device::Target& target : m_Output.m_Colors) {
+            inputs.m_PointScale = m_View.m_PointScale;
+            inputs.m_PixelScale = m_View.m_PointScale / m_Context.m_PictureScale;
+            inputs.m_Samples = m_View.m_Output.m_Samples;
+            inputs.m_Targets.push_back(m_View.m_Output.m_DepthStencil.m_Texture);
+            for (const Device::Target& target : m_View.m_Output.m_Colors) {
                 inputs.m_Targets.push_back(target.m_Texture);
             }
             // Passes that only gather the depths of transparent parts give no colours.
@@ -522,7 +421,8 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, c
             draw.m_DepthStencil = desc.m_DepthStencil->GetDesc();
             draw.m_Blend = desc.m_Blend->GetDesc();
             if (desc.m_ScissorEnabled) {
-                _SetScissor(desc.m_Scissor, draw);
+                draw.m_HasScissor = true;
+                draw.m_Scissor = m_View.GetScissor(desc.m_Scissor);
             }
         }
     } else {
@@ -537,7 +437,7 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, c
     }
     _ScaleLines(draw.m_Rasterizer);
     // State groups know the view that they belong to.
-    if (m_IsMirrored && packet.m_StateGroup == 0) {
+    if (m_View.m_IsMirrored && packet.m_StateGroup == 0) {
         draw.m_Rasterizer.m_Flags ^= vRasterizerState::eFrontFace;
     }
 }
@@ -546,21 +446,8 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, c
 // dashes for a screen of 100 percent.
 void vPassDrawing::_ScaleLines(vRasterizerState::Desc& state) const {
     constexpr float kLongest = 256;
-    const float pixelScale = m_PointScale / static_cast<float>(m_Output.m_Samples);
+    const float pixelScale = m_View.m_PointScale / static_cast<float>(m_View.m_Output.m_Samples);
     state.m_LineWidth *= pixelScale / m_Context.m_PictureScale;
     const float factor = static_cast<float>(state.m_StippleFactor) * pixelScale;
     state.m_StippleFactor = static_cast<uint32_t>(std::max(std::min(kLongest, factor), 1.0f) + 0.5f);
-}
-
-void vPassDrawing::_SetScissor(const float (&corners)[4], Device::Draw& draw) const {
-    // Scissors count from the upper edge, the rows of the targets from the lower one.
-    const auto& [left, first, right, last] = m_Output.m_Viewport;
-    const auto getColumn = [&](float place) {
-        return left + ToPixels(place * static_cast<float>(right - left));
-    };
-    const auto getRow = [&](float place) {
-        return last - ToPixels(place * static_cast<float>(last - first));
-    };
-    draw.m_HasScissor = true;
-    draw.m_Scissor = {getColumn(corners[0]), getRow(corners[3]), getColumn(corners[2]), getRow(corners[1])};
 }

@@ -1,14 +1,13 @@
 #pragma once
 #include <Anvil/vSoftwareDevice.h>
-#include <Anvil/vTexture.h>
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vCutSolids.h>
 #include <Kiln/vPartFaces.h>
 #include <Kiln/vPassProgram.h>
+#include <Kiln/vPassView.h>
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -43,11 +42,6 @@ private:
     vPassDrawing& operator=(const vPassDrawing&) = delete;
     ~vPassDrawing();
 
-    static uint32_t _GetViewCount(const vPushContext& context);
-    void _FindOutput();
-    const vCamera* _FindCamera() const;
-    const vCamera* _FindEye(const vCamera& father) const;
-
     template <class IsWanted>
     void _AddPackets(vDisplayList& list, const IsWanted& isWanted);
     void _AddPacket(const vPacket& packet);
@@ -57,7 +51,6 @@ private:
                   const vPacket* packet = nullptr);
     vCutEdges::Faces _FindFaces(const vPacket& edges);
     vCutSolids& _GetCutSolids();
-    vDrawViewport _GetViewport() const;
     // Draws what was added up to here.
     void _Flush();
     // Together with the edges of the next pass, if that goes on in the picture.
@@ -69,24 +62,14 @@ private:
     void _SetStates(const vPacket& packet, const Material& material, const vEffect::States& pass,
                     Device::Draw& draw);
     void _ScaleLines(vRasterizerState::Desc& state) const;
-    void _SetScissor(const float (&corners)[4], Device::Draw& draw) const;
 
     vPushContext& m_Context;
     const vPassProgram::Step& m_Step;
-    const uint32_t m_View;
+    const vPassView m_View;
     const ONK::vRefPtr<vSemanticContext> m_Semantics;
     const vEffect::States m_PassStates;
     const bool m_IsHighlightMap;
     std::vector<vProgramInputs::Texture> m_PassTextures;
-    Device::Output m_Output;
-    uint32_t m_Width = vTexture::kAll;   // of the narrowest target
-    uint32_t m_Height = vTexture::kAll;  // of the lowest target
-    float m_PointScale = 1;              // texels that a pixel of the screen becomes
-    bool m_IsMirrored = false;           // the camera's axes are left-handed
-    vCamera::Matrix m_ViewMatrix;
-    vCamera::Matrix m_Projection;
-    vCamera::Matrix m_ViewProjection;
-
     vDrawMemory& m_Memory;
     std::vector<uint32_t> m_Actions;          // to be run before the next draw
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
