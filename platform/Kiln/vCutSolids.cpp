@@ -103,8 +103,8 @@ void vCutSolids::Cut(const Place& place, Planes planes, Draw draw, vDrawValues& 
     }
     if (place.m_IsClosed && hasEntry) {
         const bool reachesEye = vPlaneInMesh(m_NearPlane, place.m_WorldView, box).GetLeast() < 0;
-        m_Entries.push_back({place.m_Part, draw, planes, &section, entryShifts, sides, reachesEye,
-                             GetExtent(place.m_World, box)});
+        m_SolidDraws.push_back({place.m_Part, draw, planes, &section, entryShifts, sides, reachesEye,
+                                GetExtent(place.m_World, box)});
     }
     if (sides.m_Behind != 0) {
         return;
@@ -121,15 +121,15 @@ void vCutSolids::Cut(const Place& place, Planes planes, Draw draw, vDrawValues& 
 }
 
 void vCutSolids::Close(std::vector<Draw>& draws) {
-    std::ranges::stable_sort(m_Entries, {}, &Entry::m_Solid);
+    std::ranges::stable_sort(m_SolidDraws, {}, &SolidDraw::m_Solid);
     std::vector<Solid> solids;
-    for (auto first = m_Entries.begin(); first != m_Entries.end();) {
-        const auto end = std::find_if(first, m_Entries.end(),
-                                      [&](const Entry& entry) { return entry.m_Solid != first->m_Solid; });
-        if (const std::span<const Entry> ofSolid(first, end); _IsOpened(ofSolid)) {
+    for (auto first = m_SolidDraws.begin(); first != m_SolidDraws.end();) {
+        const auto end = std::find_if(first, m_SolidDraws.end(),
+                                      [&](const SolidDraw& draw) { return draw.m_Solid != first->m_Solid; });
+        if (const std::span<const SolidDraw> ofSolid(first, end); _IsOpened(ofSolid)) {
             Solid& solid = solids.emplace_back(ofSolid);
-            for (const Entry& entry : ofSolid) {
-                std::ranges::transform(solid.m_Extent, entry.m_Extent, solid.m_Extent.begin(), std::plus());
+            for (const SolidDraw& draw : ofSolid) {
+                std::ranges::transform(solid.m_Extent, draw.m_Extent, solid.m_Extent.begin(), std::plus());
             }
         }
         first = end;
@@ -142,14 +142,14 @@ void vCutSolids::Close(std::vector<Draw>& draws) {
     }
     for (const Solid& solid : solids) {
         ++m_SolidCount;
-        const bool reachesEye = std::ranges::any_of(solid.m_Draws, &Entry::m_ReachesEye);
+        const bool reachesEye = std::ranges::any_of(solid.m_Draws, &SolidDraw::m_ReachesEye);
         for (const bool isInside : {false, true}) {
-            for (const Entry& entry : solid.m_Draws) {
-                _Append(entry, m_SolidCount, reachesEye, isInside, draws);
+            for (const SolidDraw& draw : solid.m_Draws) {
+                _Append(draw, m_SolidCount, reachesEye, isInside, draws);
             }
         }
     }
-    m_Entries.clear();
+    m_SolidDraws.clear();
 }
 
 // Planes turn into clip space by the inverse of what turns points.
@@ -173,10 +173,10 @@ const vSectionInView& vCutSolids::_GetSection(Planes planes) {
 }
 
 // Whether a plane that lines of sight enter by goes through the solid.
-bool vCutSolids::_IsOpened(std::span<const Entry> draws) {
+bool vCutSolids::_IsOpened(std::span<const SolidDraw> draws) {
     Sides sides;
     uint32_t entries = 0;
-    for (const Entry& draw : draws) {
+    for (const SolidDraw& draw : draws) {
         sides.m_Before &= draw.m_Sides.m_Before;
         sides.m_Behind &= draw.m_Sides.m_Behind;
         for (size_t i = 0; i < draw.m_Planes.size(); ++i) {
@@ -186,21 +186,21 @@ bool vCutSolids::_IsOpened(std::span<const Entry> draws) {
     return sides.m_Behind == 0 && (entries & ~sides.m_Before) != 0;
 }
 
-void vCutSolids::_Append(const Entry& entry, uint32_t solid, bool reachesEye, bool isInside,
+void vCutSolids::_Append(const SolidDraw& source, uint32_t solid, bool reachesEye, bool isInside,
                          std::vector<Draw>& draws) {
     using Rasterizer = vRasterizerState;
-    vDrawValues& values = m_Values.emplace_back(vDrawValues::Of(entry.m_Draw.m_Constants.get()));
+    vDrawValues& values = m_Values.emplace_back(vDrawValues::Of(source.m_Draw.m_Constants.get()));
     // Caps lie behind the lines in the section, as faces do, and those of glass behind the caps of opaque
     // parts in it, whose faces have 1 and vDrawDepths::kUsualSlopeBias, which must stay below 1.2.
-    const bool isBlended = entry.m_Draw.m_Blend.m_Targets[0].m_Blend != 0;
-    const Rasterizer::Desc& faces = entry.m_Draw.m_Rasterizer;
+    const bool isBlended = source.m_Draw.m_Blend.m_Targets[0].m_Blend != 0;
+    const Rasterizer::Desc& faces = source.m_Draw.m_Rasterizer;
     const auto [depthBias, slopeBias] =
         isBlended ? std::pair(2.0f, 1.2f) : std::pair(faces.m_DepthBias, faces.m_SlopeBias);
-    values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, reachesEye, *entry.m_Section, entry.m_Planes,
-                                        entry.m_EntryShifts, depthBias,
+    values.m_Cut = &m_Cuts.emplace_back(*m_Faces, solid, reachesEye, *source.m_Section, source.m_Planes,
+                                        source.m_EntryShifts, depthBias,
                                         slopeBias * static_cast<float>(m_View.m_Output.m_Samples), isBlended);
-    Draw& draw = draws.emplace_back(entry.m_Draw);
-    draw.m_Constants = std::shared_ptr<const void>(entry.m_Draw.m_Constants, &values);
+    Draw& draw = draws.emplace_back(source.m_Draw);
+    draw.m_Constants = std::shared_ptr<const void>(source.m_Draw.m_Constants, &values);
     if (isInside) {
         ShowBackFaces(draw, values);
         return;

@@ -51,7 +51,7 @@ private:
         uint32_t m_Behind = ~0u;  // wholly on the other one
     };
     using Extent = std::array<double, 4>;  // the volume and the centre in the world
-    struct Entry {
+    struct SolidDraw {
         uint64_t m_Solid;
         Draw m_Draw;
         Planes m_Planes;
@@ -62,13 +62,13 @@ private:
         Extent m_Extent;
     };
     struct Solid {
-        std::span<const Entry> m_Draws;
+        std::span<const SolidDraw> m_Draws;
         Extent m_Extent = {};  // the sum of all draws
     };
 
     const vSectionInView& _GetSection(Planes planes);
-    static bool _IsOpened(std::span<const Entry> draws);
-    void _Append(const Entry& entry, uint32_t solid, bool reachesEye, bool isInside,
+    static bool _IsOpened(std::span<const SolidDraw> draws);
+    void _Append(const SolidDraw& source, uint32_t solid, bool reachesEye, bool isInside,
                  std::vector<Draw>& draws);
 
     const vPassView& m_View;
@@ -77,7 +77,7 @@ private:
     vProgramMath::Float4 m_NearPlane;  // in the camera's space
     std::optional<vFirstFaces> m_Faces;
     std::map<const vProgramMath::Float4*, vSectionInView> m_Sections;  // by their planes
-    std::vector<Entry> m_Entries;
+    std::vector<SolidDraw> m_SolidDraws;
     uint32_t m_SolidCount = 0;
     std::deque<vCutDraw> m_Cuts;
     std::deque<vDrawValues> m_Values;
