@@ -163,6 +163,7 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
     for (const bool isForwards : {false, true}) {
         uint32_t number = place->m_Number;
         uint32_t end = isForwards ? b : a;
+        auto length = static_cast<int32_t>(line.GetLonger());  // of the last part on this side
         for (uint32_t i = 0; i < kMostParts; ++i) {
             std::tie(number, end) = _FindNext(*place->m_Section, number, end, isForwards);
             if (number == kNone || (m_Vertices[end].m_Outside & eUnplaced) != 0) {
@@ -173,9 +174,10 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
             const int32_t aside = std::abs(line.GetAcross(m_Vertices[end]) - across);
             if (aside > 1 || onwards <= 0) {
                 // Curves bend a little, into lines about as long.
-                bends += 2 * aside < onwards && 2 * onwards > line.GetLonger();
+                bends += 2 * aside < onwards && 2 * onwards > length;
                 break;
             }
+            length = onwards;
             first = std::min(first, along);
             last = std::max(last, along);
         }

@@ -334,6 +334,20 @@ TEST_F(vSoftwareDeviceTest, PartsOfALevelLineCoverWholePixels) {
         Draw(T::LineList, pairs);
         EXPECT_EQ(TakeRows(), rows);
     }
+    // Whichever part is drawn first, here of a curve with a longer one
+    std::vector<Vertex> curve;
+    for (const float x : {-6.0f, -4.0f, -2.0f, 10.0f, 12.0f, 14.0f}) {
+        const Vertex next = {At(x, std::abs(x - 4) > 8 ? 5.7f : 5.9f)};
+        curve.insert(curve.end(), curve.empty() ? 1 : 2, next);
+    }
+    curve.pop_back();
+    Rows rows = kEmpty;
+    rows[5] = rows[6] = kFull[0];
+    for (size_t i = 0; i < curve.size(); i += 2) {
+        Draw(T::LineList, curve);
+        EXPECT_EQ(TakeRows(), rows) << i;
+        std::ranges::rotate(curve, curve.begin() + 2);
+    }
 }
 
 TEST_F(vSoftwareDeviceTest, BlendedLinesThatMeetHaveNoPixelInCommon) {
