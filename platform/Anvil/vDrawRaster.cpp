@@ -84,6 +84,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
                 std::min(primitive.m_Texels.m_Right, m_Tile.m_Right),
                 std::min(primitive.m_Texels.m_Bottom, m_Tile.m_Bottom)};
     m_DepthBias = 0;
+    m_Slopes = {};
     switch (primitive.m_Kind) {
         case vDrawChunk::Kind::Point:
             _DrawPoint();
@@ -418,7 +419,6 @@ void vDrawRaster::_DrawLine() {
     const bool isSteep = line.m_IsSteep;
     const double length = isSteep ? line.m_Y : line.m_X;
     _SetCorners(a, b, b);
-    m_Slopes = {};
     const double start = isSteep ? a.m_Y : a.m_X;
     const double step = kTexel / length;
     (isSteep ? m_StepDown : m_StepRight) = {step, 0};

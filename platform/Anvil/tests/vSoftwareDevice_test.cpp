@@ -990,6 +990,17 @@ TEST_F(vSoftwareDeviceTest, SortedEdgesLieOnTheirFacesOrBehindGlass) {
             }
         }
     }
+
+    // Just before the edge; a point has no slope, whatever was drawn before it.
+    vCommandList point;
+    point.Append({{}, vDrawCommand{1, 0}});
+    draws.insert(draws.begin() + 1, draws[0]);
+    draws[1].m_Commands = &point;
+    vGraphicsCore::CreateMesh(nullptr, DescribeMesh(T::Points, {{At(4.5f, 3.5f, -3.5f * kSlope), glass}}),
+                              draws[1].m_Mesh);
+    vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {});
+    Device::Run(m_Output, draws);
+    EXPECT_EQ(GetRed(4, 3), 8 / 2 + 4 / 2);
 }
 
 TEST_F(vSoftwareDeviceTest, CombinesBits) {
