@@ -31,6 +31,13 @@ uint8_t ChangeStencil(uint32_t operation, uint8_t stored, uint8_t reference) {
     }
 }
 
+// Curves whose corners aren't those of a round face may lie so many times as far behind it as others.
+constexpr float kOtherCorners = 2;
+
+int32_t GetNearest(float texel) {
+    return static_cast<int32_t>(texel < 0 ? texel - 0.5f : texel + 0.5f);
+}
+
 }  // namespace
 
 vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
@@ -104,6 +111,14 @@ bool vDrawDepths::Test(int32_t x, int32_t y, bool isFrontFace, const Depth& dept
     return isNear && isMarked;
 }
 
+float vDrawDepths::_GetStepToMiddle(int32_t x, int32_t y, uint32_t stored, const Depth& depth) const {
+    if (m_Surfaces.m_Middles == nullptr || !m_Surfaces.GetMiddle(x, y).BelongsTo(stored, m_SurfaceAge)) {
+        return 0;
+    }
+    const float step = m_Surfaces.GetMiddle(x, y).GetStep(depth.m_Slopes);
+    return std::clamp(step, -depth.m_Stored, 1 - depth.m_Stored);
+}
+
 void vDrawDepths::WriteDepth(int32_t x, int32_t y, float depth, double place,
                              const vSurfaceTexel::Slopes& slopes) const {
     if (!m_WritesDepth) {
@@ -112,16 +127,28 @@ void vDrawDepths::WriteDepth(int32_t x, int32_t y, float depth, double place,
     vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
     uint32_t code = _ToCode(depth);
     if (MayLieOnSurfaces() && surface != nullptr) {
-        // A wide line may lie before a surface and have a greater depth beside its middle. Points take the
-        // place of a line, so that those after them are compared with them.
-        const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
-        code = _IsPointOverLine(surface, stored) ? code : std::min(code, stored);
+        code = std::min(code, _LoadDepth(m_Depth.GetTexel(x, y)));
     }
     _StoreDepth(x, y, code);
     if (IsSurface() && surface != nullptr) {
         *surface = {vSurfaceTexel::Shorten(code), m_SurfaceAge, vSurfaceTexel::ToPlace(place),
                     m_Rule == Rule::BackSurface, slopes};
     }
+}
+
+// A line or point, as far as its rule asks.
+bool vDrawDepths::_IsOnSurface(int32_t x, int32_t y, const Depth& depth, double tolerance) const {
+    const vSurfaceTexel& surface = *m_Surfaces.Get(x, y);
+    const auto isBehind = [&](float slopeBias) {
+        return _GetDepthBehind(surface, depth, slopeBias) > tolerance;
+    };
+    if (m_Rule == Rule::Edge) {
+        return !isBehind(0) ||
+               (!isBehind(kUsualSlopeBias) &&
+                m_Surfaces.IsOnNext(x, y, depth.m_Place, depth.m_AcrossX, depth.m_AcrossY, tolerance));
+    }
+    return !isBehind(kUsualSlopeBias) ||
+           (m_Curve && !isBehind(kOtherCorners * m_RoundSlopeBias) && _IsOnRoundFace(surface));
 }
 
 // Curves have their corners on a face and cut the way between them, so that they lie behind the face where it
@@ -140,6 +167,34 @@ bool vDrawDepths::_IsOnRoundFace(const vSurfaceTexel& surface) const {
         isRound |= !other->m_Slopes.IsParallelTo(surface.m_Slopes, static_cast<float>(end.m_Tolerance));
     }
     return isRound;
+}
+
+bool vDrawDepths::MayBeSeenAtMiddle(float x, float y, double nearest) const {
+    const vSurfaceTexel* const surface = m_IsWide ? m_Surfaces.Find(GetNearest(x), GetNearest(y)) : nullptr;
+    return surface != nullptr && surface->m_Age == m_SurfaceAge &&
+           nearest - vSurfaceTexel::ToDepth(surface->m_Place) <=
+               std::max(kUsualSlopeBias, kOtherCorners * m_RoundSlopeBias) * surface->m_Slopes.GetLarger();
+}
+
+// A wide line or point has the depth of its middle in its whole width, and a round face bends away beside it.
+// What lies on the face at its middle is seen there, too, unless something else rises from the plane that the
+// face has at the middle.
+bool vDrawDepths::_IsSeenAtMiddle(int32_t x, int32_t y, const Depth& depth, double tolerance) const {
+    const int32_t wayX = GetNearest(depth.m_AcrossX);
+    const int32_t wayY = GetNearest(depth.m_AcrossY);
+    const vSurfaceTexel& surface = *m_Surfaces.Get(x, y);
+    const vSurfaceTexel* const middle = m_Surfaces.Find(x + wayX, y + wayY);
+    if (middle == nullptr || middle == &surface || middle->m_Age != surface.m_Age) {
+        return false;
+    }
+    const double rise = middle->GetDepth(-wayX, -wayY) - vSurfaceTexel::ToDepth(surface.m_Place);
+    if (rise > m_RoundSlopeBias * surface.m_Slopes.GetLarger() + tolerance) {
+        return false;
+    }
+    Depth there = depth;
+    there.m_AcrossX -= static_cast<float>(wayX);
+    there.m_AcrossY -= static_cast<float>(wayY);
+    return _IsOnSurface(x + wayX, y + wayY, there, tolerance);
 }
 
 bool vDrawDepths::IsClear(int32_t x, int32_t y, int32_t count) const {
@@ -167,7 +222,7 @@ void vDrawDepths::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first
         _WriteSurfaces(texels, first);
         return;
     }
-    const bool mayLieOnSurfaces = m_Shape == Shape::Line && m_Surfaces.m_First != nullptr;
+    const bool mayLieOnSurfaces = m_Shape != Shape::Face && m_Surfaces.m_First != nullptr;
     for (uint32_t i = first; i < texels.m_Count; ++i) {
         if (texels.m_IsDrawn[i] == 0) {
             continue;
@@ -181,24 +236,34 @@ void vDrawDepths::WriteDepths(const vDrawProgram::Texels& texels, uint32_t first
     }
 }
 
-// The surface that the line lies on stays known, for points.
 void vDrawDepths::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t number) const {
-    constexpr float kMostAbove = 0.5f;  // in texels, as the surface's slope has them
     const int32_t x = texels.m_X[number];
     const int32_t y = texels.m_Y[number];
-    const uint32_t before = _LoadDepth(m_Depth.GetTexel(x, y));
-    WriteDepth(x, y, texels.m_Depths[number], texels.m_Places[number], {});
-    const uint32_t after = _LoadDepth(m_Depth.GetTexel(x, y));
+    const float acrossX = texels.m_AcrossX[number];
+    const float acrossY = texels.m_AcrossY[number];
+    const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
+    const uint32_t code = _ToCode(texels.m_Depths[number]);
     vSurfaceTexel& surface = *m_Surfaces.Get(x, y);
-    if (after == before ||
-        !(surface.BelongsTo(before, m_SurfaceAge) || surface.IsUnderLine(before, m_SurfaceAge))) {
+    const bool isOverLine = surface.IsUnderLine(stored, m_SurfaceAge);
+    // A wide line may lie before a surface and have a greater depth beside its middle. Points take the place
+    // of a line, so that those after them are compared with them.
+    if (code >= stored && !(isOverLine && m_Shape == Shape::Point)) {
         return;
     }
-    const double above =
-        surface.GetDepth(texels.m_AcrossX[number], texels.m_AcrossY[number]) - texels.m_Places[number];
-    if (std::fabs(above) <= kMostAbove * surface.m_Slopes.GetLarger() +
-                                vSurfaceTexel::GetUnseenWay(texels.m_Places[number], false)) {
-        surface.PutUnderLine(after);
+    _StoreDepth(x, y, code);
+    // Closer to the middle, faces are pushed back far enough.
+    if (m_IsWide && m_Surfaces.m_Middles != nullptr && std::fabs(acrossX) + std::fabs(acrossY) > 0.5f) {
+        m_Surfaces.GetMiddle(x, y) = {code, m_SurfaceAge, acrossX, acrossY};
+    }
+    if (m_Shape == Shape::Point || !(isOverLine || surface.BelongsTo(stored, m_SurfaceAge))) {
+        return;
+    }
+    // The surface that the line lies on stays known, for points.
+    constexpr float kMostAbove = 0.5f;  // in texels, as the surface's slope has them
+    const double place = texels.m_Places[number];
+    if (std::fabs(surface.GetDepth(acrossX, acrossY) - place) <=
+        kMostAbove * surface.m_Slopes.GetLarger() + vSurfaceTexel::GetUnseenWay(place, false)) {
+        surface.PutUnderLine(code);
     }
 }
 

@@ -43,10 +43,11 @@ public:
         // Of a line or point: from the texel's centre to where it passes, in texels
         float m_AcrossX = 0;
         float m_AcrossY = 0;
-        vSurfaceTexel::Slopes m_Slopes;  // of a surface
+        vSurfaceTexel::Slopes m_Slopes;    // of a surface
+        bool m_MayBeSeenAtMiddle = false;  // a wide line or point, on the surface there
     };
 
-    // A line in a smoothed picture that may lie on a round face.
+    // A line of several texels that may lie on a round face.
     struct Curve {
         struct End {
             int32_t m_X;  // texel
@@ -57,7 +58,6 @@ public:
             double m_Tolerance;
         };
         std::array<End, 2> m_Ends;
-        float m_SlopeBias;  // by how much of their slope round faces may lie before it
     };
 
     vDrawDepths() = default;
@@ -69,11 +69,19 @@ public:
 
     void SetRule(Rule rule) { m_Rule = rule; }
     void SetShape(Shape shape) { m_Shape = shape; }
+    // Of lines and points that also cover texels beside those where they pass. slopeBias: by how much of its
+    // slope a round face may lie before them
+    void SetWide(float slopeBias) {
+        m_IsWide = true;
+        m_RoundSlopeBias = slopeBias;
+    }
     void SetCurve(const Curve& curve) { m_Curve = curve; }
     Rule GetRule() const { return m_Rule; }
     bool IsPushedSurface() const { return m_Rule == Rule::Surface || m_Rule == Rule::BackSurface; }
     bool IsSurface() const { return IsPushedSurface() || m_Rule == Rule::BareSurface; }
     bool MayLieOnSurfaces() const { return m_Rule != Rule::Stored && !IsSurface(); }
+    // Texels are compared with the surfaces in others, too, which must have been drawn before.
+    bool LooksAround() const { return m_Rule == Rule::Edge || m_IsWide; }
 
     // Size of the smallest step between depths near `depth`.
     float GetDepthStep(float depth) const;
@@ -106,7 +114,9 @@ public:
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
         if (!_IsSurfaceSeen(surface, stored)) {
-            if (_Compares(m_DepthComparison, _ToCode(depth.m_Stored), stored)) {
+            const bool mayLieUnderLine = m_Rule == Rule::Glass && stored != m_ClearedDepth;
+            const float step = mayLieUnderLine ? _GetStepToMiddle(x, y, stored, depth) : 0;
+            if (_Compares(m_DepthComparison, _ToCode(depth.m_Stored + step), stored)) {
                 return false;
             }
             if (_IsPointOverLine(surface, stored)) [[unlikely]] {
@@ -118,10 +128,14 @@ public:
             const double place = _ToDepth(stored);
             return !mayLieOnLine || depth.m_Nearest > place || depth.m_Place - place > getTolerance();
         }
-        return _IsFarBehind(*surface, depth.m_Nearest - _ToDepth(stored),
-                            std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY)) ||
+        return (!depth.m_MayBeSeenAtMiddle &&
+                _IsFarBehind(*surface, depth.m_Nearest - _ToDepth(stored),
+                             std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY))) ||
                _IsBehind(x, y, stored, depth, getTolerance);
     }
+    // For speed alone: whether a wide line or point may lie on the surface at its middle, which is given in
+    // texels from the centre of the first one of all.
+    bool MayBeSeenAtMiddle(float x, float y, double nearest) const;
     bool WritesNothing() const { return !m_WritesDepth && m_Stencil == nullptr; }
     // Depth and stencil, for texels that are tested last. tolerance: of the depth
     bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance) const;
@@ -150,11 +164,15 @@ private:
     bool _IsPointOverLine(const vSurfaceTexel* surface, uint32_t stored) const {
         return m_Shape == Shape::Point && surface != nullptr && surface->IsUnderLine(stored, m_SurfaceAge);
     }
+    // By how much the depth of a face changes up to the middle of the line or point in the texel.
+    float _GetStepToMiddle(int32_t x, int32_t y, uint32_t stored, const Depth& depth) const;
     template <class GetTolerance>
     bool _IsBehind(int32_t x, int32_t y, uint32_t stored, const Depth& depth,
                    const GetTolerance& getTolerance) const;
     static double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, float slopeBias);
+    bool _IsOnSurface(int32_t x, int32_t y, const Depth& depth, double tolerance) const;
     bool _IsOnRoundFace(const vSurfaceTexel& surface) const;
+    bool _IsSeenAtMiddle(int32_t x, int32_t y, const Depth& depth, double tolerance) const;
     double _ToDepth(uint32_t stored) const {
         return m_StoredStep != 0 ? stored * m_StoredStep : std::bit_cast<float>(stored);
     }
@@ -169,6 +187,8 @@ private:
     vDrawTargets::Image m_Depth;
     vSurfaceTexels m_Surfaces;
     std::optional<Curve> m_Curve;
+    float m_RoundSlopeBias = 0;
+    bool m_IsWide = false;
     uint32_t m_DepthComparison = vComparison::Always;
     Rule m_Rule = Rule::Stored;
     Shape m_Shape = Shape::Face;
@@ -226,14 +246,8 @@ template <class GetTolerance>
         if (!(behind > tolerance)) {
             return false;
         }
-        const auto isBehind = [&](float slopeBias) {
-            return _GetDepthBehind(surface, depth, slopeBias) > tolerance;
-        };
-        if (m_Rule == Rule::Edge) {
-            return isBehind(kUsualSlopeBias) ||
-                   !m_Surfaces.IsOnNext(x, y, depth.m_Place, depth.m_AcrossX, depth.m_AcrossY, tolerance);
-        }
-        return !m_Curve || isBehind(m_Curve->m_SlopeBias) || !_IsOnRoundFace(surface);
+        return m_Shape == Shape::Face || !(_IsOnSurface(x, y, depth, tolerance) ||
+                                           (m_IsWide && _IsSeenAtMiddle(x, y, depth, tolerance)));
     }
     // Where faces meet that aren't parallel, the order doesn't matter.
     const bool isBehind = vSurfaceTexel::ToPlace(depth.m_Place) > surface.m_Place;

@@ -102,7 +102,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
 inline vDrawDepths::Depth vDrawRaster::_GetDepth(double place, float stored, float acrossX,
                                                  float acrossY) const {
     const double seen = place + std::min(m_DepthBias, 0.0f);
-    return {stored, seen, seen - m_MostRounding, acrossX, acrossY, m_Slopes};
+    return {stored, seen, seen - m_MostRounding, acrossX, acrossY, m_Slopes, acrossX != 0 || acrossY != 0};
 }
 
 inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, const vDrawDepths::Depth& depth, double place,
@@ -461,15 +461,14 @@ void vDrawRaster::_DrawLine() {
             ends.Narrow(i, center, begin, end);
         }
         const double place = m_CornerDepths[0] + limited * m_CornerDepths[1];
+        vDrawDepths::Depth depth = {
+            Limit(static_cast<float>(place), 1), place, place - m_MostRounding, 0, 0, {}};
+        depth.m_MayBeSeenAtMiddle = m_Depths.MayBeSeenAtMiddle(x, y, depth.m_Nearest);
         for (int32_t j = begin; j < end; ++j) {
             const int32_t column = isSteep ? j : i;
             const int32_t row = isSteep ? i : j;
-            const vDrawDepths::Depth depth = {Limit(static_cast<float>(place), 1),
-                                              place,
-                                              place - m_MostRounding,
-                                              x - static_cast<float>(column),
-                                              y - static_cast<float>(row),
-                                              {}};
+            depth.m_AcrossX = x - static_cast<float>(column);
+            depth.m_AcrossY = y - static_cast<float>(row);
             _AddTexel(column, row, depth, static_cast<float>(limited));
         }
     }
@@ -495,8 +494,7 @@ void vDrawRaster::_SetCurve(const Vertex& a, const Vertex& b) {
                 vertex.m_Depth,
                 _GetTestTolerance(vertex.m_Depth, share, 0, _GetSlope())};
     };
-    m_Depths.SetCurve({{getEnd(a, 0), getEnd(b, 1)},
-                       vDrawDepths::kUsualSlopeBias * static_cast<float>(m_State->m_Samples)});
+    m_Depths.SetCurve({{getEnd(a, 0), getEnd(b, 1)}});
 }
 
 void vDrawRaster::_DrawPoint() {
@@ -508,6 +506,8 @@ void vDrawRaster::_DrawPoint() {
     };
     const double place = m_CornerDepths[0];
     vDrawDepths::Depth depth = {Limit(static_cast<float>(place), 1), place, place - m_MostRounding, 0, 0, {}};
+    depth.m_MayBeSeenAtMiddle =
+        m_Depths.MayBeSeenAtMiddle(getWay(0, a.m_X), getWay(0, a.m_Y), depth.m_Nearest);
     for (int32_t y = m_Texels.m_Top; y < m_Texels.m_Bottom; ++y) {
         depth.m_AcrossY = getWay(y, a.m_Y);
         for (int32_t x = m_Texels.m_Left; x < m_Texels.m_Right; ++x) {

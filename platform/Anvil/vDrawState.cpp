@@ -76,7 +76,6 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     m_FillsGroups =
         !m_Depths.IsTestedLast() &&
         (m_IsSorted || (m_IsOpaque && draw.m_Blend.m_IndependentBlend == 0 && !program.HasHoles(constants)));
-    _SetRule();
     const float givenWidth = rasterizer.m_LineWidth > 0 ? std::min(rasterizer.m_LineWidth, kWidestLine) : 1;
     const int32_t lineWidth = std::max(static_cast<int32_t>(givenWidth + 0.5f), 1);
     m_LineWidth = lineWidth * m_Samples;
@@ -92,6 +91,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     }
     constexpr int32_t kWide = 4;
     m_HasWideLines = lineWidth >= kWide && m_StippleFactor == 0;
+    _SetRule();
 }
 
 bool vDrawState::IsSurface(const vSoftwareDevice::Draw& draw) {
@@ -132,6 +132,11 @@ void vDrawState::_SetRule() {
         // Other lines than edges have points of their own, and cut corners that the faces don't.
         const bool isEdge = hasFaces || m_Mesh->LiesOnFaces();
         m_Depths.SetRule(isEdge ? Rule::Edge : Rule::NearSurface);
-        m_HasCurves = !isEdge && m_Samples > 1 && m_Mesh->GetTopology() != vGeometryTopology::Points;
+        const bool hasPoints = m_Mesh->GetTopology() == vGeometryTopology::Points;
+        const bool isWide = hasPoints || m_LineWidth > m_Samples;
+        if (isWide || (!isEdge && m_Samples > 1)) {
+            m_Depths.SetWide(isEdge ? 0 : vDrawDepths::kUsualSlopeBias * static_cast<float>(m_Samples));
+            m_HasCurves = !isEdge && !hasPoints;
+        }
     }
 }

@@ -42,8 +42,6 @@ struct vDrawState {
     bool WaitsForSurfaces() const { return m_Depths.MayLieOnSurfaces() && m_IsOpaque; }
 
     bool WritesNothing() const { return m_Depths.WritesNothing() && m_Colors.WritesNothing(); }
-    // Its texels are compared with the surfaces in others, too, which must have been drawn before.
-    bool LooksAround() const { return m_Depths.GetRule() == vDrawDepths::Rule::Edge || m_HasCurves; }
 
     const vSoftwareDevice::Draw* m_Draw = nullptr;
     const vDrawMesh* m_Mesh = nullptr;
@@ -68,7 +66,7 @@ struct vDrawState {
     bool m_IsBackCulled = false;
     bool m_IsFrontCounterClockwise = false;
     bool m_HasDepthBias = false;
-    bool m_HasCurves = false;      // in a smoothed picture, lines that may lie on round faces
+    bool m_HasCurves = false;      // lines of several texels that may lie on round faces
     bool m_IsOpaque = false;       // nothing of what was there is seen through it
     int32_t m_LineWidth = 1;       // in texels
     int32_t m_LineSquare = 1;      // side of the squares of texels that level and upright lines fill

@@ -29,6 +29,9 @@ vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfac
         const vTexelImage image = depthTexture->GetImage(depth.m_Level, depth.m_Layer);
         m_Surfaces = {depthTexture->GetSurfaces(depth.m_Level, depth.m_Layer, hasSurfaces), 0, 0,
                       static_cast<int32_t>(image.m_Width), static_cast<int32_t>(image.m_Height)};
+        if (m_Surfaces.m_First != nullptr) {
+            m_Surfaces.m_Middles = depthTexture->GetMiddles(depth.m_Layer);
+        }
         m_SurfaceAge = depthTexture->GetSurfaceAge(depth.m_Layer);
     }
 }

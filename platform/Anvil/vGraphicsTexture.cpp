@@ -142,7 +142,7 @@ vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, boo
         return nullptr;
     }
     if (isWritten && (m_Surfaces == nullptr || m_Surfaces != m_OwnSurfaces)) {
-        const uint64_t rowSize = extent.m_Width * sizeof(vSurfaceTexel);
+        const uint64_t rowSize = extent.m_Width * (sizeof(vSurfaceTexel) + sizeof(vMiddleTexel));
         const auto rows = static_cast<uint32_t>(extent.m_Height * extent.m_Layers);
         // What another texture shares stays as it is.
         if (m_Surfaces == nullptr || m_OwnSurfaces.use_count() != 1) {
@@ -159,6 +159,13 @@ vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, boo
     }
     auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces.get());
     return surfaces != nullptr ? surfaces + layer * count : nullptr;
+}
+
+vMiddleTexel* vGraphicsTexture::GetMiddles(uint64_t layer) const {
+    const vTexture::LevelExtent extent = vTexture::GetLevelExtent(m_Desc, 0);
+    const uint64_t count = uint64_t{extent.m_Width} * extent.m_Height;
+    auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces.get());
+    return reinterpret_cast<vMiddleTexel*>(surfaces + count * extent.m_Layers) + count * layer;
 }
 
 void vGraphicsTexture::ShareSurfaces(const vGraphicsTexture& source) {

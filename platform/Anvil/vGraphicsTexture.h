@@ -31,6 +31,8 @@ public:
     // caller changes it. Otherwise it may be another texture's, and null when there is none yet. Null for all
     // but the first level, without memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
+    // The same of wide lines and points. Only for who has got the layer's surfaces
+    vMiddleTexel* GetMiddles(uint64_t layer) const;
     // A clear of the layer raises it, so that what was drawn before can be told from what is drawn after it.
     // After 255 of them it can't, which may show some texels of hidden edges. It is never 0: that is the age
     // of texels where no surface was drawn yet.
@@ -63,7 +65,7 @@ private:
     const vTexture::ResourceDesc m_Desc;
     std::array<uint64_t, kMaxLevels> m_LevelOffsets = {};
     vPictureMemory m_Texels;
-    std::shared_ptr<uint8_t[]> m_Surfaces;
+    std::shared_ptr<uint8_t[]> m_Surfaces;  // of all layers, and then their middles
     // Those that it writes. Kept while it shares another's, for the next time
     std::shared_ptr<uint8_t[]> m_OwnSurfaces;
     std::vector<uint8_t> m_SurfaceAges;  // of each layer, once there are surfaces

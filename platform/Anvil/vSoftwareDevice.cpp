@@ -30,7 +30,7 @@ public:
 
     void Add(const vDrawState& state) {
         // Edges and curves look at surfaces in other texels, which other threads draw.
-        const bool looksAround = state.LooksAround();
+        const bool looksAround = state.m_Depths.LooksAround();
         if (looksAround || state.m_Depths.IsSurface()) {
             const bool isTurn = std::exchange(m_LooksAround, looksAround) == !looksAround;
             if (isTurn && m_Targets.m_Surfaces.m_First != nullptr) {

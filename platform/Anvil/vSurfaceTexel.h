@@ -95,6 +95,36 @@ private:
     static constexpr uint32_t kMiddle = std::bit_cast<uint32_t>(0.5f);
 };
 
+// Beside the depth of a wide line or point, which is that of its middle in the whole width: where the middle
+// lies. A face there is compared with it as it would be at the middle. Scans fill pictures with these, so
+// that their size decides how fast they are.
+class vMiddleTexel {
+public:
+    vMiddleTexel(uint32_t stored, uint8_t age, float acrossX, float acrossY)
+        : m_Mark(_GetMark(stored, age)), m_AcrossX(_ToSteps(acrossX)), m_AcrossY(_ToSteps(acrossY)) {}
+
+    // As a surface does, but for one depth in 65,536.
+    bool BelongsTo(uint32_t stored, uint8_t age) const { return m_Mark == _GetMark(stored, age); }
+    // By how much the depth of a face changes from the texel to the middle.
+    float GetStep(const vSurfaceTexel::Slopes& slopes) const {
+        return (slopes.GetX() * m_AcrossX + slopes.GetY() * m_AcrossY) / kSteps;
+    }
+
+private:
+    static constexpr float kSteps = 2;  // of a texel: faces are pushed back by more than the rest
+    static int8_t _ToSteps(float across) {
+        const float steps = std::clamp(across * kSteps, -127.0f, 127.0f);
+        return static_cast<int8_t>(steps < 0 ? steps - 0.5f : steps + 0.5f);
+    }
+    static uint16_t _GetMark(uint32_t stored, uint8_t age) {
+        return static_cast<uint16_t>(stored ^ stored >> 16 ^ uint32_t{age} << 8);
+    }
+
+    uint16_t m_Mark;
+    int8_t m_AcrossX;
+    int8_t m_AcrossY;
+};
+
 // What is known of the surfaces in a part of the screen.
 struct vSurfaceTexels {
     // Null when nothing is.
@@ -102,7 +132,11 @@ struct vSurfaceTexels {
         return m_First != nullptr ? m_First + int64_t{y - m_Top} * m_Width + (x - m_Left) : nullptr;
     }
 
-    // The same for a texel that may lie outside.
+    vMiddleTexel& GetMiddle(int32_t x, int32_t y) const {
+        return m_Middles[int64_t{y - m_Top} * m_Width + (x - m_Left)];
+    }
+
+    // The surface in a texel that may lie outside.
     const vSurfaceTexel* Find(int32_t x, int32_t y) const {
         const int32_t column = x - m_Left;
         const int32_t row = y - m_Top;
@@ -142,4 +176,5 @@ struct vSurfaceTexels {
     int32_t m_Top = 0;
     int32_t m_Width = 0;
     int32_t m_Height = 0;
+    vMiddleTexel* m_Middles = nullptr;  // of the same texels; null before there are any
 };

@@ -737,6 +737,38 @@ TEST_F(vSoftwareDeviceTest, CurvesAreSeenOnRoundFaces) {
     }
 }
 
+// Beside its middle a wide line lies behind a face that bends away there, and is seen, but not behind what
+// rises before that face.
+TEST_F(vSoftwareDeviceTest, WideLinesOnRoundFacesAreWhole) {
+    constexpr float kSlope = 0.01f;
+    m_Draw.m_Rasterizer = {
+        .m_Flags = m_Draw.m_Rasterizer.m_Flags, .m_DepthBias = 1, .m_SlopeBias = 1.1f, .m_LineWidth = 5};
+    for (const float rise : {0.0f, 1.0f}) {
+        AddDepth(F::D24_S8);
+        std::vector<Vertex> faces;
+        for (const auto& [x, depth] : {std::pair(0.0f, 4.0f), {4.0f, 0.0f}, {4.0f, -rise}, {8.0f, -rise}}) {
+            faces.insert(faces.end(), {{At(x, 0, depth * kSlope)}, {At(x, 8, depth * kSlope)}});
+        }
+        Draw(T::TriangleStrip, faces);
+        Draw(T::LineList,
+             {{At(2.5f, 0, 1.5f * kSlope), {2, 0, 0, 1}}, {At(2.5f, 8, 1.5f * kSlope), {2, 0, 0, 1}}});
+        EXPECT_EQ(TakeRows()[4], rise == 0 ? "22222111" : "22221111");
+    }
+}
+
+// Glass is drawn after the lines on it.
+TEST_F(vSoftwareDeviceTest, GlassDoesntCoverPartsOfTheWideLinesOnIt) {
+    AddDepth(F::D24_S8);
+    m_Draw.m_Rasterizer.m_LineWidth = 5;
+    const float depth = -0.5f + 4.5f / kSide;
+    Draw(T::LineList, {{At(4.5f, 0, depth), {2, 0, 0, 1}}, {At(4.5f, 8, depth), {2, 0, 0, 1}}});
+    m_Draw.m_Rasterizer.m_DepthBias = m_Draw.m_Rasterizer.m_SlopeBias = 0.55f;
+    m_Draw.m_DepthStencil.m_DepthWrite = 0;
+    SetBlend(1, 1);
+    DrawSlope(1);
+    EXPECT_EQ(TakeRows()[4], "11222221");
+}
+
 // However their depths were rounded: each piece has ends of its own. What lies behind stays hidden.
 TEST_F(vSoftwareDeviceTest, BesideSurfacesDepthsAloneAreCompared) {
     AddDepth(F::D32F);
