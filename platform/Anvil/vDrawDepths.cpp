@@ -48,6 +48,7 @@ vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::
     m_ClearedDepth = _ToCode(1);
     m_FarthestDepth = 1 - GetDepthStep(0.5f);
     m_SurfaceAge = targets.m_SurfaceAge;
+    m_HasScaledDepths = targets.m_HasScaledDepths;
     if (m_Depth.m_Texels != nullptr) {
         // Without the test nothing is written either, as on every GPU.
         if (depthStencil.m_DepthTest != 0) {

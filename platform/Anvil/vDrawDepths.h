@@ -76,6 +76,9 @@ public:
         m_RoundSlopeBias = slopeBias;
     }
     void SetCurve(const Curve& curve) { m_Curve = curve; }
+    // Of the line that is drawn, from one texel to the next. A scaled depth of a line in its place is that of
+    // up to half a texel further.
+    void SetLineSlope(double slope) { m_LineBias = m_HasScaledDepths ? slope / 2 : 0; }
     Rule GetRule() const { return m_Rule; }
     bool IsPushedSurface() const { return m_Rule == Rule::Surface || m_Rule == Rule::BackSurface; }
     bool IsSurface() const { return IsPushedSurface() || m_Rule == Rule::BareSurface; }
@@ -125,7 +128,7 @@ public:
             // Of lines in one place the later one is seen, however their depths were rounded.
             const bool mayLieOnLine = MayLieOnSurfaces() && m_Rule != Rule::Glass &&
                                       m_DepthComparison == vComparison::LessEqual && stored != m_ClearedDepth;
-            const double place = _ToDepth(stored);
+            const double place = _ToDepth(stored) + m_LineBias;
             return !mayLieOnLine || depth.m_Nearest > place || depth.m_Place - place > getTolerance();
         }
         return (!depth.m_MayBeSeenAtMiddle &&
@@ -187,8 +190,10 @@ private:
     vDrawTargets::Image m_Depth;
     vSurfaceTexels m_Surfaces;
     std::optional<Curve> m_Curve;
+    double m_LineBias = 0;
     float m_RoundSlopeBias = 0;
     bool m_IsWide = false;
+    bool m_HasScaledDepths = false;
     uint32_t m_DepthComparison = vComparison::Always;
     Rule m_Rule = Rule::Stored;
     Shape m_Shape = Shape::Face;

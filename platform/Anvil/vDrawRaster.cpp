@@ -423,7 +423,9 @@ void vDrawRaster::_DrawLine() {
     const double step = kTexel / length;
     (isSteep ? m_StepDown : m_StepRight) = {step, 0};
     (isSteep ? m_StepRight : m_StepDown) = {};
-    m_MostRounding += _GetSlope() / kTexel;  // lines aren't pushed back
+    const double slope = _GetSlope();
+    m_MostRounding += slope / kTexel;  // lines aren't pushed back
+    m_Depths.SetLineSlope(slope);
     if (m_State->m_HasCurves) {
         _SetCurve(a, b);
     }

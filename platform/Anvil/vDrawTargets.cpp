@@ -33,6 +33,7 @@ vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfac
             m_Surfaces.m_Middles = depthTexture->GetMiddles(depth.m_Layer);
         }
         m_SurfaceAge = depthTexture->GetSurfaceAge(depth.m_Layer);
+        m_HasScaledDepths = depthTexture->m_HasScaledDepths;
     }
 }
 

@@ -34,6 +34,7 @@ public:
     bool m_HasSurfaces = false;  // some of the draws
     vSurfaceTexels m_Surfaces;   // in m_DepthStencil
     uint8_t m_SurfaceAge = 0;    // of those that are drawn
+    bool m_HasScaledDepths = false;
 
 private:
     Image _Find(const vSoftwareDevice::Target& target, bool isDepth);

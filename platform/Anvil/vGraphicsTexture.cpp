@@ -171,6 +171,7 @@ vMiddleTexel* vGraphicsTexture::GetMiddles(uint64_t layer) const {
 void vGraphicsTexture::ShareSurfaces(const vGraphicsTexture& source) {
     m_Surfaces = source.m_Surfaces;
     m_SurfaceAges = source.m_SurfaceAges;
+    m_HasScaledDepths = source.m_HasScaledDepths;
 }
 
 bool vGraphicsTexture::Upload(const vTexture::TransferDesc& transfer) {

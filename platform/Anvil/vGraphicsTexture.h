@@ -43,6 +43,7 @@ public:
         if (layer < m_SurfaceAges.size()) {
             m_SurfaceAges[layer] = static_cast<uint8_t>(m_SurfaceAges[layer] % 255 + 1);
         }
+        m_HasScaledDepths = false;
     }
     // After all depths of `source` were copied to this texture, on the thread that also draws to both. What
     // is drawn there later may be in the way, but then seldom belongs to the depths that are stored here.
@@ -54,6 +55,8 @@ public:
 
     std::mutex m_Mutex;
     vTextureRecord m_Record;
+    // Some of the depths came from a texture of another size, each from up to half a texel aside.
+    bool m_HasScaledDepths = false;
 
 private:
     static constexpr uint32_t kMaxLevels = 32;

@@ -200,6 +200,7 @@ bool vTextureOperations::Blit(const Region& source, const Region& destination, v
             to->ShareSurfaces(*from);
         } else {
             CopySurfaces(*from, source, *fromZone, *to, destination, *toZone);
+            to->m_HasScaledDepths |= isScaled || from->m_HasScaledDepths;
         }
     }
     return true;

@@ -800,6 +800,28 @@ TEST_F(vSoftwareDeviceTest, OfLinesInOnePlaceTheLaterOneIsSeen) {
     }
 }
 
+// The depths there are those of other places on the line.
+TEST_F(vSoftwareDeviceTest, LinesAreSeenOnThemselvesInASmallerCopy) {
+    const std::vector<Device::Target> colors = m_Output.m_Colors;
+    for (const float slope : {-0.05f, 0.05f}) {
+        const auto draw = [&](float width) {
+            m_Draw.m_Rasterizer.m_LineWidth = width;
+            Draw(T::LineList, {{At(0, 4.5f, 0), {1, 0, 0, 1}}, {At(8, 4.5f, 8 * slope), {1, 0, 0, 1}}});
+        };
+        AddDepth(F::D24_S8);
+        const uint32_t copy = m_Output.m_DepthStencil.m_Texture;
+        m_Output.m_Colors.clear();
+        m_Output.m_DepthStencil.m_Texture = MakeTexture(F::D24_S8, 2 * kSide, 2 * kSide);
+        vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, {});
+        draw(2);
+        vTextureOperations::Blit({m_Output.m_DepthStencil.m_Texture}, {copy}, vFilter::Nearest);
+        m_Output.m_Colors = colors;
+        m_Output.m_DepthStencil.m_Texture = copy;
+        draw(1);
+        EXPECT_EQ(TakeRows()[4], "11111111") << slope;
+    }
+}
+
 // A texture gets the depths of another one in each frame, and then a part before them: its surfaces count as
 // drawn at the same time.
 TEST_F(vSoftwareDeviceTest, EdgesAreSeenOnCopiedSurfacesBesideThem) {
