@@ -284,7 +284,7 @@ void vDrawDepths::_WriteSurfaces(const vDrawProgram::Texels& texels, uint32_t fi
         &texels, first, end, codes.data(), places.data());
     const vDrawTargets::Image depth = m_Depth;
     const vSurfaceTexels surfaces = m_Surfaces;
-    const uint32_t age = m_SurfaceAge;
+    const uint8_t age = m_SurfaceAge;
     const bool isBack = m_Rule == Rule::BackSurface;
     for (uint32_t i = first; i < end; ++i) {
         if (texels.m_IsDrawn[i] != 0) {

@@ -86,7 +86,8 @@ struct vSurfaceTexel {
     static uint32_t Shorten(uint32_t stored) { return (stored ^ stored >> 24) & 0xFFFFFF; }
 
     uint32_t m_Stored : 24 = 0;
-    uint32_t m_Age : 8 = 0;  // of the texture when it was drawn
+    // Of the texture when it was drawn. No bit field: lines change m_Stored while other threads read this.
+    uint8_t m_Age = 0;
     uint32_t m_Place : 31 = 0;
     uint32_t m_IsBack : 1 = 0;  // it lies behind others in its plane
     Slopes m_Slopes;

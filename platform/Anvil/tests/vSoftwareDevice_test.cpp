@@ -1295,20 +1295,27 @@ TEST_F(vSoftwareDeviceTest, ThreadsDontChangeThePicture) {
         }
     }
     AddDepth(F::D32F);
-    SetBlend(4, 5);
+    m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
+    m_Draw.m_Rasterizer.m_LineWidth = 5;
     const auto draw = [&](size_t threads) {
         const tbb::global_control control(tbb::global_control::max_allowed_parallelism, threads);
         m_Output.m_Colors = {{MakeTexture(F::RGBA8, width, height)}};
         m_Output.m_DepthStencil = {MakeTexture(F::D32F, width, height)};
         vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, {});
         Draw(T::TriangleList, vertices);
+        Draw(T::LineList, vertices);  // they look at the faces in other tiles
         const uint8_t* const texels = vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0);
         return std::vector<uint8_t>(texels, texels + size_t{width} * height * 4);
     };
-    const std::vector<uint8_t> alone = draw(1);
-    EXPECT_GT(std::count(alone.begin(), alone.end(), 0), 0);
-    EXPECT_LT(std::count(alone.begin(), alone.end(), 0), ptrdiff_t{width} * height);
-    EXPECT_TRUE(alone == draw(8));
+    for (const bool isBlended : {false, true}) {
+        if (isBlended) {
+            SetBlend(4, 5);
+        }
+        const std::vector<uint8_t> alone = draw(1);
+        EXPECT_GT(std::count(alone.begin(), alone.end(), 0), 0);
+        EXPECT_LT(std::count(alone.begin(), alone.end(), 0), 2 * ptrdiff_t{width} * height);
+        EXPECT_TRUE(alone == draw(8)) << isBlended;
+    }
 }
 
 // The usual formats are mixed by themselves, many texels at once.
