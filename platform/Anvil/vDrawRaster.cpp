@@ -105,13 +105,15 @@ inline vDrawDepths::Depth vDrawRaster::_GetDepth(double place, float stored, flo
     return {stored, seen, seen - m_MostRounding, acrossX, acrossY, m_Slopes, acrossX != 0 || acrossY != 0};
 }
 
-inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y, const vDrawDepths::Depth& depth, double place,
-                                   float second, float third) const {
+[[gnu::always_inline]] inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y,
+                                                          const vDrawDepths::Depth& depth, double place,
+                                                          float second, float third) const {
     return m_Depths.IsHidden(x, y, depth,
                              [&] { return _GetTestTolerance(place, second, third, _GetSlope()); });
 }
 
-void vDrawRaster::_AddTexel(int32_t x, int32_t y, const vDrawDepths::Depth& depth, float second) {
+[[gnu::always_inline]] inline void vDrawRaster::_AddTexel(int32_t x, int32_t y,
+                                                          const vDrawDepths::Depth& depth, float second) {
     const double place = depth.m_Place;
     if (m_Depths.IsTestedFirst() && _IsHidden(x, y, depth, place, second, 0)) {
         return;
