@@ -109,11 +109,12 @@ bool IsEdge(const vPacket& packet) {
     return states == nullptr || states->GetDesc().m_DepthStencil->GetDesc().m_Stencil == 0;
 }
 
-// Whether a pass draws elements in the same way as the one before it, over what that has drawn.
-bool GoesOn(const vPassProgram::Step& before, const vPassProgram::Step& step) {
-    return step.m_Pass == before.m_Pass && step.m_SortOrder == before.m_SortOrder &&
-           step.m_SkipFlag == before.m_SkipFlag && step.m_CameraIndex == before.m_CameraIndex &&
-           vTargetClear(*step.m_Desc).ClearsNothing();
+// Whether a pass draws the edges of transparent parts in the same way as the one before it, over what that
+// has drawn. Those of the host have faces, too, which must come before their edges.
+bool GoesOnWithEdges(const vPassProgram::Step& before, const vPassProgram::Step& step) {
+    return step.m_Desc->GetText(vPassKey::Filters, 0) == "TransparentEdge" && step.m_Pass == before.m_Pass &&
+           step.m_SortOrder == before.m_SortOrder && step.m_SkipFlag == before.m_SkipFlag &&
+           step.m_CameraIndex == before.m_CameraIndex && vTargetClear(*step.m_Desc).ClearsNothing();
 }
 
 }  // namespace
@@ -359,7 +360,8 @@ void vPassDrawing::_Flush() {
 void vPassDrawing::_FlushWithEdges() {
     const uint32_t pass = m_Context.GetCurrentPass();
     const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
-    if (!m_View.m_Output.m_IsSortedByDepth || pass + 1 == steps.size() || !GoesOn(m_Step, steps[pass + 1])) {
+    if (!m_View.m_Output.m_IsSortedByDepth || pass + 1 == steps.size() ||
+        !GoesOnWithEdges(m_Step, steps[pass + 1])) {
         _Flush();
         return;
     }

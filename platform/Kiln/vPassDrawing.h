@@ -53,7 +53,7 @@ private:
     vCutSolids& _GetCutSolids();
     // Draws what was added up to here.
     void _Flush();
-    // Together with the edges of the next pass, if that goes on in the picture.
+    // Together with the next pass, if that goes on in the picture with edges.
     void _FlushWithEdges();
 
     const Material& _GetMaterial(vMaterial& material);

@@ -1,4 +1,5 @@
 #include <Anvil/vCapabilitiesManager.h>
+#include <Arbor/CustomPassManager.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelDecalProjector.h>
@@ -37,6 +38,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -423,6 +425,29 @@ TEST_F(HostPictureTest, EdgesAreSeenThroughTheGlassBeforeThem) {
     m_Root->RemoveChild(parts.Get());
     m_Second->AddRootRep(parts.Get());
     EXPECT_EQ(Look(), expected) << "in a further view";
+}
+
+TEST_F(HostPictureTest, EdgesLieOnTheirFacesInPassesOfTheHost) {
+    AddBox(*m_Root, 0x00FF00E0, {-1, -1, 0}, {1, 1, 1});
+    const Part part = AddBoxes(*m_Root, 0xFFFFFFE0, {{{4, 4, 0}, {6, 6, 1}}});
+    RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_FlagsForRender =
+        RurSGAttributesFeature::eColorAndBlackEdges;
+    m_ViewMode |= eKelViewEdges;
+    const Rows expected = Look();
+    constexpr CustomPassFilter kOwn = {1};
+    RurSGOccurrenceHook::Of(*part).Edit<RurSGRenderPropBitfield>().m_CustomPassFilters = {kOwn};
+    CustomPassRenderSGDesc pass;
+    pass.m_CustomFilters = {kOwn};
+    pass.m_Sorting = CustomPassRenderSGDesc::eBackToFront;
+    pass.m_Effect = "NESceneEffectEx";
+    pass.m_EffectTechnique = "Transparent";
+    pass.m_EffectPass = "Default";
+    const auto passes = std::make_shared<CustomPassManager>();
+    constexpr size_t kAfterTransparentParts = 5;
+    passes->m_Passes[kAfterTransparentParts] = {&pass};
+    passes->UpdateCustomFiltersMap();
+    m_Adjust = [&](KelSupport& support) { support.GetLetter()->m_Settings.m_CustomPassManager = passes; };
+    EXPECT_EQ(Look(), expected);
 }
 
 TEST_F(HostPictureTest, GlassOnAFaceIsWholeInAFurtherViewToo) {
