@@ -77,6 +77,8 @@ public:
         const vCommandList* m_Commands = nullptr;
         // The numbers of primitives that aren't drawn, in order; null: none.
         std::shared_ptr<const std::vector<uint64_t>> m_LeftOut;
+        // The same for draws that share the faces of one surface; null: it has its own.
+        const void* m_Surface = nullptr;
 
         vRasterizerState::Desc m_Rasterizer;
         vDepthStencilState::Desc m_DepthStencil;

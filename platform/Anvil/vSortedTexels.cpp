@@ -172,9 +172,13 @@ bool vSortedTexels::_IsBefore(const Layer& edge, const Layer& face) const {
 // them apart wherever these were moved to. `layers` have the order of _SortLayers.
 bool vSortedTexels::_IsFrontBehindItsBack(std::span<const Layer> layers) const {
     const auto getState = [&](size_t i) { return m_Draws[m_Texels[layers[i].m_Texel].m_Draw].m_State; };
+    const auto getSurface = [&](size_t i) {
+        const vSoftwareDevice::Draw* const draw = getState(i)->m_Draw;
+        return draw->m_Surface != nullptr ? draw->m_Surface : draw;
+    };
     const auto getDepth = [&](size_t i) { return layers[i].m_Nearest + layers[i].m_Farthest; };
     return layers.size() == 2 && !layers[0].m_IsBackFace && layers[1].m_IsBackFace &&
-           getState(0) == getState(1) && !getState(0)->m_IsWireframe && getDepth(0) <= getDepth(1);
+           getSurface(0) == getSurface(1) && !getState(0)->m_IsWireframe && getDepth(0) <= getDepth(1);
 }
 
 // Of two other layers that can't be told apart, a back face is the nearer one, because the sight leaves a

@@ -111,6 +111,7 @@ void vCutSolids::Cut(const Place& place, Planes planes, Draw draw, vDrawValues& 
     }
     const bool isCulled = (draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode) != 0;
     if (place.m_IsClosed && !isCulled && !touching.empty()) {
+        draw.m_Surface = &values;
         vDrawValues& backValues = m_Values.emplace_back(values);
         Draw& back = draws.emplace_back(draw);
         back.m_Constants = std::shared_ptr<const void>(draw.m_Constants, &backValues);

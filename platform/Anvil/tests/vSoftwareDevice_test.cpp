@@ -972,7 +972,7 @@ TEST_F(vSoftwareDeviceTest, SortedTexelsAreBlendedAsTheirOwnDrawsSay) {
     EXPECT_EQ(TakeRows()[0], "11117777");
 }
 
-TEST_F(vSoftwareDeviceTest, WhereTwoFacesOfADrawMeetTheNearerOneStaysInFront) {
+TEST_F(vSoftwareDeviceTest, WhereTwoFacesOfASurfaceMeetTheNearerOneStaysInFront) {
     AddDepth(F::D32F);
     m_Output.m_IsSortedByDepth = true;
     m_Draw.m_DepthStencil.m_DepthWrite = 0;
@@ -988,14 +988,25 @@ TEST_F(vSoftwareDeviceTest, WhereTwoFacesOfADrawMeetTheNearerOneStaysInFront) {
         }
         return face;
     };
+    vCommandList triangles;
+    triangles.Append({{}, vDrawCommand{6, 0}});
+    m_Draw.m_Commands = &triangles;
+    m_Draw.m_Surface = this;
     for (const bool isTurned : {false, true}) {
-        vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {});
         std::vector<Vertex> vertices = getFace(4, -0.5f, isTurned);
         const std::vector<Vertex> farther = getFace(8, 0.5f, !isTurned);
         vertices.insert(vertices.end(), farther.begin(), farther.end());
-        Draw(T::TriangleList, vertices);
-        for (uint32_t i = 0; i < kSide; ++i) {
-            EXPECT_EQ(GetRed(i, kSide - 1 - i), 8 / 4 + 4 / 2) << i << ", " << isTurned;
+        vGraphicsCore::CreateMesh(nullptr, DescribeMesh(T::TriangleList, vertices), m_Draw.m_Mesh);
+        std::vector<Device::Draw> apart(2, m_Draw);
+        apart[0].m_Rasterizer.m_Flags |= Rasterizer::eCullFront;
+        apart[1].m_Rasterizer.m_Flags |= Rasterizer::eCullBack;
+        for (const std::vector<Device::Draw>& draws : {std::vector{m_Draw}, apart}) {
+            vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {});
+            Device::Run(m_Output, draws);
+            for (uint32_t i = 0; i < kSide; ++i) {
+                EXPECT_EQ(GetRed(i, kSide - 1 - i), 8 / 4 + 4 / 2)
+                    << i << ", " << isTurned << ", " << draws.size();
+            }
         }
     }
 }
