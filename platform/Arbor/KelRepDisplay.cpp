@@ -21,9 +21,9 @@ constexpr KelDLElementType k2DTypes[] = {eDL2DFirst};
 // all of them.
 struct DisplayedRep {
     const KelReference<const KelRep> m_Rep;
-    const std::shared_ptr<const KelCulledPlace> m_Place;
-    std::optional<uint64_t> m_Types = std::nullopt;  // one bit each
-    uint32_t m_ViewMode = 0;                         // in which they are these
+    const std::shared_ptr<const KelCulledPlace> m_Place;  // null when no culling render has met the rep
+    std::optional<uint64_t> m_Types = std::nullopt;       // one bit each
+    uint32_t m_ViewMode = 0;                              // in which they are these
 };
 
 // One rep while the elements of one type are drawn.
@@ -238,9 +238,15 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     if (displayed.m_Types && displayed.m_ViewMode == viewMode && (*displayed.m_Types >> type & 1) == 0) {
         return;
     }
-    const KelCulledPlace::State& place = displayed.m_Place->GetState();
-    RurSGAttributesFeature look = place.m_Look;
-    if (displayed.m_Place->ShowsHidden()) {
+    auto place = displayed.m_Place;
+    if (place == nullptr) {  // the host has a list of its own, which it may keep for many frames
+        place = std::make_shared<const KelCulledPlace>(*displayed.m_Rep, nullptr, false);
+        KelCulledSections sections(render.GetSupport());
+        place->Keep({}, sections);
+    }
+    const KelCulledPlace::State& state = place->GetState();
+    RurSGAttributesFeature look = state.m_Look;
+    if (place->ShowsHidden()) {
         // A highlight fills its parts with their colour, whatever mode they are seen in.
         view.m_ViewMode = FillWireframe(view.m_ViewMode);
         look.m_RepViewMode = 0;
@@ -249,20 +255,16 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     }
     displayed.m_ViewMode = viewMode;
     displayed.m_Types =
-        IsShown(*displayed.m_Place, view)
-            ? RepDrawing(render, const_cast<KelRep&>(*displayed.m_Rep), place, view, look).Draw(type)
+        IsShown(*place, view)
+            ? RepDrawing(render, const_cast<KelRep&>(*displayed.m_Rep), state, view, look).Draw(type)
             : 0;
 }
 
 }  // namespace
 
 void KelRep::FillDisplayList(KelPooledDisplayList& displayList) const {
-    auto place = displayList.m_Place;
-    if (place == nullptr) {  // no culling render asks
-        place = std::make_shared<const KelCulledPlace>(*this, nullptr, false);
-        displayList.m_Places.push_back(place);
-    }
-    const auto displayed = std::make_shared<DisplayedRep>(KelReference<const KelRep>(this), place);
+    const auto displayed =
+        std::make_shared<DisplayedRep>(KelReference<const KelRep>(this), displayList.m_Place);
     // Which elements the rep has depends on its look, which only the main thread may ask for.
     for (const KelDLElementType type :
          Is3D() ? std::span<const KelDLElementType>(k3DTypes) : std::span(k2DTypes)) {

@@ -223,6 +223,25 @@ TEST_F(HostPictureTest, PartsLieWhereTheirMatricesPutThem) {
                             ".RR.....", "........"}));
 }
 
+TEST_F(HostPictureTest, APartInAListThatTheHostKeepsIsSeenAsItIsNow) {
+    struct Keeper : KelRep {
+        void FillDisplayList(KelPooledDisplayList& displayList) const override {
+            displayList.m_Entries[eDLVolume] = m_Kept.m_Entries[eDLVolume];
+        }
+        KelPooledDisplayList m_Kept;
+    };
+    const auto keeper = KelReference<Keeper>::Adopt(new Keeper);
+    const Part part = AddSquare(*Bag::Adopt(new Kel3DBagRep), kRed, At(0, 0, 3));
+    part->FillDisplayList(keeper->m_Kept);
+    m_Viewpoint->AddRep(keeper.Get());
+    EXPECT_EQ(Look(2), (Rows{"RR", "RR"}));
+    RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_AttributesB = kGreen;
+    Place(*part, At(1, 0, 3));
+    EXPECT_EQ(Look(2), (Rows{".G", ".G"}));
+    m_Adjust = CutOpen;
+    EXPECT_EQ(Look(2), (Rows{"..", ".."}));
+}
+
 TEST_F(HostPictureTest, WhatNeedsAVertexThatItsMeshDoesNotHaveIsLeftOut) {
     const Part part = AddSquare(*m_Root, kRed, {{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {1, 1, 0}});
     part->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});
