@@ -1,7 +1,6 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSupport.h>
-#include <Arbor/KelVersion.h>
 
 #include <utility>
 
@@ -28,17 +27,18 @@ KelRurLightSourceManager* KelRurLightSourceManager::Get() {
 
 void KelRurLightSourceManager::AddLight(Kel3DLightSourceRep* rep, const Matrix* matrix,
                                         const Kel3DViewpoint* viewpoint) {
-    if (viewpoint && !std::exchange(viewpoint->m_HasOwnLights, true)) {
-        viewpoint->m_LightId = KelMakeVersion();
+    if (viewpoint) {
+        viewpoint->m_HasOwnLights = true;
+        viewpoint->m_LitAs = viewpoint->m_Id;
     }
-    m_Lights.push_back({KelReference<Kel3DLightSourceRep>(rep), viewpoint ? viewpoint->m_LightId : 0,
+    m_Lights.push_back({KelReference<Kel3DLightSourceRep>(rep), viewpoint ? viewpoint->m_Id : 0,
                         matrix ? *matrix : kIdentity});
 }
 
 void KelRurLightSourceManager::GetLightList(const Kel3DViewpoint* viewpoint, list<Kel3DLightSourceRep>& reps,
                                             std::vector<Matrix>& matrices) const {
     for (const Light& light : m_Lights) {
-        if (light.m_ViewpointId != 0 && (!viewpoint || light.m_ViewpointId != viewpoint->m_LightId)) {
+        if (light.m_ViewpointId != 0 && (!viewpoint || light.m_ViewpointId != viewpoint->m_LitAs)) {
             continue;
         }
         reps.Append(light.m_Rep.Get());

@@ -40,7 +40,7 @@ KelViewpoint& KelViewpoint::operator=(const KelViewpoint& other) {
     m_DisplayListPool = other.m_DisplayListPool;
     m_SourceRoots = other.m_SourceRoots;
     if (!m_HasOwnLights) {
-        m_LightId = other.m_LightId;
+        m_LitAs = other.m_LitAs;
     }
     ShareReps(other);
     if (hasOtherAlgos) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <Abacus/KelMatrices.h>
 #include <Arbor/KelReference.h>
+#include <Arbor/KelVersion.h>
 #include <Arbor/list.h>
 #include <Bedrock/KelBaseUnknown.h>
 #include <Bedrock/KelCallbacks.h>
@@ -212,9 +213,10 @@ private:
     // The lists may be changed by anybody, so the references are kept apart.
     std::vector<KelReference<KelRep>> m_HeldReps;
     std::set<const KelRep*> m_SourceRoots;  // only names
-    // The number by which lights name the viewpoint, which they may outlive; 0: none do. A copy has that of
-    // its source until lights name the copy itself.
-    mutable uint64_t m_LightId = 0;
+    // Lights name the viewpoint by it, as they may outlive it.
+    const uint64_t m_Id = KelMakeVersion();
+    // The m_Id whose lights it has: a copy those of its source, until lights name the copy itself.
+    mutable uint64_t m_LitAs = m_Id;
     mutable bool m_HasOwnLights = false;
     KelDisplayListPool* m_DisplayListPool = nullptr;
     ::list<KelPooledDisplayList> m_FilledDisplayLists;

@@ -30,9 +30,10 @@ TEST(KelRurLightSourceManager, LightsCopiesAsTheirSource) {
         return matrices.size();
     };
     const Kel3DViewpoint source;
-    manager.AddLight(nullptr, nullptr, &source);
-    manager.AddLight(nullptr, nullptr, &source);
     Kel3DViewpoint copy = source;
+    manager.AddLight(nullptr, nullptr, &source);
+    manager.AddLight(nullptr, nullptr, &source);
+    EXPECT_EQ(count(copy), 2u);
     EXPECT_EQ(count(Kel3DViewpoint(copy)), 2u);
     EXPECT_EQ(count({}), 0u);
 
