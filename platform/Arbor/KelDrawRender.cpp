@@ -42,16 +42,16 @@ void KelDrawRender::BeginDraw(KelViewpoint* viewpoint) {
     }
     m_KeptViewModes = m_OwnViewModes;
     m_KeptValues = m_ViewMode;
-    if (_IsWorldScaled()) {
+    if (const Kel4x4Matrix scale = GetWorldScaleMatrix(); !scale.IsIdentity()) {
         double x, y, z;
         m_State.m_3DViewpoint->GetWorldScale(x, y, z);
-        PushMatrix(m_State.m_3DViewpoint->GetWorldScaleMatrix());
+        PushMatrix(scale);
         SetWorldScale(x, y, z);
     }
 }
 
 void KelDrawRender::EndDraw(KelViewpoint*) {
-    if (_IsWorldScaled()) {
+    if (!GetWorldScaleMatrix().IsIdentity()) {
         SetWorldScale(1, 1, 1);
         PopMatrix(this);
     }
@@ -62,8 +62,8 @@ void KelDrawRender::EndDraw(KelViewpoint*) {
     m_ViewMode = m_KeptValues;
 }
 
-bool KelDrawRender::_IsWorldScaled() const {
-    return m_State.m_3DViewpoint && !m_State.m_3DViewpoint->GetWorldScaleMatrix().IsIdentity();
+Kel4x4Matrix KelDrawRender::GetWorldScaleMatrix() const {
+    return m_State.m_3DViewpoint ? m_State.m_3DViewpoint->GetWorldScaleMatrix() : Kel4x4Matrix();
 }
 
 void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint32_t elementType) {

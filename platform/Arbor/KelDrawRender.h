@@ -267,6 +267,7 @@ public:
     virtual void SetWorldScale(double /*x*/, double /*y*/, double /*z*/) {}
     virtual bool IsCurrentWorldScaled() { return false; }
     virtual void GetWorldScaleCancelMatrix(Kel4x4Matrix& matrix) { matrix = Kel4x4Matrix(); }
+    Kel4x4Matrix GetWorldScaleMatrix() const;  // of the viewpoint that is drawn
     // parameters: offset u and v, angle, scale
     virtual void PushDecal(KelDecalProjector*, KelGraphicMaterial*, const Kel4x4Matrix&,
                            const float /*parameters*/[4]) {}
@@ -344,8 +345,6 @@ protected:
     KelDrawRenderState m_State;
 
 private:
-    bool _IsWorldScaled() const;
-
     uint32_t m_OwnViewModes = 0;   // set here and not answered by the support
     uint32_t m_KeptViewModes = 0;  // those of them that outlive the viewpoint, with their values
     uint32_t m_KeptValues = 0;

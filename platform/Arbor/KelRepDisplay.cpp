@@ -242,7 +242,7 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     if (place == nullptr) {  // the host has a list of its own, which it may keep for many frames
         place = std::make_shared<const KelCulledPlace>(*displayed.m_Rep, nullptr, false);
         KelCulledSections sections(render.GetSupport());
-        place->Keep({}, sections);
+        place->Keep(render.GetWorldScaleMatrix(), sections);
     }
     const KelCulledPlace::State& state = place->GetState();
     RurSGAttributesFeature look = state.m_Look;

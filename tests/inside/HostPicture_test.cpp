@@ -238,6 +238,9 @@ TEST_F(HostPictureTest, APartInAListThatTheHostKeepsIsSeenAsItIsNow) {
     RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_AttributesB = kGreen;
     Place(*part, At(1, 0, 3));
     EXPECT_EQ(Look(2), (Rows{".G", ".G"}));
+    RurSGOccurrenceHook::Of(*part).Edit<RurSGMatrixFeature>().m_State = RurSGMatrixFeature::eLinked;
+    m_Viewpoint->SetWorldScale(2, 1, 1);
+    EXPECT_EQ(Look(2), (Rows{".G", ".G"})) << "linked parts keep their size";
     m_Adjust = CutOpen;
     EXPECT_EQ(Look(2), (Rows{"..", ".."}));
 }
