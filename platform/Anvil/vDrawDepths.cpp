@@ -144,8 +144,8 @@ bool vDrawDepths::_IsOnSurface(int32_t x, int32_t y, const Depth& depth, double 
         return _GetDepthBehind(surface, depth, slopeBias) > tolerance;
     };
     if (m_Rule == Rule::Edge) {
-        return !isBehind(0) ||
-               (!isBehind(kUsualSlopeBias) &&
+        return !isBehind(kUsualSlopeBias) &&
+               (!isBehind(0) ||
                 m_Surfaces.IsOnNext(x, y, depth.m_Place, depth.m_AcrossX, depth.m_AcrossY, tolerance));
     }
     return !isBehind(kUsualSlopeBias) ||
@@ -170,8 +170,8 @@ bool vDrawDepths::_IsOnRoundFace(const vSurfaceTexel& surface) const {
     return isRound;
 }
 
-bool vDrawDepths::MayBeSeenAtMiddle(float x, float y, double nearest) const {
-    const vSurfaceTexel* const surface = m_IsWide ? m_Surfaces.Find(GetNearest(x), GetNearest(y)) : nullptr;
+bool vDrawDepths::_MayBeSeenAtMiddle(float x, float y, double nearest) const {
+    const vSurfaceTexel* const surface = m_Surfaces.Find(GetNearest(x), GetNearest(y));
     return surface != nullptr && surface->m_Age == m_SurfaceAge &&
            nearest - vSurfaceTexel::ToDepth(surface->m_Place) <=
                std::max(kUsualSlopeBias, kOtherCorners * m_RoundSlopeBias) * surface->m_Slopes.GetLarger();

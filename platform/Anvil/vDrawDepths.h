@@ -138,7 +138,9 @@ public:
     }
     // For speed alone: whether a wide line or point may lie on the surface at its middle, which is given in
     // texels from the centre of the first one of all.
-    bool MayBeSeenAtMiddle(float x, float y, double nearest) const;
+    bool MayBeSeenAtMiddle(float x, float y, double nearest) const {
+        return m_IsWide && _MayBeSeenAtMiddle(x, y, nearest);
+    }
     bool WritesNothing() const { return !m_WritesDepth && m_Stencil == nullptr; }
     // Depth and stencil, for texels that are tested last. tolerance: of the depth
     bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance) const;
@@ -175,6 +177,7 @@ private:
     static double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, float slopeBias);
     bool _IsOnSurface(int32_t x, int32_t y, const Depth& depth, double tolerance) const;
     bool _IsOnRoundFace(const vSurfaceTexel& surface) const;
+    bool _MayBeSeenAtMiddle(float x, float y, double nearest) const;
     bool _IsSeenAtMiddle(int32_t x, int32_t y, const Depth& depth, double tolerance) const;
     double _ToDepth(uint32_t stored) const {
         return m_StoredStep != 0 ? stored * m_StoredStep : std::bit_cast<float>(stored);
