@@ -161,12 +161,13 @@ struct ClipBox {
     double m_Rounding = 0;  // how far that of the mesh may have moved its depths
 };
 
-// None when some of it lies at the eye or behind it.
+// None when some of it lies at the eye or behind it, empty when all does.
 std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues::ExactMatrix& matrix) {
     constexpr double kSmallestW = 1e-6;
     ClipBox result;
     result.m_Least.fill(std::numeric_limits<double>::infinity());
     result.m_Greatest.fill(-std::numeric_limits<double>::infinity());
+    size_t behindCount = 0;
     double leastW = std::numeric_limits<double>::infinity();
     for (size_t corner = 0; corner < 8; ++corner) {
         vDrawProgram::Float4 vertex = {0, 0, 0, 1};
@@ -175,7 +176,8 @@ std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues:
         }
         const vDrawProgram::Double4 place = vProgramMath::Transform(matrix, vertex);
         if (!(place[3] > kSmallestW)) {
-            return std::nullopt;
+            ++behindCount;
+            continue;
         }
         leastW = std::min(leastW, place[3]);
         result.m_Rounding = std::max(result.m_Rounding, vProgramMath::GetRounding(matrix, vertex, place));
@@ -183,6 +185,9 @@ std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues:
             result.m_Least[i] = std::min(result.m_Least[i], place[i] / place[3]);
             result.m_Greatest[i] = std::max(result.m_Greatest[i], place[i] / place[3]);
         }
+    }
+    if (behindCount % 8 != 0) {
+        return std::nullopt;
     }
     result.m_Rounding /= leastW * leastW;
     return result;
