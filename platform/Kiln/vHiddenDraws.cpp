@@ -21,9 +21,9 @@ using Device = vSoftwareDevice;
 using Draw = Device::Draw;
 using Rectangle = Device::Rectangle;
 
-// Below, looking for them takes longer than drawing them. Marks have no light to be calculated.
+// Below, looking for them takes longer than drawing them. Marks that hide others needn't be drawn twice.
 constexpr size_t kFewestDraws = 500;
-constexpr size_t kFewestMarks = 5000;
+constexpr size_t kFewestMarks = 300;
 
 // What a draw reaches at most.
 struct Reach {
@@ -80,10 +80,10 @@ public:
         }
     }
 
-    bool Hide(const Reach& reach) const {
+    // What begins at the depth `nearest`
+    bool Hide(const Rectangle& texels, float nearest) const {
         // More than the steps of the formats, and than what rounding moves on the way to them
         constexpr float kMargin = 1.0f / (1 << 20);
-        const Rectangle& texels = reach.m_Texels;
         const int32_t right = std::min(texels.m_Right, m_Width);
         const int32_t bottom = std::min(texels.m_Bottom, m_Height);
         if (m_Depths.empty()) {
@@ -91,7 +91,7 @@ public:
         }
         for (int32_t y = std::max(texels.m_Top, 0) / kSide; y * kSide < bottom; ++y) {
             for (int32_t x = std::max(texels.m_Left, 0) / kSide; x * kSide < right; ++x) {
-                if (!(m_Depths[static_cast<size_t>(y) * m_Columns + x] + kMargin < reach.m_Nearest)) {
+                if (!(m_Depths[static_cast<size_t>(y) * m_Columns + x] + kMargin < nearest)) {
                     return false;
                 }
             }
@@ -233,7 +233,7 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport, 
 }
 
 // The draws that may hide others: for each square of the screen the nearest ones that cover its middle. It
-// takes several, as parts don't fill their boxes.
+// takes several, as parts don't fill their boxes. Of marks it takes one, which hides those before it, too.
 class HidingDraws {
 public:
     explicit HidingDraws(const vDrawViewport& viewport)
@@ -253,15 +253,18 @@ public:
         });
     }
 
-    std::vector<uint32_t> Get() const {
+    std::vector<uint32_t> Get(bool areMarks) const {
         std::vector<uint32_t> numbers;
         for (const Square& square : m_Squares) {
-            if (square.m_Count < kFewestInSquare && square.m_NearerCount < kFewestNearer) {
+            if (!areMarks && square.m_Count < kFewestInSquare && square.m_NearerCount < kFewestNearer) {
                 continue;
             }
             for (const Entry& entry : square.m_Nearest) {
                 if (entry.m_Number != kNone) {
                     numbers.push_back(entry.m_Number);
+                }
+                if (areMarks) {
+                    break;
                 }
             }
         }
@@ -326,8 +329,9 @@ void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& vi
     const auto firstOther = std::ranges::find_if_not(draws, IsPlain);
     const auto end = std::find_if(firstOther, draws.end(), MovesDepthsBack);
     const auto plainCount = static_cast<size_t>(std::count_if(draws.begin(), end, IsPlain));
-    if (plainCount < kFewestDraws || (plainCount < kFewestMarks && IsMark(draws[0])) ||
-        output.m_DepthStencil.m_Texture == 0 || !viewport.IsUsable() || !(viewport.m_DepthHalfSize > 0)) {
+    const bool areMarks = !draws.empty() && IsMark(draws[0]);
+    if (plainCount < (areMarks ? kFewestMarks : kFewestDraws) || output.m_DepthStencil.m_Texture == 0 ||
+        !viewport.IsUsable() || !(viewport.m_DepthHalfSize > 0)) {
         return;
     }
     const auto count = static_cast<size_t>(end - draws.begin());
@@ -344,19 +348,27 @@ void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& vi
     candidates.Add(std::span(reaches).first(static_cast<size_t>(firstOther - draws.begin())));
     static const DepthProgram s_Program;
     std::vector<Draw> hiding;
-    for (const uint32_t i : candidates.Get()) {
+    for (const uint32_t i : candidates.Get(areMarks)) {
         Draw& draw = hiding.emplace_back(draws[i]);
-        draw.m_Program = &s_Program;
-        draw.m_Blend = {};
+        if (areMarks) {
+            reaches[i]->m_Texels = {};  // nothing is left to be drawn of it
+        } else {
+            draw.m_Program = &s_Program;
+            draw.m_Blend = {};
+        }
     }
     Device::Run(output, hiding, memory);
 
     const FarthestDepths depths(output.m_DepthStencil);
+    constexpr float kFarthest = 1;  // marks look alike: one hides others even from behind
     auto seen = draws.begin();
     for (size_t i = 0; i < count; ++i) {
-        if (!reaches[i] || !depths.Hide(*reaches[i])) {
+        if (!reaches[i] || !depths.Hide(reaches[i]->m_Texels, areMarks ? kFarthest : reaches[i]->m_Nearest)) {
             *seen++ = std::move(draws[i]);
         }
     }
     draws.erase(seen, end);
+    if (areMarks && draws.size() < count / 2) {
+        TakeOut(output, viewport, draws, memory);  // where the first ones left gaps
+    }
 }

@@ -11,8 +11,9 @@ public:
     using Draw = vSoftwareDevice::Draw;
 
     // Takes them out of `draws`, whose constants are vDrawValues. The picture stays as it would be with them,
-    // to the bit. To that end the depths of parts that hide much are in the target afterwards. `viewport` is
-    // where the device lays clip space; it works in `memory`.
+    // to the bit. To that end the depths of parts that hide much are in the target afterwards; of those in
+    // the map of highlighted elements their marks, too. `viewport` is where the device lays clip space; it
+    // works in `memory`.
     static void TakeOut(const vSoftwareDevice::Output& output, const vDrawViewport& viewport,
                         std::vector<Draw>& draws, std::vector<vDrawState>& memory);
 };

@@ -59,15 +59,16 @@ public:
         }
     }
 
-    // In place of the draws: their marks in the map of highlighted elements, twice, as few aren't worth it.
+    // In place of the draws: their marks in the map of highlighted elements. Some of the later ones are lines
+    // without faces, which only write red.
     void TurnIntoMarks() {
         for (Device::Draw& draw : m_Draws) {
+            vBlendState::Target& target = draw.m_Blend.m_Targets[0];
             draw.m_Program = &GetSurfaceProgram().GetMarking();
             draw.m_DepthStencil.m_Comparison = vComparison::LessEqual;
-            draw.m_Blend.m_Targets[0].m_Blend = 0;
+            target.m_WriteMask = target.m_Blend != 0 && draw.m_Mesh == m_Edges ? 1 : 15;
+            target.m_Blend = 0;
         }
-        const std::vector<Device::Draw> marks = m_Draws;
-        m_Draws.insert(m_Draws.end(), marks.begin(), marks.end());
     }
 
     // In place of the draws: ten walls of 60 blocks, from the depth -lastDepth on.
@@ -204,7 +205,7 @@ protected:
     }
 
     void Clear() {
-        vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {});
+        vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {1, 0, 0, 0});
         vTextureOperations::Clear(m_Output.m_DepthStencil.m_Texture, 0, 0, 1.0f, uint8_t{0});
     }
     // Colours and depths.
@@ -217,15 +218,18 @@ protected:
                 read(m_Output.m_DepthStencil.m_Texture, GetParam())};
     }
 
-    // How many draws are left. The picture stays.
+    // How many draws are left. The picture stays, but for the depths of marks.
     size_t CountSeen(Scene& scene) {
+        const bool areMarks = scene.m_Draws[0].m_Program != &GetSurfaceProgram();
         Clear();
         Device::Run(m_Output, scene.m_Draws);
         const auto expected = Read();
         Clear();
         vHiddenDraws::TakeOut(m_Output, m_Viewport, scene.m_Draws, m_Memory);
         Device::Run(m_Output, scene.m_Draws);
-        EXPECT_EQ(Read(), expected);
+        const auto [colors, depths] = Read();
+        EXPECT_EQ(colors, expected[0]);
+        EXPECT_TRUE(areMarks || depths == expected[1]);
         return scene.m_Draws.size();
     }
 
@@ -258,9 +262,9 @@ TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
 }
 
 TEST_P(vHiddenDrawsTest, MarksWithoutHolesHideOthers) {
-    Scene scene(0);
+    Scene scene(1);
     scene.TurnIntoMarks();
-    EXPECT_LT(CountSeen(scene), Scene::kCount);
+    EXPECT_LT(CountSeen(scene), Scene::kCount * 7 / 10);
 }
 
 TEST_P(vHiddenDrawsTest, FewWallsAreWorthItWhenTheyComeFromTheBackToTheFront) {
