@@ -28,7 +28,7 @@ struct vScreenTiles {
 // notes which tiles they touch. The tiles then draw them. Reused, because its memory is expensive to get.
 class vDrawChunk {
 public:
-    static constexpr uint32_t kPrimitives = 512;
+    static constexpr uint32_t kPrimitives = 1024;
 
     struct Section {
         const vDrawState* m_State = nullptr;

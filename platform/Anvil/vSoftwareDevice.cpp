@@ -37,7 +37,10 @@ public:
                 Finish();
             }
         }
-        m_IsSorted |= state.m_IsSorted;
+        if (state.m_IsSorted && !m_IsSorted) {
+            Finish();  // how much waits depends on the threads
+            m_IsSorted = true;
+        }
         const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
         for (const auto& runs : state.m_Runs) {
             for (const vDrawMesh::Run& run : runs) {
@@ -79,7 +82,18 @@ private:
     using Chunks = std::vector<std::unique_ptr<vDrawChunk>>;
     // At most some 80 MB. With a quarter of them the threads wait for each other more often: a million
     // triangles take 30 ms on eight threads instead of 23.
-    static constexpr size_t kMostChunks = 1024;
+    static constexpr size_t kMostChunks = 512;
+
+    // So few that a thread finds them in its cache when it draws their tiles. Not where the picture shows
+    // which were drawn together, as it would depend on the threads: texels are sorted among these, and
+    // without memory in the target surfaces are forgotten after them.
+    size_t _GetMostChunks() const {
+        constexpr size_t kOfThread = 64;
+        const auto threads = static_cast<size_t>(tbb::this_task_arena::max_concurrency());
+        return m_IsSorted || m_Targets.m_Surfaces.m_First == nullptr
+                   ? kMostChunks
+                   : std::min(kOfThread * threads, kMostChunks);
+    }
 
     // Chunks of earlier runs wait here, with their memory.
     static std::pair<std::mutex, Chunks>& GetWaitingChunks() {
@@ -120,7 +134,7 @@ private:
     }
 
     void _AddChunk() {
-        if (m_Used == kMostChunks) {
+        if (m_Used == _GetMostChunks()) {
             Finish();
         }
         if (m_Used == m_Chunks.size()) {
