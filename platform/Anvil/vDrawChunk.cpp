@@ -46,12 +46,15 @@ void vDrawChunk::Clear() {
     m_Sections.clear();
     m_SectionPrimitives = 0;
     m_Vertices.clear();
+    m_HasNowhere = false;
     m_Values.clear();
     m_Primitives.clear();
     ++m_Section;
 }
 
 void vDrawChunk::Run(const vScreenTiles& tiles) {
+    Scratch scratch;
+    m_Scratch = &scratch;
     const Section* last = nullptr;
     for (const Section& section : m_Sections) {
         m_Section += last == nullptr || last->m_State != section.m_State;
@@ -65,34 +68,28 @@ void vDrawChunk::_RunSection(const Section& section) {
     const vDrawState& state = *section.m_State;
     const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
     const std::vector<uint64_t>* const leftOut = state.m_Draw->m_LeftOut.get();
-    const auto get = [&](uint32_t place) { return _GetVertex(section, place); };
-    const auto addLine = [&](uint32_t line, uint32_t first, uint32_t second) {
-        const uint32_t a = get(first);
-        const uint32_t b = get(second);
-        const LineOfRun place = {&section, line};
-        _AddLine(state, a, b, true, kNone, &place);
-    };
-    m_Attributes.fill({0, 0, 0, 1});
+    _FindCorners(section, {m_Scratch->m_Corners.data(), section.m_Count});
     // The pattern goes on along a stroke, as far as one thread draws it.
     m_Stroke = {};
     for (uint32_t i = section.m_First; i < section.m_First + section.m_Count; ++i) {
         if (leftOut != nullptr && std::ranges::binary_search(*leftOut, section.m_Run->m_FirstPrimitive + i)) {
             continue;
         }
-        const auto [first, second, third] = section.m_Run->GetCorners(topology, i);
+        const auto [first, second, third] = m_Scratch->m_Corners[i - section.m_First];
+        const LineOfRun line = {&section, i};
         switch (topology) {
             case vGeometryTopology::Points:
-                _AddPoint(state, get(first));
+                _AddPoint(state, first);
                 break;
             case vGeometryTopology::LineList:
             case vGeometryTopology::LineStrip:
             case vGeometryTopology::LineLoop:
-                addLine(i, first, second);
+                _AddLine(state, first, second, true, kNone, &line);
                 break;
             case vGeometryTopology::TriangleList:
             case vGeometryTopology::TriangleStrip:
             case vGeometryTopology::TriangleFan:
-                _AddTriangle(state, get(first), get(second), get(third));
+                _AddTriangle(state, first, second, third);
                 break;
             default:
                 break;
@@ -100,37 +97,66 @@ void vDrawChunk::_RunSection(const Section& section) {
     }
 }
 
-uint32_t vDrawChunk::_GetVertex(const Section& section, uint32_t place) {
-    const uint32_t number = section.m_State->m_Mesh->GetVertex(*section.m_Run, place);
-    if (number == vDrawMesh::kNoVertex) {
-        return kNone;
+void vDrawChunk::_FindCorners(const Section& section, std::span<Corners> corners) {
+    section.m_State->m_Mesh->GetCorners(*section.m_Run, section.m_First, corners);
+    const std::span all(corners.data()->data(), 3 * corners.size());
+    std::array<uint32_t, 3 * kPrimitives> missing;
+    const auto first = static_cast<uint32_t>(m_Vertices.size());
+    uint32_t end = first;
+    // Numbers in the mesh become places in m_Vertices.
+    for (uint32_t& corner : all) {
+        if (corner != kNone) {
+            // Without a branch for missing ones: the processor couldn't foresee it.
+            Scratch::CachedVertex& cached = m_Scratch->m_Cache[corner % m_Scratch->m_Cache.size()];
+            const uint64_t key = uint64_t{m_Section} << 32 | corner;
+            const uint32_t isMissing = cached.m_Key != key;
+            missing[end - first] = corner;
+            corner = cached.m_Vertex ^ ((cached.m_Vertex ^ end) & (0 - isMissing));
+            cached = {key, corner};
+            end += isMissing;
+        }
     }
-    CachedVertex& cached = m_Cache[number % m_Cache.size()];
-    if (cached.m_Section != m_Section || cached.m_Number != number) {
-        cached = {m_Section, number, _RunVertex(*section.m_State, number)};
+    _RunVertices(*section.m_State, {missing.data(), end - first});
+    if (m_HasNowhere) {
+        std::ranges::replace_if(
+            all,
+            [&](uint32_t corner) {
+                return corner != kNone && (m_Vertices[corner].m_Outside & eNowhere) != 0;
+            },
+            kNone);
     }
-    return cached.m_Vertex;
 }
 
-uint32_t vDrawChunk::_RunVertex(const vDrawState& state, uint32_t number) {
-    state.m_Mesh->ReadAttributes(number, m_Attributes.data());
-    vDrawProgram::VertexOutput output;
-    state.m_Draw->m_Program->RunVertex(
-        state.m_Draw->m_Constants.get(),
-        {m_Attributes.data(), state.m_Mesh->GetHasAttribute(),
-         state.m_IsSorted || state.m_Depths.GetRule() != vDrawDepths::Rule::Stored,
-         state.m_VaryingCount != 0},
-        output);
-    if (!IsFinite(output.m_Position)) {
-        return kNone;
+vDrawChunk::Corners vDrawChunk::_GetCorners(const Section& section, uint32_t number) {
+    if (number - section.m_First < section.m_Count) {
+        return m_Scratch->m_Corners[number - section.m_First];
     }
-    const uint32_t vertex = _AddVertex(state, output.m_Position, output.m_PointSize);
-    m_Vertices[vertex].m_Rounding = output.m_Rounding;
-    float* const values = m_Values.data() + m_Vertices[vertex].m_FirstValue;
-    std::copy_n(output.m_Varyings.data(), state.m_VaryingCount, values);
-    std::copy_n(output.m_ClipDistances.data(), state.m_ValueCount - state.m_VaryingCount,
-                values + state.m_VaryingCount);
-    return vertex;
+    Corners corners;
+    _FindCorners({section.m_State, section.m_Run, number, 1}, {&corners, 1});
+    return corners;
+}
+
+void vDrawChunk::_RunVertices(const vDrawState& state, std::span<const uint32_t> numbers) {
+    std::array<Float4, vDrawMesh::kMaxAttributes> attributes;
+    attributes.fill({0, 0, 0, 1});
+    const vDrawProgram::VertexInput input = {
+        attributes.data(), state.m_Mesh->GetHasAttribute(),
+        state.m_IsSorted || state.m_Depths.GetRule() != vDrawDepths::Rule::Stored, state.m_VaryingCount != 0};
+    for (const uint32_t number : numbers) {
+        state.m_Mesh->ReadAttributes(number, attributes.data());
+        vDrawProgram::VertexOutput output;
+        state.m_Draw->m_Program->RunVertex(state.m_Draw->m_Constants.get(), input, output);
+        Vertex& vertex = m_Vertices[_AddVertex(state, output.m_Position, output.m_PointSize)];
+        vertex.m_Rounding = output.m_Rounding;
+        if (!IsFinite(output.m_Position)) {
+            vertex.m_Outside |= eNowhere;
+            m_HasNowhere = true;
+        }
+        float* const values = m_Values.data() + vertex.m_FirstValue;
+        std::copy_n(output.m_Varyings.data(), state.m_VaryingCount, values);
+        std::copy_n(output.m_ClipDistances.data(), state.m_ValueCount - state.m_VaryingCount,
+                    values + state.m_VaryingCount);
+    }
 }
 
 uint32_t vDrawChunk::_AddVertex(const vDrawState& state, const Double4& position, float pointSize) {

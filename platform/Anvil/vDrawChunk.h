@@ -99,8 +99,9 @@ private:
         eFar = 32,
         eAnywhere = eLeft | eRight | eBelow | eAbove | eNear | eFar,
         eUnplaced = 64,
+        eNowhere = 128,  // not finite
     };
-    static constexpr uint32_t kNone = 0xFFFFFFFF;
+    static constexpr uint32_t kNone = vDrawMesh::kNoVertex;
 
     // The first texel whose centre isn't before a place in subpixels, or that of the first such pixel, which
     // has so many samples side by side.
@@ -110,9 +111,14 @@ private:
         return texel - rest - (rest < 0 ? samples : 0);
     }
 
+    using Corners = std::array<uint32_t, 3>;
+
     void _RunSection(const Section& section);
-    uint32_t _GetVertex(const Section& section, uint32_t place);
-    uint32_t _RunVertex(const vDrawState& state, uint32_t number);
+    // Those of its primitives, whose vertices it runs; kNone for one without a place.
+    void _FindCorners(const Section& section, std::span<Corners> corners);
+    // Of any primitive of the run: a line's neighbours may be in other chunks.
+    Corners _GetCorners(const Section& section, uint32_t number);
+    void _RunVertices(const vDrawState& state, std::span<const uint32_t> numbers);
     uint32_t _AddVertex(const vDrawState& state, const vDrawProgram::Double4& position, float pointSize);
     void _Place(const vDrawState& state, Vertex& vertex) const;
     [[gnu::always_inline]] bool _IsHidden(const vDrawState& state, std::span<const uint32_t> vertices,
@@ -170,19 +176,22 @@ private:
     uint32_t m_SectionPrimitives = 0;
 
     std::vector<Vertex> m_Vertices;
+    bool m_HasNowhere = false;  // some of them are eNowhere
     std::vector<float> m_Values;
     std::vector<Primitive> m_Primitives;
 
-    // The last vertices by their number, as neighbouring triangles share them.
-    struct CachedVertex {
-        uint32_t m_Section = kNone;
-        uint32_t m_Number = 0;
-        uint32_t m_Vertex = 0;
+    // For Run alone, on its stack: there all chunks of a thread find it in the processor's cache.
+    struct Scratch {
+        // The last vertices by their number, as neighbouring triangles share them.
+        struct CachedVertex {
+            uint64_t m_Key = 0;  // section and number
+            uint32_t m_Vertex = 0;
+        };
+        std::array<CachedVertex, 1024> m_Cache;
+        std::array<Corners, kPrimitives> m_Corners;  // of the current section
     };
-    std::array<CachedVertex, 1024> m_Cache;
+    Scratch* m_Scratch = nullptr;
     uint32_t m_Section = 0;
-    // Of the current vertex. Those that the mesh doesn't have are filled in once a section.
-    std::array<vDrawProgram::Float4, vDrawMesh::kMaxAttributes> m_Attributes;
 
     // Lines that each begin where the last one ended.
     struct Stroke {

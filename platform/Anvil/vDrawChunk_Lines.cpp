@@ -72,12 +72,8 @@ vDrawChunk::Neighbours vDrawChunk::_FindNeighbours(const Section& section, uint3
     const vGeometryTopology::Type topology = section.m_State->m_Mesh->GetTopology();
     const bool isList = topology == vGeometryTopology::LineList;
     const uint32_t count = section.m_Run->GetPrimitiveCount(topology);
-    const auto getBegin = [&](uint32_t i) {
-        return _GetVertex(section, section.m_Run->GetCorners(topology, i)[0]);
-    };
-    const auto getEnd = [&](uint32_t i) {
-        return _GetVertex(section, section.m_Run->GetCorners(topology, i)[1]);
-    };
+    const auto getBegin = [&](uint32_t i) { return _GetCorners(section, i)[0]; };
+    const auto getEnd = [&](uint32_t i) { return _GetCorners(section, i)[1]; };
     const auto meet = [&](uint32_t i, uint32_t next) {
         const uint32_t end = getEnd(i);
         return end != kNone && _IsSamePlace(end, getBegin(next));
@@ -123,15 +119,12 @@ vDrawChunk::Neighbours vDrawChunk::_FindNeighbours(const Section& section, uint3
 std::pair<uint32_t, uint32_t> vDrawChunk::_FindNext(const Section& section, uint32_t line, uint32_t end,
                                                     bool isForwards) {
     constexpr uint32_t kFarthest = 4;
-    const vGeometryTopology::Type topology = section.m_State->m_Mesh->GetTopology();
-    const uint32_t count = section.m_Run->GetPrimitiveCount(topology);
+    const uint32_t count = section.m_Run->GetPrimitiveCount(section.m_State->m_Mesh->GetTopology());
     for (uint32_t way = 1; way <= kFarthest && way < count; ++way) {
         for (const bool isAfter : {isForwards, !isForwards}) {
             uint32_t next = line + (isAfter ? way : count - way);
             next -= next < count ? 0 : count;
-            const auto corners = section.m_Run->GetCorners(topology, next);
-            const uint32_t a = _GetVertex(section, corners[0]);
-            const uint32_t b = _GetVertex(section, corners[1]);
+            const auto [a, b, last] = _GetCorners(section, next);
             if (a != kNone && b != kNone && _IsSamePlace(a, end) != _IsSamePlace(b, end)) {
                 return {next, _IsSamePlace(a, end) ? b : a};
             }

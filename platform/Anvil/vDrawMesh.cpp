@@ -196,6 +196,14 @@ uint32_t vDrawMesh::GetVertex(const Run& run, uint32_t place) const {
                                                                           : kNoVertex;
 }
 
+void vDrawMesh::GetCorners(const Run& run, uint32_t firstPrimitive,
+                           std::span<std::array<uint32_t, 3>> corners) const {
+    for (std::array<uint32_t, 3>& each : corners) {
+        each = run.GetCorners(m_Topology, firstPrimitive++);
+        std::ranges::transform(each, each.begin(), [&](uint32_t place) { return GetVertex(run, place); });
+    }
+}
+
 void vDrawMesh::ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const {
     for (const Attribute& attribute : m_Attributes) {
         attribute.m_Read(attribute.m_Data + vertex * attribute.m_Stride, attributes[attribute.m_Index]);

@@ -58,6 +58,9 @@ public:
 
     // The vertex at a place of the run; kNoVertex for one that the mesh doesn't have.
     uint32_t GetVertex(const Run& run, uint32_t place) const;
+    // The same for the corners of some primitives of the run.
+    void GetCorners(const Run& run, uint32_t firstPrimitive,
+                    std::span<std::array<uint32_t, 3>> corners) const;
     // For a vertex that GetVertex gave.
     void ReadAttributes(uint32_t vertex, vDrawProgram::Float4* attributes) const;
     const bool* GetHasAttribute() const { return m_HasAttribute.data(); }

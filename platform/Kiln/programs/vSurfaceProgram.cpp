@@ -319,9 +319,8 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
     std::copy_n(inView.begin(), 3, varyings + eViewPosition);
     Float4 normal = {};
     if (input.m_HasAttribute[eNormal]) {
-        normal = input.m_Attributes[eNormal];
-        normal[3] = 0;
-        normal = Transform(draw.m_Normal, normal);
+        const auto& [x, y, z, w] = input.m_Attributes[eNormal];
+        normal = Transform(draw.m_Normal, Float4{x, y, z, 0});
     }
     std::copy_n(normal.begin(), 3, varyings + eViewNormal);
     const Float4 uv = material.m_Texture.HasTexture() ? GetTextureCoordinates(material, input) : Float4{};
