@@ -31,6 +31,11 @@ uint8_t ChangeStencil(uint32_t operation, uint8_t stored, uint8_t reference) {
     }
 }
 
+bool TestsForNearer(const vDepthStencilState::Desc& state) {
+    return state.m_DepthTest != 0 &&
+           (state.m_Comparison == vComparison::Less || state.m_Comparison == vComparison::LessEqual);
+}
+
 // Curves whose corners aren't those of a round face may lie so many times as far behind it as others.
 constexpr float kOtherCorners = 2;
 
@@ -40,9 +45,9 @@ int32_t GetNearest(float texel) {
 
 }  // namespace
 
-vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
-                         bool areTexelsMoved)
-    : m_Depth(targets.m_DepthStencil), m_DepthStencil(depthStencil) {
+vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vSoftwareDevice::Draw& draw,
+                         const vDrawMesh& mesh, int32_t samples)
+    : m_Depth(targets.m_DepthStencil), m_DepthStencil(draw.m_DepthStencil) {
     const bool hasFloats = m_Depth.m_Format == Format::D32F || m_Depth.m_Format == Format::D32F_S8;
     m_StoredStep = hasFloats ? 0 : GetDepthStep(1);
     m_ClearedDepth = _ToCode(1);
@@ -51,16 +56,61 @@ vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::
     m_HasScaledDepths = targets.m_HasScaledDepths;
     if (m_Depth.m_Texels != nullptr) {
         // Without the test nothing is written either, as on every GPU.
-        if (depthStencil.m_DepthTest != 0) {
-            m_DepthComparison = depthStencil.m_Comparison;
-            m_WritesDepth = depthStencil.m_DepthWrite != 0;
+        if (m_DepthStencil.m_DepthTest != 0) {
+            m_DepthComparison = m_DepthStencil.m_Comparison;
+            m_WritesDepth = m_DepthStencil.m_DepthWrite != 0;
         }
         const uint32_t stencilByte = vTexelCodec::GetStencilByte(m_Depth.m_Format);
-        if (depthStencil.m_Stencil != 0 && stencilByte != 0) {
+        if (m_DepthStencil.m_Stencil != 0 && stencilByte != 0) {
             m_Stencil = m_Depth.m_Texels + stencilByte;
         }
     }
+    const bool areTexelsMoved =
+        draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get());
     m_IsTestedLast = m_Stencil != nullptr || areTexelsMoved;
+    _ChooseRule(draw, mesh, samples, areTexelsMoved);
+}
+
+bool vDrawDepths::DrawsSurface(const vSoftwareDevice::Draw& draw) {
+    const vRasterizerState::Desc& rasterizer = draw.m_Rasterizer;
+    const vDepthStencilState::Desc& depth = draw.m_DepthStencil;
+    const bool isBare = rasterizer.m_SlopeBias == 0 && depth.m_Comparison == vComparison::LessEqual;
+    return (rasterizer.m_Flags & vRasterizerState::eSolidFill) != 0 && rasterizer.m_DepthBias >= 0 &&
+           (isBare || rasterizer.m_SlopeBias > 0) && depth.m_DepthWrite != 0 && TestsForNearer(depth) &&
+           draw.m_Blend.m_Targets[0].m_Blend == 0;
+}
+
+void vDrawDepths::_ChooseRule(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, int32_t samples,
+                              bool areTexelsMoved) {
+    if (!TestsForNearer(draw.m_DepthStencil)) {
+        return;
+    }
+    const vRasterizerState::Desc& rasterizer = draw.m_Rasterizer;
+    const bool isWireframe = (rasterizer.m_Flags & vRasterizerState::eSolidFill) == 0;
+    const bool hasFaces = vGeometryTopology::HasTriangles(mesh.GetTopology());
+    if (mesh.GetTopology() == vGeometryTopology::Points) {
+        m_Shape = Shape::Point;
+    } else if (!hasFaces || isWireframe) {
+        m_Shape = Shape::Line;
+    }
+    if (hasFaces && DrawsSurface(draw)) {
+        m_Rule = rasterizer.m_SlopeBias > kUsualSlopeBias || areTexelsMoved ? Rule::BackSurface
+                 : rasterizer.m_SlopeBias > 0                               ? Rule::Surface
+                                                                            : Rule::BareSurface;
+    } else if (areTexelsMoved && rasterizer.m_DepthBias == 0 && rasterizer.m_SlopeBias == 0) {
+        // The glass of a large assembly, drawn as one rectangle: only the texture with its depths tells where
+        // it lies.
+        return;
+    } else if (m_Shape == Shape::Face) {
+        m_Rule = draw.m_Blend.m_Targets[0].m_Blend != 0 ? Rule::Glass : Rule::NearSurface;
+    } else {
+        // Other lines than edges have points of their own, and cut corners that the faces don't.
+        const bool isEdge = hasFaces || mesh.LiesOnFaces();
+        constexpr float kWide = 1.5f;  // from here on lines cover two pixels
+        m_Rule = isEdge ? Rule::Edge : Rule::NearSurface;
+        m_IsWide = m_Shape == Shape::Point || rasterizer.m_LineWidth >= kWide || (!isEdge && samples > 1);
+        m_RoundSlopeBias = m_IsWide && !isEdge ? kUsualSlopeBias * static_cast<float>(samples) : 0;
+    }
 }
 
 float vDrawDepths::GetDepthStep(float depth) const {

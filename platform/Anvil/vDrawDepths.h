@@ -1,7 +1,9 @@
 #pragma once
+#include <Anvil/vDrawMesh.h>
 #include <Anvil/vDrawProgram.h>
 #include <Anvil/vDrawTargets.h>
 #include <Anvil/vRenderStates.h>
+#include <Anvil/vSoftwareDevice.h>
 #include <Anvil/vSurfaceTexel.h>
 
 #include <algorithm>
@@ -61,20 +63,18 @@ public:
     };
 
     vDrawDepths() = default;
-    vDrawDepths(const vDrawTargets& targets, const vDepthStencilState::Desc& depthStencil,
-                bool areTexelsMoved);
+    // samples: as vSoftwareDevice::Output has it
+    vDrawDepths(const vDrawTargets& targets, const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
+                int32_t samples);
     vDrawDepths(const vDrawDepths& ofDraw, const vSurfaceTexels& surfaces) : vDrawDepths(ofDraw) {
         m_Surfaces = surfaces;
     }
 
-    void SetRule(Rule rule) { m_Rule = rule; }
-    void SetShape(Shape shape) { m_Shape = shape; }
-    // Of lines and points that also cover texels beside those where they pass. slopeBias: by how much of its
-    // slope a round face may lie before them
-    void SetWide(float slopeBias) {
-        m_IsWide = true;
-        m_RoundSlopeBias = slopeBias;
-    }
+    // Opaque faces that aren't pulled forward. Most are pushed back, so that lines on them are seen.
+    static bool DrawsSurface(const vSoftwareDevice::Draw& draw);
+
+    // Lines of several texels that may lie on round faces.
+    bool HasCurves() const { return m_Shape == Shape::Line && m_RoundSlopeBias > 0; }
     void SetCurve(const Curve& curve) { m_Curve = curve; }
     // Of the line that is drawn, from one texel to the next. A scaled depth of a line in its place is that of
     // up to half a texel further.
@@ -151,6 +151,8 @@ public:
                     const vSurfaceTexel::Slopes& slopes) const;
 
 private:
+    void _ChooseRule(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, int32_t samples,
+                     bool areTexelsMoved);
     static bool _Compares(uint32_t comparison, uint32_t value, uint32_t stored);
 
     // Whether texels are compared with the surface rather than with the depth in the texture.
@@ -194,8 +196,8 @@ private:
     vSurfaceTexels m_Surfaces;
     std::optional<Curve> m_Curve;
     double m_LineBias = 0;
-    float m_RoundSlopeBias = 0;
-    bool m_IsWide = false;
+    float m_RoundSlopeBias = 0;  // by how much of its slope a round face may lie before lines and points
+    bool m_IsWide = false;       // lines and points also cover texels beside those where they pass
     bool m_HasScaledDepths = false;
     uint32_t m_DepthComparison = vComparison::Always;
     Rule m_Rule = Rule::Stored;

@@ -428,7 +428,7 @@ void vDrawRaster::_DrawLine() {
     const double slope = _GetSlope();
     m_MostRounding += slope / kTexel;  // lines aren't pushed back
     m_Depths.SetLineSlope(slope);
-    if (m_State->m_HasCurves) {
+    if (m_Depths.HasCurves()) {
         _SetCurve(a, b);
     }
 

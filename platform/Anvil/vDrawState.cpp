@@ -15,10 +15,6 @@ Rectangle Intersect(const Rectangle& a, const Rectangle& b) {
             std::min(a.m_Bottom, b.m_Bottom)};
 }
 
-bool TestsForNearer(const vDepthStencilState::Desc& state) {
-    return state.m_Comparison == vComparison::Less || state.m_Comparison == vComparison::LessEqual;
-}
-
 }  // namespace
 
 vDrawViewport::vDrawViewport(const Rectangle& rectangle, const std::array<float, 2>& depthRange) {
@@ -41,8 +37,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
                        const vSoftwareDevice::Output& output)
     : m_Draw(&draw),
       m_Mesh(&mesh),
-      m_Depths(targets, draw.m_DepthStencil,
-               draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get())),
+      m_Depths(targets, draw, mesh, output.m_Samples),
       m_Colors(targets, draw.m_Blend, draw.m_IsAlphaOne),
       m_Viewport(viewport),
       m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds),
@@ -91,52 +86,4 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     }
     constexpr int32_t kWide = 4;
     m_HasWideLines = lineWidth >= kWide && m_StippleFactor == 0;
-    _SetRule();
-}
-
-bool vDrawState::IsSurface(const vSoftwareDevice::Draw& draw) {
-    const Rasterizer::Desc& rasterizer = draw.m_Rasterizer;
-    const vDepthStencilState::Desc& depth = draw.m_DepthStencil;
-    const bool isBare = rasterizer.m_SlopeBias == 0 && depth.m_Comparison == vComparison::LessEqual;
-    return (rasterizer.m_Flags & Rasterizer::eSolidFill) != 0 && rasterizer.m_DepthBias >= 0 &&
-           (isBare || rasterizer.m_SlopeBias > 0) && depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 &&
-           TestsForNearer(depth) && draw.m_Blend.m_Targets[0].m_Blend == 0;
-}
-
-void vDrawState::_SetRule() {
-    using Rule = vDrawDepths::Rule;
-    const vSoftwareDevice::Draw& draw = *m_Draw;
-    const bool isMoved = draw.m_Program->MovesTexels(draw.m_Constants.get());
-    if (draw.m_DepthStencil.m_DepthTest == 0 || !TestsForNearer(draw.m_DepthStencil)) {
-        return;
-    }
-    const bool hasFaces = vGeometryTopology::HasTriangles(m_Mesh->GetTopology());
-    const bool isBlended = draw.m_Blend.m_Targets[0].m_Blend != 0;
-    if (m_Mesh->GetTopology() == vGeometryTopology::Points) {
-        m_Depths.SetShape(vDrawDepths::Shape::Point);
-    } else if (!hasFaces || m_IsWireframe) {
-        m_Depths.SetShape(vDrawDepths::Shape::Line);
-    }
-    if (hasFaces && IsSurface(draw)) {
-        const float slopeBias = draw.m_Rasterizer.m_SlopeBias;
-        m_Depths.SetRule(slopeBias > vDrawDepths::kUsualSlopeBias || isMoved ? Rule::BackSurface
-                         : slopeBias > 0                                     ? Rule::Surface
-                                                                             : Rule::BareSurface);
-    } else if (isMoved && !m_HasDepthBias) {
-        // The glass of a large assembly, drawn as one rectangle: only the texture with its depths tells where
-        // it lies.
-        return;
-    } else if (hasFaces && !m_IsWireframe) {
-        m_Depths.SetRule(isBlended ? Rule::Glass : Rule::NearSurface);
-    } else {
-        // Other lines than edges have points of their own, and cut corners that the faces don't.
-        const bool isEdge = hasFaces || m_Mesh->LiesOnFaces();
-        m_Depths.SetRule(isEdge ? Rule::Edge : Rule::NearSurface);
-        const bool hasPoints = m_Mesh->GetTopology() == vGeometryTopology::Points;
-        const bool isWide = hasPoints || m_LineWidth > m_Samples;
-        if (isWide || (!isEdge && m_Samples > 1)) {
-            m_Depths.SetWide(isEdge ? 0 : vDrawDepths::kUsualSlopeBias * static_cast<float>(m_Samples));
-            m_HasCurves = !isEdge && !hasPoints;
-        }
-    }
 }

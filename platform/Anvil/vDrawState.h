@@ -35,9 +35,6 @@ struct vDrawState {
                const vDrawViewport& viewport, const vSoftwareDevice::Rectangle& bounds,
                const vSoftwareDevice::Output& output);
 
-    // Opaque faces that aren't pulled forward. Most are pushed back, so that lines on them are seen.
-    static bool IsSurface(const vSoftwareDevice::Draw& draw);
-
     // It is drawn after the surfaces that follow it, so that it is seen on them in any order.
     bool WaitsForSurfaces() const { return m_Depths.MayLieOnSurfaces() && m_IsOpaque; }
 
@@ -66,14 +63,10 @@ struct vDrawState {
     bool m_IsBackCulled = false;
     bool m_IsFrontCounterClockwise = false;
     bool m_HasDepthBias = false;
-    bool m_HasCurves = false;      // lines of several texels that may lie on round faces
     bool m_IsOpaque = false;       // nothing of what was there is seen through it
     int32_t m_LineWidth = 1;       // in texels
     int32_t m_LineSquare = 1;      // side of the squares of texels that level and upright lines fill
     bool m_HasWideLines = false;   // which are as wide in all directions and have corners
     uint32_t m_StippleFactor = 0;  // in pixels; 0: lines are whole
     uint32_t m_StipplePattern = 0;
-
-private:
-    void _SetRule();
 };

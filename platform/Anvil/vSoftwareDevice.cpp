@@ -229,7 +229,7 @@ std::vector<std::unique_ptr<const vDrawMesh>> FindMeshes(const std::vector<vSoft
 
 void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftwareDevice::Draw>& draws,
               std::vector<vDrawState>& states) {
-    const vDrawTargets targets(output, std::ranges::any_of(draws, vDrawState::IsSurface));
+    const vDrawTargets targets(output, std::ranges::any_of(draws, vDrawDepths::DrawsSurface));
     Rectangle bounds = targets.GetBounds();
     if (bounds.m_Right <= 0 || bounds.m_Bottom <= 0) {
         return;
