@@ -69,6 +69,8 @@ vDrawDepths::vDrawDepths(const vDrawTargets& targets, const vSoftwareDevice::Dra
         draw.m_Program != nullptr && draw.m_Program->MovesTexels(draw.m_Constants.get());
     m_IsTestedLast = m_Stencil != nullptr || areTexelsMoved;
     _ChooseRule(draw, mesh, samples, areTexelsMoved);
+    m_MayLieOnLines =
+        MayLieOnSurfaces() && m_Rule != Rule::Glass && m_DepthComparison == vComparison::LessEqual;
 }
 
 bool vDrawDepths::DrawsSurface(const vSoftwareDevice::Draw& draw) {
@@ -295,18 +297,17 @@ void vDrawDepths::_WriteLineDepth(const vDrawProgram::Texels& texels, uint32_t n
     const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
     const uint32_t code = _ToCode(texels.m_Depths[number]);
     vSurfaceTexel& surface = *m_Surfaces.Get(x, y);
-    const bool isOverLine = surface.IsUnderLine(stored, m_SurfaceAge);
+    const bool isPoint = m_Shape == Shape::Point;
     // A wide line may lie before a surface and have a greater depth beside its middle. Points take the place
     // of a line, so that those after them are compared with them.
-    if (code >= stored && !(isOverLine && m_Shape == Shape::Point)) {
+    if (code >= stored && !(isPoint && surface.IsUnderLine(stored, m_SurfaceAge))) {
         return;
     }
     _StoreDepth(x, y, code);
-    // Closer to the middle, faces are pushed back far enough.
-    if (m_IsWide && m_Surfaces.m_Middles != nullptr && std::fabs(acrossX) + std::fabs(acrossY) > 0.5f) {
+    if (m_IsWide && m_Surfaces.m_Middles != nullptr) {
         m_Surfaces.GetMiddle(x, y) = {code, m_SurfaceAge, acrossX, acrossY};
     }
-    if (m_Shape == Shape::Point || !(isOverLine || surface.BelongsTo(stored, m_SurfaceAge))) {
+    if (isPoint || !(surface.BelongsTo(stored, m_SurfaceAge) || surface.IsUnderLine(stored, m_SurfaceAge))) {
         return;
     }
     // The surface that the line lies on stays known, for points.

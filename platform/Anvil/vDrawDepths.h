@@ -126,10 +126,8 @@ public:
                 return _IsBehind(x, y, stored, depth, getTolerance);
             }
             // Of lines in one place the later one is seen, however their depths were rounded.
-            const bool mayLieOnLine = MayLieOnSurfaces() && m_Rule != Rule::Glass &&
-                                      m_DepthComparison == vComparison::LessEqual && stored != m_ClearedDepth;
             const double place = _ToDepth(stored) + m_LineBias;
-            return !mayLieOnLine || depth.m_Nearest > place || depth.m_Place - place > getTolerance();
+            return !m_MayLieOnLines || depth.m_Nearest > place || depth.m_Place - place > getTolerance();
         }
         return (!depth.m_MayBeSeenAtMiddle &&
                 _IsFarBehind(*surface, depth.m_Nearest - _ToDepth(stored),
@@ -199,6 +197,7 @@ private:
     float m_RoundSlopeBias = 0;  // by how much of its slope a round face may lie before lines and points
     bool m_IsWide = false;       // lines and points also cover texels beside those where they pass
     bool m_HasScaledDepths = false;
+    bool m_MayLieOnLines = false;  // and is seen on those that were drawn before in the same place
     uint32_t m_DepthComparison = vComparison::Always;
     Rule m_Rule = Rule::Stored;
     Shape m_Shape = Shape::Face;

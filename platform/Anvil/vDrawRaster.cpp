@@ -108,8 +108,9 @@ inline vDrawDepths::Depth vDrawRaster::_GetDepth(double place, float stored, flo
 [[gnu::always_inline]] inline bool vDrawRaster::_IsHidden(int32_t x, int32_t y,
                                                           const vDrawDepths::Depth& depth, double place,
                                                           float second, float third) const {
+    // By value, so that they stay in registers.
     return m_Depths.IsHidden(x, y, depth,
-                             [&] { return _GetTestTolerance(place, second, third, _GetSlope()); });
+                             [=, this] { return _GetTestTolerance(place, second, third, _GetSlope()); });
 }
 
 [[gnu::always_inline]] inline void vDrawRaster::_AddTexel(int32_t x, int32_t y,

@@ -114,8 +114,10 @@ public:
 private:
     static constexpr float kSteps = 2;  // of a texel: faces are pushed back by more than the rest
     static int8_t _ToSteps(float across) {
-        const float steps = std::clamp(across * kSteps, -127.0f, 127.0f);
-        return static_cast<int8_t>(steps < 0 ? steps - 0.5f : steps + 0.5f);
+        constexpr int32_t kMost = 127;
+        // Rounded without looking at the sign, which the processor couldn't foresee.
+        const auto steps = static_cast<int32_t>(across * kSteps + (kMost + 0.5f)) - kMost;
+        return static_cast<int8_t>(std::clamp(steps, -kMost, kMost));
     }
     static uint16_t _GetMark(uint32_t stored, uint8_t age) {
         return static_cast<uint16_t>(stored ^ stored >> 16 ^ uint32_t{age} << 8);
