@@ -27,8 +27,6 @@ struct vDrawViewport {
 
 // One draw, ready to run on any thread.
 struct vDrawState {
-    static constexpr uint32_t kMaxValues = vDrawProgram::kMaxVaryings + vDrawProgram::kMaxClipDistances;
-
     vDrawState() = default;
     // The mesh must live as long as this.
     vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, const vDrawTargets& targets,

@@ -4,7 +4,6 @@
 #include <Arbor/KelDrawnLook.h>
 #include <Arbor/KelGraphicAttributeSet.h>
 #include <Arbor/KelPooledDisplayList.h>
-#include <Arbor/KelSupport.h>
 
 #include <optional>
 

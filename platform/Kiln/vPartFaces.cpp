@@ -92,9 +92,9 @@ void vPartFaces::_ListPackets() {
         }
     };
     for (size_t pass = 0; pass < m_Passes.size(); ++pass) {
-        const vDisplayList* const list = m_Passes[pass].m_DisplayList;
-        for (uint32_t i = 0; list != nullptr && i < list->GetPacketCount(); ++i) {
-            const vPacket& packet = list->GetPacket(i);
+        const vDisplayList& list = *m_Passes[pass].m_DisplayList;
+        for (uint32_t i = 0; i < list.GetPacketCount(); ++i) {
+            const vPacket& packet = list.GetPacket(i);
             const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
             if (mesh != nullptr && vGeometryTopology::HasTriangles(mesh->m_Topology)) {
                 const uint64_t triangles = GetTriangles(packet, *mesh);
