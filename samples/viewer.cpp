@@ -40,7 +40,7 @@ public:
         settings.m_StaticQuality.m_SupersamplingMode = 1;  // smooth edges while the view rests
         // A frame in which nothing but highlights has changed draws them over the last picture. Lines that
         // follow the pointer belong into the viewpoint's GetOnTopRepList: those of AddRep stand still until
-        // GetLetter()->ClearUpToDateFlags, as changed lamps do and what else m_SpritesActivated names.
+        // GetLetter()->ClearUpToDateFlags. The comment on m_SpritesActivated lists what else needs that call.
         settings.m_StayReadyForSprite = 1;
         settings.m_SpritesActivated = true;
         KelVisualizationScheduler::SetNewFrameFunction(

@@ -154,7 +154,8 @@ struct AlphaMix {
 using Texels = vDrawProgram::Texels;
 using Colors = std::array<Texels::Each<float>, 4>;
 
-// From a number that is limited.
+// From a number that is limited. By way of an int32_t, here and below, as most registers know no other
+// integers beside floats.
 uint32_t ToByte(float value) {
     return static_cast<uint32_t>(static_cast<int32_t>(value * 255.0f + 0.5f));
 }

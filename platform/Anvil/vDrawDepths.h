@@ -49,7 +49,7 @@ public:
         bool m_MayBeSeenAtMiddle = false;  // a wide line or point, on the surface there
     };
 
-    // A line of several texels that may lie on a round face.
+    // A wide line that may lie on a round face.
     struct Curve {
         struct End {
             int32_t m_X;  // texel
@@ -73,7 +73,7 @@ public:
     // Opaque faces that aren't pulled forward. Most are pushed back, so that lines on them are seen.
     static bool DrawsSurface(const vSoftwareDevice::Draw& draw);
 
-    // Lines of several texels that may lie on round faces.
+    // Wide lines that may lie on round faces.
     bool HasCurves() const { return m_Shape == Shape::Line && m_RoundSlopeBias > 0; }
     void SetCurve(const Curve& curve) { m_Curve = curve; }
     // Of the line that is drawn, from one texel to the next. A scaled depth of a line in its place is that of

@@ -102,6 +102,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
 inline vDrawDepths::Depth vDrawRaster::_GetDepth(double place, float stored, float acrossX,
                                                  float acrossY) const {
     const double seen = place + std::min(m_DepthBias, 0.0f);
+    // Only lines and points pass beside a texel's centre: any of them may be seen at its middle.
     return {stored, seen, seen - m_MostRounding, acrossX, acrossY, m_Slopes, acrossX != 0 || acrossY != 0};
 }
 

@@ -53,7 +53,7 @@ private:
     void _DrawLine();
     // Whether the pattern leaves out a step of the line. start, length: along the steps, in subpixels
     bool _IsInGap(int32_t step, double start, double length) const;
-    // Tells m_Depths of a line in a smoothed picture.
+    // Tells m_Depths of a line that may lie on a round face.
     [[gnu::noinline]] void _SetCurve(const Vertex& a, const Vertex& b);
     void _DrawPoint();
 
@@ -120,7 +120,7 @@ private:
     Shares m_StepRight;         // from one texel to the next
     Shares m_StepDown;
     bool m_IsFlat = false;           // seen without perspective
-    vSurfaceTexel::Slopes m_Slopes;  // of a surface
+    vSurfaceTexel::Slopes m_Slopes;  // of a face
 
     Group m_Group;
     uint32_t m_First = 0;  // of the current primitive in the group

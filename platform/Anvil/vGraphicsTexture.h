@@ -31,7 +31,7 @@ public:
     // caller changes it. Otherwise it may be another texture's, and null when there is none yet. Null for all
     // but the first level, without memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
-    // The same of wide lines and points. Only for who has got the layer's surfaces
+    // Of wide lines and points there. Only after GetSurfaces has given those of the layer.
     vMiddleTexel* GetMiddles(uint64_t layer) const;
     // A clear of the layer raises it, so that what was drawn before can be told from what is drawn after it.
     // After 255 of them it can't, which may show some texels of hidden edges. It is never 0: that is the age

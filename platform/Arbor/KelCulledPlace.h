@@ -42,7 +42,7 @@ public:
     // Asks the host, once the frame is culled: what it changes before the frame is drawn belongs to the next
     // one. Main thread. sections: those of the frame
     void Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sections) const;
-    // As it was kept, else as it is now, without the support's section.
+    // What wasn't kept yet is now, without the support's section.
     const State& GetState() const;
 
 private:

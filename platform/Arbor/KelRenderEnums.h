@@ -14,8 +14,8 @@ enum KelAnchorPoint : int { eKelAnchorFirst = 0, eKelAnchorCenter = 4, eKelAncho
 //  19 square          20 filled square  21 diamond          22 filled diamond
 //
 // Only ImmediateDraw2DMarker has 33 to 36, in two colours: a red 17, 19, 21 or 3 with an 18, 20, 22 or 16 in
-// it. The others are empty. Immediate markers have 9 pixels, 33 to 35 have 15. All are pictures of that size:
-// in prints, small spheres are rounder.
+// it. The others are empty. Immediate markers have 9 pixels, 33 to 35 have 15. All are pictures of that size,
+// which prints enlarge: small spheres of triangles are rounder there.
 enum KelSymbolType : int { eKelSymbolFirst = 0, eKelSymbolDefault = 2, eKelSymbolLast = 36 };
 
 enum TessFlag : int { eTessNone = 0, eTessInfiniteLine = 2 };

@@ -111,6 +111,7 @@ void vCutSolids::Cut(const Place& place, Planes planes, Draw draw, vDrawValues& 
     }
     const bool isCulled = (draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode) != 0;
     if (place.m_IsClosed && !isCulled && !touching.empty()) {
+        // Both sides of glass are seen, and in a plane each goes by a shift of its own.
         draw.m_Surface = &values;
         vDrawValues& backValues = m_Values.emplace_back(values);
         Draw& back = draws.emplace_back(draw);

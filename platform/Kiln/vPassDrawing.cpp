@@ -98,7 +98,7 @@ bool IsClosed(const vMaterialProgram::Surface& surface, const vSoftwareDevice::D
     return draw.HasFaces() && (surface.m_IsCapped || culled == vRasterizerState::eCullBack);
 }
 
-// Those that the host draws in a scissor aren't: they must come after it.
+// Those that the host draws in a scissor, which lies in the stencil, aren't: they must come after it.
 bool IsEdge(const vPacket& packet) {
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
     if (mesh == nullptr || !mesh->m_LiesOnFaces) {
@@ -367,7 +367,7 @@ void vPassDrawing::_FlushWithEdges() {
     }
     vDisplayList& list = *m_Context.m_Passes[pass + 1].m_DisplayList;
     m_Context.SetCurrentPass(pass + 1);
-    vPassDrawing edges(m_Context, m_View.m_Number);
+    vPassDrawing edges(m_Context, m_View.m_Number);  // has what its draws use, until they have run
     if (edges.m_View.m_Output == m_View.m_Output) {
         edges._AddPackets(list, IsEdge);
         list.m_AreEdgesDrawn = true;

@@ -69,6 +69,7 @@ private:
         }
     }
 
+    // What has the scan colour: lines only where there is no outline, whose colour they would have.
     uint8_t m_Scanned = m_Outline[3] > 0 ? eOther : eOther | eLine;
     std::vector<uint8_t> m_Found = std::vector<uint8_t>(size_t{m_Width} * m_Height);
 };
