@@ -184,7 +184,7 @@ private:
     struct Scratch {
         // The last vertices by their number, as neighbouring triangles share them.
         struct CachedVertex {
-            uint64_t m_Key = 0;  // section and number
+            uint64_t m_Key = kNone;  // section and number; at first that of no vertex
             uint32_t m_Vertex = 0;
         };
         std::array<CachedVertex, 1024> m_Cache;
