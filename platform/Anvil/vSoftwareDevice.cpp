@@ -116,9 +116,9 @@ private:
     }
 
     void _Add(vDrawChunk::Section section) {
-        // A chunk starts the pattern anew. So that it doesn't depend on what was drawn before, a strip starts
-        // with a chunk of its own when the rest of the last one is too small for it.
-        if (section.m_State->m_StippleFactor != 0 && m_Used != 0 &&
+        // A chunk starts strokes and their patterns anew. So that they don't depend on what was drawn before,
+        // lines start with a chunk of their own when the rest of the last one is too small for them.
+        if (vGeometryTopology::HasLines(section.m_State->m_Mesh->GetTopology()) && m_Used != 0 &&
             m_Chunks[m_Used - 1]->GetRoom() < section.m_Count) {
             _AddChunk();
         }

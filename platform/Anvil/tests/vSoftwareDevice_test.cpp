@@ -1,3 +1,4 @@
+#include <Anvil/vDrawChunk.h>
 #include <Anvil/vDrawProgram.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vSoftwareDevice.h>
@@ -419,6 +420,15 @@ TEST_F(vSoftwareDeviceTest, LinesMeetWithoutHolesAndDots) {
         SetBlend(1, 1);
         Draw(T::LineStrip, loop);
         const Rows rows = TakeRows();
+        // After so many others that a thread would have no room for all of it.
+        std::vector<Vertex> all(vDrawChunk::kPrimitives - 2, {At(-9, -9)});
+        vCommandList commands;
+        commands.Append({{}, vDrawCommand{static_cast<uint32_t>(all.size()), 0}});
+        commands.Append(
+            {{}, vDrawCommand{static_cast<uint32_t>(loop.size()), static_cast<uint32_t>(all.size())}});
+        all.insert(all.end(), loop.begin(), loop.end());
+        Draw(DescribeMesh(T::LineStrip, all), commands);
+        EXPECT_EQ(TakeRows(), rows) << i;
         m_Draw.m_Blend.m_Targets[0].m_Blend = 0;
         Draw(T::LineList, edges);
         EXPECT_EQ(TakeRows(), rows) << i;
