@@ -49,16 +49,14 @@ void vDrawChunk::Clear() {
     m_HasNowhere = false;
     m_Values.clear();
     m_Primitives.clear();
-    ++m_Section;
 }
 
 void vDrawChunk::Run(const vScreenTiles& tiles) {
-    Scratch scratch;
-    m_Scratch = &scratch;
-    const Section* last = nullptr;
+    static thread_local Scratch s_Scratch;
+    m_Scratch = &s_Scratch;
+    const vDrawState* last = nullptr;
     for (const Section& section : m_Sections) {
-        m_Section += last == nullptr || last->m_State != section.m_State;
-        last = &section;
+        m_Scratch->m_Draw += std::exchange(last, section.m_State) != section.m_State;
         _RunSection(section);
     }
     _SortIntoTiles(tiles);
@@ -108,7 +106,7 @@ void vDrawChunk::_FindCorners(const Section& section, std::span<Corners> corners
         if (corner != kNone) {
             // Without a branch for missing ones: the processor couldn't foresee it.
             Scratch::CachedVertex& cached = m_Scratch->m_Cache[corner % m_Scratch->m_Cache.size()];
-            const uint64_t key = uint64_t{m_Section} << 32 | corner;
+            const uint64_t key = uint64_t{m_Scratch->m_Draw} << 32 | corner;
             const uint32_t isMissing = cached.m_Key != key;
             missing[end - first] = corner;
             corner = cached.m_Vertex ^ ((cached.m_Vertex ^ end) & (0 - isMissing));

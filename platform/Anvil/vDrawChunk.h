@@ -180,18 +180,28 @@ private:
     std::vector<float> m_Values;
     std::vector<Primitive> m_Primitives;
 
-    // For Run alone, on its stack: there all chunks of a thread find it in the processor's cache.
+    // For Run alone. One for each thread, so that all its chunks find it in the processor's cache.
     struct Scratch {
+        uint32_t m_Draw = 0;  // number of the current one
         // The last vertices by their number, as neighbouring triangles share them.
         struct CachedVertex {
-            uint64_t m_Key = kNone;  // section and number; at first that of no vertex
+            uint64_t m_Key = 0;  // draw and number
             uint32_t m_Vertex = 0;
         };
         std::array<CachedVertex, 1024> m_Cache;
         std::array<Corners, kPrimitives> m_Corners;  // of the current section
+        // Where level and upright lines lie, in subpixels, whose parts had to be looked at.
+        struct StraightLine {
+            uint32_t m_Draw = 0;
+            bool m_IsSteep = false;
+            int32_t m_Across = 0;
+            int32_t m_First = 0;
+            int32_t m_Last = 0;
+            bool m_IsInSquares = false;
+        };
+        std::array<StraightLine, 16> m_StraightLines;
     };
     Scratch* m_Scratch = nullptr;
-    uint32_t m_Section = 0;
 
     // Lines that each begin where the last one ended.
     struct Stroke {
@@ -201,17 +211,6 @@ private:
         std::optional<std::pair<int32_t, int32_t>> m_LastTexel;
     };
     Stroke m_Stroke;
-
-    // Where level and upright lines lie, in subpixels, whose parts had to be looked at.
-    struct StraightLine {
-        uint32_t m_Section = kNone;
-        bool m_IsSteep = false;
-        int32_t m_Across = 0;
-        int32_t m_First = 0;
-        int32_t m_Last = 0;
-        bool m_IsInSquares = false;
-    };
-    std::array<StraightLine, 16> m_StraightLines;
 
     std::vector<uint32_t> m_Polygon;
     std::vector<uint32_t> m_ClippedPolygon;

@@ -147,8 +147,9 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
     if (place == nullptr || last - first > kLongestInCurve * pixel) {
         return last - first >= kShortest * pixel;
     }
-    StraightLine& known = m_StraightLines[static_cast<uint32_t>(across) % m_StraightLines.size()];
-    if (known.m_Section == m_Section && known.m_IsSteep == line.m_IsSteep && known.m_Across == across &&
+    auto& lines = m_Scratch->m_StraightLines;
+    Scratch::StraightLine& known = lines[static_cast<uint32_t>(across) % lines.size()];
+    if (known.m_Draw == m_Scratch->m_Draw && known.m_IsSteep == line.m_IsSteep && known.m_Across == across &&
         known.m_First <= first && last <= known.m_Last) {
         return known.m_IsInSquares;
     }
@@ -176,7 +177,7 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
         }
     }
     const bool isInSquares = bends < 2 && last - first >= kShortest * pixel;
-    known = {m_Section, line.m_IsSteep, across, first, last, isInSquares};
+    known = {m_Scratch->m_Draw, line.m_IsSteep, across, first, last, isInSquares};
     return isInSquares;
 }
 
