@@ -59,7 +59,7 @@ vDrawRaster::vDrawRaster(const vSoftwareDevice::Rectangle& tile, const vDrawTarg
     m_Group.m_PointX.fill(0);
     m_Group.m_PointY.fill(0);
     m_Surfaces = targets.m_Surfaces;
-    if (m_Surfaces.m_First == nullptr && targets.m_HasSurfaces) {
+    if (!targets.KeepsSurfaces()) {
         const int32_t width = tile.m_Right - tile.m_Left;
         const int32_t height = tile.m_Bottom - tile.m_Top;
         m_OwnSurfaces.resize(static_cast<size_t>(width) * height);

@@ -28,6 +28,8 @@ public:
 
     // The part that all images have; empty without images, and when one of them can't be drawn to.
     const vSoftwareDevice::Rectangle& GetBounds() const { return m_Bounds; }
+    // False where surfaces are drawn, but the depth texture has no memory for them.
+    bool KeepsSurfaces() const { return m_Surfaces.m_First != nullptr || !m_HasSurfaces; }
 
     std::array<Image, vDrawProgram::kMaxTargets> m_Colors;
     Image m_DepthStencil;

@@ -90,9 +90,8 @@ private:
     size_t _GetMostChunks() const {
         constexpr size_t kOfThread = 64;
         const auto threads = static_cast<size_t>(tbb::this_task_arena::max_concurrency());
-        return m_IsSorted || m_Targets.m_Surfaces.m_First == nullptr
-                   ? kMostChunks
-                   : std::min(kOfThread * threads, kMostChunks);
+        return m_IsSorted || !m_Targets.KeepsSurfaces() ? kMostChunks
+                                                        : std::min(kOfThread * threads, kMostChunks);
     }
 
     // Chunks of earlier runs wait here, with their memory.
