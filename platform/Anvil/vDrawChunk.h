@@ -24,8 +24,8 @@ struct vScreenTiles {
     uint32_t m_Rows = 0;
 };
 
-// Some hundred primitives of one or several draws, in order: one thread runs their vertices, clips them, and
-// notes which tiles they touch. The tiles then draw them. Reused, because its memory is expensive to get.
+// About a thousand primitives of one or several draws, in order: one thread runs their vertices, clips them,
+// and notes which tiles they touch. The tiles then draw them. Reused, because its memory is expensive to get.
 class vDrawChunk {
 public:
     static constexpr uint32_t kPrimitives = 1024;
