@@ -53,8 +53,8 @@ public:
         // smoothed. Of the states, widths and dashes of lines and the slopes of faces count in pixels.
         int32_t m_Samples = 1;
         // Texels that are blended and tested for depth come from the farthest to the nearest, whatever the
-        // order of the draws and their triangles, half a million of them at a time. They have one colour.
-        // Draws that aren't both keep their place among the others.
+        // order of the draws and their triangles, up to half a million of them at a time. They have one
+        // colour. Draws that aren't both keep their place among the others.
         bool m_IsSortedByDepth = false;
 
         // Where clip space lies. targets: the whole of them
