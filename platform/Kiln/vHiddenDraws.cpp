@@ -163,7 +163,6 @@ struct ClipBox {
 
 // None when some of it lies at the eye or behind it, empty when all does.
 std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues::ExactMatrix& matrix) {
-    constexpr double kSmallestW = 1e-6;
     ClipBox result;
     result.m_Least.fill(std::numeric_limits<double>::infinity());
     result.m_Greatest.fill(-std::numeric_limits<double>::infinity());
@@ -175,7 +174,7 @@ std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues:
             vertex[i] = (corner >> i & 1 ? box.m_Greatest : box.m_Least)[i];
         }
         const vDrawProgram::Double4 place = vProgramMath::Transform(matrix, vertex);
-        if (!(place[3] > kSmallestW)) {
+        if (!(place[3] > 0)) {
             ++behindCount;
             continue;
         }

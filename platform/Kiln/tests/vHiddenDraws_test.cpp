@@ -59,6 +59,15 @@ public:
         }
     }
 
+    // As in a scene of molecules, whose unit is the metre.
+    void MakeSmall() {
+        for (vDrawValues& values : m_Values) {
+            for (double& value : values.m_WorldViewProjection) {
+                value *= 0x1p-30;
+            }
+        }
+    }
+
     // In place of the draws: their marks in the map of highlighted elements. Some of the later ones are lines
     // without faces, which only write red.
     void TurnIntoMarks() {
@@ -256,6 +265,9 @@ TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
     for (uint32_t seed = 0; seed < kScenes; ++seed) {
         SCOPED_TRACE(seed);
         Scene scene(seed);
+        if (seed % 2 != 0) {
+            scene.MakeSmall();
+        }
         left += CountSeen(scene);
     }
     EXPECT_LT(left, kScenes * Scene::kCount * 7 / 10);
