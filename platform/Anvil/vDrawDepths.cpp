@@ -241,13 +241,18 @@ bool vDrawDepths::_IsSeenAtMiddle(int32_t x, int32_t y, const Depth& depth, doub
         return false;
     }
     const double rise = middle->GetDepth(-wayX, -wayY) - vSurfaceTexel::ToDepth(surface.m_Place);
-    if (rise > m_RoundSlopeBias * surface.m_Slopes.GetLarger() + tolerance) {
+    const double most = m_RoundSlopeBias * surface.m_Slopes.GetLarger() + tolerance;
+    if (rise > most) {
         return false;
     }
     Depth there = depth;
     there.m_AcrossX -= static_cast<float>(wayX);
     there.m_AcrossY -= static_cast<float>(wayY);
-    return _IsOnSurface(x + wayX, y + wayY, there, tolerance);
+    // At an outline a face bends away at once, and is so steep that what passes behind the part would count
+    // as lying on it.
+    const bool isAtOutline = rise < -most;
+    return !(isAtOutline && _GetDepthBehind(*middle, there, 0) > tolerance) &&
+           _IsOnSurface(x + wayX, y + wayY, there, tolerance);
 }
 
 bool vDrawDepths::IsClear(int32_t x, int32_t y, int32_t count) const {

@@ -766,6 +766,21 @@ TEST_F(vSoftwareDeviceTest, WideLinesOnRoundFacesAreWhole) {
     }
 }
 
+// There the part is so steep that the line could lie on it.
+TEST_F(vSoftwareDeviceTest, WideLinesBehindAPartEndAtItsOutline) {
+    constexpr float kSlope = 0.01f;
+    m_Draw.m_Rasterizer = {
+        .m_Flags = m_Draw.m_Rasterizer.m_Flags, .m_DepthBias = 1, .m_SlopeBias = 1.1f, .m_LineWidth = 5};
+    AddDepth(F::D24_S8);
+    std::vector<Vertex> faces;
+    for (const auto& [x, depth] : {std::pair(2.0f, 12.0f), {3.0f, 2.0f}, {8.0f, 0.0f}}) {
+        faces.insert(faces.end(), {{At(x, 0, depth * kSlope)}, {At(x, 8, depth * kSlope)}});
+    }
+    Draw(T::TriangleStrip, faces);
+    Draw(T::LineList, {{At(2.5f, 0, 15 * kSlope), {2, 0, 0, 1}}, {At(2.5f, 8, 15 * kSlope), {2, 0, 0, 1}}});
+    EXPECT_EQ(TakeRows()[4], "22211111");
+}
+
 // Glass is drawn after the lines on it.
 TEST_F(vSoftwareDeviceTest, GlassDoesntCoverPartsOfTheWideLinesOnIt) {
     AddDepth(F::D24_S8);
