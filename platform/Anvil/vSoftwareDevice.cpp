@@ -226,9 +226,14 @@ std::vector<std::unique_ptr<const vDrawMesh>> FindMeshes(const std::vector<vSoft
     return meshes;
 }
 
+// What is known of the surfaces in the target. Lines and points change it where they lie on one.
+bool ChangesSurfaces(const vSoftwareDevice::Draw& draw) {
+    return vDrawDepths::DrawsSurface(draw) || (draw.m_DepthStencil.m_DepthWrite != 0 && !draw.HasFaces());
+}
+
 void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftwareDevice::Draw>& draws,
               std::vector<vDrawState>& states) {
-    const vDrawTargets targets(output, std::ranges::any_of(draws, vDrawDepths::DrawsSurface));
+    const vDrawTargets targets(output, std::ranges::any_of(draws, ChangesSurfaces));
     Rectangle bounds = targets.GetBounds();
     if (bounds.m_Right <= 0 || bounds.m_Bottom <= 0) {
         return;

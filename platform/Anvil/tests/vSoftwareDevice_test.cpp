@@ -875,6 +875,30 @@ TEST_F(vSoftwareDeviceTest, EdgesAreSeenOnCopiedSurfacesBesideThem) {
     EXPECT_EQ(TakeRows()[3], "22231111");
 }
 
+// Both textures have what is known of the surfaces in common until one of them changes it.
+TEST_F(vSoftwareDeviceTest, LinesOnCopiedSurfacesLeaveTheSourceAsItWas) {
+    m_Draw.m_Rasterizer.m_DepthBias = 1;
+    m_Draw.m_Rasterizer.m_SlopeBias = 1.1f;
+    AddDepth(F::D32F);
+    DrawSlope(1);
+    const uint32_t source = m_Output.m_DepthStencil.m_Texture;
+    const uint32_t copy = MakeTexture(F::D32F, kSide, kSide);
+    vTextureOperations::Blit({source}, {copy}, vFilter::Nearest);
+    TakeRows();
+    m_Draw.m_Rasterizer = {};
+    for (const auto& [texture, behind, row] :
+         {std::tuple(copy, 0.0f, "33333333"), {source, 0.05f, "........"}}) {
+        m_Output.m_DepthStencil.m_Texture = texture;
+        vRstMesh::Desc edge = DescribeMesh(T::LineList, {{At(0, 4.5f, behind - 0.5f), {3, 0, 0, 1}},
+                                                         {At(8, 4.5f, behind + 0.5f), {3, 0, 0, 1}}});
+        edge.m_LiesOnFaces = true;
+        vCommandList commands;
+        commands.Append({{}, vDrawCommand{2, 0}});
+        Draw(edge, commands);
+        EXPECT_EQ(TakeRows()[4], row);
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, PointsOnASlopeAreWhole) {
     const struct {
         float m_Bias;
