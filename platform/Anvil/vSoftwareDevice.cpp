@@ -29,7 +29,7 @@ public:
     Batch& operator=(const Batch&) = delete;
 
     void Add(const vDrawState& state) {
-        // Edges and all that is wide look at surfaces in other texels, which other threads draw.
+        // Edges, points and wide lines look at surfaces in other texels, which other threads draw.
         const bool looksAround = state.m_Depths.LooksAround();
         if (looksAround || state.m_Depths.IsSurface()) {
             const bool isTurn = std::exchange(m_LooksAround, looksAround) == !looksAround;
