@@ -367,7 +367,8 @@ void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& vi
         }
     }
     draws.erase(seen, end);
-    if (areMarks && draws.size() < count / 2) {
-        TakeOut(output, viewport, draws, memory);  // where the first ones left gaps
+    // Where the first ones left gaps. Further rounds cost more than they save once few draws go.
+    if (areMarks && draws.size() < count - count / 20) {
+        TakeOut(output, viewport, draws, memory);
     }
 }

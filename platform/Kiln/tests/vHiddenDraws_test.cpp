@@ -276,7 +276,7 @@ TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
 TEST_P(vHiddenDrawsTest, MarksWithoutHolesHideOthers) {
     Scene scene(1);
     scene.TurnIntoMarks();
-    EXPECT_LT(CountSeen(scene), Scene::kCount * 7 / 10);
+    EXPECT_LT(CountSeen(scene), Scene::kCount / 2);
 }
 
 TEST_P(vHiddenDrawsTest, FewWallsAreWorthItWhenTheyComeFromTheBackToTheFront) {
