@@ -90,7 +90,8 @@ struct l_KelSupportSettings {
     // which nothing but highlights changes, as while the pointer hovers: the host's own drawing isn't asked
     // again. A frame is whole all the same when the camera, a part, its material or a setting has changed.
     // ClearUpToDateFlags is needed after changes of lamps, of 2D views below, of what a raw buffer or an
-    // IRurTexture holds, and of reps in a further root or in a viewpoint's lists, but for those on top.
+    // IRurTexture holds, and of reps in a further root or in a viewpoint's lists, but for those on top. A
+    // support without a retained scene (Driver_RetainScene) needs it after changes of any part.
     bool m_SpritesActivated = false;
     // 1: whole pictures are kept for that.
     int m_StayReadyForSprite = 0;
