@@ -195,6 +195,9 @@ bool vDrawDepths::_IsOnSurface(int32_t x, int32_t y, const Depth& depth, double 
     const auto isBehind = [&](float slopeBias) {
         return _GetDepthBehind(surface, depth, slopeBias) > tolerance;
     };
+    if (_MayLieAtCap(surface) && _IsBesideCap(x, y, depth, tolerance)) {
+        return true;
+    }
     if (m_Rule == Rule::Edge) {
         return !isBehind(kUsualSlopeBias) &&
                (!isBehind(0) ||
@@ -202,6 +205,29 @@ bool vDrawDepths::_IsOnSurface(int32_t x, int32_t y, const Depth& depth, double 
     }
     return !isBehind(kUsualSlopeBias) ||
            (m_Curve && !isBehind(kOtherCorners * m_RoundSlopeBias) && _IsOnRoundFace(surface));
+}
+
+// The border covers some texels of the edge and not others, so that it would come and go while the view
+// moves. What is seen beyond the edge decides for all.
+bool vDrawDepths::_IsBesideCap(int32_t x, int32_t y, const Depth& depth, double tolerance) const {
+    constexpr float kRounded = 1.0f / 32;
+    const bool isAtCentre = std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY) <= kRounded;
+    const auto isSeen = [&](int32_t directionX, int32_t directionY) {
+        const float across = depth.m_AcrossX * static_cast<float>(directionX) +
+                             depth.m_AcrossY * static_cast<float>(directionY);
+        if (!isAtCentre && across <= kRounded) {
+            return false;
+        }
+        const int32_t wayX = directionX * (1 + GetNearest(across));
+        const int32_t wayY = directionY * (1 + GetNearest(across));
+        const vSurfaceTexel* const next = m_Surfaces.Find(x + wayX, y + wayY);
+        Depth there = depth;
+        there.m_AcrossX -= static_cast<float>(wayX);
+        there.m_AcrossY -= static_cast<float>(wayY);
+        return next != nullptr &&
+               (next->m_Age != m_SurfaceAge || !(_GetDepthBehind(*next, there, 0) > tolerance));
+    };
+    return isSeen(-1, 0) || isSeen(1, 0) || isSeen(0, -1) || isSeen(0, 1);
 }
 
 // Curves have their corners on a face and cut the way between them, so that they lie behind the face where it

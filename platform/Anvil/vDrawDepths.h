@@ -131,7 +131,8 @@ public:
         }
         return (!depth.m_MayBeSeenAtMiddle &&
                 _IsFarBehind(*surface, depth.m_Nearest - _ToDepth(stored),
-                             std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY))) ||
+                             std::fabs(depth.m_AcrossX) + std::fabs(depth.m_AcrossY)) &&
+                !_MayLieAtCap(*surface)) ||
                _IsBehind(x, y, stored, depth, getTolerance);
     }
     // For speed alone: whether a wide line or point may lie on the surface at its middle, which is given in
@@ -176,6 +177,14 @@ private:
                    const GetTolerance& getTolerance) const;
     static double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, float slopeBias);
     bool _IsOnSurface(int32_t x, int32_t y, const Depth& depth, double tolerance) const;
+    // Where a parallel view looks straight at a section, the cut faces are seen from their side, and their
+    // edges below run along the border of the cap.
+    bool _MayLieAtCap(const vSurfaceTexel& surface) const {
+        return m_Rule == Rule::Edge && surface.m_IsBack &&
+               surface.m_Slopes.GetLarger() <=
+                   vSurfaceTexel::GetUnseenWay(vSurfaceTexel::ToDepth(surface.m_Place), true);
+    }
+    bool _IsBesideCap(int32_t x, int32_t y, const Depth& depth, double tolerance) const;
     bool _IsOnRoundFace(const vSurfaceTexel& surface) const;
     bool _MayBeSeenAtMiddle(float x, float y, double nearest) const;
     bool _IsSeenAtMiddle(int32_t x, int32_t y, const Depth& depth, double tolerance) const;

@@ -770,6 +770,21 @@ TEST_F(HostPictureTest, ASectionHidesTheEdgesBehindIt) {
                             ".GGGGGGG", "........"}));
 }
 
+// Their lower edges run along the border of the section, which covers the pixels on its upper and right side.
+TEST_F(HostPictureTest, WallsInAFloorPlanHaveWholeOutlines) {
+    AddBox(*m_Root, kGreen, {-1, -1, -1}, {9, 9, 0});
+    const Part wall = AddBoxes(*m_Root, kRed, {{{1.7, 1.7, 0}, {5.7, 5.7, 3}}});
+    RurSGOccurrenceHook::Of(*wall).Edit<RurSGAttributesFeature>().m_FlagsForRender =
+        RurSGAttributesFeature::eColorAndBlackEdges;
+    m_ViewMode |= eKelViewEdges;
+    m_Adjust = CutOpen;
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(), (Rows{"GGGGGGGG", "GGGGGGGG", "G.....GG", "G.RRR.GG", "G.RRR.GG", "G.RRR.GG",
+                                "G.....GG", "GGGGGGGG"}));
+    }
+}
+
 TEST_F(HostPictureTest, TheCornerBetweenTwoSectionsIsSeen) {
     AddBox(*m_Root, kRed, {0, 0, -20}, {4, 4, 20});
     for (const int count : {1, 2}) {
