@@ -193,13 +193,12 @@ private:
         // Where level and upright lines lie, in subpixels, whose parts had to be looked at.
         struct StraightLine {
             uint32_t m_Draw = 0;
-            bool m_IsSteep = false;
             int32_t m_Across = 0;
             int32_t m_First = 0;
             int32_t m_Last = 0;
             bool m_IsInSquares = false;
         };
-        std::array<StraightLine, 16> m_StraightLines;
+        std::array<std::array<StraightLine, 16>, 2> m_StraightLines;  // level ones, upright ones
     };
     Scratch* m_Scratch = nullptr;
 

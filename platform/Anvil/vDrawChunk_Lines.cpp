@@ -147,10 +147,11 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
     if (place == nullptr || last - first > kLongestInCurve * pixel) {
         return last - first >= kShortest * pixel;
     }
-    auto& lines = m_Scratch->m_StraightLines;
-    Scratch::StraightLine& known = lines[static_cast<uint32_t>(across) % lines.size()];
-    if (known.m_Draw == m_Scratch->m_Draw && known.m_IsSteep == line.m_IsSteep && known.m_Across == across &&
-        known.m_First <= first && last <= known.m_Last) {
+    // Also where lists have the parts of several lines in turn, mostly whole pixels apart.
+    auto& lines = m_Scratch->m_StraightLines[line.m_IsSteep];
+    Scratch::StraightLine& known = lines[static_cast<uint32_t>(across + across / pixel) % lines.size()];
+    if (known.m_Draw == m_Scratch->m_Draw && known.m_Across == across && known.m_First <= first &&
+        last <= known.m_Last) {
         return known.m_IsInSquares;
     }
     int bends = 0;
@@ -177,7 +178,7 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
         }
     }
     const bool isInSquares = bends < 2 && last - first >= kShortest * pixel;
-    known = {m_Scratch->m_Draw, line.m_IsSteep, across, first, last, isInSquares};
+    known = {m_Scratch->m_Draw, across, first, last, isInSquares};
     return isInSquares;
 }
 
