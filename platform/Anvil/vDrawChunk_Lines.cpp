@@ -140,7 +140,7 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
                               const LineOfRun* place) {
     constexpr int32_t kShortest = 4;  // in pixels
     constexpr int32_t kLongestInCurve = 16;
-    constexpr uint32_t kMostParts = 64;
+    constexpr uint32_t kMostBeyond = 64;  // parts in other chunks, whose vertices run here once more
     const int32_t pixel = state.m_Samples * kTexel;
     const int32_t across = line.GetAcross(m_Vertices[a]);
     auto [first, last] = std::minmax({line.GetAlong(m_Vertices[a]), line.GetAlong(m_Vertices[b])});
@@ -154,13 +154,18 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
         last <= known.m_Last) {
         return known.m_IsInSquares;
     }
-    int bends = 0;
+    int halfBends = 0;  // one alone where the end is too far away to be seen
     for (const bool isForwards : {false, true}) {
         uint32_t number = place->m_Number;
         uint32_t end = isForwards ? b : a;
         auto length = static_cast<int32_t>(line.GetLonger());  // of the last part on this side
-        for (uint32_t i = 0; i < kMostParts; ++i) {
-            std::tie(number, end) = _FindNext(*place->m_Section, number, end, isForwards);
+        const Section& section = *place->m_Section;
+        for (uint32_t beyond = 0;; beyond += number - section.m_First >= section.m_Count) {
+            if (beyond == kMostBeyond) {
+                ++halfBends;
+                break;
+            }
+            std::tie(number, end) = _FindNext(section, number, end, isForwards);
             if (number == kNone || (m_Vertices[end].m_Outside & eUnplaced) != 0) {
                 break;
             }
@@ -169,7 +174,7 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
             const int32_t aside = std::abs(line.GetAcross(m_Vertices[end]) - across);
             if (aside > 1 || onwards <= 0) {
                 // Curves bend a little, into lines about as long.
-                bends += 2 * aside < onwards && 2 * onwards > length;
+                halfBends += 2 * aside < onwards && 2 * onwards > length ? 2 : 0;
                 break;
             }
             length = onwards;
@@ -177,7 +182,7 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
             last = std::max(last, along);
         }
     }
-    const bool isInSquares = bends < 2 && last - first >= kShortest * pixel;
+    const bool isInSquares = halfBends <= 2 && last - first >= kShortest * pixel;
     known = {m_Scratch->m_Draw, across, first, last, isInSquares};
     return isInSquares;
 }

@@ -313,16 +313,18 @@ TEST_F(vSoftwareDeviceTest, LevelAndUprightLinesCoverWholePixels) {
 // However short they are, and in any direction; but a curve lies where it is.
 TEST_F(vSoftwareDeviceTest, PartsOfALevelLineCoverWholePixels) {
     m_Output.m_Samples = 2;
-    for (const bool isCurve : {false, true}) {
+    // One with 16 times as many parts, too
+    for (const auto& [isCurve, share] : {std::pair(false, 1), {true, 1}, {false, 16}, {true, 16}}) {
         std::vector<Vertex> strip;
         std::vector<Vertex> pairs;
-        for (int i = -10; i <= 10; ++i) {
-            const int bend = isCurve ? std::max(std::abs(i) - 6, 0) : 0;
-            strip.push_back({At(4 + 1.27f * static_cast<float>(i), 5.9f - 0.1f * static_cast<float>(bend))});
-            if (i > -10) {
+        for (int i = -10 * share; i <= 10 * share; ++i) {
+            const float way = static_cast<float>(i) / static_cast<float>(share);
+            const float bend = isCurve ? std::max(std::abs(way) - 6, 0.0f) : 0;
+            strip.push_back({At(4 + 1.27f * way, 5.9f - 0.1f * bend)});
+            if (strip.size() > 1) {
                 pairs.insert(pairs.end(), {strip[strip.size() - 2], strip.back()});
             }
-            if (i % 3 == 0) {
+            if (i % 3 == 0 && !pairs.empty()) {
                 std::reverse(pairs.end() - 2, pairs.end());
             }
         }
