@@ -190,7 +190,8 @@ private:
         };
         std::array<CachedVertex, 1024> m_Cache;
         std::array<Corners, kPrimitives> m_Corners;  // of the current section
-        // Where level and upright lines lie, in subpixels, whose parts had to be looked at.
+        // Where the last level and upright lines lie, in subpixels, whose parts had to be looked at. Lists
+        // may have the parts of several in turn.
         struct StraightLine {
             uint32_t m_Draw = 0;
             int32_t m_Across = 0;
@@ -198,7 +199,7 @@ private:
             int32_t m_Last = 0;
             bool m_IsInSquares = false;
         };
-        std::array<std::array<StraightLine, 16>, 2> m_StraightLines;  // level ones, upright ones
+        std::array<std::array<StraightLine, 4>, 2> m_StraightLines;  // level ones, upright ones
     };
     Scratch* m_Scratch = nullptr;
 

@@ -147,12 +147,12 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
     if (place == nullptr || last - first > kLongestInCurve * pixel) {
         return last - first >= kShortest * pixel;
     }
-    // Also where lists have the parts of several lines in turn, mostly whole pixels apart.
     auto& lines = m_Scratch->m_StraightLines[line.m_IsSteep];
-    Scratch::StraightLine& known = lines[static_cast<uint32_t>(across + across / pixel) % lines.size()];
-    if (known.m_Draw == m_Scratch->m_Draw && known.m_Across == across && known.m_First <= first &&
-        last <= known.m_Last) {
-        return known.m_IsInSquares;
+    for (const Scratch::StraightLine& known : lines) {
+        if (known.m_Draw == m_Scratch->m_Draw && known.m_Across == across && known.m_First <= first &&
+            last <= known.m_Last) {
+            return known.m_IsInSquares;
+        }
     }
     int halfBends = 0;  // one alone where the end is too far away to be seen
     for (const bool isForwards : {false, true}) {
@@ -183,7 +183,8 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
         }
     }
     const bool isInSquares = halfBends <= 2 && last - first >= kShortest * pixel;
-    known = {m_Scratch->m_Draw, across, first, last, isInSquares};
+    std::shift_right(lines.begin(), lines.end(), 1);
+    lines.front() = {m_Scratch->m_Draw, across, first, last, isInSquares};
     return isInSquares;
 }
 
