@@ -235,10 +235,11 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     }
     KelPartView view = render.GetPartView();
     const uint32_t viewMode = view.m_ViewMode;
-    if (displayed.m_Types && displayed.m_ViewMode == viewMode && (*displayed.m_Types >> type & 1) == 0) {
+    auto place = displayed.m_Place;
+    if (place != nullptr && displayed.m_Types && displayed.m_ViewMode == viewMode &&
+        (*displayed.m_Types >> type & 1) == 0) {
         return;
     }
-    auto place = displayed.m_Place;
     if (place == nullptr) {  // the host has a list of its own, which it may keep for many frames
         place = std::make_shared<const KelCulledPlace>(*displayed.m_Rep, nullptr, false);
         KelCulledSections sections(render.GetSupport());

@@ -234,11 +234,15 @@ TEST_F(HostPictureTest, APartInAListThatTheHostKeepsIsSeenAsItIsNow) {
     const Part part = AddSquare(*Bag::Adopt(new Kel3DBagRep), kRed, At(0, 0, 3));
     part->FillDisplayList(keeper->m_Kept);
     m_Viewpoint->AddRep(keeper.Get());
+    RurSGOccurrenceHook& hook = RurSGOccurrenceHook::Of(*part);
+    hook.Edit<RurSGAttributesFeature>().m_State = RurSGAttributesFeature::eHidden;
+    EXPECT_EQ(Look(2), (Rows{"..", ".."}));
+    hook.Edit<RurSGAttributesFeature>().m_State = 0;
     EXPECT_EQ(Look(2), (Rows{"RR", "RR"}));
-    RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_AttributesB = kGreen;
+    hook.Edit<RurSGAttributesFeature>().m_AttributesB = kGreen;
     Place(*part, At(1, 0, 3));
     EXPECT_EQ(Look(2), (Rows{".G", ".G"}));
-    RurSGOccurrenceHook::Of(*part).Edit<RurSGMatrixFeature>().m_State = RurSGMatrixFeature::eLinked;
+    hook.Edit<RurSGMatrixFeature>().m_State = RurSGMatrixFeature::eLinked;
     m_Viewpoint->SetWorldScale(2, 1, 1);
     EXPECT_EQ(Look(2), (Rows{".G", ".G"})) << "linked parts keep their size";
     m_Adjust = CutOpen;
