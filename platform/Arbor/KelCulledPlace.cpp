@@ -65,10 +65,11 @@ void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sec
               m_Rep->GetInstances().m_Matrices, KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep))});
 }
 
-const KelCulledPlace::State& KelCulledPlace::GetState() const {
+const KelCulledPlace::State& KelCulledPlace::GetState(const Kel4x4Matrix& worldScale,
+                                                      const KelSupport* support) const {
     if (!m_State) {
-        KelCulledSections sections(nullptr);
-        Keep({}, sections);
+        KelCulledSections sections(support);
+        Keep(worldScale, sections);
     }
     return *m_State;
 }

@@ -42,8 +42,8 @@ public:
     // Asks the host, once the frame is culled: what it changes before the frame is drawn belongs to the next
     // one. Main thread. sections: those of the frame
     void Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sections) const;
-    // What wasn't kept yet is now, without the support's section.
-    const State& GetState() const;
+    // What wasn't kept yet is now, as a picture of the support shows it, which may be null.
+    const State& GetState(const Kel4x4Matrix& worldScale = {}, const KelSupport* support = nullptr) const;
 
 private:
     template <class Feature>

@@ -242,10 +242,8 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     }
     if (place == nullptr) {  // the host has a list of its own, which it may keep for many frames
         place = std::make_shared<const KelCulledPlace>(*displayed.m_Rep, nullptr, false);
-        KelCulledSections sections(render.GetSupport());
-        place->Keep(render.GetWorldScaleMatrix(), sections);
     }
-    const KelCulledPlace::State& state = place->GetState();
+    const KelCulledPlace::State& state = place->GetState(render.GetWorldScaleMatrix(), render.GetSupport());
     RurSGAttributesFeature look = state.m_Look;
     if (place->ShowsHidden()) {
         // A highlight fills its parts with their colour, whatever mode they are seen in.

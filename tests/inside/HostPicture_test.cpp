@@ -2,6 +2,7 @@
 #include <Arbor/CustomPassManager.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
+#include <Arbor/KelCullingRender.h>
 #include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelDrawnSection.h>
@@ -245,6 +246,28 @@ TEST_F(HostPictureTest, APartInAListThatTheHostKeepsIsSeenAsItIsNow) {
     hook.Edit<RurSGMatrixFeature>().m_State = RurSGMatrixFeature::eLinked;
     m_Viewpoint->SetWorldScale(2, 1, 1);
     EXPECT_EQ(Look(2), (Rows{".G", ".G"})) << "linked parts keep their size";
+    m_Adjust = CutOpen;
+    EXPECT_EQ(Look(2), (Rows{"..", ".."}));
+}
+
+TEST_F(HostPictureTest, SectionsCutPartsThatAHostCullsItself) {
+    struct Culler : KelRep {
+        void FillDisplayList(KelPooledDisplayList& displayList) const override {
+            const auto draw = [this](KelDrawRender& render) {
+                list<KelViewpoint> viewpoints;
+                viewpoints.Append(m_Inner.Get());
+                m_Inner->ResetFilledDisplayList();
+                KelCullingRender(nullptr).Draw(viewpoints);
+                render.DrawDLL(m_Inner->GetFilledDisplayList(), eDLVolume);
+            };
+            displayList.m_Entries[eDLVolume].push_back({0, nullptr, draw});
+        }
+        const KelReference<Kel3DViewpoint> m_Inner = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    };
+    const auto culler = KelReference<Culler>::Adopt(new Culler);
+    culler->m_Inner->AddRootRep(AddSquare(*Bag::Adopt(new Kel3DBagRep), kRed, At(0, 0, 3)).Get());
+    m_Viewpoint->AddRep(culler.Get());
+    EXPECT_EQ(Look(2), (Rows{"RR", "RR"}));
     m_Adjust = CutOpen;
     EXPECT_EQ(Look(2), (Rows{"..", ".."}));
 }
