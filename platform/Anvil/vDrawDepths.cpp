@@ -274,6 +274,11 @@ bool vDrawDepths::_IsSeenAtMiddle(int32_t x, int32_t y, const Depth& depth, doub
     Depth there = depth;
     there.m_AcrossX -= static_cast<float>(wayX);
     there.m_AcrossY -= static_cast<float>(wayY);
+    // What hovers before the face doesn't lie on it.
+    if (_GetDepthBehind(*middle, there, 0) <
+        -2 * kUsualSlopeBias * middle->m_Slopes.GetLarger() - tolerance) {
+        return false;
+    }
     // At an outline a face bends away at once, and is so steep that what passes behind the part would count
     // as lying on it.
     const bool isAtOutline = rise < -most;

@@ -783,6 +783,22 @@ TEST_F(vSoftwareDeviceTest, WideLinesBehindAPartEndAtItsOutline) {
     EXPECT_EQ(TakeRows()[4], "22211111");
 }
 
+// What hovers before the face at its middle doesn't lie on it, and so is hidden by a part that stands where
+// that face would go on.
+TEST_F(vSoftwareDeviceTest, WideLinesBeforeAFaceAreHiddenByNearerParts) {
+    constexpr float kSlope = 0.01f;
+    m_Draw.m_Rasterizer = {
+        .m_Flags = m_Draw.m_Rasterizer.m_Flags, .m_DepthBias = 1, .m_SlopeBias = 1.1f, .m_LineWidth = 7};
+    AddDepth(F::D24_S8);
+    std::vector<Vertex> faces;
+    for (const auto& [x, depth] : {std::pair(0.0f, 4.0f), {4.0f, 0.0f}, {4.0f, -1.4f}, {8.0f, -1.4f}}) {
+        faces.insert(faces.end(), {{At(x, 0, depth * kSlope)}, {At(x, 8, depth * kSlope)}});
+    }
+    Draw(T::TriangleStrip, faces);
+    Draw(T::LineList, {{At(2.5f, 0, -kSlope), {2, 0, 0, 1}}, {At(2.5f, 8, -kSlope), {2, 0, 0, 1}}});
+    EXPECT_EQ(TakeRows()[4], "22221111");
+}
+
 // Glass is drawn after the lines on it.
 TEST_F(vSoftwareDeviceTest, GlassDoesntCoverPartsOfTheWideLinesOnIt) {
     AddDepth(F::D24_S8);
