@@ -220,6 +220,7 @@ vPassDrawing::~vPassDrawing() {
 template <class IsWanted>
 void vPassDrawing::_AddPackets(vDisplayList& list, const IsWanted& isWanted) {
     for (const vSortKeyEntry& entry : list.GetSorted()) {
+        m_SortKey = entry.m_Key;
         for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
             const vPacket& packet = list.GetPacket(entry.m_FirstPacket + i);
             if (isWanted(packet)) {
@@ -291,6 +292,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
 
     vDrawValues& values = m_Memory.AddValues();
     values.m_Material = material.m_Constants.get();
+    values.m_SortKey = m_SortKey;
     std::copy_n(m_View.m_ViewProjection.Data(), 16, values.m_ViewProjection.begin());
     std::copy_n(worldMatrix.Data(), 16, values.m_World.begin());
     values.m_WorldView = ToFloats(worldView);
@@ -369,8 +371,14 @@ void vPassDrawing::_FlushWithEdges() {
     m_Context.SetCurrentPass(pass + 1);
     vPassDrawing edges(m_Context, m_View.m_Number);  // has what its draws use, until they have run
     if (edges.m_View.m_Output == m_View.m_Output) {
+        std::vector<Device::Draw>& draws = m_Memory.m_Draws;
+        const auto firstEdge = static_cast<ptrdiff_t>(draws.size());
         edges._AddPackets(list, IsEdge);
         list.m_AreEdgesDrawn = true;
+        // The device sorts half a million triangles at a time: edges must be among the faces around them.
+        std::ranges::inplace_merge(draws, draws.begin() + firstEdge, {}, [](const Device::Draw& draw) {
+            return vDrawValues::Of(draw.m_Constants.get()).m_SortKey;
+        });
     }
     m_Context.SetCurrentPass(pass);
     _Flush();

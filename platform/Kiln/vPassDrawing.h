@@ -71,6 +71,7 @@ private:
     const bool m_IsHighlightMap;
     std::vector<vProgramInputs::Texture> m_PassTextures;
     vDrawMemory& m_Memory;
+    ONK::vUInt128 m_SortKey;                  // of the packet that is added
     std::vector<uint32_t> m_Actions;          // to be run before the next draw
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     std::unordered_map<const vMaterial*, Material> m_Materials;

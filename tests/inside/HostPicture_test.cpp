@@ -476,6 +476,16 @@ TEST_F(HostPictureTest, EdgesAreSeenThroughTheGlassBeforeThem) {
     EXPECT_EQ(Look(), expected) << "in a further view";
 }
 
+TEST_F(HostPictureTest, EdgesAreSeenThroughGlassOfMoreTrianglesThanAreSortedAtOnce) {
+    AddBox(*m_Root, 0x00FF00E0, {1, 1, 0}, {6, 6, 1});
+    const Part glass = AddSquare(*m_Root, 0x0000FFE0, {{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {0, 0, 2}});
+    std::vector<uint16_t> triangles = {0, 1, 2, 0, 2, 3};
+    triangles.resize(3 << 19);  // the others cover nothing
+    glass->m_Triangles = triangles;
+    m_ViewMode |= eKelViewEdges;
+    EXPECT_EQ(Look(), Rows(kSide, "BBBBBBBB"));
+}
+
 TEST_F(HostPictureTest, EdgesLieOnTheirFacesInPassesOfTheHost) {
     AddBox(*m_Root, 0x00FF00E0, {-1, -1, 0}, {1, 1, 1});
     const Part part = AddBoxes(*m_Root, 0xFFFFFFE0, {{{4, 4, 0}, {6, 6, 1}}});

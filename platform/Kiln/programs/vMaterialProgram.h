@@ -4,6 +4,7 @@
 #include <Kiln/vEffect.h>
 #include <Kiln/vShaderOptions.h>
 #include <OndixKernel/vPointers.h>
+#include <OndixKernel/vUInt128.h>
 
 #include <algorithm>
 #include <array>
@@ -136,6 +137,7 @@ struct vDrawValues {
     std::array<float, vDrawProgram::kMaxClipDistances> m_PlaneShifts = {};
     std::array<uint32_t, 4> m_PushConstants = {};
     uint32_t m_PushConstantCount = 0;
+    ONK::vUInt128 m_SortKey;  // of the draw in its pass
 };
 
 // A program that an effect's file can name.
