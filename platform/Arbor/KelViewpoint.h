@@ -108,7 +108,8 @@ public:
     // roots are drawn as the reps of AddRep. Keeps a reference.
     //
     // What moves before a large scene, as a tool, a robot or a dragged part, belongs into a further viewpoint
-    // with the same camera: with m_SpritesActivated a picture takes 2 to 9 ms then, in place of 400.
+    // with the same camera: with m_StayReadyForSprite and m_SpritesActivated a picture takes 2 to 9 ms then,
+    // in place of 400.
     void AddRootRep(KelRep* rep);
     KelSceneGraph* GetSceneGraph() const { return m_SceneGraph; }
     void SetSceneGraph(KelSceneGraph* graph) { m_SceneGraph = graph; }
