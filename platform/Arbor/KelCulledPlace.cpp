@@ -49,29 +49,33 @@ const Feature* KelCulledPlace::_FindFeature() const {
 }
 
 void KelCulledPlace::Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sections) const {
-    if (m_State) {
-        return;
+    if (!m_Kept) {
+        m_Kept = _FindState(worldScale, sections);
     }
+}
+
+std::shared_ptr<const KelCulledPlace::State> KelCulledPlace::GetState(const Kel4x4Matrix& worldScale,
+                                                                      const KelSupport* support) const {
+    if (m_Kept) {
+        return m_Kept;
+    }
+    KelCulledSections sections(support);
+    return _FindState(worldScale, sections);
+}
+
+std::shared_ptr<const KelCulledPlace::State> KelCulledPlace::_FindState(const Kel4x4Matrix& worldScale,
+                                                                        KelCulledSections& sections) const {
     const RurSGAttributesFeature look = _FindLook();
     const auto* const material = _FindFeature<RurSGMaterialFeature>();
     const auto* const annotation = _FindFeature<RurSGAnnotationValueFeature>();
     const auto* const filters = _FindFeature<RurSGFilterFeature>();
     const RurSGOccurrenceHook* const top = filters != nullptr ? GetTop().GetObserverHook() : nullptr;
-    m_State.emplace(
+    return std::make_shared<const State>(
         State{_FindMatrix(worldScale), look, _FindAnnotations(look.m_AttributesA),
               material != nullptr ? material->m_Value : 0, CopyMaterial(material),
               annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
               sections.Get(top != nullptr ? top->GetScene() : nullptr, filters),
               m_Rep->GetInstances().m_Matrices, KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep))});
-}
-
-const KelCulledPlace::State& KelCulledPlace::GetState(const Kel4x4Matrix& worldScale,
-                                                      const KelSupport* support) const {
-    if (!m_State) {
-        KelCulledSections sections(support);
-        Keep(worldScale, sections);
-    }
-    return *m_State;
 }
 
 Kel4x4Matrix KelCulledPlace::_FindMatrix(const Kel4x4Matrix& worldScale) const {

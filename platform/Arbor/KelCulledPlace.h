@@ -6,7 +6,6 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 struct KelOwnDrawing;
@@ -42,10 +41,15 @@ public:
     // Asks the host, once the frame is culled: what it changes before the frame is drawn belongs to the next
     // one. Main thread. sections: those of the frame
     void Keep(const Kel4x4Matrix& worldScale, KelCulledSections& sections) const;
-    // What wasn't kept yet is now, as a picture of the support shows it, which may be null.
-    const State& GetState(const Kel4x4Matrix& worldScale = {}, const KelSupport* support = nullptr) const;
+    // False for places that the host has culled itself. It may draw them for many frames.
+    bool IsKept() const { return m_Kept != nullptr; }
+    // What was kept, else what the host says now. support: that the picture is for; may be null
+    std::shared_ptr<const State> GetState(const Kel4x4Matrix& worldScale = {},
+                                          const KelSupport* support = nullptr) const;
 
 private:
+    std::shared_ptr<const State> _FindState(const Kel4x4Matrix& worldScale,
+                                            KelCulledSections& sections) const;
     template <class Feature>
     const Feature* _FindFeature() const;
     Kel4x4Matrix _FindMatrix(const Kel4x4Matrix& worldScale) const;
@@ -55,5 +59,5 @@ private:
     const KelReference<const KelRep> m_Rep;
     const std::shared_ptr<const KelCulledPlace> m_Above;
     const bool m_ShowsHidden;
-    mutable std::optional<State> m_State;
+    mutable std::shared_ptr<const State> m_Kept;
 };

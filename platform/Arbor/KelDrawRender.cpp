@@ -80,7 +80,7 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
             PopMatrix(this);
         }
         if (next != nullptr) {
-            PushMatrix(next->GetState(GetWorldScaleMatrix(), m_Support).m_Matrix);
+            PushMatrix(next->GetState(GetWorldScaleMatrix(), m_Support)->m_Matrix);
         }
         place = next;
     };

@@ -21,9 +21,9 @@ constexpr KelDLElementType k2DTypes[] = {eDL2DFirst};
 // all of them.
 struct DisplayedRep {
     const KelReference<const KelRep> m_Rep;
-    const std::shared_ptr<const KelCulledPlace> m_Place;  // null when no culling render has met the rep
-    std::optional<uint64_t> m_Types = std::nullopt;       // one bit each
-    uint32_t m_ViewMode = 0;                              // in which they are these
+    const std::shared_ptr<const KelCulledPlace> m_Place;
+    std::optional<uint64_t> m_Types = std::nullopt;  // one bit each
+    uint32_t m_ViewMode = 0;                         // in which they are these
 };
 
 // One rep while the elements of one type are drawn.
@@ -235,17 +235,14 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     }
     KelPartView view = render.GetPartView();
     const uint32_t viewMode = view.m_ViewMode;
-    auto place = displayed.m_Place;
-    if (place != nullptr && displayed.m_Types && displayed.m_ViewMode == viewMode &&
+    const KelCulledPlace& place = *displayed.m_Place;
+    if (place.IsKept() && displayed.m_Types && displayed.m_ViewMode == viewMode &&
         (*displayed.m_Types >> type & 1) == 0) {
         return;
     }
-    if (place == nullptr) {  // the host has a list of its own, which it may keep for many frames
-        place = std::make_shared<const KelCulledPlace>(*displayed.m_Rep, nullptr, false);
-    }
-    const KelCulledPlace::State& state = place->GetState(render.GetWorldScaleMatrix(), render.GetSupport());
-    RurSGAttributesFeature look = state.m_Look;
-    if (place->ShowsHidden()) {
+    const auto state = place.GetState(render.GetWorldScaleMatrix(), render.GetSupport());
+    RurSGAttributesFeature look = state->m_Look;
+    if (place.ShowsHidden()) {
         // A highlight fills its parts with their colour, whatever mode they are seen in.
         view.m_ViewMode = FillWireframe(view.m_ViewMode);
         look.m_RepViewMode = 0;
@@ -254,16 +251,18 @@ void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType ty
     }
     displayed.m_ViewMode = viewMode;
     displayed.m_Types =
-        IsShown(*place, view)
-            ? RepDrawing(render, const_cast<KelRep&>(*displayed.m_Rep), state, view, look).Draw(type)
+        place.ShowsHidden() || IsShown(*state, view)
+            ? RepDrawing(render, const_cast<KelRep&>(*displayed.m_Rep), *state, view, look).Draw(type)
             : 0;
 }
 
 }  // namespace
 
 void KelRep::FillDisplayList(KelPooledDisplayList& displayList) const {
-    const auto displayed =
-        std::make_shared<DisplayedRep>(KelReference<const KelRep>(this), displayList.m_Place);
+    const auto place = displayList.m_Place != nullptr
+                           ? displayList.m_Place
+                           : std::make_shared<const KelCulledPlace>(*this, nullptr, false);
+    const auto displayed = std::make_shared<DisplayedRep>(KelReference<const KelRep>(this), place);
     // Which elements the rep has depends on its look, which only the main thread may ask for.
     for (const KelDLElementType type :
          Is3D() ? std::span<const KelDLElementType>(k3DTypes) : std::span(k2DTypes)) {

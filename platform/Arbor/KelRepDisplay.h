@@ -15,7 +15,7 @@ namespace KelRepDisplay {
 
 // The view mode for where there are no wireframes.
 uint32_t FillWireframe(uint32_t viewMode);
-bool IsShown(const KelCulledPlace& place, const KelPartView& view);
+bool IsShown(const KelCulledPlace::State& place, const KelPartView& view);
 // look: that of the place, or another one
 KelPartFeatures GetFeatures(const KelCulledPlace::State& place, const RurSGAttributesFeature& look);
 KelGraphicAttributeSet GetColor(const KelDrawnPart& part, const KelDrawnLook& look);

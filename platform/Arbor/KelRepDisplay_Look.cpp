@@ -29,12 +29,9 @@ uint32_t FillWireframe(uint32_t viewMode) {
     return (viewMode & ~eKelViewWireframe) | (isBare ? kFilled : 0);
 }
 
-bool IsShown(const KelCulledPlace& place, const KelPartView& view) {
-    if (place.ShowsHidden()) {
-        return true;
-    }
-    const RurSGAttributesFeature& look = place.GetState().m_Look;
-    const KelAnnotationState& annotations = place.GetState().m_Annotations;
+bool IsShown(const KelCulledPlace::State& place, const KelPartView& view) {
+    const RurSGAttributesFeature& look = place.m_Look;
+    const KelAnnotationState& annotations = place.m_Annotations;
     return (look.m_State & RurSGAttributesFeature::eHidden) == 0 &&
            view.Shows(look.m_AttributesA, look.m_FlagsForRender,
                       annotations.IsAnnotated() ? std::optional(annotations.IsShown(view.m_ShowSpace))

@@ -250,14 +250,11 @@ TEST_F(HostPictureTest, APartInAListThatTheHostKeepsIsSeenAsItIsNow) {
     EXPECT_EQ(Look(2), (Rows{"..", ".."}));
 }
 
-TEST_F(HostPictureTest, SectionsCutPartsThatAHostCullsItself) {
+// It may draw them for many frames.
+TEST_F(HostPictureTest, PartsThatAHostHasCulledItselfAreSeenAsTheyAreNow) {
     struct Culler : KelRep {
         void FillDisplayList(KelPooledDisplayList& displayList) const override {
             const auto draw = [this](KelDrawRender& render) {
-                list<KelViewpoint> viewpoints;
-                viewpoints.Append(m_Inner.Get());
-                m_Inner->ResetFilledDisplayList();
-                KelCullingRender(nullptr).Draw(viewpoints);
                 render.DrawDLL(m_Inner->GetFilledDisplayList(), eDLVolume);
             };
             displayList.m_Entries[eDLVolume].push_back({0, nullptr, draw});
@@ -265,9 +262,16 @@ TEST_F(HostPictureTest, SectionsCutPartsThatAHostCullsItself) {
         const KelReference<Kel3DViewpoint> m_Inner = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     };
     const auto culler = KelReference<Culler>::Adopt(new Culler);
-    culler->m_Inner->AddRootRep(AddSquare(*Bag::Adopt(new Kel3DBagRep), kRed, At(0, 0, 3)).Get());
+    const Part part = AddSquare(*Bag::Adopt(new Kel3DBagRep), kRed, At(0, 0, 3));
+    culler->m_Inner->AddRootRep(part.Get());
+    list<KelViewpoint> viewpoints;
+    viewpoints.Append(culler->m_Inner.Get());
+    KelCullingRender(nullptr).Draw(viewpoints);
     m_Viewpoint->AddRep(culler.Get());
     EXPECT_EQ(Look(2), (Rows{"RR", "RR"}));
+    RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_AttributesB = kGreen;
+    Place(*part, At(1, 0, 3));
+    EXPECT_EQ(Look(2), (Rows{".G", ".G"}));
     m_Adjust = CutOpen;
     EXPECT_EQ(Look(2), (Rows{"..", ".."}));
 }

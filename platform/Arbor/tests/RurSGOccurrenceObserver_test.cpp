@@ -258,7 +258,7 @@ TEST_F(Observer, LeavesToTheHostWhatNobodyRetains) {
         std::string left = std::exchange(m_Observer->m_HasUnreportedChange, false) ? "new:" : "";
         for (const auto& place : m_Observer->GetPlacesLeftToHost()) {
             double values[16];
-            place->GetState().m_Matrix.GetMatrix(values);
+            place->GetState()->m_Matrix.GetMatrix(values);
             left += " " + m_Notifier.m_Names[&place->GetRep()] + std::to_string(static_cast<int>(values[12]));
         }
         return left;
