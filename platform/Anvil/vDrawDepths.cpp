@@ -218,8 +218,10 @@ bool vDrawDepths::_IsBesideCap(int32_t x, int32_t y, const Depth& depth, double 
         if (!isAtCentre && across <= kRounded) {
             return false;
         }
-        const int32_t wayX = directionX * (1 + GetNearest(across));
-        const int32_t wayY = directionY * (1 + GetNearest(across));
+        // To the first texel behind the edge's middle: further away, edges inside the border would be seen.
+        const int32_t way = 1 + static_cast<int32_t>(across + kRounded);
+        const int32_t wayX = directionX * way;
+        const int32_t wayY = directionY * way;
         const vSurfaceTexel* const next = m_Surfaces.Find(x + wayX, y + wayY);
         Depth there = depth;
         there.m_AcrossX -= static_cast<float>(wayX);

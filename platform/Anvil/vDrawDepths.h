@@ -77,8 +77,11 @@ public:
     bool HasCurves() const { return m_Shape == Shape::Line && m_RoundSlopeBias > 0; }
     void SetCurve(const Curve& curve) { m_Curve = curve; }
     // Of the line that is drawn, from one texel to the next. A scaled depth of a line in its place is that of
-    // up to half a texel further.
-    void SetLineSlope(double slope) { m_LineBias = m_HasScaledDepths ? slope / 2 : 0; }
+    // up to half a texel further. isLevel: both ends are equally far away, as all are in a parallel view
+    void SetLineSlope(double slope, bool isLevel) {
+        m_LineBias = m_HasScaledDepths ? slope / 2 : 0;
+        m_IsLevel = isLevel;
+    }
     Rule GetRule() const { return m_Rule; }
     bool IsPushedSurface() const { return m_Rule == Rule::Surface || m_Rule == Rule::BackSurface; }
     bool IsSurface() const { return IsPushedSurface() || m_Rule == Rule::BareSurface; }
@@ -178,9 +181,9 @@ private:
     static double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, float slopeBias);
     bool _IsOnSurface(int32_t x, int32_t y, const Depth& depth, double tolerance) const;
     // Where a parallel view looks straight at a section, the cut faces are seen from their side, and their
-    // edges below run along the border of the cap.
+    // edges below run along the border of the cap. In other views those that aren't level lead away from it.
     bool _MayLieAtCap(const vSurfaceTexel& surface) const {
-        return m_Rule == Rule::Edge && surface.m_IsBack &&
+        return m_Rule == Rule::Edge && m_IsLevel && surface.m_IsBack &&
                surface.m_Slopes.GetLarger() <=
                    vSurfaceTexel::GetUnseenWay(vSurfaceTexel::ToDepth(surface.m_Place), true);
     }
@@ -205,6 +208,7 @@ private:
     double m_LineBias = 0;
     float m_RoundSlopeBias = 0;  // by how much of its slope a round face may lie before lines and points
     bool m_IsWide = false;       // lines and points also cover texels beside those where they pass
+    bool m_IsLevel = false;      // of a line
     bool m_HasScaledDepths = false;
     bool m_MayLieOnLines = false;  // and is seen on those that were drawn before in the same place
     uint32_t m_DepthComparison = vComparison::Always;

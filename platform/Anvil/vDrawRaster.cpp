@@ -429,7 +429,7 @@ void vDrawRaster::_DrawLine() {
     (isSteep ? m_StepRight : m_StepDown) = {};
     const double slope = _GetSlope();
     m_MostRounding += slope / kTexel;  // lines aren't pushed back
-    m_Depths.SetLineSlope(slope);
+    m_Depths.SetLineSlope(slope, m_IsFlat);
     if (m_Depths.HasCurves()) {
         _SetCurve(a, b);
     }

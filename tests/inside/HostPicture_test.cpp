@@ -826,6 +826,33 @@ TEST_F(HostPictureTest, WallsInAFloorPlanHaveWholeOutlines) {
     }
 }
 
+// Whether they run close to its border or, seen from near, lead away from there. They are two pixels wide.
+TEST_F(HostPictureTest, EdgesBelowASectionStayHidden) {
+    m_ViewMode |= eKelViewEdges;
+    const auto look = [this](const std::vector<Box>& boxes) {
+        const Part part = AddBoxes(*m_Root, kRed, boxes);
+        auto& attributes = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
+        attributes.m_AttributesA |= 4 << 8 | 2 << 12 | 1 << 18;
+        attributes.m_FlagsForRender = RurSGAttributesFeature::eColorAndBlackEdges |
+                                      RurSGAttributesFeature::eThickness | RurSGAttributesFeature::eLineType;
+        const Rows rows = Look();
+        m_Root->RemoveChild(part.Get());
+        return rows;
+    };
+    m_Adjust = CutOpen;
+    EXPECT_EQ(look({{{1, 1, 0}, {7, 7, 3}}, {{2, 2, -1}, {6, 6, 0}}}),
+              (Rows{"........", "........", "..RRRR..", "..RRRR..", "..RRRR..", "..RRRR..", "........",
+                    "........"}));
+    m_Adjust = [this](KelSupport& support) {
+        CutOpen(support);
+        m_Viewpoint->SetProjectionType(eKelProjectionConic);
+        m_Viewpoint->SetFieldAngle(12.529f);  // 8 units at the section
+        m_Viewpoint->Set({4, 4, 20}, {0, 0, -1}, {0, 1, 0});
+    };
+    EXPECT_EQ(look({{{1, 1, -20}, {7, 7, 3}}}), (Rows{"........", ".RRRRRR.", ".RRRRRR.", ".RRRRRR.",
+                                                      ".RRRRRR.", ".RRRRRR.", ".RRRRRR.", "........"}));
+}
+
 TEST_F(HostPictureTest, TheCornerBetweenTwoSectionsIsSeen) {
     AddBox(*m_Root, kRed, {0, 0, -20}, {4, 4, 20});
     for (const int count : {1, 2}) {
