@@ -200,6 +200,10 @@ private:
             bool m_IsInSquares = false;
         };
         std::array<std::array<StraightLine, 4>, 2> m_StraightLines;  // level ones, upright ones
+        // What the parts that were looked at are, as far as it is known: of lines that waver by a subpixel
+        // there are more in turn than those above.
+        std::array<std::optional<bool>, kPrimitives> m_PartsInSquares;
+        std::vector<uint32_t> m_Parts;  // of the current line
     };
     Scratch* m_Scratch = nullptr;
 

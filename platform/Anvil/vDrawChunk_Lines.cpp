@@ -144,8 +144,13 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
     const int32_t pixel = state.m_Samples * kTexel;
     const int32_t across = line.GetAcross(m_Vertices[a]);
     auto [first, last] = std::minmax({line.GetAlong(m_Vertices[a]), line.GetAlong(m_Vertices[b])});
-    if (place == nullptr || last - first > kLongestInCurve * pixel) {
+    if (place == nullptr || first == last || last - first > kLongestInCurve * pixel) {
         return last - first >= kShortest * pixel;
+    }
+    const Section& section = *place->m_Section;
+    auto& partsInSquares = m_Scratch->m_PartsInSquares;
+    if (const std::optional<bool> known = partsInSquares[place->m_Number - section.m_First]) {
+        return *known;
     }
     auto& lines = m_Scratch->m_StraightLines[line.m_IsSteep];
     for (const Scratch::StraightLine& known : lines) {
@@ -154,12 +159,13 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
             return known.m_IsInSquares;
         }
     }
+    std::vector<uint32_t>& parts = m_Scratch->m_Parts;
+    parts.assign({place->m_Number - section.m_First});
     int halfBends = 0;  // one alone where the end is too far away to be seen
     for (const bool isForwards : {false, true}) {
         uint32_t number = place->m_Number;
         uint32_t end = isForwards ? b : a;
         auto length = static_cast<int32_t>(line.GetLonger());  // of the last part on this side
-        const Section& section = *place->m_Section;
         for (uint32_t beyond = 0;; beyond += number - section.m_First >= section.m_Count) {
             if (beyond == kMostBeyond) {
                 ++halfBends;
@@ -180,9 +186,17 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
             length = onwards;
             first = std::min(first, along);
             last = std::max(last, along);
+            const uint32_t part = number - section.m_First;
+            if (part < section.m_Count &&
+                line.GetAcross(m_Vertices[m_Scratch->m_Corners[part][0]]) == across) {
+                parts.push_back(part);
+            }
         }
     }
     const bool isInSquares = halfBends <= 2 && last - first >= kShortest * pixel;
+    for (const uint32_t part : parts) {
+        partsInSquares[part] = isInSquares;
+    }
     std::shift_right(lines.begin(), lines.end(), 1);
     lines.front() = {m_Scratch->m_Draw, across, first, last, isInSquares};
     return isInSquares;
