@@ -143,6 +143,7 @@ public:
     bool MayBeSeenAtMiddle(float x, float y, double nearest) const {
         return m_IsWide && _MayBeSeenAtMiddle(x, y, nearest);
     }
+    bool IsWide() const { return m_IsWide; }
     bool WritesNothing() const { return !m_WritesDepth && m_Stencil == nullptr; }
     // Depth and stencil, for texels that are tested last. tolerance: of the depth
     bool Test(int32_t x, int32_t y, bool isFrontFace, const Depth& depth, double tolerance) const;

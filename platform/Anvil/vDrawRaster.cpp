@@ -469,10 +469,15 @@ void vDrawRaster::_DrawLine() {
         const double place = m_CornerDepths[0] + limited * m_CornerDepths[1];
         vDrawDepths::Depth depth = {
             Limit(static_cast<float>(place), 1), place, place - m_MostRounding, 0, 0, {}};
-        depth.m_MayBeSeenAtMiddle = m_Depths.MayBeSeenAtMiddle(x, y, depth.m_Nearest);
+        bool looksAtMiddle = m_Depths.IsTestedFirst() && m_Depths.IsWide();
         for (int32_t j = begin; j < end; ++j) {
             const int32_t column = isSteep ? j : i;
             const int32_t row = isSteep ? i : j;
+            // Only asked where it would be hidden otherwise, as each look at a surface takes time.
+            if (looksAtMiddle && m_Depths.IsFarBehind(column, row, depth.m_Nearest)) {
+                looksAtMiddle = false;
+                depth.m_MayBeSeenAtMiddle = m_Depths.MayBeSeenAtMiddle(x, y, depth.m_Nearest);
+            }
             depth.m_AcrossX = x - static_cast<float>(column);
             depth.m_AcrossY = y - static_cast<float>(row);
             _AddTexel(column, row, depth, static_cast<float>(limited));
