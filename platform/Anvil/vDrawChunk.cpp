@@ -67,7 +67,7 @@ void vDrawChunk::_RunSection(const Section& section) {
     const vGeometryTopology::Type topology = state.m_Mesh->GetTopology();
     const std::vector<uint64_t>* const leftOut = state.m_Draw->m_LeftOut.get();
     _FindCorners(section, {m_Scratch->m_Corners.data(), section.m_Count});
-    std::fill_n(m_Scratch->m_PartsInSquares.begin(), section.m_Count, std::nullopt);
+    std::fill_n(m_Scratch->m_AreInSquares.begin(), section.m_Count, std::nullopt);
     // The pattern goes on along a stroke, as far as one thread draws it.
     m_Stroke = {};
     for (uint32_t i = section.m_First; i < section.m_First + section.m_Count; ++i) {

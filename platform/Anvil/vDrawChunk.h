@@ -190,19 +190,9 @@ private:
         };
         std::array<CachedVertex, 1024> m_Cache;
         std::array<Corners, kPrimitives> m_Corners;  // of the current section
-        // Where the last level and upright lines lie, in subpixels, whose parts had to be looked at. Lists
-        // may have the parts of several in turn.
-        struct StraightLine {
-            uint32_t m_Draw = 0;
-            int32_t m_Across = 0;
-            int32_t m_First = 0;
-            int32_t m_Last = 0;
-            bool m_IsInSquares = false;
-        };
-        std::array<std::array<StraightLine, 4>, 2> m_StraightLines;  // level ones, upright ones
-        // What the parts that were looked at are, as far as it is known: of lines that waver by a subpixel
-        // there are more in turn than those above.
-        std::array<std::optional<bool>, kPrimitives> m_PartsInSquares;
+        // Whether its lines lie in squares, where that is known. Lists may have the parts of several lines in
+        // turn, so that each would look for all of its own.
+        std::array<std::optional<bool>, kPrimitives> m_AreInSquares;
         std::vector<uint32_t> m_Parts;  // of the current line
     };
     Scratch* m_Scratch = nullptr;

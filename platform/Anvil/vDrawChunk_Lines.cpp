@@ -148,16 +148,9 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
         return last - first >= kShortest * pixel;
     }
     const Section& section = *place->m_Section;
-    auto& partsInSquares = m_Scratch->m_PartsInSquares;
-    if (const std::optional<bool> known = partsInSquares[place->m_Number - section.m_First]) {
+    auto& areInSquares = m_Scratch->m_AreInSquares;
+    if (const std::optional<bool> known = areInSquares[place->m_Number - section.m_First]) {
         return *known;
-    }
-    auto& lines = m_Scratch->m_StraightLines[line.m_IsSteep];
-    for (const Scratch::StraightLine& known : lines) {
-        if (known.m_Draw == m_Scratch->m_Draw && known.m_Across == across && known.m_First <= first &&
-            last <= known.m_Last) {
-            return known.m_IsInSquares;
-        }
     }
     std::vector<uint32_t>& parts = m_Scratch->m_Parts;
     parts.assign({place->m_Number - section.m_First});
@@ -195,10 +188,8 @@ bool vDrawChunk::_IsInSquares(const vDrawState& state, const vDrawLine& line, ui
     }
     const bool isInSquares = halfBends <= 2 && last - first >= kShortest * pixel;
     for (const uint32_t part : parts) {
-        partsInSquares[part] = isInSquares;
+        areInSquares[part] = isInSquares;
     }
-    std::shift_right(lines.begin(), lines.end(), 1);
-    lines.front() = {m_Scratch->m_Draw, across, first, last, isInSquares};
     return isInSquares;
 }
 
