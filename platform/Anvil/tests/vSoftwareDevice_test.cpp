@@ -749,54 +749,37 @@ TEST_F(vSoftwareDeviceTest, CurvesAreSeenOnRoundFaces) {
     }
 }
 
-// Beside its middle a wide line lies behind a face that bends away there, and is seen, but not behind what
-// rises before that face.
-TEST_F(vSoftwareDeviceTest, WideLinesOnRoundFacesAreWhole) {
+// Beside its middle a wide line lies behind a face that bends away there, and is seen.
+TEST_F(vSoftwareDeviceTest, WideLinesAreSeenWhereTheirMiddleLiesOnAFace) {
     constexpr float kSlope = 0.01f;
-    m_Draw.m_Rasterizer = {
-        .m_Flags = m_Draw.m_Rasterizer.m_Flags, .m_DepthBias = 1, .m_SlopeBias = 1.1f, .m_LineWidth = 5};
-    for (const float rise : {0.0f, 1.0f}) {
+    struct Case {
+        std::vector<std::pair<float, float>> m_Profile;  // where the faces lie, and how far away
+        float m_LineWidth;
+        float m_LineDepth;
+        const char* m_Row;
+    };
+    for (const auto& [profile, width, lineDepth, row] : {
+             Case{{{0, 4}, {4, 0}, {8, 0}}, 5, 1.5f, "22222111"},
+             // What rises before the face hides the line, also one that hovers before the face.
+             {{{0, 4}, {4, 0}, {4, -1}, {8, -1}}, 5, 1.5f, "22221111"},
+             {{{0, 4}, {4, 0}, {4, -1.4f}, {8, -1.4f}}, 7, -1, "22221111"},
+             // So does a part at its outline, where it is so steep that the line could lie on it.
+             {{{2, 12}, {3, 2}, {8, 0}}, 5, 15, "22211111"},
+         }) {
+        m_Draw.m_Rasterizer = {.m_Flags = m_Draw.m_Rasterizer.m_Flags,
+                               .m_DepthBias = 1,
+                               .m_SlopeBias = 1.1f,
+                               .m_LineWidth = width};
         AddDepth(F::D24_S8);
         std::vector<Vertex> faces;
-        for (const auto& [x, depth] : {std::pair(0.0f, 4.0f), {4.0f, 0.0f}, {4.0f, -rise}, {8.0f, -rise}}) {
+        for (const auto& [x, depth] : profile) {
             faces.insert(faces.end(), {{At(x, 0, depth * kSlope)}, {At(x, 8, depth * kSlope)}});
         }
         Draw(T::TriangleStrip, faces);
-        Draw(T::LineList,
-             {{At(2.5f, 0, 1.5f * kSlope), {2, 0, 0, 1}}, {At(2.5f, 8, 1.5f * kSlope), {2, 0, 0, 1}}});
-        EXPECT_EQ(TakeRows()[4], rise == 0 ? "22222111" : "22221111");
+        Draw(T::LineList, {{At(2.5f, 0, lineDepth * kSlope), {2, 0, 0, 1}},
+                           {At(2.5f, 8, lineDepth * kSlope), {2, 0, 0, 1}}});
+        EXPECT_EQ(TakeRows()[4], row) << lineDepth;
     }
-}
-
-// There the part is so steep that the line could lie on it.
-TEST_F(vSoftwareDeviceTest, WideLinesBehindAPartEndAtItsOutline) {
-    constexpr float kSlope = 0.01f;
-    m_Draw.m_Rasterizer = {
-        .m_Flags = m_Draw.m_Rasterizer.m_Flags, .m_DepthBias = 1, .m_SlopeBias = 1.1f, .m_LineWidth = 5};
-    AddDepth(F::D24_S8);
-    std::vector<Vertex> faces;
-    for (const auto& [x, depth] : {std::pair(2.0f, 12.0f), {3.0f, 2.0f}, {8.0f, 0.0f}}) {
-        faces.insert(faces.end(), {{At(x, 0, depth * kSlope)}, {At(x, 8, depth * kSlope)}});
-    }
-    Draw(T::TriangleStrip, faces);
-    Draw(T::LineList, {{At(2.5f, 0, 15 * kSlope), {2, 0, 0, 1}}, {At(2.5f, 8, 15 * kSlope), {2, 0, 0, 1}}});
-    EXPECT_EQ(TakeRows()[4], "22211111");
-}
-
-// What hovers before the face at its middle doesn't lie on it, and so is hidden by a part that stands where
-// that face would go on.
-TEST_F(vSoftwareDeviceTest, WideLinesBeforeAFaceAreHiddenByNearerParts) {
-    constexpr float kSlope = 0.01f;
-    m_Draw.m_Rasterizer = {
-        .m_Flags = m_Draw.m_Rasterizer.m_Flags, .m_DepthBias = 1, .m_SlopeBias = 1.1f, .m_LineWidth = 7};
-    AddDepth(F::D24_S8);
-    std::vector<Vertex> faces;
-    for (const auto& [x, depth] : {std::pair(0.0f, 4.0f), {4.0f, 0.0f}, {4.0f, -1.4f}, {8.0f, -1.4f}}) {
-        faces.insert(faces.end(), {{At(x, 0, depth * kSlope)}, {At(x, 8, depth * kSlope)}});
-    }
-    Draw(T::TriangleStrip, faces);
-    Draw(T::LineList, {{At(2.5f, 0, -kSlope), {2, 0, 0, 1}}, {At(2.5f, 8, -kSlope), {2, 0, 0, 1}}});
-    EXPECT_EQ(TakeRows()[4], "22221111");
 }
 
 // Glass is drawn after the lines on it.
