@@ -115,7 +115,6 @@ public:
     virtual void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const = 0;
     virtual void RunTexels(const void* constants, Texels& texels) const = 0;
 
-protected:
     struct TexelInput {
         uint32_t m_Number;  // in the group
         const float* m_Varyings;

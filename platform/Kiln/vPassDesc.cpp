@@ -74,6 +74,18 @@ vPassParameter vPassDesc::GetParameter(uint32_t i) const {
     return parameter;
 }
 
+std::string_view vPassDesc::GetBoundResource(uint32_t slot) const {
+    const uint32_t list = _Find(vPassKey::ResourcesBinding);
+    std::string_view name;
+    for (uint32_t i = 0; i < m_Text->GetCount(list); ++i) {
+        const uint32_t entry = m_Text->GetChild(list, i);
+        if (vJSONChecks::GetWord(*m_Text, m_Text->Find(entry, "Slot")) == slot) {
+            m_Text->Read(m_Text->Find(entry, "Name"), name);
+        }
+    }
+    return name;
+}
+
 vPassStates vPassDesc::GetStates() const {
     const uint32_t entry = _Find(vPassKey::PassStates);
     vPassStates states;

@@ -174,6 +174,8 @@ public:
 
     // Of the list MaterialParameters.
     vPassParameter GetParameter(uint32_t i) const;
+    // The resource that the list ResourcesBinding gives to a shader slot; empty without one.
+    std::string_view GetBoundResource(uint32_t slot) const;
     vPassStates GetStates() const;
     vShaderOptions::Options GetShaderOptions() const;
 

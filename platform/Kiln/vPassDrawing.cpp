@@ -401,6 +401,9 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             vProgramInputs inputs(source, m_Step.m_Options, buffers, m_Context.GetCurrentPass(),
                                   m_View.m_Number);
             inputs.m_PassTextures = m_PassTextures;
+            inputs.m_FindBound = [this](std::string_view name) {
+                return FindBoundTexture(m_Context, *m_Step.m_Desc, name);
+            };
             inputs.m_PointScale = m_View.m_PointScale;
             inputs.m_PixelScale = m_View.m_PointScale / m_Context.m_PictureScale;
             inputs.m_Samples = m_View.m_Output.m_Samples;

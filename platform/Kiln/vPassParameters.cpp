@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <optional>
 #include <string>
 
 namespace {
@@ -112,4 +113,10 @@ std::vector<vProgramInputs::Texture> SetPassParameters(vPushContext& context, co
         textures.push_back({names[i], FindTexture(context, desc.GetText(vPassKey::Inputs, i))});
     }
     return textures;
+}
+
+vTexturePart FindBoundTexture(vPushContext& context, const vPassDesc& desc, std::string_view name) {
+    const std::optional<uint32_t> slot = context.GetRuntime()->GetDesc().GetPassSlot(name);
+    const std::string_view resource = slot ? desc.GetBoundResource(*slot) : std::string_view();
+    return resource.empty() ? vTexturePart() : FindTexture(context, resource);
 }

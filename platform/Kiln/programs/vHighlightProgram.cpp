@@ -1,7 +1,5 @@
-#include "Kiln/programs/vMapCorner.h"
+#include "Kiln/programs/vPictureProgram.h"
 #include "Kiln/programs/vPrograms.h"
-
-#include <Anvil/vParallel.h>
 
 #include <algorithm>
 #include <array>
@@ -12,26 +10,34 @@ using namespace vProgramMath;
 
 namespace {
 
-struct Constants {
+// Makes the picture of the highlighted elements from their map: the scan colour over them and an outline
+// around them. Lines alone have the colour of the outline, which would run along both sides of them. Where
+// the map's red is 1 there is no element; where its green is 0 there are only lines.
+struct Constants : vPictureConstants {
     explicit Constants(const vProgramInputs& inputs)
-        : m_Map(inputs.GetTexture("s_EyeMap", "s_EyeMap")),
+        : vPictureConstants(inputs),
+          m_Map(inputs.GetTexture("s_EyeMap", "s_EyeMap")),
           m_Outline(inputs.GetFloats<4>("u_OutlineColor")),
           m_Scan(inputs.GetFloats<4>("u_ScanEffectColor")),
-          m_Far(inputs.GetTexels(2, kFarthest)),
-          m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")) {
+          m_Far(inputs.GetTexels(2, kFarthest)) {
         m_Scan[3] = inputs.GetFloat("u_ScanEffectIntensity");
-        vParallel::RunRows(m_Width, m_Height, [this](uint32_t first, uint32_t end) {
-            std::vector<Float4> texels(m_Width);
-            for (uint32_t y = first; y < end; ++y) {
-                m_Map.LoadRow(0, y, m_Width, texels.data());
-                _FindElements(texels, &m_Found[size_t{y} * m_Width]);
-            }
+        ReadRows(m_Map, [this](uint32_t y, const std::vector<Float4>& texels) {
+            _FindElements(texels, &m_Found[size_t{y} * m_Width]);
         });
     }
 
+    void Draw(vDrawProgram::Texels& texels) const {
+        texels.m_Colors[0] = {};
+        vDrawProgram::RunRowsOfTexture(texels, m_Width, m_Height,
+                                       [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
+                                           _DrawPart(x, y, first, count, texels);
+                                       });
+    }
+
+private:
     // Colours those texels from `first` on that have something to show. They lie at (x, y) and right of it.
-    void DrawPart(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
-                  vDrawProgram::Texels& texels) const {
+    void _DrawPart(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
+                   vDrawProgram::Texels& texels) const {
         const auto getRow = [&](uint32_t row) { return &m_Found[size_t{row} * m_Width + x]; };
         std::array<uint8_t, vDrawProgram::Texels::kMost> beside = {};
         for (uint32_t row = y - std::min(y, m_Far); row < std::min(y + m_Far + 1, m_Height); ++row) {
@@ -44,15 +50,6 @@ struct Constants {
         }
     }
 
-    vTextureSampler m_Map;
-    uint32_t m_Width = m_Map.GetWidth();
-    uint32_t m_Height = m_Map.GetHeight();
-    Float4 m_Outline;
-    Float4 m_Scan;
-    uint32_t m_Far;  // the outline's thickness
-    bool m_IsUpsideDown;
-
-private:
     static constexpr uint32_t kFarthest = 64;
     enum : uint8_t { eBeside = 1, eLine = 2, eOther = 4 };
 
@@ -69,41 +66,20 @@ private:
         }
     }
 
+    vTextureSampler m_Map;
+    uint32_t m_Width = m_Map.GetWidth();
+    uint32_t m_Height = m_Map.GetHeight();
+    Float4 m_Outline;
+    Float4 m_Scan;
+    uint32_t m_Far;  // the outline's thickness
     // What has the scan colour: lines only where there is no outline, whose colour they would have.
     uint8_t m_Scanned = m_Outline[3] > 0 ? eOther : eOther | eLine;
     std::vector<uint8_t> m_Found = std::vector<uint8_t>(size_t{m_Width} * m_Height);
 };
 
-// Makes the picture of the highlighted elements from their map: the scan colour over them and an outline
-// around them. Lines alone have the colour of the outline, which would run along both sides of them. Where
-// the map's red is 1 there is no element; where its green is 0 there are only lines.
-class vHighlightProgram final : public vProgramOf<Constants> {
-public:
-    vHighlightProgram();
-    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    void RunTexels(const void* constants, Texels& texels) const override;
-};
-
 }  // namespace
 
-vHighlightProgram::vHighlightProgram() : vProgramOf({"_SBPosition"}, 2) {}
-
-void vHighlightProgram::RunVertex(const void* constants, const VertexInput& input,
-                                  VertexOutput& output) const {
-    const vDrawValues& draw = vDrawValues::Of(constants);
-    PlaceMapCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
-}
-
-void vHighlightProgram::RunTexels(const void* constants, Texels& texels) const {
-    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    texels.m_Colors[0] = {};
-    RunRowsOfTexture(texels, material.m_Map.GetWidth(), material.m_Map.GetHeight(),
-                     [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
-                         material.DrawPart(x, y, first, count, texels);
-                     });
-}
-
 const vMaterialProgram& GetHighlightProgram() {
-    static const vHighlightProgram s_Program;
+    static const vPictureProgram<Constants> s_Program;
     return s_Program;
 }

@@ -1,4 +1,4 @@
-#include "Kiln/programs/vMapCorner.h"
+#include "Kiln/programs/vPictureProgram.h"
 #include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
@@ -17,17 +17,20 @@ const char* GetMapName(const vProgramInputs& inputs) {
     return names.empty() ? "s_SourceTex" : names.front().c_str();
 }
 
-struct Constants {
+using Texels = vDrawProgram::Texels;
+
+struct Constants : vPictureConstants {
     explicit Constants(const vProgramInputs& inputs)
-        : m_Part(inputs.FindTexture(GetMapName(inputs))),
+        : vPictureConstants(inputs),
+          m_Part(inputs.FindTexture(GetMapName(inputs))),
           m_Map(inputs.GetTexture(GetMapName(inputs), "s_SourceTex", GetSampler(inputs))),
           m_Depths(inputs.GetTexture("s_SourceZMap", "s_SourceZMap", vSampler::GetNearest())),
           m_Scale(static_cast<uint32_t>(std::max(inputs.GetOption("SSScale"), 1))),
           m_Color(inputs.GetFloats<4>("u_Color", {1, 1, 1, 1})),
           m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0)) + inputs.GetView()),
-          m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")),
           m_IsAlphaMap(inputs.GetTechnique() == "AlphaMap") {}
 
+    void Draw(Texels& texels) const;
     bool IsColored() const { return m_IsAlphaMap || m_Color != Float4{1, 1, 1, 1}; }
 
     vTexturePart m_Part;  // that is the map
@@ -35,33 +38,29 @@ struct Constants {
     vTextureSampler m_Depths;  // of what the map shows; without, it lies in front of everything
     uint32_t m_Scale;          // of a supersampled map: so many of its texels side by side make one
     Float4 m_Color;
-    uint32_t m_Layer;  // each view has its own, as far as there are some
-    bool m_IsUpsideDown;
+    uint32_t m_Layer;   // each view has its own, as far as there are some
     bool m_IsAlphaMap;  // which tells only where the colour is
+
+private:
+    void _SampleMap(Texels& texels) const;
 };
 
 // Draws a map, a colour or a map times a colour over a rectangle of the targets. A map with depths is tested
 // like a part.
-class vMapProgram final : public vProgramOf<Constants> {
+class vMapProgram final : public vPictureProgram<Constants> {
 public:
-    vMapProgram();
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     std::optional<vTexturePart> GetShownTexture(const void* material) const override;
     bool MovesTexels(const void* constants) const override;
-    void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
-    void RunTexels(const void* constants, Texels& texels) const override;
 };
 
-using Texels = vDrawProgram::Texels;
-
 // A sample lies between 2 x 2 texels and gives their mean. Larger squares take several.
-void SampleMap(const Constants& material, Texels& texels) {
+void Constants::_SampleMap(Texels& texels) const {
     auto& colors = texels.m_Colors[0];
-    const uint32_t side = (material.m_Scale + 1) / 2;
+    const uint32_t side = (m_Scale + 1) / 2;
     const auto sample = [&](const float* u, const float* v, auto& samples) {
-        material.m_Map.SampleGroup(
-            {u, v}, material.m_Layer, texels.m_Count,
-            {samples[0].data(), samples[1].data(), samples[2].data(), samples[3].data()});
+        m_Map.SampleGroup({u, v}, m_Layer, texels.m_Count,
+                          {samples[0].data(), samples[1].data(), samples[2].data(), samples[3].data()});
     };
     if (side == 1) {
         sample(texels.m_Varyings[0].data(), texels.m_Varyings[1].data(), colors);
@@ -69,13 +68,13 @@ void SampleMap(const Constants& material, Texels& texels) {
     }
     const auto getOffset = [&](uint32_t i, uint32_t size) {
         const float place = (static_cast<float>(i) + 0.5f) / static_cast<float>(side) - 0.5f;
-        return place * static_cast<float>(material.m_Scale) / static_cast<float>(size);
+        return place * static_cast<float>(m_Scale) / static_cast<float>(size);
     };
     const float weight = 1 / static_cast<float>(side * side);
     colors = {};
     for (uint32_t i = 0; i < side * side; ++i) {
-        const float offsetU = getOffset(i % side, material.m_Map.GetWidth());
-        const float offsetV = getOffset(i / side, material.m_Map.GetHeight());
+        const float offsetU = getOffset(i % side, m_Map.GetWidth());
+        const float offsetV = getOffset(i / side, m_Map.GetHeight());
         Texels::Each<float> u;
         Texels::Each<float> v;
         for (uint32_t k = 0; k < texels.m_Count; ++k) {
@@ -92,9 +91,30 @@ void SampleMap(const Constants& material, Texels& texels) {
     }
 }
 
-}  // namespace
+void Constants::Draw(Texels& texels) const {
+    auto& colors = texels.m_Colors[0];
+    if (!m_Map.HasTexture()) {
+        for (size_t c = 0; c < colors.size(); ++c) {
+            colors[c].fill(m_Color[c]);
+        }
+    } else {
+        _SampleMap(texels);
+        for (size_t c = 0; c < colors.size() && IsColored(); ++c) {
+            for (uint32_t i = 0; i < texels.m_Count; ++i) {
+                colors[c][i] = (m_IsAlphaMap && c < 3 ? 1 : colors[c][i]) * m_Color[c];
+            }
+        }
+    }
+    if (m_Depths.HasTexture()) {
+        std::array<Texels::Each<float>, 4> depths;
+        m_Depths.SampleGroup({texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, m_Layer,
+                             texels.m_Count,
+                             {depths[0].data(), depths[1].data(), depths[2].data(), depths[3].data()});
+        texels.m_Depths = depths[0];
+    }
+}
 
-vMapProgram::vMapProgram() : vProgramOf({"_SBPosition"}, 2) {}
+}  // namespace
 
 std::shared_ptr<const void> vMapProgram::Bind(const vProgramInputs& inputs) const {
     const auto constants = std::make_shared<Constants>(inputs);
@@ -114,35 +134,6 @@ std::optional<vTexturePart> vMapProgram::GetShownTexture(const void* material) c
 
 bool vMapProgram::MovesTexels(const void* constants) const {
     return vDrawValues::Of(constants).GetMaterial<Constants>().m_Depths.HasTexture();
-}
-
-void vMapProgram::RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const {
-    const vDrawValues& draw = vDrawValues::Of(constants);
-    PlaceMapCorner(draw, draw.GetMaterial<Constants>().m_IsUpsideDown, input, output);
-}
-
-void vMapProgram::RunTexels(const void* constants, Texels& texels) const {
-    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    auto& colors = texels.m_Colors[0];
-    if (!material.m_Map.HasTexture()) {
-        for (size_t c = 0; c < colors.size(); ++c) {
-            colors[c].fill(material.m_Color[c]);
-        }
-    } else {
-        SampleMap(material, texels);
-        for (size_t c = 0; c < colors.size() && material.IsColored(); ++c) {
-            for (uint32_t i = 0; i < texels.m_Count; ++i) {
-                colors[c][i] = (material.m_IsAlphaMap && c < 3 ? 1 : colors[c][i]) * material.m_Color[c];
-            }
-        }
-    }
-    if (material.m_Depths.HasTexture()) {
-        std::array<Texels::Each<float>, 4> depths;
-        material.m_Depths.SampleGroup(
-            {texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, material.m_Layer, texels.m_Count,
-            {depths[0].data(), depths[1].data(), depths[2].data(), depths[3].data()});
-        texels.m_Depths = depths[0];
-    }
 }
 
 const vMaterialProgram& GetMapProgram() {
