@@ -17,7 +17,8 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
                       {"Sprite", GetSpriteProgram},
                       {"Map", GetMapProgram},
                       {"Highlight", GetHighlightProgram},
-                      {"Ground", GetGroundProgram}};
+                      {"Ground", GetGroundProgram},
+                      {"SmoothEdges", GetSmoothEdgesProgram}};
 
     const auto found = std::ranges::find(s_Programs, name, [](const auto& entry) { return entry.m_Name; });
     return found != std::end(s_Programs) ? &found->m_Get() : nullptr;

@@ -12,3 +12,4 @@ const vMaterialProgram& GetDistanceFieldTextProgram();
 const vMaterialProgram& GetMapProgram();
 const vMaterialProgram& GetHighlightProgram();
 const vMaterialProgram& GetGroundProgram();
+const vMaterialProgram& GetSmoothEdgesProgram();

@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_FXAA", "Samplers": ["s_EyeMap"]}
