@@ -37,7 +37,7 @@ public:
         l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;
         settings.m_HighlightRendering[1].m_OutlineOn = 1;
         settings.m_HighlightRendering[1].m_OutlineColor = {0, 200, 255, 255};
-        settings.m_StaticQuality.m_SupersamplingMode = 1;  // smooth edges while the view rests
+        settings.m_StaticQuality.m_SupersamplingMode = 1;      // smooth edges while the view rests
         settings.m_DynamicQuality.m_PostAntiAliasingMode = 1;  // and quick ones while it moves
         // A frame in which nothing but highlights has changed draws them over the last picture. Lines that
         // follow the pointer belong into the viewpoint's GetOnTopRepList: those of AddRep stand still until

@@ -156,6 +156,13 @@ void EncodeFloats(const Float4& color, uint8_t* bytes) {
     std::memcpy(bytes, color.data(), sizeof(color));
 }
 
+Float4 DecodeDepth(const uint8_t* bytes) {
+    uint32_t word;
+    std::memcpy(&word, bytes, sizeof(word));
+    const auto depth = static_cast<int32_t>(word & 0xFFFFFF);  // signed ones are converted faster
+    return {static_cast<float>(depth / double{0xFFFFFF}), static_cast<float>(word >> 24), 0, 1};
+}
+
 struct Access {
     vTexelFloats::Decode m_Decode;
     vTexelFloats::Encode m_Encode;
@@ -220,6 +227,8 @@ constexpr Access GetAccess() {
             return MakeAccess<DecodeHalfs, EncodeHalfs, info.m_Bytes>();
         case Format::RGBA32F:
             return MakeAccess<DecodeFloats, EncodeFloats, info.m_Bytes>();
+        case Format::D24_S8:
+            return MakeAccess<DecodeDepth, EncodeAny<format>, info.m_Bytes>();
         default:
             return MakeAccess<DecodeAny<format>, EncodeAny<format>, info.m_Bytes>();
     }

@@ -9,10 +9,12 @@
 
 // How the environment lights the scene as a whole: occlusion, reflections, light of the sky and of the air.
 
-// Screen-space ambient occlusion.
+// Screen-space ambient occlusion: corners, gaps and holes are darker. The view's m_ViewerType must be
+// eKelViewerEnvironment, and its quality have m_AOAllowed. The adaptive radius isn't followed, and the modes
+// 2 and 3 show nothing with an m_InterleaveSize above 1.
 struct KelRurSSAOData {
-    bool m_RadiusRelative = false;  // the radii are percentages
-    float m_Radius = 0.0f;
+    bool m_RadiusRelative = true;  // the radii are percentages, m_Radius of the picture's height
+    float m_Radius = 6.0f;
     bool m_AdaptiveRadius = false;
     float m_RadiusMax = 0.0f;
     int32_t m_RadiusPixelMax = 0;
@@ -20,10 +22,10 @@ struct KelRurSSAOData {
     int32_t m_RadiusPixelMin = 0;
 
     KelRurColor m_Color;
-    float m_Contrast = 0.0f;
+    float m_Contrast = 1.0f;
     float m_Power = 1.0f;
-    float m_Attenuation = 0.0f;
-    float m_SlotAngle = 0.0f;  // degrees
+    float m_Attenuation = 0.0f;  // more: what lies farther away darkens less
+    float m_SlotAngle = 0.0f;    // degrees; what rises less above a surface doesn't darken it
 
     uint32_t m_Quality = 0;
     uint32_t m_InterleaveSize = 1;  // divides the pixel radii in the modes 2 and 3

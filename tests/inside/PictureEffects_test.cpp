@@ -125,3 +125,44 @@ TEST_F(PictureEffectsTest, SlantingEdgesAreSmoothAndOthersSharp) {
         m_Root->RemoveChild(part.Get());
     }
 }
+
+// A plate just above the ground darkens it around itself; one far before it doesn't, nor does anything else.
+TEST_F(PictureEffectsTest, OnlyWhatLiesInACornerIsDarker) {
+    AddPlate(28, 0);
+    const auto draw = [&](bool hasOcclusion, int way) {
+        KelRurInfiniteEnvironment environment;
+        KelRurSSAOData& occlusion = environment.m_Data->m_GlobalLighting.m_SSAO.emplace();
+        occlusion.m_Radius = 12;
+        occlusion.m_Smoothing = (way & 1) != 0;  // goes through maps
+        occlusion.m_SmoothingSampleCount = 4;
+        m_Viewpoint->SetProjectionType(way / 2 % 2);
+        m_Viewpoint->SetFocusDistance((way & 2) != 0 ? 100 : kSide / 2.0f);
+        m_Viewpoint->SetFieldAngle((way & 2) != 0 ? 17.744672f : 45);
+        const auto adjust = [&](KelSupport& support) {
+            support.m_Settings.m_BackgroundColor = {0.5f, 0.5f, 0.5f, 1};
+            l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+            settings.m_Environment = &environment;
+            settings.m_ViewerType = eKelViewerEnvironment;
+            settings.m_StaticQuality.m_AOAllowed = hasOcclusion;
+        };
+        return Draw(adjust, (way & 4) != 0);
+    };
+    for (const float height : {40.0f, 4.0f}) {
+        const Part plate = AddPlate(8, height);
+        for (int way = 0; way < 8; ++way) {
+            const std::vector<double> before = draw(false, way);
+            const std::vector<double> after = draw(true, way);
+            for (int i = 0; i < kSide * kSide; ++i) {
+                const double distance = std::max(std::abs(i % kSide + 0.5 - kSide / 2.0),
+                                                 std::abs(i / kSide + 0.5 - kSide / 2.0)) -
+                                        8;
+                if (height == 4 && distance > 1 && distance < 2) {
+                    EXPECT_LT(after[i], before[i] - 0.07) << way << ", " << i;
+                } else if (height == 40 || distance < -2 || distance > 12) {
+                    EXPECT_EQ(after[i], before[i]) << way << ", " << i;
+                }
+            }
+        }
+        m_Root->RemoveChild(plate.Get());
+    }
+}

@@ -9,8 +9,8 @@ using Float4 = vTexelFloats::Float4;
 
 // The quick ways agree with the exact codec, for every code that a component can have.
 TEST(vTexelFloats, AgreesWithTheCodec) {
-    for (const F::Type format :
-         {F::RGB8, F::BGR8, F::RGBA8, F::BGRA8, F::RGBA8_SRGB, F::RGBA16F, F::RGBA32F, F::RGB10A2}) {
+    for (const F::Type format : {F::RGB8, F::BGR8, F::RGBA8, F::BGRA8, F::RGBA8_SRGB, F::RGBA16F, F::RGBA32F,
+                                 F::RGB10A2, F::D24_S8}) {
         const uint32_t size = F::GetInfo(format).m_Bytes;
         for (uint32_t i = 0; i < 0x10000; ++i) {
             std::array<uint8_t, 16> bytes = {};

@@ -18,7 +18,9 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
                       {"Map", GetMapProgram},
                       {"Highlight", GetHighlightProgram},
                       {"Ground", GetGroundProgram},
-                      {"SmoothEdges", GetSmoothEdgesProgram}};
+                      {"SmoothEdges", GetSmoothEdgesProgram},
+                      {"Occlusion", GetOcclusionProgram},
+                      {"OcclusionMap", GetOcclusionMapProgram}};
 
     const auto found = std::ranges::find(s_Programs, name, [](const auto& entry) { return entry.m_Name; });
     return found != std::end(s_Programs) ? &found->m_Get() : nullptr;

@@ -13,3 +13,5 @@ const vMaterialProgram& GetMapProgram();
 const vMaterialProgram& GetHighlightProgram();
 const vMaterialProgram& GetGroundProgram();
 const vMaterialProgram& GetSmoothEdgesProgram();
+const vMaterialProgram& GetOcclusionProgram();
+const vMaterialProgram& GetOcclusionMapProgram();

@@ -1,0 +1,383 @@
+#include "Kiln/programs/vPictureProgram.h"
+#include "Kiln/programs/vPrograms.h"
+
+#include <Anvil/vParallel.h>
+#include <Bedrock/KelWideLoop.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+using namespace vProgramMath;
+
+namespace {
+
+using Texels = vDrawProgram::Texels;
+
+// Occlusion goes into a map, or darkens the picture. Only what is drawn has a colour other than black.
+struct Output {
+    explicit Output(const vProgramInputs& inputs)
+        : m_Color(inputs.GetFloats<4>("u_Color", {-1, 0, 0, 0})),
+          m_IsMap(m_Color[0] < 0 && inputs.GetTechnique() == "PostProcess") {}
+
+    void Set(Texels& texels, uint32_t number, float occlusion) const {
+        const Float4 map = {occlusion, 0, 0, 1};
+        const Float4 shade = {std::max(m_Color[0], 0.0f), m_Color[1], m_Color[2], occlusion};
+        texels.SetColor(number, m_IsMap ? map : shade);
+        texels.m_IsDrawn[number] = m_IsMap || occlusion > 0;
+    }
+
+    Float4 m_Color;
+    bool m_IsMap;
+};
+
+struct MapConstants : vPictureConstants {
+    explicit MapConstants(const vProgramInputs& inputs)
+        : vPictureConstants(inputs), m_Map(inputs.GetTexture("s_AoMap", "s_AoMap")), m_Output(inputs) {}
+
+    void Draw(Texels& texels) const {
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            m_Output.Set(texels, i, m_Map.Sample({texels.m_Varyings[0][i], texels.m_Varyings[1][i]})[0]);
+        }
+    }
+
+    vTextureSampler m_Map;
+    Output m_Output;
+};
+
+// What a camera sees. A depth d lies (p + q d) / (r + s d) before the eye.
+struct View {
+    explicit View(const vProgramInputs& inputs)
+        : m_Perspective(inputs.GetVariable<uint32_t>("ProjectionMode") != 0 ? 1.0f : 0.0f),
+          m_Section(inputs.GetVariable<Float4>("BufferToViewUnitPlane", {-1, -1, 2, 2})) {
+        const auto [near, far, a, b] = inputs.GetVariable<Float4>("NearFarExtended", {0, 1, 1, 1});
+        m_Depths = m_Perspective != 0 ? Float4{b, 0, a, -1} : Float4{near, far - near, 1, 0};
+    }
+
+    float GetDistance(float depth) const {
+        return (m_Depths[0] + m_Depths[1] * depth) / (m_Depths[2] + m_Depths[3] * depth);
+    }
+    // By how much the depth changes with the distance.
+    float GetSlope(float depth) const {
+        const float divisor = m_Depths[2] + m_Depths[3] * depth;
+        return divisor * divisor / (m_Depths[1] * m_Depths[2] - m_Depths[0] * m_Depths[3]);
+    }
+    // How large something is in that distance that looks as large as 1 in the distance 1.
+    float GetScale(float distance) const { return 1 + m_Perspective * (distance - 1); }
+    // x, y: in the distance 1
+    Float3 GetPlace(float x, float y, float distance) const {
+        const float scale = GetScale(distance);
+        return {x * scale, y * scale, distance};
+    }
+
+    float m_Perspective;  // 0 or 1
+    Float4 m_Section;     // what is seen in the distance 1: left, bottom, width, height
+    Float4 m_Depths;
+};
+
+// Values with a margin around them.
+class Grid {
+public:
+    static constexpr uint32_t kMargin = 2;
+
+    Grid(uint32_t width, uint32_t height, float margin)
+        : m_Stride(width + 2 * kMargin), m_Values(size_t{m_Stride} * (height + 2 * kMargin), margin) {}
+
+    float* Get(uint32_t x, uint32_t y) { return &m_Values[size_t{y + kMargin} * m_Stride + x + kMargin]; }
+    const float* Get(uint32_t x, uint32_t y) const { return const_cast<Grid*>(this)->Get(x, y); }
+    int32_t GetStride() const { return static_cast<int32_t>(m_Stride); }
+
+private:
+    uint32_t m_Stride;
+    std::vector<float> m_Values;
+};
+
+// Darkens corners, gaps and holes, as less light comes into them. It looks at pairs of places to both sides
+// of a texel. The more the surface is folded towards the viewer there, the darker it is. On a plane the three
+// lie in one line, so that open faces stay exactly as they are, however they lean. All of it happens for one
+// texel in four.
+class Constants : public vPictureConstants {
+public:
+    explicit Constants(const vProgramInputs& inputs);
+    void Draw(Texels& texels) const;
+
+private:
+    static constexpr uint32_t kBlock = 64;  // texels side by side that fill wide registers
+    using Each = std::array<float, kBlock>;
+    using EachInteger = std::array<int32_t, kBlock>;
+
+    struct Pair {
+        float m_X;  // the direction
+        float m_Y;
+        float m_Share;  // of the radius
+    };
+    static constexpr uint32_t kRows = 4;  // after which the pairs repeat
+    static constexpr uint32_t kDirections = 4;
+    static constexpr uint32_t kSteps = 4;
+
+    void _ReadDepths();
+    void _MakePairs();
+    template <class Run>
+    void _RunBlocks(const Run& run);
+    void _LookAround(uint32_t x, uint32_t y, uint32_t count);
+    void _Smooth(uint32_t x, uint32_t y, uint32_t count);
+    bool _IsOpen(uint32_t x, uint32_t y, uint32_t count) const;
+    float _GetOcclusion(uint32_t x, uint32_t y, float depth) const;
+
+    vTextureSampler m_Map;
+    Output m_Output;
+    View m_View;
+    uint32_t m_Width = (m_Map.GetWidth() + 1) / 2;
+    uint32_t m_Height = (m_Map.GetHeight() + 1) / 2;
+    float m_TexelX = m_View.m_Section[2] / static_cast<float>(m_Width);  // its size in the distance 1
+    float m_TexelY = m_View.m_Section[3] / static_cast<float>(m_Height);
+    float m_Radius;
+    bool m_IsRelative;  // the radius, to what is seen in the distance of a texel
+    float m_Contrast;
+    float m_Power;
+    float m_Attenuation;
+    float m_LeastFold;
+    std::array<std::array<Pair, kDirections * kSteps>, kRows> m_Pairs;
+
+    Grid m_Depths{m_Width, m_Height, -1};
+    Grid m_Folds{m_Width, m_Height, 0};
+    Grid m_Occlusion{m_Width, m_Height, 0};
+};
+
+float GetLesser(float a, float b) {
+    return std::fabs(a) < std::fabs(b) ? a : b;
+}
+
+}  // namespace
+
+Constants::Constants(const vProgramInputs& inputs)
+    : vPictureConstants(inputs),
+      m_Map(inputs.GetTexture("s_ZMap", "s_ZMap")),
+      m_Output(inputs),
+      m_View(inputs),
+      m_Radius(inputs.GetFloat("u_Radius")),
+      m_IsRelative(inputs.HasOption("DYNAMIC_RADIUS")),
+      m_Contrast(inputs.GetFloat("u_Contrast")),
+      m_Power(inputs.GetFloat("u_Power", 1)),
+      m_Attenuation(inputs.GetFloat("u_Attenuation")) {
+    if (m_IsRelative) {  // to the whole picture, of which this may be a tile
+        m_Radius *= m_View.m_Section[3] *
+                    inputs.GetVariable<std::array<float, 2>>("ViewpointToViewportRatio", {1, 1})[1];
+    }
+    // Rounded depths fold a plane, too. It is the sine of an angle.
+    const float slot = std::clamp(inputs.GetFloat("u_SlotAngle"), 0.08f, 1.0f);
+    m_LeastFold = (1 - std::sqrt(1 - slot * slot)) / 2;
+    _MakePairs();
+    _ReadDepths();
+    _RunBlocks([](Constants* c, uint32_t x, uint32_t y, uint32_t count) { c->_LookAround(x, y, count); });
+    _RunBlocks([](Constants* c, uint32_t x, uint32_t y, uint32_t count) { c->_Smooth(x, y, count); });
+}
+
+void Constants::_MakePairs() {
+    for (uint32_t row = 0; row < kRows; ++row) {
+        for (uint32_t i = 0; i < m_Pairs[row].size(); ++i) {
+            const auto getPart = [](uint32_t whole, uint32_t fourth, uint32_t count) {
+                return (static_cast<float>(whole) + static_cast<float>(fourth) / kRows) /
+                       static_cast<float>(count);
+            };
+            const float angle = getPart(i % kDirections, row, kDirections) * std::numbers::pi_v<float>;
+            const float share = getPart(i / kDirections, (3 * row + i) % kRows + 1, kSteps);
+            m_Pairs[row][i] = {std::cos(angle), std::sin(angle), share * share};
+        }
+    }
+}
+
+void Constants::_ReadDepths() {
+    vParallel::RunRows(m_Map.GetWidth(), m_Height, [this](uint32_t first, uint32_t end) {
+        std::vector<Float4> texels(m_Map.GetWidth());
+        for (uint32_t y = first; y < end; ++y) {
+            m_Map.LoadRow(0, 2 * y, texels.size(), texels.data());
+            float* const depths = m_Depths.Get(0, y);
+            for (uint32_t x = 0; x < m_Width; ++x) {
+                depths[x] = texels[size_t{2} * x][0];
+            }
+        }
+    });
+}
+
+template <class Run>
+void Constants::_RunBlocks(const Run& run) {
+    constexpr uint32_t kEffort = 16;  // of a texel, over that of reading one
+    vParallel::RunRows(m_Width * kEffort, m_Height, [&](uint32_t first, uint32_t end) {
+        for (uint32_t y = first; y < end; ++y) {
+            for (uint32_t x = 0; x < m_Width; x += kBlock) {
+                const uint32_t count = std::min(kBlock, m_Width - x);
+                const float* const depths = m_Depths.Get(x, y);
+                if (std::any_of(depths, depths + count, [](float depth) { return depth < 1; })) {
+                    KelRunWideLoop(run, this, x, y, count);
+                }
+            }
+        }
+    });
+}
+
+void Constants::_LookAround(uint32_t x, uint32_t y, uint32_t count) {
+    const View view = m_View;
+    const float texelX = m_TexelX;
+    const float texelY = m_TexelY;
+    const float leastFold = m_LeastFold;
+    const float attenuation = m_Attenuation;
+    const int32_t stride = m_Depths.GetStride();
+    const float* const depths = m_Depths.Get(x, y);
+    const float placeY = view.m_Section[1] + texelY * static_cast<float>(y);
+    const auto mostY = static_cast<int32_t>(std::min(y, m_Height - 1 - y));
+    Each placesX;
+    Each distances;
+    Each radii;         // in texels
+    EachInteger mostX;  // both places must lie in the picture
+    Each sums = {};
+    for (uint32_t i = 0; i < count; ++i) {
+        placesX[i] = view.m_Section[0] + texelX * static_cast<float>(x + i);
+        mostX[i] = static_cast<int32_t>(std::min(x + i, m_Width - 1 - x - i));
+        // The texture has surfaces pushed back by their slope, those around it perhaps by less.
+        const float* const own = depths + i;
+        const float slope = std::max(std::fabs(GetLesser(own[0] - own[-1], own[1] - own[0])),
+                                     std::fabs(GetLesser(own[0] - own[-stride], own[stride] - own[0])));
+        distances[i] = view.GetDistance(own[0] - 0.6f * slope);
+        const float scale = m_IsRelative ? 1 : view.GetScale(distances[i]);
+        radii[i] = std::min(m_Radius / (texelY * scale), static_cast<float>(m_Height) / 4);
+    }
+    for (const Pair pair : m_Pairs[y % kRows]) {
+        EachInteger waysX;
+        EachInteger waysY;
+        Each before;
+        Each after;
+        for (uint32_t i = 0; i < count; ++i) {
+            constexpr float kNearest = 1.5f;
+            const float length = kNearest + (radii[i] - kNearest) * pair.m_Share;
+            const auto getWay = [length](float direction, int32_t most) {
+                constexpr int32_t kMost = 1 << 14;
+                const auto way = static_cast<int32_t>(direction * length + (kMost + 0.5f)) - kMost;
+                return std::max(std::min(way, most), -most);
+            };
+            waysX[i] = getWay(pair.m_X, mostX[i]);
+            waysY[i] = getWay(pair.m_Y, mostY);
+        }
+        for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
+            const int32_t way = waysY[i] * stride + waysX[i];
+            before[i] = depths[i - way];
+            after[i] = depths[i + way];
+        }
+        for (uint32_t i = 0; i < count; ++i) {
+            constexpr float kTiny = 1e-30f;
+            const Float3 place = view.GetPlace(placesX[i], placeY, distances[i]);
+            const auto getWay = [&](float depth, float sign) {
+                return Subtract(view.GetPlace(placesX[i] + sign * texelX * static_cast<float>(waysX[i]),
+                                              placeY + sign * texelY * static_cast<float>(waysY[i]),
+                                              view.GetDistance(depth)),
+                                place);
+            };
+            const Float3 a = getWay(before[i], -1);
+            const Float3 b = getWay(after[i], 1);
+            const Float3 fold =
+                Add(Scale(a, 1 / std::sqrt(Dot(a, a) + kTiny)), Scale(b, 1 / std::sqrt(Dot(b, b) + kTiny)));
+            const float towardsEye =
+                -view.m_Perspective * (fold[0] * place[0] + fold[1] * place[1]) - fold[2] * place[2];
+            // Things far before a surface don't belong to it.
+            const Float3 rise = Add(a, b);
+            const float radius = 2 * radii[i] * texelY * view.GetScale(distances[i]);
+            const float far = Dot(rise, rise) / (radius * radius + kTiny);
+            const float near = std::max(1 - far, 0.0f);
+            const float size = std::max(Dot(fold, fold) / 4 - leastFold, 0.0f);
+            sums[i] += towardsEye > 0 ? size * (2 - size) * near * near / (1 + attenuation * far) : 0;
+        }
+    }
+    float* const folds = m_Folds.Get(x, y);
+    for (uint32_t i = 0; i < count; ++i) {
+        folds[i] = depths[i] < 1 ? sums[i] / (kDirections * kSteps) : 0;
+    }
+}
+
+// Means over texels of the same surface: all kinds of rows count alike.
+void Constants::_Smooth(uint32_t x, uint32_t y, uint32_t count) {
+    constexpr int32_t kReach = kRows / 2;
+    const int32_t stride = m_Depths.GetStride();
+    const float* const depths = m_Depths.Get(x, y);
+    const float* const folds = m_Folds.Get(x, y);
+    Each slopesX;
+    Each slopesY;
+    Each tolerances;
+    Each sums = {};
+    Each weights = {};
+    for (uint32_t i = 0; i < count; ++i) {
+        const float* const own = depths + i;
+        slopesX[i] = GetLesser(own[0] - own[-1], own[1] - own[0]);
+        slopesY[i] = GetLesser(own[0] - own[-stride], own[stride] - own[0]);
+        tolerances[i] = m_TexelY * m_View.GetScale(m_View.GetDistance(own[0])) * m_View.GetSlope(own[0]);
+    }
+    for (int32_t wayY = -kReach; wayY <= kReach; ++wayY) {
+        for (int32_t wayX = -kReach; wayX <= kReach; ++wayX) {
+            const float weight =
+                (std::abs(wayX) == kReach ? 0.5f : 1.0f) * (std::abs(wayY) == kReach ? 0.5f : 1.0f);
+            const int32_t way = wayY * stride + wayX;
+            for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
+                const float expected =
+                    depths[i] + static_cast<float>(wayX) * slopesX[i] + static_cast<float>(wayY) * slopesY[i];
+                const float used = std::fabs(depths[i + way] - expected) <= tolerances[i] ? weight : 0.0f;
+                sums[i] += used * folds[i + way];
+                weights[i] += used;
+            }
+        }
+    }
+    float* const occlusion = m_Occlusion.Get(x, y);
+    for (uint32_t i = 0; i < count; ++i) {
+        constexpr float kStrength = 2.5f;  // with it, a contrast of 1 halves the light in a corner
+        const float open = std::max(1 - kStrength * m_Contrast * sums[i] / std::max(weights[i], 1.0f), 0.0f);
+        occlusion[i] = 1 - (m_Power == 1 ? open : std::pow(open, m_Power));
+    }
+}
+
+// Whether nothing darkens texels side by side.
+bool Constants::_IsOpen(uint32_t x, uint32_t y, uint32_t count) const {
+    const auto isOpen = [&](uint32_t row) {
+        const float* const first = m_Occlusion.Get(x / 2, row);
+        return std::all_of(first, first + count / 2 + 2, [](float occlusion) { return occlusion == 0; });
+    };
+    return isOpen(y / 2) && isOpen((y + 1) / 2);
+}
+
+// Of the texels around that are known, those count most that lie as far away.
+float Constants::_GetOcclusion(uint32_t x, uint32_t y, float depth) const {
+    float sum = 0;
+    float weights = 0;
+    for (uint32_t row = y / 2; row <= (y + 1) / 2; ++row) {
+        for (uint32_t column = x / 2; column <= (x + 1) / 2; ++column) {
+            const float weight = 1 / (std::fabs(*m_Depths.Get(column, row) - depth) + 1e-7f);
+            sum += weight * *m_Occlusion.Get(column, row);
+            weights += weight;
+        }
+    }
+    return sum / weights;
+}
+
+void Constants::Draw(Texels& texels) const {
+    const auto drawPart = [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
+        const bool isOpen = !m_Map.HasTexture() || _IsOpen(x, y, count);
+        std::array<Float4, Texels::kMost> depths;
+        if (!isOpen) {
+            m_Map.LoadRow(x, y, count, depths.data());
+        }
+        for (uint32_t i = 0; i < count; ++i) {
+            const bool isSeen = !isOpen && depths[i][0] < 1;
+            m_Output.Set(texels, first + i, isSeen ? _GetOcclusion(x + i, y, depths[i][0]) : 0);
+        }
+    };
+    vDrawProgram::RunRowsOfTexture(texels, m_Map.GetWidth(), m_Map.GetHeight(), drawPart);
+}
+
+const vMaterialProgram& GetOcclusionProgram() {
+    static const vPictureProgram<Constants> s_Program;
+    return s_Program;
+}
+
+const vMaterialProgram& GetOcclusionMapProgram() {
+    static const vPictureProgram<MapConstants> s_Program;
+    return s_Program;
+}

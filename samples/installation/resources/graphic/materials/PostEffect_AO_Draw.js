@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_AO_Draw", "Samplers": ["s_AoMap"]}

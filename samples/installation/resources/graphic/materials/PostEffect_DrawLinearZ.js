@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_DrawLinearZ", "Samplers": ["s_ZMap"]}

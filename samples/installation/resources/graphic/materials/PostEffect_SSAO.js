@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_SSAO", "Samplers": ["s_ZMap", "s_NormalMap"]}
