@@ -1,5 +1,6 @@
 #include <Abacus/KelMatrices.h>
 #include <Easel/KelPixelImage.h>
+#include <Kiln/vResourceManager.h>
 #include <OndixBase/Driver.h>
 #include <OndixKernel/vJSON.h>
 #include <Spindle/KelString.h>
@@ -11,7 +12,7 @@
 #include <memory>
 #include <string>
 
-#include "PhysicalMaterialEffect.h"
+#include "Installation.h"
 #include "Reports.h"
 #include "engine/vNEStartGuard.h"
 #include "vPhysicalMaterial.h"
@@ -27,8 +28,8 @@ class PhysicalMaterialText : public testing::Test {
 protected:
     PhysicalMaterialText() {
         KelReports::SetEcho(false);
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
         vNEEnsureStarted();
-        m_Effect = std::make_unique<PhysicalMaterialEffect>();
         m_Material = Create();
     }
 
@@ -56,7 +57,6 @@ protected:
         return pair;
     }
 
-    std::unique_ptr<PhysicalMaterialEffect> m_Effect;
     std::unique_ptr<vPhysicalMaterial> m_Material;
 };
 
@@ -229,10 +229,11 @@ TEST_F(PhysicalMaterialText, RoughnessOfAFileBecomesGlossiness) {
         std::string(R"({"Version": 4, "PhysicalMaterial": {"FloatParameter": {"roughness":
         {"AsTexture": false, "Value": 0.25, "Texture": "", "MADCoefficients": [2, 0.5], )") +
         s_UvTransform + "}}}}";
+    const float roughness = Get(Float::roughness);
     ASSERT_EQ(Load(text), S_OK);
     EXPECT_EQ(Get(Float::glossiness), 0.25f);
     EXPECT_EQ(GetCoefficients(Float::glossiness), Pair(-2, 2.5f));
-    EXPECT_EQ(Get(Float::roughness), 0);
+    EXPECT_EQ(Get(Float::roughness), roughness);
     EXPECT_EQ(GetCoefficients(Float::roughness), Pair(1, 0));
     Kel3x3Matrix matrix;
     m_Material->GetFloatUvTransform(Float::glossiness, matrix);

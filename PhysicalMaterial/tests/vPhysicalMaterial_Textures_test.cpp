@@ -2,6 +2,8 @@
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Bedrock/KelReports.h>
+#include <Kiln/vEffect.h>
+#include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
 #include <OndixBase/Driver.h>
 #include <Spindle/KelString.h>
@@ -9,7 +11,6 @@
 
 #include <memory>
 
-#include "PhysicalMaterialEffect.h"
 #include "engine/vNEStartGuard.h"
 #include "vPhysicalMaterial.h"
 
@@ -35,8 +36,8 @@ class PhysicalMaterialTextures : public testing::Test, protected KelIPhysicalMat
 protected:
     PhysicalMaterialTextures() {
         KelReports::SetEcho(false);
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
         vNEEnsureStarted();
-        m_Effect = std::make_unique<PhysicalMaterialEffect>();
         m_Material.reset(static_cast<vPhysicalMaterial*>(Driver_CreatePhysicalMaterial(this)));
         m_Changes = 0;
     }
@@ -51,7 +52,6 @@ protected:
         return vGraphicsCore::GetSamplerDesc(m_Material->GetMaterial()->GetParameterSampler(parameter));
     }
 
-    std::unique_ptr<PhysicalMaterialEffect> m_Effect;
     std::unique_ptr<vPhysicalMaterial> m_Material;
     int m_Changes = 0;
 };

@@ -9,7 +9,6 @@
 #include <cmath>
 #include <memory>
 
-#include "PhysicalMaterialEffect.h"
 #include "engine/vNEStartGuard.h"
 
 namespace {
@@ -23,8 +22,8 @@ class PhysicalMaterial : public testing::Test, protected KelIPhysicalMaterialOwn
 protected:
     PhysicalMaterial() {
         KelReports::SetEcho(false);
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
         vNEEnsureStarted();
-        m_Effect = std::make_unique<PhysicalMaterialEffect>();
         m_Material.reset(Driver_CreatePhysicalMaterial(this));
         m_Options = &vPhysicalMaterial::FromInterface(m_Material.get())->GetMaterialOptions();
     }
@@ -48,7 +47,6 @@ protected:
         return scale;
     }
 
-    std::unique_ptr<PhysicalMaterialEffect> m_Effect;
     Material m_Material;
     const vPhysicalMaterialOptions* m_Options = nullptr;
     int m_Changes = 0;

@@ -327,10 +327,8 @@ bool vDrawChunk::_IsMixed(const vDrawState& state, const Vertex& vertex) const {
     for (uint32_t i = 0; i < state.m_VaryingCount; ++i) {
         texel.m_Varyings[i][0] = values[i];
     }
-    if (state.m_Coordinates != vDrawProgram::kNone) {
-        for (uint32_t i = 0; i < 2; ++i) {
-            texel.m_CoordinatesRight[i][0] = texel.m_CoordinatesNext[i][0] = values[state.m_Coordinates + i];
-        }
+    for (uint32_t i = 0; i < state.m_CoordinateCount; ++i) {
+        texel.m_CoordinatesRight[i][0] = texel.m_CoordinatesNext[i][0] = values[state.m_Coordinates + i];
     }
     state.m_Draw->m_Program->RunTexels(state.m_Draw->m_Constants.get(), texel);
     return blend.m_DstColor != vBlendFactor::InverseSourceAlpha || texel.m_IsDrawn[0] == 0 ||

@@ -71,10 +71,10 @@ public:
         Each<float> m_PointY;
         Each<Face*> m_Faces;
         std::array<Each<float>, kMaxVaryings> m_Varyings;  // perspective-correct
-        // The two that GetCoordinates names: the same one texel to the right, for derivatives, and one row
+        // Those that GetCoordinates names: the same one texel to the right, for derivatives, and one row
         // further
-        std::array<Each<float>, 2> m_CoordinatesRight;
-        std::array<Each<float>, 2> m_CoordinatesNext;
+        std::array<Each<float>, 3> m_CoordinatesRight;
+        std::array<Each<float>, 3> m_CoordinatesNext;
 
         // For the program to fill
         Each<uint8_t> m_IsDrawn;  // given as 1; 0: neither colour nor depth
@@ -104,9 +104,11 @@ public:
     // With 0 all texels of a draw have one colour.
     virtual uint32_t GetVaryingCount(const void* constants) const = 0;
     virtual uint32_t GetClipDistanceCount(const void* constants) const = 0;
-    // The first of two varyings that are texture coordinates. The texture's level depends on those of the
+    // The first of the varyings that are texture coordinates. The texture's level depends on those of the
     // texels beside.
     virtual uint32_t GetCoordinates(const void* /*constants*/) const { return kNone; }
+    // 2, or 3 for places in space that a picture is projected to.
+    virtual uint32_t GetCoordinateCount(const void* /*constants*/) const { return 2; }
     // Whether RunTexels changes depths; then texels are tested only after it.
     virtual bool MovesTexels(const void* /*constants*/) const { return false; }
     // Whether it may leave out texels of the draw's faces.

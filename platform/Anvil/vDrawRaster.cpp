@@ -227,13 +227,16 @@ inline void vDrawRaster::_FindValues() {
     for (uint32_t i = 0; i < m_State->m_VaryingCount; ++i) {
         mix(i, group.m_Varyings[i]);
     }
-    if (const uint32_t u = m_State->m_Coordinates; u != vDrawProgram::kNone) {
+    if (const uint32_t count = m_State->m_CoordinateCount; count != 0) {
+        const auto mixAll = [&](auto& coordinates) {
+            for (uint32_t i = 0; i < count; ++i) {
+                mix(m_State->m_Coordinates + i, coordinates[i]);
+            }
+        };
         findShares(m_StepRight);
-        mix(u, group.m_CoordinatesRight[0]);
-        mix(u + 1, group.m_CoordinatesRight[1]);
+        mixAll(group.m_CoordinatesRight);
         findShares(m_StepDown);
-        mix(u, group.m_CoordinatesNext[0]);
-        mix(u + 1, group.m_CoordinatesNext[1]);
+        mixAll(group.m_CoordinatesNext);
     }
 }
 

@@ -109,7 +109,8 @@ KelShownMaterial::KelShownMaterial(const KelPartView& view, KelDrawnKind kind,
 }
 
 bool KelShownMaterial::_TakesColor() const {
-    return m_IsLook || m_Graphic->GetMaterialPropertiesActivation() == 0;
+    return m_Graphic->GetMatType() != KelGraphicMaterial::ePhysical &&
+           (m_IsLook || m_Graphic->GetMaterialPropertiesActivation() == 0);
 }
 
 bool KelShownMaterial::IsTransparent(const vGfxAttrib& shown, bool hasAlpha) const {
@@ -125,8 +126,10 @@ float KelShownMaterial::GetOpacity(const vGfxAttrib& shown) const {
         return 1;
     }
     if ((m_TransparentMode & eKelViewTranslucent) != 0) {
-        const bool hasOtherColors = m_Graphic->GetMatType() == KelGraphicMaterial::eClassic &&
-                                    (!_TakesColor() || m_Graphic->GetDimTextureImage() > 0);
+        const int kind = m_Graphic->GetMatType();
+        const bool hasOtherColors =
+            (kind == KelGraphicMaterial::eClassic || kind == KelGraphicMaterial::ePhysical) &&
+            (!_TakesColor() || m_Graphic->GetDimTextureImage() > 0);
         const bool isBlack = shown.m_Color >> 8 == 0 && !hasOtherColors;
         return isBlack ? 1 : kKelTranslucentAlpha;
     }

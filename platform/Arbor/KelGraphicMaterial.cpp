@@ -1,4 +1,5 @@
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelIPhysicalMaterial.h>
 #include <Arbor/KelIShader.h>
 #include <Arbor/RurMaterialNotifDispatcher.h>
 
@@ -9,12 +10,41 @@ const KelMetaClass* KelGraphicMaterial::MetaObject() {
     return &meta;
 }
 
+namespace {
+
+KelIPhysicalMaterial* GetPhysical(const KelGraphicMaterial& material) {
+    return material.GetMatType() == KelGraphicMaterial::ePhysical ? material.GetPhysicalMaterial() : nullptr;
+}
+
+bool IsGlass(KelIPhysicalMaterial& material) {
+    namespace Number = VPM::ParameterFloat;
+    const auto get = [&material](Number::Type type, float missing) {
+        float multiplier = 1, addend = 0;
+        material.GetFloatParameter(type, missing);
+        material.GetFloatMADCoefficients(type, multiplier, addend);
+        return missing * multiplier + addend;
+    };
+    const bool hasAlphaTexture = material.GetFloatTextureMode(Number::opacity) == 1 ||
+                                 material.GetFloatTextureMode(Number::transparency) == 1 ||
+                                 (material.GetAlphaMode() == VPM::AlphaMode::eDiffuseChannel &&
+                                  material.GetFloat3TextureMode(VPM::ParameterFloat3::diffuse) == 1);
+    // What a texture cuts out needs no blending.
+    return (hasAlphaTexture && !material.GetAlphaTest()) || get(Number::opacity, 1) < 1 ||
+           get(Number::transparency, 0) > 0;
+}
+
+}  // namespace
+
 bool l_KelGraphicMaterial::IsTransparent() const {
-    return m_Transparent || (m_Material.m_Shader != nullptr && m_Material.m_Shader->IsTransparent());
+    KelIPhysicalMaterial* const physical = GetPhysical(m_Material);
+    return m_Transparent || (m_Material.m_Shader != nullptr && m_Material.m_Shader->IsTransparent()) ||
+           (physical != nullptr && IsGlass(*physical));
 }
 
 bool KelGraphicMaterial::IsAlphaTestEnabled() const {
-    return m_AlphaTest || (m_Shader != nullptr && m_Shader->IsAlphaTestEnabled());
+    KelIPhysicalMaterial* const physical = GetPhysical(*this);
+    return m_AlphaTest || (m_Shader != nullptr && m_Shader->IsAlphaTestEnabled()) ||
+           (physical != nullptr && physical->GetAlphaTest());
 }
 
 KelGraphicMaterial::~KelGraphicMaterial() {

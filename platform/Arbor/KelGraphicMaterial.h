@@ -21,7 +21,7 @@ public:
     explicit l_KelGraphicMaterial(const KelGraphicMaterial& material) : m_Material(material) {}
 
     KelVisuTexture* GetVisuTexture() const { return m_VisuTexture; }
-    bool IsTransparent() const;  // by itself or by its shader
+    bool IsTransparent() const;  // by itself, its shader or its physical material
 
     KelVisuTexture* m_VisuTexture = nullptr;  // not owned
     // Glass needs this and a coefficient for eTransparency: 1 is invisible. What its texture's alpha lets
@@ -78,7 +78,7 @@ public:
     KelIShader* IsShader() const { return m_Shader; }
     KelIPhysicalMaterial* GetPhysicalMaterial() const { return m_PhysicalMaterial; }
     virtual KelDecalProjector* GetTextureProjector() const { return m_TextureProjector; }
-    bool IsAlphaTestEnabled() const;  // by itself or by its shader
+    bool IsAlphaTestEnabled() const;  // by itself, its shader or its physical material
 
     const std::string& GetShaderFile() const { return m_ShaderFile; }
     void SetShaderParameter(const char* name, std::vector<float> values) {

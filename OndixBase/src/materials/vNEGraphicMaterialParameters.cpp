@@ -197,26 +197,29 @@ uint16_t GetTextureFunction(const KelGraphicMaterial& graphicMaterial) {
     }
 }
 
-void SetProjection(const KelGraphicMaterial& graphicMaterial, vMaterial& material) {
+}  // namespace
+
+void SetTextureProjection(const KelGraphicMaterial& graphicMaterial, vMaterial* material) {
+    if (!material) {
+        return;
+    }
     constexpr int kSpecialMapping = 3;
     const int mapping = graphicMaterial.GetMappingFunction();
     if (mapping == kSpecialMapping && vNEWindow::IsMultipipeVirtualWindowActive()) {
-        material.DisableOption("UseTexture");
+        material->DisableOption("UseTexture");
         return;
     }
     const auto projection = static_cast<uint16_t>(mapping >= 1 && mapping <= kSpecialMapping ? mapping : 0);
-    material.SetParameterInt("u_MaterialTextureProjection", projection);
-    material.EnableOption("VolMaterial_TextureProjection", projection);
+    material->SetParameterInt("u_MaterialTextureProjection", projection);
+    material->EnableOption("VolMaterial_TextureProjection", projection);
     if (projection == 1 || projection == 2) {
         float plane[4];
         graphicMaterial.GetPlanar(0, plane);
-        material.SetParameterFloat4("u_MaterialTextureProjPlaneS", plane);
+        material->SetParameterFloat4("u_MaterialTextureProjPlaneS", plane);
         graphicMaterial.GetPlanar(1, plane);
-        material.SetParameterFloat4("u_MaterialTextureProjPlaneT", plane);
+        material->SetParameterFloat4("u_MaterialTextureProjPlaneT", plane);
     }
 }
-
-}  // namespace
 
 void SetFromGraphicMaterial(KelGraphicMaterial* graphicMaterial, const KelRurColorf& color,
                             float opacityFactor, float colorFactor, float textureLodBias,
@@ -248,7 +251,7 @@ void SetFromGraphicMaterial(KelGraphicMaterial* graphicMaterial, const KelRurCol
     const uint16_t function = GetTextureFunction(*graphicMaterial);
     material->SetParameterInt("u_MaterialTextureFunction", function);
     material->EnableOption("VolMaterial_TextureFunction", function);
-    SetProjection(*graphicMaterial, *material);
+    SetTextureProjection(*graphicMaterial, material);
 }
 
 }  // namespace vNEMaterialParameters

@@ -43,13 +43,19 @@ void SetUpShader(vMaterial& material, const vMaterial& source, vNEMaterialKey& k
     key.colourSignificant = true;
 }
 
-void SetUpPhysical(vMaterial& material, const vPhysicalMaterial& physical, vNEMaterialKey& key) {
+void SetUpPhysical(vMaterial& material, const KelGraphicMaterial& graphicMaterial,
+                   const vPhysicalMaterial& physical, vNEMaterialKey& key) {
     auto options = key.options;
     key.materialOptions = {};
     // There is none while the engine is stopped.
     if (const vMaterial* source = physical.GetMaterial()) {
         material.CloneFrom(source);
+        material.SetParameterFloat("u_Transparence", key.opacity);
+        vNEMaterialParameters::SetTextureProjection(graphicMaterial, &material);
         key.materialOptions = physical.GetMaterialOptions().GetOptions();
+        if (graphicMaterial.IsAlphaTestEnabled()) {
+            key.materialOptions = vShaderOptions::EnableOption(key.materialOptions, "AlphaTest", 1);
+        }
         options = vShaderOptions::CombineOptions(material.GetOptions(), options);
         options = vShaderOptions::CombineOptions(key.materialOptions, options);
     }
@@ -74,7 +80,7 @@ void vNEMaterialCache::_SetUp(vMaterial& material, KelGraphicMaterial& graphicMa
         if (physical == nullptr) {
             return;
         }
-        SetUpPhysical(material, *physical, key);
+        SetUpPhysical(material, graphicMaterial, *physical, key);
     } else {
         if (key.markerType == 0) {
             vNEMaterialParameters::SetFromGraphicMaterial(&graphicMaterial, ToColor(key.colour), key.opacity,
@@ -96,6 +102,7 @@ void vNEMaterialCache::_SetUp(vMaterial& material, RurMaterialApplication& appli
                                             .m_OpacityFactor = key.opacity,
                                             .m_ColorFactor = _GetColorFactor(key),
                                             .m_TextureLodBias = m_TextureLodBias};
+    material.SetParameterFloat("u_Transparence", key.opacity);  // builders of classic looks write their own
     vNEMaterialParameters::SetFromMaterialApplication(&application, parameters, &material,
                                                       key.preferAuthoringMaterial, key.colourSignificant);
     AddOptions(material, key);

@@ -48,6 +48,8 @@ void SetLightMap(vTextureResource* texture, vMaterial* material);
 void SetLightChannels(int32_t channels, vMaterial* material);
 void SetDecalId(int32_t id, vMaterial* material);
 void SetTextureMatrix(const float* matrix, vMaterial* material);
+// From planes, for parts without texture coordinates.
+void SetTextureProjection(const KelGraphicMaterial& graphicMaterial, vMaterial* material);
 // Buffers of 0 are not written.
 void SetInstances(uint32_t buffer, vMaterial* material);
 void SetBones(uint32_t transformationBuffer, uint32_t positionBuffer, uint32_t count, vMaterial* material);

@@ -1,7 +1,9 @@
 #include "materials/vNEMaterialCache.h"
 
 #include <Arbor/RurMaterialBuilder.h>
+#include <Kiln/vEffect.h>
 #include <Kiln/vLight.h>
+#include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
 #include <gtest/gtest.h>
 
@@ -9,7 +11,6 @@
 #include <limits>
 
 #include "MaterialFixture.h"
-#include "PhysicalMaterialEffect.h"
 #include "environment/vNEClippingVolumeCache.h"
 #include "materials/vNEMaterialPool.h"
 #include "vPhysicalMaterial.h"
@@ -370,7 +371,8 @@ TEST_F(MaterialCache, SceneMaterialsComeFromTheirBuilder) {
 
 TEST_F(MaterialCache, CopiesPhysicalMaterials) {
     vResourceManager::CreateInstance();
-    const PhysicalMaterialEffect effect;
+    const ONK::vSmartPtr<vEffect> effect = vEffect::CreateInstance();
+    vResourceManager::GetInstance()->Declare("PZEFX_1", "PhysicalMaterial", effect.Get());
     vPhysicalMaterial physical(nullptr);
     const GraphicMaterial host = MakeClassic();
     host->m_MatType = KelGraphicMaterial::ePhysical;

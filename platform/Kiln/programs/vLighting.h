@@ -21,8 +21,9 @@ public:
         uint32_t m_Count;
         const Each<float>* m_Positions;  // three arrays in a row
         const Each<float>* m_Ambient;
-        Float3 m_Specular;
-        float m_Shininess;
+        Each3 m_Specular;
+        Each<float> m_Shininess;
+        bool m_HasHighlights;
         Each3 m_ToEye;    // as FindWaysToEye has it
         Each3 m_Normals;  // towards the lit side, length 1
     };
@@ -129,7 +130,7 @@ void vLighting::_Add(const Surfaces& surfaces, const Float3& color, const GetRay
     }
     for (uint32_t i = 0; i < surfaces.m_Count && sums.m_HasHighlights; ++i) {
         const bool isSeen = reflected[i] > 0;
-        const float power = vLightMath::GetPower(isSeen ? reflected[i] : 1, surfaces.m_Shininess);
+        const float power = vLightMath::GetPower(isSeen ? reflected[i] : 1, surfaces.m_Shininess[i]);
         reflected[i] = isSeen ? received[i] * power : 0;
     }
     for (size_t c = 0; c < color.size(); ++c) {
@@ -146,7 +147,7 @@ inline void vLighting::Light(const Surfaces& surfaces, Each<float>* colors) cons
     using namespace vProgramMath;
     using vLightMath::Ray;
     Sums sums;
-    sums.m_HasHighlights = surfaces.m_Shininess > 0 && surfaces.m_Specular != Float3{};
+    sums.m_HasHighlights = surfaces.m_HasHighlights;
     for (const vLightRecords::DirectionalLight& light : m_Directionals) {
         const Ray ray = {light.m_Direction, light.m_Power};
         _Add(
@@ -183,7 +184,7 @@ inline void vLighting::Light(const Surfaces& surfaces, Each<float>* colors) cons
     for (size_t c = 0; c < m_Ambient.size(); ++c) {
         for (uint32_t i = 0; i < surfaces.m_Count; ++i) {
             colors[c][i] = surfaces.m_Ambient[c][i] * m_Ambient[c] + colors[c][i] * sums.m_Diffuse[c][i] +
-                           surfaces.m_Specular[c] * sums.m_Specular[c][i];
+                           surfaces.m_Specular[c][i] * sums.m_Specular[c][i];
         }
     }
 }

@@ -101,6 +101,9 @@ private:
         uint32_t GetCoordinates(const void* constants) const override {
             return m_Program.GetCoordinates(constants);
         }
+        uint32_t GetCoordinateCount(const void* constants) const override {
+            return m_Program.GetCoordinateCount(constants);
+        }
         bool MovesTexels(const void* constants) const override { return m_Program.MovesTexels(constants); }
         bool HasHoles(const void* constants) const override {
             return m_Program.HasHoles(vDrawValues::Of(constants), true);

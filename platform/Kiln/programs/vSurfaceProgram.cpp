@@ -1,6 +1,7 @@
 #include "Kiln/programs/vClippingPlanes.h"
 #include "Kiln/programs/vCutSolid.h"
 #include "Kiln/programs/vLighting.h"
+#include "Kiln/programs/vPhysicalLook.h"
 #include "Kiln/programs/vPrograms.h"
 
 #include <Bedrock/KelWideLoop.h>
@@ -18,7 +19,15 @@ namespace {
 enum Attribute : size_t { ePosition, eNormal, eTexCoord, eLegacyTexCoord, eColor };
 
 // Places of the varyings.
-enum Varying : size_t { eViewPosition = 0, eViewNormal = 3, eUV = 6, eVertexColor = 8, eVaryingCount = 12 };
+enum Varying : size_t {
+    eViewPosition = 0,
+    eViewNormal = 3,
+    eUV = 6,
+    eVertexColor = 8,
+    eVaryingCount = 12,
+    eProjectorPlace = eVertexColor,  // with a projector, which needs no colours
+    eProjectorCount = 11,
+};
 
 // How a texture changes the colour.
 enum class TextureFunction : int32_t { Modulate = 0, Blend = 1, Decal = 2, Replace = 3, Cover = 4 };
@@ -40,12 +49,15 @@ struct Constants {
     bool m_HasVertexColors;
     bool m_TakesPushedColor;
     bool m_IsAlphaTested;
+    bool m_HasCoordinates = false;  // those of m_Texture or of the physical look
+    bool m_HasProjector = false;    // they come from there
 
     vTextureSampler m_Texture;
     TextureFunction m_TextureFunction = TextureFunction::Modulate;
     Projection m_Projection = Projection::None;
     std::array<Float4, 2> m_ProjectionPlanes = {};
     std::optional<vDrawValues::Matrix> m_TextureMatrix;
+    std::unique_ptr<const vPhysicalLook> m_PhysicalLook;  // null, or counts in place of the other colours
 
     vClippingPlanes m_Clipping;
     std::optional<Float4> m_CapColor;  // of solids that are cut: their inside looks filled
@@ -63,6 +75,18 @@ Constants::Constants(const vProgramInputs& inputs)
       m_TakesPushedColor(inputs.HasOption("GlobalGASColor")),
       m_IsAlphaTested(inputs.HasOption("AlphaTest")),
       m_Clipping(inputs) {
+    if (!m_HasVertexColors) {
+        m_PhysicalLook = vPhysicalLook::Read(inputs);
+    }
+    if (m_PhysicalLook) {
+        vPhysicalLook::Paint paint;
+        m_PhysicalLook->Fill(1, nullptr, paint);
+        for (size_t c = 0; c < m_Diffuse.size(); ++c) {
+            m_Diffuse[c] = paint.m_Color[c][0];
+        }
+        m_HasCoordinates = m_PhysicalLook->HasTexture();
+        m_HasProjector = m_HasCoordinates && m_PhysicalLook->GetProjector().IsActive();
+    }
     if (m_Clipping.GetCount() != 0 && inputs.HasOption(vShaderOptions::eCapping)) {
         m_CapColor = inputs.GetFloats<4>("u_CappingColor", m_Diffuse);
     }
@@ -75,6 +99,9 @@ Constants::Constants(const vProgramInputs& inputs)
         std::ranges::find(inputs.GetTextureNames(), "diffuseTexture") != inputs.GetTextureNames().end()) {
         m_Texture = inputs.GetTexture("diffuseTexture", "diffuseSampler");
         m_TextureFunction = static_cast<TextureFunction>(inputs.GetInt("u_MaterialTextureFunction"));
+        m_HasCoordinates |= m_Texture.HasTexture();
+    }
+    if (m_HasCoordinates) {
         m_Projection = static_cast<Projection>(inputs.GetInt("u_MaterialTextureProjection"));
         m_ProjectionPlanes = {inputs.GetFloats<4>("u_MaterialTextureProjPlaneS"),
                               inputs.GetFloats<4>("u_MaterialTextureProjPlaneT")};
@@ -191,6 +218,32 @@ Float3 GetFaceNormal(const vDrawValues& draw, vDrawProgram::Face& face, const Fl
     return Dot(*face.m_Normal, *face.m_Normal) > 0 ? *face.m_Normal : toEye;
 }
 
+// With a physical look
+void FillPaint(const Constants& material, const vDrawValues& draw, const Texels& texels,
+               vPhysicalLook::Paint& paint) {
+    const vPhysicalLook& look = *material.m_PhysicalLook;
+    vTextureCoordinates coordinates;
+    if (material.m_HasProjector) {
+        const auto getNormal = [&](uint32_t i) {
+            const Float3 toEye = Scale(vLightMath::Get(&texels.m_Varyings[eViewPosition], i), -1);
+            return GetFaceNormal(draw, *texels.m_Faces[i], toEye);
+        };
+        look.GetProjector().Project(draw, texels, eProjectorPlace, getNormal, coordinates);
+        if (material.m_TextureMatrix) {
+            constexpr size_t kOrigin = 12;
+            vTextureTransform(*material.m_TextureMatrix, kOrigin).Apply(texels.m_Count, coordinates);
+        }
+    } else if (material.m_HasCoordinates) {
+        std::copy_n(texels.m_Varyings.begin() + eUV, 2, coordinates.m_Here.begin());
+        std::copy_n(texels.m_CoordinatesRight.begin(), 2, coordinates.m_Right.begin());
+        std::copy_n(texels.m_CoordinatesNext.begin(), 2, coordinates.m_Next.begin());
+    }
+    look.Fill(texels.m_Count, material.m_HasCoordinates ? &coordinates : nullptr, paint);
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        paint.m_Color[3][i] = std::min(paint.m_Color[3][i], material.m_Opacity);
+    }
+}
+
 // Files have normals of length 0, and NaNs: there the face has its own. That of a two-sided surface looks to
 // the side that is seen, whichever way round its corners go.
 void FindNormals(const Constants& constants, const vDrawValues& draw, const Texels& texels,
@@ -240,6 +293,7 @@ public:
     uint32_t GetVaryingCount(const void* constants) const override;
     uint32_t GetClipDistanceCount(const void* constants) const override;
     uint32_t GetCoordinates(const void* constants) const override;
+    uint32_t GetCoordinateCount(const void* constants) const override;
     bool MovesTexels(const void* constants) const override;
     std::optional<Surface> GetSurface(const void* material) const override;
     bool HasHoles(const vDrawValues& draw, bool isMark) const override;
@@ -251,7 +305,7 @@ private:
     static void _FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels);
     // What depends on the texel alone.
     static void _Shade(const Constants& material, const vDrawValues& draw, const Colors& texture,
-                       Colors& ambient, Texels& texels);
+                       Colors& ambient, const vPhysicalLook::Paint& paint, Texels& texels);
 };
 
 }  // namespace
@@ -265,8 +319,8 @@ uint32_t vSurfaceProgram::GetVaryingCount(const void* constants) const {
     if (material.m_HasVertexColors) {
         return eVaryingCount;
     }
-    if (material.m_Texture.HasTexture()) {
-        return eVertexColor;
+    if (material.m_HasCoordinates) {
+        return material.m_HasProjector ? eProjectorCount : eVertexColor;
     }
     return material.m_Lighting ? uint32_t{eUV} : 0;
 }
@@ -277,7 +331,14 @@ uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
 }
 
 uint32_t vSurfaceProgram::GetCoordinates(const void* constants) const {
-    return vDrawValues::Of(constants).GetMaterial<Constants>().m_Texture.HasTexture() ? uint32_t{eUV} : kNone;
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    return !material.m_HasCoordinates ? kNone
+           : material.m_HasProjector  ? uint32_t{eProjectorPlace}
+                                      : uint32_t{eUV};
+}
+
+uint32_t vSurfaceProgram::GetCoordinateCount(const void* constants) const {
+    return vDrawValues::Of(constants).GetMaterial<Constants>().m_HasProjector ? 3 : 2;
 }
 
 // A cap lies in the section, wherever the face is that it is drawn with.
@@ -295,8 +356,8 @@ std::optional<vMaterialProgram::Surface> vSurfaceProgram::GetSurface(const void*
 bool vSurfaceProgram::HasHoles(const vDrawValues& draw, bool isMark) const {
     const auto& material = draw.GetMaterial<Constants>();
     return draw.m_Cut != nullptr || material.m_IsAlphaTested ||
-           (isMark && (material.m_HasVertexColors || material.m_Texture.HasTexture() ||
-                       !(GetColor(material, draw)[3] >= 1)));
+           (isMark &&
+            (material.m_HasVertexColors || material.m_HasCoordinates || !(GetColor(material, draw)[3] >= 1)));
 }
 
 std::shared_ptr<const void> vSurfaceProgram::Bind(const vProgramInputs& inputs) const {
@@ -323,8 +384,13 @@ void vSurfaceProgram::RunVertex(const void* constants, const VertexInput& input,
         normal = Transform(draw.m_Normal, Float4{x, y, z, 0});
     }
     std::copy_n(normal.begin(), 3, varyings + eViewNormal);
-    const Float4 uv = material.m_Texture.HasTexture() ? GetTextureCoordinates(material, input) : Float4{};
+    const Float4 uv = material.m_HasCoordinates ? GetTextureCoordinates(material, input) : Float4{};
     std::copy_n(uv.begin(), 2, varyings + eUV);
+    if (material.m_HasProjector) {
+        std::ranges::copy(material.m_PhysicalLook->GetProjector().GetPlace(position),
+                          varyings + eProjectorPlace);
+        return;
+    }
     Float4 color = {1, 1, 1, 1};
     if (material.m_HasVertexColors && input.m_HasAttribute[eColor]) {
         color = input.m_Attributes[eColor];
@@ -354,7 +420,7 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
     if (draw.m_Cut != nullptr) {
         _FindCaps(*draw.m_Cut, isCap, texels);
     }
-    if (isCap || (texels.m_VaryingCount == 0 && !material.m_IsAlphaTested)) {
+    if (isCap || (texels.m_VaryingCount == 0 && !material.m_IsAlphaTested && !material.m_PhysicalLook)) {
         return;
     }
     Colors ambient;
@@ -367,6 +433,12 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
     } else {
         fill(ambient, HasPushedColor(material, draw) ? color : material.m_Ambient);
     }
+    vPhysicalLook::Paint paint;
+    if (material.m_PhysicalLook) {
+        FillPaint(material, draw, texels, paint);
+        colors = paint.m_Color;
+        ambient = colors;
+    }
     Colors texture;
     if (material.m_Texture.HasTexture()) {
         material.m_Texture.SampleGroup(
@@ -376,7 +448,7 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
             0, count, {texture[0].data(), texture[1].data(), texture[2].data(), texture[3].data()});
     }
     KelRunWideLoop([](auto... arguments) { _Shade(*arguments...); }, &material, &draw, &texture, &ambient,
-                   &texels);
+                   &paint, &texels);
 }
 
 void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels) {
@@ -395,7 +467,7 @@ void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texel
 }
 
 void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw, const Colors& texture,
-                             Colors& ambient, Texels& texels) {
+                             Colors& ambient, const vPhysicalLook::Paint& paint, Texels& texels) {
     constexpr float kAlphaLimit = 0.5f;
     Colors& colors = texels.m_Colors[0];
     if (material.m_Texture.HasTexture()) {
@@ -414,11 +486,28 @@ void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw,
         surfaces.m_Count = texels.m_Count;
         surfaces.m_Positions = &texels.m_Varyings[eViewPosition];
         surfaces.m_Ambient = ambient.data();
-        std::copy_n(material.m_Specular.begin(), 3, surfaces.m_Specular.begin());
-        surfaces.m_Shininess = material.m_Shininess;
+        if (material.m_PhysicalLook) {
+            surfaces.m_Specular = paint.m_Specular;
+            surfaces.m_Shininess = paint.m_Shininess;
+            surfaces.m_HasHighlights = true;
+        } else {
+            const auto& [red, green, blue, alpha] = material.m_Specular;
+            surfaces.m_Specular[0].fill(red);
+            surfaces.m_Specular[1].fill(green);
+            surfaces.m_Specular[2].fill(blue);
+            surfaces.m_Shininess.fill(material.m_Shininess);
+            surfaces.m_HasHighlights = material.m_Shininess > 0 && (red != 0 || green != 0 || blue != 0);
+        }
         material.m_Lighting->FindWaysToEye(surfaces);
         FindNormals(material, draw, texels, surfaces);
         material.m_Lighting->Light(surfaces, colors.data());
+    }
+    if (material.m_PhysicalLook) {
+        for (size_t c = 0; c < 3; ++c) {
+            for (uint32_t i = 0; i < texels.m_Count; ++i) {
+                colors[c][i] += paint.m_Glow[c][i];
+            }
+        }
     }
 }
 

@@ -1,0 +1,59 @@
+#pragma once
+#include <Kiln/programs/vLighting.h>
+#include <Kiln/programs/vTextureMapping.h>
+
+#include <array>
+#include <memory>
+#include <optional>
+
+// A material that says how its surface reflects, by values or by textures in their place. There is nothing
+// around a part that it could mirror: metals reflect evenly.
+class vPhysicalLook {
+public:
+    using Colors = std::array<vLighting::Each<float>, 4>;
+
+    // What it gives a group of texels.
+    struct Paint {
+        Colors m_Color;
+        vLighting::Each3 m_Specular;
+        vLighting::Each<float> m_Shininess;
+        Colors m_Glow;
+    };
+
+    // Null for a material of another kind.
+    static std::unique_ptr<const vPhysicalLook> Read(const vProgramInputs& inputs);
+
+    bool HasTexture() const;
+    const vTextureProjector& GetProjector() const { return m_Projector; }
+    // Places the textures on the coordinates, which change. Without any (null) they count as white.
+    void Fill(uint32_t count, vTextureCoordinates* coordinates, Paint& paint) const;
+
+private:
+    class Reader;
+
+    struct Value {
+        // Of a single number all channels, and the texture's alpha.
+        void Fill(uint32_t count, const vTextureCoordinates* coordinates, Colors& colors) const;
+        Value GetScaled(float factor, float addend) const;
+
+        std::array<float, 3> m_Plain = {};
+        vTextureSampler m_Texture;  // in its place, where there is one; multiplied and shifted as it is
+        std::array<float, 3> m_Factor = {1, 1, 1};
+        std::array<float, 3> m_Addend = {};
+        std::optional<vTextureTransform> m_Transform;
+    };
+
+    void _ReadSpecularGlossiness(const vProgramInputs& inputs);
+    void _ReadTaviPBR(const vProgramInputs& inputs);
+
+    Value m_Color;
+    Value m_Reflectance;  // of what isn't metal
+    Value m_Metalness;
+    Value m_Glossiness;
+    Value m_Glow;
+    Value m_Opacity;
+    Value m_Transparency;
+    std::optional<float> m_AlphaFactor;  // set: the alpha of the colour's texture counts
+    vTextureProjector m_Projector;
+    std::optional<vTextureTransform> m_Transform;  // of all textures
+};

@@ -1,0 +1,224 @@
+#include <Abacus/KelMatrices.h>
+#include <Arbor/Kel3DLightSourceRep.h>
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelColorMap.h>
+#include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelIPhysicalMaterial.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/KelTexturePixelImage.h>
+#include <Arbor/KelViewMode.h>
+#include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixBase/Driver.h>
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace {
+
+using Float = VPM::ParameterFloat::Type;
+using Float3 = VPM::ParameterFloat3::Type;
+using Color = std::array<int, 3>;
+
+constexpr Color kRed = {255, 0, 0};
+constexpr Color kBlue = {0, 0, 255};
+constexpr Color kWall = {0, 255, 0};
+
+// A square before a green wall, in even light.
+struct Look {
+    const char* m_Name;
+    std::function<void(KelIPhysicalMaterial&)> m_Set;
+    Color m_Left;
+    Color m_Right;
+    bool m_HasCoordinates = true;
+    uint32_t m_ViewMode = 0;
+    bool m_HasLamp = false;  // beside the viewer
+
+    friend void PrintTo(const Look& look, std::ostream* out) { *out << look.m_Name; }
+};
+
+// Red on the left, blue on the right, where it is transparent.
+void SetPicture(KelIPhysicalMaterial& material) {
+    static const auto s_Image =
+        KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(4, 1, RGBA_8BIT));
+    constexpr std::array<uint8_t, 16> kTexels = {255, 0, 0, 255, 255, 0, 0, 255, 0, 0, 255, 0, 0, 0, 255, 0};
+    std::ranges::copy(kTexels, s_Image->GetPixels());
+    material.SetFloat3Texture(Float3::diffuse, s_Image.Get());
+    material.SetFloat3TextureMode(Float3::diffuse, 1);
+}
+
+const Look kLooks[] = {
+    {"Color",
+     [](auto& m) { m.SetFloat3Parameter(Float3::diffuse, 0.2f, 0.4f, 0.8f); },
+     {51, 102, 204},
+     {51, 102, 204}},
+    {"Texture", SetPicture, kRed, kBlue},
+    {"MovedAndDarkerTexture",
+     [](auto& m) {
+         SetPicture(m);
+         Kel3x3Matrix matrix;
+         matrix.SetComponents({1, 0}, {0, 1}, {0.5f, 0});
+         m.SetFloat3UvTransform(Float3::diffuse, matrix);
+         m.SetFloat3MADCoefficients(Float3::diffuse, 0.4f, 0.4f, 0.4f, 0, 0, 0);
+     },
+     {0, 0, 102},
+     {102, 0, 0}},
+    {"ProjectedTexture",  // turned by half, and as large as the part
+     [](auto& m) {
+         SetPicture(m);
+         m.SetMappingOperator(VPM::MappingOperator::Cubic);
+         m.SetObjectTransformation({{-0.5, 0, 0}, {0, -0.5, 0}, {0, 0, 1}, {0, 0, 0}});
+     },
+     kBlue, kRed, false},
+    {"Metal",
+     [](auto& m) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
+         m.SetFloat3Parameter(Float3::fresnelCoefficient, 1, 0.8f, 0.4f);
+     },
+     {255, 204, 102},
+     {255, 204, 102}},
+    {"Glow",
+     [](auto& m) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
+         m.SetFloat3Parameter(Float3::emissive, 0.8f, 0.4f, 0);
+     },
+     {204, 102, 0},
+     {204, 102, 0}},
+    {"Glass",
+     [](auto& m) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
+         m.SetFloatParameter(Float::opacity, 0.4f);
+     },
+     {0, 153, 102},
+     {0, 153, 102}},
+    {"CutOutTexture",
+     [](auto& m) {
+         SetPicture(m);
+         m.SetAlphaMode(VPM::AlphaMode::eDiffuseChannel);
+         m.SetAlphaTest(true);
+     },
+     kRed, kWall},
+    {"TranslucentView", SetPicture, {102, 61, 0}, {0, 61, 102}, true, eKelViewTranslucent},
+    {"Rough",
+     [](auto& m) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
+         m.SetFloatParameter(Float::roughness, 1);
+     },
+     {30, 30, 30},
+     {30, 30, 30},
+     true,
+     0,
+     true},
+    {"Smooth",
+     [](auto& m) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
+         m.SetFloatParameter(Float::roughness, 0);
+     },
+     {255, 255, 255},
+     {255, 255, 255},
+     true,
+     0,
+     true},
+};
+
+class PhysicalMaterialsTest : public testing::TestWithParam<Look> {
+protected:
+    static constexpr int kSide = 16;
+
+    PhysicalMaterialsTest() {
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
+        m_Physical.reset(Driver_CreatePhysicalMaterial(nullptr));
+        m_Material->m_MatType = KelGraphicMaterial::ePhysical;
+        m_Material->m_PhysicalMaterial = m_Physical.get();
+        m_Application->SetGraphicMaterial(m_Material.Get());
+        if (GetParam().m_HasLamp) {
+            const auto lamp = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
+            lamp->m_Diffuse = {1, 1, 1};
+            lamp->m_Direction = {0, 0, -1};
+            m_Lights.AddLight(lamp.Get());
+        }
+        const auto part = _AddSquare(1, 0, 0xFFFFFFFF);
+        auto& feature = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
+        feature.m_MaterialId =
+            RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, m_Application.Get());
+        feature.m_InheritMode = RurSGMaterialFeature::eInherited;
+        _AddSquare(2, -1, 0x00FF00FF);
+        m_Viewpoint->SetMain3DViewpoint(1);
+        m_Viewpoint->Set({0, 0, 8}, {0, 0, -1}, {0, 1, 0});
+        m_Viewpoint->SetFrustum(-1, 1, -1, 1, 1, 20, 0);
+        m_Viewpoint->AddRootRep(m_Root.Get());
+    }
+
+    // In the middle of the left half and of the right one.
+    std::array<Color, 2> Draw(bool isRetained) const {
+        KelColorMap colors;
+        KelSupport model(kSide, kSide, nullptr);
+        model.m_Settings.m_ColorMap = &colors;
+        model.m_Settings.m_ViewMode = eKelViewShading | eKelViewMaterials | GetParam().m_ViewMode;
+        model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+        model.m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
+        KelPixelImage image(kSide, kSide, RGB_8BIT);
+        const auto support = KelReference<KelSupport>::Adopt(
+            Driver_CreateSupport(&model, &image, 0, isRetained ? Driver_RetainScene : 0));
+        support->AddViewpoint(m_Viewpoint.Get());
+        support->Draw();
+        const auto get = [&image](int x) {
+            const uint8_t* const pixel = image.GetPixels() + (kSide / 2 * kSide + x) * 3;
+            return Color{pixel[0], pixel[1], pixel[2]};
+        };
+        return {get(kSide / 4), get(kSide * 3 / 4)};
+    }
+
+    std::unique_ptr<KelIPhysicalMaterial> m_Physical;
+    const KelReference<KelGraphicMaterial> m_Material =
+        KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+
+private:
+    KelReference<KelSurfacicRep> _AddSquare(float half, float z, uint32_t color) {
+        auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+        part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
+                             {-half, -half, z, half, -half, z, half, half, z, -half, half, z});
+        part->m_Vertices.Set(KelVizVertexBuffer::eNormals, {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1});
+        if (GetParam().m_HasCoordinates) {
+            part->m_Vertices.Set(KelVizVertexBuffer::eUVs, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});
+        }
+        part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+        auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
+        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
+        look.m_AttributesB = color;
+        m_Root->AddChild(part.Get());
+        return part;
+    }
+
+    KelRurLightSourceManager m_Lights;
+    const KelReference<RurMaterialApplication> m_Application =
+        KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+};
+
+TEST_P(PhysicalMaterialsTest, AreSeenInBothWaysOfDrawing) {
+    constexpr int kTolerance = 12;  // plastics reflect a little of all colours
+    GetParam().m_Set(*m_Physical);
+    for (const bool isRetained : {true, false}) {
+        const std::array<Color, 2> seen = Draw(isRetained);
+        for (size_t c = 0; c < 3; ++c) {
+            EXPECT_NEAR(seen[0][c], GetParam().m_Left[c], kTolerance) << "channel " << c;
+            EXPECT_NEAR(seen[1][c], GetParam().m_Right[c], kTolerance) << "channel " << c;
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Looks, PhysicalMaterialsTest, testing::ValuesIn(kLooks),
+                         [](const auto& look) { return std::string(look.param.m_Name); });
+
+}  // namespace
