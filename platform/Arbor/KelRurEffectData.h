@@ -70,7 +70,7 @@ struct KelRurExposureAutomaticHistogramData : KelRurExposureAutomaticData {
 };
 
 struct KelRurExposureFixData {
-    float m_Exposure = 0.0f;
+    float m_Exposure = 0.0f;  // 1 more is twice as bright
     float m_Reserved = 0.0f;
 
     bool operator==(const KelRurExposureFixData&) const = default;
@@ -78,30 +78,32 @@ struct KelRurExposureFixData {
 
 struct KelRurToneMappingReinhardData {};
 
-// The six coefficients of the curve and its white point.
+// The curve of a film: the strength of its shoulder, strength and angle of its straight part, strength of its
+// toe, and the toe's angle as a fraction. What is as bright as the white point becomes white.
 struct KelRurToneMappingFilmicALUData {
-    float m_A = 0.0f;
-    float m_B = 0.0f;
-    float m_C = 0.0f;
-    float m_D = 0.0f;
-    float m_E = 0.0f;
-    float m_F = 0.0f;
-    float m_WhitePoint = 0.0f;
+    float m_A = 0.22f;
+    float m_B = 0.3f;
+    float m_C = 0.1f;
+    float m_D = 0.2f;
+    float m_E = 0.01f;
+    float m_F = 0.3f;
+    float m_WhitePoint = 11.2f;
 
     bool operator==(const KelRurToneMappingFilmicALUData&) const = default;
 };
 
 struct KelRurToneMappingPhotographicData {
-    float m_CrushBlacks = 0.0f;
-    float m_BurnHighlights = 0.0f;
-    float m_Saturation = 0.0f;
-    KelRurColorf m_ColorCorrection;
+    float m_CrushBlacks = 0.0f;     // 0: they stay
+    float m_BurnHighlights = 0.0f;  // 0: compressed, 1: they stay
+    float m_Saturation = 1.0f;
+    KelRurColorf m_ColorCorrection{1, 1, 1, 1};  // multiplies
 
     bool operator==(const KelRurToneMappingPhotographicData&) const = default;
 };
 
+// Corners become darker.
 struct KelRurVignettingPhotographicData {
-    float m_Power = 0.0f;
+    float m_Power = 0.0f;  // 0: not at all; 4 as with a simple wide lens
 
     bool operator==(const KelRurVignettingPhotographicData&) const = default;
 };
@@ -132,10 +134,11 @@ struct KelRurColorGradingLUTData {
     bool operator==(const KelRurColorGradingLUTData&) const = default;
 };
 
+// The colours that black, middle grey and white get.
 struct KelRurColorGradingSMHData {
     KelRurColorf m_Shadows;
-    KelRurColorf m_Midtones;
-    KelRurColorf m_Highlights;
+    KelRurColorf m_Midtones{0.5f, 0.5f, 0.5f, 1};
+    KelRurColorf m_Highlights{1, 1, 1, 1};
 
     bool operator==(const KelRurColorGradingSMHData&) const = default;
 };

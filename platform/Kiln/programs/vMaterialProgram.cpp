@@ -20,7 +20,9 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
                       {"Ground", GetGroundProgram},
                       {"SmoothEdges", GetSmoothEdgesProgram},
                       {"Occlusion", GetOcclusionProgram},
-                      {"OcclusionMap", GetOcclusionMapProgram}};
+                      {"OcclusionMap", GetOcclusionMapProgram},
+                      {"Photo", GetPhotoProgram},
+                      {"Grading", GetGradingProgram}};
 
     const auto found = std::ranges::find(s_Programs, name, [](const auto& entry) { return entry.m_Name; });
     return found != std::end(s_Programs) ? &found->m_Get() : nullptr;

@@ -1,7 +1,7 @@
 #pragma once
 #include <Kiln/programs/vMaterialProgram.h>
 
-// The programs; those of texts share a file. They live as long as the process.
+// The programs; those of texts share a file, and so do Photo and Grading. They live as long as the process.
 const vMaterialProgram& GetSurfaceProgram();
 const vMaterialProgram& GetPointProgram();
 const vMaterialProgram& GetImageProgram();
@@ -15,3 +15,5 @@ const vMaterialProgram& GetGroundProgram();
 const vMaterialProgram& GetSmoothEdgesProgram();
 const vMaterialProgram& GetOcclusionProgram();
 const vMaterialProgram& GetOcclusionMapProgram();
+const vMaterialProgram& GetPhotoProgram();
+const vMaterialProgram& GetGradingProgram();

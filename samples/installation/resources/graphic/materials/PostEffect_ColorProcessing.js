@@ -1,1 +1,1 @@
-{"Effect": "PostEffect_DrawMap", "Technique": "Replace"}
+{"Effect": "PostEffect_ColorProcessing"}

@@ -1,0 +1,157 @@
+#include "Kiln/programs/vPictureProgram.h"
+#include "Kiln/programs/vPrograms.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace vProgramMath;
+
+namespace {
+
+using Texels = vDrawProgram::Texels;
+
+// Draws a picture in the colours that Mapping gives for its own. Where nothing of the scene is seen its alpha
+// is 0, and the plain background keeps its colour.
+template <class Mapping>
+struct Constants : vPictureConstants {
+    explicit Constants(const vProgramInputs& inputs)
+        : vPictureConstants(inputs),
+          m_Map(inputs.GetTexture(Mapping::kMap, Mapping::kMap)),
+          m_Layer(inputs.GetView()),
+          m_Mapping(inputs) {}
+
+    void Draw(Texels& texels) const {
+        auto& [red, green, blue, alpha] = texels.m_Colors[0];
+        m_Map.SampleGroup({texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, m_Layer, texels.m_Count,
+                          {red.data(), green.data(), blue.data(), alpha.data()});
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            const Float3 color = {red[i], green[i], blue[i]};
+            const Float3 mapped = m_Mapping.Map(color);
+            const auto mix = [&](size_t c) { return color[c] + (mapped[c] - color[c]) * alpha[i]; };
+            const float light = m_Mapping.GetLight(texels.m_Varyings[0][i], texels.m_Varyings[1][i]);
+            red[i] = mix(0) * light;
+            green[i] = mix(1) * light;
+            blue[i] = mix(2) * light;
+        }
+    }
+
+    vTextureSampler m_Map;
+    uint32_t m_Layer;
+    Mapping m_Mapping;
+};
+
+// As a camera and its film do: exposure, the film's curve, and the lens, which darkens the corners.
+struct Photo {
+    static constexpr const char* kMap = "s_SourceTex";
+
+    explicit Photo(const vProgramInputs& inputs)
+        : m_Exposure(inputs.HasOption("EXPOSURE_FIX") ? inputs.GetFloat("u_Exposure", 1) : 1),
+          m_Vignetting(inputs.HasOption("VIGNETTING_PHOTOGRAPHIC") ? inputs.GetFloat("u_Power") : 0) {
+        if (inputs.HasOption("TONEMAPPING_REINHARD")) {
+            m_Curve = Curve::Reinhard;
+        } else if (inputs.HasOption("TONEMAPPING_FILMICALU")) {
+            m_Curve = Curve::Filmic;
+            constexpr std::array kNames = {"u_A", "u_B", "u_C", "u_D", "u_E", "u_F"};
+            std::ranges::transform(kNames, m_Film.begin(),
+                                   [&](const char* name) { return inputs.GetFloat(name); });
+            m_White = _GetFilmic(inputs.GetFloat("u_W"));
+        } else if (inputs.HasOption("TONEMAPPING_PHOTOGRAPHIC")) {
+            m_Curve = Curve::Photographic;
+            m_CrushedBlacks = inputs.GetFloat("u_CrushBlacks");
+            m_BurntHighlights = inputs.GetFloat("u_BurnHighlights");
+            m_Saturation = inputs.GetFloat("u_Saturation", 1);
+            m_Correction = inputs.GetFloats<3>("u_ColorCorrection", {1, 1, 1});
+        }
+    }
+
+    Float3 Map(Float3 color) const {
+        color = Scale(color, m_Exposure);
+        switch (m_Curve) {
+            case Curve::None:
+                return color;
+            case Curve::Photographic:
+                return _GetPhotographic(color);
+            case Curve::Reinhard:
+                std::ranges::transform(color, color.begin(), [](float c) { return c / (1 + c); });
+                return color;
+            case Curve::Filmic:
+                std::ranges::transform(color, color.begin(),
+                                       [this](float c) { return _GetFilmic(c) / m_White; });
+                return color;
+        }
+        return color;
+    }
+
+    // By the angle to the axis, which is 45 degrees in the corners.
+    float GetLight(float u, float v) const {
+        const float x = 2 * u - 1;
+        const float y = 2 * v - 1;
+        return m_Vignetting == 0 ? 1 : std::pow(1 + (x * x + y * y) / 2, -m_Vignetting / 2);
+    }
+
+private:
+    enum class Curve { None, Reinhard, Filmic, Photographic };
+
+    // With the strength of the shoulder, the strength and angle of the straight part, the strength of the toe,
+    // and its angle as a fraction.
+    float _GetFilmic(float c) const {
+        const auto& [a, b, straight, d, e, f] = m_Film;
+        return (c * (a * c + straight * b) + d * e) / (c * (a * c + b) + d * f) - e / f;
+    }
+
+    Float3 _GetPhotographic(Float3 color) const {
+        const float grey = Dot(color, {0.2126f, 0.7152f, 0.0722f});
+        for (size_t c = 0; c < color.size(); ++c) {
+            const float light = std::max((grey + (color[c] - grey) * m_Saturation) * m_Correction[c], 0.0f);
+            color[c] = std::pow(light * (1 + light * m_BurntHighlights) / (1 + light), 1 + m_CrushedBlacks);
+        }
+        return color;
+    }
+
+    float m_Exposure;
+    float m_Vignetting;
+    Curve m_Curve = Curve::None;
+    std::array<float, 6> m_Film = {};
+    float m_White = 1;
+    float m_CrushedBlacks = 0;
+    float m_BurntHighlights = 0;  // 1: highlights aren't compressed
+    float m_Saturation = 1;
+    Float3 m_Correction = {1, 1, 1};
+};
+
+// Black, the middle and white each get a colour of their own.
+struct Grading {
+    static constexpr const char* kMap = "s_EyeMap";
+
+    explicit Grading(const vProgramInputs& inputs)
+        : m_Lift(inputs.GetFloats<3>("u_Lift")),
+          m_Gain(inputs.GetFloats<3>("u_Gain", {1, 1, 1})),
+          m_Gamma(inputs.GetFloats<3>("u_Gamma", {1, 1, 1})) {}
+
+    Float3 Map(Float3 color) const {
+        for (size_t c = 0; c < color.size(); ++c) {
+            const float power = m_Gamma[c] == 1 ? color[c] : std::pow(std::max(color[c], 0.0f), m_Gamma[c]);
+            // There is none where black and white have the same colour.
+            color[c] = m_Lift[c] + (m_Gain[c] != 0 ? m_Gain[c] * power : 0);
+        }
+        return color;
+    }
+    static float GetLight(float, float) { return 1; }
+
+private:
+    Float3 m_Lift;
+    Float3 m_Gain;
+    Float3 m_Gamma;
+};
+
+}  // namespace
+
+const vMaterialProgram& GetPhotoProgram() {
+    static const vPictureProgram<Constants<Photo>> s_Program;
+    return s_Program;
+}
+
+const vMaterialProgram& GetGradingProgram() {
+    static const vPictureProgram<Constants<Grading>> s_Program;
+    return s_Program;
+}
