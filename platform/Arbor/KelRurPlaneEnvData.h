@@ -70,7 +70,7 @@ struct KelRurPlaneEnvExtendedData : KelRurPlaneEnvData {
     uint32_t m_RadiusFading = 0;   // 1 cubic, 2 bicubic
     float m_ExtentFactor = 1.0f;
     uint32_t m_ColorMode = 0;  // 2: the background has the second colour
-    KelRurColor m_Color;
+    KelRurColor m_Color{200, 200, 200, 255};
     KelRurColor m_SecondColor;
     float m_Brightness = 1.0f;
     float m_MirrorRoughness = 0.0f;
@@ -81,8 +81,8 @@ struct KelRurPlaneEnvExtendedData : KelRurPlaneEnvData {
     uint32_t m_Grid = 0;
     uint32_t m_GridLineCount = 0;
     uint32_t m_GridSubdivisions = 0;
-    KelRurColor m_GridColor;
-    KelRurColor m_GridSubLineColor;
+    KelRurColor m_GridColor{100, 100, 100, 255};
+    KelRurColor m_GridSubLineColor{160, 160, 160, 255};
     std::array<float, 2> m_GridOffset = {};  // of the placement mode 4
     float m_GridSpacing = 0.0f;              // 0 or less: the line count applies
 

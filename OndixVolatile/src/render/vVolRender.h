@@ -306,6 +306,9 @@ protected:
     vNEViewpointRenderData* _GetRenderData() const;
     // Whether the pass takes only elements of that category.
     bool _PassRequires(vNEFilter::EType filter) const;
+    // Whether the pass shows the scene as the ground mirrors it. Labels would stand upright there, and so are
+    // left out, together with their lines.
+    bool _IsMirrored() const { return _PassRequires(vNEFilter::EType::ReflectionsCaster); }
     bool _IsDrawing3D() const { return m_State.m_Viewpoint && m_State.m_Viewpoint->Is3D(); }
     bool _HasMain3DViewpoint() const {
         return m_State.m_3DViewpoint && m_State.m_3DViewpoint->IsMain3DViewpoint();

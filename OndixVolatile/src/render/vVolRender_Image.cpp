@@ -177,7 +177,8 @@ void vVolRender::ImmediateDraw2DImagePixel(const float* xy, const KelPixelImage*
 void vVolRender::ImmediateDraw3DImagePixel(const float* xyz, const KelPixelImage* image, int xOffset,
                                            int yOffset, int alpha) {
     vNETextureManager* const textures = vNETextureManager::GetInstance();
-    if (!xyz || !image || !m_Tracker || !m_MaterialPool || !m_State.m_Viewpoint || !m_Support || !textures) {
+    if (!xyz || !image || !m_Tracker || !m_MaterialPool || !m_State.m_Viewpoint || !m_Support || !textures ||
+        _IsMirrored()) {
         return;
     }
     const auto copy = KelReference<KelPixelImage>::Adopt(new KelPixelImage(*image));

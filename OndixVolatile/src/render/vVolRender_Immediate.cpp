@@ -240,7 +240,7 @@ bool vVolRender::_MayJoinLines(const vStateGroup::Desc& states) const {
 }
 
 void vVolRender::ImmediateDraw3DLine(const float* xyz, int count, int kind, TessFlag flag) {
-    if (!m_State.m_Viewpoint || !m_Tracker || !xyz || count < 2) {
+    if (!m_State.m_Viewpoint || !m_Tracker || !xyz || count < 2 || _IsMirrored()) {
         return;
     }
     const vVolGroupingGuard grouping(m_State.m_MayGroupDraws && m_IsNotAnQTS);

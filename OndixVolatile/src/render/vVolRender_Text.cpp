@@ -384,7 +384,7 @@ void vVolRender::ImmediateDraw3DAnnotationText(const float* xyz, const KelUnicod
                                                KelAnchorPoint anchorPoint, float size, int style) {
     auto* const font = KelSysDynamicCast<vVolCharacterFont>(m_State.m_CharacterFont);
     if (!xyz || !m_Tracker || !m_State.m_3DViewpoint || !m_State.m_3DViewpoint->Is3D() ||
-        !m_State.m_ColorMap || !font || text.IsEmpty()) {
+        !m_State.m_ColorMap || !font || text.IsEmpty() || _IsMirrored()) {
         return;
     }
     const KelMathPoint anchor(xyz[0], xyz[1], xyz[2]);

@@ -12,6 +12,10 @@ public:
             m_Planes = inputs.GetRecords<vProgramMath::Float4>(
                 "ClippingPlanes", std::min(static_cast<uint32_t>(count), vDrawProgram::kMaxClipDistances));
         }
+        // What lies below a ground isn't mirrored in it.
+        if (inputs.HasOption("GroundClipping") && m_Planes.size() < vDrawProgram::kMaxClipDistances) {
+            m_Planes.push_back(inputs.GetVariable<vProgramMath::Float4>("GroundClippingPlane"));
+        }
     }
 
     std::span<const vProgramMath::Float4> Get() const { return m_Planes; }

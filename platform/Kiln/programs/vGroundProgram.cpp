@@ -1,3 +1,4 @@
+#include "Kiln/programs/vGroundMirror.h"
 #include "Kiln/programs/vPrograms.h"
 
 #include <algorithm>
@@ -9,7 +10,9 @@ namespace {
 
 struct Constants {
     explicit Constants(const vProgramInputs& inputs)
-        : m_Color(inputs.GetFloats<4>("u_GroundColor", {1, 1, 1, 1})), m_Radius(inputs.GetFloat("u_Radius")) {
+        : m_Color(inputs.GetFloats<4>("u_GroundColor", {1, 1, 1, 1})),
+          m_Radius(inputs.GetFloat("u_Radius")),
+          m_Mirror(inputs) {
         const auto ratios = inputs.GetFloats<4>("u_RadiusRatio", {1, 1, 1, 1});
         m_FadeStart = ratios[0];
         m_FadeEnd = ratios[1];
@@ -19,6 +22,7 @@ struct Constants {
     float m_Radius;     // in the world; 0: that of the mesh
     float m_FadeStart;  // these two as a part of the radius
     float m_FadeEnd;
+    vGroundMirror m_Mirror;
 };
 
 // A plain ground, or the lines of its grid, which end in a circle.
@@ -53,6 +57,8 @@ void vGroundProgram::RunTexels(const void* constants, Texels& texels) const {
     RunEach(texels, [&](const TexelInput& input, TexelOutput& output) {
         const float distance = std::hypot(input.m_Varyings[0], input.m_Varyings[1], input.m_Varyings[2]);
         output.m_Color = material.m_Color;
+        material.m_Mirror.Cover(texels.m_X[input.m_Number], texels.m_Y[input.m_Number], material.m_Color[3],
+                                output.m_Color);
         if (distance > material.m_FadeStart) {
             output.m_Color[3] *=
                 (material.m_FadeEnd - distance) / (material.m_FadeEnd - material.m_FadeStart);
