@@ -4,12 +4,13 @@
 #include <cstdint>
 
 // Rendering quality that the host chose for a support: one record for still frames, one for frames in motion.
+// A view that has drawn follows what it changes there after KelSupport::SetUpdatePassAlgoFlag(1).
 struct RurQualityData {
     // anti-aliasing
     uint32_t m_MSAASampleCount = 1;
     uint8_t m_PerSampleAO = 0;
-    uint32_t m_PostAntiAliasingMode = 0;  // 0 none, 1 FXAA, 2 TAA
-    uint32_t m_FXAAQuality = 0;           // 0 to 3
+    uint32_t m_PostAntiAliasingMode = 0;  // 0 none, 1 FXAA: smooth edges in little time, 2 TAA
+    uint32_t m_FXAAQuality = 0;           // 0 to 3: how far it follows an edge, 16 to 128 pixels
     uint32_t m_SupersamplingMode = 0;     // 1: 4 samples, 2: 16 samples
     // Of the main view's scene over the picture
     float GetSupersamplingScale() const {

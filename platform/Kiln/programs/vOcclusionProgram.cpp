@@ -108,20 +108,31 @@ private:
     using Each = std::array<float, kBlock>;
     using EachInteger = std::array<int32_t, kBlock>;
 
-    struct Pair {
-        float m_X;  // the direction
-        float m_Y;
-        float m_Share;  // of the radius
-    };
-    static constexpr uint32_t kRows = 4;  // after which the pairs repeat
+    // Rows differ in the directions that they look in, columns in the distances.
+    static constexpr uint32_t kPattern = 4;
     static constexpr uint32_t kDirections = 4;
     static constexpr uint32_t kSteps = 4;
 
+    // Texels side by side, and what is seen in them. Places are those in the distance 1.
+    struct Block {
+        uint32_t m_Count;
+        const float* m_Depths;
+        float m_PlaceY;
+        Each m_PlacesX;
+        Each m_Distances;
+        Each m_Radii;  // in texels
+        // How far a pair may reach, as both places must lie in the picture.
+        EachInteger m_MostX;
+        int32_t m_MostY;
+        Each m_Sums = {};
+    };
+    static constexpr int32_t kFarthest = 1 << 13;  // texels
+
     void _ReadDepths();
-    void _MakePairs();
     template <class Run>
     void _RunBlocks(const Run& run);
     void _LookAround(uint32_t x, uint32_t y, uint32_t count);
+    void _AddPair(const std::array<float, 2>& direction, const Each& shares, Block& block) const;
     void _Smooth(uint32_t x, uint32_t y, uint32_t count);
     bool _IsOpen(uint32_t x, uint32_t y, uint32_t count) const;
     float _GetOcclusion(uint32_t x, uint32_t y, float depth) const;
@@ -139,7 +150,8 @@ private:
     float m_Power;
     float m_Attenuation;
     float m_LeastFold;
-    std::array<std::array<Pair, kDirections * kSteps>, kRows> m_Pairs;
+    std::array<std::array<float, 2>, kDirections * kPattern> m_Directions;
+    std::array<Each, kSteps> m_Shares;  // of the radius
 
     Grid m_Depths{m_Width, m_Height, -1};
     Grid m_Folds{m_Width, m_Height, 0};
@@ -169,24 +181,18 @@ Constants::Constants(const vProgramInputs& inputs)
     // Rounded depths fold a plane, too. It is the sine of an angle.
     const float slot = std::clamp(inputs.GetFloat("u_SlotAngle"), 0.08f, 1.0f);
     m_LeastFold = (1 - std::sqrt(1 - slot * slot)) / 2;
-    _MakePairs();
+    for (uint32_t i = 0; i < m_Directions.size(); ++i) {
+        const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / m_Directions.size();
+        m_Directions[i] = {std::cos(angle), std::sin(angle)};
+    }
+    for (uint32_t i = 0; i < kSteps * kBlock; ++i) {
+        const uint32_t step = i / kBlock * kPattern + i % kPattern + 1;
+        const float share = static_cast<float>(step) / (kSteps * kPattern);
+        m_Shares[i / kBlock][i % kBlock] = share * share;
+    }
     _ReadDepths();
     _RunBlocks([](Constants* c, uint32_t x, uint32_t y, uint32_t count) { c->_LookAround(x, y, count); });
     _RunBlocks([](Constants* c, uint32_t x, uint32_t y, uint32_t count) { c->_Smooth(x, y, count); });
-}
-
-void Constants::_MakePairs() {
-    for (uint32_t row = 0; row < kRows; ++row) {
-        for (uint32_t i = 0; i < m_Pairs[row].size(); ++i) {
-            const auto getPart = [](uint32_t whole, uint32_t fourth, uint32_t count) {
-                return (static_cast<float>(whole) + static_cast<float>(fourth) / kRows) /
-                       static_cast<float>(count);
-            };
-            const float angle = getPart(i % kDirections, row, kDirections) * std::numbers::pi_v<float>;
-            const float share = getPart(i / kDirections, (3 * row + i) % kRows + 1, kSteps);
-            m_Pairs[row][i] = {std::cos(angle), std::sin(angle), share * share};
-        }
-    }
 }
 
 void Constants::_ReadDepths() {
@@ -219,85 +225,90 @@ void Constants::_RunBlocks(const Run& run) {
 }
 
 void Constants::_LookAround(uint32_t x, uint32_t y, uint32_t count) {
+    const int32_t stride = m_Depths.GetStride();
+    const float* const depths = m_Depths.Get(x, y);
+    Block block;
+    block.m_Count = count;
+    block.m_Depths = depths;
+    block.m_PlaceY = m_View.m_Section[1] + m_TexelY * static_cast<float>(y);
+    block.m_MostY = static_cast<int32_t>(std::min(y, m_Height - 1 - y));
+    for (uint32_t i = 0; i < count; ++i) {
+        block.m_PlacesX[i] = m_View.m_Section[0] + m_TexelX * static_cast<float>(x + i);
+        block.m_MostX[i] = static_cast<int32_t>(std::min(x + i, m_Width - 1 - x - i));
+        // The texture has surfaces pushed back by their slope, those around it perhaps by less.
+        const float* const own = depths + i;
+        const float slope = std::max(std::fabs(GetLesser(own[0] - own[-1], own[1] - own[0])),
+                                     std::fabs(GetLesser(own[0] - own[-stride], own[stride] - own[0])));
+        block.m_Distances[i] = m_View.GetDistance(own[0] - slope);
+        const float scale = m_IsRelative ? 1 : m_View.GetScale(block.m_Distances[i]);
+        block.m_Radii[i] = std::min(float{kFarthest}, m_Radius / (m_TexelY * scale));
+    }
+    for (uint32_t i = y % kPattern; i < m_Directions.size(); i += kPattern) {
+        for (const Each& shares : m_Shares) {
+            _AddPair(m_Directions[i], shares, block);
+        }
+    }
+    float* const folds = m_Folds.Get(x, y);
+    for (uint32_t i = 0; i < count; ++i) {
+        folds[i] = depths[i] < 1 ? block.m_Sums[i] / (kDirections * kSteps) : 0;
+    }
+}
+
+void Constants::_AddPair(const std::array<float, 2>& direction, const Each& shares, Block& block) const {
+    EachInteger waysX;
+    EachInteger waysY;
+    for (uint32_t i = 0; i < block.m_Count; ++i) {
+        constexpr float kNearest = 1.5f;
+        const float length = kNearest + (block.m_Radii[i] - kNearest) * shares[i];
+        const auto getWay = [length](float part, int32_t most) {
+            const auto way = static_cast<int32_t>(part * length + (kFarthest + 0.5f)) - kFarthest;
+            return std::max(std::min(way, most), -most);
+        };
+        waysX[i] = getWay(direction[0], block.m_MostX[i]);
+        waysY[i] = getWay(direction[1], block.m_MostY);
+    }
+    Each before;
+    Each after;
+    for (int32_t i = 0; i < static_cast<int32_t>(block.m_Count); ++i) {
+        const int32_t way = waysY[i] * m_Depths.GetStride() + waysX[i];
+        before[i] = block.m_Depths[i - way];
+        after[i] = block.m_Depths[i + way];
+    }
+    // Members that the loop writes beside would be read anew each time.
     const View view = m_View;
     const float texelX = m_TexelX;
     const float texelY = m_TexelY;
     const float leastFold = m_LeastFold;
     const float attenuation = m_Attenuation;
-    const int32_t stride = m_Depths.GetStride();
-    const float* const depths = m_Depths.Get(x, y);
-    const float placeY = view.m_Section[1] + texelY * static_cast<float>(y);
-    const auto mostY = static_cast<int32_t>(std::min(y, m_Height - 1 - y));
-    Each placesX;
-    Each distances;
-    Each radii;         // in texels
-    EachInteger mostX;  // both places must lie in the picture
-    Each sums = {};
-    for (uint32_t i = 0; i < count; ++i) {
-        placesX[i] = view.m_Section[0] + texelX * static_cast<float>(x + i);
-        mostX[i] = static_cast<int32_t>(std::min(x + i, m_Width - 1 - x - i));
-        // The texture has surfaces pushed back by their slope, those around it perhaps by less.
-        const float* const own = depths + i;
-        const float slope = std::max(std::fabs(GetLesser(own[0] - own[-1], own[1] - own[0])),
-                                     std::fabs(GetLesser(own[0] - own[-stride], own[stride] - own[0])));
-        distances[i] = view.GetDistance(own[0] - 0.6f * slope);
-        const float scale = m_IsRelative ? 1 : view.GetScale(distances[i]);
-        radii[i] = std::min(m_Radius / (texelY * scale), static_cast<float>(m_Height) / 4);
-    }
-    for (const Pair pair : m_Pairs[y % kRows]) {
-        EachInteger waysX;
-        EachInteger waysY;
-        Each before;
-        Each after;
-        for (uint32_t i = 0; i < count; ++i) {
-            constexpr float kNearest = 1.5f;
-            const float length = kNearest + (radii[i] - kNearest) * pair.m_Share;
-            const auto getWay = [length](float direction, int32_t most) {
-                constexpr int32_t kMost = 1 << 14;
-                const auto way = static_cast<int32_t>(direction * length + (kMost + 0.5f)) - kMost;
-                return std::max(std::min(way, most), -most);
-            };
-            waysX[i] = getWay(pair.m_X, mostX[i]);
-            waysY[i] = getWay(pair.m_Y, mostY);
-        }
-        for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
-            const int32_t way = waysY[i] * stride + waysX[i];
-            before[i] = depths[i - way];
-            after[i] = depths[i + way];
-        }
-        for (uint32_t i = 0; i < count; ++i) {
-            constexpr float kTiny = 1e-30f;
-            const Float3 place = view.GetPlace(placesX[i], placeY, distances[i]);
-            const auto getWay = [&](float depth, float sign) {
-                return Subtract(view.GetPlace(placesX[i] + sign * texelX * static_cast<float>(waysX[i]),
-                                              placeY + sign * texelY * static_cast<float>(waysY[i]),
-                                              view.GetDistance(depth)),
-                                place);
-            };
-            const Float3 a = getWay(before[i], -1);
-            const Float3 b = getWay(after[i], 1);
-            const Float3 fold =
-                Add(Scale(a, 1 / std::sqrt(Dot(a, a) + kTiny)), Scale(b, 1 / std::sqrt(Dot(b, b) + kTiny)));
-            const float towardsEye =
-                -view.m_Perspective * (fold[0] * place[0] + fold[1] * place[1]) - fold[2] * place[2];
-            // Things far before a surface don't belong to it.
-            const Float3 rise = Add(a, b);
-            const float radius = 2 * radii[i] * texelY * view.GetScale(distances[i]);
-            const float far = Dot(rise, rise) / (radius * radius + kTiny);
-            const float near = std::max(1 - far, 0.0f);
-            const float size = std::max(Dot(fold, fold) / 4 - leastFold, 0.0f);
-            sums[i] += towardsEye > 0 ? size * (2 - size) * near * near / (1 + attenuation * far) : 0;
-        }
-    }
-    float* const folds = m_Folds.Get(x, y);
-    for (uint32_t i = 0; i < count; ++i) {
-        folds[i] = depths[i] < 1 ? sums[i] / (kDirections * kSteps) : 0;
+    for (uint32_t i = 0; i < block.m_Count; ++i) {
+        constexpr float kTiny = 1e-30f;
+        const float distance = block.m_Distances[i];
+        const Float3 place = view.GetPlace(block.m_PlacesX[i], block.m_PlaceY, distance);
+        const auto getWay = [&](float depth, float sign) {
+            return Subtract(view.GetPlace(block.m_PlacesX[i] + sign * texelX * static_cast<float>(waysX[i]),
+                                          block.m_PlaceY + sign * texelY * static_cast<float>(waysY[i]),
+                                          view.GetDistance(depth)),
+                            place);
+        };
+        const Float3 a = getWay(before[i], -1);
+        const Float3 b = getWay(after[i], 1);
+        const Float3 fold =
+            Add(Scale(a, 1 / std::sqrt(Dot(a, a) + kTiny)), Scale(b, 1 / std::sqrt(Dot(b, b) + kTiny)));
+        const float towardsEye =
+            -view.m_Perspective * (fold[0] * place[0] + fold[1] * place[1]) - fold[2] * distance;
+        const float size = towardsEye > 0 ? std::max(Dot(fold, fold) / 4 - leastFold, 0.0f) : 0;
+        // What lies far before a surface doesn't belong to it.
+        const Float3 rise = Add(a, b);
+        const float radius = 2 * block.m_Radii[i] * texelY * view.GetScale(distance);
+        const float far = Dot(rise, rise) / (radius * radius + kTiny);
+        const float near = std::max(1 - far, 0.0f);
+        block.m_Sums[i] += size * (2 - size) * near * near / (1 + attenuation * far);
     }
 }
 
-// Means over texels of the same surface: all kinds of rows count alike.
+// Means over texels of the same surface, in which all parts of the pattern count alike.
 void Constants::_Smooth(uint32_t x, uint32_t y, uint32_t count) {
-    constexpr int32_t kReach = kRows / 2;
+    constexpr int32_t kReach = kPattern / 2;
     const int32_t stride = m_Depths.GetStride();
     const float* const depths = m_Depths.Get(x, y);
     const float* const folds = m_Folds.Get(x, y);
@@ -310,7 +321,9 @@ void Constants::_Smooth(uint32_t x, uint32_t y, uint32_t count) {
         const float* const own = depths + i;
         slopesX[i] = GetLesser(own[0] - own[-1], own[1] - own[0]);
         slopesY[i] = GetLesser(own[0] - own[-stride], own[stride] - own[0]);
-        tolerances[i] = m_TexelY * m_View.GetScale(m_View.GetDistance(own[0])) * m_View.GetSlope(own[0]);
+        // Round surfaces bend more and more towards their outline.
+        tolerances[i] = m_TexelY * m_View.GetScale(m_View.GetDistance(own[0])) * m_View.GetSlope(own[0]) +
+                        std::fabs(slopesX[i]) + std::fabs(slopesY[i]);
     }
     for (int32_t wayY = -kReach; wayY <= kReach; ++wayY) {
         for (int32_t wayX = -kReach; wayX <= kReach; ++wayX) {

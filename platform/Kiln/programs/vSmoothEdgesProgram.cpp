@@ -42,15 +42,17 @@ struct Constants : vPictureConstants {
     }
 
     void Draw(vDrawProgram::Texels& texels) const {
-        vDrawProgram::RunRowsOfTexture(
-            texels, m_Width, m_Height, [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
-                std::array<Color, vDrawProgram::Texels::kMost> contrasts;
-                _FindContrasts(_Get(x, y), static_cast<ptrdiff_t>(m_Width), count, contrasts.data());
-                for (uint32_t i = 0; i < count; ++i) {
-                    texels.m_IsDrawn[first + i] =
-                        contrasts[i].IsEdge() && _Smooth(x + i, y, first + i, texels);
-                }
-            });
+        const auto drawPart = [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
+            std::array<Color, vDrawProgram::Texels::kMost> contrasts;
+            _FindContrasts(_Get(x, y), static_cast<ptrdiff_t>(m_Width), count, contrasts.data());
+            for (uint32_t i = 0; i < count; ++i) {
+                texels.m_IsDrawn[first + i] = contrasts[i].IsEdge() && _Smooth(x + i, y, first + i, texels);
+            }
+        };
+        texels.m_IsDrawn = {};
+        if (m_Map.HasTexture()) {
+            vDrawProgram::RunRowsOfTexture(texels, m_Width, m_Height, drawPart);
+        }
     }
 
 private:
