@@ -23,9 +23,8 @@ namespace {
 struct Constants : vPictureConstants {
     explicit Constants(const vProgramInputs& inputs)
         : vPictureConstants(inputs), m_Map(inputs.GetTexture("s_EyeMap", "s_EyeMap")) {
-        static constexpr std::array kQualities = {"QUALITY_DEFAULT", "QUALITY_HIGH", "QUALITY_EXTREME"};
-        for (size_t i = 0; i < kQualities.size(); ++i) {
-            m_Reach <<= inputs.HasOption(kQualities[i]) ? i + 1 : 0;
+        for (const char* const quality : {"QUALITY_EXTREME", "QUALITY_HIGH", "QUALITY_DEFAULT"}) {
+            m_Reach *= inputs.HasOption(quality) || m_Reach > kLeastReach ? 2 : 1;
         }
         std::fill_n(&m_Colors[0], m_Width, Color());
         std::fill_n(&m_Colors[(size_t{m_Height} + 1) * m_Width], m_Width, Color());
@@ -56,6 +55,8 @@ struct Constants : vPictureConstants {
     }
 
 private:
+    static constexpr uint32_t kLeastReach = 16;
+
     struct Color {
         // Of a difference: whether one of its parts is at least 16.
         bool IsEdge() const { return (std::bit_cast<uint32_t>(*this) & 0xF0F0F0) != 0; }
@@ -71,7 +72,7 @@ private:
 
     const Color* _Get(uint32_t x, uint32_t y) const { return &m_Colors[(size_t{y} + 1) * m_Width + x]; }
 
-    // How much texels side by side differ from those around them.
+    // How much texels side by side differ from those around them, at most.
     static void _FindContrasts(const Color* colors, ptrdiff_t width, uint32_t count, Color* contrasts) {
         const auto* const own = reinterpret_cast<const uint8_t*>(colors);
         KelRunWideLoop(
@@ -102,31 +103,33 @@ private:
         const auto width = static_cast<ptrdiff_t>(m_Width);
         const std::array<Way, 2> level = {Way{-1, x}, Way{1, m_Width - 1 - x}};
         const std::array<Way, 2> upright = {Way{-width, y}, Way{width, m_Height - 1 - y}};
-        std::array<float, 2> shares = _GetShares(texel, upright, level);
-        const std::array<float, 2> others = _GetShares(texel, level, upright);
-        const bool isUpright = others[0] + others[1] > shares[0] + shares[1];
-        shares = isUpright ? others : shares;
-        if (shares[0] + shares[1] == 0) {
+        // At a slope of 45 degrees both find the same step.
+        const std::array<float, 2> ofLevelEdge = _GetShares(texel, level, upright);
+        const std::array<float, 2> ofUprightEdge = _GetShares(texel, upright, level);
+        const uint32_t isUpright = ofUprightEdge[0] + ofUprightEdge[1] > ofLevelEdge[0] + ofLevelEdge[1];
+        const auto [before, after] = isUpright != 0 ? ofUprightEdge : ofLevelEdge;
+        if (before + after == 0) {
             return false;
         }
         Float4 color = m_Map.Load(x, y);
-        const Float4 before = isUpright ? m_Map.Load(x - (x > 0), y) : m_Map.Load(x, y - (y > 0));
-        const Float4 after = isUpright ? m_Map.Load(x + 1, y) : m_Map.Load(x, y + 1);
+        const Float4 colorBefore = m_Map.Load(x - isUpright, y - 1 + isUpright);
+        const Float4 colorAfter = m_Map.Load(x + isUpright, y + 1 - isUpright);
         for (size_t c = 0; c < color.size(); ++c) {
-            color[c] += (before[c] - color[c]) * shares[0] + (after[c] - color[c]) * shares[1];
+            color[c] += (colorBefore[c] - color[c]) * before + (colorAfter[c] - color[c]) * after;
         }
         texels.SetColor(number, color);
         return true;
     }
 
-    // How much of a texel the colours to both sides of it cover.
-    std::array<float, 2> _GetShares(const Color* texel, const std::array<Way, 2>& across,
-                                    const std::array<Way, 2>& along) const {
-        return {_GetShare(texel, across[0], across[1], along), _GetShare(texel, across[1], across[0], along)};
+    // How much of a texel the colours on both sides of it cover.
+    std::array<float, 2> _GetShares(const Color* texel, const std::array<Way, 2>& along,
+                                    const std::array<Way, 2>& across) const {
+        return {_GetShare(texel, along, across[0], across[1]), _GetShare(texel, along, across[1], across[0])};
     }
 
-    float _GetShare(const Color* texel, const Way& across, const Way& back,
-                    const std::array<Way, 2>& along) const {
+    // The same for one side. along: the ways that an edge there runs
+    float _GetShare(const Color* texel, const std::array<Way, 2>& along, const Way& across,
+                    const Way& back) const {
         const int contrast = texel->GetDistance(texel[across.m_Step]);
         if (contrast < 16 || across.m_Room == 0 || back.m_Room == 0) {
             return 0;
@@ -166,7 +169,7 @@ private:
     vTextureSampler m_Map;
     uint32_t m_Width = m_Map.GetWidth();
     uint32_t m_Height = m_Map.GetHeight();
-    uint32_t m_Reach = 16;  // how far it follows an edge, in texels
+    uint32_t m_Reach = kLeastReach;  // how far it follows an edge, in texels
     // With an empty row before the first one and after the last
     std::unique_ptr<Color[]> m_Colors =
         std::make_unique_for_overwrite<Color[]>(size_t{m_Width} * (size_t{m_Height} + 2));
