@@ -127,6 +127,8 @@ private:
         Each m_Sums = {};
     };
     static constexpr int32_t kFarthest = 1 << 13;  // texels
+    // In place of 1: the far plane may lie close behind a part.
+    static constexpr float kBackground = 2;
 
     void _ReadDepths();
     template <class Run>
@@ -202,7 +204,8 @@ void Constants::_ReadDepths() {
             m_Map.LoadRow(0, 2 * y, texels.size(), texels.data());
             float* const depths = m_Depths.Get(0, y);
             for (uint32_t x = 0; x < m_Width; ++x) {
-                depths[x] = texels[size_t{2} * x][0];
+                const float depth = texels[size_t{2} * x][0];
+                depths[x] = depth < 1 ? depth : kBackground;
             }
         }
     });
@@ -271,8 +274,8 @@ void Constants::_AddPair(const std::array<float, 2>& direction, const Each& shar
     Each after;
     for (int32_t i = 0; i < static_cast<int32_t>(block.m_Count); ++i) {
         const int32_t way = waysY[i] * m_Depths.GetStride() + waysX[i];
-        before[i] = block.m_Depths[i - way];
-        after[i] = block.m_Depths[i + way];
+        before[i] = std::min(block.m_Depths[i - way], 1.0f);
+        after[i] = std::min(block.m_Depths[i + way], 1.0f);
     }
     // Members that the loop writes beside would be read anew each time.
     const View view = m_View;
