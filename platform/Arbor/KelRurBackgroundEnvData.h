@@ -19,7 +19,7 @@ struct KelRurBackgroundEnvData {
 
     uint32_t m_Type = eUniform;
     KelRurColor m_Color;
-    KelMathDirectionf m_Direction;
+    KelMathDirectionf m_Direction{0, 0, -1};  // of a sky: down
 
     bool operator==(const KelRurBackgroundEnvData&) const = default;
 
@@ -32,10 +32,10 @@ struct KelRurUniformEnvData {
     bool operator==(const KelRurUniformEnvData&) const = default;
 };
 
-// Two colours that meet above the horizon.
+// The lower colour up to the horizon, from there on more and more of the upper one.
 struct KelRurSkyEnvData {
-    float m_SkyRatio = 100.0f;    // percent, never 0
-    uint32_t m_GradientMode = 0;  // 2 cubic, 3 bicubic
+    float m_SkyRatio = 100.0f;    // percent of the way up where the upper colour is reached; never 0
+    uint32_t m_GradientMode = 0;  // 2 cubic, 3 bicubic: softer
     KelRurColor m_TopColor;
     KelRurColor m_BottomColor;
     float m_Brightness = 1.0f;
@@ -44,8 +44,10 @@ struct KelRurSkyEnvData {
 };
 
 struct KelRurTexturedEnvData {
-    std::array<KelString, 6> m_Faces;  // file names
-    float m_Intensity = 0.0f;
+    // Square pictures of one size, as seen from inside: towards x and -x, the upper and the lower one,
+    // towards y and -y.
+    std::array<KelString, 6> m_Faces;
+    float m_Intensity = 1.0f;
 
     bool operator==(const KelRurTexturedEnvData&) const = default;
 };

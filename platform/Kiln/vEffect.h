@@ -73,7 +73,8 @@ public:
     struct DepthMode {
         uint8_t m_DepthTest = 1;
     };
-    enum class BlendMode { Replace, Alpha, Premultiplied, Invert, Count };
+    // Background: as Alpha, but with an alpha of 0 in the picture.
+    enum class BlendMode { Replace, Alpha, Premultiplied, Invert, Background, Count };
     // Fixed-function states. They claim only what they set.
     struct States {
         std::string m_Technique;

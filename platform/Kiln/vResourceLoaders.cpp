@@ -214,8 +214,10 @@ private:
         }
         target.m_WriteMask = 15;
         target.m_Blend = mode != vEffect::BlendMode::Replace;
-        target.m_SrcColor = mode == vEffect::BlendMode::Alpha ? vBlendFactor::SourceAlpha : vBlendFactor::One;
-        target.m_SrcAlpha = vBlendFactor::One;
+        const bool isBackground = mode == vEffect::BlendMode::Background;
+        const bool isByAlpha = mode == vEffect::BlendMode::Alpha || isBackground;
+        target.m_SrcColor = isByAlpha ? vBlendFactor::SourceAlpha : vBlendFactor::One;
+        target.m_SrcAlpha = isBackground ? vBlendFactor::Zero : vBlendFactor::One;
         target.m_DstColor = target.m_DstAlpha = vBlendFactor::InverseSourceAlpha;
         target.m_FieldMask = vBlendState::Target::eFieldAll & ~uint32_t{vBlendState::Target::eFieldWriteMask};
     }

@@ -1,6 +1,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/RurTextureFactory.h>
 #include <Arbor/l_KelSupport.h>
+#include <Bedrock/KelFiles.h>
 #include <Kiln/vNodeBase.h>
 #include <Kiln/vNullCS.h>
 #include <OndixBase/vNEFilter.h>
@@ -9,6 +10,7 @@
 #include <OndixKernel/vProfiler.h>
 #include <Spindle/KelUnicodeString.h>
 
+#include <filesystem>
 #include <utility>
 
 #include "environment/vNEAmbiance.h"
@@ -57,8 +59,9 @@ KelRurParameters MakePicture(const KelString& file) {
     const std::string extension =
         dot == std::string::npos ? "" : KelUnicodeString(name.substr(dot)).ToLower().ToUtf8();
     KelRurParameters parameters;
-    if (extension == ".basis" || extension == ".ktx2") {
-        // Only the factory reads these; everything else the renderer loads by name.
+    if (extension == ".basis" || extension == ".ktx2" ||
+        std::filesystem::path(KelNativePath(name)).is_absolute()) {
+        // Only the factory reads these; everything else the renderer loads by name, from its folders.
         constexpr ONK::EUsageFormat usage{2};
         parameters.SetParamTexture("s_BackgroundTexture",
                                    RurTextureFactory::CreateTextureFromFile(name.c_str(), true, false, usage),

@@ -72,7 +72,12 @@ ONK::vSmartPtr<vTextureResource> BuildTexture(const Faces& faces) {
                             faces[i].c_str());
             return {};
         }
-        std::memcpy(texels.GetData() + i * faceBytes, image->GetPixels(), faceBytes);
+        // An image begins with its lowest row, a face with its upper one.
+        const size_t rowBytes = faceBytes / static_cast<size_t>(size);
+        for (size_t row = 0; row < static_cast<size_t>(size); ++row) {
+            std::memcpy(texels.GetData() + (i + 1) * faceBytes - (row + 1) * rowBytes,
+                        image->GetPixels() + row * rowBytes, rowBytes);
+        }
     }
     const auto edge = static_cast<uint32_t>(size);
     const vTexture::ResourceDesc desc(vTexture::TypeCube, vTextureFormat::RGBA8, vTexture::UsageDefault, edge,

@@ -18,11 +18,11 @@ auto GetPlainFields(const vNEAppearance& a) {
     return std::tie(
         a.m_ViewMode, a.m_PLMViewMode, a.m_HostAppearance, a.m_ShowSpace, a.m_Background3DViewMode,
         a.m_TransparencyMode, a.m_DefaultMaterialValues, a.m_AmbientActivated, a.m_CullingPrecision,
-        a.m_PixelCullingPrecision, a.m_DisplayLayerType, a.m_BackgroundColor, a.m_ViewModeMask, a.m_FogOn,
-        a.m_AntiAliasingMode, a.m_AntiAliasingOffset, a.m_BorderEdgesMode, a.m_BorderEdgesColor,
-        a.m_BorderEdgesThickness, a.m_AAMode, a.m_JitterSampleCount, a.m_DisplayContext, a.m_ColorMap,
-        a.m_ColorMapVersion, a.m_ProjectionType, a.m_HybridDiffVisu, a.m_StereoMode, a.m_StereoValue,
-        a.m_WorldScale, a.m_DecalsPresent, a.m_MultiColorCapping, a.m_ClippingPlaneMode,
+        a.m_PixelCullingPrecision, a.m_DisplayLayerType, a.m_BackgroundColor, a.m_GraduatedBackground,
+        a.m_ViewModeMask, a.m_FogOn, a.m_AntiAliasingMode, a.m_AntiAliasingOffset, a.m_BorderEdgesMode,
+        a.m_BorderEdgesColor, a.m_BorderEdgesThickness, a.m_AAMode, a.m_JitterSampleCount, a.m_DisplayContext,
+        a.m_ColorMap, a.m_ColorMapVersion, a.m_ProjectionType, a.m_HybridDiffVisu, a.m_StereoMode,
+        a.m_StereoValue, a.m_WorldScale, a.m_DecalsPresent, a.m_MultiColorCapping, a.m_ClippingPlaneMode,
         a.m_GPUSectionProfileActive, a.m_GPUSectionProfileColor, a.m_ClippingPlaneIds, a.m_AllZBufferElements,
         a.m_TwoSideLightingMode, a.m_QualityFlag, a.m_CustomFilters, a.m_PointToPixelScale,
         a.m_TextureLodBias, a.m_ClippingPlanes, a.m_GlobalAmbientLight);

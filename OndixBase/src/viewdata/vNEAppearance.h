@@ -67,6 +67,7 @@ public:
     KelRurColorf m_BackgroundColor{1, 1, 1, 1};
     uint32_t m_FogOn = 0;
     uint8_t m_HybridDiffVisu = 0;
+    bool m_GraduatedBackground = false;
     uint32_t m_JitterSampleCount = 1;
     int32_t m_AntiAliasingMode = 0;
     float m_AntiAliasingOffset = 0;

@@ -48,7 +48,8 @@ bool NeedsNewPassSystem(const vNEAppearance& a, const vNEAppearance& b, vNEPassS
     const bool isMain = kind == EType::eMain;
     return getSettings(a) != getSettings(b) || ((a.m_ViewMode ^ b.m_ViewMode) & kViewModeBits) != 0 ||
            ((isMain || kind == EType::eBackground) && a.m_BackgroundColor != b.m_BackgroundColor) ||
-           (isMain && (a.m_FogOn != b.m_FogOn || a.m_ProjectionType != b.m_ProjectionType));
+           (isMain && (a.m_GraduatedBackground != b.m_GraduatedBackground || a.m_FogOn != b.m_FogOn ||
+                       a.m_ProjectionType != b.m_ProjectionType));
 }
 
 bool AreAllElementsInZBuffer(const l_KelSupport& support) {
@@ -127,6 +128,7 @@ void vNEViewpoint::_ReadMainAppearance(vNEAppearance& out, const KelSupport& sup
     out.m_CullingPrecision = support.GetCullingPrecisionf();
     out.m_PixelCullingPrecision = support.GetCullingPrecision();
     out.m_DisplayLayerType = support.GetDisplayLayerType();
+    out.m_GraduatedBackground = letter.IsGraduatedBackground();
     out.m_FogOn = letter.IsFogOn();
     out.m_AntiAliasingMode = support.GetAntiAliasingMode();
     out.m_AntiAliasingOffset = out.m_AntiAliasingMode != 0 ? KelGetAntiAliasingOffset() : 0;

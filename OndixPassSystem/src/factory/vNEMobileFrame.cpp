@@ -234,19 +234,7 @@ void vNEMobileFrame::_DrawColor(const KelSupport& support) {
 }
 
 void vNEMobileFrame::_DrawGradient(const KelRurColorf& color) {
-    float hue = 0;
-    float saturation = 0;
-    float lightness = 0;
-    KelConvertFloatRGBToFloatHSL(color.m_Red, color.m_Green, color.m_Blue, hue, saturation, lightness);
-    KelRurColorf paler(0, 0, 0, 1);
-    KelConvertFloatHSLToFloatRGB(hue, std::max(saturation - 0.1f, 0.0f), lightness + 0.15f, paler.m_Red,
-                                 paler.m_Green, paler.m_Blue);
-    vNEPassRenderFullscreen pass;
-    pass.m_MaterialName = "Ambiance_Background_2DGradient";
-    pass.m_InstanceTechnique = "Background";
-    pass.m_Parameters.SetParamColorRGBA("BackGroundColor", {color.m_Red, color.m_Green, color.m_Blue, 1}, 0);
-    pass.m_Parameters.SetParamColorRGBA("GraduatedColor", paler, 0);
-    pass.SetShaderOption("BACKGROUND_GRADIENT_DOUBLE", 1);
+    vNEPassRenderFullscreen pass = vNEBackgroundPasses::_MakeGradient(color);
     pass.SetClear(vNEPassClear::Color | vNEPassClear::Depth, color, 1.0f, 0);
     m_Passes._AddPass(pass);
 }

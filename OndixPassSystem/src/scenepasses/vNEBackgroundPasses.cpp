@@ -46,9 +46,37 @@ void vNEBackgroundPasses::_BeginPicture(const KelSupport& support) {
         m_Passes._ClearAll(s_Transparent, 1.0f, 0);
     } else if (m_Settings.m_WindowType == vNEPassSystemFactory::vWindow::eSlaveGraphicWindow) {
         m_Passes._ClearAll(color, 1.0f, 0);
+        if (letter.IsGraduatedBackground()) {
+            _DrawGradient(color);
+        }
     } else {
-        _DrawExistingPicture();
+        if (letter.IsGraduatedBackground()) {
+            _DrawGradient(color);
+        }
+        _DrawExistingPicture(letter.IsGraduatedBackground());
     }
+}
+
+vNEPassRenderFullscreen vNEBackgroundPasses::_MakeGradient(const KelRurColorf& color) {
+    float hue = 0;
+    float saturation = 0;
+    float lightness = 0;
+    KelConvertFloatRGBToFloatHSL(color.m_Red, color.m_Green, color.m_Blue, hue, saturation, lightness);
+    KelRurColorf paler(0, 0, 0, 1);
+    KelConvertFloatHSLToFloatRGB(hue, std::max(saturation - 0.1f, 0.0f), lightness + 0.15f, paler.m_Red,
+                                 paler.m_Green, paler.m_Blue);
+    vNEPassRenderFullscreen pass;
+    pass.m_MaterialName = "Ambiance_Background_2DGradient";
+    pass.m_InstanceTechnique = "Background";
+    pass.m_Parameters.SetParamColorRGBA("BackGroundColor", {color.m_Red, color.m_Green, color.m_Blue, 1}, 0);
+    pass.m_Parameters.SetParamColorRGBA("GraduatedColor", paler, 0);
+    pass.SetShaderOption("BACKGROUND_GRADIENT_DOUBLE", 1);
+    return pass;
+}
+
+void vNEBackgroundPasses::_DrawGradient(const KelRurColorf& color) {
+    const vNEScope camera = m_Stacks._PushCamera(ECamera::Background);
+    m_Passes._AddPass(_MakeGradient(color));
 }
 
 vNEBackgroundPasses::ECamera vNEBackgroundPasses::_GetCameraType() const {
@@ -74,7 +102,7 @@ void vNEBackgroundPasses::_ClearForHMD(const KelRurColorf& color) {
     m_Passes._AddPass(stencil);
 }
 
-void vNEBackgroundPasses::_DrawExistingPicture() {
+void vNEBackgroundPasses::_DrawExistingPicture(bool isOverGradient) {
     m_Passes._ClearDepthStencil(1.0f, 0);
     const auto slice = static_cast<uint32_t>(std::max(m_State.m_View, 0));
     std::string picture;
@@ -98,7 +126,8 @@ void vNEBackgroundPasses::_DrawExistingPicture() {
             rectangle[axis + 2] = (1 - begin) / size;
         }
     }
-    vNEMapDrawing(m_Frame)._DrawMap(picture, vNEMapDrawing::eReplace, rectangle, slice);
+    vNEMapDrawing(m_Frame)._DrawMap(picture, isOverGradient ? vNEMapDrawing::eAlpha : vNEMapDrawing::eReplace,
+                                    rectangle, slice);
 }
 
 void vNEBackgroundPasses::_DrawBackgroundElements() {

@@ -1,5 +1,6 @@
 #pragma once
 #include "generation/vNEGenerator.h"
+#include "model/vNEPassDevice.h"
 
 class KelSupport;
 
@@ -11,6 +12,8 @@ public:
     void _GenerateBackground(KelSupport& support);
     // Leaves out the environment's elements: the host's ray tracer shows them itself.
     void _BeginPicture(const KelSupport& support);
+    // From a colour above to a paler one below.
+    static vNEPassRenderFullscreen _MakeGradient(const KelRurColorf& color);
 
 private:
     using ECamera = vNEPassSystemCamera::EType;
@@ -18,7 +21,8 @@ private:
     // In a mirror that of the camera which it mirrors.
     ECamera _GetCameraType() const;
     void _ClearForHMD(const KelRurColorf& color);
+    void _DrawGradient(const KelRurColorf& color);
     // For supports that draw over the picture that they already have.
-    void _DrawExistingPicture();
+    void _DrawExistingPicture(bool isOverGradient);
     void _DrawBackgroundElements();
 };

@@ -104,7 +104,7 @@ TEST_F(vNEMobileFrameTest, DrawsTheBackground) {
     pass = GenerateBackground();
     EXPECT_EQ(pass.m_Members["CoordinatesCount"], "25");
     EXPECT_EQ(pass.m_Members["MaterialParameters"],
-              "u_Normal Float3 0 0 1 u_SkyRatio Float 100 u_ColorTop Float4 0 0.4 2 0.00392157 u_Color "
+              "u_Normal Float3 0 0 -1 u_SkyRatio Float 100 u_ColorTop Float4 0 0.4 2 0.00392157 u_Color "
               "Float4 0 0 0 "
               "0.00392157");
 

@@ -1,3 +1,4 @@
+#include "Kiln/programs/vFading.h"
 #include "Kiln/programs/vGroundMirror.h"
 #include "Kiln/programs/vPrograms.h"
 
@@ -12,7 +13,8 @@ struct Constants {
     explicit Constants(const vProgramInputs& inputs)
         : m_Color(inputs.GetFloats<4>("u_GroundColor", {1, 1, 1, 1})),
           m_Radius(inputs.GetFloat("u_Radius")),
-          m_Mirror(inputs) {
+          m_Mirror(inputs),
+          m_Fading(vFading::Find(inputs, "RADIUS_FADING")) {
         const auto ratios = inputs.GetFloats<4>("u_RadiusRatio", {1, 1, 1, 1});
         m_FadeStart = ratios[0];
         m_FadeEnd = ratios[1];
@@ -23,6 +25,7 @@ struct Constants {
     float m_FadeStart;  // these two as a part of the radius
     float m_FadeEnd;
     vGroundMirror m_Mirror;
+    vFading m_Fading;
 };
 
 // A plain ground, or the lines of its grid, which end in a circle.
@@ -60,8 +63,8 @@ void vGroundProgram::RunTexels(const void* constants, Texels& texels) const {
         material.m_Mirror.Cover(texels.m_X[input.m_Number], texels.m_Y[input.m_Number], material.m_Color[3],
                                 output.m_Color);
         if (distance > material.m_FadeStart) {
-            output.m_Color[3] *=
-                (material.m_FadeEnd - distance) / (material.m_FadeEnd - material.m_FadeStart);
+            output.m_Color[3] *= material.m_Fading.Get((material.m_FadeEnd - distance) /
+                                                       (material.m_FadeEnd - material.m_FadeStart));
         }
         // What isn't seen hides nothing either.
         return distance < material.m_FadeEnd && material.m_Color[3] > 0;

@@ -1,7 +1,8 @@
 #pragma once
 #include <Kiln/programs/vMaterialProgram.h>
 
-// The programs; those of texts share a file, and so do Photo and Grading. They live as long as the process.
+// The programs; those of texts share a file, as do those of backgrounds, and Photo and Grading. They live as
+// long as the process.
 const vMaterialProgram& GetSurfaceProgram();
 const vMaterialProgram& GetPointProgram();
 const vMaterialProgram& GetImageProgram();
@@ -12,6 +13,11 @@ const vMaterialProgram& GetDistanceFieldTextProgram();
 const vMaterialProgram& GetMapProgram();
 const vMaterialProgram& GetHighlightProgram();
 const vMaterialProgram& GetGroundProgram();
+const vMaterialProgram& GetUniformProgram();
+const vMaterialProgram& GetSkyProgram();
+const vMaterialProgram& GetGraduatedProgram();
+const vMaterialProgram& GetCubeProgram();
+const vMaterialProgram& GetPictureProgram();
 const vMaterialProgram& GetSmoothEdgesProgram();
 const vMaterialProgram& GetOcclusionProgram();
 const vMaterialProgram& GetOcclusionMapProgram();

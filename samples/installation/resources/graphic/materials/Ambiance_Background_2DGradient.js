@@ -1,0 +1,1 @@
+{"Effect": "Ambiance_Background_2DGradient"}
