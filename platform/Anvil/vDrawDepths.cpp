@@ -282,9 +282,9 @@ bool vDrawDepths::_IsSeenAtMiddle(int32_t x, int32_t y, const Depth& depth, doub
         return false;
     }
     // At an outline a face bends away at once, and is so steep that what passes behind the part would count
-    // as lying on it.
+    // as lying on it. Of an edge that is sunk a little, only some texels would lie on the faces beside it.
     const bool isAtOutline = rise < -most;
-    return !(isAtOutline && _GetDepthBehind(*middle, there, 0) > tolerance) &&
+    return !((isAtOutline || m_Rule == Rule::Edge) && _GetDepthBehind(*middle, there, 0) > tolerance) &&
            _IsOnSurface(x + wayX, y + wayY, there, tolerance);
 }
 

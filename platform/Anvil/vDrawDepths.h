@@ -77,10 +77,10 @@ public:
     bool HasCurves() const { return m_Shape == Shape::Line && m_RoundSlopeBias > 0; }
     void SetCurve(const Curve& curve) { m_Curve = curve; }
     // Of the line that is drawn, from one texel to the next. A scaled depth of a line in its place is that of
-    // up to half a texel further. isLevel: both ends are equally far away, as all are in a parallel view
-    void SetLineSlope(double slope, bool isLevel) {
+    // up to half a texel further. isParallel: the view
+    void SetLineSlope(double slope, bool isParallel) {
         m_LineBias = m_HasScaledDepths ? slope / 2 : 0;
-        m_IsLevel = isLevel;
+        m_IsParallel = isParallel;
     }
     Rule GetRule() const { return m_Rule; }
     bool IsPushedSurface() const { return m_Rule == Rule::Surface || m_Rule == Rule::BackSurface; }
@@ -113,6 +113,14 @@ public:
         return m_Rule != Rule::BackSurface && _IsSurfaceSeen(surface, stored) &&
                !surface->m_Slopes.IsBare() && vSurfaceTexel::ToPlace(place) <= surface->m_Place;
     }
+    // Where nothing is known of a surface, depths are compared as they are stored. There the later one of
+    // lines in one place is seen, and a point on a line goes by the surface under that. All else goes by the
+    // surface in the texel (_IsBehind). A line or point that lies behind it is still seen
+    // - on its plane, where it passes beside the texel's centre: any (_IsOnSurface);
+    // - on the surface in the next texel: edges (vSurfaceTexels::IsOnNext);
+    // - along the border of a cap that covers some of its texels: edges in parallel views (_IsBesideCap);
+    // - between two corners on a round face: wide lines that aren't edges (_IsOnRoundFace);
+    // - where its middle is seen: all that is wide (_IsSeenAtMiddle).
     // getTolerance(): how far rounding may have moved the texel's depth.
     template <class GetTolerance>
     [[gnu::always_inline]] bool IsHidden(int32_t x, int32_t y, const Depth& depth,
@@ -182,9 +190,9 @@ private:
     static double _GetDepthBehind(const vSurfaceTexel& surface, const Depth& depth, float slopeBias);
     bool _IsOnSurface(int32_t x, int32_t y, const Depth& depth, double tolerance) const;
     // Where a parallel view looks straight at a section, the cut faces are seen from their side, and their
-    // edges below run along the border of the cap. In other views those that aren't level lead away from it.
+    // edges below run along the border of the cap. In a perspective they lead away from it.
     bool _MayLieAtCap(const vSurfaceTexel& surface) const {
-        return m_Rule == Rule::Edge && m_IsLevel && surface.m_IsBack &&
+        return m_Rule == Rule::Edge && m_IsParallel && surface.m_IsBack &&
                surface.m_Slopes.GetLarger() <=
                    vSurfaceTexel::GetUnseenWay(vSurfaceTexel::ToDepth(surface.m_Place), true);
     }
@@ -209,7 +217,7 @@ private:
     double m_LineBias = 0;
     float m_RoundSlopeBias = 0;  // by how much of its slope a round face may lie before lines and points
     bool m_IsWide = false;       // lines and points also cover texels beside those where they pass
-    bool m_IsLevel = false;      // of a line
+    bool m_IsParallel = false;   // the view, where a line is drawn
     bool m_HasScaledDepths = false;
     bool m_MayLieOnLines = false;  // and is seen on those that were drawn before in the same place
     uint32_t m_DepthComparison = vComparison::Always;

@@ -432,7 +432,7 @@ void vDrawRaster::_DrawLine() {
     (isSteep ? m_StepRight : m_StepDown) = {};
     const double slope = _GetSlope();
     m_MostRounding += slope / kTexel;  // lines aren't pushed back
-    m_Depths.SetLineSlope(slope, m_IsFlat);
+    m_Depths.SetLineSlope(slope, _IsParallel());
     if (m_Depths.HasCurves()) {
         _SetCurve(a, b);
     }
@@ -550,9 +550,8 @@ double vDrawRaster::_GetSlope() const {
 
 double vDrawRaster::_GetTestTolerance(double place, float second, float third, double slope) const {
     // Of both. Labels come from elsewhere than the faces that they lie on, and are rounded on their way.
-    const bool isParallel = m_IsFlat && m_InverseW[0] == 1;
     return 2 * _GetTolerance(place, second, third, slope) +
-           (isParallel ? 0 : vSurfaceTexel::GetUnseenWay(place, false));
+           (_IsParallel() ? 0 : vSurfaceTexel::GetUnseenWay(place, false));
 }
 
 double vDrawRaster::_GetTolerance(double place, float second, float third, double slope) const {

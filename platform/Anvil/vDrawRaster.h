@@ -85,6 +85,8 @@ private:
     double _GetTestTolerance(double place, float second, float third, double slope) const;
     // How far rounding may have moved a depth in a plane with that slope.
     double _GetTolerance(double place, float second, float third, double slope) const;
+    // The view that the primitive is seen in.
+    bool _IsParallel() const { return m_IsFlat && m_InverseW[0] == 1; }
     float _GetInverseW(float second, float third) const {
         const auto [a, b, c] = m_InverseW;
         return a + (b - a) * second + (c - a) * third;

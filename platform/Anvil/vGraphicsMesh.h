@@ -2,6 +2,7 @@
 #include <Anvil/vDrawMesh.h>
 #include <Anvil/vRstMesh.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <functional>
@@ -21,6 +22,12 @@ public:
         static constexpr float kInfinite = std::numeric_limits<float>::infinity();
 
         bool IsEmpty() const { return m_Least[0] > m_Greatest[0]; }
+        void Extend(const Box& other) {
+            for (size_t i = 0; i < m_Least.size(); ++i) {
+                m_Least[i] = std::min(m_Least[i], other.m_Least[i]);
+                m_Greatest[i] = std::max(m_Greatest[i], other.m_Greatest[i]);
+            }
+        }
 
         std::array<float, 3> m_Least = {kInfinite, kInfinite, kInfinite};
         std::array<float, 3> m_Greatest = {-kInfinite, -kInfinite, -kInfinite};

@@ -1,19 +1,19 @@
 #include "Kiln/vCutEdges.h"
 
 #include <algorithm>
+#include <map>
 
 using Corners = vGraphicsMesh::Corners;
 using Side = vPlaneInMesh::Side;
 
 vCutEdges::Numbers vCutEdges::FindGone(uint32_t matrix, const Draw& edges,
                                        const std::vector<vPlaneInMesh>& planes, const FindFaces& findFaces) {
-    Known& known = m_Known[{matrix, edges.m_Version}];
+    Known& known = m_Known.Get({matrix, edges.m_Version});
     if (!std::ranges::equal(planes, known.m_Planes, &vPlaneInMesh::IsSame)) {
         known = {};
         known.m_Planes = planes;
         _FindEdges(edges, known);
     }
-    known.m_LastPass = m_Pass;
     if (!known.m_InPlanes.empty()) {
         // A host may draw each of thousands of edges and faces by itself: then the last ones stay, as each
         // edge looks at all faces.
@@ -77,13 +77,4 @@ void vCutEdges::_FindGone(Known& known) {
         }
     }
     known.m_Gone = std::make_shared<std::vector<uint64_t>>(std::move(gone));
-}
-
-void vCutEdges::BeginPass() {
-    m_Looks = 0;
-    constexpr uint64_t kLongest = 16;  // that a draw is remembered without being drawn, in passes
-    if (++m_Pass % kLongest == 0) {
-        std::erase_if(m_Known,
-                      [&](const auto& known) { return known.second.m_LastPass + kLongest < m_Pass; });
-    }
 }

@@ -1,11 +1,11 @@
 #pragma once
 #include <Anvil/vCommandList.h>
+#include <Kiln/vPassMemory.h>
 #include <Kiln/vPlaneInMesh.h>
 
 #include <algorithm>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -32,8 +32,10 @@ public:
     Numbers FindGone(uint32_t matrix, const Draw& edges, const std::vector<vPlaneInMesh>& planes,
                      const FindFaces& findFaces);
 
-    // Forgets draws that haven't been seen for long.
-    void BeginPass();
+    void BeginPass() {
+        m_Looks = 0;
+        m_Known.BeginPass();
+    }
 
 private:
     using Point = vPlaneInMesh::Point;
@@ -42,7 +44,6 @@ private:
     using Place = std::pair<Point, Point>;
 
     struct Known {
-        uint64_t m_LastPass = 0;  // that drew it
         std::vector<vPlaneInMesh> m_Planes;
         std::vector<std::pair<uint64_t, Place>> m_InPlanes;  // edges with their numbers
         Faces m_Faces;
@@ -53,7 +54,6 @@ private:
     static void _FindEdges(const Draw& edges, Known& known);
     static void _FindGone(Known& known);
 
-    std::map<std::pair<uint64_t, uint64_t>, Known> m_Known;  // by matrix and version
-    uint64_t m_Pass = 0;
-    size_t m_Looks = 0;  // at draws of faces, in this pass
+    vPassMemory<std::pair<uint64_t, uint64_t>, Known> m_Known;  // by matrix and version
+    size_t m_Looks = 0;                                         // at draws of faces, in this pass
 };

@@ -1,5 +1,7 @@
 #include "Kiln/vCutSolids.h"
 
+#include "Kiln/programs/vOutlineProgram.h"
+
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vGraphicsMesh.h>
 
@@ -56,8 +58,12 @@ void ShowBackFaces(vCutSolids::Draw& draw, vDrawValues& values) {
 
 }  // namespace
 
-vCutSolids::vCutSolids(const vPassView& view, vCutEdges& edges) : m_View(view), m_Edges(edges) {
+vCutSolids::vCutSolids(const vPassView& view, vCutEdges& edges, std::optional<OutlineStyle> outlines)
+    : m_View(view), m_Edges(edges), m_OutlineStyle(std::move(outlines)) {
     m_Edges.BeginPass();
+    if (m_OutlineStyle) {
+        m_OutlineStyle->m_Outlines.BeginPass();
+    }
     Matrix::Invert(m_ClipToView, view.m_Projection);
     for (size_t column = 0; column < 4; ++column) {
         const double* const rows = view.m_Projection.Data() + 4 * column;
@@ -76,6 +82,7 @@ void vCutSolids::Cut(const Place& place, Planes planes, Draw draw, vDrawValues& 
     entryShifts.fill(vClippingPlanes::kFarBack);
     Sides sides = {0, 0};
     bool hasEntry = false;
+    bool isTouched = false;
     std::vector<vPlaneInMesh> touching;
     for (size_t i = 0; i < planes.size(); ++i) {
         const vPlaneInMesh plane(planes[i], place.m_WorldView, box);
@@ -90,12 +97,24 @@ void vCutSolids::Cut(const Place& place, Planes planes, Draw draw, vDrawValues& 
         if (!isBefore || isBehind) {
             touching.push_back(plane);
         }
+        isTouched |= plane.GetLeast() < tolerance;
         sides.m_Before |= uint32_t{isBefore && !isBehind} << i;
         sides.m_Behind |= uint32_t{isBehind && !isBefore} << i;
         if (isEntry) {
             entryShifts[i] = shift;
             hasEntry = true;
         }
+    }
+    if (m_OutlineStyle && isTouched && sides.m_Behind == 0 && draw.HasFaces()) {
+        OutlinedPart& part = m_OutlinedParts[{place.m_Part, place.m_Matrix}];
+        part.m_Faces.push_back({draw.m_Mesh, draw.m_Commands, box.m_Version, place.m_IsClosed});
+        part.m_Box.Extend(box);
+        part.m_Draw = draw;
+        part.m_AllPlanes = planes;
+        part.m_WorldView = place.m_WorldView;
+    }
+    if (m_OutlineStyle && m_OutlineStyle->m_IsAlone) {
+        return;
     }
     if (sides.m_Behind == 0 && !touching.empty() && IsOfLines(draw)) {
         draw.m_LeftOut = m_Edges.FindGone(place.m_Matrix, {draw.m_Mesh, draw.m_Commands, box.m_Version},
@@ -152,6 +171,44 @@ void vCutSolids::Close(std::vector<Draw>& draws) {
         }
     }
     m_SolidDraws.clear();
+    _AppendOutlines(draws);
+}
+
+void vCutSolids::_AppendOutlines(std::vector<Draw>& draws) {
+    std::vector<vCutOutlines::Part*> parts;
+    for (auto& [key, part] : m_OutlinedParts) {
+        for (const vProgramMath::Float4& place : part.m_AllPlanes) {
+            const vPlaneInMesh plane(place, part.m_WorldView, part.m_Box);
+            if (plane.GetLeast() < -plane.GetTolerance()) {
+                part.m_Planes.push_back(plane);
+            }
+        }
+        if (!part.m_Planes.empty()) {
+            parts.push_back(&part);
+        }
+    }
+    if (!parts.empty()) {
+        m_OutlineStyle->m_Outlines.Find(parts);
+    }
+    for (const auto& [key, part] : m_OutlinedParts) {
+        if (part.m_Outline == nullptr || part.m_Outline->m_Mesh == 0) {
+            continue;
+        }
+        auto values = std::make_shared<vOutlineValues>();
+        values->m_WorldViewProjection = vDrawValues::Of(part.m_Draw.m_Constants.get()).m_WorldViewProjection;
+        values->m_Color = m_OutlineStyle->m_Color;
+        for (const vPlaneInMesh& plane : part.m_Planes) {
+            values->m_Reach = std::max(values->m_Reach, plane.GetReach());
+        }
+        values->m_Outline = part.m_Outline;
+        Draw& draw = draws.emplace_back(part.m_Draw);
+        draw.m_Program = &GetOutlineProgram();
+        draw.m_Constants = std::move(values);
+        draw.m_Mesh = part.m_Outline->m_Mesh;
+        draw.m_Commands = &part.m_Outline->m_Commands;
+        draw.m_Rasterizer = m_OutlineStyle->m_Rasterizer;
+    }
+    m_OutlinedParts.clear();
 }
 
 // Planes turn into clip space by the inverse of what turns points.

@@ -4,6 +4,7 @@
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vCamera.h>
 #include <Kiln/vCutEdges.h>
+#include <Kiln/vCutOutlines.h>
 #include <Kiln/vPassView.h>
 
 #include <array>
@@ -12,6 +13,7 @@
 #include <map>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 // Cuts draws with section planes, and shows the inside of closed parts that they cut open: their back faces,
@@ -33,8 +35,16 @@ public:
         const vCutEdges::FindFaces& m_FindFaces;  // of the part that the draw belongs to
     };
 
+    // How the outlines of sections are drawn.
+    struct OutlineStyle {
+        vRasterizerState::Desc m_Rasterizer;
+        vProgramMath::Float4 m_Color;
+        vCutOutlines& m_Outlines;
+        bool m_IsAlone;  // nothing else of the parts is drawn
+    };
+
     // The view must live as long as this.
-    vCutSolids(const vPassView& view, vCutEdges& edges);
+    vCutSolids(const vPassView& view, vCutEdges& edges, std::optional<OutlineStyle> outlines);
 
     // Appends what the planes leave of the draw, whose values it tells which of them cut it; without edges
     // that lose their faces. The planes are in the camera's space, and stay until the draws have run.
@@ -66,7 +76,15 @@ private:
         Extent m_Extent = {};  // the sum of all draws
     };
 
+    // With the faces that planes may touch.
+    struct OutlinedPart : vCutOutlines::Part {
+        Draw m_Draw;  // one of them
+        Planes m_AllPlanes;
+        Matrix m_WorldView;
+    };
+
     const vSectionInView& _GetSection(Planes planes);
+    void _AppendOutlines(std::vector<Draw>& draws);
     static bool _IsOpened(std::span<const SolidDraw> draws);
     void _Append(const SolidDraw& source, uint32_t solid, bool reachesEye, bool isInside,
                  std::vector<Draw>& draws);
@@ -81,4 +99,6 @@ private:
     uint32_t m_SolidCount = 0;
     std::deque<vCutDraw> m_Cuts;
     std::deque<vDrawValues> m_Values;
+    const std::optional<OutlineStyle> m_OutlineStyle;
+    std::map<std::pair<uint64_t, uint32_t>, OutlinedPart> m_OutlinedParts;  // by part and matrix
 };

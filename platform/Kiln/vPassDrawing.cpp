@@ -210,6 +210,8 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
       m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
+      m_HasOutlinesAlone(
+          vShaderOptions::GetValue(m_Step.m_Options, "ComputeSectionProfileInGS_AdditionalPass") == 1),
       m_Memory(context.GetRuntime()->GetDrawMemory()),
       m_PartFaces(context.m_Passes) {}
 
@@ -319,7 +321,11 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         const uint64_t part = vPartFaces::GetPart(*packet);
         const vCutSolids::Place place = {
             part, IsClosed(*surface, draw), packet->m_Matrix, worldMatrix, worldView, findFaces};
-        _GetCutSolids().Cut(place, surface->m_ClippingPlanes, std::move(draw), values, m_Memory.m_Draws);
+        _GetCutSolids(*packet).Cut(place, surface->m_ClippingPlanes, std::move(draw), values,
+                                   m_Memory.m_Draws);
+        return;
+    }
+    if (m_HasOutlinesAlone) {
         return;
     }
     m_Memory.m_Draws.push_back(std::move(draw));
@@ -339,11 +345,42 @@ vCutEdges::Faces vPassDrawing::_FindFaces(const vPacket& edges) {
     });
 }
 
-vCutSolids& vPassDrawing::_GetCutSolids() {
+vCutSolids& vPassDrawing::_GetCutSolids(const vPacket& first) {
     if (!m_CutSolids) {
-        m_CutSolids = std::make_unique<vCutSolids>(m_View, m_Context.GetRuntime()->GetCutEdges());
+        m_CutSolids = std::make_unique<vCutSolids>(m_View, m_Context.GetRuntime()->GetCutEdges(),
+                                                   _FindOutlineStyle(first));
     }
     return *m_CutSolids;
+}
+
+// Either this pass draws nothing but outlines, or it finds them for one that comes later. Drawn with the
+// scene, they are seen through glass before them.
+std::optional<vCutSolids::OutlineStyle> vPassDrawing::_FindOutlineStyle(const vPacket& first) {
+    const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
+    const vPassProgram::Step* source = &m_Step;
+    if (!m_HasOutlinesAlone) {
+        if (vShaderOptions::GetValue(m_Step.m_Options, "ComputeSectionProfileInGS_SinglePass") != 1) {
+            return std::nullopt;
+        }
+        const auto found = std::find_if(
+            steps.begin() + m_Context.GetCurrentPass(), steps.end(),
+            [](const auto& step) { return step.m_Desc->GetAction() == "RenderGPUSectionProfile"; });
+        if (found == steps.end()) {
+            return std::nullopt;
+        }
+        source = &*found;
+    }
+    Device::Draw draw = MakeDraw();
+    Claim(draw, GetStates(*source));
+    draw.m_Rasterizer.m_LineWidth *= m_Context.m_PictureScale;
+    _ScaleLines(draw.m_Rasterizer);
+    vProgramMath::Float4 color = {0, 0, 0, 1};
+    if (!source->m_Desc->GetFloats(vPassKey::Color, color)) {
+        first.m_Material->GetParameterFloat3("u_GPUSectionProfileColor", color.data());
+    }
+    color[3] = 1;
+    return vCutSolids::OutlineStyle{draw.m_Rasterizer, color, m_Context.GetRuntime()->GetCutOutlines(),
+                                    m_HasOutlinesAlone};
 }
 
 void vPassDrawing::_Flush() {

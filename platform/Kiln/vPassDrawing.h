@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -50,7 +51,9 @@ private:
     void _AddDraw(const Material& material, const double* world, Device::Draw draw,
                   const vPacket* packet = nullptr);
     vCutEdges::Faces _FindFaces(const vPacket& edges);
-    vCutSolids& _GetCutSolids();
+    // first: that is cut in the pass
+    vCutSolids& _GetCutSolids(const vPacket& first);
+    std::optional<vCutSolids::OutlineStyle> _FindOutlineStyle(const vPacket& first);
     // Draws what was added up to here.
     void _Flush();
     // Together with the next pass, if that goes on in the picture with edges.
@@ -69,6 +72,7 @@ private:
     const ONK::vRefPtr<vSemanticContext> m_Semantics;
     const vEffect::States m_PassStates;
     const bool m_IsHighlightMap;
+    const bool m_HasOutlinesAlone;  // of sections
     std::vector<vProgramInputs::Texture> m_PassTextures;
     vDrawMemory& m_Memory;
     ONK::vUInt128 m_SortKey;                  // of the packet that is added

@@ -1,6 +1,7 @@
 #include "Kiln/vPassSystemRuntime.h"
 
 #include "Kiln/vCutEdges.h"
+#include "Kiln/vCutOutlines.h"
 #include "Kiln/vDrawMemory.h"
 #include "Kiln/vPassProgram.h"
 #include "Kiln/vPassResourceManager.h"
@@ -128,7 +129,9 @@ vTexture::ResourceDesc Describe(const Desc& desc, vPassSize size) {
 }  // namespace
 
 vPassSystemRuntime::vPassSystemRuntime()
-    : m_DrawMemory(std::make_unique<vDrawMemory>()), m_CutEdges(std::make_unique<vCutEdges>()) {}
+    : m_DrawMemory(std::make_unique<vDrawMemory>()),
+      m_CutEdges(std::make_unique<vCutEdges>()),
+      m_CutOutlines(std::make_unique<vCutOutlines>()) {}
 
 vPassSystemRuntime::~vPassSystemRuntime() = default;
 

@@ -10,6 +10,7 @@
 
 class vBVH;
 class vCutEdges;
+class vCutOutlines;
 class vDrawMemory;
 class vShaderBindingTable;
 struct vPassProgram;
@@ -54,6 +55,7 @@ public:
     // What a pass leaves for the next ones.
     vDrawMemory& GetDrawMemory() { return *m_DrawMemory; }
     vCutEdges& GetCutEdges() { return *m_CutEdges; }
+    vCutOutlines& GetCutOutlines() { return *m_CutOutlines; }
 
     // The passes of a group, ready to run; null past the last group.
     std::shared_ptr<const vPassProgram> GetProgram(uint32_t group);
@@ -79,4 +81,5 @@ private:
     std::vector<std::shared_ptr<const vPassProgram>> m_Programs;
     const std::unique_ptr<vDrawMemory> m_DrawMemory;
     const std::unique_ptr<vCutEdges> m_CutEdges;
+    const std::unique_ptr<vCutOutlines> m_CutOutlines;
 };

@@ -61,14 +61,14 @@ public:
 };
 
 using vPass_RenderShadowMap = vElementPass<"RenderShadowMap">;
-using vPass_RenderGPUSectionProfile = vElementPass<"RenderGPUSectionProfile">;
 using vPass_RenderClipMapAndData = vElementPass<"RenderClipMapAndData">;
 using vPass_RenderCurveClippingData = vElementPass<"RenderCurveClippingData">;
 using vPass_CreateBVH = vElementPass<"CreateBVH">;
-// These work from what others hold: the boxes of the occlusion context, and the structure that CreateBVH
-// fills.
+// These work from what others hold: the boxes of the occlusion context, the structure that CreateBVH fills,
+// and the lines that the scene's passes find, which here are drawn with them (vPassDrawing).
 using vPass_Occlusion = vElementPass<"Occlusion", false>;
 using vPass_TraceRays = vElementPass<"TraceRays", false>;
+using vPass_RenderGPUSectionProfile = vElementPass<"RenderGPUSectionProfile", false>;
 
 using vPass_RenderFullscreen = vMaterialPass<"RenderFullscreen">;
 using vPass_Render2DQuad = vMaterialPass<"Render2DQuad">;

@@ -31,9 +31,14 @@ vPlaneInMesh::vPlaneInMesh(const vProgramMath::Float4& plane, const vCamera::Mat
 }
 
 vPlaneInMesh::Side vPlaneInMesh::GetSide(const Point& point) const {
+    const double distance = GetDistance({point[0], point[1], point[2]});
+    return distance > 0 ? Side::Before : distance < 0 ? Side::Behind : Side::In;
+}
+
+double vPlaneInMesh::GetDistance(const std::array<double, 3>& place) const {
     const double distance =
-        m_Distance + m_Normal[0] * point[0] + m_Normal[1] * point[1] + m_Normal[2] * point[2];
-    return distance > m_Tolerance ? Side::Before : distance < -m_Tolerance ? Side::Behind : Side::In;
+        m_Distance + m_Normal[0] * place[0] + m_Normal[1] * place[1] + m_Normal[2] * place[2];
+    return std::abs(distance) > m_Tolerance ? distance : 0;
 }
 
 bool vPlaneInMesh::IsSeenFromBehind(const vGraphicsMesh::Corners& triangle) const {
@@ -56,4 +61,10 @@ bool vPlaneInMesh::IsSame(const vPlaneInMesh& other) const {
     // Seen from another distance, more or less lies in the plane.
     return difference <= m_Tolerance && m_Tolerance < 2 * other.m_Tolerance &&
            other.m_Tolerance < 2 * m_Tolerance;
+}
+
+std::array<double, 4> vPlaneInMesh::GetPlaceInBox() const {
+    const double length = _GetLength();
+    return {m_Normal[0] / length, m_Normal[1] / length, m_Normal[2] / length,
+            (m_Greatest + m_Least) / (m_Greatest - m_Least)};
 }

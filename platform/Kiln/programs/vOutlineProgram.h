@@ -1,0 +1,16 @@
+#pragma once
+#include <Kiln/programs/vMaterialProgram.h>
+#include <Kiln/vCutOutlines.h>
+
+#include <memory>
+
+// What a draw of GetOutlineProgram has as its constants.
+struct vOutlineValues {
+    vDrawValues::ExactMatrix m_WorldViewProjection;
+    vDrawProgram::Float4 m_Color;
+    double m_Reach = 0;                                      // how far its points may lie beside the section
+    std::shared_ptr<const vCutOutlines::Outline> m_Outline;  // that is drawn
+};
+
+// Draws the outlines of sections.
+const vDrawProgram& GetOutlineProgram();

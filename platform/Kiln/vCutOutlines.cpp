@@ -1,0 +1,245 @@
+#include "Kiln/vCutOutlines.h"
+
+#include "Kiln/vVertexDeclaration.h"
+
+#include <Anvil/vGraphicsCore.h>
+#include <Anvil/vParallel.h>
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+
+namespace {
+
+using Corners = vGraphicsMesh::Corners;
+using Side = vPlaneInMesh::Side;
+using Point = vPlaneInMesh::Point;
+using Place = std::array<double, 3>;
+
+struct Line {
+    auto operator<=>(const Line&) const = default;
+
+    std::array<Point, 2> m_Ends;  // the lesser one first
+    bool m_IsSide;                // the triangle has it without the planes
+};
+
+// Of what is left of a triangle.
+struct Corner {
+    enum class Side { Free, InPlane, Cut };
+
+    Place m_Place;
+    Side m_Side;  // up to the next corner
+};
+
+// Where a plane passes between two places: the same for both triangles that share them.
+Place FindCrossing(const Place& a, double distanceA, const Place& b, double distanceB) {
+    if (b < a) {
+        return FindCrossing(b, distanceB, a, distanceA);
+    }
+    Place place;
+    for (size_t i = 0; i < place.size(); ++i) {
+        place[i] = std::lerp(a[i], b[i], distanceA / (distanceA - distanceB));
+    }
+    return place;
+}
+
+// Leaves what lies before the plane. What lies in it counts as cut off: a section shows what is just before
+// it.
+void Cut(const vPlaneInMesh& plane, std::vector<Corner>& polygon) {
+    std::vector<Corner> rest;
+    std::optional<size_t> begin;  // of the side that the plane makes
+    bool isInPlane = true;        // and whether it was there before
+    for (size_t i = 0; i < polygon.size(); ++i) {
+        const Corner& a = polygon[i];
+        const Corner& b = polygon[(i + 1) % polygon.size()];
+        const double distanceA = plane.GetDistance(a.m_Place);
+        const double distanceB = plane.GetDistance(b.m_Place);
+        const bool stays = distanceA > 0;
+        if (stays) {
+            rest.push_back(a);
+        }
+        if (stays != (distanceB > 0)) {
+            if (stays) {
+                begin = rest.size();
+            }
+            isInPlane &= (stays ? distanceB : distanceA) == 0;
+            rest.push_back({FindCrossing(a.m_Place, distanceA, b.m_Place, distanceB), a.m_Side});
+        }
+    }
+    if (begin) {
+        rest[*begin].m_Side = isInPlane ? Corner::Side::InPlane : Corner::Side::Cut;
+    }
+    polygon = std::move(rest);
+}
+
+// Adds the sides that a triangle gets from the planes. The sides of a face in a plane, on which no cap lies,
+// take those away that its neighbours get there.
+void AddLines(const Corners& triangle, bool isClosed, const std::vector<vPlaneInMesh>& planes,
+              std::vector<Line>& lines) {
+    const vPlaneInMesh* around = nullptr;
+    bool isCut = false;
+    for (const vPlaneInMesh& plane : planes) {
+        const auto [a, b, c] =
+            std::array{plane.GetSide(triangle[0]), plane.GetSide(triangle[1]), plane.GetSide(triangle[2])};
+        if (a == Side::In && b == Side::In && c == Side::In && isClosed && plane.IsSeenFromBehind(triangle)) {
+            around = &plane;
+        } else if (a != Side::Before && b != Side::Before && c != Side::Before) {
+            return;
+        }
+        isCut |= a != Side::Before || b != Side::Before || c != Side::Before;
+    }
+    if (!isCut) {
+        return;
+    }
+    std::vector<Corner> polygon;
+    for (const Point& point : triangle) {
+        polygon.push_back(
+            {{point[0], point[1], point[2]}, around != nullptr ? Corner::Side::InPlane : Corner::Side::Free});
+    }
+    for (const vPlaneInMesh& plane : planes) {
+        if (&plane != around) {
+            Cut(plane, polygon);
+        }
+    }
+    const auto round = [](const Place& place) {
+        return Point{static_cast<float>(place[0]), static_cast<float>(place[1]),
+                     static_cast<float>(place[2])};
+    };
+    for (size_t i = 0; i < polygon.size(); ++i) {
+        const auto [a, b] =
+            std::minmax({round(polygon[i].m_Place), round(polygon[(i + 1) % polygon.size()].m_Place)});
+        if (polygon[i].m_Side != Corner::Side::Free && a != b) {
+            lines.push_back({{a, b}, polygon[i].m_Side == Corner::Side::InPlane});
+        }
+    }
+}
+
+// Two faces that share a side in a plane have no section between them. Files have faces twice, whose lines
+// are the same.
+void LeaveOutSharedLines(std::vector<Line>& lines) {
+    std::ranges::sort(lines);
+    size_t count = 0;
+    for (size_t first = 0, end = 0; first < lines.size(); first = end) {
+        while (end < lines.size() && lines[end] == lines[first]) {
+            ++end;
+        }
+        if (!lines[first].m_IsSide || (end - first) % 2 != 0) {
+            lines[count++] = lines[first];
+        }
+    }
+    lines.resize(count);
+}
+
+// Puts lines that meet one after the other, so that they have corners and go on with their dashes. Each strip
+// is as long as the next number of points.
+std::vector<uint32_t> JoinLines(const std::vector<Line>& lines, std::vector<Point>& points) {
+    struct Way {
+        Point m_From;
+        Point m_To;
+        size_t m_Line;
+    };
+    std::vector<Way> ways;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const auto& [a, b] = lines[i].m_Ends;
+        ways.push_back({a, b, i});
+        ways.push_back({b, a, i});
+    }
+    std::ranges::sort(ways, {}, &Way::m_From);
+    std::vector<bool> isJoined(lines.size());
+    const auto findWay = [&](const Point& from) -> const Way* {
+        const auto [first, end] = std::ranges::equal_range(ways, from, {}, &Way::m_From);
+        const auto way = std::find_if(first, end, [&](const Way& next) { return !isJoined[next.m_Line]; });
+        return way != end ? &*way : nullptr;
+    };
+    std::vector<uint32_t> counts;
+    const auto join = [&](const Point& from) {
+        const size_t before = points.size();
+        points.push_back(from);
+        while (const Way* const way = findWay(points.back())) {
+            isJoined[way->m_Line] = true;
+            points.push_back(way->m_To);
+        }
+        counts.push_back(static_cast<uint32_t>(points.size() - before));
+    };
+    // First from where one ends; the others are closed.
+    for (const bool isAtEnd : {true, false}) {
+        for (size_t i = 0; i < ways.size(); ++i) {
+            const bool isEnd = (i == 0 || ways[i - 1].m_From != ways[i].m_From) &&
+                               (i + 1 == ways.size() || ways[i + 1].m_From != ways[i].m_From);
+            if (!isJoined[ways[i].m_Line] && (isEnd || !isAtEnd)) {
+                join(ways[i].m_From);
+            }
+        }
+    }
+    return counts;
+}
+
+void FindOutline(const vCutOutlines::Part& part, vCutOutlines::Outline& outline) {
+    std::vector<Line> lines;
+    for (const vCutEdges::Draw& faces : part.m_Faces) {
+        vGraphicsMesh::Visit(faces.m_Mesh, *faces.m_Commands, [&](uint64_t, const Corners& triangle) {
+            AddLines(triangle, faces.m_IsClosed, part.m_Planes, lines);
+        });
+    }
+    LeaveOutSharedLines(lines);
+    if (lines.empty()) {
+        return;
+    }
+    std::vector<Point> points;
+    uint32_t first = 0;
+    for (const uint32_t count : JoinLines(lines, points)) {
+        outline.m_Commands.Append({{}, vDrawCommand{count, first}});
+        first += count;
+    }
+    vBuffer::Desc buffer;
+    buffer.m_Size = buffer.m_DataSize = points.size() * sizeof(Point);
+    buffer.m_Data = points.data();
+    vGraphicsCore::CreateBuffer(nullptr, buffer, outline.m_Buffer);
+    vRstMesh::Desc mesh;
+    mesh.m_Topology = vGeometryTopology::LineStrip;
+    mesh.m_LiesOnFaces = true;
+    mesh.m_VertexBufferCount = 1;
+    mesh.m_VertexBuffers[0] = {outline.m_Buffer, 0, sizeof(Point), 0};
+    mesh.m_Layout.m_Count = 1;
+    mesh.m_Layout.m_Attributes[0] = {"_SBPosition", vAttribFormat::Float3, 0, 0};
+    vGraphicsCore::CreateMesh(nullptr, mesh, outline.m_Mesh);
+}
+
+}  // namespace
+
+vCutOutlines::Outline::~Outline() {
+    vGraphicsCore::DeleteMesh(nullptr, m_Mesh);
+    vGraphicsCore::DeleteBuffer(nullptr, m_Buffer);
+}
+
+vCutOutlines::Key vCutOutlines::_GetKey(const Part& part) {
+    constexpr double kSteps = 1 << 12;  // in a plane's numbers
+    Key key;
+    for (const vCutEdges::Draw& faces : part.m_Faces) {
+        key.push_back(static_cast<int64_t>(faces.m_Version));
+    }
+    for (const vPlaneInMesh& plane : part.m_Planes) {
+        for (const double number : plane.GetPlaceInBox()) {
+            key.push_back(std::llround(number * kSteps));
+        }
+    }
+    return key;
+}
+
+void vCutOutlines::Find(std::span<Part* const> parts) {
+    std::vector<std::pair<const Part*, Outline*>> unknown;
+    for (Part* const part : parts) {
+        Known& known = m_Known.Get(_GetKey(*part));
+        if (known.m_Outline == nullptr ||
+            !std::ranges::equal(part->m_Planes, known.m_Planes, &vPlaneInMesh::IsSame)) {
+            known = {part->m_Planes, std::make_shared<Outline>()};
+            unknown.emplace_back(part, known.m_Outline.get());
+        }
+        part->m_Outline = known.m_Outline;
+    }
+    vParallel::RunIsolated([&] {
+        vParallel::RunAll(unknown.size(),
+                          [&](size_t i) { FindOutline(*unknown[i].first, *unknown[i].second); });
+    });
+}
