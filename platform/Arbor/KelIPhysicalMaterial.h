@@ -17,7 +17,9 @@ public:
     virtual void OnPhysicalMaterialChanged(int) = 0;
 };
 
-// A physically based material. What an implementation doesn't override is refused.
+// A physically based material. What an implementation doesn't override is refused. Pictures show the diffuse
+// colour, what is reflected (fresnelCoefficient: the colour of a metal), roughness or glossiness, emissive,
+// opacity and transparency. Bumps, coatings, flakes, fabrics, edge colours and anisotropy are only kept.
 class KelIPhysicalMaterial {
 public:
     virtual ~KelIPhysicalMaterial() = default;
@@ -77,7 +79,7 @@ public:
     virtual HRESULT UpdateFloat3Texture(VPM::ParameterFloat3::Type) { return E_NOTIMPL; }
     virtual HRESULT UpdateFloatTexture(VPM::ParameterFloat::Type) { return E_NOTIMPL; }
 
-    // Multiplier and addend applied to what a texture gives
+    // Multiplier and addend applied to the value or to what a texture gives in its place
     virtual HRESULT SetFloat3MADCoefficients(VPM::ParameterFloat3::Type, float, float, float, float, float,
                                              float) {
         return E_NOTIMPL;
@@ -119,6 +121,9 @@ public:
     virtual const char* GetFlakesTexture() { return nullptr; }
     virtual HRESULT SetMapsSampling(const VPM::SamplingDesc&) { return E_NOTIMPL; }
     virtual const VPM::SamplingDesc* GetMapsSampling() { return nullptr; }
+    // For parts without texture coordinates. A texture covers the unit cube around the origin of the
+    // operator's space, to which the object transformation leads from that of the part; what turns there has
+    // the axis z.
     virtual HRESULT SetMappingOperator(VPM::MappingOperator::Type) { return E_NOTIMPL; }
     virtual VPM::MappingOperator::Type GetMappingOperator() { return {}; }
     virtual HRESULT SetObjectTransformation(const Kel4x4Matrix&) { return E_NOTIMPL; }

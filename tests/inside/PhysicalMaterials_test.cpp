@@ -9,13 +9,16 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelViewMode.h>
+#include <Arbor/RurMaterial.h>
 #include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurMaterialModel.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <functional>
@@ -36,7 +39,7 @@ constexpr Color kWall = {0, 255, 0};
 // A square before a green wall, in even light.
 struct Look {
     const char* m_Name;
-    std::function<void(KelIPhysicalMaterial&)> m_Set;
+    std::function<void(KelIPhysicalMaterial&, KelGraphicMaterial&)> m_Set;
     Color m_Left;
     Color m_Right;
     bool m_HasCoordinates = true;
@@ -47,7 +50,7 @@ struct Look {
 };
 
 // Red on the left, blue on the right, where it is transparent.
-void SetPicture(KelIPhysicalMaterial& material) {
+void SetPicture(KelIPhysicalMaterial& material, KelGraphicMaterial&) {
     static const auto s_Image =
         KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(4, 1, RGBA_8BIT));
     constexpr std::array<uint8_t, 16> kTexels = {255, 0, 0, 255, 255, 0, 0, 255, 0, 0, 255, 0, 0, 0, 255, 0};
@@ -56,15 +59,27 @@ void SetPicture(KelIPhysicalMaterial& material) {
     material.SetFloat3TextureMode(Float3::diffuse, 1);
 }
 
+// As documents bring it, in the diffuse colour of its model.
+template <uint32_t Type>
+void SetSceneMaterial(KelIPhysicalMaterial&, KelGraphicMaterial& material) {
+    const char* const color = Type == 2 ? "diffuse" : "albedo";
+    static RurMaterialModel s_Model({Type, 4230},
+                                    {{KelUnicodeString(color), 3, RurMaterialParameter::eColor}});
+    static RurMaterial s_Material(&s_Model);
+    s_Material.EditValue(0).m_Floats = {0.2f, 0.4f, 0.8f};
+    material.m_MatType = KelGraphicMaterial::eSceneMaterialHolder;
+    material.m_PerformanceMaterial = &s_Material;
+}
+
 const Look kLooks[] = {
     {"Color",
-     [](auto& m) { m.SetFloat3Parameter(Float3::diffuse, 0.2f, 0.4f, 0.8f); },
+     [](auto& m, auto&) { m.SetFloat3Parameter(Float3::diffuse, 0.2f, 0.4f, 0.8f); },
      {51, 102, 204},
      {51, 102, 204}},
     {"Texture", SetPicture, kRed, kBlue},
     {"MovedAndDarkerTexture",
-     [](auto& m) {
-         SetPicture(m);
+     [](auto& m, auto& graphic) {
+         SetPicture(m, graphic);
          Kel3x3Matrix matrix;
          matrix.SetComponents({1, 0}, {0, 1}, {0.5f, 0});
          m.SetFloat3UvTransform(Float3::diffuse, matrix);
@@ -73,43 +88,53 @@ const Look kLooks[] = {
      {0, 0, 102},
      {102, 0, 0}},
     {"ProjectedTexture",  // turned by half, and as large as the part
-     [](auto& m) {
-         SetPicture(m);
+     [](auto& m, auto& graphic) {
+         SetPicture(m, graphic);
          m.SetMappingOperator(VPM::MappingOperator::Cubic);
          m.SetObjectTransformation({{-0.5, 0, 0}, {0, -0.5, 0}, {0, 0, 1}, {0, 0, 0}});
      },
      kBlue, kRed, false},
+    {"TextureFromPlanes",
+     [](auto& m, auto& graphic) {
+         SetPicture(m, graphic);
+         graphic.m_MappingFunction = 1;
+         graphic.m_Planar[0][0] = -0.5f;
+         graphic.m_Planar[0][3] = 0.5f;
+     },
+     kBlue, kRed, false},
+    {"SpecularGlossiness", SetSceneMaterial<2>, {51, 102, 204}, {51, 102, 204}},
+    {"TaviPBR", SetSceneMaterial<4>, {51, 102, 204}, {51, 102, 204}},
     {"Metal",
-     [](auto& m) {
+     [](auto& m, auto&) {
          m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
          m.SetFloat3Parameter(Float3::fresnelCoefficient, 1, 0.8f, 0.4f);
      },
      {255, 204, 102},
      {255, 204, 102}},
     {"Glow",
-     [](auto& m) {
+     [](auto& m, auto&) {
          m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
          m.SetFloat3Parameter(Float3::emissive, 0.8f, 0.4f, 0);
      },
      {204, 102, 0},
      {204, 102, 0}},
     {"Glass",
-     [](auto& m) {
+     [](auto& m, auto&) {
          m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
          m.SetFloatParameter(Float::opacity, 0.4f);
      },
      {0, 153, 102},
      {0, 153, 102}},
     {"CutOutTexture",
-     [](auto& m) {
-         SetPicture(m);
+     [](auto& m, auto& graphic) {
+         SetPicture(m, graphic);
          m.SetAlphaMode(VPM::AlphaMode::eDiffuseChannel);
          m.SetAlphaTest(true);
      },
      kRed, kWall},
     {"TranslucentView", SetPicture, {102, 61, 0}, {0, 61, 102}, true, eKelViewTranslucent},
     {"Rough",
-     [](auto& m) {
+     [](auto& m, auto&) {
          m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
          m.SetFloatParameter(Float::roughness, 1);
      },
@@ -119,7 +144,7 @@ const Look kLooks[] = {
      0,
      true},
     {"Smooth",
-     [](auto& m) {
+     [](auto& m, auto&) {
          m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
          m.SetFloatParameter(Float::roughness, 0);
      },
@@ -208,7 +233,7 @@ private:
 
 TEST_P(PhysicalMaterialsTest, AreSeenInBothWaysOfDrawing) {
     constexpr int kTolerance = 12;  // plastics reflect a little of all colours
-    GetParam().m_Set(*m_Physical);
+    GetParam().m_Set(*m_Physical, *m_Material);
     for (const bool isRetained : {true, false}) {
         const std::array<Color, 2> seen = Draw(isRetained);
         for (size_t c = 0; c < 3; ++c) {

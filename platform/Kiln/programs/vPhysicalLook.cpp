@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 #include <string>
-#include <string_view>
 
 namespace {
 
@@ -77,18 +76,14 @@ private:
 };
 
 std::unique_ptr<const vPhysicalLook> vPhysicalLook::Read(const vProgramInputs& inputs) {
-    static constexpr struct {
-        std::string_view m_Technique;
-        void (vPhysicalLook::*m_Read)(const vProgramInputs&);
-    } s_Kinds[] = {{"SpecularGlossiness", &vPhysicalLook::_ReadSpecularGlossiness},
-                   {"TaviPBR", &vPhysicalLook::_ReadTaviPBR}};
-    const auto kind = std::ranges::find(s_Kinds, inputs.GetTechnique(),
-                                        [](const auto& entry) { return entry.m_Technique; });
-    if (kind == std::end(s_Kinds)) {
+    auto look = std::make_unique<vPhysicalLook>();
+    if (inputs.HasOption("TaviPBR")) {  // unlike its effect, which draws classic looks, too
+        look->_ReadTaviPBR(inputs);
+    } else if (inputs.GetTechnique() == "SpecularGlossiness") {
+        look->_ReadSpecularGlossiness(inputs);
+    } else {
         return nullptr;
     }
-    auto look = std::make_unique<vPhysicalLook>();
-    ((*look).*kind->m_Read)(inputs);
     return look;
 }
 
