@@ -23,8 +23,9 @@ constexpr double kNone = std::numeric_limits<double>::infinity();
 struct Walk {
     // Whether what lies in the sphere counts.
     std::function<bool(const Kel3DBoundingSphere& sphere)> m_LooksInto;
-    // Called for each place of a mesh, with the matrix to the world.
-    std::function<void(const KelMeshRep& mesh, const Kel4x4Matrix& place)> m_Visit;
+    // Called for each place of a rep that shows something itself, with the matrix to the world. What isn't a
+    // mesh is only known by its sphere.
+    std::function<void(const KelRep& rep, const KelMeshRep* mesh, const Kel4x4Matrix& place)> m_Visit;
     std::vector<KelRep*> m_Path = {};  // from the top to the rep that is visited
 
     // That of the visited rep, or of the nearest one above it that has one; null without any.
@@ -50,13 +51,15 @@ struct Walk {
         }
         m_Path.push_back(&rep);
         const Kel4x4Matrix place = hook != nullptr ? above * hook->GetMatrix() : above;
-        if (const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep)) {
+        const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep);
+        const Kel3DBoundingSphere& own = rep.GetOwnBoundingSphere();
+        if (mesh != nullptr || (rep.GetChildren().IsEmpty() && !own.IsEmpty() && own.IsFinite())) {
             const std::vector<Kel4x4Matrix>& instances = rep.GetInstances().m_Matrices;
             if (instances.empty()) {
-                m_Visit(*mesh, place);
+                m_Visit(rep, mesh, place);
             }
             for (const Kel4x4Matrix& instance : instances) {
-                m_Visit(*mesh, place * instance);
+                m_Visit(rep, mesh, place * instance);
             }
         }
         rep.ForEachChild([&](KelRep& child) { Go(child, place); });
@@ -74,18 +77,26 @@ bool IsTransparent(const Walk& walk, uint32_t viewMode) {
         (look != nullptr && hasAlpha(look->m_AttributesA, look->m_AttributesB))) {
         return true;
     }
-    const vDrawInformation* const draws = walk.m_Path.back()->GetDrawInfo();
-    for (uint32_t i = 0; draws != nullptr && draws->GetGAS(i) != nullptr; ++i) {
-        if (hasAlpha(draws->GetGAS(i)->m_Attributes, draws->GetGAS(i)->m_Color)) {
-            return true;
+    const auto isGlass = [](const RurMaterialApplication* application) {
+        KelGraphicMaterial* const material =
+            application != nullptr ? application->GetGraphicMaterial() : nullptr;
+        return material != nullptr && material->GetLetter()->IsTransparent();
+    };
+    if (const vDrawInformation* const draws = walk.m_Path.back()->GetDrawInfo()) {
+        for (uint32_t i = 0; const vGfxAttrib* const face = draws->GetGAS(i); ++i) {
+            if (hasAlpha(face->m_Attributes, face->m_Color)) {
+                return true;
+            }
+        }
+        for (uint32_t i = 0; const vGfxAttribMat* const face = draws->GetMatAttrib(i); ++i) {
+            if (hasAlpha(face->m_Attributes, face->m_Color) || isGlass(face->GetMaterialApplication())) {
+                return true;
+            }
         }
     }
     const auto* const feature = walk.FindFeature<RurSGMaterialFeature>();
-    const RurMaterialApplication* const application =
-        RurSGMaterialUpdateSubscriber::GetInstance().GetMaterialApplication(
-            feature != nullptr ? feature->m_MaterialId : 0);
-    KelGraphicMaterial* const material = application != nullptr ? application->GetGraphicMaterial() : nullptr;
-    return material != nullptr && material->GetLetter()->IsTransparent();
+    return isGlass(RurSGMaterialUpdateSubscriber::GetInstance().GetMaterialApplication(
+        feature != nullptr ? feature->m_MaterialId : 0));
 }
 
 // Whether a section takes the point of the visited rep away.
@@ -107,17 +118,23 @@ bool IsCut(const Walk& walk, const KelSupportSettings& settings, const KelMathPo
            std::ranges::any_of(*own, [&](const auto& section) { return isBehind(section.m_Planes); });
 }
 
-// The smaller, the more likely the mesh is what is seen at the point. The sight leads away from the viewer,
+// What of a rep is seen at a point. The smaller the rate, the more likely it is.
+struct Found {
+    double m_Rate = kNone;
+    uint32_t m_Triangle = 0;
+};
+
+// The sight leads away from the viewer,
 // and is as long as the point may lie behind its face, as depths do. Faces count where they can be seen, at
 // so many sights behind the point.
-double RateMesh(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& sight,
-                const std::function<bool(double way)>& isSeen) {
+Found FindTriangle(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& sight,
+                   const std::function<bool(double way)>& isSeen) {
     const float* const positions = mesh.m_Vertices.Get(KelVizVertexBuffer::ePositions);
     const auto corner = [&](uint32_t i) {
         const float* const position = positions + size_t{3} * mesh.m_Triangles[i];
         return KelMathPoint(position[0], position[1], position[2]);
     };
-    double next = kNone;  // way to the first face from there on
+    Found next;  // first face from there on, and the way to it
     bool looksAway = false;
     for (uint32_t i = 0; i + 2 < mesh.m_Triangles.GetCount(); i += 3) {
         const KelMathPoint a = corner(i);
@@ -129,21 +146,23 @@ double RateMesh(const KelMeshRep& mesh, const KelMathPoint& point, const KelMath
         const double u = toC.Dot(across) / -slope;
         const double v = toB.Dot(across) / slope;
         const double way = normal.Dot(a - point) / slope;
-        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1 && way < next && isSeen(way)) {
-            next = way;
+        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1 && way < next.m_Rate && isSeen(way)) {
+            next = {way, i / 3};
             looksAway = slope > 0;
         }
     }
     if (looksAway) {
-        return next + 2;  // the point lies inside, as where a section cuts the mesh, or on an open surface
+        next.m_Rate += 2;  // the point lies inside, as where a section cuts the mesh, or on an open surface
+    } else if (next.m_Rate >= 0.5) {
+        next.m_Rate += 1000;  // met beside an outline
     }
-    return next < 0.5 ? next : next + 1000;  // the last is met beside an outline
+    return next;
 }
 
 }  // namespace
 
 KelRep* FindPart(const Kel3DViewpoint& view, const KelViewportRectangle& window, const KelMathPoint& pixel,
-                 std::span<KelRep* const> parts, const KelSupportSettings& settings) {
+                 std::span<KelRep* const> parts, const KelSupportSettings& settings, uint32_t* triangle) {
     const auto getPoint = [&](double x, double depth) {
         return view.UnprojectFromPixels({x, pixel.y, depth}, window);
     };
@@ -161,13 +180,25 @@ KelRep* FindPart(const Kel3DViewpoint& view, const KelViewportRectangle& window,
     };
 
     KelRep* part = nullptr;
-    double best = kNone;
+    Found best;
     Walk walk;
     walk.m_LooksInto = [&](const Kel3DBoundingSphere& sphere) { return meets(sphere, viewer); };
-    walk.m_Visit = [&](const KelMeshRep& mesh, const Kel4x4Matrix& place) {
+    walk.m_Visit = [&](const KelRep& rep, const KelMeshRep* mesh, const Kel4x4Matrix& place) {
+        const auto found = std::ranges::find_first_of(walk.m_Path, parts);
+        KelRep* const owner = found != walk.m_Path.end() ? *found : nullptr;
+        const Kel3DBoundingSphere sphere = rep.GetOwnBoundingSphere().GetMoved(place);
+        if (mesh == nullptr) {
+            // Behind the faces that lie at the point, before the solids that it lies in.
+            const double share = (sphere.GetCenter() - point).Length() / sphere.GetRadius();
+            if (owner != nullptr && share <= 1 && 1 + share < best.m_Rate) {
+                best = {1 + share};
+                part = owner;
+            }
+            return;
+        }
         const bool isTransparent = IsTransparent(walk, settings.m_ViewMode);
         const double start = isTransparent ? viewer : -1;
-        if (!meets(mesh.GetOwnBoundingSphere().GetMoved(place), start)) {
+        if (!meets(sphere, start)) {
             return;
         }
         const auto isSeen = [&](double way) {
@@ -175,15 +206,17 @@ KelRep* FindPart(const Kel3DViewpoint& view, const KelViewportRectangle& window,
         };
         const Kel4x4Matrix toMesh = place.GetInverse();
         const KelMathPoint from = KelProjection::Transform(toMesh, point);
-        const double rate =
-            RateMesh(mesh, from, KelProjection::Transform(toMesh, point + sight) - from, isSeen);
-        if (rate < best) {
-            best = rate;
-            const auto found = std::ranges::find_first_of(walk.m_Path, parts);
-            part = found != walk.m_Path.end() ? *found : nullptr;
+        const Found seen =
+            FindTriangle(*mesh, from, KelProjection::Transform(toMesh, point + sight) - from, isSeen);
+        if (seen.m_Rate < best.m_Rate) {
+            best = seen;
+            part = owner;
         }
     };
     walk.Go(*view.GetRootRep());
+    if (triangle != nullptr) {
+        *triangle = best.m_Triangle;
+    }
     return part;
 }
 
@@ -193,9 +226,15 @@ double MeasureReach(KelRep& rep, const KelMathPoint& direction) {
     walk.m_LooksInto = [&](const Kel3DBoundingSphere& sphere) {
         return direction.Dot(sphere.GetCenter()) + direction.Length() * sphere.GetRadius() > reach;
     };
-    walk.m_Visit = [&](const KelMeshRep& mesh, const Kel4x4Matrix& place) {
-        const float* position = mesh.m_Vertices.Get(KelVizVertexBuffer::ePositions);
-        for (uint32_t i = 0; i < mesh.m_Vertices.GetVertexCount(); ++i, position += 3) {
+    walk.m_Visit = [&](const KelRep& rep, const KelMeshRep* mesh, const Kel4x4Matrix& place) {
+        if (mesh == nullptr) {
+            const Kel3DBoundingSphere sphere = rep.GetOwnBoundingSphere().GetMoved(place);
+            reach =
+                std::max(reach, direction.Dot(sphere.GetCenter()) + direction.Length() * sphere.GetRadius());
+            return;
+        }
+        const float* position = mesh->m_Vertices.Get(KelVizVertexBuffer::ePositions);
+        for (uint32_t i = 0; i < mesh->m_Vertices.GetVertexCount(); ++i, position += 3) {
             const KelMathPoint point(position[0], position[1], position[2]);
             reach = std::max(reach, direction.Dot(KelProjection::Transform(place, point)));
         }

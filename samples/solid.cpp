@@ -53,6 +53,8 @@ int main() {
     pyramid->m_Draws.AddDraws(
         std::array{pyramid->Paint(edges, 0, 8, 0x000000FF), pyramid->Paint(edges, 8, 8, 0xFFFFFFFF)}, true);
     pyramid->m_DrawInfo = &pyramid->m_Draws;
+    // Who moves its vertices later calls m_DrawInfo->UnloadVertexAssembliesFromGPU(), then ReportGeometry of
+    // its RurSGOccurrenceHook. With other numbers of vertices or triangles it gets new draws.
 
     // A mark is a rep: this one has a face of the same buffers. A solid with a matrix needs it here, too.
     const auto mark = KelReference<Solid>::Adopt(new Solid);

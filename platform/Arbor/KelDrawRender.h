@@ -105,7 +105,8 @@ public:
     // Length in the model of one pixel: where the viewpoint looks, or at a point of the world. Never 0; 1
     // while no viewpoint is drawn. In tiles these are pixels of the enlarged picture, unless dimensions are
     // given in those of the support. A size that is meant in pixels of the screen, as an arrowhead's, is to
-    // be multiplied by the support's m_PointToPixelScale, too.
+    // be multiplied by the m_PointToPixelScale of GetSupport(), too: by the window's it is too small in
+    // prints.
     float GetPixelFromModelRatio() const;
     float GetPixelFromModelRatio(const float* point) const;
     float GetPixelFromModelRatio(const KelMathPoint& point) const;
@@ -226,6 +227,7 @@ public:
     virtual void ImmediateDraw2DPolygon(const float* /*xy*/, int /*count*/, int /*mode*/,
                                         int /*primitiveCount*/, const int* /*types*/, const int* /*lengths*/,
                                         const int* /*indices*/, TessFlag) {}
+    // A colour for each point, of three floats, or of four with `withAlpha`. Null: the current one.
     virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/,
                                           const uint8_t& /*withAlpha*/) {}
     virtual void ImmediateDraw2DQuadStrip(const float* /*xy*/, int /*count*/, const float* /*colors*/) {}

@@ -58,7 +58,9 @@ private:
 };
 
 // Base of the reps that carry a mesh. All primitives share the vertices. Filled by the host before the rep is
-// drawn. Who changes them later calls RurSGOccurrenceHook::ReportGeometry.
+// drawn. Who changes them later calls RurSGOccurrenceHook::ReportGeometry; a rep with draws of its own keeps
+// its old shape unless m_DrawInfo->UnloadVertexAssembliesFromGPU() comes before, and needs new draws when the
+// number of vertices or triangles changes.
 //
 //     auto* rep = new KelSurfacicRep;
 //     rep->m_Vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 1, 0, 0, 0, 1, 0});

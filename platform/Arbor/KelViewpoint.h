@@ -109,7 +109,7 @@ public:
     //
     // What moves before a large scene, as a tool, a robot or a dragged part, belongs into a further viewpoint
     // with the same camera: with m_StayReadyForSprite and m_SpritesActivated a picture takes 2 to 9 ms then,
-    // in place of 400.
+    // in place of 400. It lies over the scene's glass and marks.
     void AddRootRep(KelRep* rep);
     KelSceneGraph* GetSceneGraph() const { return m_SceneGraph; }
     void SetSceneGraph(KelSceneGraph* graph) { m_SceneGraph = graph; }
@@ -119,7 +119,9 @@ public:
     // Shown as the support's letter says in m_Settings.m_HighlightRendering[0], and not at all while that is
     // off; in the main 3D view only. Switched on or off after the first frame, that needs the support's
     // SetUpdatePassAlgoFlag(1). One place of a shared rep is named by a KelVizBasePathElementRep. A part that
-    // is hidden or taken out of the scene stays marked.
+    // is hidden or taken out of the scene stays marked. Marks are seen through what lies before them; a
+    // KelColorMap with eShowFirstState of the part's RurSGAttributesFeature colours only what is seen of it,
+    // but takes a whole frame.
     ::list<KelRep>& GetHighlightRepList() { return m_RepLists[eHighlight]; }
     ::list<KelRep>& GetPrehighlightRepList() { return m_RepLists[ePrehighlight]; }
     // Drawn after all others, and also while m_SpritesActivated keeps the rest: the place for lines that

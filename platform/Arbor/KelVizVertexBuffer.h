@@ -17,7 +17,8 @@ public:
     KelVizVertexBuffer& operator=(const KelVizVertexBuffer&) = delete;
     virtual ~KelVizVertexBuffer() = default;
 
-    // For meshes in the scene RurSGOccurrenceHook::ReportGeometry is enough. What a KelDrawRender has drawn
+    // For meshes in the scene RurSGOccurrenceHook::ReportGeometry is enough, unless they have draws of their
+    // own (KelMeshRep). What a KelDrawRender has drawn
     // is kept under storage ids: new values are seen once those of the buffer and of the primitives drawn
     // with it have gone to Driver_DeleteRenderData and are 0 again.
     void Set(Array array, std::vector<float> values);

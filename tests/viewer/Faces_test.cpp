@@ -98,6 +98,33 @@ TEST_P(FacesTest, GlassIsFoundWhereNoSectionTakesItAway) {
     EXPECT_EQ(Find({0.5, 0.5, 1}), part);
 }
 
+TEST_P(FacesTest, TheTriangleIsTold) {
+    const Mesh cube = MakeBox({2, 2, 2});
+    Add({0, 0, 0}, cube);
+    m_Navigation.ShowAll();
+    uint32_t triangle = 0;
+    FindPart(*m_View, kWindow, GetPixel({0.5, 0.2, 1}), m_Parts, {}, &triangle);
+    const float* const positions = cube->m_Vertices.Get(KelVizVertexBuffer::ePositions);
+    for (uint32_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(positions[3 * cube->m_Triangles[3 * triangle + i] + 2], 1) << "the side that is seen";
+    }
+}
+
+// As scans and analyses are.
+TEST_P(FacesTest, PartsWithoutAMeshAreKnownByTheirSpheres) {
+    const auto scan = KelReference<Kel3DCanonicalRep>::Adopt(new Kel3DCanonicalRep);
+    scan->SetBoundingSphere({{20, 0, 0}, 5});
+    m_Root->AddChild(scan.Get());
+    m_Parts.push_back(scan.Get());
+    KelRep* const part = Add({22, 0, 0});
+    Add({0, 0, 0});
+    m_Navigation.ShowAll();
+    EXPECT_LT(GetPixel({25, 0, 0}).x, 400) << "all of it is shown";
+    EXPECT_EQ(Find({17, 0, 1}), scan.Get());
+    EXPECT_EQ(Find({22.5, 0.5, 1}), part) << "a face at the point comes first";
+    EXPECT_EQ(Find({10, 0, 0}), nullptr);
+}
+
 TEST_P(FacesTest, ZoomingKeepsWhatIsBelowThePointer) {
     Add({0, 0, 0});
     m_Navigation.ShowAll();
