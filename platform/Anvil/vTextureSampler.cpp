@@ -257,8 +257,12 @@ vTextureSampler::vTextureSampler(const vTexturePart& part, const vSampler::Desc&
     if (source->m_Levels.empty()) {
         return;
     }
-    if (source->m_Type != vTexture::TypeCube && !isVolume) {
-        source->m_Bytes = vByteSampler::Create(desc.m_Format, source->m_Swizzle, source->m_Levels, sampler);
+    if (!isVolume) {
+        vSampler::Desc ofImages = sampler;
+        if (source->m_Type == vTexture::TypeCube) {
+            ofImages.WrapU = ofImages.WrapV = vWrapMode::ClampToEdge;
+        }
+        source->m_Bytes = vByteSampler::Create(desc.m_Format, source->m_Swizzle, source->m_Levels, ofImages);
     }
     m_Source = std::move(source);
 }
@@ -302,7 +306,8 @@ void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t
                                   const std::array<float*, 4>& colors) const {
     if (m_Source && count > 0 &&
         ((places.m_RightU == nullptr && _SampleRows(places, layer, count, colors)) ||
-         (m_Source->m_Bytes && m_Source->m_Bytes->SampleGroup(places, layer, count, colors)))) {
+         (m_Source->m_Bytes && m_Source->m_Type != vTexture::TypeCube &&
+          m_Source->m_Bytes->SampleGroup(places, layer, count, colors)))) {
         return;
     }
     for (uint32_t i = 0; i < count; ++i) {
@@ -311,6 +316,36 @@ void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t
                                  ? Sample(place, {places.m_RightU[i], places.m_RightV[i], 0, layer},
                                           {places.m_NextU[i], places.m_NextV[i], 0, layer})
                                  : Sample(place);
+        for (size_t c = 0; c < colors.size(); ++c) {
+            colors[c][i] = color[c];
+        }
+    }
+}
+
+void vTextureSampler::SampleCube(const std::array<const float*, 3>& directions, uint32_t count,
+                                 const std::array<float*, 4>& colors) const {
+    const auto& [x, y, z] = directions;
+    if (m_Source && m_Source->m_Bytes && count > 0) {
+        // Most groups lie on one face.
+        const uint32_t face = FacePlace::FindFace({x[0], y[0], z[0]});
+        vDrawProgram::Texels::Each<float> u = {};
+        vDrawProgram::Texels::Each<float> v = {};
+        uint32_t found = 0;
+        for (; found < count; ++found) {
+            const Place direction = {x[found], y[found], z[found]};
+            if (FacePlace::FindFace(direction) != face) {
+                break;
+            }
+            const FacePlace place(direction, face);
+            u[found] = place.m_U;
+            v[found] = place.m_V;
+        }
+        if (found == count && m_Source->m_Bytes->SampleGroup({u.data(), v.data()}, face, count, colors)) {
+            return;
+        }
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        const Float4 color = Sample({x[i], y[i], z[i]});
         for (size_t c = 0; c < colors.size(); ++c) {
             colors[c][i] = color[c];
         }

@@ -51,6 +51,9 @@ public:
     // The same for a group of texels, from one layer: red, green, blue and alpha of all of them.
     void SampleGroup(const Places& places, uint32_t layer, uint32_t count,
                      const std::array<float*, 4>& colors) const;
+    // The same for a cube, from its first level. Of the directions an array for each axis.
+    void SampleCube(const std::array<const float*, 3>& directions, uint32_t count,
+                    const std::array<float*, 4>& colors) const;
     // Texels of the first level, side by side, all inside of the texture.
     void LoadRow(uint32_t x, uint32_t y, size_t count, Float4* colors) const;
     // The texel itself; outside of the texture all zero.

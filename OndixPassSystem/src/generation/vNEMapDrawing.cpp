@@ -22,29 +22,35 @@ constexpr std::array<vModeNames, 4> s_ModeNames = {{
 
 void vNEMapDrawing::_DrawMap(const std::string& map, EMode mode, const vRectangle& rectangle, uint32_t slice,
                              bool invertY) {
+    vNEPassRenderFullscreen pass;
+    pass.m_MaterialName = s_ModeNames[mode].m_Material;
+    if (invertY) {
+        pass.SetShaderOption("POSTEFFECT_INVERTY", 1);
+    }
+    if (!_DrawTarget(map, pass, rectangle, slice)) {
+        _DrawFile(map, mode, rectangle);
+    }
+}
+
+bool vNEMapDrawing::_DrawTarget(const std::string& map, vNEPassRenderFullscreen pass,
+                                const vRectangle& rectangle, uint32_t slice) {
     vNEPassSystemRenderTargetPool& pool = m_Resources.m_Pool;
     const int index = pool.FindIndex(map);
     if (index < 0) {
-        _DrawFile(map, mode, rectangle);
-        return;
+        return false;
     }
     const vNEPassSystemRenderTarget& target = pool.GetTarget(index);
     if (slice > target.GetSliceNumber()) {
         Check_TRUE_Failed__("iSlice <= renderTarget.GetSliceNumber()", "Invalid source slice for Blit");
-        return;
+        return true;
     }
     // Nobody else may take it as a temporary before it is drawn.
     pool.UseByName(target.GetName());
     const vNEScope use([&] { pool.Release(target.GetName()); });
 
-    vNEPassRenderFullscreen pass;
-    pass.m_MaterialName = s_ModeNames[mode].m_Material;
     pass.AddInput(target.GetName());
     if (target.GetSliceNumber() > 1) {
         pass.SetShaderOption("SOURCE_ARRAY_ID", static_cast<uint16_t>(slice));
-    }
-    if (invertY) {
-        pass.SetShaderOption("POSTEFFECT_INVERTY", 1);
     }
     if (target.GetSampleCount() > 1) {
         pass.SetShaderOption("MSAA", 1);
@@ -54,6 +60,7 @@ void vNEMapDrawing::_DrawMap(const std::string& map, EMode mode, const vRectangl
     }
     const vNEScope fbo = m_FrameBuffers._PushFBOFromCurrent(vNEFrameBuffers::eColor);
     m_Passes._AddPass(pass);
+    return true;
 }
 
 void vNEMapDrawing::_DrawFile(const std::string& file, EMode mode, const vRectangle& rectangle) {

@@ -2,6 +2,7 @@
 #include <Arbor/KelRurColor.h>
 
 #include "generation/vNEGenerator.h"
+#include "model/vNEPassDevice.h"
 
 // Draws maps and colours over the current frame buffer, and hands the finished frame to its output.
 class vNEMapDrawing final : public vNEGenerator {
@@ -17,6 +18,9 @@ public:
     // The map is a render target or a texture file. The rectangle is in fractions of the frame buffer.
     void _DrawMap(const std::string& map, EMode mode, const vRectangle& rectangle = s_Whole,
                   uint32_t slice = 0, bool invertY = false);
+    // By a pass whose material reads it as its input. False: it isn't a render target.
+    bool _DrawTarget(const std::string& map, vNEPassRenderFullscreen pass, const vRectangle& rectangle,
+                     uint32_t slice);
     void _DrawColor(const KelRurColorf& color, const vRectangle& rectangle = s_Whole);
 
     // Ends the rendering of a viewport that is a part of its target.

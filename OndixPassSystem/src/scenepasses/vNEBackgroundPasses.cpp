@@ -47,13 +47,11 @@ void vNEBackgroundPasses::_BeginPicture(const KelSupport& support) {
     } else if (m_Settings.m_WindowType == vNEPassSystemFactory::vWindow::eSlaveGraphicWindow) {
         m_Passes._ClearAll(color, 1.0f, 0);
         if (letter.IsGraduatedBackground()) {
-            _DrawGradient(color);
+            const vNEScope camera = m_Stacks._PushCamera(ECamera::Background);
+            m_Passes._AddPass(_MakeGradient(color));
         }
     } else {
-        if (letter.IsGraduatedBackground()) {
-            _DrawGradient(color);
-        }
-        _DrawExistingPicture(letter.IsGraduatedBackground());
+        _DrawExistingPicture(letter, color);
     }
 }
 
@@ -72,11 +70,6 @@ vNEPassRenderFullscreen vNEBackgroundPasses::_MakeGradient(const KelRurColorf& c
     pass.m_Parameters.SetParamColorRGBA("GraduatedColor", paler, 0);
     pass.SetShaderOption("BACKGROUND_GRADIENT_DOUBLE", 1);
     return pass;
-}
-
-void vNEBackgroundPasses::_DrawGradient(const KelRurColorf& color) {
-    const vNEScope camera = m_Stacks._PushCamera(ECamera::Background);
-    m_Passes._AddPass(_MakeGradient(color));
 }
 
 vNEBackgroundPasses::ECamera vNEBackgroundPasses::_GetCameraType() const {
@@ -102,7 +95,7 @@ void vNEBackgroundPasses::_ClearForHMD(const KelRurColorf& color) {
     m_Passes._AddPass(stencil);
 }
 
-void vNEBackgroundPasses::_DrawExistingPicture(bool isOverGradient) {
+void vNEBackgroundPasses::_DrawExistingPicture(const l_KelSupport& letter, const KelRurColorf& color) {
     m_Passes._ClearDepthStencil(1.0f, 0);
     const auto slice = static_cast<uint32_t>(std::max(m_State.m_View, 0));
     std::string picture;
@@ -126,8 +119,12 @@ void vNEBackgroundPasses::_DrawExistingPicture(bool isOverGradient) {
             rectangle[axis + 2] = (1 - begin) / size;
         }
     }
-    vNEMapDrawing(m_Frame)._DrawMap(picture, isOverGradient ? vNEMapDrawing::eAlpha : vNEMapDrawing::eReplace,
-                                    rectangle, slice);
+    if (letter.IsGraduatedBackground()) {  // where nothing has been drawn yet
+        const vNEScope camera = m_Stacks._PushCamera(ECamera::Background);
+        vNEMapDrawing(m_Frame)._DrawTarget(picture, _MakeGradient(color), rectangle, slice);
+    } else {
+        vNEMapDrawing(m_Frame)._DrawMap(picture, vNEMapDrawing::eReplace, rectangle, slice);
+    }
 }
 
 void vNEBackgroundPasses::_DrawBackgroundElements() {

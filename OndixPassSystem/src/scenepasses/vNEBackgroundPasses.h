@@ -3,6 +3,7 @@
 #include "model/vNEPassDevice.h"
 
 class KelSupport;
+class l_KelSupport;
 
 // What lies behind the scene.
 class vNEBackgroundPasses final : public vNEGenerator {
@@ -21,8 +22,7 @@ private:
     // In a mirror that of the camera which it mirrors.
     ECamera _GetCameraType() const;
     void _ClearForHMD(const KelRurColorf& color);
-    void _DrawGradient(const KelRurColorf& color);
     // For supports that draw over the picture that they already have.
-    void _DrawExistingPicture(bool isOverGradient);
+    void _DrawExistingPicture(const l_KelSupport& letter, const KelRurColorf& color);
     void _DrawBackgroundElements();
 };

@@ -53,6 +53,9 @@ public:
             return material.m_View.m_Section[axis] + material.m_View.m_Section[axis + 2] * share;
         };
         material.SetPlace(draw, getPlace(0), getPlace(1), output.m_Varyings.data());
+        if (Constants::kIsOverMap) {
+            std::copy_n(corner.begin(), 2, &output.m_Varyings[Constants::kVaryings - 2]);
+        }
     }
     void RunTexels(const void* constants, Texels& texels) const override {
         vDrawValues::Of(constants).GetMaterial<Constants>().Draw(texels);
@@ -109,6 +112,7 @@ struct Gradient {
 struct Uniform {
     static constexpr uint32_t kVaryings = 0;
     static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
+    static constexpr bool kIsOverMap = false;
 
     explicit Uniform(const vProgramInputs& inputs)
         : m_View(inputs), m_Color(inputs.GetFloats<4>("Color", {1, 1, 1, 1})) {}
@@ -128,6 +132,7 @@ struct Uniform {
 struct Sky {
     static constexpr uint32_t kVaryings = 3;
     static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
+    static constexpr bool kIsOverMap = false;
 
     explicit Sky(const vProgramInputs& inputs)
         : m_View(inputs),
@@ -172,21 +177,47 @@ struct Sky {
 // Stands still behind the scene. Its height goes by the width of the whole picture, which the camera of each
 // tile knows.
 struct Graduated {
-    static constexpr uint32_t kVaryings = 1;
+    static constexpr uint32_t kVaryings = 3;
     static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
+    static constexpr bool kIsOverMap = true;
 
     explicit Graduated(const vProgramInputs& inputs)
         : m_View(inputs),
           m_Gradient{GetColor(inputs, "GraduatedColor"),
                      GetColor(inputs, "BackGroundColor"),
                      {vFading::eCubic},
-                     1.0f / static_cast<float>(inputs.m_Samples)} {}
+                     1.0f / static_cast<float>(inputs.m_Samples)},
+          m_Map(inputs.GetTexture("s_SourceTex", "s_SourceTex")),
+          m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0))) {}
 
     void SetPlace(const vDrawValues&, float, float y, float* varyings) const {
         constexpr float kHeight = 0.75f;
         varyings[0] = 0.5f + 0.5f * y / (kHeight * m_View.m_HalfWidth);
     }
-    void Draw(Texels& texels) const { m_Gradient.Mix(texels.m_Varyings[0], texels); }
+    void Draw(Texels& texels) const {
+        m_Gradient.Mix(texels.m_Varyings[0], texels);
+        if (!m_Map.HasTexture()) {
+            return;
+        }
+        std::array<Texels::Each<float>, 4> there;
+        m_Map.SampleGroup({texels.m_Varyings[1].data(), texels.m_Varyings[2].data()}, m_Layer, texels.m_Count,
+                          {there[0].data(), there[1].data(), there[2].data(), there[3].data()});
+        const float* const alpha = there[3].data();
+        uint32_t count = 0;
+        for (uint32_t i = 0; i < texels.m_Count; ++i) {
+            count += alpha[i] > 0;
+        }
+        if (count == 0) {
+            return;
+        }
+        for (size_t c = 0; c < 3; ++c) {
+            float* const color = texels.m_Colors[0][c].data();
+            for (uint32_t i = 0; i < texels.m_Count; ++i) {
+                color[i] += (there[c][i] - color[i]) * alpha[i];
+            }
+        }
+        std::copy_n(alpha, texels.m_Count, texels.m_Colors[0][3].data());
+    }
 
     // An alpha of 0 tells that there is nothing but the background.
     static Float4 GetColor(const vProgramInputs& inputs, const char* name) {
@@ -196,11 +227,14 @@ struct Graduated {
 
     View m_View;
     Gradient m_Gradient;
+    vTextureSampler m_Map;  // of what has been drawn before, whose alpha tells where
+    uint32_t m_Layer;
 };
 
 struct Cube {
     static constexpr uint32_t kVaryings = 3;
     static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
+    static constexpr bool kIsOverMap = false;
 
     explicit Cube(const vProgramInputs& inputs)
         : m_View(inputs),
@@ -211,16 +245,17 @@ struct Cube {
         std::ranges::copy(GetDirection(draw, x, y), varyings);
     }
     void Draw(Texels& texels) const {
-        const auto& x = texels.m_Varyings[0];
-        const auto& y = texels.m_Varyings[1];
-        const auto& z = texels.m_Varyings[2];
-        for (uint32_t i = 0; i < texels.m_Count; ++i) {
-            Float4 color = m_Map.Sample({x[i], z[i], y[i]});
-            std::transform(color.begin(), color.begin() + 3, color.begin(),
-                           [this](float value) { return value * m_Intensity; });
-            color[3] = 1;
-            texels.SetColor(i, color);
+        auto& colors = texels.m_Colors[0];
+        const auto& directions = texels.m_Varyings;
+        // The upper side is the cube's third.
+        m_Map.SampleCube({directions[0].data(), directions[2].data(), directions[1].data()}, texels.m_Count,
+                         {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+        for (size_t c = 0; c < 3; ++c) {
+            for (uint32_t i = 0; i < texels.m_Count; ++i) {
+                colors[c][i] *= m_Intensity;
+            }
         }
+        colors[3].fill(1);
     }
 
     View m_View;
@@ -232,6 +267,7 @@ struct Cube {
 struct Picture {
     static constexpr uint32_t kVaryings = 2;
     static constexpr uint32_t kCoordinates = 0;
+    static constexpr bool kIsOverMap = false;
 
     explicit Picture(const vProgramInputs& inputs)
         : m_View(inputs),

@@ -1,1 +1,1 @@
-{"Effect": "Ambiance_Background_2DGradient"}
+{"Effect": "Ambiance_Background_2DGradient", "Samplers": ["s_SourceTex"]}
