@@ -32,7 +32,7 @@ private:
     class Reader;
 
     struct Value {
-        // Of a single number all channels, and the texture's alpha.
+        // The last channel is the texture's alpha. Of a single number only the first one counts.
         void Fill(uint32_t count, const vTextureCoordinates* coordinates, Colors& colors) const;
         Value GetScaled(float factor, float addend) const;
 
