@@ -42,6 +42,9 @@ void KelDrawRender::BeginDraw(KelViewpoint* viewpoint) {
     }
     m_KeptViewModes = m_OwnViewModes;
     m_KeptValues = m_ViewMode;
+    constexpr uint32_t kInherited = eKelBackgroundSurfaces | eKelBackgroundLook | eKelBackgroundGhosts;
+    m_State.m_AttributeBits =
+        (m_State.m_AttributeBits & ~kInherited) | (GetPartView().m_Background3DViewMode & kInherited);
     if (const Kel4x4Matrix scale = GetWorldScaleMatrix(); !scale.IsIdentity()) {
         double x, y, z;
         m_State.m_3DViewpoint->GetWorldScale(x, y, z);

@@ -47,7 +47,14 @@ public:
             m_Render.SetRepViewMode(type, static_cast<int>(m_Part.m_ViewMode & kModes));
         }
         const bool isSkipped = m_Render.SkipsDraws();
-        if (!isSkipped) {
+        if (!isSkipped && _HasLookOfOtherSpace()) {
+            constexpr uint32_t kOn = 0x100;
+            constexpr uint32_t kOff = 0x200;
+            const KelGraphicAttributeSet attributes;
+            m_Render.InheritAttributes(&attributes, kOn);
+            _DrawInstances(type, *drawable);
+            m_Render.InheritAttributes(&attributes, kOff);
+        } else if (!isSkipped) {
             _DrawInstances(type, *drawable);
         }
         if (hasOwnMode) {
@@ -57,6 +64,13 @@ public:
     }
 
 private:
+    bool _HasLookOfOtherSpace() const {
+        const uint32_t mode = m_View.m_Background3DViewMode;
+        return (mode & (eKelBackgroundSurfaces | eKelBackgroundLook)) != 0 &&
+               ((m_Part.m_Flags & RurSGAttributesFeature::eOtherSpace) != 0) ==
+                   ((mode & eKelBackgroundIsOther) != 0);
+    }
+
     void _DrawInstances(KelDLElementType type, vIDrawable& drawable) {
         const std::vector<Kel4x4Matrix>& instances = m_Place.m_Instances;
         for (uint32_t i = 0; i < std::max<size_t>(instances.size(), 1); ++i) {

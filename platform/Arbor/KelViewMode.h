@@ -39,9 +39,9 @@ enum KelViewMode : uint32_t {
 // The bits of a support's background 3D view mode: what becomes of the elements of the space that isn't
 // shown.
 enum KelBackground3DViewMode : uint32_t {
-    eKelBackgroundSurfaces = 1u << 0,  // their surfaces look different
+    eKelBackgroundSurfaces = 1u << 0,  // their surfaces have the colour map's eSecondState
     eKelBackgroundNone = 1u << 1,      // they aren't drawn
-    eKelBackgroundLook = 1u << 3,      // they look different
+    eKelBackgroundLook = 1u << 3,      // their edges, too
     eKelBackgroundGhosts = 1u << 4,    // they are ghosts
     eKelBackgroundIsOther = 1u << 5,   // the main space is the one that is shown
 };

@@ -245,6 +245,14 @@ const Scene kScenes[] = {
     {"HiddenLinesOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
      GiveMode<eKelViewHiddenLines | eKelViewEdges>},
     {"Annotated", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, AnnotateBlue},
+    {"SurfacesOfTheOtherSpace", kFirst | vGfxAttrib::eSurface, 0x0080FFFF, [](KelSurfacicRep&) {},
+     [](KelSupport& support) {
+         support.GetLetter()->m_Settings.m_Background3DViewMode = eKelBackgroundSurfaces;
+     },
+     nullptr, true},
+    {"PartOfTheOtherSpace", kFirst | vGfxAttrib::eSurface, 0x0080FFFF, [](KelSurfacicRep&) {},
+     [](KelSupport& support) { support.GetLetter()->m_Settings.m_Background3DViewMode = eKelBackgroundLook; },
+     nullptr, true},
     {"HalfTransparentMode", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {},
      AddMode<eKelViewTransparent>},
     {"TranslucentMode", kFirst | vGfxAttrib::eSurface, 0xFF800080, [](KelSurfacicRep&) {},

@@ -59,6 +59,8 @@ struct Constants {
     std::optional<vDrawValues::Matrix> m_TextureMatrix;
     std::unique_ptr<const vPhysicalLook> m_PhysicalLook;  // null, or counts in place of the other colours
 
+    std::optional<Float3> m_LowColor;  // of elements of the space that isn't shown, in place of theirs
+
     vClippingPlanes m_Clipping;
     std::optional<Float4> m_CapColor;  // of solids that are cut: their inside looks filled
 };
@@ -86,6 +88,11 @@ Constants::Constants(const vProgramInputs& inputs)
         }
         m_HasCoordinates = m_PhysicalLook->HasTexture();
         m_HasProjector = m_HasCoordinates && m_PhysicalLook->GetProjector().IsActive();
+    }
+    if (inputs.HasOption(vShaderOptions::eOtherSpaceB) ||
+        inputs.HasOption(vShaderOptions::eOtherSpaceSurface)) {
+        m_LowColor = inputs.GetVariable<Float3>("Lowlighting");
+        std::ranges::copy(*m_LowColor, m_Ambient.begin());
     }
     if (m_Clipping.GetCount() != 0 && inputs.HasOption(vShaderOptions::eCapping)) {
         m_CapColor = inputs.GetFloats<4>("u_CappingColor", m_Diffuse);
@@ -118,11 +125,14 @@ bool HasPushedColor(const Constants& constants, const vDrawValues& draw) {
 
 // Without those of vertices and textures.
 Float4 GetColor(const Constants& constants, const vDrawValues& draw) {
-    if (HasPushedColor(constants, draw)) {
-        return std::bit_cast<Float4>(draw.m_PushConstants);
-    }
     Float4 color = constants.m_Diffuse;
     color[3] = std::min(color[3], constants.m_Opacity);
+    if (HasPushedColor(constants, draw)) {
+        color = std::bit_cast<Float4>(draw.m_PushConstants);
+    }
+    if (constants.m_LowColor) {
+        std::ranges::copy(*constants.m_LowColor, color.begin());
+    }
     return color;
 }
 
