@@ -222,7 +222,8 @@ uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
 
 }  // namespace
 
-vDrawColors::vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& blend, bool isAlphaOne) {
+vDrawColors::vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& blend,
+                         std::optional<float> alpha) {
     for (uint32_t i = 0; i < targets.m_Colors.size(); ++i) {
         const vDrawTargets::Image& image = targets.m_Colors[i];
         const Target& state = blend.m_Targets[blend.m_IndependentBlend != 0 ? i : 0];
@@ -241,7 +242,7 @@ vDrawColors::vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& b
         color.m_State.m_WriteMask = mask;
         color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
         color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
-        color.m_IsAlphaOne = isAlphaOne && i == 0;
+        color.m_Alpha = i == 0 ? alpha : std::nullopt;
         m_UsesSecondColor |= color.m_State.m_Blend && NeedsSecondColor(state);
         const bool isWhole = mask == kAllChannels && !color.m_State.m_Logic;
         color.m_IsPlain = isWhole && !color.m_State.m_Blend;
@@ -285,7 +286,7 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
             mixedCount += !(colors[3][i] >= 1);
             seenCount += colors[3][i] > 0;
         }
-        if (seenCount == 0 && !color.m_IsAlphaOne && mix->LeavesUnderZero()) {
+        if (seenCount == 0 && !color.m_Alpha && mix->LeavesUnderZero()) {
             return;
         }
         if (mixedCount == 0 && color.m_IsReplacedUnderOne) {
@@ -303,10 +304,12 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
             bytes.fill(bytes[0]);
         }
     }
-    const uint32_t alphaOne = color.m_IsAlphaOne ? 0xFF000000 : 0;
+    constexpr uint32_t kAlphaBits = 24;
+    const uint32_t kept = color.m_Alpha ? (1u << kAlphaBits) - 1 : ~0u;
+    const uint32_t alpha = ToByte(color.m_Alpha.value_or(0)) << kAlphaBits;
     for (uint32_t i = 0; i < count; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
-            const uint32_t texel = bytes[i] | alphaOne;
+            const uint32_t texel = (bytes[i] & kept) | alpha;
             std::memcpy(getTexel(i), &texel, sizeof(texel));
         }
     }
@@ -315,8 +318,7 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
 bool vDrawColors::MixesLike(const vDrawColors& other) const {
     return std::equal(m_Colors.begin(), m_Colors.begin() + m_Count, other.m_Colors.begin(),
                       other.m_Colors.begin() + other.m_Count, [](const Color& a, const Color& b) {
-                          return a.m_Index == b.m_Index && a.m_IsAlphaOne == b.m_IsAlphaOne &&
-                                 a.m_State == b.m_State;
+                          return a.m_Index == b.m_Index && a.m_Alpha == b.m_Alpha && a.m_State == b.m_State;
                       });
 }
 
@@ -341,9 +343,7 @@ void vDrawColors::_WriteColor(const Color& color, uint8_t* texel, const Float4& 
         const Float4 second = color.m_IsFraction ? Limit(secondColor) : secondColor;
         result = BlendInputs{source, stored, second}.Blend(state);
     }
-    if (color.m_IsAlphaOne) {
-        result[3] = 1;
-    }
+    result[3] = color.m_Alpha.value_or(result[3]);
     for (size_t c = 0; c < result.size(); ++c) {
         if ((state.m_WriteMask >> c & 1) == 0) {
             result[c] = stored[c];

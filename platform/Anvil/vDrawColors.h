@@ -6,13 +6,14 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 // What happens to the colours of one draw's texels: blending and write masks.
 class vDrawColors {
 public:
     vDrawColors() = default;
-    // isAlphaOne: the first target gets an alpha of 1.
-    vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& blend, bool isAlphaOne);
+    // alpha: that the first target gets, whatever the blending gives
+    vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& blend, std::optional<float> alpha);
 
     bool WritesNothing() const { return m_Count == 0; }
     // Of the program's colours: the first one, and up to the last one that is written.
@@ -39,7 +40,7 @@ private:
         uint32_t m_Index = 0;
         vBlendState::Target m_State;
         bool m_IsFraction = false;  // limited to 0 to 1
-        bool m_IsAlphaOne = false;
+        std::optional<float> m_Alpha{};
         bool m_IsPlain = false;             // the colour replaces what was there
         bool m_IsReplacedUnderOne = false;  // the same for one whose alpha is 1
         // Of four bytes, and mixed by nothing else than the alpha of the program's colour.

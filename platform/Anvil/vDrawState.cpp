@@ -38,7 +38,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     : m_Draw(&draw),
       m_Mesh(&mesh),
       m_Depths(targets, draw, mesh, output.m_Samples),
-      m_Colors(targets, draw.m_Blend, draw.m_IsAlphaOne),
+      m_Colors(targets, draw.m_Blend, draw.m_Alpha),
       m_Viewport(viewport),
       m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds),
       m_Samples(output.m_Samples) {

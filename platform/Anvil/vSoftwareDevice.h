@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class vDrawProgram;
@@ -83,8 +84,8 @@ public:
         vRasterizerState::Desc m_Rasterizer;
         vDepthStencilState::Desc m_DepthStencil;
         vBlendState::Desc m_Blend;
-        // The first target gets an alpha of 1, whatever the program and the states give.
-        bool m_IsAlphaOne = false;
+        // That the first target gets, whatever the program and the states give.
+        std::optional<float> m_Alpha;
         bool m_HasScissor = false;
         Rectangle m_Scissor;
     };

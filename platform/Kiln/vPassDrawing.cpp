@@ -92,6 +92,17 @@ bool IsFreeLine(const vPacket& packet) {
     return packet.m_Part == 0 && mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
 }
 
+// When the picture's colours are mapped.
+void KeepColor(vSoftwareDevice::Draw& draw) {
+    vBlendState::Target& target = draw.m_Blend.m_Targets[0];
+    if (target.m_Blend == 0) {
+        draw.m_Alpha = 0;
+    } else if (target.m_DstColor == vBlendFactor::InverseSourceAlpha) {
+        target.m_SrcAlpha = vBlendFactor::Zero;
+        target.m_DstAlpha = vBlendFactor::InverseSourceAlpha;
+    }
+}
+
 // Whether the draw shows faces of a solid.
 bool IsClosed(const vMaterialProgram::Surface& surface, const vSoftwareDevice::Draw& draw) {
     const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
@@ -304,7 +315,13 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;
         // Nothing is seen through it, also where the picture lies over another one.
-        draw.m_IsAlphaOne = draw.m_Blend.m_Targets[0].m_Blend == 0;
+        if (draw.m_Blend.m_Targets[0].m_Blend == 0) {
+            draw.m_Alpha = 1;
+        }
+        if (m_Context.GetCurrentPass() < m_Context.GetProgram()->m_MappedStepCount &&
+            material.m_Program->IsUnlit(values.m_Material)) {
+            KeepColor(draw);
+        }
     }
     if (!material.m_Program->HasBack()) {
         draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};

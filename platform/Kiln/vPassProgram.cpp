@@ -1,5 +1,6 @@
 #include "Kiln/vPassProgram.h"
 
+#include "Kiln/programs/vMaterialProgram.h"
 #include "Kiln/vEffect.h"
 #include "Kiln/vPass.h"
 #include "Kiln/vPassSystemDesc.h"
@@ -67,6 +68,12 @@ ONK::vSmartPtr<vMaterial> MakeMaterial(const vPassDesc& desc) {
         material->SetTechnique(technique.data());
     }
     return material;
+}
+
+bool MapsColors(const vMaterial* material) {
+    const vMaterialProgram* const program =
+        material != nullptr ? vMaterialProgram::Find(material->GetEffect()->GetProgramName()) : nullptr;
+    return program != nullptr && program->MapsColors();
 }
 
 // Claims the states that the pass's keys set.
@@ -172,6 +179,9 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
         SetStates(desc, step);
         if (step.m_Pass->DrawsMaterial()) {
             step.m_Material = MakeMaterial(desc);
+            if (MapsColors(step.m_Material.Get())) {
+                program->m_MappedStepCount = program->m_Steps.size() - 1;
+            }
         }
         if (!step.m_Pass->TakesElements()) {
             continue;

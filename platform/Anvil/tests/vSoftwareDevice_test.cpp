@@ -1128,7 +1128,7 @@ TEST_F(vSoftwareDeviceTest, CombinesBits) {
     const uint8_t* const texel = vGraphicsCore::GetTextureData(m_Output.m_Colors[0].m_Texture, 0, 0);
     EXPECT_EQ(std::vector<int>(texel, texel + 4), (std::vector<int>{204, 0, 255, 0}));
     vTextureOperations::Clear(m_Output.m_Colors[0].m_Texture, 0, 0, {0.2f, 1, 0, 1});
-    m_Draw.m_IsAlphaOne = true;
+    m_Draw.m_Alpha = 1;
     Draw(T::TriangleList, corners);
     EXPECT_EQ(std::vector<int>(texel, texel + 4), (std::vector<int>{204, 0, 255, 255}));
 }
@@ -1390,7 +1390,7 @@ TEST_F(vSoftwareDeviceTest, BytesAreMixedLikeFloats) {
             vTextureOperations::Clear(texture, 0, 0, {0.3, 0.6, 0.9, 0.5});
             SetBlend(source, stored);
             m_Draw.m_Blend.m_Targets[0].m_Blend = stored != 0 || source != 1;
-            m_Draw.m_IsAlphaOne = m_Draw.m_Blend.m_Targets[0].m_Blend == 0;
+            m_Draw.m_Alpha = m_Draw.m_Blend.m_Targets[0].m_Blend == 0 ? std::optional(1.0f) : std::nullopt;
             Draw(T::TriangleStrip, {{{-1, -0.9f, 0, 1}, {0, 0, 0, 0}},
                                     {{0.8f, -1, 0, 1}, {0, 0, 0, 0}},
                                     {{-0.9f, 1, 0, 1}, {0, 0, 0, 0}},

@@ -10,8 +10,8 @@ namespace {
 
 using Texels = vDrawProgram::Texels;
 
-// Draws a picture in the colours that Mapping gives for its own. Where nothing of the scene is seen its alpha
-// is 0, and the plain background keeps its colour.
+// Draws a picture in the colours that Mapping gives for its own. The alpha tells how much of a colour comes
+// from the light in the scene: the plain background keeps its colour, and so do labels.
 template <class Mapping>
 struct Constants : vPictureConstants {
     explicit Constants(const vProgramInputs& inputs)
@@ -26,12 +26,10 @@ struct Constants : vPictureConstants {
                           {red.data(), green.data(), blue.data(), alpha.data()});
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
             const Float3 color = {red[i], green[i], blue[i]};
-            const Float3 mapped = m_Mapping.Map(color);
-            const auto mix = [&](size_t c) { return color[c] + (mapped[c] - color[c]) * alpha[i]; };
-            const float light = m_Mapping.GetLight(texels.m_Varyings[0][i], texels.m_Varyings[1][i]);
-            red[i] = mix(0) * light;
-            green[i] = mix(1) * light;
-            blue[i] = mix(2) * light;
+            const Float3 mapped = m_Mapping.Map(color, texels.m_Varyings[0][i], texels.m_Varyings[1][i]);
+            red[i] += (mapped[0] - red[i]) * alpha[i];
+            green[i] += (mapped[1] - green[i]) * alpha[i];
+            blue[i] += (mapped[2] - blue[i]) * alpha[i];
         }
     }
 
@@ -64,11 +62,22 @@ struct Photo {
         }
     }
 
-    Float3 Map(Float3 color) const {
-        color = Scale(color, m_Exposure);
+    Float3 Map(Float3 color, float u, float v) const {
+        color = _Develop(Scale(color, m_Exposure));
+        if (m_Vignetting == 0) {
+            return color;
+        }
+        // By the angle to the lens's axis, which is 45 degrees in the corners.
+        const float x = 2 * u - 1;
+        const float y = 2 * v - 1;
+        return Scale(color, std::pow(1 + (x * x + y * y) / 2, -m_Vignetting / 2));
+    }
+
+private:
+    enum class Curve { None, Reinhard, Filmic, Photographic };
+
+    Float3 _Develop(Float3 color) const {
         switch (m_Curve) {
-            case Curve::None:
-                return color;
             case Curve::Photographic:
                 return _GetPhotographic(color);
             case Curve::Reinhard:
@@ -78,22 +87,13 @@ struct Photo {
                 std::ranges::transform(color, color.begin(),
                                        [this](float c) { return _GetFilmic(c) / m_White; });
                 return color;
+            default:
+                return color;
         }
-        return color;
     }
 
-    // By the angle to the axis, which is 45 degrees in the corners.
-    float GetLight(float u, float v) const {
-        const float x = 2 * u - 1;
-        const float y = 2 * v - 1;
-        return m_Vignetting == 0 ? 1 : std::pow(1 + (x * x + y * y) / 2, -m_Vignetting / 2);
-    }
-
-private:
-    enum class Curve { None, Reinhard, Filmic, Photographic };
-
-    // With the strength of the shoulder, the strength and angle of the straight part, the strength of the toe,
-    // and its angle as a fraction.
+    // With the strength of the shoulder, the strength and angle of the straight part, the strength of the
+    // toe, and its angle as a fraction.
     float _GetFilmic(float c) const {
         const auto& [a, b, straight, d, e, f] = m_Film;
         return (c * (a * c + straight * b) + d * e) / (c * (a * c + b) + d * f) - e / f;
@@ -128,7 +128,7 @@ struct Grading {
           m_Gain(inputs.GetFloats<3>("u_Gain", {1, 1, 1})),
           m_Gamma(inputs.GetFloats<3>("u_Gamma", {1, 1, 1})) {}
 
-    Float3 Map(Float3 color) const {
+    Float3 Map(Float3 color, float, float) const {
         for (size_t c = 0; c < color.size(); ++c) {
             const float power = m_Gamma[c] == 1 ? color[c] : std::pow(std::max(color[c], 0.0f), m_Gamma[c]);
             // There is none where black and white have the same colour.
@@ -136,7 +136,6 @@ struct Grading {
         }
         return color;
     }
-    static float GetLight(float, float) { return 1; }
 
 private:
     Float3 m_Lift;
@@ -144,14 +143,20 @@ private:
     Float3 m_Gamma;
 };
 
+template <class Mapping>
+class vColorMappingProgram final : public vPictureProgram<Constants<Mapping>> {
+public:
+    bool MapsColors() const override { return true; }
+};
+
 }  // namespace
 
 const vMaterialProgram& GetPhotoProgram() {
-    static const vPictureProgram<Constants<Photo>> s_Program;
+    static const vColorMappingProgram<Photo> s_Program;
     return s_Program;
 }
 
 const vMaterialProgram& GetGradingProgram() {
-    static const vPictureProgram<Constants<Grading>> s_Program;
+    static const vColorMappingProgram<Grading> s_Program;
     return s_Program;
 }

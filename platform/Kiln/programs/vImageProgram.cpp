@@ -56,6 +56,7 @@ class vImageProgram final : public vProgramOf<Constants> {
 public:
     vImageProgram();
     bool HasBack() const override { return false; }
+    bool IsUnlit(const void*) const override { return true; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     void RunTexels(const void* constants, Texels& texels) const override;
 };

@@ -91,6 +91,7 @@ public:
     uint32_t GetClipDistanceCount(const void* constants) const override;
     std::optional<Surface> GetSurface(const void* material) const override;
     bool HasHoles(const vDrawValues& draw, bool isMark) const override;
+    bool IsUnlit(const void*) const override { return true; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     void RunTexels(const void* constants, Texels& texels) const override;
 };

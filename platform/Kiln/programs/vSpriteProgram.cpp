@@ -29,6 +29,7 @@ class vSpriteProgram final : public vProgramOf<Constants> {
 public:
     vSpriteProgram();
     uint32_t GetCoordinates(const void* constants) const override;
+    bool IsUnlit(const void*) const override { return true; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     void RunTexels(const void* constants, Texels& texels) const override;
 };

@@ -306,6 +306,9 @@ public:
     uint32_t GetCoordinateCount(const void* constants) const override;
     bool MovesTexels(const void* constants) const override;
     std::optional<Surface> GetSurface(const void* material) const override;
+    bool IsUnlit(const void* material) const override {
+        return !static_cast<const Constants*>(material)->m_Lighting;
+    }
     bool HasHoles(const vDrawValues& draw, bool isMark) const override;
     std::shared_ptr<const void> Bind(const vProgramInputs& inputs) const override;
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;

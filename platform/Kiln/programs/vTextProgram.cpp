@@ -78,6 +78,7 @@ public:
     }
     bool HasBack() const override { return false; }
     uint32_t GetCoordinates(const void*) const override { return m_Kind == Kind::DistanceField ? 0 : kNone; }
+    bool IsUnlit(const void*) const override { return true; }
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override;
     void RunTexels(const void* constants, Texels& texels) const override;
 

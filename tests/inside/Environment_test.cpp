@@ -1,0 +1,176 @@
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelDrawRender.h>
+#include <Arbor/KelPooledDisplayList.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelRurInfiniteEnvironment.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/l_KelSupport.h>
+#include <Arbor/vDrawInformation.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixBase/Driver.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <ostream>
+
+namespace {
+
+using Color = std::array<int, 3>;
+
+// What the environment does to a picture of 64 x 64 pixels: a pixel is a unit of the world.
+class EnvironmentTest : public testing::Test {
+protected:
+    static constexpr int kSide = 64;
+    using Effects = KelRurEffectsEnvExtendedData;
+
+    EnvironmentTest() {
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
+        Driver_InitializeRenderEngine();
+        m_Viewpoint->SetMain3DViewpoint(1);
+        m_Viewpoint->SetProjectionType(0);
+        m_Viewpoint->SetFocusDistance(kSide / 2.0f);
+        m_Viewpoint->SetFieldAngle(45);
+        m_Viewpoint->AddRootRep(m_Root.Get());
+    }
+
+    // An upright square that faces the eye.
+    void AddSquare(float left, float bottom, float size, uint32_t color) {
+        const auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+        part->m_Vertices.Set(
+            KelVizVertexBuffer::ePositions,
+            {left, 0, bottom, left + size, 0, bottom, left, 0, bottom + size, left + size, 0, bottom + size});
+        part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 2, 1, 3, 0, 2, 1, 2, 3, 1};
+        auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
+        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
+        look.m_AttributesB = color;
+        m_Root->AddChild(part.Get());
+    }
+
+    void Draw(bool isRetained) {
+        KelSupport model(kSide, kSide, nullptr);
+        model.m_Settings.m_ViewMode = eKelViewShading | eKelViewMaterials;
+        model.m_Settings.m_BackgroundColor = {240 / 255.0f, 240 / 255.0f, 240 / 255.0f, 1};
+        model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
+        model.m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
+        const auto support = KelReference<KelSupport>::Adopt(
+            Driver_CreateSupport(&model, &m_Image, 0, isRetained ? Driver_RetainScene : 0));
+        l_KelSupportSettings& settings = support->GetLetter()->m_Settings;
+        settings.m_Environment = &m_Environment;
+        settings.m_ViewerType = eKelViewerEnvironment;
+        settings.m_BoxMinimum = {-kSide, -kSide, 0};
+        settings.m_BoxMaximum = {kSide, kSide, kSide};
+        settings.m_StaticQuality.m_GroundReflectionLevel = 1;
+        support->AddViewpoint(m_Viewpoint.Get());
+        support->Draw();
+    }
+
+    // From the middle of the picture, to the right and up.
+    Color Get(int x, int y) const {
+        const uint8_t* const pixel = m_Image.GetPixels() + 3 * ((y + kSide / 2) * kSide + x + kSide / 2);
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+
+    KelRurInfiniteEnvironment m_Environment;
+    KelPixelImage m_Image{kSide, kSide, RGB_8BIT};
+    const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+};
+
+// A white box with a letter above the middle.
+struct Label : KelRep {
+    Label() { SetBoundingSphere({{0, 0, 20}, 10}); }
+
+    void FillDisplayList(KelPooledDisplayList& displayList) const override {
+        const auto draw = [](KelDrawRender& render) {
+            constexpr float place[] = {0, 0, 20};
+            constexpr int kBoxed = 8;
+            render.SetColor(1, 1, 1, 1);
+            render.ImmediateDraw3DAnnotationText(place, KelUnicodeString("I"), eKelAnchorCenter, 0, kBoxed);
+        };
+        displayList.m_Entries[eDLEdge].push_back({0, nullptr, draw});
+    }
+};
+
+int GetGreatestDifference(const Color& a, const Color& b) {
+    int most = 0;
+    for (size_t i = 0; i < a.size(); ++i) {
+        most = std::max(most, std::abs(a[i] - b[i]));
+    }
+    return most;
+}
+
+}  // namespace
+
+TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLabelsAndTheBackground) {
+    static constexpr struct {
+        const char* m_Name;
+        void (*m_SwitchOn)(Effects&);
+        Color m_Expected;  // of (51, 102, 204): 0.2, 0.4 and 0.8
+    } kCases[] = {
+        {"none", [](Effects&) {}, {51, 102, 204}},
+        {"exposure", [](Effects& e) { e.m_Exposure = KelRurExposureFixData{1}; }, {102, 204, 255}},
+        {"Reinhard", [](Effects& e) { e.m_ToneMapping = KelRurToneMappingReinhardData(); }, {43, 73, 113}},
+        {"film", [](Effects& e) { e.m_ToneMapping = KelRurToneMappingFilmicALUData(); }, {29, 57, 101}},
+        {"photographic",
+         [](Effects& e) {
+             e.m_ToneMapping = KelRurToneMappingPhotographicData{.m_BurnHighlights = 1, .m_Saturation = 0};
+         },
+         {99, 99, 99}},
+        {"grading",
+         [](Effects& e) {
+             e.m_ColorGrading =
+                 KelRurColorGradingSMHData{{0.2f, 0, 0, 1}, {0.6f, 0.5f, 0.5f, 1}, {1, 1, 0.5f, 1}};
+         },
+         {92, 102, 128}},
+    };
+    AddSquare(-20, -20, 20, 0x3366CCFF);
+    m_Root->AddChild(KelReference<Label>::Adopt(new Label).Get());
+    m_Viewpoint->Set({0, -100, 0}, {0, 1, 0}, {0, 0, 1});
+    for (const bool isRetained : {true, false}) {
+        for (const uint32_t hdrMode : {0, 2}) {
+            for (const auto& test : kCases) {
+                m_Environment.m_Data->m_HDRMode = hdrMode;
+                m_Environment.m_Data->m_Effects = {};
+                test.m_SwitchOn(m_Environment.m_Data->m_Effects);
+                Draw(isRetained);
+                EXPECT_LE(GetGreatestDifference(Get(-10, -10), test.m_Expected), 2)
+                    << test.m_Name << testing::PrintToString(Get(-10, -10));
+                EXPECT_EQ(Get(10, 10), (Color{240, 240, 240})) << test.m_Name << ": background";
+                EXPECT_EQ(Get(-4, 20), (Color{255, 255, 255})) << test.m_Name << ": label";
+            }
+        }
+    }
+}
+
+// The eye looks down at 45 degrees: a height of 14 is 10 pixels, up in the picture and down in the ground.
+TEST_F(EnvironmentTest, AGroundMirrorsThePartsOnIt) {
+    KelRurPlaneEnvExtendedData& ground = m_Environment.m_Data->m_Planes[0];
+    ground.m_Active = ground.m_Material = ground.m_Reflection = 1;
+    ground.m_PlacementMode = 5;
+    ground.m_PlaneNormal = {0, 0, 1};
+    ground.m_ExtentFactor = 4;
+    ground.m_Color = {100, 100, 100, 255};
+    ground.m_MirrorCoefficient = 0.5f;
+    AddSquare(-28, 0, 14, 0xFF0000FF);
+    AddSquare(-28, 14, 14, 0x0000FFFF);
+    AddSquare(10, -14, 14, 0x00FF00FF);  // below the ground
+    m_Root->AddChild(KelReference<Label>::Adopt(new Label).Get());
+    m_Viewpoint->Set({0, -100, 100}, {0, 1, -1}, {0, 1, 1});
+    const Color grey = {100, 100, 100};
+    for (const bool isRetained : {true, false}) {
+        for (const bool isFiltered : {false, true}) {
+            ground.m_FireflyFilter = isFiltered;
+            Draw(isRetained);
+            EXPECT_EQ(Get(-20, 5), (Color{255, 0, 0}));
+            EXPECT_LE(GetGreatestDifference(Get(-20, -5), {177, 50, 50}), 2) << isRetained << isFiltered;
+            EXPECT_LE(GetGreatestDifference(Get(-20, -15), {50, 50, 177}), 2) << isRetained << isFiltered;
+            EXPECT_LE(GetGreatestDifference(Get(17, 5), grey), 2) << "what lies below it";
+            EXPECT_EQ(Get(-4, 14), (Color{255, 255, 255})) << "the label";
+            EXPECT_LE(GetGreatestDifference(Get(-4, -14), grey), 2) << "the label's image";
+        }
+    }
+}
