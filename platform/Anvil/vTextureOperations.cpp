@@ -2,9 +2,11 @@
 #include <Anvil/vGraphicsTexture.h>
 #include <Anvil/vHandleTable.h>
 #include <Anvil/vParallel.h>
+#include <Anvil/vTexelFloats.h>
 #include <Anvil/vTextureOperations.h>
 
 #include <algorithm>
+#include <limits>
 #include <vector>
 
 namespace {
@@ -231,6 +233,37 @@ void vTextureOperations::FindSurfaces(uint32_t handle, uint32_t layer, uint32_t 
         }
         ++surface;
     }
+}
+
+void vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t width,
+                                      std::span<float> depths, std::span<uint32_t> slopes) {
+    const auto texture = FindTexture(handle);
+    if (texture == nullptr || !vTextureFormat::GetInfo(texture->GetDesc().m_Format).IsDepth()) {
+        return;
+    }
+    const std::lock_guard lock(texture->m_Mutex);
+    const vTexelImage image = texture->GetImage(0, layer);
+    const vSurfaceTexel* const surfaces = texture->GetSurfaces(0, layer, false);
+    const uint8_t age = texture->GetSurfaceAge(layer);
+    const auto decode = vTexelFloats::GetDecode(image.m_Format);
+    const auto height = static_cast<uint32_t>(depths.size() / width);
+    vParallel::RunRows(width, height, [&](uint32_t first, uint32_t end) {
+        for (uint32_t y = first; y < end; ++y) {
+            const vSurfaceTexel* const row =
+                surfaces != nullptr ? surfaces + size_t{y} * image.m_Width : nullptr;
+            for (uint32_t x = 0; x < width; ++x) {
+                const size_t i = size_t{y} * width + x;
+                const float stored = decode(image.GetTexel(x, y))[0];
+                depths[i] = stored < 1 ? stored : std::numeric_limits<float>::max();
+                slopes[i] = 0;
+                if (stored < 1 && row != nullptr &&
+                    row[x].BelongsTo(vSurfaceTexel::ToStored(image.m_Format, stored), age)) {
+                    depths[i] = static_cast<float>(vSurfaceTexel::ToDepth(row[x].m_Place));
+                    slopes[i] = row[x].m_Slopes.m_X | uint32_t{row[x].m_Slopes.m_Y & ~1u} << 16;
+                }
+            }
+        }
+    });
 }
 
 bool vTextureOperations::GenerateMips(uint32_t handle) {

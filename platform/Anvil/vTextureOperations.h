@@ -39,6 +39,12 @@ public:
     static void FindSurfaces(uint32_t texture, uint32_t layer, uint32_t x, uint32_t y,
                              std::span<vTexel> texels);
 
+    // The depths of a layer's surfaces, from its first texel on: as many rows of `width` texels as there is
+    // room for. Cleared ones are as far away as can be. slopes: by how much they change to the next column
+    // and row, the upper halves of two floats
+    static void ReadSurfaces(uint32_t texture, uint32_t layer, uint32_t width, std::span<float> depths,
+                             std::span<uint32_t> slopes);
+
     // All levels after the first.
     static bool GenerateMips(uint32_t texture);
 

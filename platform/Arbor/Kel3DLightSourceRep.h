@@ -18,6 +18,7 @@ public:
     uint32_t m_Mode = 1;             // 0: moves with the viewer
     uint32_t m_ApplicativeMode = 0;  // 1: casts the sun's shadows
     bool m_Physical = false;
+    // Seen with the shadow settings' m_Technique and a quality's m_ShadowMapsAllowed
     bool m_Shadow = false;
     std::array<float, 3> m_Ambient = {};
     std::array<float, 3> m_Diffuse = {};

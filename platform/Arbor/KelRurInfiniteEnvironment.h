@@ -130,11 +130,14 @@ public:
 
     float m_UnitRatio = 1.0f;
     float m_Gamma = 1.0f;
-    KelMathDirectionf m_SunDirection;
-    uint32_t m_ReferentialMode = 0;  // 1 Earth
-    uint32_t m_SunShadowMode = 0;    // on the ground too: 0 none, 1, 2
-    uint32_t m_SecondSunShadow = 0;  // with the flag eSunShadow the two switches of the sun's shadow
-    uint32_t m_HDRMode = 0;          // 2, 3
+    KelMathDirectionf m_SunDirection;  // as the sun shines
+    uint32_t m_ReferentialMode = 0;    // 1 Earth
+    // Shadows on the ground, where RurQualityData::m_GroundShadowsAllowed is on. 0: none, 1: those that parts
+    // have, too, 2: of lamps that shine as m_SunDirection says, also where parts have none; this needs
+    // m_SecondSunShadow and the flag eSunShadow, with which lamps of the m_ApplicativeMode 1 don't shine
+    uint32_t m_SunShadowMode = 0;
+    uint32_t m_SecondSunShadow = 0;
+    uint32_t m_HDRMode = 0;  // 2, 3
     uint32_t m_ColorProcessing = 0;
     uint32_t m_GammaCorrection = 0;
     uint32_t m_Flags = 0;

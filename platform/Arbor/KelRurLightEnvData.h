@@ -4,18 +4,18 @@
 
 #include <cstdint>
 
-// Shadows of a light of the environment, such as its sun.
+// Shadows of a light of the environment, such as its sun. They need what a Kel3DLightSourceRep's need.
 struct KelRurLightEnvData {
     uint32_t m_Shadow = 0;
-    uint32_t m_ShadowTarget = 0;  // 0 ground, 1 scene, 2 both
+    uint32_t m_ShadowTarget = 2;  // 0 ground, 1 scene, 2 both
     uint32_t m_DualQuality = 0;
     uint32_t m_ShadowMapSize = 1024;  // may be 0
     uint32_t m_ShadowGroundMapSize = 1024;
     bool m_CascadedShadowMap = false;
     float m_GroundBlurSize = 0.0f;
-    uint32_t m_GroundBlurMode = 0;  // 1 linear, 2 quadratic
-    uint8_t m_ShadowIntensity = 0;
-    KelMathDirectionf m_Direction;
+    uint32_t m_GroundBlurMode = 0;    // 1 linear, 2 quadratic
+    uint8_t m_ShadowIntensity = 255;  // on the ground, with the m_SunShadowMode 2
+    KelMathDirectionf m_Direction;    // towards the light
 
     bool operator==(const KelRurLightEnvData&) const = default;
 

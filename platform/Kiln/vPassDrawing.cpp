@@ -1,6 +1,6 @@
 #include "Kiln/vPassDrawing.h"
 
-#include "Kiln/programs/vMaterialProgram.h"
+#include "Kiln/programs/vLampShadow.h"
 #include "Kiln/vConstantBuffers.h"
 #include "Kiln/vDrawMemory.h"
 #include "Kiln/vHiddenDraws.h"
@@ -457,6 +457,9 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             inputs.m_PassTextures = m_PassTextures;
             inputs.m_FindBound = [this](std::string_view name) {
                 return FindBoundTexture(m_Context, *m_Step.m_Desc, name);
+            };
+            inputs.m_FindShadow = [this](int32_t first) {
+                return vLampShadow(m_Context.GetRuntime()->GetShadowMaps().Find(first), m_View.m_ViewMatrix);
             };
             inputs.m_PointScale = m_View.m_PointScale;
             inputs.m_PixelScale = m_View.m_PointScale / m_Context.m_PictureScale;

@@ -7,6 +7,7 @@
 #include "Kiln/vPassResourceManager.h"
 #include "Kiln/vRayTracing.h"
 #include "Kiln/vResourceManager.h"
+#include "Kiln/vShadowMaps.h"
 #include "Kiln/vTextureResource.h"
 
 #include <Anvil/vGraphicsCore.h>
@@ -117,8 +118,10 @@ vTexture::ResourceDesc Describe(const Desc& desc, vPassSize size) {
     static constexpr std::array kTypes = {vTexture::Type1D, vTexture::Type2D, vTexture::Type3D,
                                           vTexture::TypeCube};
 
-    const vTextureFormat::Type format =
-        desc.m_Format == vTextureFormat::None ? vTextureFormat::RGBA8 : desc.m_Format;
+    // As GPUs do, and for the same reason: texels of four bytes are faster.
+    const vTextureFormat::Type format = desc.m_Format == vTextureFormat::None  ? vTextureFormat::RGBA8
+                                        : desc.m_Format == vTextureFormat::D24 ? vTextureFormat::D24_S8
+                                                                               : desc.m_Format;
     vTexture::ResourceDesc texture(kTypes[static_cast<size_t>(desc.m_Target)], format, vTexture::UsageDefault,
                                    size.m_Width, size.m_Height, std::max(desc.m_Depth, 1u),
                                    std::max(desc.m_MipLevels, 1u), false);
@@ -131,7 +134,8 @@ vTexture::ResourceDesc Describe(const Desc& desc, vPassSize size) {
 vPassSystemRuntime::vPassSystemRuntime()
     : m_DrawMemory(std::make_unique<vDrawMemory>()),
       m_CutEdges(std::make_unique<vCutEdges>()),
-      m_CutOutlines(std::make_unique<vCutOutlines>()) {}
+      m_CutOutlines(std::make_unique<vCutOutlines>()),
+      m_ShadowMaps(std::make_unique<vShadowMaps>()) {}
 
 vPassSystemRuntime::~vPassSystemRuntime() = default;
 
@@ -161,6 +165,7 @@ void vPassSystemRuntime::Update(const vPassSystemDesc& desc, uint32_t renderBuff
     m_Desc = desc;
     m_RenderBuffer = renderBuffer;
     m_Programs.assign(m_Desc.GetGroupCount(), nullptr);
+    *m_ShadowMaps = {};
 }
 
 const char* vPassSystemRuntime::GetFilterName(uint32_t bit) const {

@@ -13,6 +13,7 @@ class vCutEdges;
 class vCutOutlines;
 class vDrawMemory;
 class vShaderBindingTable;
+class vShadowMaps;
 struct vPassProgram;
 
 // In texels; 0 where there is no texture.
@@ -56,6 +57,7 @@ public:
     vDrawMemory& GetDrawMemory() { return *m_DrawMemory; }
     vCutEdges& GetCutEdges() { return *m_CutEdges; }
     vCutOutlines& GetCutOutlines() { return *m_CutOutlines; }
+    vShadowMaps& GetShadowMaps() { return *m_ShadowMaps; }
 
     // The passes of a group, ready to run; null past the last group.
     std::shared_ptr<const vPassProgram> GetProgram(uint32_t group);
@@ -82,4 +84,5 @@ private:
     const std::unique_ptr<vDrawMemory> m_DrawMemory;
     const std::unique_ptr<vCutEdges> m_CutEdges;
     const std::unique_ptr<vCutOutlines> m_CutOutlines;
+    const std::unique_ptr<vShadowMaps> m_ShadowMaps;
 };

@@ -30,6 +30,13 @@ public:
     bool TakesAllByDefault() const override { return false; }
 };
 
+// Draws what a lamp sees, for the passes that light the scene.
+class vPass_RenderShadowMap final : public vRegisteredPass<vPass_RenderShadowMap, "RenderShadowMap"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+    bool TakesElements() const override { return true; }
+};
+
 // Draws a material over the targets, or over rectangles of them.
 template <vActionName Action>
 class vMaterialPass final : public vRegisteredPass<vMaterialPass<Action>, Action> {
@@ -60,7 +67,6 @@ public:
     }
 };
 
-using vPass_RenderShadowMap = vElementPass<"RenderShadowMap">;
 using vPass_RenderClipMapAndData = vElementPass<"RenderClipMapAndData">;
 using vPass_RenderCurveClippingData = vElementPass<"RenderCurveClippingData">;
 using vPass_CreateBVH = vElementPass<"CreateBVH">;

@@ -204,8 +204,9 @@ vShadowCamera::ShadowCameraInfo ComputePositional(const vLight& light,
     }
     const Vector forward =
         Normalize({-light.m_Direction[0], -light.m_Direction[1], -light.m_Direction[2]}, {0, 0, -1});
-    // One picture can't show a half space; lights without a cone get a right angle.
-    const double angle = light.m_Phi > 0 ? std::min<double>(light.m_Phi, s_Pi * 0.95) : s_Pi / 2;
+    // The light reaches so far to all sides. One picture can't show a half space; lights without a cone get a
+    // right angle.
+    const double angle = light.m_Phi > 0 ? std::min<double>(2 * light.m_Phi, s_Pi * 0.95) : s_Pi / 2;
     SetCamera(out, LookAlong(eye, forward, PickUp(forward)), MakePerspective(angle, nearPlane, farPlane));
     return {{nearPlane, farPlane}};
 }

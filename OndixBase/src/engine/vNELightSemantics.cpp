@@ -2,6 +2,7 @@
 
 #include <OndixMath/vTConstants.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace vNESemantics {
@@ -67,12 +68,14 @@ Float3 ViewUp(const vLight& light, const vCamera& camera) {
 }
 
 int32_t ShadowLayer(const vLight& light, const Data& data) {
-    for (const vShadowOptions::vShadowLight& caster : data.m_Shadow.m_ShadowLights) {
-        if (caster.m_Light == &light) {
-            return static_cast<int32_t>(caster.m_FirstLayer);
-        }
-    }
-    return -1;
+    constexpr int32_t kNone = -1;
+    const auto find = [&](const std::vector<vShadowOptions::vShadowLight>& casters) {
+        const auto found = std::ranges::find(casters, &light, [](const auto& x) { return x.m_Light.Get(); });
+        return found != casters.end() ? static_cast<int32_t>(found->m_FirstLayer) : kNone;
+    };
+    const int32_t layer = find(data.m_Shadow.m_ShadowLights);
+    const int32_t onGround = layer == kNone ? find(data.m_Shadow.m_GroundLights) : kNone;
+    return onGround != kNone ? vLightRecords::GetGroundLayer(onGround) : layer;
 }
 
 Float3 Attenuation(const vLight& light) {

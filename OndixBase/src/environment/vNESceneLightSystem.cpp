@@ -158,6 +158,8 @@ void vNESceneLightSystem::_UpdateShadowLights(const std::vector<vNELightRecord*>
         }
         if (shadow.m_MainView) {
             data.AddIndexedLight(shadow.m_RenderLight, shadow.m_FirstLayer);
+        } else {
+            data.m_Shadow.m_GroundLights.push_back({shadow.m_RenderLight, shadow.m_FirstLayer});
         }
     }
 }

@@ -33,22 +33,14 @@ bool IsDualQuality(const RurQualityData& quality) {
 
 }  // namespace
 
-// What the support asks for.
-struct vNEShadows::vRequest {
-    bool m_Scene = false;
-    bool m_Ground = false;
-    bool m_DualQuality = false;
-    uint32_t m_MaxMapSize = 0;
-    const KelRurInfiniteEnvironmentExtendedData* m_Environment = nullptr;
-    KelMathDirectionf m_Sun;
-};
-
 vNEShadows::vRequest vNEShadows::_GetRequest(const l_KelSupport& support) {
     const RurQualityData& quality = support.GetCurrentQuality(true);
     vRequest request;
     request.m_Scene = quality.m_ShadowMapsAllowed && support.GetLargeAsmRenderComposition() == 0;
     request.m_DualQuality = IsDualQuality(quality) && IsDualQuality(support.GetCurrentQuality(false));
     request.m_MaxMapSize = quality.m_MaxShadowMapSize;
+    request.m_CascadeCount = support.GetShadowSettings().m_CascadeCount;
+    request.m_Technique = support.GetShadowSettings().m_Technique;
 
     const bool wantsGround = quality.m_GroundShadowsAllowed != 0;
     if (support.IsEnvironmentActivated(0) && support.GetViewerType() != eKelViewerPlain &&
@@ -66,12 +58,13 @@ vNEShadows::vRequest vNEShadows::_GetRequest(const l_KelSupport& support) {
 
 bool vNEShadows::Update(KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
-    const uint32_t cascadeCount = std::exchange(m_Settings, letter.GetShadowSettings()).m_CascadeCount;
-    if (cascadeCount != m_Settings.m_CascadeCount) {
-        m_Dirty = 1;
-    }
-    const bool changed = m_Dirty && _Collect(support, _GetRequest(letter));
-    m_Dirty = 0;
+    m_Settings = letter.GetShadowSettings();
+    const vRequest request = _GetRequest(letter);
+    const vRequest former = std::exchange(m_Request, request);
+    const bool isOutdated = std::exchange(m_Dirty, uint8_t{0}) || request != former;
+    bool changed = isOutdated && _Collect(support, request);
+    // The passes of another technique are others, too.
+    changed |= request.m_Technique != former.m_Technique && !m_Lights.empty();
     // Without lights there is no map that could be filtered.
     if (m_MainViewLightCount == 0 && m_Settings.m_Technique == kESM) {
         m_Settings.m_Technique = kPCF;

@@ -1,4 +1,5 @@
 #pragma once
+#include <Abacus/KelMathTypes.h>
 #include <Arbor/RurShadowSettings.h>
 #include <Kiln/vLight.h>
 #include <OndixKernel/vPointers.h>
@@ -8,6 +9,7 @@
 #include <string>
 #include <vector>
 
+class KelRurInfiniteEnvironmentExtendedData;
 class KelSupport;
 class l_KelSupport;
 
@@ -53,8 +55,8 @@ struct vNEShadowLayout {
 // the light system go by it.
 class vNEShadows : public vNEShadowLayout {
 public:
-    // Takes over the support's shadow settings and, after Invalidate, collects its lights again. Tells
-    // whether the passes must follow.
+    // Takes over the support's shadow settings and, after Invalidate or when it asks for other shadows,
+    // collects its lights again. Tells whether the passes must follow.
     bool Update(KelSupport& support);
     void Invalidate() { m_Dirty = 1; }
 
@@ -69,7 +71,19 @@ public:
     uint8_t m_Dirty = 1;
 
 private:
-    struct vRequest;
+    // What the support asks for.
+    struct vRequest {
+        bool operator==(const vRequest&) const = default;
+
+        bool m_Scene = false;
+        bool m_Ground = false;
+        bool m_DualQuality = false;
+        uint32_t m_MaxMapSize = 0;
+        uint32_t m_CascadeCount = 0;
+        uint32_t m_Technique = 0;
+        const KelRurInfiniteEnvironmentExtendedData* m_Environment = nullptr;
+        KelMathDirectionf m_Sun;
+    };
 
     static vRequest _GetRequest(const l_KelSupport& support);
     static uint32_t _GetSortKey(const vNEShadowLight& light);
@@ -80,4 +94,6 @@ private:
     uint32_t _AddEnvironmentLights(const vRequest& request);
     void _CountLayers();
     bool _HasChanged(const vNEShadowLayout& before) const;
+
+    vRequest m_Request;  // that the lights were collected for
 };

@@ -61,6 +61,7 @@ void vNEViewpointRenderData::ClearLights() {
         lights->clear();
     }
     m_Shadow.m_ShadowLights.clear();
+    m_Shadow.m_GroundLights.clear();
     m_ClipAndProbes.m_LightProfileMap.Reset();
     m_ProfileMapIndices.clear();
 }

@@ -20,6 +20,7 @@ struct vShadowOptions {
     };
 
     std::vector<vShadowLight> m_ShadowLights;
+    std::vector<vShadowLight> m_GroundLights;       // that shade the ground alone
     ONK::vTMatrix44<double> m_ShadowReferenceView;  // of the main camera when the shadow maps were placed
     std::array<float, 2> m_ShadowBlur = {};
     // Used when there is just one layer, in place of a buffer of matrices.

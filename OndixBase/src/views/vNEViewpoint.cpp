@@ -275,16 +275,18 @@ void vNEViewpoint::RefreshVolatileOnly() {
     m_VolatileCS->ClearPendingLists();
 }
 
-void vNEViewpoint::InvalidateScene() {
+void vNEViewpoint::InvalidateScene(bool hasNewShadows) {
     if (!m_HostViewpoint) {
         return;
     }
     if (m_Ambiance) {
         m_Ambiance->DirtifyGroundPosition();
     }
-    m_LightSystem.DirtifyAll();
-    if (m_Shadows) {
-        m_Shadows->Invalidate();
+    if (hasNewShadows) {
+        m_LightSystem.DirtifyAll();
+        if (m_Shadows) {
+            m_Shadows->Invalidate();
+        }
     }
     if (m_VoxelAO) {
         m_VoxelAO->Invalidate();

@@ -76,7 +76,8 @@ public:
 
     // What has changed
 
-    void InvalidateScene();
+    // hasNewShadows: not when only colours have changed
+    void InvalidateScene(bool hasNewShadows = true);
     void InvalidateAmbiance();
     void InvalidatePassSystemOfKind(vNEPassSystemFactory::EType kind);
     void SetGlobalClippingPlanesActivation(bool isActive);

@@ -279,6 +279,12 @@ void vNEViewpoint::_FollowFrameSettings(const vNEAppearance& previous, const vNE
             m_Shadows->Invalidate();
         }
     }
+    // What a section takes away throws no shadow.
+    if (current.m_ClippingPlanes != previous.m_ClippingPlanes ||
+        current.m_ClippingPlaneMode != previous.m_ClippingPlaneMode ||
+        current.m_WorldScale != previous.m_WorldScale) {
+        m_LightSystem.DirtifyLightsAndSprites();
+    }
 }
 
 ONK::vTVec3<double> vNEViewpoint::_GetWorldScale() const {

@@ -247,6 +247,9 @@ void vNEViewpoint::RefreshLighting(const KelSupport& support) {
     const auto counts = getCounts();
     // Held, so that a new map can't take its address.
     const ONK::vSmartPtr<vTextureResource> profileMap = m_RenderData->m_ClipAndProbes.m_LightProfileMap;
+    if (!m_DirectScene) {
+        m_LightSystem.DirtifyLightsAndSprites();  // nobody tells what has moved
+    }
     m_LightSystem.Update(*m_RenderData, support, *m_HostViewpoint, m_Ambiance.get(),
                          *m_Cameras.GetMainCamera(), m_Shadows.get());
     if (getCounts() == counts && m_RenderData->m_ClipAndProbes.m_LightProfileMap == profileMap) {

@@ -214,7 +214,7 @@ private:
     void _ProvideCullingResults();
     // For a bag of large data, whose parts the host loads by them.
     void _InvalidateCullingResults(const vDirectNode& node);
-    void _OnSceneChanged();
+    void _OnSceneChanged(bool hasNewShadows = true);
 
     // vDirectScene_Decals.cpp
     void _RebuildDecalNodes();

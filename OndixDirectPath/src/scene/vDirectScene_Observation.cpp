@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <span>
+#include <tuple>
 
 #include "culling/vDirectCS.h"
 #include "culling/vDirectImplCullingServicesHandler.h"
@@ -225,8 +226,8 @@ void vDirectScene::_InsertNode(vDirectNode& node, const Kel4x4Matrix& matrix,
     _OnSceneChanged();
 }
 
-void vDirectScene::_OnSceneChanged() {
-    m_Viewpoint.InvalidateScene();
+void vDirectScene::_OnSceneChanged(bool hasNewShadows) {
+    m_Viewpoint.InvalidateScene(hasNewShadows);
     m_IsDirty = true;
 }
 
@@ -264,7 +265,17 @@ void vDirectScene::_OnOccurrenceModified(uint32_t /*index*/, RurSGOccurrenceObse
         if (flags.HasMatrixUpdate()) {
             _InvalidateCullingResults(node);
         }
+        const auto getShape = [&node] {
+            constexpr uint32_t kAlpha = 0xFF;
+            return std::tuple(node.m_AttributesA, node.m_AttributesB & kAlpha, node.m_RenderFlags,
+                              node.m_RepViewMode, node.HasFlag(vDirectNode::eHidden),
+                              node.HasFlag(vDirectNode::eHasZModeFilter),
+                              node.HasFlag(vDirectNode::eZModeZero));
+        };
+        const auto shape = getShape();
         node.Update(observer, occurrence, flags);
+        constexpr uint32_t kAttributes = 1u << RurSGAttributesFeature::s_Type;
+        const bool hasOnlyNewColor = flags.GetTypes() == kAttributes && getShape() == shape;
         _QueueNode(node);
         if (flags.HasMaterialUpdate() || flags.HasAnnotationValueUpdate() || flags.HasGeometryUpdate()) {
             RegisterNodeMaterialIds(&node);
@@ -276,7 +287,7 @@ void vDirectScene::_OnOccurrenceModified(uint32_t /*index*/, RurSGOccurrenceObse
         node.m_DrawOrder = m_SGObs->getDrawOrder(occurrence, false);
         if (node.HasFlag(vDirectNode::eTransformPending | vDirectNode::eContentDirty |
                          vDirectNode::eRebuildRequest)) {
-            _OnSceneChanged();
+            _OnSceneChanged(!hasOnlyNewColor);
         }
     });
 }

@@ -1,10 +1,12 @@
 #pragma once
+#include <Kiln/programs/vLampShadow.h>
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vLightRecords.h>
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <functional>
 #include <numbers>
 
 // The lights of a pass in the camera's space, as its constant buffers give them. What runs for texels is
@@ -28,7 +30,15 @@ public:
         Each3 m_Normals;  // towards the lit side, length 1
     };
 
-    explicit vLighting(const vProgramInputs& inputs);
+    // findShadow(layer): of the lamp whose record has it
+    using FindShadow = std::function<vLampShadow(int32_t)>;
+
+    explicit vLighting(const vProgramInputs& inputs)
+        : vLighting(inputs, inputs.HasOption("ShadowMap") ? inputs.m_FindShadow : FindShadow()) {}
+    vLighting(const vProgramInputs& inputs, const FindShadow& findShadow);
+
+    bool HasShadows() const { return !m_Shadows.empty(); }
+    void RemoveShadows() { m_Shadows.clear(); }
 
     // The eye lies at the origin or, for parallel views, far behind it. Length 1
     void FindWaysToEye(Surfaces& surfaces) const;
@@ -37,12 +47,22 @@ public:
 
 private:
     struct Sums;
+    struct Shadow {
+        int32_t m_Layer;  // as the lamp's record has it
+        vLampShadow m_Shadow;
+    };
+    // Null for a lamp that throws none.
+    const vLampShadow* _FindShadow(int32_t layer) const {
+        const auto found = std::ranges::find(m_Shadows, layer, &Shadow::m_Layer);
+        return found != m_Shadows.end() ? &found->m_Shadow : nullptr;
+    }
     template <class GetRay>
     static void _Add(const Surfaces& surfaces, const Float3& color, const GetRay& getRay, Sums& sums);
 
     std::vector<vLightRecords::PointLight> m_Points;
     std::vector<vLightRecords::DirectionalLight> m_Directionals;
     std::vector<vLightRecords::SpotLight> m_Spots;
+    std::vector<Shadow> m_Shadows;
     Float3 m_Ambient;
     bool m_IsPerspective;
 };
@@ -148,10 +168,29 @@ inline void vLighting::Light(const Surfaces& surfaces, Each<float>* colors) cons
     using vLightMath::Ray;
     Sums sums;
     sums.m_HasHighlights = surfaces.m_HasHighlights;
+    const auto add = [&](const auto& light, const auto& getRay) {
+        const vLampShadow* const shadow = _FindShadow(light.m_ShadowLayer);
+        if (shadow == nullptr) {
+            _Add(surfaces, light.m_Color, getRay, sums);
+            return;
+        }
+        vShadowMap::Places places;
+        places.m_Positions = surfaces.m_Positions;
+        places.m_Count = surfaces.m_Count;
+        for (uint32_t i = 0; i < surfaces.m_Count; ++i) {
+            const float cosine = Dot(vLightMath::Get(surfaces.m_Normals.data(), i), getRay(i).m_ToLight);
+            places.m_IsOpen[i] = cosine > 0 ? -1 : 0;
+        }
+        shadow->Shade(places);
+        const auto getArriving = [&](uint32_t i) {
+            const Ray ray = getRay(i);
+            return Ray{ray.m_ToLight, ray.m_Power * places.m_Light[i]};
+        };
+        _Add(surfaces, light.m_Color, getArriving, sums);
+    };
     for (const vLightRecords::DirectionalLight& light : m_Directionals) {
         const Ray ray = {light.m_Direction, light.m_Power};
-        _Add(
-            surfaces, light.m_Color, [&](uint32_t) { return ray; }, sums);
+        add(light, [&](uint32_t) { return ray; });
     }
     const auto getWay = [&](const Float3& light, uint32_t i) {
         return Subtract(light, vLightMath::Get(surfaces.m_Positions, i));
@@ -166,7 +205,7 @@ inline void vLighting::Light(const Surfaces& surfaces, Each<float>* colors) cons
             return Ray{Scale(way, distance > 0 ? 1 / distance : 1),
                        intensity * vLightMath::GetAttenuation(light.m_Attenuation, distance)};
         };
-        _Add(surfaces, light.m_Color, getRay, sums);
+        add(light, getRay);
     }
     for (const vLightRecords::SpotLight& light : m_Spots) {
         const float range = std::max(light.m_CosTheta - light.m_CosPhi, 1e-4f);
@@ -179,7 +218,7 @@ inline void vLighting::Light(const Surfaces& surfaces, Each<float>* colors) cons
             return Ray{toLight,
                        cone * light.m_Intensity * vLightMath::GetAttenuation(light.m_Attenuation, distance)};
         };
-        _Add(surfaces, light.m_Color, getRay, sums);
+        add(light, getRay);
     }
     for (size_t c = 0; c < m_Ambient.size(); ++c) {
         for (uint32_t i = 0; i < surfaces.m_Count; ++i) {

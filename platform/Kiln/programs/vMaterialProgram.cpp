@@ -23,6 +23,7 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
                       {"Graduated", GetGraduatedProgram},
                       {"Cube", GetCubeProgram},
                       {"Picture", GetPictureProgram},
+                      {"GroundCatcher", GetGroundCatcherProgram},
                       {"SmoothEdges", GetSmoothEdgesProgram},
                       {"Occlusion", GetOcclusionProgram},
                       {"OcclusionMap", GetOcclusionMapProgram},

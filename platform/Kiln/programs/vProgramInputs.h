@@ -15,6 +15,7 @@
 #include <vector>
 
 class vConstantBuffers;
+class vLampShadow;
 class vMaterial;
 
 // What a program may read besides a draw's own values: the material, its options together with those of the
@@ -84,11 +85,13 @@ public:
     uint32_t GetTexels(float length, uint32_t most) const;
 
     std::vector<Texture> m_PassTextures;
-    std::function<vTexturePart(std::string_view)> m_FindBound;  // may be empty
-    std::vector<uint32_t> m_Targets;                            // textures that the pass draws into
-    float m_PointScale = 1;  // texels of them that a pixel of the screen becomes
-    float m_PixelScale = 1;  // and one of the picture, which may be larger
-    int32_t m_Samples = 1;   // as vSoftwareDevice::Output has them
+    // These two may be empty.
+    std::function<vTexturePart(std::string_view)> m_FindBound;
+    std::function<vLampShadow(int32_t)> m_FindShadow;  // of the lamp whose maps begin with this one
+    std::vector<uint32_t> m_Targets;                   // textures that the pass draws into
+    float m_PointScale = 1;                            // texels of them that a pixel of the screen becomes
+    float m_PixelScale = 1;                            // and one of the picture, which may be larger
+    int32_t m_Samples = 1;                             // as vSoftwareDevice::Output has them
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;

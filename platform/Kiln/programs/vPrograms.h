@@ -18,6 +18,7 @@ const vMaterialProgram& GetSkyProgram();
 const vMaterialProgram& GetGraduatedProgram();
 const vMaterialProgram& GetCubeProgram();
 const vMaterialProgram& GetPictureProgram();
+const vMaterialProgram& GetGroundCatcherProgram();
 const vMaterialProgram& GetSmoothEdgesProgram();
 const vMaterialProgram& GetOcclusionProgram();
 const vMaterialProgram& GetOcclusionMapProgram();

@@ -115,8 +115,8 @@ TEST_F(vShadowCameraTest, SpotLightLooksAwayFromItsDirection) {
     const auto info = Compute();
     EXPECT_NEAR(info.m_Range[0], 40, 1e-6);
     EXPECT_NEAR(info.m_Range[1], 160, 1e-6);
-    EXPECT_TRUE(Sees(*m_Out, {100 * std::tan(0.49), 0, -50}));
-    EXPECT_FALSE(Sees(*m_Out, {100 * std::tan(0.51), 0, -50}));
+    EXPECT_TRUE(Sees(*m_Out, {100 * std::tan(0.99), 0, -50}));
+    EXPECT_FALSE(Sees(*m_Out, {100 * std::tan(1.01), 0, -50}));
 }
 
 TEST_F(vShadowCameraTest, DegenerateInputStaysFinite) {

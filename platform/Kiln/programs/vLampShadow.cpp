@@ -1,0 +1,29 @@
+#include "Kiln/programs/vLampShadow.h"
+
+#include <algorithm>
+
+vLampShadow::vLampShadow(const std::vector<vShadowMaps::Map>& maps, const vCamera::Matrix& view) {
+    vCamera::Matrix toWorld;
+    if (!vCamera::Matrix::Invert(toWorld, view)) {
+        return;
+    }
+    for (const vShadowMaps::Map& map : maps) {
+        vCamera::Matrix placement;
+        vCamera::Matrix::MultiplyAB(placement, map->GetPlacement(), toWorld);
+        Side& side = m_Sides.emplace_back();
+        std::transform(placement.Data(), placement.Data() + 16, side.m_Placement.begin(),
+                       [](double value) { return static_cast<float>(value); });
+        side.m_Map = map;
+    }
+}
+
+// The first map that has a place counts: cascades begin with the finest.
+void vLampShadow::Shade(vShadowMap::Places& places) const {
+    places.m_Light.fill(1);
+    for (const Side& side : m_Sides) {
+        side.m_Map->Shade(side.m_Placement, places);
+    }
+    for (float& light : places.m_Light) {
+        light = 1 - m_Strength * (1 - light);
+    }
+}

@@ -1,0 +1,234 @@
+#include <Arbor/Kel3DViewpoint.h>
+#include <Arbor/KelColorMap.h>
+#include <Arbor/KelReps.h>
+#include <Arbor/KelRurInfiniteEnvironment.h>
+#include <Arbor/KelRurLightSourceManager.h>
+#include <Arbor/KelSupport.h>
+#include <Arbor/KelViewMode.h>
+#include <Arbor/RurSGFeatures.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/l_KelSupport.h>
+#include <Easel/KelPixelImage.h>
+#include <OndixBase/Driver.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace {
+
+using Point = std::array<float, 3>;
+using Lamp = Kel3DLightSourceRep;
+
+constexpr int kSide = 96;
+constexpr float kMiddle = kSide / 2.0f;
+constexpr float kHeight = 12;  // of the plate that throws the shadow
+constexpr float kPlate = 9;    // half its side
+
+enum class Receiver { Part, Ground, Catcher, GroundOfSun };
+
+struct Case {
+    std::string m_Name;
+    Receiver m_Receiver = Receiver::Part;
+    uint32_t m_Type = Lamp::eDirectional;
+    float m_CutOff = 50;
+    Point m_Position = {};  // of a spot lamp
+    Point m_Direction = {0.9f, 0.5f, -1};
+    bool m_IsOfEnvironment = false;
+    uint32_t m_CascadeCount = 1;
+    uint32_t m_Technique = 1;
+    bool m_IsRetained = true;
+    bool m_IsCut = false;  // the plate, by a section
+};
+
+// A plate over a level surface, seen from above: a pixel shows one unit of z = 0.
+class ShadowsTest : public testing::TestWithParam<Case> {
+protected:
+    ShadowsTest() {
+        setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
+        Driver_InitializeRenderEngine();
+        m_Viewpoint->SetMain3DViewpoint(1);
+        m_Viewpoint->SetProjectionType(0);
+        m_Viewpoint->SetFocusDistance(kMiddle);
+        m_Viewpoint->SetFieldAngle(45);
+        m_Viewpoint->Set({kMiddle, kMiddle, 100}, {0, 0, -1}, {0, 1, 0});
+        m_Viewpoint->AddRootRep(m_Root.Get());
+        _AddPlate(kPlate, kHeight);
+        if (GetParam().m_Receiver == Receiver::Part) {
+            _AddPlate(kMiddle + 4, 0);
+        }
+        _SetUpEnvironment();
+        _AddLamp();
+    }
+
+    std::vector<int> Draw(KelSupport& support) {
+        support.Draw();
+        std::vector<int> greys;
+        for (int i = 0; i < kSide * kSide; ++i) {
+            greys.push_back(m_Image.GetPixels()[3 * i]);
+        }
+        return greys;
+    }
+
+    KelReference<KelSupport> MakeSupport() {
+        KelSupport model(kSide, kSide, nullptr);
+        model.m_Settings.m_ColorMap = &m_Colors;
+        model.m_Settings.m_ViewMode = eKelViewShading;
+        model.m_Settings.m_BackgroundColor = {0.7f, 0.7f, 0.7f, 1};
+        model.m_Settings.m_GlobalAmbientLight = {0.3f, 0.3f, 0.3f};
+        model.m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
+        if (GetParam().m_IsCut) {
+            model.m_Settings.m_ClippingPlanes.m_Count = 1;
+            model.m_Settings.m_ClippingPlanes.m_Points[0] = {0, 0, kHeight - 1};
+            model.m_Settings.m_ClippingPlanes.m_Normals[0] = {0, 0, -1};
+        }
+        const auto support = KelReference<KelSupport>::Adopt(
+            Driver_CreateSupport(&model, &m_Image, 0, GetParam().m_IsRetained ? Driver_RetainScene : 0));
+        l_KelSupportSettings& settings = support->GetLetter()->m_Settings;
+        settings.m_Environment = &m_Environment;
+        settings.m_ViewerType = eKelViewerEnvironment;
+        settings.m_BoxMaximum = {kSide, kSide, kHeight};
+        settings.m_Shadows.m_CascadeCount = GetParam().m_CascadeCount;
+        support->AddViewpoint(m_Viewpoint.Get());
+        return support;
+    }
+
+    static void SetShadows(KelSupport& support, bool isOn) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_Shadows.m_Technique = isOn ? GetParam().m_Technique : 0;
+        settings.m_StaticQuality.m_ShadowMapsAllowed = GetParam().m_Receiver != Receiver::GroundOfSun;
+        settings.m_StaticQuality.m_GroundShadowsAllowed = 1;
+    }
+
+    // From a point of z = 0 to where its light passes the plate's plane: how far that lies outside of the
+    // plate.
+    static float GetDistance(float x, float y) {
+        const Case& test = GetParam();
+        Point way = {-test.m_Direction[0], -test.m_Direction[1], -test.m_Direction[2]};
+        if (test.m_Type == Lamp::eSpot) {
+            way = {test.m_Position[0] - x, test.m_Position[1] - y, test.m_Position[2]};
+        }
+        const float scale = kHeight / way[2];
+        return std::max(std::abs(x + way[0] * scale - kMiddle), std::abs(y + way[1] * scale - kMiddle)) -
+               kPlate;
+    }
+
+private:
+    void _AddPlate(float half, float z) {
+        const float low = kMiddle - half;
+        const float high = kMiddle + half;
+        const auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
+        part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
+                             {low, low, z, high, low, z, high, high, z, low, high, z});
+        part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
+        part->SetBoundingSphere(Kel3DBoundingSphere({kMiddle, kMiddle, z}, half * 1.5f));
+        auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
+        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
+        look.m_AttributesB = 0xC0C0C0FF;
+        m_Root->AddChild(part.Get());
+    }
+
+    void _SetUpEnvironment() {
+        using Data = KelRurInfiniteEnvironmentExtendedData;
+        const Receiver receiver = GetParam().m_Receiver;
+        Data& data = *m_Environment.m_Data;
+        data.m_SunShadowMode = 1;
+        if (receiver == Receiver::GroundOfSun) {
+            data.m_SunShadowMode = 2;
+            data.m_SecondSunShadow = 1;
+            data.m_Flags = Data::eSunShadow;
+            const auto& [x, y, z] = GetParam().m_Direction;
+            const float length = std::hypot(x, y, z);
+            data.m_SunDirection = {x / length, y / length, z / length};
+        }
+        KelRurPlaneEnvExtendedData& ground = data.m_Planes[0];
+        ground.m_Active = ground.m_Material = receiver != Receiver::Part;
+        ground.m_PlacementMode = 5;
+        ground.m_PlaneNormal = {0, 0, 1};
+        ground.m_ExtentFactor = 9;
+        ground.m_Color = {190, 190, 190, 255};
+        if (receiver == Receiver::Catcher) {
+            ground.m_TextureType = KelRurPlaneEnvExtendedData::eFacticeCatcher;
+            ground.m_FacticeCatcherData.m_Shadow = 1;
+        }
+    }
+
+    void _AddLamp() {
+        const Case& test = GetParam();
+        const auto& [x, y, z] = test.m_Direction;
+        if (test.m_IsOfEnvironment) {
+            KelRurLightEnvExtendedData& sun = m_Environment.m_Data->m_Lights.emplace_back();
+            sun.m_Shadow = sun.m_ColorOn = 1;
+            sun.m_Color = {255, 255, 255, 255};
+            sun.m_Intensity = 0.5f;
+            sun.m_CascadedShadowMap = test.m_CascadeCount > 1;
+            sun.m_Direction = {-x, -y, -z};
+            return;
+        }
+        const auto lamp = KelReference<Lamp>::Adopt(new Lamp);
+        lamp->m_Type = test.m_Type;
+        lamp->m_Shadow = true;
+        lamp->m_Diffuse = {0.5f, 0.5f, 0.5f};
+        lamp->m_Position = test.m_Position;
+        lamp->m_Direction = test.m_Direction;
+        lamp->m_SpotCutOff = test.m_CutOff;
+        m_Lamps.AddLight(lamp.Get());
+    }
+
+    KelColorMap m_Colors;
+    KelRurLightSourceManager m_Lamps;
+    KelRurInfiniteEnvironment m_Environment;
+    KelPixelImage m_Image{kSide, kSide, RGB_8BIT};
+    const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+};
+
+const Case kCases[] = {
+    {"Sun"},
+    {"SunOnGround", Receiver::Ground},
+    {"SunOnCatcher", Receiver::Catcher},
+    {"SunOnGroundAlone", Receiver::GroundOfSun},
+    {"Spot", Receiver::Part, Lamp::eSpot, 60, {30, 40, 60}, {0.2f, 0.1f, -1}},
+    {"AllRound", Receiver::Part, Lamp::eSpot, 180, {40, 52, 30}, {0, 0, -1}},
+    {"AllRoundOnGround", Receiver::Ground, Lamp::eSpot, 180, {40, 52, 30}, {0, 0, -1}},
+    {"Environment", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, true},
+    {"Cascades", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, true, 3},
+    {"Exponential", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 2},
+    {"DrawnByHost", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 1, false},
+    {"Cut", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 1, true, true}};
+
+}  // namespace
+
+// Switched on in a view that has drawn, they lie where the lamp's rays don't arrive, and nowhere else.
+TEST_P(ShadowsTest, LieBehindTheParts) {
+    const auto support = MakeSupport();
+    SetShadows(*support, false);
+    const std::vector<int> before = Draw(*support);
+    SetShadows(*support, true);
+    const std::vector<int> after = Draw(*support);
+    SetShadows(*support, false);
+    EXPECT_EQ(Draw(*support), before);
+
+    int dark = 0;
+    for (int i = 0; i < kSide * kSide; ++i) {
+        const float x = static_cast<float>(i % kSide) + 0.5f;
+        const float y = static_cast<float>(i / kSide) + 0.5f;
+        const float distance = GetDistance(x, y);
+        const bool isPlate = std::max(std::abs(x - kMiddle), std::abs(y - kMiddle)) < kPlate;
+        if (distance > 1 || isPlate || GetParam().m_IsCut) {
+            ASSERT_NEAR(after[i], before[i], 1) << x << ", " << y;
+        } else if (distance < -1) {
+            ASSERT_LT(after[i], before[i] - 25) << x << ", " << y;
+            ++dark;
+        }
+    }
+    EXPECT_EQ(dark > 50, !GetParam().m_IsCut);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ShadowsTest, testing::ValuesIn(kCases),
+                         [](const auto& info) { return info.param.m_Name; });
