@@ -94,8 +94,9 @@ void KelMeshDrawable::ComputeDrawInformation(KelRep* rep, uint32_t instance, vDr
         mesh->m_Drawing = std::make_shared<KelOwnDrawing>();
         mesh->m_Drawing->m_Version = mesh->GetVersion();
         mesh->m_Drawing->m_IsShown = typeid(*this) == typeid(KelMeshDrawable);
+        mesh->m_DrawInfo = mesh->m_Drawing->m_DrawInfo.get();
         try {
-            KelDrawMesh(*mesh, *factory, *mesh->m_Drawing->m_DrawInfo);
+            KelDrawMesh(*mesh, *factory, *mesh->m_DrawInfo);
         } catch (...) {
             DropDrawableData(rep);  // without memory it is incomplete
             throw;

@@ -175,7 +175,6 @@ vIDrawInfoStream::VBDesc KelDescribeMeshVertices(const KelMeshRep& rep,
 }
 
 bool KelDrawMesh(KelMeshRep& rep, vExtIDrawable::VisuBufferFactory& factory, vDrawInformation& drawInfo) {
-    rep.m_DrawInfo = &drawInfo;
     const uint32_t vertexCount = rep.m_Vertices.GetVertexCount();
     // Coordinates lie among the vertices when there is only one set.
     const bool hasCoordinateSets = KelGetMeshCoordinateSetCount(rep) > 1;

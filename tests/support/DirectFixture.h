@@ -73,7 +73,8 @@ public:
         rep.m_Edges = std::vector<uint16_t>{0, 1, 1, 2, 2, 0};
         const std::unique_ptr<vExtIDrawable::VisuBufferFactory> factory(
             vBufferFactoryExtension().CreateBufferFactory(&rep));
-        EXPECT_TRUE(KelDrawMesh(rep, *factory, GetDrawInfo(rep)));
+        rep.m_DrawInfo = &GetDrawInfo(rep);
+        EXPECT_TRUE(KelDrawMesh(rep, *factory, *rep.m_DrawInfo));
         return rep;
     }
 

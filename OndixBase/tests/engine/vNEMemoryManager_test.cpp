@@ -41,6 +41,7 @@ public:
         const std::unique_ptr<vExtIDrawable::VisuBufferFactory> factory(
             vBufferFactoryExtension().CreateBufferFactory(m_Rep.Get()));
         EXPECT_TRUE(KelDrawMesh(*m_Rep, *factory, m_DrawInfo));
+        m_Rep->m_DrawInfo = &m_DrawInfo;
         m_Rep->m_CompositeRing = &m_Ring;
     }
 

@@ -92,6 +92,7 @@ Assembly DrawMeshRep(KelIBufferFactory& extension, const Indices& indices, vDraw
     FillMesh(*mesh, indices);
     const std::unique_ptr<Factory> factory(extension.CreateBufferFactory(mesh));
     EXPECT_TRUE(KelDrawMesh(*mesh, *factory, info));
+    mesh->m_DrawInfo = &info;
     return Assembly(info.GetVertexAssembly(0));
 }
 

@@ -255,7 +255,7 @@ TEST(KelMeshDrawing, MakesAnAssemblyForEachPrimitiveKind) {
     vDrawInformation info;
     Factory factory;
     ASSERT_TRUE(KelDrawMesh(*rep.Get(), factory, info));
-    EXPECT_EQ(rep->GetDrawInfo(), &info);
+    EXPECT_EQ(rep->GetDrawInfo(), nullptr);  // which may live longer than the host needs the other
     EXPECT_EQ(factory.m_VertexCounts, (std::vector<uint32_t>{3, 2}));
     EXPECT_EQ(factory.m_IndexSizes, (std::vector<uint32_t>{48, 8}));
 
