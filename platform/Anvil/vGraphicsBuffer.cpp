@@ -28,7 +28,9 @@ bool vGraphicsBuffer::Reset(const void* data, uint64_t dataSize, uint64_t size) 
     m_Bytes = std::move(bytes);
     m_Size = size;
     m_Changes.assign(size / kBlock + 1, 0);
-    _NoteChange(0, size);
+    const uint64_t time = _NoteChange(0, size);
+    m_FillValue = 0;
+    m_FillTime = dataSize == 0 ? time : 0;
     return true;
 }
 
@@ -51,10 +53,21 @@ bool vGraphicsBuffer::Fill(uint32_t value, uint64_t offset, uint64_t size) {
     if (range == nullptr) {
         return false;
     }
-    for (uint64_t i = 0; i < size; i += sizeof(value)) {
-        std::memcpy(range + i, &value, std::min<uint64_t>(sizeof(value), size - i));
+    const bool isWhole = size == m_Size;
+    for (uint64_t block = 0; block < size; block += kBlock) {
+        // Those that still have the value cost nothing, as in large buffers that are cleared for each frame.
+        if (isWhole && value == m_FillValue && m_Changes[block / kBlock] <= m_FillTime) {
+            continue;
+        }
+        for (uint64_t i = block; i < std::min(block + kBlock, size); i += sizeof(value)) {
+            std::memcpy(range + i, &value, std::min<uint64_t>(sizeof(value), size - i));
+        }
     }
-    _NoteChange(offset, size);
+    const uint64_t time = _NoteChange(offset, size);
+    if (isWhole) {
+        m_FillValue = value;
+        m_FillTime = time;
+    }
     return true;
 }
 
@@ -112,11 +125,12 @@ bool vGraphicsBuffer::HasChanged(uint64_t time, std::span<const uint8_t> bytes) 
     return false;
 }
 
-void vGraphicsBuffer::_NoteChange(uint64_t offset, uint64_t size, bool isLasting) {
+uint64_t vGraphicsBuffer::_NoteChange(uint64_t offset, uint64_t size, bool isLasting) {
     const std::lock_guard lock(m_ChangesMutex);
     const uint64_t time = isLasting ? std::numeric_limits<uint64_t>::max() : ++s_Time;
     for (uint64_t block = offset / kBlock; block <= (offset + size) / kBlock; ++block) {
         m_Changes[block] = std::max(m_Changes[block], time);
     }
     m_LastChange = std::max(m_LastChange.load(), time);
+    return time;
 }

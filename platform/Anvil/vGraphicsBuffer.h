@@ -34,8 +34,8 @@ public:
 
 private:
     uint8_t* _GetRange(uint64_t offset, uint64_t size) const;
-    // After the bytes were written, under m_Mutex.
-    void _NoteChange(uint64_t offset, uint64_t size, bool isLasting = false);
+    // After the bytes were written, under m_Mutex. Gives the time.
+    uint64_t _NoteChange(uint64_t offset, uint64_t size, bool isLasting = false);
 
     // Writers share it: many streams are written into one buffer at the same time, each to its own part.
     mutable std::shared_mutex m_Mutex;
@@ -46,4 +46,8 @@ private:
     mutable std::mutex m_ChangesMutex;
     std::vector<uint64_t> m_Changes;
     std::atomic<uint64_t> m_LastChange = 0;
+
+    // With what the whole buffer was last filled; blocks that have changed since may have something else.
+    uint32_t m_FillValue = 0;
+    uint64_t m_FillTime = 0;
 };

@@ -69,6 +69,17 @@ TEST(vGraphicsCoreBuffers, KeepsWhatWasWritten) {
     EXPECT_EQ(GetBytes(buffer), (std::vector<uint8_t>{0, 0}));
 }
 
+TEST(vGraphicsCoreBuffers, IsClearedWhereverItHasChanged) {
+    constexpr uint32_t size = 200'000;
+    const uint32_t buffer = MakeBuffer(std::vector<uint8_t>(size, 1));
+    for (const uint8_t value : {0, 0, 7, 7}) {
+        EXPECT_TRUE(vTextureOperations::ClearBuffer(buffer, 0, size, value * 0x01010101u));
+        EXPECT_EQ(GetBytes(buffer), std::vector<uint8_t>(size, value));
+        EXPECT_TRUE(Update(buffer, "ab", size / 2, 2));
+        EXPECT_TRUE(vTextureOperations::ClearBuffer(buffer, size - 4, 4, 9));
+    }
+}
+
 // The leak checker of the sanitizer build sees a block that isn't freed.
 TEST(vGraphicsCoreBuffers, TakesOverBlocksAlsoWhenItRefusesThem) {
     const uint32_t buffer = MakeBuffer({0, 0});
