@@ -195,6 +195,7 @@ public:
     // Carries bounds that the reps don't have. Owned by the viewpoint.
     Kel3DBagRep* GetBag();
     void _CopyRep(const KelViewpoint& other) { ShareReps(other); }
+    // Marked as the highlighted ones, each in a colour of its own, with m_MultiColor.
     ::list<KelRep>& GetMultiColorHighlightRepList() { return GetRepList(eMultiColorHighlight); }
 
     KelViewpoint* FullClone() const override { return new Kel3DViewpoint(*this); }

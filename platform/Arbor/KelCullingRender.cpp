@@ -1,7 +1,6 @@
 #include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelCullingRender.h>
 #include <Arbor/KelDrawRender.h>
-#include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelViewpoint.h>
 #include <Arbor/KelVizBasePathElementRep.h>
 
@@ -51,8 +50,12 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
     }
 }
 
-void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpoint,
+void KelCullingRender::_CullListed(const KelRep& rep, KelViewpoint& viewpoint,
                                    KelPooledDisplayList& displayList) const {
+    KelMark mark;
+    if (_ShowsHidden()) {
+        mark.m_Color = _FindMarkColor(rep, viewpoint);
+    }
     if (const auto* const element = KelSysDynamicCast<KelVizBasePathElementRep>(&rep)) {
         if (element->IsInvalidDraw()) {
             return;  // its reps may be gone
@@ -66,7 +69,7 @@ void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpo
             last = next;
         }
         if (last != nullptr) {
-            _Cull(*last, above, displayList);
+            _Cull(*last, above, displayList, mark);
         }
         return;
     }
@@ -75,8 +78,9 @@ void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpo
     _ForEachPlaceAbove(rep, viewpoint, [&](const Place& above, bool isShown) {
         (isShown ? shown : others).push_back(above);
     });
+    mark.m_IsOverScene = _ShowsHidden() && shown.empty();
     for (const Place& above : shown.empty() ? others : shown) {
-        _Cull(rep, above, displayList);
+        _Cull(rep, above, displayList, mark);
     }
 }
 
@@ -97,13 +101,15 @@ void KelCullingRender::_ForEachPlaceAbove(const KelRep& rep, const KelViewpoint&
     }
 }
 
-void KelCullingRender::_Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const {
+void KelCullingRender::_Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList,
+                             const KelMark& mark) const {
     const Place place = std::make_shared<KelCulledPlace>(rep, above, _ShowsHidden());
-    _CullAlone(place, displayList);
-    rep.ForEachChild([&](const KelRep& child) { _Cull(child, place, displayList); });
+    _CullAlone(place, displayList, mark);
+    rep.ForEachChild([&](const KelRep& child) { _Cull(child, place, displayList, mark); });
 }
 
-void KelCullingRender::_CullAlone(const Place& place, KelPooledDisplayList& displayList) {
+void KelCullingRender::_CullAlone(const Place& place, KelPooledDisplayList& displayList,
+                                  const KelMark& mark) {
     std::array<size_t, eDLElementTypeCount> counts;
     std::ranges::transform(displayList.m_Entries, counts.begin(),
                            [](const auto& list) { return list.size(); });
@@ -115,6 +121,7 @@ void KelCullingRender::_CullAlone(const Place& place, KelPooledDisplayList& disp
         auto& entries = displayList.m_Entries[type];
         for (size_t i = counts[type]; i < entries.size(); ++i) {
             entries[i].m_BeginsRep = i == counts[type];
+            entries[i].m_Mark = mark;
             if (!entries[i].m_IsPlaced) {
                 entries[i].m_Place = place;
             }

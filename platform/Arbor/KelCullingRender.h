@@ -1,13 +1,14 @@
 #pragma once
+#include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelRepRender.h>
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class KelCulledPlace;
 class KelRep;
-struct KelPooledDisplayList;
 
 // Fills the display lists of viewpoints with what their reps draw anew each frame. A rep that stands
 // somewhere in the viewpoint's scene is drawn there, not where another scene or a group that was taken out
@@ -31,15 +32,22 @@ public:
     // 1 while the render culls pre-highlighted elements.
     uint32_t m_PreHighlightFlag = 0;
 
+protected:
+    // Of a highlighted rep in the viewpoint's list. None: that of all marks.
+    virtual std::optional<KelRurColor> _FindMarkColor(const KelRep& /*rep*/,
+                                                      KelViewpoint& /*viewpoint*/) const {
+        return std::nullopt;
+    }
+
 private:
     using Place = std::shared_ptr<const KelCulledPlace>;  // null: nothing holds the rep
 
     bool _ShowsHidden() const { return m_HighlightOnHidden != 0 || m_PrehighlightOnHidden != 0; }
-    void _CullListed(const KelRep& rep, const KelViewpoint& viewpoint,
-                     KelPooledDisplayList& displayList) const;
-    void _Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList) const;
+    void _CullListed(const KelRep& rep, KelViewpoint& viewpoint, KelPooledDisplayList& displayList) const;
+    void _Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList,
+               const KelMark& mark = {}) const;
     // Without what lies below.
-    static void _CullAlone(const Place& place, KelPooledDisplayList& displayList);
+    static void _CullAlone(const Place& place, KelPooledDisplayList& displayList, const KelMark& mark = {});
     // Also tells whether the place is in the viewpoint's scene.
     using PlaceFunction = std::function<void(const Place& above, bool isShown)>;
     void _ForEachPlaceAbove(const KelRep& rep, const KelViewpoint& viewpoint,

@@ -87,7 +87,17 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
         }
         place = next;
     };
-    const std::shared_ptr<void> end(nullptr, [&](void*) { moveTo(nullptr); });  // also when the host throws
+    KelMark mark;
+    const auto setMark = [&](const KelMark& next) {
+        if (next != mark) {
+            SetMark(next);
+            mark = next;
+        }
+    };
+    const std::shared_ptr<void> end(nullptr, [&](void*) {  // also when the host throws
+        moveTo(nullptr);
+        setMark({});
+    });
     for (const KelPooledDisplayList* displayList : displayLists) {
         for (const KelPooledDisplayList::Entry& entry : displayList->m_Entries[elementType]) {
             if (entry.m_BeginsRep) {
@@ -95,6 +105,7 @@ void KelDrawRender::DrawDLL(const list<KelPooledDisplayList>& displayLists, uint
             }
             if (entry.m_Call && !(entry.m_IsDraw && m_SkipReasons)) {
                 moveTo(entry.m_Place.get());
+                setMark(entry.m_Mark);
                 entry.m_Call(*this);
             }
         }

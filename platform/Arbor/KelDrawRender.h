@@ -29,6 +29,7 @@ class RurRawBuffer;
 class RurVerticesDescription;
 class l_KelVisuVIDDirectRenderer;
 class vIVertexAssembly;
+struct KelMark;
 struct KelPooledDisplayList;
 struct l_KelVisuVIDDirectRendererShader;
 
@@ -128,6 +129,8 @@ public:
     // Around the draws of one part that has faces, as its lines are highlighted with these.
     virtual void BeginDrawSurfacicRep() {}
     virtual void EndDrawSurfacicRep() {}
+    // Of the draws that follow, where highlighted reps are drawn.
+    virtual void SetMark(const KelMark& /*mark*/) {}
 
     // Modes
     virtual void SetPolygonOffset(int /*mode*/) {}

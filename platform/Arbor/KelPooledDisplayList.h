@@ -1,9 +1,12 @@
 #pragma once
+#include <Arbor/KelRurColor.h>
+
 #include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 class KelCulledPlace;
@@ -30,6 +33,14 @@ enum KelDLElementType : uint32_t {
     eDLElementTypeCount = 67
 };
 
+// How a highlighted rep is marked.
+struct KelMark {
+    std::optional<KelRurColor> m_Color;  // none: that of all marks
+    bool m_IsOverScene = false;          // the rep isn't in the scene: it may be a face of a part there
+
+    bool operator==(const KelMark&) const = default;
+};
+
 // What a culling render leaves of a viewpoint for the draw render: per element type, in drawing order, the
 // calls that the draw render will receive.
 struct KelPooledDisplayList {
@@ -47,6 +58,7 @@ struct KelPooledDisplayList {
         bool m_BeginsRep = false;  // the first one of a rep. The culling render tells it.
         // Whose matrix holds during the call. The culling render tells it.
         std::shared_ptr<const KelCulledPlace> m_Place = nullptr;
+        KelMark m_Mark = {};  // the culling render tells it, too
     };
 
     std::array<std::vector<Entry>, eDLElementTypeCount> m_Entries;

@@ -311,7 +311,7 @@ public:
     }
     // 0 highlight, 1 pre-highlight
     KelRurHighlightRenderingData GetHighlightRendering(int kind) const {
-        return m_Settings.m_HighlightRendering[kind == 1];
+        return m_Settings.m_HighlightRendering[kind == 1].GetComplete();
     }
 
     // quality and ray tracing

@@ -7,6 +7,7 @@ bool vDisplayList::AddPacket(const vPacket& packet) {
         return false;
     }
     m_Packets.push_back(packet);
+    m_Packets.back().m_Mark = m_Mark;
     return true;
 }
 
@@ -35,4 +36,5 @@ void vDisplayList::Clear() {
     m_Entries.clear();
     m_IsSorted = true;
     m_AreEdgesDrawn = false;
+    m_Mark = {};
 }

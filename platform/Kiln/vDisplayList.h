@@ -73,6 +73,7 @@ public:
     vRenderPassDesc m_PassDesc;
     uint32_t m_RayTracingPassId = 0;
     bool m_AreEdgesDrawn = false;  // with the pass before it
+    vMark m_Mark;                  // of the packets that are added next
     vMaterialTable m_MaterialTable;
     vShaderBindingTable* m_ShaderBindingTable = nullptr;
 

@@ -154,6 +154,14 @@ bool IsMark(const Draw& draw) {
     return draw.m_Program == &GetSurfaceProgram().GetMarking();
 }
 
+// Whether they all leave the same, so that it doesn't matter which lies before the others.
+bool AreMarksOfOneColor(std::span<const Draw> draws) {
+    const auto hasColor = [](const Draw& draw) {
+        return vDrawValues::Of(draw.m_Constants.get()).m_Mark.m_Color != 0;
+    };
+    return !draws.empty() && IsMark(draws[0]) && std::ranges::none_of(draws, hasColor);
+}
+
 // Around a box in clip space, after the division by w.
 struct ClipBox {
     std::array<double, 3> m_Least;
@@ -328,7 +336,7 @@ void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& vi
     const auto firstOther = std::ranges::find_if_not(draws, IsPlain);
     const auto end = std::find_if(firstOther, draws.end(), MovesDepthsBack);
     const auto plainCount = static_cast<size_t>(std::count_if(draws.begin(), end, IsPlain));
-    const bool areMarks = !draws.empty() && IsMark(draws[0]);
+    const bool areMarks = AreMarksOfOneColor(draws);
     if (plainCount < (areMarks ? kFewestMarks : kFewestDraws) || output.m_DepthStencil.m_Texture == 0 ||
         !viewport.IsUsable() || !(viewport.m_DepthHalfSize > 0)) {
         return;

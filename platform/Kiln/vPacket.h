@@ -6,6 +6,13 @@
 
 class vMaterial;
 
+// How the map of highlighted elements shows a draw.
+struct vMark {
+    uint8_t m_Color = 0;         // number of vPushContext's; 0: that of all marks
+    bool m_IsOverScene = false;  // the edges around it aren't its own
+    bool m_IsCapped = false;     // where planes cut it
+};
+
 // One draw, as renderables push it into a display list. The material isn't counted: it lives until the
 // request has run.
 struct vPacket {
@@ -23,6 +30,7 @@ struct vPacket {
     std::array<uint32_t, 4> m_Constants = {};
     uint8_t m_ConstantCount = 0;
     uint8_t m_GeometryIndexHigh = 0;
+    vMark m_Mark;  // the display list's
 };
 
 // Values that the shaders get with this draw alone. The value -1 takes them away.

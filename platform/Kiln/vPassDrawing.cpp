@@ -86,6 +86,12 @@ vEffect::States GetStates(const vPassProgram::Step& step) {
     return {{}, step.m_Rasterizer, step.m_DepthStencil, step.m_Blend};
 }
 
+// Whether the elements only tell the effects that come after them where they are.
+bool IsHighlightMap(vShaderOptions::Options options) {
+    return std::ranges::any_of(std::array{"HighlightAdvanced", "HLFirstPolite", "HLSecondPolite"},
+                               [&](const char* name) { return vShaderOptions::GetValue(options, name) > 0; });
+}
+
 // Of something without faces.
 bool IsFreeLine(const vPacket& packet) {
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
@@ -161,6 +167,11 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
     for (uint32_t view = 0; view < vPassView::GetCount(context); ++view) {
         vPassDrawing drawing(context, view);
         drawing.m_PassTextures = textures;
+        if (drawing.m_IsHighlightMap && !drawing.m_View.m_Output.m_Colors.empty()) {
+            const Device::Target& target = drawing.m_View.m_Output.m_Colors[0];
+            drawing.m_PassTextures.push_back(
+                {"s_EyeMap", {target.m_Texture, target.m_Level, 1, target.m_Layer, 1}});
+        }
         const Material& material = drawing._GetMaterial(source);
         if (material.m_Program == nullptr) {
             return;
@@ -220,7 +231,7 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_View(context, view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
-      m_IsHighlightMap(vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") == 1),
+      m_IsHighlightMap(IsHighlightMap(m_Step.m_Options)),
       m_HasOutlinesAlone(
           vShaderOptions::GetValue(m_Step.m_Options, "ComputeSectionProfileInGS_AdditionalPass") == 1),
       m_Memory(context.GetRuntime()->GetDrawMemory()),
@@ -314,6 +325,8 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     if (packet != nullptr) {
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;
+        values.m_Mark = packet->m_Mark;
+        values.m_Mark.m_IsOverScene &= packet->m_Part != 0 && draw.HasFaces();  // markers have no edges
         // Nothing is seen through it, also where the picture lies over another one.
         if (draw.m_Blend.m_Targets[0].m_Blend == 0) {
             draw.m_Alpha = 1;
@@ -326,10 +339,11 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     if (!material.m_Program->HasBack()) {
         draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
     }
-    draw.m_Program = m_IsHighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
+    draw.m_Program =
+        m_IsHighlightMap && packet != nullptr ? &material.m_Program->GetMarking() : material.m_Program;
     if (m_IsHighlightMap && packet != nullptr && IsFreeLine(*packet)) {
-        constexpr uint32_t kRed = 1;  // where the green stays 0, there are only such lines
-        draw.m_Blend.m_Targets[0].m_WriteMask = kRed;
+        constexpr uint32_t kRedAndBlue = 5;  // where the green stays 0, there are only such lines
+        draw.m_Blend.m_Targets[0].m_WriteMask = kRedAndBlue;
     }
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
@@ -464,6 +478,7 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             inputs.m_PointScale = m_View.m_PointScale;
             inputs.m_PixelScale = m_View.m_PointScale / m_Context.m_PictureScale;
             inputs.m_Samples = m_View.m_Output.m_Samples;
+            inputs.m_MarkColors = m_Context.GetMarkColors();
             inputs.m_Targets.push_back(m_View.m_Output.m_DepthStencil.m_Texture);
             for (const Device::Target& target : m_View.m_Output.m_Colors) {
                 inputs.m_Targets.push_back(target.m_Texture);

@@ -52,9 +52,8 @@ std::optional<uint32_t> GetCullFlags(std::string_view faces) {
 }
 
 // Null without the file.
-ONK::vSmartPtr<vMaterial> MakeMaterial(const vPassDesc& desc) {
+ONK::vSmartPtr<vMaterial> MakeMaterial(const vPassDesc& desc, std::string_view name) {
     vResourceManager* const manager = vResourceManager::GetInstance();
-    const std::string_view name = desc.GetText(vPassKey::MaterialName);
     const ONK::vSmartPtr<vResource> resource =
         manager != nullptr && !name.empty() ? manager->Get("Material", name.data()) : nullptr;
     const auto* const source = dynamic_cast<const vMaterial*>(resource.Get());
@@ -178,10 +177,12 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
         step.m_Options = desc.GetShaderOptions();
         SetStates(desc, step);
         if (step.m_Pass->DrawsMaterial()) {
-            step.m_Material = MakeMaterial(desc);
+            step.m_Material = MakeMaterial(desc, desc.GetText(vPassKey::MaterialName));
             if (MapsColors(step.m_Material.Get())) {
                 program->m_MappedStepCount = program->m_Steps.size() - 1;
             }
+        } else if (vShaderOptions::GetValue(step.m_Options, "HLSecondPolite") > 0) {
+            step.m_Material = MakeMaterial(desc, "PostEffect_Highlight_Polite");
         }
         if (!step.m_Pass->TakesElements()) {
             continue;

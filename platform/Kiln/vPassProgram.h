@@ -37,7 +37,8 @@ struct vPassProgram {
         vBlendState::Desc m_Blend;
 
         vShaderOptions::Options m_Options;
-        // Of a pass that draws a material over its targets.
+        // Of a pass that draws a material over its targets; of one that draws polite marks, what makes them
+        // of their map there.
         ONK::vSmartPtr<vMaterial> m_Material;
     };
 

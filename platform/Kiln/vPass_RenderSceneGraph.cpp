@@ -8,6 +8,7 @@ vPass::Outcome vPass_RenderSceneGraph::Execute(vPushContext& context, const vPas
     const Outcome outcome = _PrepareTargets(context, desc);
     if (outcome == Outcome::Run) {
         vPassDrawing::DrawElements(context);
+        vPassDrawing::DrawMaterial(context);
     }
     return outcome;
 }

@@ -78,6 +78,7 @@ void vPushContext::Recycle() {
     m_FrameAllocator.Reset();
     std::ranges::fill(m_RecordOffsets, 0);
     m_JobRecordCount = 0;
+    m_MarkColors.clear();
 
     m_RayTracingScenes.clear();
     m_RayTracingPasses.clear();
@@ -98,6 +99,15 @@ void vPushContext::Recycle() {
 vCullJobRecord* vPushContext::ReserveJobRecords(uint32_t count) {
     m_JobRecords.resize(std::max<size_t>(m_JobRecords.size(), size_t{m_JobRecordCount} + count));
     return m_JobRecords.data() + m_JobRecordCount;
+}
+
+uint8_t vPushContext::AddMarkColor(const std::array<float, 4>& color) {
+    const auto found = std::ranges::find(m_MarkColors, color);
+    const auto number = static_cast<uint8_t>(found - m_MarkColors.begin() + 1);
+    if (found == m_MarkColors.end()) {
+        m_MarkColors.push_back(color);
+    }
+    return number;
 }
 
 void vPushContext::BindMaterial(const vRuntimeMaterial& material) {

@@ -12,6 +12,7 @@
 #include <OndixKernel/vPointers.h>
 #include <OndixKernel/vUInt128.h>
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -94,6 +95,11 @@ public:
     // Room for `count` more records behind those in use; called before the jobs start.
     vCullJobRecord* ReserveJobRecords(uint32_t count);
 
+    // Colours of marks that differ from the others, for the effects that show them. Gives the number that
+    // draws name one by: its place in the list, from 1 on.
+    uint8_t AddMarkColor(const std::array<float, 4>& color);
+    const std::vector<std::array<float, 4>>& GetMarkColors() const { return m_MarkColors; }
+
     void BindMaterial(const vRuntimeMaterial& material);
     void UnbindMaterial();
 
@@ -155,6 +161,7 @@ private:
     std::vector<std::unique_ptr<vDisplayList>>
         m_DisplayLists;  // one a pass; those beyond wait for larger groups
     std::vector<vCullJobRecord> m_JobRecords;
+    std::vector<std::array<float, 4>> m_MarkColors;
     ONK::vSmartPtr<vPassSystemRuntime> m_Runtime;
     std::shared_ptr<const vPassProgram> m_Program;
     const std::unique_ptr<vConstantBuffers> m_ConstantBuffers;

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 class KelGraphicMaterial;
 
@@ -32,6 +33,9 @@ public:
     int IsMultiColorHighlightActivated() const { return m_MultiColor; }
     const std::array<KelRurColor, 10>& GetMultiColors() const { return m_MultiColors; }
 
+protected:
+    std::optional<KelRurColor> _FindMarkColor(const KelRep& rep, KelViewpoint& viewpoint) const override;
+
 private:
     KelRurPoliteData m_Data;
     KelGraphicMaterial* m_Glyph;
@@ -50,6 +54,9 @@ public:
     const KelMetaClass* GetMetaObject() const override { return MetaObject(); }
 
     const KelRurHighlightRenderingData& GetData() const { return m_Data; }
+
+protected:
+    std::optional<KelRurColor> _FindMarkColor(const KelRep& rep, KelViewpoint& viewpoint) const override;
 
 private:
     KelRurHighlightRenderingData m_Data;

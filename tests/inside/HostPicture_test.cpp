@@ -1699,6 +1699,83 @@ TEST_F(HostPictureTest, ASelectedEdgeIsALineInTheColorOfTheOutline) {
     m_Viewpoint->GetHighlightRepList().Clear();
 }
 
+TEST_F(HostPictureTest, AMarkIsAsTheHostWantsIt) {
+    struct Case {
+        const char* m_Name;
+        std::function<void(KelRurHighlightRenderingData&)> m_Set;
+        const char* m_Row;  // through the middle of a red part
+        bool m_IsOverScene = false;
+    };
+    const auto fill = [](KelRurHighlightRenderingData& look) {
+        look.m_ScanOn = 1;
+        look.m_ScanColor = {0, 255, 0, 255};
+        look.m_ScanIntensity = 0.9f;
+    };
+    const Case cases[] = {{"plain", [](auto&) {}, "....BBRRRRBB...."},
+                          {"of a face, over the edges around it", [](auto&) {}, "....BBBRRBBB....", true},
+                          {"filled", fill, "....BBGGGGBB...."},
+                          {"with a halo",
+                           [](auto& look) {
+                               look.m_OutlineOn = 0;
+                               look.m_HaloOn = 1;
+                               look.m_HaloColor = {0, 0, 255, 255};
+                               look.m_HaloSize = look.m_HaloIntensity = 1;
+                               look.m_Level = 3;
+                           },
+                           "....bBRRRRBb...."},
+                          {"polite, in one colour and with its edges",
+                           [&](auto& look) {
+                               fill(look);
+                               look.m_PoliteOn = 1;
+                           },
+                           "....GGYYYYgGG..."},
+                          {"polite in the other way",
+                           [&](auto& look) {
+                               fill(look);
+                               look.m_AdvancedPoliteOn = 1;
+                           },
+                           "....bbYYYYbb...."}};
+    const Part part = AddBoxes(*m_Root, kRed, {{{6, 6, 0}, {10, 10, 1}}});
+    const Part face = AddBoxes(*Bag::Adopt(new Kel3DBagRep), kRed, {{{6, 6, 0}, {10, 10, 1}}});
+    for (const Case& c : cases) {
+        m_Adjust = [&](KelSupport& support) {
+            KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+            look.m_OutlineOn = 1;
+            look.m_OutlineColor = {0, 0, 255, 255};
+            c.m_Set(look);
+        };
+        m_Viewpoint->GetHighlightRepList().Append(c.m_IsOverScene ? face.Get() : part.Get());
+        for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+            m_Viewpoint->SetPLMViewMode(mode);
+            EXPECT_EQ(Look(16)[8], c.m_Row) << c.m_Name << ' ' << mode;
+        }
+        m_Viewpoint->GetHighlightRepList().Clear();
+    }
+}
+
+// Cut open, the smaller part is seen where both share a place, though its back lies farther away.
+TEST_F(HostPictureTest, MarksInSeveralColorsHideEachOtherAsTheirPartsDo) {
+    const Part first = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {6, 8, 3}}});
+    const Part second = AddBoxes(*m_Root, kRed, {{{5, 0, -1}, {8, 8, 4}}});
+    list<KelRep>& marked = m_Viewpoint->GetMultiColorHighlightRepList();
+    marked.Append(first.Get());
+    marked.Append(second.Get());
+    for (const bool isCut : {false, true}) {
+        m_Adjust = [&](KelSupport& support) {
+            if (isCut) {
+                CutOpen(support);
+            }
+            KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+            look.m_MultiColor = look.m_ScanOn = 1;
+            look.m_ScanIntensity = 1;
+            look.m_MultiColors[0] = {0, 0, 255, 255};
+            look.m_MultiColors[1] = {0, 255, 0, 255};
+        };
+        EXPECT_EQ(Look(), Rows(kSide, "BBBBBGGG")) << isCut;
+    }
+    marked.Clear();
+}
+
 // Of nine pixels the middle one is that of the screen.
 TEST_F(HostPictureTest, APictureThreeTimesAsLargeIsTheSameOnlyFiner) {
     constexpr int kScreen = 32;

@@ -241,8 +241,12 @@ void vVolCullingFrame::_AddListViewpoints(vVolCameraViewpoints& viewpoints, cons
     KelViewpoint& main = *viewpoints.m_Main;
     auto* const main3D = KelSysDynamicCast<Kel3DViewpoint>(&main);
     if (main3D && support && support->GetLetter()->GetHighlightRendering(0).m_MultiColor != 0) {
-        viewpoints.m_Highlight =
-            MakeListViewpoint(main, {&main3D->GetMultiColorHighlightRepList(), &main.GetHighlightRepList()});
+        const list<KelRep>& inColors = main3D->GetMultiColorHighlightRepList();
+        viewpoints.m_Highlight = MakeListViewpoint(main, {&inColors, &main.GetHighlightRepList()});
+        if (viewpoints.m_Highlight) {
+            // Their places in it say which colours they have.
+            static_cast<Kel3DViewpoint&>(*viewpoints.m_Highlight).GetMultiColorHighlightRepList() = inColors;
+        }
     } else if (!m_KeepsMarks) {
         viewpoints.m_Highlight = MakeListViewpoint(main, {&main.GetHighlightRepList()});
     }

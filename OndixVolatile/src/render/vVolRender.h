@@ -113,6 +113,7 @@ public:
     void SetCurrentAttribute(const KelGraphicAttributeSet& attributes) override;
     void BeginDrawSurfacicRep() override;
     void EndDrawSurfacicRep() override;
+    void SetMark(const KelMark& mark) override;
     void SetLineAttributes(int thickness, int lineType) override;
     void SetPointTypeAttribute(int type) override;
     void SetPointSizeAttribute(float size) override;

@@ -3,6 +3,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
+#include <Kiln/vPushContext.h>
 #include <OndixKernel/vSystem.h>
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include <cstdlib>
 #include <numeric>
 
+#include "batching/vVolBatcher.h"
 #include "render/vVolRender.h"
 
 // --- Inherited attributes and layers ---
@@ -258,6 +260,25 @@ void vVolRender::BeginDrawSurfacicRep() {
 
 void vVolRender::EndDrawSurfacicRep() {
     m_InSurfacicRep = false;
+}
+
+void vVolRender::SetMark(const KelMark& mark) {
+    vDisplayList* const pass = _GetPass();
+    vVolBatcher* const batcher = vVolBatcher::GetInstance();
+    if (!pass || !batcher) {
+        return;
+    }
+    // What it has collected up to here belongs to the last one.
+    const uint32_t sequence = batcher->m_Sort.m_Sequence;
+    batcher->Generate(m_PushContext);
+    batcher->m_Sort.m_Sequence = sequence;
+    batcher->m_Sort.Advance();
+    pass->m_Mark = {.m_IsOverScene = mark.m_IsOverScene};
+    if (mark.m_Color) {
+        const KelRurColorf color = *mark.m_Color;
+        pass->m_Mark.m_Color =
+            m_PushContext->AddMarkColor({color.m_Red, color.m_Green, color.m_Blue, color.m_Alpha});
+    }
 }
 
 const vVolColor& vVolRender::_GetLatchedColor() {

@@ -67,7 +67,9 @@ void vVolRender::DrawClippingPlanes(const KelClippingPlaneBlock* block) {
         }
         _BeginClipping(eVolClipPlanes);
         if (isCapped && (m_DrawListMask & (eVolDrawHighlight | eVolDrawPreHighlight))) {
-            m_Tracker->SetCullMode(2);  // a mark has no caps: this tells that it is of a solid, also of glass
+            m_Tracker->SetCullMode(
+                2);  // its material has no caps: this tells that it is of a solid, also of glass
+            _GetPass()->m_Mark.m_IsCapped = true;
         }
     }
 }
@@ -77,6 +79,7 @@ void vVolRender::EndDrawClippingPlanes(const KelClippingPlaneBlock*) {
         return;
     }
     _SetShaderFlag(eVolClipPlanes | eVolCapping, false);
+    _GetPass()->m_Mark.m_IsCapped = false;
     MarkMaterialDirty();
     if (m_Clip.EndPlanes()) {
         _EndClipping(eVolClipPlanes);

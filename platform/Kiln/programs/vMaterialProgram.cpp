@@ -17,6 +17,7 @@ const vMaterialProgram* vMaterialProgram::Find(std::string_view name) {
                       {"Sprite", GetSpriteProgram},
                       {"Map", GetMapProgram},
                       {"Highlight", GetHighlightProgram},
+                      {"Glow", GetGlowProgram},
                       {"Ground", GetGroundProgram},
                       {"Uniform", GetUniformProgram},
                       {"Sky", GetSkyProgram},
@@ -39,9 +40,10 @@ void vMaterialProgram::Marking::RunTexels(const void* constants, Texels& texels)
     for (uint32_t i = 0; i < texels.m_Count; ++i) {
         texels.m_IsDrawn[i] &= texels.m_Colors[0][3][i] > 0;
     }
-    constexpr Float4 kMark = {0, 1, 0, 1};
-    for (size_t c = 0; c < kMark.size(); ++c) {
-        texels.m_Colors[0][c].fill(kMark[c]);
+    const vMark& mark = vDrawValues::Of(constants).m_Mark;
+    const Float4 color = {0, mark.m_IsOverScene ? 0.5f : 1, static_cast<float>(mark.m_Color) / 255, 1};
+    for (size_t c = 0; c < color.size(); ++c) {
+        texels.m_Colors[0][c].fill(color[c]);
         texels.m_SecondColor[c].fill(1);
     }
 }

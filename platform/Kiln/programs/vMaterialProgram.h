@@ -1,6 +1,7 @@
 #pragma once
 #include <Anvil/vDrawProgram.h>
 #include <Kiln/programs/vProgramInputs.h>
+#include <Kiln/vPacket.h>
 #include <OndixKernel/vUInt128.h>
 
 #include <array>
@@ -41,6 +42,7 @@ struct vDrawValues {
     std::array<uint32_t, 4> m_PushConstants = {};
     uint32_t m_PushConstantCount = 0;
     ONK::vUInt128 m_SortKey;  // of the draw in its pass
+    vMark m_Mark;
 };
 
 // A program that an effect's file can name.

@@ -14,7 +14,8 @@ struct vPictureConstants {
     explicit vPictureConstants(const vProgramInputs& inputs)
         : m_IsUpsideDown(inputs.HasOption("POSTEFFECT_INVERTY")) {}
 
-    // For effects that look at all of a map first: read(y, row) on several threads.
+    // For effects that look at all of a map first: read(y, row) on several threads. The row is theirs to
+    // change.
     template <class Read>
     static void ReadRows(const vTextureSampler& map, const Read& read) {
         vParallel::RunRows(map.GetWidth(), map.GetHeight(), [&](uint32_t first, uint32_t end) {

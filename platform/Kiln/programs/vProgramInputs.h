@@ -87,11 +87,12 @@ public:
     std::vector<Texture> m_PassTextures;
     // These two may be empty.
     std::function<vTexturePart(std::string_view)> m_FindBound;
-    std::function<vLampShadow(int32_t)> m_FindShadow;  // of the lamp whose maps begin with this one
-    std::vector<uint32_t> m_Targets;                   // textures that the pass draws into
-    float m_PointScale = 1;                            // texels of them that a pixel of the screen becomes
-    float m_PixelScale = 1;                            // and one of the picture, which may be larger
-    int32_t m_Samples = 1;                             // as vSoftwareDevice::Output has them
+    std::function<vLampShadow(int32_t)> m_FindShadow;    // of the lamp whose maps begin with this one
+    std::vector<uint32_t> m_Targets;                     // textures that the pass draws into
+    std::span<const std::array<float, 4>> m_MarkColors;  // as vPushContext has them
+    float m_PointScale = 1;                              // texels of them that a pixel of the screen becomes
+    float m_PixelScale = 1;                              // and one of the picture, which may be larger
+    int32_t m_Samples = 1;                               // as vSoftwareDevice::Output has them
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;

@@ -12,6 +12,7 @@ const vMaterialProgram& GetSubpixelTextProgram();
 const vMaterialProgram& GetDistanceFieldTextProgram();
 const vMaterialProgram& GetMapProgram();
 const vMaterialProgram& GetHighlightProgram();
+const vMaterialProgram& GetGlowProgram();
 const vMaterialProgram& GetGroundProgram();
 const vMaterialProgram& GetUniformProgram();
 const vMaterialProgram& GetSkyProgram();

@@ -357,7 +357,7 @@ uint32_t vSurfaceProgram::GetCoordinateCount(const void* constants) const {
 // A cap lies in the section, wherever the face is that it is drawn with.
 bool vSurfaceProgram::MovesTexels(const void* constants) const {
     const vDrawValues& draw = vDrawValues::Of(constants);
-    return draw.m_Cut != nullptr && draw.GetMaterial<Constants>().m_CapColor;
+    return draw.m_Cut != nullptr && (draw.GetMaterial<Constants>().m_CapColor || draw.m_Mark.m_IsCapped);
 }
 
 std::optional<vMaterialProgram::Surface> vSurfaceProgram::GetSurface(const void* material) const {
@@ -425,7 +425,7 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
     const Float4 color = GetColor(material, draw);
     const bool isCap = MovesTexels(constants);
     if (isCap) {
-        const Float4& cap = *material.m_CapColor;
+        const Float4 cap = material.m_CapColor.value_or(color);
         fill(colors, {cap[0], cap[1], cap[2], color[3]});
     } else {
         fill(colors, color);

@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_Highlight_Glow", "Technique": "Spread", "Samplers": ["s_EyeMap"]}

@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_Highlight", "Samplers": ["s_EyeMap"]}
