@@ -104,9 +104,10 @@ private:
         {{0, eMaxMemoryAvailable}, 4u << 20},      // KiB
     };
     uint64_t m_Features = 1u << eNonPowerOfTwoTextures | 1u << eBlockCompressedTextures | 1u << eShortIndices;
-    // Without eTransparentDepth: programs of the software device write no images.
+    // Without eTransparentDepth: programs of the software device write no images. Without eDecals: they need
+    // no maps and no further passes for them.
     uint64_t m_Algorithms = 1u << eShadowMaps | 1u << eMobileMultisampling |
-                            1u << eOrderIndependentTransparency | 1u << eDecals | 1u << eMultiColorCapping;
+                            1u << eOrderIndependentTransparency | 1u << eMultiColorCapping;
     std::map<uint32_t, bool> m_ImageFormats{{46, true}, {48, true}};
     std::map<uint32_t, std::pair<uint32_t, uint32_t>> m_DLSSResolutions;
     uint32_t m_Vendor = 1;

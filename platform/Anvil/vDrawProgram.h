@@ -14,6 +14,7 @@
 class vDrawProgram {
 public:
     static constexpr uint32_t kMaxVaryings = 32;
+    static constexpr uint32_t kMaxCoordinates = 12;
     static constexpr uint32_t kMaxClipDistances = 8;
     static constexpr uint32_t kMaxTargets = 8;
     static constexpr uint32_t kNone = 0xFFFFFFFF;
@@ -73,8 +74,8 @@ public:
         std::array<Each<float>, kMaxVaryings> m_Varyings;  // perspective-correct
         // Those that GetCoordinates names: the same one texel to the right, for derivatives, and one row
         // further
-        std::array<Each<float>, 3> m_CoordinatesRight;
-        std::array<Each<float>, 3> m_CoordinatesNext;
+        std::array<Each<float>, kMaxCoordinates> m_CoordinatesRight;
+        std::array<Each<float>, kMaxCoordinates> m_CoordinatesNext;
 
         // For the program to fill
         Each<uint8_t> m_IsDrawn;  // given as 1; 0: neither colour nor depth
@@ -107,7 +108,7 @@ public:
     // The first of the varyings that are texture coordinates. The texture's level depends on those of the
     // texels beside.
     virtual uint32_t GetCoordinates(const void* /*constants*/) const { return kNone; }
-    // 2, or 3 for places in space that a picture is projected to.
+    // 2, or 3 for places in space that a picture is projected to; more for several textures.
     virtual uint32_t GetCoordinateCount(const void* /*constants*/) const { return 2; }
     // Whether RunTexels changes depths; then texels are tested only after it.
     virtual bool MovesTexels(const void* /*constants*/) const { return false; }

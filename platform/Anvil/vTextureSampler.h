@@ -39,6 +39,7 @@ public:
     vTextureSampler(const vTexturePart& part, const vSampler::Desc& sampler, bool isTarget = false);
 
     bool HasTexture() const { return m_Source != nullptr; }
+    const vSampler::Desc& GetSampler() const { return m_Sampler; }
     // Whether it samples smaller ones.
     bool HasLevels() const;
     // Of the first level; 0 without texture.

@@ -1,6 +1,9 @@
 #include <Arbor/KelCulledPlace.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelMeshDrawable.h>
+#include <Arbor/RurMaterialApplication.h>
 
+#include <algorithm>
 #include <optional>
 
 namespace {
@@ -70,12 +73,12 @@ std::shared_ptr<const KelCulledPlace::State> KelCulledPlace::_FindState(const Ke
     const auto* const annotation = _FindFeature<RurSGAnnotationValueFeature>();
     const auto* const filters = _FindFeature<RurSGFilterFeature>();
     const RurSGOccurrenceHook* const top = filters != nullptr ? GetTop().GetObserverHook() : nullptr;
-    return std::make_shared<const State>(
-        State{_FindMatrix(worldScale), look, _FindAnnotations(look.m_AttributesA),
-              material != nullptr ? material->m_Value : 0, CopyMaterial(material),
-              annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
-              sections.Get(top != nullptr ? top->GetScene() : nullptr, filters),
-              m_Rep->GetInstances().m_Matrices, KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep))});
+    return std::make_shared<const State>(State{
+        _FindMatrix(worldScale), look, _FindAnnotations(look.m_AttributesA),
+        material != nullptr ? material->m_Value : 0, CopyMaterial(material),
+        annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
+        sections.Get(top != nullptr ? top->GetScene() : nullptr, filters), m_Rep->GetInstances().m_Matrices,
+        KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep)), _FindDecals(material, worldScale)});
 }
 
 Kel4x4Matrix KelCulledPlace::_FindMatrix(const Kel4x4Matrix& worldScale) const {
@@ -90,6 +93,68 @@ Kel4x4Matrix KelCulledPlace::_FindMatrix(const Kel4x4Matrix& worldScale) const {
         }
     }
     return matrix;
+}
+
+std::vector<KelCulledPlace::Decal> KelCulledPlace::_FindDecals(const RurSGMaterialFeature* feature,
+                                                               const Kel4x4Matrix& worldScale) const {
+    while (feature != nullptr && feature->m_MappingValue == 0) {
+        feature = feature->m_Next;
+    }
+    const RurSGOccurrenceHook* const top = feature != nullptr ? GetTop().GetObserverHook() : nullptr;
+    if (top == nullptr || top->GetScene() == nullptr) {
+        return {};
+    }
+    // All with the same mark lie on the rep.
+    const std::list<RurSGSceneFeatures::Decal>& all = top->GetScene()->m_Decals;
+    const auto named = std::ranges::find_if(all, [&](const auto& decal) {
+        return reinterpret_cast<uintptr_t>(&decal.m_Item) == feature->m_MappingValue;
+    });
+    std::vector<const RurSGSceneFeatures::Decal*> found;
+    for (const RurSGSceneFeatures::Decal& decal : all) {
+        if (named != all.end() && decal.m_Item.m_DecalId == named->m_Item.m_DecalId &&
+            decal.m_Item.m_Projector != nullptr && decal.m_Item.rurMaterial != nullptr &&
+            decal.m_Rep.Get() != nullptr) {
+            found.push_back(&decal);
+        }
+    }
+    std::ranges::stable_sort(found, {}, [](const auto* decal) { return decal->m_Item.m_DecalIndex; });
+    std::vector<Decal> decals;
+    for (const RurSGSceneFeatures::Decal* const decal : found) {
+        const KelDecalItem& item = decal->m_Item;
+        const KelRep& rep = *decal->m_Rep.Get();
+        for (const Kel4x4Matrix& place : _FindPlaces(rep, worldScale)) {
+            for (const Kel4x4Matrix& instance : rep.GetInstances().GetPlaces()) {
+                decals.push_back({item.m_Projector,
+                                  KelReference(item.rurMaterial->GetGraphicMaterial()),
+                                  place * instance,
+                                  {item.m_OffsetU, item.m_OffsetV, item.m_Angle, item.m_Scale}});
+            }
+        }
+    }
+    std::ranges::reverse(decals);
+    return decals;
+}
+
+// One that this way down passes stands there alone, as far as this place can see. Others may be everywhere.
+std::vector<Kel4x4Matrix> KelCulledPlace::_FindPlaces(const KelRep& rep,
+                                                      const Kel4x4Matrix& worldScale) const {
+    std::vector<Kel4x4Matrix> places;
+    for (const KelCulledPlace* place = this; place != nullptr && places.empty();
+         place = place->m_Above.get()) {
+        if (place->m_Rep.Get() == &rep) {
+            places.push_back(place->_FindMatrix(worldScale));
+        }
+    }
+    if (places.empty()) {
+        const RurSGOccurrenceHook* const hook = rep.GetObserverHook();
+        const Kel4x4Matrix own = hook != nullptr ? hook->GetMatrix() : Kel4x4Matrix();
+        rep.ForEachParent([&](const KelRep& parent) {
+            for (const Kel4x4Matrix& above : _FindPlaces(parent, worldScale)) {
+                places.push_back(above * own);
+            }
+        });
+    }
+    return places;
 }
 
 RurSGAttributesFeature KelCulledPlace::_FindLook() const {

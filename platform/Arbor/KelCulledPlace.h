@@ -5,15 +5,26 @@
 #include <Arbor/KelRep.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 
+#include <array>
 #include <memory>
 #include <vector>
 
+class KelDecalProjector;
+class KelGraphicMaterial;
 struct KelOwnDrawing;
+struct RurSGSceneFeatures;
 
 // Where a culling render met a rep: the rep with those that hold it, up to the top. Entries of display lists
 // keep it, as they are drawn later.
 class KelCulledPlace {
 public:
+    // A picture that is projected on the rep.
+    struct Decal {
+        KelDecalProjector* m_Projector;  // the host's
+        KelReference<KelGraphicMaterial> m_Material;
+        Kel4x4Matrix m_Matrix;             // of the rep that the projector stands with
+        std::array<float, 4> m_Transform;  // offsets, angle and scale
+    };
     // What the host says of the rep there.
     struct State {
         // Those of all reps on the way down. A linked one moves with a scaled world, but keeps its own size.
@@ -27,6 +38,7 @@ public:
         std::shared_ptr<const KelCulledSections::List> m_Sections;  // what cuts it
         std::vector<Kel4x4Matrix> m_Instances;                      // empty for an ordinary rep
         std::shared_ptr<const KelOwnDrawing> m_Drawing;  // of a mesh that was drawn before, else null
+        std::vector<Decal> m_Decals;                     // the uppermost first
     };
 
     KelCulledPlace(const KelRep& rep, std::shared_ptr<const KelCulledPlace> above, bool showsHidden)
@@ -53,6 +65,9 @@ private:
     template <class Feature>
     const Feature* _FindFeature() const;
     Kel4x4Matrix _FindMatrix(const Kel4x4Matrix& worldScale) const;
+    std::vector<Decal> _FindDecals(const RurSGMaterialFeature* material,
+                                   const Kel4x4Matrix& worldScale) const;
+    std::vector<Kel4x4Matrix> _FindPlaces(const KelRep& rep, const Kel4x4Matrix& worldScale) const;
     RurSGAttributesFeature _FindLook() const;
     KelAnnotationState _FindAnnotations(uint32_t attributes) const;
 

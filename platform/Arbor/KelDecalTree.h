@@ -22,7 +22,8 @@ struct KelDecalItem {
     void* material = nullptr;
     const KelDecalMaterialFeature* m_MaterialFeature = nullptr;
     Kel4x4Matrix m_Matrix;
-    uint32_t m_DecalId = 0;  // its low byte is the stencil value
+    Kel4x4Matrix m_Instance;  // that the projector belongs to, in its rep
+    uint32_t m_DecalId = 0;   // its low byte is the stencil value
     uint32_t m_DecalIndex = 0;
     float m_OffsetU = 0.0f;
     float m_OffsetV = 0.0f;

@@ -139,6 +139,12 @@ public:
     struct Instances {
         std::vector<Kel4x4Matrix> m_Matrices;
         std::vector<Kel3DBoundingSphere> m_Spheres;
+
+        // An ordinary rep stands in one.
+        const std::vector<Kel4x4Matrix>& GetPlaces() const {
+            static const std::vector<Kel4x4Matrix> s_One(1);
+            return m_Matrices.empty() ? s_One : m_Matrices;
+        }
     };
     const Instances& GetInstances() const { return m_Instances; }
     void SetInstances(Instances instances);

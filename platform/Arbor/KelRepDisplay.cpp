@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 using namespace KelRepDisplay;
 
@@ -56,6 +57,7 @@ public:
             m_Render.InheritAttributes(&attributes, kOff);
         } else if (!isSkipped) {
             _DrawInstances(type, *drawable);
+            _EndDecals();
         }
         if (hasOwnMode) {
             m_Render.SetRepViewMode(type, -1);
@@ -181,6 +183,7 @@ private:
             if ((m_Part.m_ViewMode & eKelViewMaterials) != 0 && !look.m_HasState) {
                 m_Render.SetLineAttributes(0, 1);  // borders of triangles
             }
+            _BeginDecals();
             _DrawWithMaterial(material, assembly, range);
         }
         if (hasOwnFill) {
@@ -191,6 +194,33 @@ private:
         if (planes.m_Count != 0) {
             m_Render.EndDrawClippingPlanes(&planes);
         }
+    }
+
+    // They lie on all surfaces of the rep.
+    void _BeginDecals() {
+        if ((m_Part.m_ViewMode & eKelViewMaterials) == 0 || std::exchange(m_HasDecals, true)) {
+            return;
+        }
+        for (const KelCulledPlace::Decal& decal : m_Place.m_Decals) {
+            m_Render.PushDecal(decal.m_Projector, decal.m_Material.Get(), decal.m_Matrix,
+                               decal.m_Transform.data());
+        }
+    }
+
+    void _EndDecals() {
+        if (!m_HasDecals || m_Place.m_Decals.empty()) {
+            return;
+        }
+        // They are drawn now, and don't have the rep's transparency.
+        const float alphaFilter = m_Render.GetAlphaFilterValue();
+        m_Render.SetCurrentAttribute({});
+        if ((m_View.m_ViewMode & eKelViewTranslucent) != 0) {
+            m_Render.SetAlphaFilterValue(alphaFilter * kKelTranslucentAlpha);
+        }
+        for (auto decal = m_Place.m_Decals.rbegin(); decal != m_Place.m_Decals.rend(); ++decal) {
+            m_Render.PopDecal(decal->m_Projector);
+        }
+        m_Render.SetAlphaFilterValue(alphaFilter);
     }
 
     void _DrawWithMaterial(const KelShownMaterial& material, vIVertexAssembly& assembly,
@@ -241,6 +271,7 @@ private:
     const KelPartView& m_View;
     const KelDrawnPart m_Part;
     uint64_t m_Types = 0;  // as DisplayedRep has them
+    bool m_HasDecals = false;
 };
 
 void DrawRep(KelDrawRender& render, DisplayedRep& displayed, KelDLElementType type) {

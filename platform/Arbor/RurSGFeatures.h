@@ -212,8 +212,7 @@ public:
         third = m_Flags[2] | m_Observed.m_Flags[2];
     }
     bool AreThereDecals() const { return m_AreThereDecals || m_Observed.m_HasDecals; }
-    // Decals are projected on what the depth map holds.
-    bool IsRequiringZMap() const { return m_IsRequiringZMap || m_Observed.m_HasDecals; }
+    bool IsRequiringZMap() const { return m_IsRequiringZMap; }
 
     std::array<uint8_t, 3> m_Flags = {};
     bool m_AreThereDecals = false;

@@ -577,9 +577,14 @@ void RurSGOccurrenceObserver::_UpdateFlags(const RurSGSceneFeatures& scene) {
     }
 }
 
-// Each decal is there once for each place of its rep.
+// Each decal is there once for each place of its rep, and for each instance in it.
 void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures& scene, bool isNew) {
-    std::vector<std::pair<const KelDecalItem*, RurSGOccurrenceNode*>> places;
+    struct Place {
+        const KelDecalItem* m_Item;
+        RurSGOccurrenceNode* m_Occurrence;
+        const Kel4x4Matrix* m_Instance;
+    };
+    std::vector<Place> places;
     // The places name the host's own items, so none may be a copy.
     for (const auto& decal : scene.m_Decals) {
         const KelRep* const rep = decal.m_Rep.Get();
@@ -588,19 +593,21 @@ void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures& scene, boo
         }
         for (RurSGOccurrenceNode* const node : rep->m_ObserverHook->m_Occurrences) {
             if (&node->m_Observer == this && !node->m_IsRemoved && !node->IsUnobserved()) {
-                places.emplace_back(&decal.m_Item, node);
+                for (const Kel4x4Matrix& instance : rep->GetInstances().GetPlaces()) {
+                    places.push_back({&decal.m_Item, node, &instance});
+                }
             }
         }
     }
     const bool isSame =
         !isNew && std::ranges::equal(places, m_Decals, [](const auto& place, const auto& decal) {
-            return place.first == decal->m_Item && place.second == decal->m_Feature.m_Occurrence;
+            return place.m_Item == decal->m_Item && place.m_Occurrence == decal->m_Feature.m_Occurrence;
         });
     if (!isSame) {
         _RemoveDecals();
     }
     for (size_t i = 0; m_DecalTree && i < places.size(); ++i) {
-        const auto& [item, occurrence] = places[i];
+        const auto& [item, occurrence, instance] = places[i];
         if (!isSame) {
             Decal& decal = *m_Decals.emplace_back(new Decal{item, {occurrence}});
             decal.m_Node = m_DecalTree->Add(*item);
@@ -610,8 +617,10 @@ void RurSGOccurrenceObserver::_UpdateDecals(const RurSGSceneFeatures& scene, boo
         }
         const RurSGMatrixFeature* const feature = occurrence->GetMatrixFeature();
         const Kel4x4Matrix matrix = feature != nullptr ? feature->GetMatrix() : Kel4x4Matrix();
-        if (m_Decals[i]->m_Node->GetItem().m_Matrix != matrix) {
-            m_DecalTree->UpdateTransform(m_Decals[i]->m_Node, matrix);
+        KelDecalTree::Node* const node = m_Decals[i]->m_Node;
+        if (node->GetItem().m_Matrix != matrix || node->GetItem().m_Instance != *instance) {
+            m_DecalTree->UpdateTransform(node, matrix);
+            node->GetItem().m_Instance = *instance;
             m_DecalTree->m_HaveTransformsChanged |= isSame;
         }
     }

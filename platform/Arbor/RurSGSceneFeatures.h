@@ -14,8 +14,8 @@
 //     RurSGOccurrenceHook::Of(*part).Edit<RurSGFilterFeature>().m_Planes.m_Id = planes;
 struct RurSGSceneFeatures {
     struct Decal {
-        KelDecalItem m_Item;  // its material feature and its matrix are the observers' to fill
-        // The projector stands where this rep does.
+        KelDecalItem m_Item;  // its material feature and its matrices are the observers' to fill
+        // The projector stands where this rep does, and so in each of its places and instances.
         vCycleBreakerWeakRefPointer m_Rep;
     };
 

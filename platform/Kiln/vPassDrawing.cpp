@@ -327,6 +327,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         values.m_PushConstantCount = packet->m_ConstantCount;
         values.m_Mark = packet->m_Mark;
         values.m_Mark.m_IsOverScene &= packet->m_Part != 0 && draw.HasFaces();  // markers have no edges
+        values.m_StencilMark = draw.m_DepthStencil.m_StencilReference;
         // Nothing is seen through it, also where the picture lies over another one.
         if (draw.m_Blend.m_Targets[0].m_Blend == 0) {
             draw.m_Alpha = 1;
@@ -463,28 +464,12 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
                          effect.GetProgramName().c_str());
         }
         if (material.m_Program != nullptr) {
-            source.ResolveTextures();
-            vConstantBuffers& buffers = m_Context.GetConstantBuffers();
-            buffers.Add(m_Context, source, *m_Semantics, nullptr);
-            vProgramInputs inputs(source, m_Step.m_Options, buffers, m_Context.GetCurrentPass(),
-                                  m_View.m_Number);
-            inputs.m_PassTextures = m_PassTextures;
-            inputs.m_FindBound = [this](std::string_view name) {
-                return FindBoundTexture(m_Context, *m_Step.m_Desc, name);
-            };
-            inputs.m_FindShadow = [this](int32_t first) {
-                return vLampShadow(m_Context.GetRuntime()->GetShadowMaps().Find(first), m_View.m_ViewMatrix);
-            };
-            inputs.m_PointScale = m_View.m_PointScale;
-            inputs.m_PixelScale = m_View.m_PointScale / m_Context.m_PictureScale;
-            inputs.m_Samples = m_View.m_Output.m_Samples;
-            inputs.m_MarkColors = m_Context.GetMarkColors();
-            inputs.m_Targets.push_back(m_View.m_Output.m_DepthStencil.m_Texture);
-            for (const Device::Target& target : m_View.m_Output.m_Colors) {
-                inputs.m_Targets.push_back(target.m_Texture);
+            vProgramInputs inputs = _GetInputs(source);
+            if (inputs.HasOption(vShaderOptions::eDecal)) {
+                inputs.m_Decals = &_GetDecals();
             }
             // Passes that only gather the depths of transparent parts give no colours.
-            if (!inputs.HasOption("OIT_SORT_DEPTH") && !inputs.HasOption("DecalTranspar1")) {
+            if (!inputs.HasOption("OIT_SORT_DEPTH")) {
                 material.m_Constants = material.m_Program->Bind(inputs);
             }
             material.m_States = effect.GetStates(source.GetTechniqueName());
@@ -494,6 +479,54 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
         }
     }
     return material;
+}
+
+vProgramInputs vPassDrawing::_GetInputs(vMaterial& material) {
+    material.ResolveTextures();
+    vConstantBuffers& buffers = m_Context.GetConstantBuffers();
+    buffers.Add(m_Context, material, *m_Semantics, nullptr);
+    vProgramInputs inputs(material, m_Step.m_Options, buffers, m_Context.GetCurrentPass(), m_View.m_Number);
+    inputs.m_PassTextures = m_PassTextures;
+    inputs.m_FindBound = [this](std::string_view name) {
+        return FindBoundTexture(m_Context, *m_Step.m_Desc, name);
+    };
+    inputs.m_FindShadow = [this](int32_t first) {
+        return vLampShadow(m_Context.GetRuntime()->GetShadowMaps().Find(first), m_View.m_ViewMatrix);
+    };
+    inputs.m_PointScale = m_View.m_PointScale;
+    inputs.m_PixelScale = m_View.m_PointScale / m_Context.m_PictureScale;
+    inputs.m_Samples = m_View.m_Output.m_Samples;
+    inputs.m_MarkColors = m_Context.GetMarkColors();
+    inputs.m_Targets.push_back(m_View.m_Output.m_DepthStencil.m_Texture);
+    for (const Device::Target& target : m_View.m_Output.m_Colors) {
+        inputs.m_Targets.push_back(target.m_Texture);
+    }
+    return inputs;
+}
+
+// The boxes around what projectors reach come after the parts under them, which the pictures belong to.
+const std::vector<vDecal>& vPassDrawing::_GetDecals() {
+    if (m_Decals) {
+        return *m_Decals;
+    }
+    m_Decals.emplace();
+    vDisplayList& list = *m_Context.GetCurrentList();
+    for (const vSortKeyEntry& entry : list.GetSorted()) {
+        for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
+            const vPacket& packet = list.GetPacket(entry.m_FirstPacket + i);
+            if (packet.m_Mesh != 0 && vShaderOptions::GetValue(packet.m_Material->GetOptions(),
+                                                               vShaderOptions::eDecalProjection) > 0) {
+                Matrix worldView;
+                Matrix::MultiplyAB(worldView, m_View.m_ViewMatrix,
+                                   Matrix(vRenderMatrix::Get(packet.m_Matrix)));
+                Device::Draw box;
+                _SetStates(packet, {}, {}, box);
+                m_Decals->emplace_back(_GetInputs(*packet.m_Material), worldView,
+                                       box.m_DepthStencil.m_StencilReference);
+            }
+        }
+    }
+    return *m_Decals;
 }
 
 void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, const vEffect::States& pass,

@@ -1,5 +1,6 @@
 #pragma once
 #include <Anvil/vSoftwareDevice.h>
+#include <Kiln/programs/vDecal.h>
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vCutSolids.h>
 #include <Kiln/vPartFaces.h>
@@ -60,6 +61,8 @@ private:
     void _FlushWithEdges();
 
     const Material& _GetMaterial(vMaterial& material);
+    vProgramInputs _GetInputs(vMaterial& material);
+    const std::vector<vDecal>& _GetDecals();
     // Of a material that shows nothing else, over the whole viewport. False: it has to be drawn.
     bool _CopyTexture(const Material& material) const;
     void _SetStates(const vPacket& packet, const Material& material, const vEffect::States& pass,
@@ -79,5 +82,6 @@ private:
     std::vector<uint32_t> m_Actions;          // to be run before the next draw
     std::unique_ptr<vCutSolids> m_CutSolids;  // null until something is cut
     std::unordered_map<const vMaterial*, Material> m_Materials;
+    std::optional<std::vector<vDecal>> m_Decals;  // found when a part carries one
     vPartFaces m_PartFaces;
 };

@@ -1,5 +1,6 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
+#include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelIBufferFactory.h>
 #include <Arbor/KelReps.h>
@@ -17,6 +18,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <functional>
 #include <string>
@@ -167,6 +169,34 @@ void GiveGlass(KelSurfacicRep& rep) {
     rep.m_Edges = {};
 }
 
+// Half transparent, on two instances.
+void StickPictures(KelSurfacicRep& rep) {
+    static KelDecalProjector s_Projector;
+    static const auto s_Image =
+        KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(2, 2, RGBA_8BIT));
+    static const auto s_Material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    static const auto s_Application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    std::ranges::copy(
+        std::array<uint8_t, 16>{0, 0, 255, 200, 0, 0, 255, 0, 255, 255, 255, 255, 0, 255, 0, 200},
+        s_Image->GetPixels());
+    s_Material->m_TextureImage = s_Image.Get();
+    s_Material->m_DimTextureImage = 2;
+    s_Application->SetGraphicMaterial(s_Material.Get());
+    s_Projector.m_Matrix = {{1.5, 0, 0}, {0, 1.5, 0}, {0, 0, 1}, {0, 0.2, 1}};
+    KelDecalItem item;
+    item.m_Projector = &s_Projector;
+    item.rurMaterial = s_Application.Get();
+    item.m_DecalId = 1;
+    item.m_Angle = 0.3f;
+    rep.SetInstances({{{{0.6, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.7, 0, 0}},
+                       {{0.6, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.7, 0, 0}}},
+                      {}});
+    KelRep* top = &rep;
+    top->ForEachParent([&top](KelRep& parent) { top = &parent; });
+    RurSGOccurrenceHook::Of(rep).Edit<RurSGMaterialFeature>().m_MappingValue =
+        reinterpret_cast<uintptr_t>(&RurSGOccurrenceHook::Of(*top).EditScene().AddDecal(item, rep));
+}
+
 void Link(KelSurfacicRep& rep) {
     static const RurMatrixPool::Entry s_Place;
     static RurSGMatrixFeature s_Other;
@@ -278,6 +308,11 @@ const Scene kScenes[] = {
      MakeTexturedGroup},
     {"LinkedInAScaledWorld", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, Link, [](KelSupport&) {}, nullptr,
      false, 2},
+    {"DecalsOnInstances", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures},
+    {"DecalsOnGlass", kFirst | vGfxAttrib::eSurface, 0xFF800080, StickPictures},
+    {"DecalsInTranslucentMode", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures,
+     AddMode<eKelViewTranslucent>},
+    {"DecalsInASection", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures, CutOpen},
 };
 
 class DrawnAnewTest : public testing::TestWithParam<Scene> {
@@ -313,11 +348,11 @@ protected:
         auto& look = RurSGOccurrenceHook::Of(*rep).Edit<RurSGAttributesFeature>();
         look.m_AttributesA = scene.m_Attributes;
         look.m_AttributesB = scene.m_Color;
+        const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
+        root->AddChild(rep.Get());
         scene.m_Change(*cube);
         rep->SetObservable(way != eLeftOut);
 
-        const auto root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
-        root->AddChild(rep.Get());
         const auto main = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
         const auto second = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
         main->SetMain3DViewpoint(1);

@@ -524,7 +524,7 @@ TEST_F(HostPictureTest, GlassOnAFaceIsWholeInAFurtherViewToo) {
     EXPECT_EQ(Look(), Rows(kSide, "BBBBBBBB"));
 }
 
-TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
+TEST_F(HostPictureTest, ADecalCoversItsPartAndNoOther) {
     AddSquare(*m_Root, 0x0000FF80, At(3, 3, 2));
     AddSquare(*m_Root, kRed, At(2, 2, 1));
     const Part open = AddSquare(*m_Root, kGreen, At(1, 1, 0));
@@ -542,10 +542,15 @@ TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     const Rows without = Look();
 
     const Part carrier = AddSquare(*m_Root, kGreen, At(6, 6, 0));
+    const auto image = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(1, 1, RGB_8BIT));
+    image->GetPixels()[2] = 255;
     const auto picture = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    picture->m_TextureImage = image.Get();
+    picture->m_DimTextureImage = 2;
     const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     application->SetGraphicMaterial(picture.Get());
     KelDecalProjector projector;
+    projector.m_Matrix = {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}, {}};  // reaches all of them
     KelDecalItem item;
     item.m_Projector = &projector;
     item.rurMaterial = application.Get();
@@ -553,8 +558,8 @@ TEST_F(HostPictureTest, ADecalLeavesOtherPartsAsTheyAre) {
     RurSGOccurrenceHook::Of(*carrier).Edit<RurSGMaterialFeature>().m_MappingValue =
         reinterpret_cast<uintptr_t>(&RurSGOccurrenceHook::Of(*m_Root).EditScene().AddDecal(item, *carrier));
     Rows expected = without;
-    expected[0].replace(6, 2, "GG");
-    expected[1].replace(6, 2, "GG");
+    expected[0].replace(6, 2, "BB");
+    expected[1].replace(6, 2, "BB");
     EXPECT_EQ(Look(), expected);
 }
 

@@ -8,6 +8,7 @@
 #include <Arbor/KelViewMode.h>
 #include <Arbor/KelVisuSettings.h>
 #include <Arbor/RurMaterialApplication.h>
+#include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 
 #include <algorithm>
@@ -50,6 +51,21 @@ bool NeedsNewPassSystem(const vNEAppearance& a, const vNEAppearance& b, vNEPassS
            ((isMain || kind == EType::eBackground) && a.m_BackgroundColor != b.m_BackgroundColor) ||
            (isMain && (a.m_GraduatedBackground != b.m_GraduatedBackground || a.m_FogOn != b.m_FogOn ||
                        a.m_ProjectionType != b.m_ProjectionType));
+}
+
+bool HasDecals(const KelRep& rep) {
+    const RurSGOccurrenceHook* const hook = rep.GetObserverHook();
+    return hook != nullptr && hook->GetScene() != nullptr && !hook->GetScene()->m_Decals.empty();
+}
+
+// Of parts that the host draws itself no retained scene knows them.
+bool HasDecals(KelViewpoint& viewpoint) {
+    for (uint32_t i = 0; const KelRep* const root = viewpoint.GetRootRep(i); ++i) {
+        if (HasDecals(*root)) {
+            return true;
+        }
+    }
+    return std::ranges::any_of(viewpoint.GetRepList(), [](const KelRep* rep) { return HasDecals(*rep); });
 }
 
 bool AreAllElementsInZBuffer(const l_KelSupport& support) {
@@ -136,7 +152,6 @@ void vNEViewpoint::_ReadMainAppearance(vNEAppearance& out, const KelSupport& sup
     out.m_ColorMap = support.GetColorMap();
     out.m_ColorMapVersion = out.m_ColorMap != nullptr ? out.m_ColorMap->GetVersion() : 0;
     out.ReadBorderEdges();
-    out.m_DecalsPresent = m_DirectScene && m_DirectScene->AreThereDecals();
     if (const auto customPasses = letter.GetCustomPassManager()) {
         customPasses->UpdateCustomFiltersMap();
         out.m_CustomFilters = customPasses->GetCustomFiltersMap();
@@ -167,6 +182,7 @@ void vNEViewpoint::_ReadSharedAppearance(vNEAppearance& out, const KelSupport& s
     out.m_JitterSampleCount = static_cast<uint32_t>(std::max(letter.GetNbJitteringSamples(), 1));
     out.m_AAMode = m_HostViewpoint->GetAAMode();
     out.m_SampleCount = vNEPassSystemFactory::GetSampleCount(support, m_HostViewpoint->GetAAMode());
+    out.m_DecalsPresent = (m_DirectScene && m_DirectScene->AreThereDecals()) || HasDecals(*m_HostViewpoint);
     out.m_MultiColorCapping = letter.IsMultiColorCappingOn();
     out.m_TransparencyMode = support.GetTransparencyMode();
     out.m_AllZBufferElements = AreAllElementsInZBuffer(letter);

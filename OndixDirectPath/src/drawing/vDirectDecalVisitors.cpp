@@ -45,7 +45,7 @@ Kel4x4Matrix GetPlacement(const RurSGFeaturesContainer* matrices, const RurSGOcc
 
 void Place(vNode3D& node, const KelDecalItem& item) {
     double matrix[16];
-    (item.m_Matrix * item.m_Projector->GetMatrix()).GetMatrix(matrix);
+    (item.m_Matrix * item.m_Instance * item.m_Projector->GetMatrix()).GetMatrix(matrix);
     node.SetWorldTransform(matrix);
 }
 

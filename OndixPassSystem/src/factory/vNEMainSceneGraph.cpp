@@ -193,7 +193,11 @@ void vNEMainSceneGraph::_DrawScene(KelSupport& support, EType type) {
         if (elements.m_Filter == EFilter::Outline) {
             filter = m_Stacks._PushPassFilterType(vNEPassSwitches::eOutlines);
         }
-        m_Passes._AddPass(MakePass(elements));
+        vNEPassRenderSceneGraph pass = MakePass(elements);
+        if (m_Settings.m_DecalEnabled) {
+            pass.AddFilter(EFilter::Decal);
+        }
+        m_Passes._AddPass(pass);
     }
     _DrawPreHighlight();
     vNEScenePasses(m_Frame)._GenerateOnTopPasses(support);

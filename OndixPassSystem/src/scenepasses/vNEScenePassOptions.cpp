@@ -44,6 +44,9 @@ void vNEScenePassOptions::_SetSceneEffectOptions(vNEPassRenderSceneGraph& pass, 
         _Bind(pass, m_Targets.m_Outputs[ELocation::eUV], "DecalUVMap");
         _Bind(pass, m_Algo.MSAASamples > 1 ? m_Targets.m_SceneDepthMSAA : m_Targets.m_SceneDepth,
               "DecalZMap");
+    }
+    // Those of a device that needs no maps for them come with the parts, too.
+    if (m_Settings.m_DecalEnabled) {
         pass.AddFilter(vNEFilter::EType::Decal);
     }
     if (m_Algo.MultiColorCapping) {

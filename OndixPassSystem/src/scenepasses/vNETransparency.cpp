@@ -75,7 +75,7 @@ void vNETransparency::_SetOptions(vNEPassRenderSceneGraph& pass, KelSupport& sup
         pass.SetShaderOption("ZMapAccess", 1);
     }
     pass.AddFilter(EFilter::Transparent);
-    if (m_Algo.Decals) {
+    if (m_Settings.m_DecalEnabled) {
         pass.AddFilter(EFilter::Decal);
     }
     // The host's own mode: the frame's may have been replaced.

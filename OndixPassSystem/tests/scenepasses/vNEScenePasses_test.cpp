@@ -77,7 +77,7 @@ TEST_F(vNEScenePassesTest, SetsTheOptionsOfTheFramesAlgorithms) {
 
     vNEAlgoProperties& algo = m_Frame.m_Algo;
     vNEFrameTargets& targets = m_Frame.m_Targets;
-    algo.Decals = algo.LogDepth = algo.VRS = algo.OcclusionCulling = true;
+    m_Settings.m_DecalEnabled = algo.Decals = algo.LogDepth = algo.VRS = algo.OcclusionCulling = true;
     algo.MSAASamples = 4;
     algo.RequiredMaps.set(vNERequiredMap::GPUPickingMap);
     targets.m_SceneDepthMSAA = "Depth";

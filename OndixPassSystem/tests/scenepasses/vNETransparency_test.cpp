@@ -144,7 +144,7 @@ TEST_F(vNETransparencyTest, GivesPickingAndReflectionsBack) {
 }
 
 TEST_F(vNETransparencyTest, FindsTheSurfacesOfDecals) {
-    m_Frame.m_Algo.Decals = true;
+    m_Settings.m_DecalEnabled = m_Frame.m_Algo.Decals = true;
     m_Settings.m_RenderResolution = {1920, 1080};
     const vNEScope scene = PushScene(4);
     EXPECT_EQ(

@@ -41,6 +41,7 @@ struct vDrawValues {
     std::array<float, vDrawProgram::kMaxClipDistances> m_PlaneShifts = {};
     std::array<uint32_t, 4> m_PushConstants = {};
     uint32_t m_PushConstantCount = 0;
+    uint32_t m_StencilMark = 0;  // that the draw leaves
     ONK::vUInt128 m_SortKey;  // of the draw in its pass
     vMark m_Mark;
 };

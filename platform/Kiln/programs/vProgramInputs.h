@@ -15,6 +15,7 @@
 #include <vector>
 
 class vConstantBuffers;
+class vDecal;
 class vLampShadow;
 class vMaterial;
 
@@ -90,6 +91,7 @@ public:
     std::function<vLampShadow(int32_t)> m_FindShadow;    // of the lamp whose maps begin with this one
     std::vector<uint32_t> m_Targets;                     // textures that the pass draws into
     std::span<const std::array<float, 4>> m_MarkColors;  // as vPushContext has them
+    const std::vector<vDecal>* m_Decals = nullptr;       // of the pass; null for parts without
     float m_PointScale = 1;                              // texels of them that a pixel of the screen becomes
     float m_PixelScale = 1;                              // and one of the picture, which may be larger
     int32_t m_Samples = 1;                               // as vSoftwareDevice::Output has them

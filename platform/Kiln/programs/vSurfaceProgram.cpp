@@ -1,5 +1,6 @@
 #include "Kiln/programs/vClippingPlanes.h"
 #include "Kiln/programs/vCutSolid.h"
+#include "Kiln/programs/vDecal.h"
 #include "Kiln/programs/vLighting.h"
 #include "Kiln/programs/vPhysicalLook.h"
 #include "Kiln/programs/vPrograms.h"
@@ -58,6 +59,7 @@ struct Constants {
     std::array<Float4, 2> m_ProjectionPlanes = {};
     std::optional<vDrawValues::Matrix> m_TextureMatrix;
     std::unique_ptr<const vPhysicalLook> m_PhysicalLook;  // null, or counts in place of the other colours
+    const std::vector<vDecal>* m_Decals;                  // null without
 
     std::optional<Float3> m_LowColor;  // of elements of the space that isn't shown, in place of theirs
 
@@ -76,6 +78,7 @@ Constants::Constants(const vProgramInputs& inputs)
       m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
       m_TakesPushedColor(inputs.HasOption("GlobalGASColor")),
       m_IsAlphaTested(inputs.HasOption("AlphaTest")),
+      m_Decals(inputs.HasOption("LinePrimitives") ? nullptr : inputs.m_Decals),  // edges lie on them
       m_Clipping(inputs) {
     if (!m_HasVertexColors) {
         m_PhysicalLook = vPhysicalLook::Read(inputs);
@@ -318,7 +321,8 @@ private:
     static void _FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels);
     // What depends on the texel alone.
     static void _Shade(const Constants& material, const vDrawValues& draw, const Colors& texture,
-                       Colors& ambient, const vPhysicalLook::Paint& paint, Texels& texels);
+                       const Colors& decals, Colors& ambient, const vPhysicalLook::Paint& paint,
+                       Texels& texels);
 };
 
 }  // namespace
@@ -335,7 +339,7 @@ uint32_t vSurfaceProgram::GetVaryingCount(const void* constants) const {
     if (material.m_HasCoordinates) {
         return material.m_HasProjector ? eProjectorCount : eVertexColor;
     }
-    return material.m_Lighting ? uint32_t{eUV} : 0;
+    return material.m_Lighting || material.m_Decals != nullptr ? uint32_t{eUV} : 0;
 }
 
 uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
@@ -345,13 +349,15 @@ uint32_t vSurfaceProgram::GetClipDistanceCount(const void* constants) const {
 
 uint32_t vSurfaceProgram::GetCoordinates(const void* constants) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
-    return !material.m_HasCoordinates ? kNone
-           : material.m_HasProjector  ? uint32_t{eProjectorPlace}
-                                      : uint32_t{eUV};
+    return material.m_Decals != nullptr ? uint32_t{eViewPosition}
+           : !material.m_HasCoordinates ? kNone
+           : material.m_HasProjector    ? uint32_t{eProjectorPlace}
+                                        : uint32_t{eUV};
 }
 
 uint32_t vSurfaceProgram::GetCoordinateCount(const void* constants) const {
-    return vDrawValues::Of(constants).GetMaterial<Constants>().m_HasProjector ? 3 : 2;
+    const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
+    return material.m_Decals != nullptr ? GetVaryingCount(constants) : material.m_HasProjector ? 3 : 2;
 }
 
 // A cap lies in the section, wherever the face is that it is drawn with.
@@ -446,6 +452,14 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
     } else {
         fill(ambient, HasPushedColor(material, draw) ? color : material.m_Ambient);
     }
+    Colors decals;
+    if (material.m_Decals != nullptr) {
+        decals = vDecal::Find(*material.m_Decals, draw.m_StencilMark, texels);
+        // Textures of the part look for theirs at the front.
+        const size_t own = material.m_HasProjector ? eProjectorPlace : eUV;
+        std::copy_n(texels.m_CoordinatesRight.begin() + own, 3, texels.m_CoordinatesRight.begin());
+        std::copy_n(texels.m_CoordinatesNext.begin() + own, 3, texels.m_CoordinatesNext.begin());
+    }
     vPhysicalLook::Paint paint;
     if (material.m_PhysicalLook) {
         FillPaint(material, draw, texels, paint);
@@ -460,8 +474,8 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
              texels.m_CoordinatesNext[0].data(), texels.m_CoordinatesNext[1].data()},
             0, count, {texture[0].data(), texture[1].data(), texture[2].data(), texture[3].data()});
     }
-    KelRunWideLoop([](auto... arguments) { _Shade(*arguments...); }, &material, &draw, &texture, &ambient,
-                   &paint, &texels);
+    KelRunWideLoop([](auto... arguments) { _Shade(*arguments...); }, &material, &draw, &texture, &decals,
+                   &ambient, &paint, &texels);
 }
 
 void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels) {
@@ -480,7 +494,8 @@ void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texel
 }
 
 void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw, const Colors& texture,
-                             Colors& ambient, const vPhysicalLook::Paint& paint, Texels& texels) {
+                             const Colors& decals, Colors& ambient, const vPhysicalLook::Paint& paint,
+                             Texels& texels) {
     constexpr float kAlphaLimit = 0.5f;
     Colors& colors = texels.m_Colors[0];
     if (material.m_Texture.HasTexture()) {
@@ -493,6 +508,9 @@ void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw,
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
             texels.m_IsDrawn[i] &= !(colors[3][i] < limit);
         }
+    }
+    if (material.m_Decals != nullptr) {
+        vDecal::Cover(decals, texels.m_Count, colors, ambient);
     }
     if (material.m_Lighting) {
         vLighting::Surfaces surfaces;
