@@ -154,6 +154,8 @@ struct l_KelSupportSettings {
     KelRurRenderingStyleSet* m_CustomRenderingStyle = nullptr;
     RurMaterialApplication* m_DefaultMaterialApplication = nullptr;
     KelGraphicMaterial* m_GASLookMaterial = nullptr;
+    // Lines around what section planes cut, not in large assemblies. A view that has drawn follows them after
+    // SetUpdatePassAlgoFlag(1).
     int m_GPUSectionProfile = 0;
     RurSectionProfileAttributes m_GPUSectionProfileAttributes;
     std::array<KelRurHighlightRenderingData, 2> m_HighlightRendering;  // highlight, pre-highlight

@@ -873,6 +873,30 @@ TEST_F(HostPictureTest, TheCornerBetweenTwoSectionsIsSeen) {
     }
 }
 
+// On a plate that ends in the section, only what is cut has one.
+TEST_F(HostPictureTest, SectionsHaveOutlines) {
+    m_Adjust = [](KelSupport& support) {
+        CutOpen(support);
+        support.GetLetter()->m_Settings.m_GPUSectionProfile = 1;
+        support.GetLetter()->m_Settings.m_GPUSectionProfileAttributes.m_Color = {0, 0, 1, 0};
+    };
+    const Box post = {{1.5, 1.5, 1}, {5.5, 5.5, 3}};
+    const std::pair<std::vector<Box>, Rows> cases[] = {
+        {{post},
+         {"........", "........", ".BBBBB..", ".BRRRB..", ".BRRRB..", ".BRRRB..", ".BBBBB..", "........"}},
+        {{{{0, 0, 0}, {8, 8, 2}}, post},
+         {"RRRRRRRR", "RRRRRRRR", "RBBBBBRR", "RBRRRBRR", "RBRRRBRR", "RBRRRBRR", "RBBBBBRR", "RRRRRRRR"}},
+    };
+    for (const auto& [boxes, rows] : cases) {
+        const Part part = AddBoxes(*m_Root, kRed, boxes);
+        for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+            m_Viewpoint->SetPLMViewMode(mode);
+            EXPECT_EQ(Look(), rows) << mode;
+        }
+        m_Root->RemoveChild(part.Get());
+    }
+}
+
 TEST_F(HostPictureTest, ASectionInAFaceTakesItsOutlineAlong) {
     AddSquare(*m_Root, kGreen, {{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {0, 0, -5}});
     RurSGClippingPlanes& planes = RurSGOccurrenceHook::Of(*m_Root).EditScene().m_ClippingPlanes;
