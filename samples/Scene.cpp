@@ -69,7 +69,7 @@ KelReference<KelTexturePixelImage> MakePicture() {
         KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(kSize, kSize, RGB_8BIT));
     for (int i = 0; i < kSize * kSize; ++i) {
         const int field = i % kSize * kFields / kSize + i / kSize * kFields / kSize;
-        std::fill_n(picture->GetPixels() + 3 * i, 3, field % 2 == 0 ? uint8_t{235} : uint8_t{200});
+        std::fill_n(picture->GetPixels() + 3 * i, 3, field % 2 == 0 ? uint8_t{245} : uint8_t{220});
     }
     return picture;
 }
@@ -79,7 +79,11 @@ KelReference<KelTexturePixelImage> MakePicture() {
 Scene::Scene() : m_Picture(MakePicture()) {
     m_Root->AddChild(_MakeBearing().Get());
     _AddPlate();
-    _AddLight({0.3f, -0.6f, -1}, 0.4f);
+    constexpr uint32_t kWithViewer = 0;
+    constexpr uint32_t kFixed = 1;
+    _AddLight({0.3f, -0.6f, -1}, kWithViewer);  // no side of a part is dark
+    _AddLight({-0.7f, 0.5f, -1}, kFixed);       // shadows stand still while the view turns
+    m_Environment.m_Data->m_GlobalLighting.m_SSAO.emplace();
     m_Viewpoint->SetMain3DViewpoint(1);
     m_Viewpoint->SetProjectionType(eKelProjectionConic);
     LookFrom({130, -330, 215});
@@ -91,20 +95,35 @@ Scene::~Scene() {
     Driver_RemoveTextureImage(m_Picture.Get());  // the engine would keep its texture
 }
 
-void Scene::ShowIn(KelSupport& support) const {
+void Scene::ShowIn(KelSupport& support) {
     support.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     support.m_Settings.m_BackgroundColor = {0.83f, 0.87f, 0.91f, 1};
-    // With the lamp this is 1, so that parts keep their colours.
+    // With the lamps this is 1, so that parts keep their colours.
     support.m_Settings.m_GlobalAmbientLight = {0.6f, 0.6f, 0.6f};
     support.m_Settings.m_DefaultMaterialProperties = {1, 0.1f, 20};
-    KelRurHighlightRenderingData& selection = support.GetLetter()->m_Settings.m_HighlightRendering[0];
-    selection.m_OutlineOn = selection.m_ScanOn = 1;
-    selection.m_OutlineColor = selection.m_ScanColor = {255, 140, 0, 255};
-    selection.m_ScanIntensity = 0.5f;
+    l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+    settings.m_HighlightRendering[0].m_OutlineOn = 1;
+    settings.m_HighlightRendering[0].m_OutlineColor = {255, 140, 0, 255};
+    _ShowEffects(settings);
     support.AddViewpoint(m_Viewpoint.Get());
 }
 
-KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) const {
+// With all that each of them needs. The comments at the switches say how a view that has drawn follows them.
+void Scene::_ShowEffects(l_KelSupportSettings& settings) {
+    settings.m_GraduatedBackground = true;
+    settings.m_GPUSectionProfile = 1;  // outlines of sections
+    // Darker corners, by the environment's m_SSAO
+    settings.m_Environment = &m_Environment;
+    settings.m_ViewerType = eKelViewerEnvironment;
+    // Shadows, of each lamp with m_Shadow
+    settings.m_Shadows.m_Technique = 1;
+    for (RurQualityData* const quality : {&settings.m_StaticQuality, &settings.m_DynamicQuality}) {
+        quality->m_AOAllowed = 1;
+        quality->m_ShadowMapsAllowed = 1;
+    }
+}
+
+KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) {
     auto support =
         KelReference<KelSupport>::Adopt(Driver_CreateSupport(nullptr, &picture, 0, Driver_RetainScene));
     ShowIn(*support);
@@ -195,10 +214,11 @@ void Scene::_CutOpen(KelRep& part) {
     filter.m_Any = 1;  // the wall is filled where it is cut
 }
 
-void Scene::_AddLight(const std::array<float, 3>& direction, float power) {
+void Scene::_AddLight(const std::array<float, 3>& direction, uint32_t mode) {
     const auto light = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
-    light->m_Diffuse = light->m_Specular = {power, power, power};
-    light->m_Mode = 0;  // it stays on the viewer's side, from whichever side that is
+    light->m_Diffuse = {0.2f, 0.2f, 0.2f};
+    light->m_Mode = mode;
+    light->m_Shadow = mode != 0;
     light->m_Direction = direction;
     m_Lights.AddLight(light.Get());
 }

@@ -3,6 +3,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReference.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/RurMaterialApplication.h>
@@ -10,6 +11,7 @@
 #include <vector>
 
 class KelSupport;
+struct l_KelSupportSettings;
 
 // What the small host shows: a shaft in its bearing on a base plate. The housing is cut open, its cover is
 // transparent, the plate has a texture, and one of the bolts, which all share their meshes, is selected.
@@ -21,9 +23,9 @@ public:
     ~Scene();
 
     // Gives a window or an off-screen support the scene, with the settings that it is seen by.
-    void ShowIn(KelSupport& support) const;
+    void ShowIn(KelSupport& support);
     // The same for a picture: its support draws into it.
-    KelReference<KelSupport> ShowIn(KelPixelImage& picture) const;
+    KelReference<KelSupport> ShowIn(KelPixelImage& picture);
     Kel3DViewpoint& GetViewpoint() const { return *m_Viewpoint; }
     const std::vector<KelRep*>& GetParts() const { return m_Parts; }  // what can be selected
     // Looks at the scene from there.
@@ -38,7 +40,8 @@ private:
     Bag _MakeBolt();
     void _AddPlate();
     void _CutOpen(KelRep& part);
-    void _AddLight(const std::array<float, 3>& direction, float power);
+    void _AddLight(const std::array<float, 3>& direction, uint32_t mode);
+    void _ShowEffects(l_KelSupportSettings& settings);
 
     const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
     std::vector<KelRep*> m_Parts;
@@ -50,4 +53,5 @@ private:
         KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     KelRurLightSourceManager m_Lights;
+    KelRurInfiniteEnvironment m_Environment;
 };

@@ -18,11 +18,11 @@ public:
     uint32_t m_Mode = 1;             // 0: moves with the viewer
     uint32_t m_ApplicativeMode = 0;  // 1: casts the sun's shadows
     bool m_Physical = false;
-    // Seen with the shadow settings' m_Technique and a quality's m_ShadowMapsAllowed
+    // Seen with RurShadowSettings::m_Technique and RurQualityData::m_ShadowMapsAllowed
     bool m_Shadow = false;
-    std::array<float, 3> m_Ambient = {};
+    std::array<float, 3> m_Ambient = {};  // changes nothing
     std::array<float, 3> m_Diffuse = {};
-    std::array<float, 3> m_Specular = {};
+    std::array<float, 3> m_Specular = {};  // changes nothing: highlights have the diffuse colour
     std::array<float, 3> m_Position = {};
     // Towards what it lights. Its length multiplies the strength of lights that aren't physical.
     std::array<float, 3> m_Direction = {};
@@ -31,7 +31,7 @@ public:
     float m_PhysicalPower = 1.0f;
     // Degrees. A cut-off of 180 shines all around.
     float m_SpotInnerAngle = 0.0f;
-    float m_SpotExponent = 0.0f;
+    float m_SpotExponent = 0.0f;  // changes nothing
     float m_SpotCutOff = 180.0f;
     KelReference<KelTexturePixelImage> m_Profile;
     uint32_t m_AreaType = 0;

@@ -39,7 +39,8 @@ struct KelRurBloomBasicData {
     float m_Intensity = 0.0f;
 };
 
-// What both automatic exposures have in common.
+// What both automatic exposures have in common. They leave a picture as bright as it is: a host that measures
+// its pictures sets KelRurExposureFixData.
 struct KelRurExposureAutomaticData {
     bool m_EyeAdaptation = false;
     float m_Compensation = 0.0f;

@@ -13,8 +13,8 @@ struct KelRurPlaneEnvData {
     uint32_t m_Active = 0;
     uint32_t m_Kind = 0;  // 1: ray-traced Earth
 
-    uint32_t m_Reflection = 0;
-    float m_MirrorCoefficient = 0.0f;  // strength of the reflection
+    uint32_t m_Reflection = 0;         // needs RurQualityData::m_GroundReflectionLevel, too
+    float m_MirrorCoefficient = 0.0f;  // strength of the reflection; 0: none
     float m_MirrorResolutionScale = 1.0f;
     float m_MirrorBlurSize = 0.0f;  // pixels
     uint32_t m_MirrorBlurIterations = 0;
@@ -55,7 +55,7 @@ struct KelRurPlaneEnvExtendedData : KelRurPlaneEnvData {
     std::array<double, 6> m_Orientation = {};  // the plane's axes; any two that fit the normal when zero
     std::array<uint32_t, 2> m_PlacementValues = {};
     uint32_t m_PlacementSwitch = 0;
-    float m_SizeFactor = 1.0f;
+    float m_SizeFactor = 1.0f;  // these two change nothing; the size is m_ExtentFactor's
     float m_Height = 0.0f;
     uint8_t m_HideWhenFaded = 0;
 
@@ -75,7 +75,7 @@ struct KelRurPlaneEnvExtendedData : KelRurPlaneEnvData {
     float m_Brightness = 1.0f;
     float m_MirrorRoughness = 0.0f;
     float m_MirrorScaleFactor = 0.0f;
-    float m_Lighting = 0.0f;
+    float m_Lighting = 0.0f;  // changes nothing
 
     // grid
     uint32_t m_Grid = 0;

@@ -34,7 +34,8 @@ struct KelSupportSettings {
     float m_StereoValue = 0.0f;
     uint32_t m_ViewMode = 0;  // bits of KelViewMode
     // With 2 or more, a further view with the main view's camera has depths of its own: the main view's parts
-    // don't hide its parts. With KelViewpoint::SetAAMode(eOneSample) they do.
+    // don't hide its parts. With KelViewpoint::SetAAMode(eOneSample) they do. It smooths nothing: see
+    // RurQualityData::m_SupersamplingMode.
     int m_AAFactor = 0;
     int m_AntiAliasingMode = 0;
     uint32_t m_TransparencyMode = 0;  // 0 to 6
@@ -44,7 +45,7 @@ struct KelSupportSettings {
     int m_InterruptDraw = 0;
     int m_BlankingPolygonMode = 1;
     uint32_t m_DisplayLayerType = 31;  // bits 1, 2, 4: 3D layers; 8, 16: 2D layers
-    int m_ShadowOn = 0;
+    int m_ShadowOn = 0;                // changes nothing: see RurShadowSettings::m_Technique
 
     float m_MMInSupportUnit = 1.0f;
     // How many pixels one of the screen becomes: lines, their dashes, markers, outlines, images, and texts

@@ -18,12 +18,13 @@ struct RurQualityData {
     }
 
     // ambient occlusion
-    uint8_t m_AOAllowed = 0;  // also the switch of the reduced and of the dual quality
-    uint32_t m_AOMode = 0;    // 2, 3
+    // Of the environment's m_SSAO; also the switch of the reduced and of the dual quality
+    uint8_t m_AOAllowed = 0;
+    uint32_t m_AOMode = 0;  // 2, 3
     uint8_t m_AOWithIBL = 0;
 
     // shadows
-    uint8_t m_ShadowMapsAllowed = 0;
+    uint8_t m_ShadowMapsAllowed = 0;  // see RurShadowSettings::m_Technique
     uint8_t m_GroundShadowsAllowed = 0;
     uint32_t m_MaxShadowMapSize = 0;  // 0: no limit
     uint8_t m_TransparentShadows = 0;
@@ -32,7 +33,7 @@ struct RurQualityData {
 
     // reflections
     uint32_t m_ReflectionMode = 0;         // 1, 2, 3
-    uint32_t m_GroundReflectionLevel = 0;  // 2 enables
+    uint32_t m_GroundReflectionLevel = 0;  // 2 enables; see KelRurPlaneEnvData::m_Reflection
     uint32_t m_ObjectReflectionLevel = 0;  // 2 enables
     RurCustomizeReflections::Quality::Mode m_SSRQualityMode =
         RurCustomizeReflections::Quality::eResolveJitter;

@@ -21,7 +21,10 @@ struct RurShadowSettings {
     uint32_t m_CascadeCount = 1;
     uint8_t m_CascadeDebug = 0;
     uint16_t m_LastCascadeFading = 0;
-    uint32_t m_Technique = 0;  // 0: no shadows, 1 PCF, 2 ESM, 3 PCSS; all look like PCF
+    // 0: no shadows, 1 PCF, 2 ESM, 3 PCSS; all look like PCF. Lamps need their m_Shadow, and the view
+    // RurQualityData::m_ShadowMapsAllowed. A ground needs m_GroundShadowsAllowed and the environment's
+    // m_SunShadowMode, too.
+    uint32_t m_Technique = 0;
 
     uint32_t m_DepthMapFormatMode = 0;  // 0 D24, 1 the default depth format, others D32F
     uint8_t m_ZOnly = 0;

@@ -112,7 +112,7 @@ struct l_KelSupportSettings {
     bool m_GroundUpdateLocked = false;
     std::array<int, KelRurAlgo::eCount> m_Algos = {0, 0, 1};  // only lighting starts on
     int m_ZMode = 0;
-    bool m_GraduatedBackground = false;
+    bool m_GraduatedBackground = false;  // behind main 3D views; paler towards the lower edge
     bool m_FogOn = false;
     int m_AmbientActivated = 1;
     bool m_RequestTranspInZMap = false;
@@ -166,7 +166,7 @@ struct l_KelSupportSettings {
     RurDownsamplingInfo m_Downsampling;
     float m_OcclusionValue = 1.0f;
     bool m_OcclusionDebugBox = false;
-    RurShadowSettings m_Shadows;
+    RurShadowSettings m_Shadows;  // see m_Technique
     uint32_t m_ShadowExportFlags = 0;
     std::optional<RurRTAOInfo> m_RTAO;
     std::optional<RurRTReflectionsInfo> m_RTReflections;
