@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -18,10 +20,12 @@ using Point = vPlaneInMesh::Point;
 using Place = std::array<double, 3>;
 
 struct Line {
-    auto operator<=>(const Line&) const = default;
+    // The same for all triangles that have it.
+    auto GetPlace() const { return std::tuple(std::min(m_From, m_To), std::max(m_From, m_To), m_IsSide); }
 
-    std::array<Point, 2> m_Ends;  // the lesser one first
-    bool m_IsSide;                // the triangle has it without the planes
+    Point m_From;
+    Point m_To;
+    bool m_IsSide;  // the triangle has it without the planes
 };
 
 // Of what is left of a triangle.
@@ -107,10 +111,10 @@ void AddLines(const Corners& triangle, bool isClosed, const std::vector<vPlaneIn
                      static_cast<float>(place[2])};
     };
     for (size_t i = 0; i < polygon.size(); ++i) {
-        const auto [a, b] =
-            std::minmax({round(polygon[i].m_Place), round(polygon[(i + 1) % polygon.size()].m_Place)});
-        if (polygon[i].m_Side != Corner::Side::Free && a != b) {
-            lines.push_back({{a, b}, polygon[i].m_Side == Corner::Side::InPlane});
+        const Point from = round(polygon[i].m_Place);
+        const Point to = round(polygon[(i + 1) % polygon.size()].m_Place);
+        if (polygon[i].m_Side != Corner::Side::Free && from != to) {
+            lines.push_back({from, to, polygon[i].m_Side == Corner::Side::InPlane});
         }
     }
 }
@@ -118,21 +122,19 @@ void AddLines(const Corners& triangle, bool isClosed, const std::vector<vPlaneIn
 // Two faces that share a side in a plane have no section between them. Files have faces twice, whose lines
 // are the same.
 void LeaveOutSharedLines(std::vector<Line>& lines) {
-    std::ranges::sort(lines);
-    size_t count = 0;
-    for (size_t first = 0, end = 0; first < lines.size(); first = end) {
-        while (end < lines.size() && lines[end] == lines[first]) {
-            ++end;
-        }
-        if (!lines[first].m_IsSide || (end - first) % 2 != 0) {
-            lines[count++] = lines[first];
-        }
+    std::map<decltype(lines[0].GetPlace()), size_t> counts;
+    for (const Line& line : lines) {
+        ++counts[line.GetPlace()];
     }
-    lines.resize(count);
+    std::erase_if(lines, [&](const Line& line) {
+        const size_t count = std::exchange(counts[line.GetPlace()], 0);
+        return line.m_IsSide ? count % 2 == 0 : count == 0;
+    });
 }
 
 // Puts lines that meet one after the other, so that they have corners and go on with their dashes. Each strip
-// is as long as the next number of points.
+// is as long as the next number of points. Where one begins goes by the order of the triangles: places are
+// rounded another way once the camera has moved, and the dashes would jump.
 std::vector<uint32_t> JoinLines(const std::vector<Line>& lines, std::vector<Point>& points) {
     struct Way {
         Point m_From;
@@ -141,22 +143,25 @@ std::vector<uint32_t> JoinLines(const std::vector<Line>& lines, std::vector<Poin
     };
     std::vector<Way> ways;
     for (size_t i = 0; i < lines.size(); ++i) {
-        const auto& [a, b] = lines[i].m_Ends;
-        ways.push_back({a, b, i});
-        ways.push_back({b, a, i});
+        ways.push_back({lines[i].m_From, lines[i].m_To, i});
+        ways.push_back({lines[i].m_To, lines[i].m_From, i});
     }
-    std::ranges::sort(ways, {}, &Way::m_From);
+    std::vector<Way> byPlace = ways;
+    std::ranges::stable_sort(byPlace, {}, &Way::m_From);
+    const auto findWays = [&](const Point& from) {
+        return std::ranges::equal_range(byPlace, from, {}, &Way::m_From);
+    };
     std::vector<bool> isJoined(lines.size());
-    const auto findWay = [&](const Point& from) -> const Way* {
-        const auto [first, end] = std::ranges::equal_range(ways, from, {}, &Way::m_From);
-        const auto way = std::find_if(first, end, [&](const Way& next) { return !isJoined[next.m_Line]; });
-        return way != end ? &*way : nullptr;
+    const auto findNext = [&](const Point& from) -> const Way* {
+        const auto there = findWays(from);
+        const auto way = std::ranges::find_if(there, [&](const Way& next) { return !isJoined[next.m_Line]; });
+        return way != there.end() ? &*way : nullptr;
     };
     std::vector<uint32_t> counts;
     const auto join = [&](const Point& from) {
         const size_t before = points.size();
         points.push_back(from);
-        while (const Way* const way = findWay(points.back())) {
+        while (const Way* const way = findNext(points.back())) {
             isJoined[way->m_Line] = true;
             points.push_back(way->m_To);
         }
@@ -164,11 +169,9 @@ std::vector<uint32_t> JoinLines(const std::vector<Line>& lines, std::vector<Poin
     };
     // First from where one ends; the others are closed.
     for (const bool isAtEnd : {true, false}) {
-        for (size_t i = 0; i < ways.size(); ++i) {
-            const bool isEnd = (i == 0 || ways[i - 1].m_From != ways[i].m_From) &&
-                               (i + 1 == ways.size() || ways[i + 1].m_From != ways[i].m_From);
-            if (!isJoined[ways[i].m_Line] && (isEnd || !isAtEnd)) {
-                join(ways[i].m_From);
+        for (const Way& way : ways) {
+            if (!isJoined[way.m_Line] && (!isAtEnd || findWays(way.m_From).size() == 1)) {
+                join(way.m_From);
             }
         }
     }
@@ -218,6 +221,7 @@ vCutOutlines::Key vCutOutlines::_GetKey(const Part& part) {
     Key key;
     for (const vCutEdges::Draw& faces : part.m_Faces) {
         key.push_back(static_cast<int64_t>(faces.m_Version));
+        key.push_back(faces.m_IsClosed);
     }
     for (const vPlaneInMesh& plane : part.m_Planes) {
         for (const double number : plane.GetPlaceInBox()) {
