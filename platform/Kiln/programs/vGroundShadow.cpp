@@ -5,8 +5,11 @@
 namespace {
 
 vLighting::FindShadow GetFindShadow(const vProgramInputs& inputs) {
-    if (inputs.HasOption("ShadowMap") || !inputs.HasOption("GROUND_SHADOW")) {
-        return inputs.HasOption("ShadowMap") ? inputs.m_FindShadow : vLighting::FindShadow();
+    if (inputs.HasOption("ShadowMap")) {
+        return inputs.m_FindShadow;
+    }
+    if (!inputs.HasOption("GROUND_SHADOW")) {
+        return {};
     }
     // Each lamp has its share of the ground's shadow: none unless it shines as the sun does.
     using Float4 = vProgramMath::Float4;
@@ -39,6 +42,7 @@ void vGroundShadow::FindShares(const Each<float>* positions, uint32_t count,
     surfaces.m_Positions = positions;
     surfaces.m_Ambient = white.data();
     surfaces.m_HasHighlights = false;
+    surfaces.m_Specular = {};  // it still counts, 0 times, which a NaN would survive
     for (size_t c = 0; c < white.size(); ++c) {
         white[c].fill(1);
         surfaces.m_ToEye[c].fill(0);  // only highlights depend on it
