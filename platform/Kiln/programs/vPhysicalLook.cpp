@@ -76,13 +76,15 @@ private:
 };
 
 std::unique_ptr<const vPhysicalLook> vPhysicalLook::Read(const vProgramInputs& inputs) {
-    auto look = std::make_unique<vPhysicalLook>();
-    if (inputs.HasOption("TaviPBR")) {  // unlike its effect, which draws classic looks, too
-        look->_ReadTaviPBR(inputs);
-    } else if (inputs.GetTechnique() == "SpecularGlossiness") {
-        look->_ReadSpecularGlossiness(inputs);
-    } else {
+    const bool isTaviPBR = inputs.HasOption("TaviPBR");  // unlike its effect, which draws classic looks, too
+    if (!isTaviPBR && inputs.GetTechnique() != "SpecularGlossiness") {
         return nullptr;
+    }
+    auto look = std::make_unique<vPhysicalLook>();
+    if (isTaviPBR) {
+        look->_ReadTaviPBR(inputs);
+    } else {
+        look->_ReadSpecularGlossiness(inputs);
     }
     return look;
 }
