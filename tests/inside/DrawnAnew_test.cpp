@@ -4,6 +4,7 @@
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelIBufferFactory.h>
 #include <Arbor/KelReps.h>
+#include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelTexturePixelImage.h>
@@ -110,6 +111,23 @@ void GiveMode(KelSurfacicRep& rep) {
 template <uint32_t Mode>
 void AddMode(KelSupport& support) {
     support.m_Settings.m_ViewMode |= Mode;
+}
+
+// The lower half is hidden, the upper one mirrored.
+void StandOnMirror(KelSupport& support) {
+    static KelRurInfiniteEnvironment s_Environment;
+    KelRurPlaneEnvExtendedData& ground = s_Environment.m_Data->m_Planes[0];
+    ground.m_Active = ground.m_Material = ground.m_Reflection = 1;
+    ground.m_PlacementMode = 5;
+    ground.m_PlaneNormal = {0, 1, 0};
+    ground.m_ExtentFactor = 4;
+    ground.m_MirrorCoefficient = 0.8f;
+    l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+    settings.m_Environment = &s_Environment;
+    settings.m_ViewerType = eKelViewerEnvironment;
+    settings.m_BoxMinimum = {-1, -1, -1};  // listed reps give the ground no size
+    settings.m_BoxMaximum = {1, 1, 1};
+    settings.m_StaticQuality.m_GroundReflectionLevel = 2;
 }
 
 void LookByElement(KelSupport& support) {
@@ -313,6 +331,8 @@ const Scene kScenes[] = {
     {"DecalsInTranslucentMode", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures,
      AddMode<eKelViewTranslucent>},
     {"DecalsInASection", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures, CutOpen},
+    {"DecalsInAMirror", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures, StandOnMirror, nullptr,
+     true},
 };
 
 class DrawnAnewTest : public testing::TestWithParam<Scene> {

@@ -116,7 +116,10 @@ void vDirectDecalNodeBuilder::Visit(KelDecalTree::Node* iNode) {
     m_CS.AddNode3D(node);
     Place(*node, item);
     node->m_BoundingSphere[3] = 1;
-    node->m_FilterMask = vNEFilter::GetFilter(vNEFilter::EType::Decal).to_ullong();
+    // A part in a mirror shows its pictures, too.
+    node->m_FilterMask = (vNEFilter::GetFilter(vNEFilter::EType::Decal) |
+                          vNEFilter::GetFilter(vNEFilter::EType::ReflectionsCaster))
+                             .to_ullong();
 }
 
 void vDirectDecalTransformVisitor::Visit(KelDecalTree::Node* iNode) {
