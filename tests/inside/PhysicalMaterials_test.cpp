@@ -14,6 +14,7 @@
 #include <Arbor/RurMaterialModel.h>
 #include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
@@ -35,6 +36,7 @@ using Color = std::array<int, 3>;
 constexpr Color kRed = {255, 0, 0};
 constexpr Color kBlue = {0, 0, 255};
 constexpr Color kWall = {0, 255, 0};
+constexpr Color kOtherSpace = {255, 128, 0};  // in the usual colour map
 
 // A square before a green wall, in even light.
 struct Look {
@@ -45,6 +47,7 @@ struct Look {
     bool m_HasCoordinates = true;
     uint32_t m_ViewMode = 0;
     bool m_HasLamp = false;  // beside the viewer
+    int m_Background3DViewMode = 0;
 
     friend void PrintTo(const Look& look, std::ostream* out) { *out << look.m_Name; }
 };
@@ -153,6 +156,9 @@ const Look kLooks[] = {
      true,
      0,
      true},
+    {"PictureInTheOtherSpace", SetPicture, kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},
+    {"GlowInTheOtherSpace", [](auto& m, auto&) { m.SetFloat3Parameter(Float3::emissive, 0, 0, 1); },
+     kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},
 };
 
 class PhysicalMaterialsTest : public testing::TestWithParam<Look> {
@@ -191,6 +197,7 @@ protected:
         model.m_Settings.m_ViewMode = eKelViewShading | eKelViewMaterials | GetParam().m_ViewMode;
         model.m_Settings.m_GlobalAmbientLight = {1, 1, 1};
         model.m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
+        model.GetLetter()->m_Settings.m_Background3DViewMode = GetParam().m_Background3DViewMode;
         KelPixelImage image(kSide, kSide, RGB_8BIT);
         const auto support = KelReference<KelSupport>::Adopt(
             Driver_CreateSupport(&model, &image, 0, isRetained ? Driver_RetainScene : 0));

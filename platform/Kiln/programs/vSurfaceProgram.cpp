@@ -95,7 +95,6 @@ Constants::Constants(const vProgramInputs& inputs)
     if (inputs.HasOption(vShaderOptions::eOtherSpaceB) ||
         inputs.HasOption(vShaderOptions::eOtherSpaceSurface)) {
         m_LowColor = inputs.GetVariable<Float3>("Lowlighting");
-        std::ranges::copy(*m_LowColor, m_Ambient.begin());
     }
     if (m_Clipping.GetCount() != 0 && inputs.HasOption(vShaderOptions::eCapping)) {
         m_CapColor = inputs.GetFloats<4>("u_CappingColor", m_Diffuse);
@@ -512,6 +511,10 @@ void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw,
     if (material.m_Decals != nullptr) {
         vDecal::Cover(decals, texels.m_Count, colors, ambient);
     }
+    for (size_t c = 0; c < 3 && material.m_LowColor; ++c) {
+        colors[c].fill((*material.m_LowColor)[c]);
+        ambient[c].fill((*material.m_LowColor)[c]);
+    }
     if (material.m_Lighting) {
         vLighting::Surfaces surfaces;
         surfaces.m_Count = texels.m_Count;
@@ -533,7 +536,7 @@ void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw,
         FindNormals(material, draw, texels, surfaces);
         material.m_Lighting->Light(surfaces, colors.data());
     }
-    if (material.m_PhysicalLook) {
+    if (material.m_PhysicalLook && !material.m_LowColor) {
         for (size_t c = 0; c < 3; ++c) {
             for (uint32_t i = 0; i < texels.m_Count; ++i) {
                 colors[c][i] += paint.m_Glow[c][i];
