@@ -1,5 +1,7 @@
 #include "Kiln/programs/vGroundShadow.h"
 
+#include <Bedrock/KelWideLoop.h>
+
 #include <algorithm>
 
 namespace {
@@ -50,8 +52,11 @@ void vGroundShadow::FindShares(const Each<float>* positions, uint32_t count,
     }
     Shares open = white;
     shares = white;
-    m_OpenLighting.Light(surfaces, open.data());
-    m_Lighting.Light(surfaces, shares.data());
+    const auto light = [](const vLighting* lighting, const vLighting::Surfaces* from, Each<float>* colors) {
+        lighting->Light(*from, colors);
+    };
+    KelRunWideLoop(light, &m_OpenLighting, &surfaces, open.data());
+    KelRunWideLoop(light, &m_Lighting, &surfaces, shares.data());
     for (size_t c = 0; c < shares.size(); ++c) {
         for (uint32_t i = 0; i < count; ++i) {
             shares[c][i] = open[c][i] > 0 ? shares[c][i] / open[c][i] : 1;
