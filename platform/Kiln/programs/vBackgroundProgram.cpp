@@ -32,10 +32,11 @@ struct View {
     float m_HalfWidth;  // that the lens sees
 };
 
-// What lies behind the scene, over the whole view. Constants give
+// What lies behind the scene, over the whole view. Constants give the varyings at a place on the view's
+// plane, and the colours:
 //
-//     void SetPlace(const vDrawValues& draw, float x, float y, float* varyings) const;  // on the view's
-//     plane void Draw(vDrawProgram::Texels& texels) const;
+//     void SetPlace(const vDrawValues& draw, float x, float y, float* varyings) const;
+//     void Draw(vDrawProgram::Texels& texels) const;
 template <class Constants>
 class vBackgroundProgram final : public vProgramOf<Constants> {
 public:
