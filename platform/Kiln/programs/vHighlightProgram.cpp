@@ -203,6 +203,9 @@ void Constants::_DrawMarks(uint32_t x, uint32_t y, uint32_t first, uint32_t coun
     };
     Row greatest = {};
     combine(m_Far, greatest, [](uint8_t a, uint8_t b) { return std::max(a, b); });
+    if (std::ranges::max(greatest) >> kNumberShift == 0) {
+        return;  // most of a picture is far from marks
+    }
     Row inside = {};
     if (std::any_of(own, own + count, [](uint8_t texel) { return (texel & eKind) == eOverScene; })) {
         std::copy_n(own, count, inside.begin());
