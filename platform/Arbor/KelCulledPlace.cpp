@@ -1,4 +1,5 @@
 #include <Arbor/KelCulledPlace.h>
+#include <Arbor/KelDecalProjector.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelMeshDrawable.h>
 #include <Arbor/RurMaterialApplication.h>
@@ -122,9 +123,10 @@ std::vector<KelCulledPlace::Decal> KelCulledPlace::_FindDecals(const RurSGMateri
     for (const RurSGSceneFeatures::Decal* const decal : found) {
         const KelDecalItem& item = decal->m_Item;
         const KelRep& rep = *decal->m_Rep.Get();
+        const auto projector = std::make_shared<KelDecalProjector>(*item.m_Projector);
         for (const Kel4x4Matrix& place : _FindPlaces(rep, worldScale)) {
             for (const Kel4x4Matrix& instance : rep.GetInstances().GetPlaces()) {
-                decals.push_back({item.m_Projector,
+                decals.push_back({projector,
                                   KelReference(item.rurMaterial->GetGraphicMaterial()),
                                   place * instance,
                                   {item.m_OffsetU, item.m_OffsetV, item.m_Angle, item.m_Scale}});

@@ -20,7 +20,8 @@ class KelCulledPlace {
 public:
     // A picture that is projected on the rep.
     struct Decal {
-        KelDecalProjector* m_Projector;  // the host's
+        // A copy: the host may end its own before the frame is drawn.
+        std::shared_ptr<KelDecalProjector> m_Projector;
         KelReference<KelGraphicMaterial> m_Material;
         Kel4x4Matrix m_Matrix;             // of the rep that the projector stands with
         std::array<float, 4> m_Transform;  // offsets, angle and scale

@@ -202,7 +202,7 @@ private:
             return;
         }
         for (const KelCulledPlace::Decal& decal : m_Place.m_Decals) {
-            m_Render.PushDecal(decal.m_Projector, decal.m_Material.Get(), decal.m_Matrix,
+            m_Render.PushDecal(decal.m_Projector.get(), decal.m_Material.Get(), decal.m_Matrix,
                                decal.m_Transform.data());
         }
     }
@@ -218,7 +218,7 @@ private:
             m_Render.SetAlphaFilterValue(alphaFilter * kKelTranslucentAlpha);
         }
         for (auto decal = m_Place.m_Decals.rbegin(); decal != m_Place.m_Decals.rend(); ++decal) {
-            m_Render.PopDecal(decal->m_Projector);
+            m_Render.PopDecal(decal->m_Projector.get());
         }
         m_Render.SetAlphaFilterValue(alphaFilter);
     }

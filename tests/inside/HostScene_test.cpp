@@ -33,6 +33,7 @@
 #include <array>
 #include <cstdlib>
 #include <functional>
+#include <memory>
 #include <set>
 #include <sstream>
 #include <stdexcept>
@@ -677,6 +678,29 @@ TEST_F(HostSceneTest, StaysUntilItIsDrawn) {
     other = {};
     EXPECT_EQ(DrawFrames(), (Draws{kMesh, kLine, kMarker}));
     EXPECT_EQ(ChangeEdgesWhileAFrameWaits().count(kMesh), 1u);
+}
+
+TEST_F(HostSceneTest, ShowsADecalWhoseProjectorEndsBeforeItIsDrawn) {
+    mallopt(M_PERTURB, 85);          // whoever uses freed memory fails
+    m_Viewpoint->SetPLMViewMode(1);  // the host draws the scene
+    auto projector = std::make_unique<KelDecalProjector>();
+    projector->m_Matrix = At(0, 0, 3);
+    KelDecalItem item;
+    item.m_Projector = projector.get();
+    item.rurMaterial = m_Application.Get();
+    KelDecalItem& decal = RurSGOccurrenceHook::Of(*m_Root).EditScene().AddDecal(item, *m_Mesh);
+    const Draws without = DrawFrames();
+    Edit<RurSGMaterialFeature>().m_MappingValue = reinterpret_cast<uintptr_t>(&decal);
+    const Draws seen = DrawFrames();
+    EXPECT_NE(seen, without);
+
+    m_Window->Draw();
+    m_Scheduler->RunFrame();
+    decal.m_Projector = nullptr;
+    projector = {};
+    m_Scheduler->RunFrame();
+    EXPECT_EQ(ReadFrame(), seen);
+    EXPECT_EQ(DrawFrames(), without);
 }
 
 // The frame in between shows the scene as it was before, also when it drops what waits for new passes.
