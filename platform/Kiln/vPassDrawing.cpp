@@ -388,6 +388,10 @@ vCutSolids& vPassDrawing::_GetCutSolids(const vPacket& first) {
 // Either this pass draws nothing but outlines, or it finds them for one that comes later. Drawn with the
 // scene, they are seen through glass before them.
 std::optional<vCutSolids::OutlineStyle> vPassDrawing::_FindOutlineStyle(const vPacket& first) {
+    // Where a ground cuts off what it doesn't mirror there is no section.
+    if (vShaderOptions::GetValue(m_Step.m_Options, "GroundClipping") > 0) {
+        return std::nullopt;
+    }
     const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
     const vPassProgram::Step* source = &m_Step;
     if (!m_HasOutlinesAlone) {

@@ -64,6 +64,8 @@ protected:
         settings.m_BoxMinimum = {-kSide, -kSide, 0};
         settings.m_BoxMaximum = {kSide, kSide, kSide};
         settings.m_StaticQuality.m_GroundReflectionLevel = 1;
+        settings.m_GPUSectionProfile = 1;
+        settings.m_GPUSectionProfileAttributes.m_Color = {1, 0, 0, 0};
         support->AddViewpoint(m_Viewpoint.Get());
         support->Draw();
     }
@@ -158,6 +160,7 @@ TEST_F(EnvironmentTest, AGroundMirrorsThePartsOnIt) {
     AddSquare(-28, 0, 14, 0xFF0000FF);
     AddSquare(-28, 14, 14, 0x0000FFFF);
     AddSquare(10, -14, 14, 0x00FF00FF);  // below the ground
+    AddSquare(-10, -2, 4, 0x00FF00FF);   // partly
     m_Root->AddChild(KelReference<Label>::Adopt(new Label).Get());
     m_Viewpoint->Set({0, -100, 100}, {0, 1, -1}, {0, 1, 1});
     const Color grey = {100, 100, 100};
@@ -169,6 +172,9 @@ TEST_F(EnvironmentTest, AGroundMirrorsThePartsOnIt) {
             EXPECT_LE(GetGreatestDifference(Get(-20, -5), {177, 50, 50}), 2) << isRetained << isFiltered;
             EXPECT_LE(GetGreatestDifference(Get(-20, -15), {50, 50, 177}), 2) << isRetained << isFiltered;
             EXPECT_LE(GetGreatestDifference(Get(17, 5), grey), 2) << "what lies below it";
+            for (const int y : {-1, 0}) {
+                EXPECT_LE(Get(-8, y)[0], grey[0]) << "no section ends at the ground";
+            }
             EXPECT_EQ(Get(-4, 14), (Color{255, 255, 255})) << "the label";
             EXPECT_LE(GetGreatestDifference(Get(-4, -14), grey), 2) << "the label's image";
         }
