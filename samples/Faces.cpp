@@ -124,9 +124,8 @@ struct Found {
     uint32_t m_Triangle = 0;
 };
 
-// The sight leads away from the viewer,
-// and is as long as the point may lie behind its face, as depths do. Faces count where they can be seen, at
-// so many sights behind the point.
+// The sight leads away from the viewer, and is as long as the point may lie behind its face, as depths do.
+// Faces count where they can be seen, at so many sights behind the point.
 Found FindTriangle(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& sight,
                    const std::function<bool(double way)>& isSeen) {
     const float* const positions = mesh.m_Vertices.Get(KelVizVertexBuffer::ePositions);

@@ -67,8 +67,8 @@ void vVolRender::DrawClippingPlanes(const KelClippingPlaneBlock* block) {
         }
         _BeginClipping(eVolClipPlanes);
         if (isCapped && (m_DrawListMask & (eVolDrawHighlight | eVolDrawPreHighlight))) {
-            m_Tracker->SetCullMode(
-                2);  // its material has no caps: this tells that it is of a solid, also of glass
+            // Its material has no caps: this tells that it is of a solid, also of glass.
+            m_Tracker->SetCullMode(2);
             _GetPass()->m_Mark.m_IsCapped = true;
         }
     }
