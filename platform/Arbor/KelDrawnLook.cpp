@@ -18,10 +18,6 @@ using Attributes = vGfxAttrib;
 using Flags = RurSGAttributesFeature;
 using Kind = KelDrawnKind;
 
-// Most of a draw's flags have no names.
-constexpr bool HasBit(uint32_t word, uint32_t bit) {
-    return (word >> bit & 1) != 0;
-}
 constexpr void SetField(uint32_t& word, uint32_t mask, uint32_t source) {
     word = (word & ~mask) | (source & mask);
 }
@@ -140,7 +136,7 @@ KelDrawnLook::KelDrawnLook(const KelDrawnPart& part, const vDrawInformation& dra
                            const vDrawDescription& draw) {
     _ReadAttributes(part, drawInformation, draw.m_Attribute);
     _ChooseKind(part, draw);
-    if (HasBit(draw.m_DrawFlags, 5)) {
+    if ((draw.m_DrawFlags & vDrawDescription::eFilled) != 0) {
         m_Fill = Fill::Solid;
     }
     _ChooseColor(part);
@@ -191,11 +187,11 @@ void KelDrawnLook::_ReadAttributes(const KelDrawnPart& part, const vDrawInformat
 
 void KelDrawnLook::_ChooseFaceKind(const KelDrawnPart& part, uint8_t drawFlags) {
     const bool isHRD = (part.m_ViewMode & eKelViewHiddenLines) != 0;
-    if (GetElement() == Attributes::eSurface && HasBit(drawFlags, 2) &&
+    if (GetElement() == Attributes::eSurface && (drawFlags & vDrawDescription::eOpenSurface) != 0 &&
         !(isHRD && KelGetOpaqueFaces() != 0)) {
         SetField(m_Attributes.m_Attributes, Attributes::eElement, Attributes::eOpenSurface);
     }
-    if (HasBit(drawFlags, 3)) {
+    if ((drawFlags & vDrawDescription::eBorders) != 0) {
         m_Fill = Fill::Borders;
     }
     switch (GetElement()) {
@@ -218,7 +214,7 @@ void KelDrawnLook::_ChooseKind(const KelDrawnPart& part, const vDrawDescription&
         const uint32_t element = GetElement();
         return element == 0 ? ofElement0 : element == Attributes::eLine ? Kind::Edge : Kind::Skin;
     };
-    const bool asksForDashes = HasBit(draw.m_DrawFlags, 0);
+    const bool asksForDashes = (draw.m_DrawFlags & vDrawDescription::eDashed) != 0;
     const uint32_t viewMode = part.m_ViewMode;
     bool mayBeDashed = false;
     switch (draw.m_DrawType) {

@@ -104,6 +104,14 @@ struct vDrawDescription {
         eNothing = 13,
         eLines = 15,
     };
+    // Bits of m_DrawFlags; the others change nothing.
+    enum DrawFlag : uint8_t {
+        eDashed = 1u << 0,       // lines
+        eOpenSurface = 1u << 2,  // faces of a surface, not of a solid
+        eBorders = 1u << 3,      // faces show only the borders of their triangles
+        eUnlit = 1u << 4,
+        eFilled = 1u << 5,  // also in wireframes
+    };
     enum AttributeKind : uint32_t { eNode = 0, eGAS = 1, eMaterial = 2, ePoint = 3, eSGInstance = 4 };
 
     static constexpr uint32_t MakeAttribute(AttributeKind kind, uint32_t index) { return kind | index << 3; }
@@ -115,7 +123,7 @@ struct vDrawDescription {
     uint16_t m_Reserved = 0;
     uint32_t m_Attribute = 0;  // MakeAttribute
     uint8_t m_DrawType = eFaces;
-    uint8_t m_DrawFlags = 0;
+    uint8_t m_DrawFlags = 0;  // DrawFlag
     uint16_t m_Reserved2 = 0;
 };
 static_assert(sizeof(vDrawDescription) == 24);

@@ -32,16 +32,10 @@ bool CanBeTexture(KelPixelImageFormat format) {
 }  // namespace
 
 bool vNETextureManager::SamplerOrder::operator()(const vSampler::Desc& a, const vSampler::Desc& b) const {
-    const auto getIntegers = [](const vSampler::Desc& desc) {
-        return std::tie(desc.MagFilter, desc.MinFilter, desc.MipFilter, desc.WrapU, desc.WrapV, desc.WrapW,
-                        desc.Reserved, desc.MaxAnisotropy);
-    };
-    const auto getFloats = [](const vSampler::Desc& desc) {
-        const auto& border = desc.BorderColor;
-        return std::array{border[0], border[1], border[2], border[3], desc.LODBias, desc.MinLOD, desc.MaxLOD};
-    };
-    const auto order = getIntegers(a) <=> getIntegers(b);
-    return order != 0 ? order < 0 : vNECompareKeyValues(getFloats(a), getFloats(b)) < 0;
+    using Desc = vSampler::Desc;
+    return vNECompareKeys(a, b, &Desc::MagFilter, &Desc::MinFilter, &Desc::MipFilter, &Desc::WrapU,
+                          &Desc::WrapV, &Desc::WrapW, &Desc::Reserved, &Desc::MaxAnisotropy,
+                          &Desc::BorderColor, &Desc::LODBias, &Desc::MinLOD, &Desc::MaxLOD) < 0;
 }
 
 // --- The instance

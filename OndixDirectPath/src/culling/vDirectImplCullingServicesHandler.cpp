@@ -52,11 +52,9 @@ void vDirectImplCullingServicesHandler::Fill(const vDirectCS& system, const vPus
     if (&system != m_System) {
         return;
     }
-    m_IsFilling = true;
     m_Context = &context;
     fillResultArray(occlusion);
     m_Context = nullptr;
-    m_IsFilling = false;
 }
 
 HRESULT vDirectImplCullingServicesHandler::fillResultArray(const uint8_t* occlusion) {

@@ -30,7 +30,6 @@ private:
     const vDirectCS* m_System;
     const vPushContext* m_Context = nullptr;  // while it is filled
     std::vector<CullingResult> m_Results;     // by slot of the culling system
-    bool m_IsFilling = false;
     uint8_t m_State = 0;
     uint32_t m_Slice = 0;  // large scenes are told of over several frames
 };

@@ -3,43 +3,20 @@
 #include "vNEKeyOrder.h"
 
 bool vDirectMaterialKey::operator<(const vDirectMaterialKey& other) const {
-    std::weak_ordering order = std::weak_ordering::equivalent;
-    const auto differ = [&order](std::weak_ordering result) {
-        order = result;
-        return order != 0;
+    using Key = vDirectMaterialKey;
+    const auto asSigned = [](uint32_t Key::*member) {
+        return [member](const Key& key) { return static_cast<int32_t>(key.*member); };
     };
-    const auto words = [&differ](const auto& a, const auto& b) {
-        return differ(std::compare_three_way()(a, b));
-    };
-    const auto signedWords = [&words](uint32_t a, uint32_t b) {
-        return words(static_cast<int32_t>(a), static_cast<int32_t>(b));
-    };
-    // What differs most often comes first.
-    static_cast<void>(
-        signedWords(m_Color, other.m_Color) || signedWords(m_Attributes, other.m_Attributes) ||
-        words(m_Flags, other.m_Flags) || words(m_IsOpaque, other.m_IsOpaque) ||
-        words(m_MaterialApplication, other.m_MaterialApplication) || words(m_LightMap, other.m_LightMap) ||
-        words(m_LightChannels, other.m_LightChannels) || words(m_ShaderOptions, other.m_ShaderOptions) ||
-        differ(vNECompareKeyValues(m_PointSize, other.m_PointSize)) ||
-        signedWords(m_MarkerType, other.m_MarkerType) || words(m_Kind, other.m_Kind) ||
-        words(m_TextureMatrix, other.m_TextureMatrix) || words(m_IBLLocalIndex, other.m_IBLLocalIndex) ||
-        words(m_IBLLocalTransformed, other.m_IBLLocalTransformed) ||
-        words(m_IBLCorrection, other.m_IBLCorrection) ||
-        words(m_IBLCorrectionIndex, other.m_IBLCorrectionIndex) ||
-        words(m_InstanceBuffer, other.m_InstanceBuffer) ||
-        words(m_BoneTransformationBuffer, other.m_BoneTransformationBuffer) ||
-        words(m_BonePositionBuffer, other.m_BonePositionBuffer) || words(m_BoneCount, other.m_BoneCount) ||
-        words(m_ProjectorMode, other.m_ProjectorMode) || words(m_DecalId, other.m_DecalId) ||
-        words(m_Topology, other.m_Topology) || words(m_ClipVolume, other.m_ClipVolume) ||
-        words(m_ClipVolumeUniqueId, other.m_ClipVolumeUniqueId) ||
-        words(m_ClipVolumeMatrixIndex, other.m_ClipVolumeMatrixIndex) ||
-        words(m_ClipVolumeDistanceMode, other.m_ClipVolumeDistanceMode) ||
-        words(m_ClipVolumeValue, other.m_ClipVolumeValue) ||
-        signedWords(m_CurveClippingIds, other.m_CurveClippingIds) ||
-        words(m_CappingValue, other.m_CappingValue) ||
-        differ(vNECompareKeyValues(m_CappingColor, other.m_CappingColor)) ||
-        differ(vNECompareKeyValues(m_SectionProfileColor, other.m_SectionProfileColor)) ||
-        differ(vNECompareKeyIndices(m_ClipPlanes, other.m_ClipPlanes)) ||
-        differ(vNECompareKeyIndices(m_ClipSpheres, other.m_ClipSpheres)));
-    return order < 0;
+    return vNECompareKeys(
+               *this, other, asSigned(&Key::m_Color), asSigned(&Key::m_Attributes), &Key::m_Flags,
+               &Key::m_IsOpaque, &Key::m_MaterialApplication, &Key::m_LightMap, &Key::m_LightChannels,
+               &Key::m_ShaderOptions, &Key::m_PointSize, asSigned(&Key::m_MarkerType), &Key::m_Kind,
+               &Key::m_TextureMatrix, &Key::m_IBLLocalIndex, &Key::m_IBLLocalTransformed,
+               &Key::m_IBLCorrection, &Key::m_IBLCorrectionIndex, &Key::m_InstanceBuffer,
+               &Key::m_BoneTransformationBuffer, &Key::m_BonePositionBuffer, &Key::m_BoneCount,
+               &Key::m_ProjectorMode, &Key::m_DecalId, &Key::m_Topology, &Key::m_ClipVolume,
+               &Key::m_ClipVolumeUniqueId, &Key::m_ClipVolumeMatrixIndex, &Key::m_ClipVolumeDistanceMode,
+               &Key::m_ClipVolumeValue, asSigned(&Key::m_CurveClippingIds), &Key::m_CappingValue,
+               &Key::m_CappingColor, &Key::m_SectionProfileColor, vNEKeyIndices(&Key::m_ClipPlanes),
+               vNEKeyIndices(&Key::m_ClipSpheres)) < 0;
 }

@@ -54,10 +54,10 @@ uint32_t ComputeMaterialFlags(const vDirectNode& node, const vDirectDraw& draw) 
     if (!(node.m_RenderFlags & vDirectNode::eOtherSpace)) {
         flags |= Flags::eMainSpace;
     }
-    if (HasBit(drawFlags, 4) || draw.m_Kind == Kind::Other || draw.GetElement() == 0) {
+    if ((drawFlags & vDrawDescription::eUnlit) != 0 || draw.m_Kind == Kind::Other || draw.GetElement() == 0) {
         flags |= Flags::eUnlit;
     }
-    if (HasBit(drawFlags, 2)) {
+    if ((drawFlags & vDrawDescription::eOpenSurface) != 0) {
         flags |= Flags::eDrawFlag2;
     }
     if (overrides == nullptr || overrides->m_Flags & Overrides::eReceivesShadows) {

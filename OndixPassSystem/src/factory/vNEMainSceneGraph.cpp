@@ -7,6 +7,7 @@
 #include <span>
 
 #include "factory/vNEAlgorithmDecisions.h"
+#include "factory/vNEStereoViews.h"
 #include "generation/vNEMapDrawing.h"
 #include "model/vNEPassDevice.h"
 #include "model/vNEPassSwitches.h"
@@ -64,9 +65,7 @@ void vNEMainSceneGraph::_GenerateMainSceneGraphSystem(KelSupport& support, EType
     }
     vNEAlgorithmDecisions(m_Frame)._ComputeAlgoProperties(support, false);
     const uint32_t sampleCount = vNEPassSystemFactory::GetSampleCount(support, m_Settings.m_AAMode);
-    int stereoMode = 0;
-    support.GetStereoMode(&stereoMode, nullptr);
-    const bool isStereo = (stereoMode == 1 || stereoMode == 2) &&
+    const bool isStereo = vNEStereoViews::HasPictureForEachEye(support) &&
                           (support.GetLetter()->GetCIDSupportType() != 0 || type == EType::eCID3D ||
                            m_Targets.m_HasEyeLayers || sampleCount > 1);
 

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "factory/l_vNEPassSystemFactory.h"
+#include "factory/vNEStereoViews.h"
 #include "viewdata/vNEShadows.h"
 
 using EType = vNEPassSystemFactory::EType;
@@ -56,10 +57,9 @@ uint32_t vNEPassSystemFactory::GetSampleCount(const KelSupport& support, KelView
 }
 
 bool vNEPassSystemFactory::HasEyeLayers(KelSupport& support) {
-    int stereoMode = 0;
-    KelGraphicWindow::GetEffectiveSupport(support).GetStereoMode(&stereoMode, nullptr);
     // A large assembly is put together in one picture.
-    return (stereoMode == 1 || stereoMode == 2) && support.GetLetter()->GetLargeAsmRenderComposition() == 0;
+    return vNEStereoViews::HasPictureForEachEye(KelGraphicWindow::GetEffectiveSupport(support)) &&
+           support.GetLetter()->GetLargeAsmRenderComposition() == 0;
 }
 
 void vNEPassSystemFactory::SetDecalEnabled(bool enabled) {

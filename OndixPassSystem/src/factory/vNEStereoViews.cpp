@@ -1,5 +1,7 @@
 #include "factory/vNEStereoViews.h"
 
+#include <Arbor/KelSupport.h>
+
 #include <list>
 
 #include "factory/vNEHMDComposition.h"
@@ -14,6 +16,12 @@ namespace {
 constexpr std::array s_EyeSuffixes = {"_Left", "_Right"};
 
 }  // namespace
+
+bool vNEStereoViews::HasPictureForEachEye(const KelSupport& support) {
+    int mode = 0;
+    support.GetStereoMode(&mode, nullptr);
+    return mode == 1 || mode == 2;
+}
 
 void vNEStereoViews::_GenerateStereo(KelSupport& support, bool dynamic, bool declareViews) {
     static constexpr std::array s_Cameras = {ECamera::StereoLeft, ECamera::StereoRight};

@@ -10,6 +10,9 @@ class vNEStereoViews final : public vNEGenerator {
 public:
     using vNEGenerator::vNEGenerator;
 
+    // Whether the host shows each eye a picture of its own, without a headset.
+    static bool HasPictureForEachEye(const KelSupport& support);
+
     // Declaring the views tells the sensors which camera moves them.
 
     void _GenerateStereo(KelSupport& support, bool dynamic, bool declareViews);

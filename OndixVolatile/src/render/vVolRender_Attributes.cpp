@@ -130,7 +130,6 @@ void vVolRender::SetPolygonOffset(int mode) {
     constexpr uint32_t kReapply = 1u << 30;
     constexpr uint32_t kLock = 1u << 29;
     constexpr uint32_t kUnlock = 1u << 28;
-    constexpr uint32_t kRememberedMode = 3;
     auto value = static_cast<uint32_t>(mode);
     if (value & kLock) {
         m_Tracker->LockPolygonOffset();
@@ -142,8 +141,8 @@ void vVolRender::SetPolygonOffset(int mode) {
         return;
     }
     if (value == kReapply) {
-        m_Tracker->SetPolygonOffsetMode(kRememberedMode);
-    } else if (value < kRememberedMode) {
+        m_Tracker->SetPolygonOffsetMode(vVolStateTracker::eRememberedOffset);
+    } else if (value < vVolStateTracker::eRememberedOffset) {
         m_Tracker->SetPolygonOffsetMode(value);
     }
 }

@@ -180,7 +180,7 @@ void vVolRender::BeginDrawDL(uint32_t elementType) {
     m_Tracker->SetLineWidth(m_Support->GetPointToPixelScale());
     m_Tracker->ApplyBlendPreset(Tracker::eOpaque);
     m_Tracker->ApplyDepthStencilPreset(Tracker::eDepthTestWrite);
-    m_Tracker->SetPolygonOffsetMode(0);
+    m_Tracker->SetPolygonOffsetMode(vVolStateTracker::eNoOffset);
 
     if (elementType < s_ElementStates.size()) {
         _BeginElementState(elementType);
@@ -237,7 +237,8 @@ void vVolRender::_BeginElementState(uint32_t elementType) {
     m_Tracker->ApplyBlendPreset(state.m_Blend);
     m_Tracker->ApplyDepthStencilPreset(state.m_Depth);
     if (state.m_Offset == Offset::Always || (state.m_Offset == Offset::IfAllowed && m_MayOffsetPolygons)) {
-        m_Tracker->SetPolygonOffsetMode(elementType == eDLTranspar ? 4 : 1);
+        m_Tracker->SetPolygonOffsetMode(elementType == eDLTranspar ? vVolStateTracker::eGlassOffset
+                                                                   : vVolStateTracker::eFaceOffset);
     }
     if ((state.m_Flags & eSmooth) && isAntialiased) {
         m_Tracker->SetLineAntialiasing(true);
@@ -274,7 +275,7 @@ void vVolRender::EndDrawDL(uint32_t elementType) {
         m_2DDepthReference = ONK::vTConstants<float>::kMin;
     } else if (elementType == kLastDialogType && m_State.m_AllInZ) {
         if (m_MayOffsetPolygons) {
-            m_Tracker->SetPolygonOffsetMode(1);
+            m_Tracker->SetPolygonOffsetMode(vVolStateTracker::eFaceOffset);
         }
         m_Tracker->ApplyDepthStencilPreset(Tracker::eDepthWrite);
     }

@@ -321,7 +321,8 @@ void vVolRender::ImmediateDraw2DPolygon(const float* xy, int count, int mode, in
     }
     const vVolStateGuard state(*m_Tracker);
     if (m_State.m_PolygonOffsetRequest == 1 || m_State.m_PolygonOffsetRequest == 2) {
-        m_Tracker->SetPolygonOffsetMode(m_State.m_PolygonOffsetRequest == 1 ? 1 : 0);
+        m_Tracker->SetPolygonOffsetMode(m_State.m_PolygonOffsetRequest == 1 ? vVolStateTracker::eFaceOffset
+                                                                            : vVolStateTracker::eNoOffset);
     }
     if (mode == eOutline) {
         ImmediateDraw2DLine(xy, count, eLoop, eTessNone);
@@ -337,7 +338,7 @@ void vVolRender::ImmediateDraw2DPolygon(const float* xy, int count, int mode, in
         _AdvanceLayeredDraws();
     }
     if (mode == eHalfTransparent) {
-        m_Tracker->SetPolygonOffsetMode(1);
+        m_Tracker->SetPolygonOffsetMode(vVolStateTracker::eFaceOffset);
         SetColor(m_Color[0], m_Color[1], m_Color[2], 0.5f);
     } else if (mode == eBlanking) {
         float red = 0, green = 0, blue = 0;

@@ -508,7 +508,7 @@ void vVolRender::_DrawAnnotation3D(const KelMathPoint& anchor, const KelUnicodeS
         double values[16];
         space.GetMatrix(values);
         const vVolStateGuard state(*m_Tracker);
-        m_Tracker->SetPolygonOffsetMode(5);
+        m_Tracker->SetPolygonOffsetMode(vVolStateTracker::eTextBoxOffset);
         if (!isOutlined) {
             // The box begins at a whole pixel. Where the picture is smoothed, a part of one at its end would
             // be a pale rim.

@@ -530,19 +530,19 @@ void vVolStateTracker::_SetDepthBias(float bias, float slope) {
 }
 
 void vVolStateTracker::SetPolygonOffsetMode(uint32_t mode) {
-    if (mode == 3) {
+    if (mode == eRememberedOffset) {
         mode = m_Remembered.m_OffsetMode;
-    } else if (mode <= 5 && !IsPolygonOffsetLocked()) {
+    } else if (mode <= eTextBoxOffset && !IsPolygonOffsetLocked()) {
         m_Remembered.m_OffsetMode = mode;
     }
     switch (mode) {
-        case 1:  // as most faces; vDrawDepths::kUsualSlopeBias must agree
+        case eFaceOffset:  // vDrawDepths::kUsualSlopeBias must agree
             return _SetDepthBias(1.0f, 1.1f);
-        case 2:
+        case eFarOffset:
             return _SetDepthBias(3.0f, 2.2f);
-        case 4:
+        case eGlassOffset:
             return _SetDepthBias(0.5f, 0.55f);
-        case 5:
+        case eTextBoxOffset:
             return _SetDepthBias(1.0f, 0);
         default:
             return _SetDepthBias(0, 0);
@@ -558,7 +558,7 @@ void vVolStateTracker::SetPolygonOffset(int32_t units, float slope) {
 
 void vVolStateTracker::ApplyPendingPolygonOffsets() {
     if (m_Remembered.m_IsOffsetPending && !IsPolygonOffsetLocked()) {
-        SetPolygonOffsetMode(3);
+        SetPolygonOffsetMode(eRememberedOffset);
     }
     if (m_Remembered.m_IsDepthTestPending) {
         SetDepthTest(m_Remembered.m_DepthTest);

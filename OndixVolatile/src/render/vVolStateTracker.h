@@ -96,9 +96,16 @@ public:
     // In parts of the viewport. Turns the scissor on as well.
     void SetScissor(float left, float top, float right, float bottom);
 
-    // Mode 0 none, 1, 2, 3 for the remembered one, 4 for glass: before faces with 1, behind its edges, or 5
-    // for boxes of texts: before the face that they stand on, where 1 would cost their lower rows, but behind
-    // markers at their place. The last mode that was set without a lock is remembered.
+    enum PolygonOffset : uint32_t {
+        eNoOffset = 0,
+        eFaceOffset = 1,        // behind the edges and lines on them
+        eFarOffset = 2,         // behind other faces, too
+        eRememberedOffset = 3,  // the last one that was set without a lock
+        eGlassOffset = 4,       // before faces, behind its own edges
+        // Of boxes of texts: before the face that they stand on, where that of faces would cost their lower
+        // rows, but behind markers at their place
+        eTextBoxOffset = 5,
+    };
     void SetPolygonOffsetMode(uint32_t mode);
     // That of one material, until ApplyPendingPolygonOffsets.
     void SetPolygonOffset(int32_t units, float slope);

@@ -309,13 +309,10 @@ bool vVidController::AddVisuTexture(KelVisuTexture* texture, uint32_t& id) {
 // --- Materials ---
 
 bool vVidController::MaterialKey::operator<(const MaterialKey& other) const {
-    const auto getFlags = [](const MaterialKey& key) {
-        return std::array{key.m_LcdFiltering, key.m_Texturing, key.m_TextureAlpha, key.m_TextureArray};
-    };
-    const auto flags = getFlags(*this) <=> getFlags(other);
-    return flags != 0 ? flags < 0
-                      : vNECompareKeyValues(std::span(m_Matrix.Data(), 16),
-                                            std::span(other.m_Matrix.Data(), 16)) < 0;
+    using Key = MaterialKey;
+    const auto getMatrix = [](const Key& key) { return std::span(key.m_Matrix.Data(), 16); };
+    return vNECompareKeys(*this, other, &Key::m_LcdFiltering, &Key::m_Texturing, &Key::m_TextureAlpha,
+                          &Key::m_TextureArray, getMatrix) < 0;
 }
 
 vMaterial* vVidController::_ChooseMaterial() {
