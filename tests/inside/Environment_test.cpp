@@ -66,6 +66,7 @@ protected:
         settings.m_StaticQuality.m_GroundReflectionLevel = 1;
         settings.m_GPUSectionProfile = 1;
         settings.m_GPUSectionProfileAttributes.m_Color = {1, 0, 0, 0};
+        settings.m_GPUSectionProfileAttributes.m_ThicknessIndex = 4;
         support->AddViewpoint(m_Viewpoint.Get());
         support->Draw();
     }
