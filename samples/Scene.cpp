@@ -83,7 +83,7 @@ Scene::Scene() : m_Picture(MakePicture()) {
     constexpr uint32_t kFixed = 1;
     _AddLight({0.3f, -0.6f, -1}, kWithViewer);  // no side of a part is dark
     _AddLight({-0.7f, 0.5f, -1}, kFixed);       // shadows stand still while the view turns
-    m_Environment.m_Data->m_GlobalLighting.m_SSAO.emplace();
+    m_Environment->m_Data->m_GlobalLighting.m_SSAO.emplace();
     m_Viewpoint->SetMain3DViewpoint(1);
     m_Viewpoint->SetProjectionType(eKelProjectionConic);
     LookFrom({130, -330, 215});
@@ -95,7 +95,7 @@ Scene::~Scene() {
     Driver_RemoveTextureImage(m_Picture.Get());  // the engine would keep its texture
 }
 
-void Scene::ShowIn(KelSupport& support) {
+void Scene::ShowIn(KelSupport& support) const {
     support.m_Settings.m_ViewMode = eKelViewShading | eKelViewEdges | eKelViewMaterials;
     support.m_Settings.m_BackgroundColor = {0.83f, 0.87f, 0.91f, 1};
     // With the lamps this is 1, so that parts keep their colours.
@@ -109,11 +109,11 @@ void Scene::ShowIn(KelSupport& support) {
 }
 
 // With all that each of them needs. The comments at the switches say how a view that has drawn follows them.
-void Scene::_ShowEffects(l_KelSupportSettings& settings) {
+void Scene::_ShowEffects(l_KelSupportSettings& settings) const {
     settings.m_GraduatedBackground = true;
     settings.m_GPUSectionProfile = 1;  // outlines of sections
     // Darker corners, by the environment's m_SSAO
-    settings.m_Environment = &m_Environment;
+    settings.m_Environment = m_Environment.get();
     settings.m_ViewerType = eKelViewerEnvironment;
     // Shadows, of each lamp with m_Shadow
     settings.m_Shadows.m_Technique = 1;
@@ -123,7 +123,7 @@ void Scene::_ShowEffects(l_KelSupportSettings& settings) {
     }
 }
 
-KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) {
+KelReference<KelSupport> Scene::ShowIn(KelPixelImage& picture) const {
     auto support =
         KelReference<KelSupport>::Adopt(Driver_CreateSupport(nullptr, &picture, 0, Driver_RetainScene));
     ShowIn(*support);

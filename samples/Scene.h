@@ -8,6 +8,7 @@
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/RurMaterialApplication.h>
 
+#include <memory>
 #include <vector>
 
 class KelSupport;
@@ -23,9 +24,9 @@ public:
     ~Scene();
 
     // Gives a window or an off-screen support the scene, with the settings that it is seen by.
-    void ShowIn(KelSupport& support);
+    void ShowIn(KelSupport& support) const;
     // The same for a picture: its support draws into it.
-    KelReference<KelSupport> ShowIn(KelPixelImage& picture);
+    KelReference<KelSupport> ShowIn(KelPixelImage& picture) const;
     Kel3DViewpoint& GetViewpoint() const { return *m_Viewpoint; }
     const std::vector<KelRep*>& GetParts() const { return m_Parts; }  // what can be selected
     // Looks at the scene from there.
@@ -41,7 +42,7 @@ private:
     void _AddPlate();
     void _CutOpen(KelRep& part);
     void _AddLight(const std::array<float, 3>& direction, uint32_t mode);
-    void _ShowEffects(l_KelSupportSettings& settings);
+    void _ShowEffects(l_KelSupportSettings& settings) const;
 
     const Bag m_Root = Bag::Adopt(new Kel3DBagRep);
     std::vector<KelRep*> m_Parts;
@@ -53,5 +54,6 @@ private:
         KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     KelRurLightSourceManager m_Lights;
-    KelRurInfiniteEnvironment m_Environment;
+    const std::unique_ptr<KelRurInfiniteEnvironment> m_Environment =
+        std::make_unique<KelRurInfiniteEnvironment>();
 };
