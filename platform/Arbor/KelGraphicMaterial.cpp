@@ -2,6 +2,7 @@
 #include <Arbor/KelIPhysicalMaterial.h>
 #include <Arbor/KelIShader.h>
 #include <Arbor/RurMaterialNotifDispatcher.h>
+#include <Spindle/KelString.h>
 
 #include <algorithm>
 
@@ -18,19 +19,31 @@ KelIPhysicalMaterial* GetPhysical(const KelGraphicMaterial& material) {
 
 bool IsGlass(KelIPhysicalMaterial& material) {
     namespace Number = VPM::ParameterFloat;
-    const auto get = [&material](Number::Type type, float missing) {
-        float multiplier = 1, addend = 0;
-        material.GetFloatParameter(type, missing);
-        material.GetFloatMADCoefficients(type, multiplier, addend);
-        return missing * multiplier + addend;
+    constexpr auto kDiffuse = VPM::ParameterFloat3::diffuse;
+    KelString name;
+    const auto hasTexture = [&name](uint32_t mode, bool hasImage, HRESULT hasName) {
+        return mode == 1 && (hasImage || (SUCCEEDED(hasName) && !name.empty()));
     };
-    const bool hasAlphaTexture = material.GetFloatTextureMode(Number::opacity) == 1 ||
-                                 material.GetFloatTextureMode(Number::transparency) == 1 ||
-                                 (material.GetAlphaMode() == VPM::AlphaMode::eDiffuseChannel &&
-                                  material.GetFloat3TextureMode(VPM::ParameterFloat3::diffuse) == 1);
+    const auto isTextured = [&](Number::Type type) {
+        return hasTexture(material.GetFloatTextureMode(type), material.HasFloatTexture(type),
+                          material.GetFloatTextureName(type, name));
+    };
+    const auto get = [&](Number::Type type, float opaque) {
+        float multiplier = 1, addend = 0;
+        if (!isTextured(type)) {
+            material.GetFloatParameter(type, opaque);
+        }
+        material.GetFloatMADCoefficients(type, multiplier, addend);
+        return opaque * multiplier + addend;
+    };
+    const bool hasColorAlpha = material.GetAlphaMode() == VPM::AlphaMode::eDiffuseChannel;
+    const bool hasAlphaTexture = isTextured(Number::opacity) || isTextured(Number::transparency) ||
+                                 (hasColorAlpha && hasTexture(material.GetFloat3TextureMode(kDiffuse),
+                                                              material.HasFloat3Texture(kDiffuse),
+                                                              material.GetFloat3TextureName(kDiffuse, name)));
     // What a texture cuts out needs no blending.
     return (hasAlphaTexture && !material.GetAlphaTest()) || get(Number::opacity, 1) < 1 ||
-           get(Number::transparency, 0) > 0;
+           get(Number::transparency, 0) > 0 || (hasColorAlpha && material.GetDiffuseAlphaMultiplier() < 1);
 }
 
 }  // namespace

@@ -62,6 +62,17 @@ void SetPicture(KelIPhysicalMaterial& material, KelGraphicMaterial&) {
     material.SetFloat3TextureMode(Float3::diffuse, 1);
 }
 
+// Black on the left, white on the right.
+void SetBlackAndWhite(KelIPhysicalMaterial& material, Float type) {
+    static const auto s_Image =
+        KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(4, 1, RGBA_8BIT));
+    constexpr std::array<uint8_t, 16> kTexels = {0,   0,   0,   255, 0,   0,   0,   255,
+                                                 255, 255, 255, 255, 255, 255, 255, 255};
+    std::ranges::copy(kTexels, s_Image->GetPixels());
+    material.SetFloatTexture(type, s_Image.Get());
+    material.SetFloatTextureMode(type, 1);
+}
+
 // As documents bring it, in the diffuse colour of its model.
 template <uint32_t Type>
 void SetSceneMaterial(KelIPhysicalMaterial&, KelGraphicMaterial& material) {
@@ -135,7 +146,43 @@ const Look kLooks[] = {
          m.SetAlphaTest(true);
      },
      kRed, kWall},
+    {"CutOutGlass",
+     [](auto& m, auto& graphic) {
+         SetPicture(m, graphic);
+         m.SetAlphaMode(VPM::AlphaMode::eDiffuseChannel);
+         m.SetDiffuseAlphaMultiplier(0.4f);
+         m.SetAlphaTest(true);
+     },
+     {102, 153, 0},
+     kWall},
+    {"CutOutByTransparency",
+     [](auto& m, auto&) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
+         SetBlackAndWhite(m, Float::transparency);
+         m.SetAlphaTest(true);
+     },
+     kBlue, kWall},
     {"TranslucentView", SetPicture, {102, 61, 0}, {0, 61, 102}, true, eKelViewTranslucent},
+    {"CutOutInATranslucentView",  // the number doesn't count beside a texture
+     [](auto& m, auto&) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
+         SetBlackAndWhite(m, Float::opacity);
+         m.SetFloatParameter(Float::opacity, 0);
+         m.SetAlphaTest(true);
+     },
+     {0, 102, 0},
+     {0, 61, 102},
+     true,
+     eKelViewTranslucent},
+    {"NoTextureInATranslucentView",
+     [](auto& m, auto&) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
+         m.SetFloatTextureMode(Float::opacity, 1);
+     },
+     {0, 61, 102},
+     {0, 61, 102},
+     true,
+     eKelViewTranslucent},
     {"Rough",
      [](auto& m, auto&) {
          m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
@@ -150,6 +197,17 @@ const Look kLooks[] = {
      [](auto& m, auto&) {
          m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
          m.SetFloatParameter(Float::roughness, 0);
+     },
+     {255, 255, 255},
+     {255, 255, 255},
+     true,
+     0,
+     true},
+    {"SmoothByPicture",  // with the coefficients that a number would have
+     [](auto& m, auto&) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
+         SetBlackAndWhite(m, Float::roughness);
+         m.SetFloatMADCoefficients(Float::roughness, 1, 1);
      },
      {255, 255, 255},
      {255, 255, 255},

@@ -96,9 +96,14 @@ void vPhysicalLook::_ReadSpecularGlossiness(const vProgramInputs& inputs) {
     m_Reflectance = reader.ReadColor("fresnelCoefficient", kReflectance);
     m_Glossiness = reader.ReadNumber("glossiness", 0);
     if (!m_Glossiness.m_Texture.HasTexture()) {
-        // Unlike a number, an image for the roughness isn't set for both.
-        const Value roughness = reader.ReadNumber("roughness", 1);
-        m_Glossiness = roughness.m_Texture.HasTexture() ? roughness.GetScaled(-1, 1) : m_Glossiness;
+        // Unlike a number or a name, an image for the roughness isn't set for both: here it gets the same
+        // coefficients.
+        Value roughness = reader.ReadNumber("roughness", 1);
+        if (roughness.m_Texture.HasTexture()) {
+            roughness.m_Addend[0] += roughness.m_Factor[0];
+            roughness.m_Factor[0] *= -1;
+            m_Glossiness = std::move(roughness);
+        }
     }
     m_Glow = reader.ReadColor("emissive", 0);
     m_Opacity = reader.ReadNumber("opacity", 1);
@@ -184,7 +189,10 @@ void vPhysicalLook::Fill(uint32_t count, vTextureCoordinates* coordinates, Paint
     const auto metalness = find(m_Metalness)[0];
     const auto glossiness = find(m_Glossiness)[0];
     const auto opacity = find(m_Opacity)[0];
-    const auto transparency = find(m_Transparency)[0];
+    auto transparency = find(m_Transparency)[0];
+    if (coordinates == nullptr && m_Transparency.m_Texture.HasTexture()) {
+        transparency.fill(m_Transparency.m_Addend[0]);
+    }
     m_Color.Fill(count, coordinates, paint.m_Color);
     m_Glow.Fill(count, coordinates, paint.m_Glow);
     for (uint32_t i = 0; i < count; ++i) {

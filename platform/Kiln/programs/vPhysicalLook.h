@@ -25,7 +25,8 @@ public:
 
     bool HasTexture() const;
     const vTextureProjector& GetProjector() const { return m_Projector; }
-    // Places the textures on the coordinates, which change. Without any (null) they count as white.
+    // Places the textures on the coordinates, which change. Without any (null) they count as white, that of
+    // the transparency as black: the alpha is that of what isn't cut out.
     void Fill(uint32_t count, vTextureCoordinates* coordinates, Paint& paint) const;
 
 private:
@@ -53,7 +54,7 @@ private:
     Value m_Glow;
     Value m_Opacity;
     Value m_Transparency;
-    std::optional<float> m_AlphaFactor;  // set: the alpha of the colour's texture counts
+    std::optional<float> m_AlphaFactor;  // set: the alpha of the colour counts, too: its texture's or 1
     vTextureProjector m_Projector;
     std::optional<vTextureTransform> m_Transform;  // of all textures
 };
