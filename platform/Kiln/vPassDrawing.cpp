@@ -92,13 +92,20 @@ bool IsHighlightMap(vShaderOptions::Options options) {
                                [&](const char* name) { return vShaderOptions::GetValue(options, name) > 0; });
 }
 
+// Whether the elements have a map of their own, which lies over the picture later or is seen in the ground.
+bool IsLayer(vShaderOptions::Options options) {
+    const auto isOn = [&](const char* name) { return vShaderOptions::GetValue(options, name) > 0; };
+    return IsHighlightMap(options) || isOn("GroundClipping") || isOn("WeightedAverage") ||
+           (isOn("OIT") && (isOn("OIT_TAIL_WA") || isOn("IS_MSAA")));
+}
+
 // Of something without faces.
 bool IsFreeLine(const vPacket& packet) {
     const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
     return packet.m_Part == 0 && mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
 }
 
-// When the picture's colours are mapped.
+// For what isn't lit, where the picture's colours are mapped later.
 void KeepColor(vSoftwareDevice::Draw& draw) {
     vBlendState::Target& target = draw.m_Blend.m_Targets[0];
     if (target.m_Blend == 0) {
@@ -232,6 +239,8 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
       m_IsHighlightMap(IsHighlightMap(m_Step.m_Options)),
+      m_IsMapped(context.GetCurrentPass() < context.GetProgram()->m_MappedStepCount &&
+                 !IsLayer(m_Step.m_Options)),
       m_HasOutlinesAlone(
           vShaderOptions::GetValue(m_Step.m_Options, "ComputeSectionProfileInGS_AdditionalPass") == 1),
       m_Memory(context.GetRuntime()->GetDrawMemory()),
@@ -332,8 +341,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         if (draw.m_Blend.m_Targets[0].m_Blend == 0) {
             draw.m_Alpha = 1;
         }
-        if (m_Context.GetCurrentPass() < m_Context.GetProgram()->m_MappedStepCount &&
-            material.m_Program->IsUnlit(values.m_Material)) {
+        if (m_IsMapped && material.m_Program->IsUnlit(values.m_Material)) {
             KeepColor(draw);
         }
     }

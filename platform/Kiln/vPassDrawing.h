@@ -75,6 +75,7 @@ private:
     const ONK::vRefPtr<vSemanticContext> m_Semantics;
     const vEffect::States m_PassStates;
     const bool m_IsHighlightMap;
+    const bool m_IsMapped;          // the pass draws into the picture before its colours are mapped
     const bool m_HasOutlinesAlone;  // of sections
     std::vector<vProgramInputs::Texture> m_PassTextures;
     vDrawMemory& m_Memory;

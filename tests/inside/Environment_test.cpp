@@ -16,6 +16,7 @@
 #include <array>
 #include <functional>
 #include <ostream>
+#include <vector>
 
 namespace {
 
@@ -44,8 +45,9 @@ protected:
             KelVizVertexBuffer::ePositions,
             {left, 0, bottom, left + size, 0, bottom, left, 0, bottom + size, left + size, 0, bottom + size});
         part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 2, 1, 3, 0, 2, 1, 2, 3, 1};
+        part->m_Edges = std::vector<uint16_t>{0, 1, 1, 3, 3, 2, 2, 0};
         auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
-        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
+        look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor | vGfxAttrib::eAlphaCounts;
         look.m_AttributesB = color;
         m_Root->AddChild(part.Get());
     }
@@ -67,6 +69,7 @@ protected:
         settings.m_GPUSectionProfile = 1;
         settings.m_GPUSectionProfileAttributes.m_Color = {1, 0, 0, 0};
         settings.m_GPUSectionProfileAttributes.m_ThicknessIndex = 4;
+        m_Adjust(*support);
         support->AddViewpoint(m_Viewpoint.Get());
         support->Draw();
     }
@@ -77,6 +80,19 @@ protected:
         return {pixel[0], pixel[1], pixel[2]};
     }
 
+    // A grey one, below the parts.
+    KelRurPlaneEnvExtendedData& ShowMirror() {
+        KelRurPlaneEnvExtendedData& ground = m_Environment.m_Data->m_Planes[0];
+        ground.m_Active = ground.m_Material = ground.m_Reflection = 1;
+        ground.m_PlacementMode = 5;
+        ground.m_PlaneNormal = {0, 0, 1};
+        ground.m_ExtentFactor = 4;
+        ground.m_Color = {100, 100, 100, 255};
+        ground.m_MirrorCoefficient = 0.5f;
+        return ground;
+    }
+
+    std::function<void(KelSupport&)> m_Adjust = [](KelSupport&) {};  // further settings
     KelRurInfiniteEnvironment m_Environment;
     KelPixelImage m_Image{kSide, kSide, RGB_8BIT};
     const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
@@ -149,15 +165,47 @@ TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLabelsAndTheBackground) {
     }
 }
 
+// Edges, which keep their colours, and marks lie in maps of their own there.
+TEST_F(EnvironmentTest, ColoursThatAreMappedToThemselvesStay) {
+    const struct {
+        const char* m_Name;
+        std::function<void(KelSupport&)> m_Adjust;
+    } cases[] = {
+        {"in a mirror", [this](KelSupport&) { ShowMirror(); }},
+        {"glass that is averaged", [](KelSupport& support) { support.m_Settings.m_TransparencyMode = 2; }},
+        {"polite marks for both eyes",
+         [](KelSupport& support) {
+             support.m_Settings.m_StereoMode = 1;
+             KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+             look.m_PoliteOn = look.m_OutlineOn = 1;
+             look.m_OutlineColor = {0, 0, 255, 255};
+         }},
+    };
+    AddSquare(-20, 2, 20, 0xFF000080);
+    m_Viewpoint->Set({0, -100, 100}, {0, 1, -1}, {0, 1, 1});
+    m_Viewpoint->GetHighlightRepList().Append(m_Root.Get());
+    for (const auto& [name, adjust] : cases) {
+        m_Adjust = [&](KelSupport& support) {
+            support.m_Settings.m_ViewMode |= eKelViewEdges;
+            adjust(support);
+        };
+        std::array<std::vector<uint8_t>, 2> pictures;
+        for (const bool isMapped : {false, true}) {
+            m_Environment.m_Data.emplace();
+            if (isMapped) {
+                m_Environment.m_Data->m_Effects.m_ColorGrading = KelRurColorGradingSMHData();
+            }
+            Draw(true);
+            pictures[isMapped].assign(m_Image.GetPixels(), m_Image.GetPixels() + 3 * kSide * kSide);
+        }
+        EXPECT_EQ(pictures[0], pictures[1]) << name;
+    }
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 // The eye looks down at 45 degrees: a height of 14 is 10 pixels, up in the picture and down in the ground.
 TEST_F(EnvironmentTest, AGroundMirrorsThePartsOnIt) {
-    KelRurPlaneEnvExtendedData& ground = m_Environment.m_Data->m_Planes[0];
-    ground.m_Active = ground.m_Material = ground.m_Reflection = 1;
-    ground.m_PlacementMode = 5;
-    ground.m_PlaneNormal = {0, 0, 1};
-    ground.m_ExtentFactor = 4;
-    ground.m_Color = {100, 100, 100, 255};
-    ground.m_MirrorCoefficient = 0.5f;
+    KelRurPlaneEnvExtendedData& ground = ShowMirror();
     AddSquare(-28, 0, 14, 0xFF0000FF);
     AddSquare(-28, 14, 14, 0x0000FFFF);
     AddSquare(10, -14, 14, 0x00FF00FF);  // below the ground
