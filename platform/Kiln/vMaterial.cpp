@@ -25,9 +25,10 @@ bool DeclaresResource(const vParameterTable& declared, std::string_view name) {
     return declared.Find({Slot::Texture, name}) || (value && value->m_Type == Type::Any);
 }
 
-ONK::vSmartPtr<vTextureResource> FindTexture(const std::string& resource) {
+ONK::vSmartPtr<vTextureResource> FindTexture(const std::string& resource, bool load = true) {
     vResourceManager* const manager = vResourceManager::GetInstance();
-    return manager ? dynamic_cast<vTextureResource*>(manager->Get("Texture", resource.c_str())) : nullptr;
+    return manager ? dynamic_cast<vTextureResource*>(manager->Get("Texture", resource.c_str(), load))
+                   : nullptr;
 }
 
 }  // namespace
@@ -58,6 +59,11 @@ void vMaterial::CloneFrom(const vMaterial* source) {
     m_Values = source->m_Values;
     m_Textures = source->m_Textures;
     m_HasMissingTextures = source->m_HasMissingTextures;
+    for (TextureBinding& binding : m_Textures) {
+        if (!binding.m_Missing.empty() && (binding.m_Texture = FindTexture(binding.m_Missing))) {
+            binding.m_Missing.clear();
+        }
+    }
     m_SamplerNames = source->m_SamplerNames;
     m_Options = source->m_Options;
     m_Technique = m_Effect == source->m_Effect
@@ -357,7 +363,8 @@ void vMaterial::ResolveTextures() {
         if (binding.m_Missing.empty()) {
             continue;
         }
-        binding.m_Texture = FindTexture(binding.m_Missing);
+        // Without a look into the folders, as each pass asks.
+        binding.m_Texture = FindTexture(binding.m_Missing, false);
         if (binding.m_Texture) {
             binding.m_Missing.clear();
         } else {

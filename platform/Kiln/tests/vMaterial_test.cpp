@@ -13,7 +13,7 @@ namespace {
 
 class vMaterialTest : public ResourceFolder {
 protected:
-    static ONK::vSmartPtr<vTextureResource> MakeTexture() {
+    static vTextureResource* MakeTexture() {
         return vTextureResource::CreateInstance(
             {vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 1, 1, 1, 1, false});
     }
@@ -131,6 +131,26 @@ TEST_F(vMaterialTest, ATextureNamedBeforeItExistsIsBoundLater) {
     EXPECT_EQ(bound, texture.Get());
     EXPECT_GE(material->SetParameterTexture("map", nullptr), 0);
     EXPECT_LT(material->GetParameterTexture("map", bound), 0);
+}
+
+TEST_F(vMaterialTest, ATexturesFileIsLookedForWhenItIsNamedAndForEachCopy) {
+    class Loader : public vResourceLoader {
+        vResource* Load(const char*) const override { return MakeTexture(); }
+        int32_t Unload(vResource*) const override { return 0; }
+    };
+    Manager().RegisterLoader("Texture", new Loader);
+    AddFolder("Texture", "textures");
+    const ONK::vSmartPtr<vMaterial> material = vMaterial::CreateInstance(vEffect::CreateInstance());
+    const ONK::vSmartPtr<vMaterial> copy = vMaterial::CreateInstance(material->GetEffect());
+    vTextureResource* bound = nullptr;
+    EXPECT_GE(material->SetParameterTextureFromResourceName("map", "late"), 0);
+    Write("textures/late", "");
+    material->ResolveTextures();
+    EXPECT_LT(material->GetParameterTexture("map", bound), 0);
+    copy->CloneFrom(material.Get());
+    EXPECT_GE(copy->GetParameterTexture("map", bound), 0);
+    material->ResolveTextures();
+    EXPECT_GE(material->GetParameterTexture("map", bound), 0);
 }
 
 }  // namespace
