@@ -57,8 +57,8 @@ public:
             m_Render.InheritAttributes(&attributes, kOff);
         } else if (!isSkipped) {
             _DrawInstances(type, *drawable);
-            _EndDecals();
         }
+        _EndDecals();
         if (hasOwnMode) {
             m_Render.SetRepViewMode(type, -1);
         }

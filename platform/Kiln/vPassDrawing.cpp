@@ -116,6 +116,13 @@ void KeepColor(vSoftwareDevice::Draw& draw) {
     }
 }
 
+// The host's own drawing, which alone has state groups, counts the marks for its decals apart from the
+// retained scene.
+uint32_t GetStencilMark(const vPacket& packet, const vSoftwareDevice::Draw& draw) {
+    constexpr uint32_t kIsOfHost = 256;
+    return draw.m_DepthStencil.m_StencilReference | (packet.m_StateGroup != 0 ? kIsOfHost : 0);
+}
+
 // Whether the draw shows faces of a solid.
 bool IsClosed(const vMaterialProgram::Surface& surface, const vSoftwareDevice::Draw& draw) {
     const uint32_t culled = draw.m_Rasterizer.m_Flags & vRasterizerState::eCullMode;
@@ -336,7 +343,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         values.m_PushConstantCount = packet->m_ConstantCount;
         values.m_Mark = packet->m_Mark;
         values.m_Mark.m_IsOverScene &= packet->m_Part != 0 && draw.HasFaces();  // markers have no edges
-        values.m_StencilMark = draw.m_DepthStencil.m_StencilReference;
+        values.m_StencilMark = GetStencilMark(*packet, draw);
         // Nothing is seen through it, also where the picture lies over another one.
         if (draw.m_Blend.m_Targets[0].m_Blend == 0) {
             draw.m_Alpha = 1;
@@ -534,7 +541,7 @@ const std::vector<vDecal>& vPassDrawing::_GetDecals() {
                 Device::Draw box;
                 _SetStates(packet, {}, {}, box);
                 m_Decals->emplace_back(_GetInputs(*packet.m_Material), worldView,
-                                       box.m_DepthStencil.m_StencilReference);
+                                       GetStencilMark(packet, box));
             }
         }
     }

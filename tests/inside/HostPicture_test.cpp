@@ -9,6 +9,7 @@
 #include <Arbor/KelFreeTypeFace.h>
 #include <Arbor/KelFreeTypeTextGP.h>
 #include <Arbor/KelGraphicMaterial.h>
+#include <Arbor/KelGraphicPrimitives.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurInfiniteEnvironment.h>
@@ -44,6 +45,7 @@
 #include <string>
 #include <vector>
 
+#include "HostBlocks.h"
 #include "PictureRows.h"
 
 #include "Installation.h"
@@ -78,6 +80,31 @@ Kel4x4Matrix At(double x, double y, double z, double scaleX = 1) {
 void Place(KelRep& rep, const Kel4x4Matrix& matrix) {
     RurSGOccurrenceHook::Of(rep).SetMatrix(matrix);
 }
+
+// Throws a colour on a part, from a box that reaches all others, too.
+struct Decal {
+    Decal(KelRep& root, KelRep& part, std::array<uint8_t, 3> color, uint32_t id = 1) {
+        std::ranges::copy(color, m_Image->GetPixels());
+        m_Material->m_TextureImage = m_Image.Get();
+        m_Material->m_DimTextureImage = 2;
+        m_Application->SetGraphicMaterial(m_Material.Get());
+        m_Projector.m_Matrix = {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}, {}};
+        KelDecalItem item;
+        item.m_Projector = &m_Projector;
+        item.rurMaterial = m_Application.Get();
+        item.m_DecalId = id;
+        RurSGOccurrenceHook::Of(part).Edit<RurSGMaterialFeature>().m_MappingValue =
+            reinterpret_cast<uintptr_t>(&RurSGOccurrenceHook::Of(root).EditScene().AddDecal(item, part));
+    }
+
+    const KelReference<KelTexturePixelImage> m_Image =
+        KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(1, 1, RGB_8BIT));
+    const KelReference<KelGraphicMaterial> m_Material =
+        KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    const KelReference<RurMaterialApplication> m_Application =
+        KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    KelDecalProjector m_Projector;
+};
 
 // The host looks straight down on 8 x 8 pixels, one a unit, from 0 to 8; a lamp shines the same way.
 class HostPictureTest : public testing::Test {
@@ -542,25 +569,55 @@ TEST_F(HostPictureTest, ADecalCoversItsPartAndNoOther) {
     const Rows without = Look();
 
     const Part carrier = AddSquare(*m_Root, kGreen, At(6, 6, 0));
-    const auto image = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(1, 1, RGB_8BIT));
-    image->GetPixels()[2] = 255;
-    const auto picture = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
-    picture->m_TextureImage = image.Get();
-    picture->m_DimTextureImage = 2;
-    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
-    application->SetGraphicMaterial(picture.Get());
-    KelDecalProjector projector;
-    projector.m_Matrix = {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}, {}};  // reaches all of them
-    KelDecalItem item;
-    item.m_Projector = &projector;
-    item.rurMaterial = application.Get();
-    item.m_DecalId = 1;
-    RurSGOccurrenceHook::Of(*carrier).Edit<RurSGMaterialFeature>().m_MappingValue =
-        reinterpret_cast<uintptr_t>(&RurSGOccurrenceHook::Of(*m_Root).EditScene().AddDecal(item, *carrier));
+    const Decal decal(*m_Root, *carrier, {0, 0, 255});
     Rows expected = without;
     expected[0].replace(6, 2, "BB");
     expected[1].replace(6, 2, "BB");
     EXPECT_EQ(Look(), expected);
+}
+
+TEST_F(HostPictureTest, EachPartShowsItsOwnDecal) {
+    const Part first = AddSquare(*m_Root, kRed, At(0, 0, 0));
+    const Part second = AddSquare(*m_Root, kRed, At(2, 0, 0));
+    const Part third = AddSquare(*m_Root, kRed, At(4, 0, 0));
+    AddSquare(*m_Root, kRed, At(6, 0, 0));
+    const Decal blue(*m_Root, *first, {0, 0, 255}, 1);
+    const Decal green(*m_Root, *second, {0, 255, 0}, 2);
+    const Decal white(*m_Root, *third, {255, 255, 255}, 3);
+    const auto look = [this] { return Look()[7]; };
+    EXPECT_EQ(look(), "BBGGWWRR");
+    second->SetObservable(0);
+    EXPECT_EQ(look(), "BBGGWWRR") << "the host draws one";
+    m_Viewpoint->SetPLMViewMode(1);
+    EXPECT_EQ(look(), "BBGGWWRR") << "the host draws all";
+    RurSGOccurrenceHook::Of(*first).Edit<RurSGAttributesFeature>().m_FlagsForRender =
+        RurSGAttributesFeature::eOtherSpace;
+    m_Adjust = [](KelSupport& support) {
+        support.GetLetter()->m_Settings.m_Background3DViewMode =
+            eKelBackgroundSurfaces | eKelBackgroundIsOther;
+    };
+    EXPECT_EQ(look(), "YYGGWWRR") << "the first one has the colour of the other space";
+}
+
+TEST_F(HostPictureTest, ARepThatDrawsItselfMayPushDecals) {
+    const Part other = AddSquare(*m_Root, kRed, At(0, 6, 0));
+    Decal decal(*m_Root, *other, {0, 0, 255});
+    Kel3DFaceGP face;
+    KelVizVertexBuffer vertices;
+    vertices.Set(KelVizVertexBuffer::ePositions, {0, 0, 0, 2, 0, 0, 2, 2, 0, 0, 2, 0});
+    face.m_VertexBuffer = &vertices;
+    face.m_Data = KelReference<KelViz3DFace>::Adopt(
+        new KelViz3DFace(HostFace{.m_Triangles = {0, 1, 2, 0, 2, 3}}.MakeBlock()));
+    Draw(
+        [&](KelDrawRender& render) {
+            constexpr float kAsItIs[] = {0, 0, 0, 1};
+            render.SetColor(1, 0, 0, 1);
+            render.PushDecal(&decal.m_Projector, decal.m_Material.Get(), {}, kAsItIs);
+            render.Draw3DFace(face);
+            render.PopDecal(&decal.m_Projector);
+        },
+        eDLVolume);
+    EXPECT_EQ(Look(2), (Rows{"BB", "BB"}));
 }
 
 TEST_F(HostPictureTest, EffectsLetThePictureThrough) {

@@ -101,7 +101,7 @@ void vVolRender::Draw3DBufferedFace(Kel3DFaceGP& face, int) {
     if (m_State.m_FacesSuppressed || !m_Generator) {
         return;
     }
-    SetupMaterial(vVolMaterialKind::Triangles, vVolMaterialSlot::Geometry, eVolSetupPlain);
+    _SetupSurfaceMaterial();
     _SetPerDrawValues();
     KeptDraw draw(*m_Generator, m_PushContext, face, m_UVSetsHash);
     if (draw.Replay()) {
