@@ -5,20 +5,10 @@
 #include <Arbor/RurMaterialApplication.h>
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 namespace {
-
-// To be applied behind the world scale: takes it back around the place to which the rep is linked.
-Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& worldScale) {
-    KelMathDirection x, y, z;
-    KelMathPoint origin;
-    if (linked.m_Linked != nullptr) {
-        RurMatrixPool::GetInstance().GetMatrix(linked.m_Linked->m_MatrixId).GetComponents(x, y, z, origin);
-    }
-    const Kel4x4Matrix place({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, origin);
-    return place * worldScale.GetInverse() * place.GetInverse();
-}
 
 // Of the nearest feature with a material: before the copy is read, the host may end the feature and release
 // its material.
@@ -39,7 +29,27 @@ std::shared_ptr<const RurSGMaterialFeature> CopyMaterial(const RurSGMaterialFeat
             }};
 }
 
+// Offsets are added to what a render has turned and scaled; those of a decal are turned and scaled, too.
+std::array<float, 4> GetParameters(const KelDecalItem& item) {
+    const float sine = std::sin(item.m_Angle);
+    const float cosine = std::cos(item.m_Angle);
+    const float u = item.m_OffsetU * cosine - item.m_OffsetV * sine;
+    const float v = item.m_OffsetU * sine + item.m_OffsetV * cosine;
+    return {u * item.m_Projector->GetImplicitScaleU() * item.m_Scale,
+            v * item.m_Projector->GetImplicitScaleV() * item.m_Scale, item.m_Angle, item.m_Scale};
+}
+
 }  // namespace
+
+Kel4x4Matrix KelCulledPlace::GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& worldScale) {
+    KelMathDirection x, y, z;
+    KelMathPoint origin;
+    if (linked.m_Linked != nullptr) {
+        RurMatrixPool::GetInstance().GetMatrix(linked.m_Linked->m_MatrixId).GetComponents(x, y, z, origin);
+    }
+    const Kel4x4Matrix place({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, origin);
+    return place * worldScale.GetInverse() * place.GetInverse();
+}
 
 template <class Feature>
 const Feature* KelCulledPlace::_FindFeature() const {
@@ -126,10 +136,8 @@ std::vector<KelCulledPlace::Decal> KelCulledPlace::_FindDecals(const RurSGMateri
         const auto projector = std::make_shared<KelDecalProjector>(*item.m_Projector);
         for (const Kel4x4Matrix& place : _FindPlaces(rep, worldScale)) {
             for (const Kel4x4Matrix& instance : rep.GetInstances().GetPlaces()) {
-                decals.push_back({projector,
-                                  KelReference(item.rurMaterial->GetGraphicMaterial()),
-                                  place * instance,
-                                  {item.m_OffsetU, item.m_OffsetV, item.m_Angle, item.m_Scale}});
+                decals.push_back({projector, KelReference(item.rurMaterial->GetGraphicMaterial()),
+                                  worldScale * place * instance, GetParameters(item)});
             }
         }
     }

@@ -23,8 +23,8 @@ public:
         // A copy: the host may end its own before the frame is drawn.
         std::shared_ptr<KelDecalProjector> m_Projector;
         KelReference<KelGraphicMaterial> m_Material;
-        Kel4x4Matrix m_Matrix;             // of the rep that the projector stands with
-        std::array<float, 4> m_Transform;  // offsets, angle and scale
+        Kel4x4Matrix m_Matrix;             // of the rep that the projector stands with, in the scaled world
+        std::array<float, 4> m_Transform;  // as KelDrawRender::PushDecal takes it
     };
     // What the host says of the rep there.
     struct State {
@@ -44,6 +44,9 @@ public:
 
     KelCulledPlace(const KelRep& rep, std::shared_ptr<const KelCulledPlace> above, bool showsHidden)
         : m_Rep(&rep), m_Above(std::move(above)), m_ShowsHidden(showsHidden) {}
+
+    // To be applied behind the world scale: takes it back around the place to which a rep is linked.
+    static Kel4x4Matrix GetUnscaled(const RurSGMatrixFeature& linked, const Kel4x4Matrix& worldScale);
 
     const KelRep& GetRep() const { return *m_Rep; }
     // Where the way down to the rep begins.

@@ -205,7 +205,9 @@ void StickPictures(KelSurfacicRep& rep) {
     item.m_Projector = &s_Projector;
     item.rurMaterial = s_Application.Get();
     item.m_DecalId = 1;
+    item.m_OffsetU = 0.4f;
     item.m_Angle = 0.3f;
+    item.m_Scale = 0.9f;
     rep.SetInstances({{{{0.6, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.7, 0, 0}},
                        {{0.6, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.7, 0, 0}}},
                       {}});
@@ -331,6 +333,12 @@ const Scene kScenes[] = {
     {"DecalsInTranslucentMode", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures,
      AddMode<eKelViewTranslucent>},
     {"DecalsInASection", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures, CutOpen},
+    {"DecalsOnALinkedPartInAScaledWorld", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
+     [](KelSurfacicRep& rep) {
+         Link(rep);
+         StickPictures(rep);
+     },
+     [](KelSupport&) {}, nullptr, false, 2},
     {"DecalsInAMirror", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, StickPictures, StandOnMirror, nullptr,
      true},
 };

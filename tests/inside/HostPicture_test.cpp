@@ -1310,11 +1310,13 @@ TEST_F(HostPictureTest, TheWorldScaleActsOnAllPartsOnce) {
     planes.AddClippingPlane(cut, point, normal);
     RurSGOccurrenceHook::Of(*AddSquare(*m_Root, kRed, At(0, 1, 0))).Edit<RurSGFilterFeature>().m_Planes.m_Id =
         cut;
-    AddSquare(*m_Root, kRed, At(2, 5, 0));
+    const Part part = AddSquare(*m_Root, kRed, At(2, 5, 0));
+    Decal decal(*m_Root, *part, {0, 0, 255});
+    decal.m_Projector.m_Matrix = {{1, 0, 0}, {0, 4, 0}, {0, 0, 4}, {1.5, 0, 0}};  // on its right half
     m_Viewpoint->SetWorldScale(2, 1, 1);
     for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
         m_Viewpoint->SetPLMViewMode(mode);
-        EXPECT_EQ(Look(), (Rows{"........", "....RRRR", "....RRRR", "........", "........", "..RR....",
+        EXPECT_EQ(Look(), (Rows{"........", "....RRBB", "....RRBB", "........", "........", "..RR....",
                                 "..RR....", "........"}));
     }
 }

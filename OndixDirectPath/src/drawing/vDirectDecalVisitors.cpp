@@ -1,5 +1,6 @@
 #include "drawing/vDirectDecalVisitors.h"
 
+#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelDecalProjector.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Kiln/vMaterial.h>
@@ -33,20 +34,7 @@ Kel4x4Matrix GetPlacement(const RurSGFeaturesContainer* matrices, const RurSGOcc
         matrices != nullptr ? static_cast<const RurSGMatrixFeature*>(
                                   matrices->GetFeatureRecurseParents(RurSGMatrixFeature::s_Type, occurrence))
                             : nullptr;
-    if (feature == nullptr) {
-        return {};
-    }
-    const RurMatrixPool& pool = RurMatrixPool::GetInstance();
-    const Kel4x4Matrix& own = pool.GetMatrix(feature->m_MatrixId);
-    const bool isLinked =
-        (feature->m_State & RurSGMatrixFeature::eLinked) != 0 && feature->m_Linked != nullptr;
-    return isLinked ? pool.GetMatrix(feature->m_Linked->m_MatrixId) * own : own;
-}
-
-void Place(vNode3D& node, const KelDecalItem& item) {
-    double matrix[16];
-    (item.m_Matrix * item.m_Instance * item.m_Projector->GetMatrix()).GetMatrix(matrix);
-    node.SetWorldTransform(matrix);
+    return feature != nullptr ? feature->GetMatrix() : Kel4x4Matrix();
 }
 
 bool HasIndex(const vDirectNullCS& system, uint32_t index) {
@@ -114,7 +102,6 @@ void vDirectDecalNodeBuilder::Visit(KelDecalTree::Node* iNode) {
     // It draws nothing before it gets its renderable.
     vNode3D* const node = vNode3D::CreateInstance();
     m_CS.AddNode3D(node);
-    Place(*node, item);
     node->m_BoundingSphere[3] = 1;
     // A part in a mirror shows its pictures, too.
     node->m_FilterMask = (vNEFilter::GetFilter(vNEFilter::EType::Decal) |
@@ -123,9 +110,18 @@ void vDirectDecalNodeBuilder::Visit(KelDecalTree::Node* iNode) {
 }
 
 void vDirectDecalTransformVisitor::Visit(KelDecalTree::Node* iNode) {
-    if (vDirectDecalNodeBuilder::HasNode(iNode) && HasIndex(m_CS, m_InternalIndex)) {
-        Place(*m_CS.GetNode(m_InternalIndex++), iNode->GetItem());
+    if (!vDirectDecalNodeBuilder::HasNode(iNode) || !HasIndex(m_CS, m_InternalIndex)) {
+        return;
     }
+    const KelDecalItem& item = iNode->GetItem();
+    Kel4x4Matrix place = item.m_Matrix;
+    const RurSGMatrixFeature* const feature = item.m_MaterialFeature->m_Occurrence->GetMatrixFeature();
+    if (feature != nullptr && feature->IsLinked() && !m_WorldScale.IsIdentity()) {
+        place = KelCulledPlace::GetUnscaled(*feature, m_WorldScale) * place;
+    }
+    double matrix[16];
+    (m_WorldScale * place * item.m_Instance * item.m_Projector->GetMatrix()).GetMatrix(matrix);
+    m_CS.GetNode(m_InternalIndex++)->SetWorldTransform(matrix);
 }
 
 void vDirectDecalMaterialVisitor::Visit(KelDecalTree::Node* iNode) {

@@ -32,14 +32,16 @@ private:
     const RurSGFeaturesContainer* m_Matrices;
 };
 
-// Moves them.
+// Places them.
 class vDirectDecalTransformVisitor final : public KelDecalTree::Visitor {
 public:
-    explicit vDirectDecalTransformVisitor(vDirectNullCS& system) : m_CS(system) {}
+    vDirectDecalTransformVisitor(vDirectNullCS& system, const Kel4x4Matrix& worldScale)
+        : m_CS(system), m_WorldScale(worldScale) {}
     void Visit(KelDecalTree::Node* iNode) override;
 
 private:
     vDirectNullCS& m_CS;
+    const Kel4x4Matrix m_WorldScale;
     uint32_t m_InternalIndex = 0;
 };
 

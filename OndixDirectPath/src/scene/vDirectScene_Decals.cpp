@@ -24,7 +24,7 @@ void vDirectScene::_RebuildDecalNodes() {
         static_cast<RurSGFeaturesContainer*>(m_SGObs->GetFeatureHandler(RurSGMatrixFeature::s_Type));
     vDirectDecalNodeBuilder builder(*m_DecalCullingSystem, tree, matrices);
     tree.Visit(builder);
-    m_IsDecalPassNeeded = true;
+    m_IsDecalPassNeeded = m_HaveDecalsMoved = true;
     if (m_DecalCullingSystem->GetNumberOfNodes() != 0) {
         m_DecalCullingSystem->AddNode3D(vNode3D::CreateInstance());  // cleans up after the others
     }
@@ -61,7 +61,9 @@ void vDirectScene::_RefreshDecalPass(const vNEAppearance& appearance, vNEViewpoi
         return;
     }
     if (std::exchange(m_HaveDecalsMoved, false)) {
-        vDirectDecalTransformVisitor visitor(*m_DecalCullingSystem);
+        const ONK::vTVec3<double> scale = appearance.GetWorldScale();
+        vDirectDecalTransformVisitor visitor(*m_DecalCullingSystem,
+                                             {{scale.x, 0, 0}, {0, scale.y, 0}, {0, 0, scale.z}, {0, 0, 0}});
         tree->Visit(visitor);
     }
     if (!m_IsDecalPassNeeded) {

@@ -54,7 +54,6 @@ void vDirectScene::RefreshCompilableReps(const vNEAppearance& appearance, int32_
         }
         if (std::exchange(decals->m_HaveTransformsChanged, 0) != 0) {
             changes |= eWorldScale;
-            m_HaveDecalsMoved = true;
         }
         haveDecalsChanged = decals->RefreshTree();
         if (haveDecalsChanged) {
@@ -130,6 +129,7 @@ void vDirectScene::DirtifyNodes(uint8_t flags) {
         }
         m_RefreshesAll = true;
     }
+    m_HaveDecalsMoved = m_HaveDecalsMoved || (flags & eWorldScale) != 0;
     if ((flags & eAppearance) != 0) {
         _DirtifyDecalMaterials();
     }
