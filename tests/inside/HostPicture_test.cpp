@@ -10,6 +10,7 @@
 #include <Arbor/KelFreeTypeTextGP.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelGraphicPrimitives.h>
+#include <Arbor/KelIPhysicalMaterial.h>
 #include <Arbor/KelPooledDisplayList.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurInfiniteEnvironment.h>
@@ -597,6 +598,23 @@ TEST_F(HostPictureTest, EachPartShowsItsOwnDecal) {
             eKelBackgroundSurfaces | eKelBackgroundIsOther;
     };
     EXPECT_EQ(look(), "YYGGWWRR") << "the first one has the colour of the other space";
+}
+
+TEST_F(HostPictureTest, ADecalMayHaveAPhysicalMaterial) {
+    const std::unique_ptr<KelIPhysicalMaterial> physical(Driver_CreatePhysicalMaterial(nullptr));
+    const Part part = AddSquare(*m_Root, kRed, At(0, 0, 0));
+    Decal decal(*m_Root, *part, {});
+    decal.m_Projector.m_Matrix = {{2, 0, 0}, {0, 2, 0}, {0, 0, 2}, {1, 1, 0}};
+    const auto image = KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(2, 1, RGB_8BIT));
+    std::ranges::copy(std::array<uint8_t, 6>{0, 0, 255, 0, 255, 0}, image->GetPixels());
+    physical->SetFloat3Texture(VPM::ParameterFloat3::Type::diffuse, image.Get());
+    physical->SetFloat3TextureMode(VPM::ParameterFloat3::Type::diffuse, 1);
+    decal.m_Material->m_MatType = KelGraphicMaterial::ePhysical;
+    decal.m_Material->m_PhysicalMaterial = physical.get();
+    for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+        m_Viewpoint->SetPLMViewMode(mode);
+        EXPECT_EQ(Look(2), (Rows{"BG", "BG"})) << mode;
+    }
 }
 
 TEST_F(HostPictureTest, ARepThatDrawsItselfMayPushDecals) {

@@ -33,6 +33,7 @@ Matrix GetTextureMatrix(const vProgramInputs& inputs) {
 
 vDecal::vDecal(const vProgramInputs& inputs, const Matrix& worldView, uint32_t mark)
     : m_Mark(mark),
+      m_PhysicalLook(vPhysicalLook::Read(inputs)),
       m_Texture(inputs.GetTexture("diffuseTexture", "diffuseSampler")),
       m_Color(inputs.GetFloats<4>("u_DiffuseColor", {1, 1, 1, 1})) {
     m_Color[3] = std::min(m_Color[3], inputs.GetFloat("u_Transparence", 1));
@@ -105,22 +106,29 @@ void vDecal::_Add(const Texels& texels, Colors& picture) const {
         colors[c].fill(m_Color[c]);
     }
     colors[3].fill(1);
-    if (m_Texture.HasTexture()) {
-        const Values u = transform(m_IntoPicture, 0, texels.m_Varyings);
-        const Values v = transform(m_IntoPicture, 1, texels.m_Varyings);
+    const auto getPair = [&](const auto& places) {
+        return vTextureCoordinates::Pair{transform(m_IntoPicture, 0, places),
+                                         transform(m_IntoPicture, 1, places)};
+    };
+    const auto getCoordinates = [&] {
+        return vTextureCoordinates{getPair(texels.m_Varyings), getPair(texels.m_CoordinatesRight),
+                                   getPair(texels.m_CoordinatesNext)};
+    };
+    if (m_PhysicalLook) {
+        vTextureCoordinates coordinates = getCoordinates();
+        vPhysicalLook::Paint paint;
+        m_PhysicalLook->Fill(texels.m_Count, &coordinates, paint);
+        colors = paint.m_Color;
+    } else if (m_Texture.HasTexture()) {
+        const vTextureCoordinates coordinates = getCoordinates();
         // Beside a picture that doesn't repeat there is nothing.
         if (m_Texture.GetSampler().WrapU == vWrapMode::ClampToEdge) {
-            leaveOut(u, 0, 1);
+            leaveOut(coordinates.m_Here[0], 0, 1);
         }
         if (m_Texture.GetSampler().WrapV == vWrapMode::ClampToEdge) {
-            leaveOut(v, 0, 1);
+            leaveOut(coordinates.m_Here[1], 0, 1);
         }
-        const Values rightU = transform(m_IntoPicture, 0, texels.m_CoordinatesRight);
-        const Values rightV = transform(m_IntoPicture, 1, texels.m_CoordinatesRight);
-        const Values nextU = transform(m_IntoPicture, 0, texels.m_CoordinatesNext);
-        const Values nextV = transform(m_IntoPicture, 1, texels.m_CoordinatesNext);
-        m_Texture.SampleGroup({u.data(), v.data(), rightU.data(), rightV.data(), nextU.data(), nextV.data()},
-                              0, texels.m_Count,
+        m_Texture.SampleGroup(coordinates.GetPlaces(), 0, texels.m_Count,
                               {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
     }
     for (uint32_t i = 0; i < texels.m_Count; ++i) {

@@ -1,7 +1,8 @@
 #pragma once
-#include <Kiln/programs/vMaterialProgram.h>
+#include <Kiln/programs/vPhysicalLook.h>
 #include <OndixMath/vTMatrix44.h>
 
+#include <memory>
 #include <vector>
 
 // A picture that a projector throws on the parts that carry its mark. It fills a box with a side of 1 around
@@ -31,6 +32,7 @@ private:
     void _Add(const Texels& texels, Colors& picture) const;
 
     uint32_t m_Mark;
+    std::unique_ptr<const vPhysicalLook> m_PhysicalLook;  // null, or counts in place of the texture
     vTextureSampler m_Texture;
     vProgramMath::Float4 m_Color;  // without a texture; with one its alpha alone counts
     // In the camera's space, and from it
