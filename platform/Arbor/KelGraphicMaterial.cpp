@@ -21,29 +21,30 @@ bool IsGlass(KelIPhysicalMaterial& material) {
     namespace Number = VPM::ParameterFloat;
     constexpr auto kDiffuse = VPM::ParameterFloat3::diffuse;
     KelString name;
-    const auto hasTexture = [&name](uint32_t mode, bool hasImage, HRESULT hasName) {
-        return mode == 1 && (hasImage || (SUCCEEDED(hasName) && !name.empty()));
-    };
+    const auto isNamed = [&name](HRESULT hasName) { return SUCCEEDED(hasName) && !name.empty(); };
     const auto isTextured = [&](Number::Type type) {
-        return hasTexture(material.GetFloatTextureMode(type), material.HasFloatTexture(type),
-                          material.GetFloatTextureName(type, name));
+        return material.GetFloatTextureMode(type) == 1 &&
+               (material.HasFloatTexture(type) || isNamed(material.GetFloatTextureName(type, name)));
     };
-    const auto get = [&](Number::Type type, float opaque) {
+    const auto get = [&material](Number::Type type, bool hasTexture, float opaque) {
         float multiplier = 1, addend = 0;
-        if (!isTextured(type)) {
+        if (!hasTexture) {
             material.GetFloatParameter(type, opaque);
         }
         material.GetFloatMADCoefficients(type, multiplier, addend);
         return opaque * multiplier + addend;
     };
+    const bool hasOpacityTexture = isTextured(Number::opacity);
+    const bool hasTransparencyTexture = isTextured(Number::transparency);
     const bool hasColorAlpha = material.GetAlphaMode() == VPM::AlphaMode::eDiffuseChannel;
-    const bool hasAlphaTexture = isTextured(Number::opacity) || isTextured(Number::transparency) ||
-                                 (hasColorAlpha && hasTexture(material.GetFloat3TextureMode(kDiffuse),
-                                                              material.HasFloat3Texture(kDiffuse),
-                                                              material.GetFloat3TextureName(kDiffuse, name)));
+    const bool hasAlphaTexture =
+        hasOpacityTexture || hasTransparencyTexture ||
+        (hasColorAlpha && material.GetFloat3TextureMode(kDiffuse) == 1 &&
+         (material.HasFloat3Texture(kDiffuse) || isNamed(material.GetFloat3TextureName(kDiffuse, name))));
     // What a texture cuts out needs no blending.
-    return (hasAlphaTexture && !material.GetAlphaTest()) || get(Number::opacity, 1) < 1 ||
-           get(Number::transparency, 0) > 0 || (hasColorAlpha && material.GetDiffuseAlphaMultiplier() < 1);
+    return (hasAlphaTexture && !material.GetAlphaTest()) || get(Number::opacity, hasOpacityTexture, 1) < 1 ||
+           get(Number::transparency, hasTransparencyTexture, 0) > 0 ||
+           (hasColorAlpha && material.GetDiffuseAlphaMultiplier() < 1);
 }
 
 }  // namespace
