@@ -19,7 +19,8 @@ public:
 
 // A physically based material. What an implementation doesn't override is refused. Pictures show the diffuse
 // colour, what is reflected (fresnelCoefficient: the colour of a metal), roughness or glossiness, emissive,
-// opacity and transparency. Bumps, coatings, flakes, fabrics, edge colours and anisotropy are only kept.
+// opacity and transparency. Bumps, displacement, occlusion maps, coatings, flakes, fabrics, edge colours and
+// anisotropy are only kept. A view that has drawn shows changes after NotifyModified of the graphic material.
 class KelIPhysicalMaterial {
 public:
     virtual ~KelIPhysicalMaterial() = default;
@@ -74,7 +75,7 @@ public:
     virtual bool HasMapTexture(VPM::ParameterMap::Type) { return false; }
     virtual bool HasFloat3Texture(VPM::ParameterFloat3::Type) { return false; }
     virtual bool HasFloatTexture(VPM::ParameterFloat::Type) { return false; }
-    // The image has new pixels. They are seen after NotifyModified of the graphic material.
+    // The image has new pixels.
     virtual HRESULT UpdateMapTexture(VPM::ParameterMap::Type) { return E_NOTIMPL; }
     virtual HRESULT UpdateFloat3Texture(VPM::ParameterFloat3::Type) { return E_NOTIMPL; }
     virtual HRESULT UpdateFloatTexture(VPM::ParameterFloat::Type) { return E_NOTIMPL; }

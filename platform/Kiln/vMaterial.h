@@ -42,8 +42,9 @@ public:
     int32_t SetParameterMatrixv(const char* name, const float* values, uint32_t count);
 
     int32_t SetParameterTexture(const char* name, vTextureResource* texture);  // null unbinds
-    // Binds what the resource manager has or loads under that name. While that is missing it is asked for
-    // again whenever the material is prepared, and the call still succeeds.
+    // Binds what the resource manager has or loads under that name. While that is missing the call still
+    // succeeds: what others load or declare is bound when the material is prepared, and CloneFrom looks for
+    // the file again.
     int32_t SetParameterTextureFromResourceName(const char* name, const char* resource);
     int32_t SetParameterSampler(const char* name, handletd<vSampler> sampler);
     int32_t SetParameterImage(const char* name, uint32_t image);
@@ -82,7 +83,7 @@ public:
     int32_t EnableOption(const char* name, uint16_t value);
     int32_t DisableOption(const char* name);
 
-    // Asks the resource manager again for textures that were missing when they were named.
+    // Binds textures that were missing when they were named and that the resource manager has by now.
     void ResolveTextures();
 
     // Fills the record with the handles that bind this material; its holder releases them. `resources` is the
