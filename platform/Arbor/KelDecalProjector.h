@@ -14,10 +14,14 @@ public:
     uint32_t GetBoundingGeom() const { return m_BoundingGeom; }
 
     // Set by the host.
+    // Places a box with a side of 1 around the origin, in which the picture is seen along z, upright along y.
+    // Beside a picture that doesn't repeat there is nothing.
     Kel4x4Matrix m_Matrix;
+    // These two change nothing in the picture of a decal, which is always flat.
     int m_Mode = 0;       // 1: not projected
     int m_Projector = 0;  // kind of projection, 0 to 5
     float m_ImplicitScaleU = 1.0f;
     float m_ImplicitScaleV = 1.0f;
-    uint32_t m_BoundingGeom = 0;  // shape of the volume that the projection fills: 0 box, 1 and 2 others
+    // Shape of the volume that the projection fills: 0 is the box, 1 and 2 are others, which aren't drawn.
+    uint32_t m_BoundingGeom = 0;
 };

@@ -273,7 +273,8 @@ public:
     virtual bool IsCurrentWorldScaled() { return false; }
     virtual void GetWorldScaleCancelMatrix(Kel4x4Matrix& matrix) { matrix = Kel4x4Matrix(); }
     Kel4x4Matrix GetWorldScaleMatrix() const;  // of the viewpoint that is drawn
-    // parameters: offset u and v, angle, scale
+    // What is drawn until the end shows the picture, with the alpha that the current colour has then. Does
+    // nothing in scenes without a decal of RurSGSceneFeatures. parameters: offset u and v, angle, scale
     virtual void PushDecal(KelDecalProjector*, KelGraphicMaterial*, const Kel4x4Matrix&,
                            const float /*parameters*/[4]) {}
     virtual void PopDecal(KelDecalProjector*) {}

@@ -6,7 +6,7 @@
 
 class vMaterial;
 
-// Clears depth and stencil behind the last decal. Its node owns it.
+// Clears the stencil behind the last decal. Its node owns it.
 class vDirectClearRenderable final : public vRenderable {
 public:
     // The material only has to be a valid one; that of the last decal serves.
