@@ -15,7 +15,8 @@ public:
 
     // Set by the host.
     // Places a box with a side of 1 around the origin, in which the picture is seen along z, upright along y.
-    // Beside a picture that doesn't repeat there is nothing.
+    // Beside a picture that doesn't repeat there is nothing; that of a physical material goes on with its
+    // border.
     Kel4x4Matrix m_Matrix;
     // These two change nothing in the picture of a decal, which is always flat.
     int m_Mode = 0;       // 1: not projected
