@@ -1,6 +1,5 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRurLightSourceManager.h>
-#include <Arbor/KelSupport.h>
 
 #include <utility>
 
@@ -43,21 +42,5 @@ void KelRurLightSourceManager::GetLightList(const Kel3DViewpoint* viewpoint, lis
         }
         reps.Append(light.m_Rep.Get());
         matrices.push_back(light.m_Matrix);
-    }
-}
-
-void KelRurLightSourceManager::GetLightFromMain3DViewpoint(const KelRurLightSourceManager* manager,
-                                                           KelSupport* support,
-                                                           list<Kel3DLightSourceRep>& reps,
-                                                           std::vector<Matrix>& matrices) {
-    if (!manager || !support) {
-        return;
-    }
-    for (KelViewpoint* const viewpoint : support->GetListOfViewpoint()) {
-        const auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(viewpoint);
-        if (viewpoint3D && viewpoint3D->IsMain3DViewpoint()) {
-            manager->GetLightList(viewpoint3D, reps, matrices);
-            return;
-        }
     }
 }

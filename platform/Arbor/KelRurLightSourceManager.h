@@ -8,7 +8,6 @@
 #include <vector>
 
 class Kel3DViewpoint;
-class KelSupport;
 
 // Knows the light sources of the host's scenes. Owned by the host side; while one exists, Get finds it. One
 // serves all documents: a lamp for one of them names its viewpoint.
@@ -35,9 +34,6 @@ public:
     // length mean that there are no matrices.
     void GetLightList(const Kel3DViewpoint* viewpoint, ::list<Kel3DLightSourceRep>& reps,
                       std::vector<Matrix>& matrices) const;
-    // The same for the main viewpoint of the support; nothing without one.
-    static void GetLightFromMain3DViewpoint(const KelRurLightSourceManager* manager, KelSupport* support,
-                                            ::list<Kel3DLightSourceRep>& reps, std::vector<Matrix>& matrices);
 
 private:
     struct Light {

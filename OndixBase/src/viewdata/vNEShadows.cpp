@@ -1,5 +1,6 @@
 #include "viewdata/vNEShadows.h"
 
+#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSupport.h>
@@ -56,13 +57,13 @@ vNEShadows::vRequest vNEShadows::_GetRequest(const l_KelSupport& support) {
     return request;
 }
 
-bool vNEShadows::Update(KelSupport& support) {
+bool vNEShadows::Update(const KelSupport& support, const KelViewpoint* viewpoint) {
     const l_KelSupport& letter = *support.GetLetter();
     m_Settings = letter.GetShadowSettings();
     const vRequest request = _GetRequest(letter);
     const vRequest former = std::exchange(m_Request, request);
     const bool isOutdated = std::exchange(m_Dirty, uint8_t{0}) || request != former;
-    bool changed = isOutdated && _Collect(support, request);
+    bool changed = isOutdated && _Collect(support, viewpoint, request);
     // The passes of another technique are others, too.
     changed |= request.m_Technique != former.m_Technique && !m_Lights.empty();
     // Without lights there is no map that could be filtered.
@@ -72,12 +73,12 @@ bool vNEShadows::Update(KelSupport& support) {
     return changed;
 }
 
-bool vNEShadows::_Collect(KelSupport& support, const vRequest& request) {
+bool vNEShadows::_Collect(const KelSupport& support, const KelViewpoint* viewpoint, const vRequest& request) {
     const vNEShadowLayout before = std::exchange(static_cast<vNEShadowLayout&>(*this), {});
 
     uint32_t groundCount = 0;
     if (request.m_Scene || request.m_Ground) {
-        groundCount += _AddHostLights(support, request);
+        groundCount += _AddHostLights(viewpoint, request);
     }
     if (request.m_Environment && support.GetLetter()->IsEnvironmentActivated(13)) {
         groundCount += _AddEnvironmentLights(request);
@@ -97,19 +98,21 @@ bool vNEShadows::_Collect(KelSupport& support, const vRequest& request) {
     return _HasChanged(before);
 }
 
-uint32_t vNEShadows::_AddHostLights(KelSupport& support, const vRequest& request) {
+uint32_t vNEShadows::_AddHostLights(const KelViewpoint* viewpoint, const vRequest& request) {
     const KelRurLightSourceManager* const manager = KelRurLightSourceManager::Get();
-    if (manager == nullptr) {
+    if (manager == nullptr || viewpoint == nullptr) {
         return 0;
     }
     list<Kel3DLightSourceRep> reps;
     std::vector<KelRurLightSourceManager::Matrix> matrices;
-    KelRurLightSourceManager::GetLightFromMain3DViewpoint(manager, &support, reps, matrices);
+    manager->GetLightList(KelSysDynamicCast<Kel3DViewpoint>(viewpoint), reps, matrices);
     const bool arePlaced = matrices.size() == reps.GetCount();
+    const bool hasOtherSun = request.m_Environment && (request.m_Environment->m_Flags &
+                                                       KelRurInfiniteEnvironmentExtendedData::eSunShadow);
 
     for (uint32_t i = 0; i < reps.GetCount(); ++i) {
         const Kel3DLightSourceRep* const rep = reps[i];
-        if (rep == nullptr || !rep->GetShadowFlag()) {
+        if (rep == nullptr || !rep->GetShadowFlag() || (hasOtherSun && rep->GetApplicativeMode() == 1)) {
             continue;
         }
         if (rep->GetType() == Kel3DLightSourceRep::eArea) {

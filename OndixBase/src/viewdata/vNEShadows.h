@@ -11,6 +11,7 @@
 
 class KelRurInfiniteEnvironmentExtendedData;
 class KelSupport;
+class KelViewpoint;
 class l_KelSupport;
 
 // One shadow-casting light of a support.
@@ -56,8 +57,8 @@ struct vNEShadowLayout {
 class vNEShadows : public vNEShadowLayout {
 public:
     // Takes over the support's shadow settings and, after Invalidate or when it asks for other shadows,
-    // collects its lights again. Tells whether the passes must follow.
-    bool Update(KelSupport& support);
+    // collects the lights again that the viewpoint sees. Tells whether the passes must follow.
+    bool Update(const KelSupport& support, const KelViewpoint* viewpoint);
     void Invalidate() { m_Dirty = 1; }
 
     // The records of the shadow cameras, which own them, and the buffer they go to.
@@ -88,9 +89,9 @@ private:
     static vRequest _GetRequest(const l_KelSupport& support);
     static uint32_t _GetSortKey(const vNEShadowLight& light);
 
-    bool _Collect(KelSupport& support, const vRequest& request);
+    bool _Collect(const KelSupport& support, const KelViewpoint* viewpoint, const vRequest& request);
     // Both give the number of lights that count for the ground.
-    uint32_t _AddHostLights(KelSupport& support, const vRequest& request);
+    uint32_t _AddHostLights(const KelViewpoint* viewpoint, const vRequest& request);
     uint32_t _AddEnvironmentLights(const vRequest& request);
     void _CountLayers();
     bool _HasChanged(const vNEShadowLayout& before) const;

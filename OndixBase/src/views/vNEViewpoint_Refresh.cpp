@@ -143,7 +143,7 @@ void vNEViewpoint::_RefreshShadows(KelSupport& support) {
         return;
     }
     const uint32_t groundShadowCount = m_Shadows->m_GroundShadowCount;
-    if (m_Shadows->Update(support)) {
+    if (m_Shadows->Update(support, m_HostViewpoint)) {
         InvalidatePassSystemOfKind(vNEPassSystemFactory::EType::eMain);
     }
     if (!m_Ambiance) {

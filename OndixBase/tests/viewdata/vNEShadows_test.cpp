@@ -64,7 +64,7 @@ TEST_F(vNEShadowsTest, SortsTheLightsAndLaysOutTheirLayers) {
     AddSun();
     AddSun().m_ShadowTarget = 7;
     AddSun().m_ShadowTarget = 0;
-    EXPECT_TRUE(m_Shadows.Update(m_Support));
+    EXPECT_TRUE(m_Shadows.Update(m_Support, m_Viewpoint.Get()));
 
     const struct {
         uint32_t m_Kind;
@@ -93,27 +93,38 @@ TEST_F(vNEShadowsTest, SortsTheLightsAndLaysOutTheirLayers) {
     EXPECT_EQ(m_Shadows.m_GroundShadowMapSize, 1024u);
 }
 
+// A window may have several main views.
+TEST_F(vNEShadowsTest, CollectsTheLightsOfItsView) {
+    const auto other = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    const auto lamp = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
+    lamp->m_Shadow = true;
+    m_Manager.AddLight(lamp.Get(), nullptr, other.Get());
+    EXPECT_FALSE(m_Shadows.Update(m_Support, m_Viewpoint.Get()));
+    m_Shadows.Invalidate();
+    EXPECT_TRUE(m_Shadows.Update(m_Support, other.Get()));
+}
+
 TEST_F(vNEShadowsTest, CollectsOnlyWhenAsked) {
     Settings().m_Shadows.m_Technique = 2;
-    EXPECT_FALSE(m_Shadows.Update(m_Support));
+    EXPECT_FALSE(m_Shadows.Update(m_Support, m_Viewpoint.Get()));
     EXPECT_EQ(m_Shadows.m_Settings.m_Technique, 1u);
     AddSun();
-    EXPECT_FALSE(m_Shadows.Update(m_Support));
+    EXPECT_FALSE(m_Shadows.Update(m_Support, m_Viewpoint.Get()));
     EXPECT_EQ(m_Shadows.m_Settings.m_Technique, 1u);
     m_Shadows.Invalidate();
-    EXPECT_TRUE(m_Shadows.Update(m_Support));
+    EXPECT_TRUE(m_Shadows.Update(m_Support, m_Viewpoint.Get()));
     EXPECT_EQ(m_Shadows.m_Settings.m_Technique, 2u);
     m_Shadows.Invalidate();
-    EXPECT_FALSE(m_Shadows.Update(m_Support));
+    EXPECT_FALSE(m_Shadows.Update(m_Support, m_Viewpoint.Get()));
     Settings().m_Shadows.m_CascadeCount = 4;
-    EXPECT_TRUE(m_Shadows.Update(m_Support));
+    EXPECT_TRUE(m_Shadows.Update(m_Support, m_Viewpoint.Get()));
 }
 
 TEST_F(vNEShadowsTest, KeepsEightLights) {
     for (int i = 0; i < 9; ++i) {
         AddHostLight(i == 0 ? Kel3DLightSourceRep::eSpot : Kel3DLightSourceRep::eDirectional, 180);
     }
-    m_Shadows.Update(m_Support);
+    m_Shadows.Update(m_Support, m_Viewpoint.Get());
     EXPECT_EQ(m_Shadows.m_Lights.size(), 8u);
     EXPECT_EQ(m_Shadows.m_PointLightCount, 0u);
 }
@@ -125,7 +136,7 @@ TEST_F(vNEShadowsTest, FadesLightsThatDontShineFromTheSun) {
         m_Manager.RemoveAllLights();
         AddHostLight(Kel3DLightSourceRep::eDirectional, 0, -cosine);
         m_Shadows.Invalidate();
-        m_Shadows.Update(m_Support);
+        m_Shadows.Update(m_Support, m_Viewpoint.Get());
         ASSERT_EQ(m_Shadows.m_Lights.size(), 1u);
         EXPECT_NEAR(m_Shadows.m_Lights[0].m_Intensity, expected, 1e-5f) << cosine;
     }
@@ -138,7 +149,7 @@ TEST_F(vNEShadowsTest, LeavesOutLightsInDualQuality) {
     Settings().m_DynamicQuality = quality;
     AddSun();
     AddSun().m_DualQuality = 1;
-    m_Shadows.Update(m_Support);
+    m_Shadows.Update(m_Support, m_Viewpoint.Get());
     ASSERT_EQ(m_Shadows.m_Lights.size(), 1u);
     EXPECT_EQ(m_Shadows.m_Lights[0].m_Intensity, 0.5f);
 }

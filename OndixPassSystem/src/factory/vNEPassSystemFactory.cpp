@@ -1,3 +1,4 @@
+#include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelRurAlgo.h>
 #include <Arbor/KelSupport.h>
 #include <Arbor/l_KelSupport.h>
@@ -192,7 +193,9 @@ void VNEPS_Generate(vNEPassSystemFactory* factory, KelSupport* support, const ch
     const auto type = std::ranges::find(s_TypeNames, GetText(typeName), &vTypeName::m_Name);
     if (type != s_TypeNames.end()) {
         vNEShadows shadows;
-        shadows.Update(*support);
+        const auto& viewpoints = support->GetListOfViewpoint();
+        const auto* const main = std::ranges::find_if(viewpoints, Kel3DViewpoint::IsMain3D);
+        shadows.Update(*support, main != viewpoints.end() ? *main : nullptr);
         factory->Generate(KelGraphicWindow::GetEffectiveSupport(*support), type->m_Type, &shadows, nullptr,
                           nullptr);
     }
