@@ -2,6 +2,7 @@
 
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
+#include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSceneGraph.h>
 #include <Arbor/KelSupport.h>
@@ -172,7 +173,12 @@ void vNESceneLightSystem::_SelectShadowPasses(vNEViewpointRenderData& data, cons
     }
     const RurQualityData& quality = letter.GetCurrentQuality(!letter.IsDynamicMode());
     const bool hasGround = quality.m_GroundShadowsAllowed && shadows.m_GroundShadowCount != 0;
-    const bool hasScene = quality.m_ShadowMapsAllowed && shadows.m_MainViewLightCount != 0;
+    // A ground may show the scene's shadows where parts have none.
+    const KelRurInfiniteEnvironment* const environment = letter.GetResultInfEnv();
+    const bool areOnGround = quality.m_GroundShadowsAllowed && environment != nullptr &&
+                             environment->GetData() != nullptr &&
+                             environment->GetData()->m_SunShadowMode == 1;
+    const bool hasScene = (quality.m_ShadowMapsAllowed || areOnGround) && shadows.m_MainViewLightCount != 0;
 
     const auto select = [&](vNEPassFilter::EType filter, bool runs, bool& isDirty) {
         data.RunPasses(filter, runs);

@@ -340,6 +340,17 @@ TEST_F(SceneLightSystem, DrawsShadowMapsOnlyAfterAChange) {
     Update(&shadows);
     Update(&shadows);
     EXPECT_TRUE(HasSceneShadows());
+
+    // The ground may be the only one that shows them.
+    l_KelSupportSettings& settings = m_Support.GetLetter()->m_Settings;
+    settings.m_StaticQuality.m_ShadowMapsAllowed = 0;
+    Update(&shadows);
+    EXPECT_FALSE(HasSceneShadows());
+    KelRurInfiniteEnvironment environment;
+    environment.m_Data->m_SunShadowMode = 1;
+    settings.m_Environment = &environment;
+    Update(&shadows);
+    EXPECT_TRUE(HasSceneShadows());
 }
 
 }  // namespace
