@@ -84,12 +84,21 @@ std::shared_ptr<const KelCulledPlace::State> KelCulledPlace::_FindState(const Ke
     const auto* const annotation = _FindFeature<RurSGAnnotationValueFeature>();
     const auto* const filters = _FindFeature<RurSGFilterFeature>();
     const RurSGOccurrenceHook* const top = filters != nullptr ? GetTop().GetObserverHook() : nullptr;
-    return std::make_shared<const State>(State{
-        _FindMatrix(worldScale), look, _FindAnnotations(look.m_AttributesA),
-        material != nullptr ? material->m_Value : 0, CopyMaterial(material),
-        annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
-        sections.Get(top != nullptr ? top->GetScene() : nullptr, filters), m_Rep->GetInstances().m_Matrices,
-        KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep)), _FindDecals(material, worldScale)});
+    return std::make_shared<const State>(
+        State{_FindMatrix(worldScale), look, _FindAnnotations(look.m_AttributesA),
+              material != nullptr ? material->m_Value : 0, CopyMaterial(material),
+              annotation != nullptr ? std::make_shared<RurSGAnnotationValueFeature>(*annotation) : nullptr,
+              sections.Get(top != nullptr ? top->GetScene() : nullptr, filters),
+              m_Rep->GetInstances().m_Matrices, KelMeshDrawable::Share(const_cast<KelRep&>(*m_Rep)),
+              _FindDecals(material, worldScale), _FindLighting()});
+}
+
+std::optional<KelCulledPlace::Lighting> KelCulledPlace::_FindLighting() const {
+    const auto* const feature = _FindFeature<RurSGRenderPropBitfield>();
+    if (feature == nullptr || (feature->m_Override == -1 && feature->isDefault())) {
+        return std::nullopt;
+    }
+    return Lighting{feature->m_Override, 1 | (feature->m_State >> 5 & 0x3F) << 2};
 }
 
 Kel4x4Matrix KelCulledPlace::_FindMatrix(const Kel4x4Matrix& worldScale) const {

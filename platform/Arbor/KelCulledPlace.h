@@ -7,6 +7,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class KelDecalProjector;
@@ -26,6 +27,11 @@ public:
         Kel4x4Matrix m_Matrix;             // of the rep that the projector stands with, in the scaled world
         std::array<float, 4> m_Transform;  // as KelDrawRender::PushDecal takes it
     };
+    // As KelDrawRender::SetLightingProperties takes it.
+    struct Lighting {
+        int m_Channel;
+        uint32_t m_Bits;
+    };
     // What the host says of the rep there.
     struct State {
         // Those of all reps on the way down. A linked one moves with a scaled world, but keeps its own size.
@@ -40,6 +46,7 @@ public:
         std::vector<Kel4x4Matrix> m_Instances;                      // empty for an ordinary rep
         std::shared_ptr<const KelOwnDrawing> m_Drawing;  // of a mesh that was drawn before, else null
         std::vector<Decal> m_Decals;                     // the uppermost first
+        std::optional<Lighting> m_Lighting;              // none: the ordinary one
     };
 
     KelCulledPlace(const KelRep& rep, std::shared_ptr<const KelCulledPlace> above, bool showsHidden)
@@ -73,6 +80,7 @@ private:
                                    const Kel4x4Matrix& worldScale) const;
     std::vector<Kel4x4Matrix> _FindPlaces(const KelRep& rep, const Kel4x4Matrix& worldScale) const;
     RurSGAttributesFeature _FindLook() const;
+    std::optional<Lighting> _FindLighting() const;
     KelAnnotationState _FindAnnotations(uint32_t attributes) const;
 
     const KelReference<const KelRep> m_Rep;

@@ -47,6 +47,9 @@ public:
         if (hasOwnMode) {
             m_Render.SetRepViewMode(type, static_cast<int>(m_Part.m_ViewMode & kModes));
         }
+        if (m_Place.m_Lighting) {
+            m_Render.SetLightingProperties(m_Place.m_Lighting->m_Channel, m_Place.m_Lighting->m_Bits);
+        }
         const bool isSkipped = m_Render.SkipsDraws();
         if (!isSkipped && _HasLookOfOtherSpace()) {
             constexpr uint32_t kOn = 0x100;
@@ -59,6 +62,10 @@ public:
             _DrawInstances(type, *drawable);
         }
         _EndDecals();
+        if (m_Place.m_Lighting) {
+            constexpr uint32_t kOrdinary = 0x3D;  // shadows and reflections, cast and received
+            m_Render.SetLightingProperties(-1, kOrdinary);
+        }
         if (hasOwnMode) {
             m_Render.SetRepViewMode(type, -1);
         }

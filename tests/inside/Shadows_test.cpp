@@ -1,3 +1,4 @@
+#include <Anvil/vGraphicsCore.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
 #include <Arbor/KelReps.h>
@@ -19,6 +20,8 @@
 #include <optional>
 #include <string>
 #include <vector>
+
+#include "textures/vNETexture.h"
 
 namespace {
 
@@ -43,7 +46,11 @@ struct Case {
     uint32_t m_CascadeCount = 1;
     uint32_t m_Technique = 1;
     bool m_IsRetained = true;
-    bool m_IsCut = false;  // the plate, by a section
+    bool m_IsCut = false;      // the plate, by a section
+    bool m_IsReceiver = true;  // the surface below it
+    bool m_HasOthers = false;  // lamps whose shadows aren't seen
+
+    bool HasShadow() const { return !m_IsCut && m_IsReceiver; }
 };
 
 // A plate over a level surface, seen from above: a pixel shows one unit of z = 0.
@@ -60,9 +67,16 @@ protected:
         m_Viewpoint->AddRootRep(m_Root.Get());
         _AddPlate(kPlate, kHeight);
         if (GetParam().m_Receiver == Receiver::Part) {
-            _AddPlate(kMiddle + 4, 0);
+            KelRep& surface = _AddPlate(kMiddle + 4, 0);
+            if (!GetParam().m_IsReceiver) {
+                constexpr uint32_t kCasts = 1u << 5;
+                RurSGOccurrenceHook::Of(surface).Edit<RurSGRenderPropBitfield>().m_State = kCasts;
+            }
         }
         _SetUpEnvironment();
+        if (GetParam().m_HasOthers) {
+            _AddOthers();
+        }
         _AddLamp();
     }
 
@@ -101,7 +115,8 @@ protected:
     static void SetShadows(KelSupport& support, bool isOn) {
         l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
         settings.m_Shadows.m_Technique = isOn ? GetParam().m_Technique : 0;
-        settings.m_StaticQuality.m_ShadowMapsAllowed = GetParam().m_Receiver != Receiver::GroundOfSun;
+        settings.m_StaticQuality.m_ShadowMapsAllowed =
+            GetParam().m_Receiver != Receiver::GroundOfSun || GetParam().m_HasOthers;
         settings.m_StaticQuality.m_GroundShadowsAllowed = 1;
     }
 
@@ -119,7 +134,7 @@ protected:
     }
 
 private:
-    void _AddPlate(float half, float z) {
+    KelRep& _AddPlate(float half, float z) {
         const float low = kMiddle - half;
         const float high = kMiddle + half;
         const auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
@@ -131,6 +146,7 @@ private:
         look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
         look.m_AttributesB = 0xC0C0C0FF;
         m_Root->AddChild(part.Get());
+        return *part;
     }
 
     void _SetUpEnvironment() {
@@ -155,6 +171,25 @@ private:
         if (receiver == Receiver::Catcher) {
             ground.m_TextureType = KelRurPlaneEnvExtendedData::eFacticeCatcher;
             ground.m_FacticeCatcherData.m_Shadow = 1;
+        }
+    }
+
+    // A sun that the environment's replaces, and one that shades parts alone.
+    void _AddOthers() {
+        KelRurInfiniteEnvironmentExtendedData& data = *m_Environment.m_Data;
+        data.m_Flags = data.eSunShadow;
+        const auto replaced = KelReference<Lamp>::Adopt(new Lamp);
+        replaced->m_Shadow = true;
+        replaced->m_ApplicativeMode = 1;
+        replaced->m_Direction = {-0.5f, 0.9f, -1};
+        m_Lamps.AddLight(replaced.Get());
+        if (GetParam().m_Receiver == Receiver::GroundOfSun) {
+            KelRurLightEnvExtendedData& ofParts = data.m_Lights.emplace_back();
+            ofParts.m_Shadow = ofParts.m_ColorOn = ofParts.m_ShadowTarget = 1;
+            ofParts.m_ShadowIntensity = 255;
+            ofParts.m_Color = {255, 255, 255, 255};
+            ofParts.m_Intensity = 0.5f;
+            ofParts.m_Direction = {0.5f, -0.9f, 1};
         }
     }
 
@@ -200,7 +235,11 @@ const Case kCases[] = {
     {"Cascades", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, true, 3},
     {"Exponential", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 2},
     {"DrawnByHost", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 1, false},
-    {"Cut", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 1, true, true}};
+    {"Cut", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 1, true, true},
+    {.m_Name = "OnNothing", .m_IsReceiver = false},
+    {.m_Name = "OnNothingDrawnByHost", .m_IsRetained = false, .m_IsReceiver = false},
+    {.m_Name = "EnvironmentBesideOthers", .m_IsOfEnvironment = true, .m_HasOthers = true},
+    {.m_Name = "SunOnGroundBesideOthers", .m_Receiver = Receiver::GroundOfSun, .m_HasOthers = true}};
 
 }  // namespace
 
@@ -220,15 +259,33 @@ TEST_P(ShadowsTest, LieBehindTheParts) {
         const float y = static_cast<float>(i / kSide) + 0.5f;
         const float distance = GetDistance(x, y);
         const bool isPlate = std::max(std::abs(x - kMiddle), std::abs(y - kMiddle)) < kPlate;
-        if (distance > 1 || isPlate || GetParam().m_IsCut) {
+        if (distance > 1 || isPlate || !GetParam().HasShadow()) {
             ASSERT_NEAR(after[i], before[i], 1) << x << ", " << y;
         } else if (distance < -1) {
             ASSERT_LT(after[i], before[i] - 25) << x << ", " << y;
             ++dark;
         }
     }
-    EXPECT_EQ(dark > 50, !GetParam().m_IsCut);
+    EXPECT_EQ(dark > 50, GetParam().HasShadow());
 }
 
+using ShadowsOfSunTest = ShadowsTest;
+
+TEST_P(ShadowsOfSunTest, StayInAPictureOfAnotherFormat) {
+    const auto support = MakeSupport();
+    SetShadows(*support, true);
+    const std::vector<int> greys = Draw(*support);
+    const auto floats = vTextureResource::CreateInstance(
+        {vTexture::Type2D, vTextureFormat::RGBA32F, vTexture::UsageDefault, kSide, kSide, 1, 1, false});
+    ASSERT_TRUE(Driver_RetargetGPUSupport(support.Get(), vNETexture_WrapResource(floats), 0));
+    support->Draw();
+    const auto* const colors =
+        reinterpret_cast<const float*>(vGraphicsCore::GetTextureData(floats->GetHandle(), 0, 0));
+    for (size_t i = 0; i < greys.size(); ++i) {
+        ASSERT_NEAR(colors[4 * i] * 255, greys[i], 1) << i;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, ShadowsOfSunTest, testing::Values(kCases[0]));
 INSTANTIATE_TEST_SUITE_P(, ShadowsTest, testing::ValuesIn(kCases),
                          [](const auto& info) { return info.param.m_Name; });

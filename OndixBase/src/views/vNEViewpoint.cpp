@@ -257,6 +257,7 @@ void vNEViewpoint::SetRenderBuffer(uint32_t renderBuffer) {
         m_RenderBuffer = renderBuffer;
         if (m_PassSystemRuntime) {
             m_PassSystemRuntime->Update(m_PassSystemDesc, renderBuffer);
+            m_LightSystem.DirtifyLightsAndSprites();  // its shadow maps are gone
         }
     }
 }

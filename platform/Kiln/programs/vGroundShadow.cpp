@@ -19,11 +19,13 @@ vLighting::FindShadow GetFindShadow(const vProgramInputs& inputs) {
                                           inputs.GetVariable<Float4>("GroundShadowIntensity2")};
     const int32_t count =
         inputs.GetOption("NonPointGroundShadows") + std::max(inputs.GetOption("PointGroundShadows"), 0);
-    return [&inputs, shares, count](int32_t layer) {
+    const int32_t first = inputs.GetOption("GROUND_FIRST_SHADOW");
+    return [&inputs, shares, count, first](int32_t layer) {
         vLampShadow shadow = inputs.m_FindShadow(layer < -1 ? vLightRecords::GetGroundLayer(layer) : layer);
         if (!shadow.IsEmpty()) {
             const uint32_t lamp = shadow.GetLamp();
-            shadow.SetStrength(std::min(shares[lamp / 4 % 2][lamp % 4] * static_cast<float>(count), 1.0f));
+            const float strength = std::min(shares[lamp / 4 % 2][lamp % 4] * static_cast<float>(count), 1.0f);
+            shadow.SetStrength(static_cast<int32_t>(lamp) < first ? 0 : strength);  // the scene's alone
         }
         return shadow;
     };

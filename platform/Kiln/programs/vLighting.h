@@ -34,7 +34,10 @@ public:
     using FindShadow = std::function<vLampShadow(int32_t)>;
 
     explicit vLighting(const vProgramInputs& inputs)
-        : vLighting(inputs, inputs.HasOption("ShadowMap") ? inputs.m_FindShadow : FindShadow()) {}
+        : vLighting(inputs,
+                    inputs.HasOption("ShadowMap") && !inputs.HasOption(vShaderOptions::eNoReceivedShadows)
+                        ? inputs.m_FindShadow
+                        : FindShadow()) {}
     vLighting(const vProgramInputs& inputs, const FindShadow& findShadow);
 
     bool HasShadows() const { return !m_Shadows.empty(); }
