@@ -165,6 +165,26 @@ TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLabelsAndTheBackground) {
     }
 }
 
+// The upper right quarter of it begins in the middle.
+TEST_F(EnvironmentTest, TheLensDarkensTheCornersOfTheWholePicture) {
+    m_Environment.m_Data->m_Effects.m_Vignetting = KelRurVignettingPhotographicData{2};
+    AddSquare(-2 * kSide, -2 * kSide, 4 * kSide, 0xFFFFFFFF);
+    m_Viewpoint->Set({0, -kSide, 0}, {0, 1, 0}, {0, 0, 1});
+    m_Viewpoint->SetFocusDistance(kSide);
+    m_Viewpoint->SetGLViewport(0, 0, 2 * kSide, 2 * kSide);
+    m_Adjust = [](KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_SubSupport = true;
+        settings.m_SubSupportRectangle = {kSide, kSide, kSide, kSide};
+    };
+    for (const uint32_t projection : {0u, uint32_t{eKelProjectionConic}}) {
+        m_Viewpoint->SetProjectionType(projection);
+        Draw(true);
+        EXPECT_LE(GetGreatestDifference(Get(-kSide / 2, -kSide / 2), {255, 255, 255}), 2) << projection;
+        EXPECT_LE(GetGreatestDifference(Get(kSide / 2 - 1, kSide / 2 - 1), {128, 128, 128}), 2) << projection;
+    }
+}
+
 // Edges, which keep their colours, and marks lie in maps of their own there.
 TEST_F(EnvironmentTest, ColoursThatAreMappedToThemselvesStay) {
     const struct {

@@ -43,7 +43,8 @@ struct Photo {
     static constexpr const char* kMap = "s_SourceTex";
 
     explicit Photo(const vProgramInputs& inputs)
-        : m_Exposure(inputs.HasOption("EXPOSURE_FIX") ? inputs.GetFloat("u_Exposure", 1) : 1),
+        : m_Part(inputs.GetVariable<Float4>("Part", {0, 0, 1, 1})),
+          m_Exposure(inputs.HasOption("EXPOSURE_FIX") ? inputs.GetFloat("u_Exposure", 1) : 1),
           m_Vignetting(inputs.HasOption("VIGNETTING_PHOTOGRAPHIC") ? inputs.GetFloat("u_Power") : 0) {
         if (inputs.HasOption("TONEMAPPING_REINHARD")) {
             m_Curve = Curve::Reinhard;
@@ -68,8 +69,8 @@ struct Photo {
             return color;
         }
         // By the angle to the lens's axis, which is 45 degrees in the corners.
-        const float x = 2 * u - 1;
-        const float y = 2 * v - 1;
+        const float x = 2 * (m_Part[0] + m_Part[2] * u) - 1;
+        const float y = 2 * (m_Part[1] + m_Part[3] * v) - 1;
         return Scale(color, std::pow(1 + (x * x + y * y) / 2, -m_Vignetting / 2));
     }
 
@@ -108,6 +109,7 @@ private:
         return color;
     }
 
+    Float4 m_Part;  // of the whole picture: left, bottom, width, height
     float m_Exposure;
     float m_Vignetting;
     Curve m_Curve = Curve::None;
