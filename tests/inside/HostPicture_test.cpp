@@ -1859,6 +1859,28 @@ TEST_F(HostPictureTest, AMarkIsAsTheHostWantsIt) {
     }
 }
 
+// Only where a part lies before it the mark covers what is seen. The red part is inclined.
+TEST_F(HostPictureTest, WhatAPoliteMarkHidesIsUpToThePartsBeforeItAtEachResolution) {
+    const Part part = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {6, 6, 1}}});
+    Place(*part, {{1, 0, -3}, {0, 1, 2}, {0, 0, 1}, {0, 0, 0}});
+    AddBox(*m_Root, kGreen, {4, 0, 60}, {8, 4, 61});
+    m_Viewpoint->GetHighlightRepList().Append(part.Get());
+    for (const uint32_t supersampling : {0, 2}) {
+        m_Adjust = [&](KelSupport& support) {
+            support.m_Settings.m_TransparencyMode = 1;
+            l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+            settings.m_StaticQuality.m_SupersamplingMode = supersampling;
+            KelRurHighlightRenderingData& look = settings.m_HighlightRendering[0];
+            look.m_ScanOn = look.m_AdvancedPoliteOn = 1;
+            look.m_ScanColor = {0, 0, 255, 255};
+            look.m_PoliteData.m_OccludedAlpha = 255;
+        };
+        EXPECT_EQ(Look(), (Rows{"........", "........", "rrrrrr..", "rrrrrr..", "rrrrBBGG", "rrrrBBGG",
+                                "rrrrBBGG", "rrrrBBGG"}));
+    }
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 // Cut open, the smaller part is seen where both share a place, though its back lies farther away.
 TEST_F(HostPictureTest, MarksInSeveralColorsHideEachOtherAsTheirPartsDo) {
     const Part first = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {6, 8, 3}}});

@@ -52,6 +52,7 @@ private:
     }
     // Leaves the marks alone in a row of their map.
     void _TakeMarks(uint32_t y, std::vector<Float4>& texels);
+    std::vector<float> _GetDepths(uint32_t y) const;
     void _FindElements(uint32_t y, const std::vector<Float4>& texels);
     // Of a row: as many elements as the outline reaches over a face lie on both sides.
     void _FindInside(uint8_t* found) const;
@@ -104,7 +105,7 @@ Constants::Constants(const vProgramInputs& inputs)
         }
         m_Numbers.resize(m_Found.size());
     }
-    if (m_MarkDepths.HasTexture() && m_Depths.GetWidth() == m_Width && m_Depths.GetHeight() == m_Height) {
+    if (m_MarkDepths.HasTexture() && m_Depths.HasTexture()) {
         m_IsHidden.resize(m_Found.size());
     }
     m_Halo[3] *= inputs.GetFloat("u_HaloIntensity");
@@ -116,22 +117,43 @@ Constants::Constants(const vProgramInputs& inputs)
     });
 }
 
+// The picture may have more texels than the marks, or fewer. Of those around a place the farthest counts, as
+// surfaces are inclined.
+std::vector<float> Constants::_GetDepths(uint32_t y) const {
+    const auto getRange = [](uint32_t place, uint32_t size, uint32_t otherSize) {
+        const uint32_t middle = (2 * place + 1) * otherSize / size;  // in halves of a texel
+        const uint32_t reach = otherSize < size ? 2 : 1;             // to both sides of lines, too
+        const uint32_t next = (middle + 1) / 2;
+        return std::pair(next - std::min(next, reach), std::min(middle / 2 + reach, otherSize));
+    };
+    std::vector<float> result(m_Width);
+    std::vector<Float4> row(m_Depths.GetWidth());
+    const auto [firstRow, endRow] = getRange(y, m_Height, m_Depths.GetHeight());
+    for (uint32_t i = firstRow; i < endRow; ++i) {
+        m_Depths.LoadRow(0, i, row.size(), row.data());
+        for (uint32_t x = 0; x < m_Width; ++x) {
+            const auto [first, end] = getRange(x, m_Width, m_Depths.GetWidth());
+            for (uint32_t k = first; k < end; ++k) {
+                result[x] = std::max(result[x], row[k][0]);
+            }
+        }
+    }
+    return result;
+}
+
 void Constants::_TakeMarks(uint32_t y, std::vector<Float4>& texels) {
     constexpr float kTolerance = 1e-6f;  // of depths
     std::vector<Float4> markDepths(m_MarkDepths.HasTexture() ? m_Width : 0);
-    std::vector<Float4> depths(m_IsHidden.empty() ? 0 : m_Width);
     if (!markDepths.empty()) {
         m_MarkDepths.LoadRow(0, y, m_Width, markDepths.data());
     }
-    if (!depths.empty()) {
-        m_Depths.LoadRow(0, y, m_Width, depths.data());
-    }
+    const std::vector<float> depths = m_IsHidden.empty() ? std::vector<float>() : _GetDepths(y);
     for (uint32_t x = 0; x < m_Width; ++x) {
         if (markDepths.empty() ? texels[x][3] == 0 : markDepths[x][0] >= 1) {
             texels[x] = {1, 0, 0, 1};
         }
         if (!depths.empty()) {
-            m_IsHidden[size_t{y} * m_Width + x] = markDepths[x][0] > depths[x][0] + kTolerance;
+            m_IsHidden[size_t{y} * m_Width + x] = markDepths[x][0] > depths[x] + kTolerance;
         }
     }
 }
