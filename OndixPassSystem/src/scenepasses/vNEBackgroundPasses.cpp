@@ -39,6 +39,7 @@ void vNEBackgroundPasses::_BeginPicture(const KelSupport& support) {
     const l_KelSupport& letter = *support.GetLetter();
     KelRurColorf color(1, 1, 1, 1);
     letter.GetBackgroundColor(color);
+    color.m_Alpha = 0;  // nothing is there yet
     if (m_Algo.StereoMode == vNEAlgoProperties::StereoHeadset ||
         m_Algo.StereoMode == vNEAlgoProperties::StereoHeadsetSideBySide) {
         _ClearForHMD(color);

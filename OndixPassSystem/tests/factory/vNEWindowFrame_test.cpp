@@ -117,7 +117,7 @@ TEST_F(vNEWindowFrameTest, BringsThePictureToTheWindow) {
     Generate();
     ReadTexts();
     Run(MakeRequest(2));
-    EXPECT_EQ(Get("BackBuffer"), (Texel{255, 51, 0, 255}));
+    EXPECT_EQ(Get("BackBuffer"), (Texel{255, 51, 0, 0}));
 }
 
 TEST_F(vNEWindowFrameTest, DrawsSpritesOverTheSavedPicture) {
@@ -163,7 +163,7 @@ TEST_F(vNEWindowFrameTest, DrawsAPartOfTheWindow) {
         Run(MakeRequest(32));
         for (const char* const output : {"BackBufferLeft", "BackBufferRight"}) {
             EXPECT_EQ(Get(output, 3), Texel()) << output;
-            EXPECT_EQ(Get(output, 4), (Texel{255, 0, static_cast<uint8_t>(singlePass ? 255 : 0), 255}))
+            EXPECT_EQ(Get(output, 4), (Texel{255, 0, static_cast<uint8_t>(singlePass ? 255 : 0), 0}))
                 << output;
         }
     }
@@ -281,7 +281,7 @@ TEST_F(vNEWindowFrameTest, RunsEveryKindOfFrame) {
                 }
             }
             if (test.m_Output) {
-                EXPECT_EQ(Get(test.m_Output), (Texel{255, 51, 0, 255}));
+                EXPECT_EQ(Get(test.m_Output), (Texel{255, 51, 0, 0}));
             }
         }
     }

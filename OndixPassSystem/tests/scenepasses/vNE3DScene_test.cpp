@@ -103,7 +103,7 @@ TEST_F(vNE3DSceneTest, ClearsTheBackgroundForWhatIsBehindIt) {
         return TakeGroup();
     };
     m_Support.m_Settings.m_BackgroundColor = {1, 0.5f, 0, 1};
-    EXPECT_EQ(generate().m_Passes.at(0).m_Members["ClearColor"], "1 0.5 0 1");
+    EXPECT_EQ(generate().m_Passes.at(0).m_Members["ClearColor"], "1 0.5 0 0");
     m_Support.UseEnvironment().m_Flags = 2;
     m_Support.m_Host.m_ViewerType = eKelViewerEnvironment;
     EXPECT_EQ(generate().m_Passes.at(0).m_Members["ClearColor"], "0 0 0 0");
