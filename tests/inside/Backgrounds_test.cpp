@@ -159,6 +159,12 @@ TEST_F(BackgroundsTest, AreSeenBehindTheSceneInEachView) {
                  WritePicture("picture", {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 0});
          },
          kAhead, "RGBY"},
+        {"a colour behind a cube that is missing",
+         [&] {
+             Add(Background::eUniform).m_Color = {255, 0, 0, 255};
+             Add(Background::eCubeMap).m_Textured.m_Faces.fill("missing");
+         },
+         kAhead, "RRRR"},
         {"a graduated one, paler below",
          [&] {
              m_Adjust = [](KelSupport& support) {

@@ -1,6 +1,7 @@
 #include "Kiln/programs/vFading.h"
 #include "Kiln/programs/vPrograms.h"
 
+#include <Anvil/vGraphicsCore.h>
 #include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
@@ -240,7 +241,11 @@ struct Cube {
     explicit Cube(const vProgramInputs& inputs)
         : m_View(inputs),
           m_Map(inputs.GetTexture("s_SkyMap", "s_SkyMap")),
-          m_Intensity(inputs.GetFloat("u_Intensity", 1)) {}
+          m_Intensity(inputs.GetFloat("u_Intensity", 1)) {
+        // What is shown in place of a missing texture is no cube.
+        const auto* const texture = vGraphicsCore::GetTextureDesc(inputs.FindTexture("s_SkyMap").m_Texture);
+        m_IsThere = texture != nullptr && texture->m_Type == vTexture::TypeCube;
+    }
 
     void SetPlace(const vDrawValues& draw, float x, float y, float* varyings) const {
         std::ranges::copy(GetDirection(draw, x, y), varyings);
@@ -256,15 +261,16 @@ struct Cube {
                 colors[c][i] *= m_Intensity;
             }
         }
-        colors[3].fill(1);
+        colors[3].fill(m_IsThere);
     }
 
     View m_View;
     vTextureSampler m_Map;
     float m_Intensity;
+    bool m_IsThere;
 };
 
-// A file over the whole picture.
+// A file over the whole picture. It stands still, so no ground mirrors it.
 struct Picture {
     static constexpr uint32_t kVaryings = 2;
     static constexpr uint32_t kCoordinates = 0;
@@ -272,8 +278,10 @@ struct Picture {
 
     explicit Picture(const vProgramInputs& inputs)
         : m_View(inputs),
-          m_Map(inputs.GetTexture("s_BackgroundTexture", "s_BackgroundTexture",
-                                  {.WrapU = vWrapMode::ClampToEdge, .WrapV = vWrapMode::ClampToEdge})),
+          m_Map(inputs.HasOption("DRAW_MIRROR")
+                    ? vTextureSampler()
+                    : inputs.GetTexture("s_BackgroundTexture", "s_BackgroundTexture",
+                                        {.WrapU = vWrapMode::ClampToEdge, .WrapV = vWrapMode::ClampToEdge})),
           m_HalfHeight(m_View.GetHalfHeight(static_cast<float>(m_Map.GetHeight()) /
                                             static_cast<float>(m_Map.GetWidth()))) {}
 
@@ -287,6 +295,9 @@ struct Picture {
                            texels.m_CoordinatesRight[0].data(), texels.m_CoordinatesRight[1].data(),
                            texels.m_CoordinatesNext[0].data(), texels.m_CoordinatesNext[1].data()},
                           0, texels.m_Count, {red.data(), green.data(), blue.data(), alpha.data()});
+        if (!m_Map.HasTexture()) {
+            alpha.fill(0);
+        }
     }
 
     View m_View;
