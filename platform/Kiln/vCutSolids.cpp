@@ -177,7 +177,8 @@ void vCutSolids::Close(std::vector<Draw>& draws) {
 void vCutSolids::_AppendOutlines(std::vector<Draw>& draws) {
     std::vector<vCutOutlines::Part*> parts;
     for (auto& [key, part] : m_OutlinedParts) {
-        for (const vProgramMath::Float4& place : part.m_AllPlanes) {
+        for (const vProgramMath::Float4& place :
+             part.m_AllPlanes.first(part.m_AllPlanes.size() - m_OutlineStyle->m_HasGround)) {
             const vPlaneInMesh plane(place, part.m_WorldView, part.m_Box);
             if (plane.GetLeast() < -plane.GetTolerance()) {
                 part.m_Planes.push_back(plane);
@@ -201,6 +202,9 @@ void vCutSolids::_AppendOutlines(std::vector<Draw>& draws) {
             values->m_Reach = std::max(values->m_Reach, plane.GetReach());
         }
         values->m_Outline = part.m_Outline;
+        if (m_OutlineStyle->m_HasGround) {
+            values->m_Ground.emplace(part.m_AllPlanes.back(), part.m_WorldView, part.m_Box);
+        }
         Draw& draw = draws.emplace_back(part.m_Draw);
         draw.m_Program = &GetOutlineProgram();
         draw.m_Constants = std::move(values);

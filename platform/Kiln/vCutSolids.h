@@ -40,7 +40,8 @@ public:
         vRasterizerState::Desc m_Rasterizer;
         vProgramMath::Float4 m_Color;
         vCutOutlines& m_Outlines;
-        bool m_IsAlone;  // nothing else of the parts is drawn
+        bool m_HasGround;  // the last plane is one: it cuts them off, but has none
+        bool m_IsAlone;    // nothing else of the parts is drawn
     };
 
     // The view must live as long as this.

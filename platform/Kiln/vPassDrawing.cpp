@@ -403,10 +403,6 @@ vCutSolids& vPassDrawing::_GetCutSolids(const vPacket& first) {
 // Either this pass draws nothing but outlines, or it finds them for one that comes later. Drawn with the
 // scene, they are seen through glass before them.
 std::optional<vCutSolids::OutlineStyle> vPassDrawing::_FindOutlineStyle(const vPacket& first) {
-    // Where a ground cuts off what it doesn't mirror there is no section.
-    if (vShaderOptions::GetValue(m_Step.m_Options, "GroundClipping") > 0) {
-        return std::nullopt;
-    }
     const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
     const vPassProgram::Step* source = &m_Step;
     if (!m_HasOutlinesAlone) {
@@ -431,6 +427,7 @@ std::optional<vCutSolids::OutlineStyle> vPassDrawing::_FindOutlineStyle(const vP
     }
     color[3] = 1;
     return vCutSolids::OutlineStyle{draw.m_Rasterizer, color, m_Context.GetRuntime()->GetCutOutlines(),
+                                    vShaderOptions::GetValue(m_Step.m_Options, "GroundClipping") > 0,
                                     m_HasOutlinesAlone};
 }
 
@@ -576,6 +573,7 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, c
     // State groups know the view that they belong to.
     if (m_View.m_IsMirrored && packet.m_StateGroup == 0) {
         draw.m_Rasterizer.m_Flags ^= vRasterizerState::eFrontFace;
+        draw.m_Blend.m_Targets[0].m_SrcAlpha = vBlendFactor::One;  // a ground mirrors backgrounds, too
     }
 }
 

@@ -1,3 +1,4 @@
+#include <Arbor/Kel2DViewpoint.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelDrawRender.h>
 #include <Arbor/KelPooledDisplayList.h>
@@ -17,6 +18,8 @@
 #include <functional>
 #include <ostream>
 #include <vector>
+
+#include "PictureFiles.h"
 
 namespace {
 
@@ -231,21 +234,77 @@ TEST_F(EnvironmentTest, AGroundMirrorsThePartsOnIt) {
     AddSquare(10, -14, 14, 0x00FF00FF);  // below the ground
     AddSquare(-10, -2, 4, 0x00FF00FF);   // partly
     m_Root->AddChild(KelReference<Label>::Adopt(new Label).Get());
-    m_Viewpoint->Set({0, -100, 100}, {0, 1, -1}, {0, 1, 1});
     const Color grey = {100, 100, 100};
-    for (const bool isRetained : {true, false}) {
-        for (const bool isFiltered : {false, true}) {
-            ground.m_FireflyFilter = isFiltered;
-            Draw(isRetained);
-            EXPECT_EQ(Get(-20, 5), (Color{255, 0, 0}));
-            EXPECT_LE(GetGreatestDifference(Get(-20, -5), {177, 50, 50}), 2) << isRetained << isFiltered;
-            EXPECT_LE(GetGreatestDifference(Get(-20, -15), {50, 50, 177}), 2) << isRetained << isFiltered;
-            EXPECT_LE(GetGreatestDifference(Get(17, 5), grey), 2) << "what lies below it";
-            for (const int y : {-1, 0}) {
-                EXPECT_LE(Get(-8, y)[0], grey[0]) << "no section ends at the ground";
-            }
-            EXPECT_EQ(Get(-4, 14), (Color{255, 255, 255})) << "the label";
-            EXPECT_LE(GetGreatestDifference(Get(-4, -14), grey), 2) << "the label's image";
+    for (int i = 0; i < 8; ++i) {
+        const bool isRetained = (i & 1) != 0;
+        ground.m_FireflyFilter = i >> 1 & 1;
+        const double height = (i & 4) != 0 ? 100 : -100;  // parallel sight doesn't begin at the eye
+        m_Viewpoint->Set({0, -height, height}, {0, 1, -1}, {0, 1, 1});
+        SCOPED_TRACE(i);
+        Draw(isRetained);
+        EXPECT_EQ(Get(-20, 5), (Color{255, 0, 0}));
+        EXPECT_LE(GetGreatestDifference(Get(-20, -5), {177, 50, 50}), 2);
+        EXPECT_LE(GetGreatestDifference(Get(-20, -15), {50, 50, 177}), 2);
+        EXPECT_LE(GetGreatestDifference(Get(17, 5), grey), 2) << "what lies below it";
+        for (const int y : {-1, 0}) {
+            EXPECT_LE(Get(-8, y)[0], grey[0]) << "no section ends at the ground";
         }
+        EXPECT_EQ(Get(-4, 14), (Color{255, 255, 255})) << "the label";
+        EXPECT_LE(GetGreatestDifference(Get(-4, -14), grey), 2) << "the label's image";
+    }
+}
+
+TEST_F(EnvironmentTest, AGroundMirrorsSectionsAndGlassInTheirColours) {
+    KelRurPlaneEnvExtendedData& ground = ShowMirror();
+    ground.m_MirrorCoefficient = 1;
+    ground.m_TextureType = KelRurPlaneEnvExtendedData::eFacticeCatcher;
+    ground.m_FacticeCatcherData.m_Mirror = 1;
+    AddSquare(-28, 0, 28, 0x0000FFFF);
+    AddSquare(2, 0, 14, 0xFF000080);
+    m_Viewpoint->Set({0, -100, 100}, {0, 1, -1}, {0, 1, 1});
+    m_Adjust = [](KelSupport& support) {
+        auto& planes = support.m_Settings.m_ClippingPlanes;
+        planes.m_Count = 1;
+        planes.m_Points[0] = {-20, 0, 0};
+        planes.m_Normals[0] = {1, 0, 0};
+    };
+    for (const bool isRetained : {true, false}) {
+        Draw(isRetained);
+        EXPECT_LE(GetGreatestDifference(Get(-10, -5), {0, 0, 255}), 2) << "the section";
+        EXPECT_LE(GetGreatestDifference(Get(-20, -5), {255, 0, 0}), 2) << "its outline";
+        EXPECT_LE(GetGreatestDifference(Get(8, -5), {251, 60, 60}), 2) << "glass";
+    }
+}
+
+TEST_F(EnvironmentTest, AGroundMirrorsTheSurroundingsButNotWhatStandsStillBehindTheScene) {
+    struct Sheet : Kel2DRep {
+        void FillDisplayList(KelPooledDisplayList& displayList) const override {
+            displayList.m_Entries[eDL2DFirst].push_back(
+                {0, nullptr, [](KelDrawRender& render) {
+                     constexpr float square[] = {-kSide, -kSide, kSide, -kSide, kSide, kSide, -kSide, kSide};
+                     render.SetColor(1, 0, 0, 1);
+                     render.ImmediateDraw2DPolygon(square, 4, 1, 0, nullptr, nullptr, nullptr, eTessNone);
+                 }});
+        }
+    };
+    const auto sheet = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
+    sheet->AddRep(KelReference<Sheet>::Adopt(new Sheet).Get());
+    m_Adjust = [&](KelSupport& support) { support.AddViewpoint(sheet.Get()); };
+    ShowMirror();
+    AddSquare(0, 0, 1, 0);
+    m_Viewpoint->Set({0, -100, 100}, {0, 1, -1}, {0, 1, 1});
+    const PictureFiles files;
+    KelRurBackgroundEnvExtendedData picture;
+    picture.m_Type = KelRurBackgroundEnvExtendedData::eTextured2D;
+    picture.m_Textured2D.m_File = files.Write("red.tiff", PictureFiles::MakeTIFF(1, 1, {255, 0, 0})).c_str();
+    KelRurBackgroundEnvExtendedData green;
+    green.m_Color = {0, 255, 0, 255};
+    for (const bool isRetained : {true, false}) {
+        m_Environment.m_Data->m_Backgrounds = {};
+        Draw(isRetained);
+        EXPECT_LE(GetGreatestDifference(Get(10, -5), {100, 100, 100}), 2) << "the sheet";
+        m_Environment.m_Data->m_Backgrounds = {green, picture};
+        Draw(isRetained);
+        EXPECT_LE(GetGreatestDifference(Get(10, -5), {50, 177, 50}), 2) << "the colour, not the picture";
     }
 }

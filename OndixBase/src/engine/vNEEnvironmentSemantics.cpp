@@ -70,12 +70,20 @@ ProbeCorrection ToOutput(const vNEIBLCorrectionRecord& record, const vNEIBLRecor
     return output;
 }
 
-Float4 GroundPlane(const Data& data, const vCamera& camera, bool reversed) {
+// Whether the camera sees the ground from above. In a parallel view the eye may lie below it all the same.
+bool IsAboveGround(const Data& data, const vCamera& camera) {
     const double* const eye = camera.GetPosition();
+    const double* const sight = camera.GetDirection();
+    const Double3 toGround = camera.m_ProjectionMode == 1
+                                 ? Double3(sight[0], sight[1], sight[2])
+                                 : data.m_GroundPosition - Double3(eye[0], eye[1], eye[2]);
+    return toGround.Dot(Double3(data.m_GroundNormal)) < 0;
+}
+
+Float4 GroundPlane(const Data& data, const vCamera& camera, bool reversed) {
     const Double3& ground = data.m_GroundPosition;
     Double3 normal(data.m_GroundNormal);
-    const bool isAbove = (ground - Double3(eye[0], eye[1], eye[2])).Dot(normal) < 0;
-    if (isAbove != reversed) {
+    if (IsAboveGround(data, camera) != reversed) {
         normal = normal * -1;
     }
     Double4 plane = PlaneToView({normal.x, normal.y, normal.z, -normal.Dot(ground)}, camera);

@@ -42,8 +42,8 @@ void vNEBackgroundPasses::_BeginPicture(const KelSupport& support) {
     color.m_Alpha = 0;  // nothing is there yet
     if (m_Algo.StereoMode == vNEAlgoProperties::StereoHeadset ||
         m_Algo.StereoMode == vNEAlgoProperties::StereoHeadsetSideBySide) {
-        _ClearForHMD(color);
-    } else if (IsTransparentViewer(letter)) {
+        _ClearForHMD(m_State.m_InMirror ? s_Transparent : color);
+    } else if (IsTransparentViewer(letter) || m_State.m_InMirror) {
         m_Passes._ClearAll(s_Transparent, 1.0f, 0);
     } else if (m_Settings.m_WindowType == vNEPassSystemFactory::vWindow::eSlaveGraphicWindow) {
         m_Passes._ClearAll(color, 1.0f, 0);

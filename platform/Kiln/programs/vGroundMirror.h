@@ -2,8 +2,8 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Kiln/programs/vMaterialProgram.h>
 
-// The scene as a ground mirrors it: a picture of the whole screen, whose alpha is 0 where only the plain
-// background is mirrored.
+// The scene as a ground mirrors it: a picture of the whole screen, whose colours are multiplied by their
+// alpha. That is 0 where nothing is mirrored.
 class vGroundMirror {
 public:
     explicit vGroundMirror(const vProgramInputs& inputs) : m_Strength(inputs.GetFloat("u_MirrorCoef")) {
@@ -26,7 +26,7 @@ public:
         const float alpha = mirrored[3] * m_Strength * share;
         const float sum = alpha + ground[3] * (1 - alpha);
         for (size_t c = 0; c < 3 && alpha > 0; ++c) {
-            ground[c] += (mirrored[c] - ground[c]) * alpha / sum;
+            ground[c] = (mirrored[c] * m_Strength * share + ground[c] * (sum - alpha)) / sum;
         }
         ground[3] = sum;
     }

@@ -9,13 +9,19 @@ public:
         return s_Attributes;
     }
     uint32_t GetVaryingCount(const void*) const override { return 0; }
-    uint32_t GetClipDistanceCount(const void*) const override { return 0; }
+    uint32_t GetClipDistanceCount(const void* constants) const override {
+        return static_cast<const vOutlineValues*>(constants)->m_Ground.has_value();
+    }
     bool HasHoles(const void*) const override { return false; }
 
     void RunVertex(const void* constants, const VertexInput& input, VertexOutput& output) const override {
         const auto& outline = *static_cast<const vOutlineValues*>(constants);
         Float4 position = input.m_Attributes[0];
         position[3] = 1;
+        if (outline.m_Ground) {
+            output.m_ClipDistances[0] =
+                static_cast<float>(outline.m_Ground->GetDistance({position[0], position[1], position[2]}));
+        }
         output.m_Position = vProgramMath::Transform(outline.m_WorldViewProjection, position);
         // As if they had been rounded by so much more.
         constexpr float kSteps = 4 / std::numeric_limits<float>::epsilon();

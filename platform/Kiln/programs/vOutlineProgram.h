@@ -3,6 +3,7 @@
 #include <Kiln/vCutOutlines.h>
 
 #include <memory>
+#include <optional>
 
 // What a draw of GetOutlineProgram has as its constants.
 struct vOutlineValues {
@@ -10,6 +11,7 @@ struct vOutlineValues {
     vDrawProgram::Float4 m_Color;
     double m_Reach = 0;                                      // how far its points may lie beside the section
     std::shared_ptr<const vCutOutlines::Outline> m_Outline;  // that is drawn
+    std::optional<vPlaneInMesh> m_Ground;                    // cuts it off
 };
 
 // Draws the outlines of sections.
