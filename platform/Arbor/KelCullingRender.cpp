@@ -28,9 +28,10 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
     for (KelViewpoint* viewpoint : viewpoints) {
         KelDisplayListPool* pool = viewpoint->GetDisplayListPool();
         auto displayList = pool ? pool->Take() : std::make_unique<KelPooledDisplayList>();
+        const MarkColors colors = _ShowsHidden() ? _GetMarkColors(*viewpoint) : MarkColors();
         const auto cullList = [&](const list<KelRep>& reps) {
             for (const KelRep* rep : reps) {
-                _CullListed(*rep, *viewpoint, *displayList);
+                _CullListed(*rep, *viewpoint, colors, *displayList);
             }
         };
         cullList(viewpoint->GetRepList());
@@ -50,12 +51,11 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
     }
 }
 
-void KelCullingRender::_CullListed(const KelRep& rep, KelViewpoint& viewpoint,
+void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpoint, const MarkColors& colors,
                                    KelPooledDisplayList& displayList) const {
     KelMark mark;
-    if (_ShowsHidden()) {
-        mark.m_Color = _FindMarkColor(rep, viewpoint);
-    }
+    const auto own = colors.m_Own.find(&rep);
+    mark.m_Color = own != colors.m_Own.end() ? own->second : colors.m_Usual;
     if (const auto* const element = KelSysDynamicCast<KelVizBasePathElementRep>(&rep)) {
         if (element->IsInvalidDraw()) {
             return;  // its reps may be gone

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 class KelCulledPlace;
@@ -33,17 +34,19 @@ public:
     uint32_t m_PreHighlightFlag = 0;
 
 protected:
-    // Of a highlighted rep in the viewpoint's list. None: that of all marks.
-    virtual std::optional<KelRurColor> _FindMarkColor(const KelRep& /*rep*/,
-                                                      KelViewpoint& /*viewpoint*/) const {
-        return std::nullopt;
-    }
+    struct MarkColors {
+        std::unordered_map<const KelRep*, KelRurColor> m_Own;  // of single reps
+        std::optional<KelRurColor> m_Usual;                    // none: that of all marks
+    };
+    // Of highlighted reps in the viewpoint's lists.
+    virtual MarkColors _GetMarkColors(KelViewpoint& /*viewpoint*/) const { return {}; }
 
 private:
     using Place = std::shared_ptr<const KelCulledPlace>;  // null: nothing holds the rep
 
     bool _ShowsHidden() const { return m_HighlightOnHidden != 0 || m_PrehighlightOnHidden != 0; }
-    void _CullListed(const KelRep& rep, KelViewpoint& viewpoint, KelPooledDisplayList& displayList) const;
+    void _CullListed(const KelRep& rep, const KelViewpoint& viewpoint, const MarkColors& colors,
+                     KelPooledDisplayList& displayList) const;
     void _Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList,
                const KelMark& mark = {}) const;
     // Without what lies below.

@@ -1,22 +1,19 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Plinth/KelHighlightCullingRenders.h>
 
-#include <algorithm>
-
 namespace {
 
 // The first rep of the list has the first colour. After the last one they begin again.
-std::optional<KelRurColor> FindColor(const KelRep& rep, KelViewpoint& viewpoint,
-                                     const std::array<KelRurColor, 10>& colors) {
-    auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint);
-    if (viewpoint3D == nullptr) {
-        return std::nullopt;
+std::unordered_map<const KelRep*, KelRurColor> GetColors(KelViewpoint& viewpoint,
+                                                         const std::array<KelRurColor, 10>& colors) {
+    std::unordered_map<const KelRep*, KelRurColor> result;
+    if (auto* const viewpoint3D = KelSysDynamicCast<Kel3DViewpoint>(&viewpoint)) {
+        size_t i = 0;
+        for (const KelRep* const rep : viewpoint3D->GetMultiColorHighlightRepList()) {
+            result.try_emplace(rep, colors[i++ % colors.size()]);
+        }
     }
-    const list<KelRep>& reps = viewpoint3D->GetMultiColorHighlightRepList();
-    const auto* const found = std::find(reps.begin(), reps.end(), &rep);
-    return found != reps.end()
-               ? std::optional(colors[static_cast<size_t>(found - reps.begin()) % colors.size()])
-               : std::nullopt;
+    return result;
 }
 
 }  // namespace
@@ -31,15 +28,22 @@ const KelMetaClass* KelAdvancedHighlightCullingRender::MetaObject() {
     return &meta;
 }
 
-std::optional<KelRurColor> KelPolitnessHighlightCullingRender::_FindMarkColor(const KelRep& rep,
-                                                                              KelViewpoint& viewpoint) const {
-    KelRurColor color =
-        (m_MultiColor != 0 ? FindColor(rep, viewpoint, m_MultiColors) : std::nullopt).value_or(m_Color);
-    color.m_Alpha = m_Data.m_VisibleFaceAlpha;
-    return color;
+KelPolitnessHighlightCullingRender::MarkColors KelPolitnessHighlightCullingRender::_GetMarkColors(
+    KelViewpoint& viewpoint) const {
+    MarkColors colors = {{}, m_Color};
+    if (m_MultiColor != 0) {
+        colors.m_Own = GetColors(viewpoint, m_MultiColors);
+    }
+    colors.m_Usual->m_Alpha = m_Data.m_VisibleFaceAlpha;
+    for (auto& [rep, color] : colors.m_Own) {
+        color.m_Alpha = m_Data.m_VisibleFaceAlpha;
+    }
+    return colors;
 }
 
-std::optional<KelRurColor> KelAdvancedHighlightCullingRender::_FindMarkColor(const KelRep& rep,
-                                                                             KelViewpoint& viewpoint) const {
-    return m_Data.m_MultiColor != 0 ? FindColor(rep, viewpoint, m_Data.m_MultiColors) : std::nullopt;
+KelAdvancedHighlightCullingRender::MarkColors KelAdvancedHighlightCullingRender::_GetMarkColors(
+    KelViewpoint& viewpoint) const {
+    return {
+        m_Data.m_MultiColor != 0 ? GetColors(viewpoint, m_Data.m_MultiColors) : decltype(MarkColors::m_Own)(),
+        {}};
 }

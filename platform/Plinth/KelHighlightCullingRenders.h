@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 
 class KelGraphicMaterial;
 
@@ -34,7 +33,7 @@ public:
     const std::array<KelRurColor, 10>& GetMultiColors() const { return m_MultiColors; }
 
 protected:
-    std::optional<KelRurColor> _FindMarkColor(const KelRep& rep, KelViewpoint& viewpoint) const override;
+    MarkColors _GetMarkColors(KelViewpoint& viewpoint) const override;
 
 private:
     KelRurPoliteData m_Data;
@@ -56,7 +55,7 @@ public:
     const KelRurHighlightRenderingData& GetData() const { return m_Data; }
 
 protected:
-    std::optional<KelRurColor> _FindMarkColor(const KelRep& rep, KelViewpoint& viewpoint) const override;
+    MarkColors _GetMarkColors(KelViewpoint& viewpoint) const override;
 
 private:
     KelRurHighlightRenderingData m_Data;

@@ -12,7 +12,7 @@ namespace {
 
 // A step of the halo around highlighted elements: the first one takes them from their map, the others what
 // the one before has left. Each spreads it by the halo's size. The alpha says how much is there; the other
-// channels have the colours of elements that don't look like all others.
+// channels have the colours of elements that don't look like all others, from 0.5 to 1.
 struct Constants : vPictureConstants {
     explicit Constants(const vProgramInputs& inputs)
         : vPictureConstants(inputs),
@@ -55,8 +55,11 @@ private:
             return {};
         }
         const auto number = static_cast<size_t>(texel[2] * 255 + 0.5f);
-        const Float4 color = number - 1 < m_Colors.size() ? m_Colors[number - 1] : Float4{};
-        return {color[0], color[1], color[2], 1};
+        if (number - 1 >= m_Colors.size()) {
+            return {0, 0, 0, 1};
+        }
+        const Float4& color = m_Colors[number - 1];
+        return {(1 + color[0]) / 2, (1 + color[1]) / 2, (1 + color[2]) / 2, 1};
     }
 
     // Each sum is that of the texels within reach in the row.

@@ -258,11 +258,13 @@ void Constants::_DrawHalo(uint32_t x, uint32_t y, uint32_t first, uint32_t count
     std::array<Float4, vDrawProgram::Texels::kMost> glow;
     m_Glow.LoadRow(x, y, count, glow.data());
     for (uint32_t i = 0; i < count; ++i) {
-        const auto& [red, green, blue, alpha] = glow[i];
-        const bool hasColor = red + green + blue > 0;  // of its own
-        texels.SetColor(first + i,
-                        {hasColor ? red / alpha : m_Halo[0], hasColor ? green / alpha : m_Halo[1],
-                         hasColor ? blue / alpha : m_Halo[2], std::min(2 * alpha, 1.0f) * m_Halo[3]});
+        const float alpha = glow[i][3];
+        Float4 color = m_Halo;
+        for (size_t c = 0; c < 3 && glow[i][c] > 0; ++c) {  // one of its own
+            color[c] = std::max(2 * glow[i][c] / alpha - 1, 0.0f);
+        }
+        color[3] *= std::min(2 * alpha, 1.0f);
+        texels.SetColor(first + i, color);
     }
 }
 
