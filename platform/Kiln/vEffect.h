@@ -73,8 +73,9 @@ public:
     struct DepthMode {
         uint8_t m_DepthTest = 1;
     };
-    // Background: as Alpha, but with an alpha of 0 in the picture.
-    enum class BlendMode { Replace, Alpha, Premultiplied, Invert, Background, Count };
+    // Background: as Alpha, but with an alpha of 0 in the picture. Effect: as Premultiplied, but the picture
+    // keeps its alpha.
+    enum class BlendMode { Replace, Alpha, Premultiplied, Invert, Background, Effect, Count };
     // Fixed-function states. They claim only what they set.
     struct States {
         std::string m_Technique;

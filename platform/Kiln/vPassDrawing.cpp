@@ -195,11 +195,17 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
         draw.m_Mesh = GetSquareMesh();
         draw.m_Commands = &GetSquareCommands();
         const Device::Draw plain = draw;
+        // The effect has a map of its own, which lies over the picture later. Of the one that it has read the
+        // alpha only told where the scene is.
+        const bool hasOwnMap = desc.GetStates().m_Technique == "PostProcess.Replace";
+        if (hasOwnMap) {
+            draw.m_Alpha = 1;
+        }
         Claim(draw, material.m_States);
         Claim(draw, drawing.m_PassStates);
         const bool isPlain = draw.m_Rasterizer == plain.m_Rasterizer &&
                              draw.m_DepthStencil == plain.m_DepthStencil && draw.m_Blend == plain.m_Blend;
-        if (isPlain && rectangles == whole && drawing._CopyTexture(material)) {
+        if (isPlain && !hasOwnMap && rectangles == whole && drawing._CopyTexture(material)) {
             continue;
         }
         for (size_t i = 0; i + 4 <= rectangles.size(); i += 4) {

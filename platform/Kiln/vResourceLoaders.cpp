@@ -217,8 +217,10 @@ private:
         const bool isBackground = mode == vEffect::BlendMode::Background;
         const bool isByAlpha = mode == vEffect::BlendMode::Alpha || isBackground;
         target.m_SrcColor = isByAlpha ? vBlendFactor::SourceAlpha : vBlendFactor::One;
-        target.m_SrcAlpha = isBackground ? vBlendFactor::Zero : vBlendFactor::One;
-        target.m_DstColor = target.m_DstAlpha = vBlendFactor::InverseSourceAlpha;
+        const bool isEffect = mode == vEffect::BlendMode::Effect;
+        target.m_SrcAlpha = isBackground || isEffect ? vBlendFactor::Zero : vBlendFactor::One;
+        target.m_DstColor = vBlendFactor::InverseSourceAlpha;
+        target.m_DstAlpha = isEffect ? vBlendFactor::One : vBlendFactor::InverseSourceAlpha;
         target.m_FieldMask = vBlendState::Target::eFieldAll & ~uint32_t{vBlendState::Target::eFieldWriteMask};
     }
 

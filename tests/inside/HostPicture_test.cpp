@@ -671,6 +671,13 @@ TEST_F(HostPictureTest, EffectsLetThePictureThrough) {
              s.m_Quality.m_DepthOfFieldAllowed = 1;
              s.m_Environment.m_Effects.m_DOF = KelRurDOFBokehData();
          }},
+        {"one of the host's, in fewer pixels",
+         [](const Settings& s) {
+             KelRurEffectData& effect = s.m_Environment.m_Effects.m_CustomEffects.emplace_back();
+             effect.m_Enabled = effect.m_RepeatCount = 1;
+             effect.m_MaterialFile = "PostEffect_FilterFireFly";
+             effect.m_Layouts[0].m_Scale = 0.5f;
+         }},
         {"motion blur", [](const Settings& s) { s.m_Environment.m_Effects.m_CameraMotion = 0.5f; }},
         {"weighted transparency", [](const Settings& s) { s.m_Support.m_TransparencyMode = 2; }},
         {"sorted transparency", [](const Settings& s) { s.m_Support.m_TransparencyMode = 4; }},

@@ -83,7 +83,7 @@ TEST_F(vResourceLoadersTest, MalformedFilesLoadAsNull) {
              R"({"DepthTest": ["yes"]})",
              R"({"Transparent": 1})",
              R"({"Program": 1})",
-             R"({"States": [{"Technique": "a", "Blend": 5}]})",
+             R"({"States": [{"Technique": "a", "Blend": 6}]})",
              R"({"States": [{"Technique": "a", "Solid": 1}]})",
          }) {
         EXPECT_FALSE(Load<vEffectXMLLoader>(text)) << text;

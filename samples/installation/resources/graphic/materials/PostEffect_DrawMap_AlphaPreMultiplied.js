@@ -1,1 +1,1 @@
-{"Effect": "PostEffect_DrawMap", "Technique": "AlphaPreMultiplied", "Samplers": ["s_SourceTex"]}
+{"Effect": "PostEffect_DrawMap", "Technique": "Effect", "Samplers": ["s_SourceTex"]}
