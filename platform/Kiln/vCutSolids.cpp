@@ -211,6 +211,7 @@ void vCutSolids::_AppendOutlines(std::vector<Draw>& draws) {
         draw.m_Mesh = part.m_Outline->m_Mesh;
         draw.m_Commands = &part.m_Outline->m_Commands;
         draw.m_Rasterizer = m_OutlineStyle->m_Rasterizer;
+        draw.m_Blend.m_Targets[0].m_WriteMask = 15;  // faces may only hide what is behind them
     }
     m_OutlinedParts.clear();
 }

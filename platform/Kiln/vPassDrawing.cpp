@@ -164,6 +164,24 @@ void vPassDrawing::DrawElements(vPushContext& context) {
     }
 }
 
+// Their own pass has no colours. A mirrored scene has another camera.
+void vPassDrawing::DrawOutlines(vPushContext& context) {
+    const std::vector<vPassProgram::Step>& steps = context.GetProgram()->m_Steps;
+    const uint32_t current = context.GetCurrentPass();
+    for (uint32_t pass = 0; pass < current && Device::IsDrawing(); ++pass) {
+        vDisplayList* const list = context.m_Passes[pass].m_DisplayList;
+        if (steps[pass].m_Desc->GetText(vPassKey::Filters, 0) != "HRD" ||
+            steps[pass].m_CameraIndex != steps[current].m_CameraIndex || list->GetPacketCount() == 0) {
+            continue;
+        }
+        for (uint32_t view = 0; view < vPassView::GetCount(context); ++view) {
+            vPassDrawing drawing(context, view);
+            drawing._AddPackets(*list, [](const vPacket&) { return true; });
+            drawing._Flush();
+        }
+    }
+}
+
 void vPassDrawing::DrawMaterial(vPushContext& context) {
     const vPassProgram::Step& step = context.GetProgram()->m_Steps[context.GetCurrentPass()];
     if (!Device::IsDrawing() || !step.m_Material) {
@@ -255,6 +273,7 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_IsMapped(context.GetCurrentPass() < context.GetProgram()->m_MappedStepCount &&
                  !IsLayer(m_Step.m_Options)),
       m_HasOutlinesAlone(
+          m_Step.m_Desc->GetAction() == "RenderGPUSectionProfile" ||
           vShaderOptions::GetValue(m_Step.m_Options, "ComputeSectionProfileInGS_AdditionalPass") == 1),
       m_Memory(context.GetRuntime()->GetDrawMemory()),
       m_PartFaces(context.m_Passes) {}

@@ -25,6 +25,8 @@ class vPassDrawing {
 public:
     // The elements of the pass's display list, in their order.
     static void DrawElements(vPushContext& context);
+    // Of sections through parts whose faces only hide what is behind them.
+    static void DrawOutlines(vPushContext& context);
     // The pass's own material over its targets, or over the rectangles that its text gives.
     static void DrawMaterial(vPushContext& context);
 

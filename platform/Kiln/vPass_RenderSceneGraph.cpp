@@ -21,3 +21,11 @@ vPass::Outcome vPass_RenderShadowMap::Execute(vPushContext& context, const vPass
     }
     return outcome;
 }
+
+vPass::Outcome vPass_RenderGPUSectionProfile::Execute(vPushContext& context, const vPassDesc& desc) {
+    const Outcome outcome = _PrepareTargets(context, desc);
+    if (outcome == Outcome::Run) {
+        vPassDrawing::DrawOutlines(context);
+    }
+    return outcome;
+}

@@ -37,6 +37,15 @@ public:
     bool TakesElements() const override { return true; }
 };
 
+// Draws the outlines of sections, but for those that the scene's passes have drawn with their faces.
+class vPass_RenderGPUSectionProfile final
+    : public vRegisteredPass<vPass_RenderGPUSectionProfile, "RenderGPUSectionProfile"> {
+public:
+    Outcome Execute(vPushContext& context, const vPassDesc& desc) override;
+    bool TakesElements() const override { return true; }
+    bool TakesAllByDefault() const override { return false; }
+};
+
 // Draws a material over the targets, or over rectangles of them.
 template <vActionName Action>
 class vMaterialPass final : public vRegisteredPass<vMaterialPass<Action>, Action> {
@@ -70,11 +79,10 @@ public:
 using vPass_RenderClipMapAndData = vElementPass<"RenderClipMapAndData">;
 using vPass_RenderCurveClippingData = vElementPass<"RenderCurveClippingData">;
 using vPass_CreateBVH = vElementPass<"CreateBVH">;
-// These work from what others hold: the boxes of the occlusion context, the structure that CreateBVH fills,
-// and the lines that the scene's passes find, which here are drawn with them (vPassDrawing).
+// These work from what others hold: the boxes of the occlusion context and the structure that CreateBVH
+// fills.
 using vPass_Occlusion = vElementPass<"Occlusion", false>;
 using vPass_TraceRays = vElementPass<"TraceRays", false>;
-using vPass_RenderGPUSectionProfile = vElementPass<"RenderGPUSectionProfile", false>;
 
 using vPass_RenderFullscreen = vMaterialPass<"RenderFullscreen">;
 using vPass_Render2DQuad = vMaterialPass<"Render2DQuad">;

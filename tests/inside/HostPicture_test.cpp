@@ -955,7 +955,7 @@ TEST_F(HostPictureTest, TheCornerBetweenTwoSectionsIsSeen) {
     }
 }
 
-// On a plate that ends in the section, only what is cut has one.
+// On a plate that ends in the section, only what is cut has one. Without the faces it is all that is seen.
 TEST_F(HostPictureTest, SectionsHaveOutlines) {
     m_Adjust = [](KelSupport& support) {
         CutOpen(support);
@@ -971,9 +971,16 @@ TEST_F(HostPictureTest, SectionsHaveOutlines) {
     };
     for (const auto& [boxes, rows] : cases) {
         const Part part = AddBoxes(*m_Root, kRed, boxes);
+        Rows outlines = rows;
+        for (std::string& row : outlines) {
+            std::ranges::replace(row, 'R', '.');
+        }
         for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
             m_Viewpoint->SetPLMViewMode(mode);
             EXPECT_EQ(Look(), rows) << mode;
+            m_ViewMode ^= eKelViewHiddenLines;
+            EXPECT_EQ(Look(), outlines) << mode;
+            m_ViewMode ^= eKelViewHiddenLines;
         }
         m_Root->RemoveChild(part.Get());
     }
