@@ -235,35 +235,46 @@ void vTextureOperations::FindSurfaces(uint32_t handle, uint32_t layer, uint32_t 
     }
 }
 
-void vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t width,
-                                      std::span<float> depths, std::span<uint32_t> slopes) {
+bool vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t size, const TakeRow& take) {
     const auto texture = FindTexture(handle);
     if (texture == nullptr || !vTextureFormat::GetInfo(texture->GetDesc().m_Format).IsDepth()) {
-        return;
+        return false;
     }
     const std::lock_guard lock(texture->m_Mutex);
     const vTexelImage image = texture->GetImage(0, layer);
     const vSurfaceTexel* const surfaces = texture->GetSurfaces(0, layer, false);
     const uint8_t age = texture->GetSurfaceAge(layer);
     const auto decode = vTexelFloats::GetDecode(image.m_Format);
-    const auto height = static_cast<uint32_t>(depths.size() / width);
-    vParallel::RunRows(width, height, [&](uint32_t first, uint32_t end) {
-        for (uint32_t y = first; y < end; ++y) {
-            const vSurfaceTexel* const row =
-                surfaces != nullptr ? surfaces + size_t{y} * image.m_Width : nullptr;
-            for (uint32_t x = 0; x < width; ++x) {
-                const size_t i = size_t{y} * width + x;
-                const float stored = decode(image.GetTexel(x, y))[0];
-                depths[i] = stored < 1 ? stored : std::numeric_limits<float>::max();
-                slopes[i] = 0;
-                if (stored < 1 && row != nullptr &&
-                    row[x].BelongsTo(vSurfaceTexel::ToStored(image.m_Format, stored), age)) {
-                    depths[i] = static_cast<float>(vSurfaceTexel::ToDepth(row[x].m_Place));
-                    slopes[i] = row[x].m_Slopes.m_X | uint32_t{row[x].m_Slopes.m_Y & ~1u} << 16;
-                }
+    const auto read = [&](uint32_t y, const SurfaceRow& to) {
+        const vSurfaceTexel* const row = surfaces != nullptr ? surfaces + size_t{y} * image.m_Width : nullptr;
+        for (uint32_t x = 0; x < size; ++x) {
+            const float stored = decode(image.GetTexel(x, y))[0];
+            to.m_Depths[x] = stored < 1 ? stored : std::numeric_limits<float>::max();
+            to.m_SlopesX[x] = to.m_SlopesY[x] = 0;
+            if (stored < 1 && row != nullptr &&
+                row[x].BelongsTo(vSurfaceTexel::ToStored(image.m_Format, stored), age)) {
+                to.m_Depths[x] = static_cast<float>(vSurfaceTexel::ToDepth(row[x].m_Place));
+                to.m_SlopesX[x] = row[x].m_Slopes.GetX();
+                to.m_SlopesY[x] = row[x].m_Slopes.GetY();
             }
         }
+    };
+    vParallel::RunRows(size, size, [&](uint32_t first, uint32_t end) {
+        std::vector<float> values(size_t{9} * size);
+        std::array<SurfaceRow, 3> rows;
+        for (size_t i = 0; i < rows.size(); ++i) {
+            float* const row = &values[3 * i * size];
+            rows[i] = {row, row + size, row + 2 * size};
+        }
+        read(first - (first != 0), rows[0]);
+        read(first, rows[1]);
+        for (uint32_t y = first; y < end; ++y) {
+            read(std::min(y + 1, size - 1), rows[2]);
+            take(y, rows);
+            std::ranges::rotate(rows, rows.begin() + 1);
+        }
     });
+    return true;
 }
 
 bool vTextureOperations::GenerateMips(uint32_t handle) {

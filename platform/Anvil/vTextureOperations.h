@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 
@@ -39,11 +40,17 @@ public:
     static void FindSurfaces(uint32_t texture, uint32_t layer, uint32_t x, uint32_t y,
                              std::span<vTexel> texels);
 
-    // The depths of a layer's surfaces, from its first texel on: as many rows of `width` texels as there is
-    // room for. Cleared ones are as far away as can be. slopes: by how much they change to the next column
-    // and row, the upper halves of two floats
-    static void ReadSurfaces(uint32_t texture, uint32_t layer, uint32_t width, std::span<float> depths,
-                             std::span<uint32_t> slopes);
+    // Depths of surfaces, and by how much they change to the next column and row. Cleared ones are as far
+    // away as can be.
+    struct SurfaceRow {
+        float* m_Depths;
+        float* m_SlopesX;
+        float* m_SlopesY;
+    };
+    // Gives each of the first `size` rows of a layer, as many texels wide, between those beside it. At the
+    // edge these are the row itself. On several threads
+    using TakeRow = std::function<void(uint32_t y, const std::array<SurfaceRow, 3>& rows)>;
+    static bool ReadSurfaces(uint32_t texture, uint32_t layer, uint32_t size, const TakeRow& take);
 
     // All levels after the first.
     static bool GenerateMips(uint32_t texture);

@@ -1,13 +1,10 @@
 #include "Kiln/vShadowMap.h"
 
 #include <Anvil/vGraphicsCore.h>
-#include <Anvil/vLanes.h>
-#include <Anvil/vParallel.h>
 #include <Anvil/vTextureOperations.h>
 #include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -20,172 +17,246 @@ constexpr float kBend = 2;
 constexpr float kWidth = 2;
 constexpr int32_t kTouched = 3;
 
-// Among the slopes, whose last bits are free: the texels around show the same surface, or none before it.
-constexpr uint32_t kIsFlat = 1u << 16;
-constexpr uint32_t kIsFront = 1;
-
-float GetSlopeX(uint32_t slopes) {
-    return std::bit_cast<float>((slopes & ~kIsFront) << 16);
-}
-float GetSlopeY(uint32_t slopes) {
-    return std::bit_cast<float>(slopes & ~(2 * kIsFlat - 1));
-}
+// Eight values at once.
+constexpr uint32_t kLanes = 8;
+using Floats [[gnu::vector_size(4 * kLanes)]] = float;
+using Ints [[gnu::vector_size(4 * kLanes)]] = int32_t;
 
 }  // namespace
 
-vShadowMap::vShadowMap(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera)
-    : m_Lamp(lamp) {
+void vShadowMap::Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera) {
     const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
-    if (desc == nullptr || std::min(desc->m_Width, desc->m_Height) < kTouched) {
+    const uint32_t size = desc != nullptr ? std::min(desc->m_Width, desc->m_Height) : 0;
+    m_Lamp = lamp;
+    if (m_Size != size) {
+        m_Size = size;
+        m_Texels = std::make_unique_for_overwrite<Texel[]>(size_t{size} * size);
+    }
+    if (size < kTouched) {
         return;
     }
-    m_Size = std::min(desc->m_Width, desc->m_Height);
-    m_Depths.resize(size_t{m_Size} * m_Size + 1);  // four are read where three count
-    m_Slopes.resize(m_Depths.size());
-    vTextureOperations::ReadSurfaces(texture, layer, m_Size, m_Depths, m_Slopes);
-
-    const double half = m_Size / 2.0;
+    const double half = size / 2.0;
     const vCamera::Matrix toTexels(half, 0, 0, 0, 0, half, 0, 0, 0, 0, 0.5, 0, half, half, 0.5, 1);
     vCamera::Matrix::MultiplyAB(m_Placement, toTexels, camera.m_ViewProjection);
     const vCamera::Matrix& projection = camera.m_Projection;
-    const bool isPerspective = projection[11] != 0;
+    m_IsPerspective = projection[11] != 0;
     m_TexelDepth =
-        static_cast<float>(std::fabs(projection[isPerspective ? 14 : 10] / projection[0]) / m_Size);
-    const double farthest = isPerspective ? projection[14] / (projection[10] + 1) : 1;
-    _CompareTexels(m_TexelDepth / static_cast<float>(4 * farthest));
+        static_cast<float>(std::fabs(projection[m_IsPerspective ? 14 : 10] / projection[0]) / size);
+    const double farthest = m_IsPerspective ? projection[14] / (projection[10] + 1) : 1;
+    _ReadTexels(texture, layer, m_TexelDepth / static_cast<float>(4 * farthest));
 }
 
-// So that one comparison tells for most places what else takes nine.
-void vShadowMap::_CompareTexels(float tolerance) {
-    const auto size = static_cast<int32_t>(m_Size);
-    const auto compareRow = [](const float* __restrict depths, uint32_t* __restrict slopes, int32_t width,
-                               float most) {
+// One comparison tells for most places what else takes nine.
+void vShadowMap::_ReadTexels(uint32_t texture, uint32_t layer, float tolerance) {
+    using Row = vTextureOperations::SurfaceRow;
+    const auto compare = [](std::array<Row, 3> rows, uint32_t size, float most, Texel* __restrict texels) {
         constexpr float kRounded = 1.0f / 64;
-        for (int32_t i = 1; i < width - 1; ++i) {
-            const float slopeX = GetSlopeX(slopes[i]);
-            const float slopeY = GetSlopeY(slopes[i]);
+        const auto [depths, slopesX, slopesY] = rows[1];
+        for (uint32_t i = 1; i < size - 1; ++i) {
+            const float slopeX = slopesX[i];
+            const float slopeY = slopesY[i];
             const float limit = most + (std::fabs(slopeX) + std::fabs(slopeY)) * kRounded;
             float nearest = 0;
             float farthest = 0;
+#pragma GCC unroll 3
             for (int32_t y = -1; y <= 1; ++y) {
+                const Row& row = rows[static_cast<size_t>(y + 1)];
+#pragma GCC unroll 3
                 for (int32_t x = -1; x <= 1; ++x) {
-                    const float onPlane =
-                        depths[i] + slopeX * static_cast<float>(x) + slopeY * static_cast<float>(y);
-                    const float behind = depths[i + y * width + x] - onPlane;
+                    const size_t other = i + static_cast<size_t>(x);
+                    const auto wayX = static_cast<float>(x);
+                    const auto wayY = static_cast<float>(y);
+                    const float depth = row.m_Depths[other];
+                    const float behind = depth - (depths[i] + slopeX * wayX + slopeY * wayY);
                     nearest = behind < nearest ? behind : nearest;
-                    farthest = behind > farthest ? behind : farthest;
+                    // Where its plane lies in this texel, at most
+                    const float otherX = row.m_SlopesX[other];
+                    const float otherY = row.m_SlopesY[other];
+                    const float rise =
+                        (std::fabs(otherX) + std::fabs(otherY)) / 2 - otherX * wayX - otherY * wayY;
+                    const float most = depth + kBend * (rise > 0 ? rise : 0);
+                    farthest = most > farthest ? most : farthest;
                 }
             }
-            const uint32_t isFront = nearest >= -limit ? kIsFront : 0;
-            slopes[i] |= isFront | (farthest <= limit ? isFront * kIsFlat : 0);
+            texels[i] = {depths[i], slopeX, slopeY, nearest >= -limit ? farthest : -farthest};
         }
     };
-    vParallel::RunRows(m_Size, m_Size - 2, [&](uint32_t first, uint32_t end) {
-        for (size_t y = first + 1; y <= end; ++y) {
-            KelRunWideLoop(compareRow, &m_Depths[y * m_Size], &m_Slopes[y * m_Size], size, tolerance);
+    const auto take = [&](uint32_t y, const std::array<Row, 3>& rows) {
+        Texel* const texels = &m_Texels[size_t{y} * m_Size];
+        KelRunWideLoop(compare, rows, m_Size, tolerance, texels);
+        // Nothing is known of what lies beside the map.
+        const uint32_t last = m_Size - 1;
+        const uint32_t step = y == 0 || y == last ? 1 : last;
+        for (uint32_t x = 0; x < m_Size; x += step) {
+            texels[x] = {rows[1].m_Depths[x], rows[1].m_SlopesX[x], rows[1].m_SlopesY[x],
+                         -std::numeric_limits<float>::max()};
         }
-    });
+    };
+    if (!vTextureOperations::ReadSurfaces(texture, layer, m_Size, take)) {
+        m_Size = 0;
+    }
 }
 
 void vShadowMap::Shade(const Placement& placement, Places& places) const {
-    if (m_Size == 0) {
+    if (m_Size < kTouched) {
         return;
     }
     Group group;
-    _FindPlaces(placement, places, group);
-    _FindLight(places.m_Count, group);
-    for (uint32_t i = 0; i < places.m_Count; ++i) {
-        if (group.m_IsInside[i] != 0) {
-            const float light = group.m_IsAtEdge[i] != 0
-                                    ? _GetSoftLight(group.m_X[i], group.m_Y[i], group.m_Depth[i])
-                                    : group.m_Light[i];
-            places.m_Light[i] = std::min(places.m_Light[i], light);
-        }
+    _FindLight(placement, places, group);
+    if (group.m_HasEdges) {
+        _FindSoftLight(places, group);
     }
 }
 
-void vShadowMap::_FindPlaces(const Placement& placement, Places& places, Group& group) const {
+void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& group) const {
     KelRunWideLoop(
-        [](Placement m, float end, float texelDepth, Places* __restrict from, Group* __restrict to) {
-            const Each<float>* const positions = from->m_Positions;
-            for (uint32_t i = 0; i < from->m_Count; ++i) {
-                const float px = positions[0][i];
-                const float py = positions[1][i];
-                const float pz = positions[2][i];
-                const float w = m[3] * px + m[7] * py + m[11] * pz + m[15];
-                const float scale = 1 / w;
-                const float x = (m[0] * px + m[4] * py + m[8] * pz + m[12]) * scale;
-                const float y = (m[1] * px + m[5] * py + m[9] * pz + m[13]) * scale;
-                const float depth = (m[2] * px + m[6] * py + m[10] * pz + m[14]) * scale;
-                const bool isInside = (w > 0) & (x >= 0) & (y >= 0) & (x < end) & (y < end);
-                const int32_t isOpen = from->m_IsOpen[i];
-                to->m_X[i] = x;
-                to->m_Y[i] = y;
-                to->m_Depth[i] = depth - texelDepth * scale;
-                to->m_IsInside[i] = isInside ? isOpen : 0;
+        [](const vShadowMap* map, const Placement* placement, Places* places, Group* group) {
+            const Placement m = *placement;
+            const auto* const texels = reinterpret_cast<const char*>(map->m_Texels.get());
+            const auto size = static_cast<int32_t>(map->m_Size);
+            const auto end = static_cast<float>(size);
+            const auto count = static_cast<int32_t>(places->m_Count);
+            const Floats zero = {};
+            Ints isAnyEdge = {};
+            for (int32_t i = 0; i < count; i += kLanes) {
+                Floats px, py, pz, light;
+                Ints isOpen;
+                std::memcpy(&px, &places->m_Positions[0][i], sizeof(px));
+                std::memcpy(&py, &places->m_Positions[1][i], sizeof(py));
+                std::memcpy(&pz, &places->m_Positions[2][i], sizeof(pz));
+                std::memcpy(&isOpen, &places->m_IsOpen[i], sizeof(isOpen));
+                std::memcpy(&light, &places->m_Light[i], sizeof(light));
+
+                Floats x = m[0] * px + m[4] * py + m[8] * pz + m[12];
+                Floats y = m[1] * px + m[5] * py + m[9] * pz + m[13];
+                Floats depth = m[2] * px + m[6] * py + m[10] * pz + m[14];
+                Floats texelDepth = zero + map->m_TexelDepth;
+                Ints isInside = Ints{0, 1, 2, 3, 4, 5, 6, 7} < count - i;
+                if (map->m_IsPerspective) {
+                    const Floats w = m[3] * px + m[7] * py + m[11] * pz + m[15];
+                    const Floats scale = 1 / w;
+                    x *= scale;
+                    y *= scale;
+                    depth *= scale;
+                    texelDepth *= scale;
+                    isInside &= w > 0;
+                }
+                isInside &= (x >= 0) & (y >= 0) & (x < end) & (y < end);
                 // The ground may lie farther away than all that the lamp sees, in the shadow of all of it.
-                from->m_IsOpen[i] = isInside & (depth <= 1) ? 0 : isOpen;
+                const Ints isLeft = isOpen & ~(isInside & (depth <= 1));
+                isInside &= isOpen;
+                depth -= texelDepth;
+
+                x = isInside ? x : zero;
+                y = isInside ? y : zero;
+                const Ints column = __builtin_convertvector(x, Ints);
+                const Ints row = __builtin_convertvector(y, Ints);
+                const Ints number = row * size + column;
+                // From the texels of all lanes to the values of each kind
+                using Four [[gnu::vector_size(16)]] = float;
+                const Ints place = 2 * number;  // in halves of a texel, which addresses can scale
+                Floats pairs[4];
+                for (int32_t k = 0; k < 4; ++k) {
+                    Four low, high;
+                    std::memcpy(&low, texels + 8 * size_t{static_cast<uint32_t>(place[k])}, sizeof(low));
+                    std::memcpy(&high, texels + 8 * size_t{static_cast<uint32_t>(place[k + 4])},
+                                sizeof(high));
+                    pairs[k] = __builtin_shufflevector(low, high, 0, 1, 2, 3, 4, 5, 6, 7);
+                }
+                const auto& [a, b, c, d] = pairs;
+                const Floats ab = __builtin_shufflevector(a, b, 0, 8, 1, 9, 4, 12, 5, 13);
+                const Floats cd = __builtin_shufflevector(c, d, 0, 8, 1, 9, 4, 12, 5, 13);
+                const Floats nextAB = __builtin_shufflevector(a, b, 2, 10, 3, 11, 6, 14, 7, 15);
+                const Floats nextCD = __builtin_shufflevector(c, d, 2, 10, 3, 11, 6, 14, 7, 15);
+                const Floats surface = __builtin_shufflevector(ab, cd, 0, 1, 8, 9, 4, 5, 12, 13);
+                const Floats slopeX = __builtin_shufflevector(ab, cd, 2, 3, 10, 11, 6, 7, 14, 15);
+                const Floats slopeY = __builtin_shufflevector(nextAB, nextCD, 0, 1, 8, 9, 4, 5, 12, 13);
+                const Floats farthest = __builtin_shufflevector(nextAB, nextCD, 2, 3, 10, 11, 6, 7, 14, 15);
+
+                const Floats inX = x - __builtin_convertvector(column, Floats) - 0.5f;
+                const Floats inY = y - __builtin_convertvector(row, Floats) - 0.5f;
+                const Floats behind = slopeX * inX + slopeY * inY;
+                const Floats plane = surface + kBend * behind;
+                const Ints isDark = depth > (plane > surface ? plane : surface);
+                const auto most = reinterpret_cast<Floats>(reinterpret_cast<Ints>(farthest) & 0x7FFFFFFF);
+                const Ints isAllDark = depth > most;
+                const Ints isSure = isAllDark | (~isDark & (farthest > zero));
+                light = reinterpret_cast<Floats>(reinterpret_cast<Ints>(light) & ~(isInside & isAllDark));
+                const Ints edge = number | ~isInside | isSure;
+                isAnyEdge |= ~edge;
+                std::memcpy(&places->m_IsOpen[i], &isLeft, sizeof(isLeft));
+                std::memcpy(&places->m_Light[i], &light, sizeof(light));
+                std::memcpy(&group->m_X[i], &x, sizeof(x));
+                std::memcpy(&group->m_Y[i], &y, sizeof(y));
+                std::memcpy(&group->m_Depth[i], &depth, sizeof(depth));
+                std::memcpy(&group->m_Edges[i], &edge, sizeof(edge));
             }
+            int32_t any = 0;
+            for (uint32_t k = 0; k < kLanes; ++k) {
+                any |= isAnyEdge[k];
+            }
+            group->m_HasEdges = any < 0;
         },
-        placement, static_cast<float>(m_Size), m_TexelDepth, &places, &group);
+        this, &placement, &places, &group);
 }
 
-void vShadowMap::_FindLight(uint32_t count, Group& group) const {
+// Places beside each other often lie in one texel of the map.
+void vShadowMap::_FindSoftLight(Places& places, Group& group) const {
     KelRunWideLoop(
-        [](const float* __restrict depths, const uint32_t* __restrict slopes, int32_t size, uint32_t end,
-           Group* __restrict places) {
-            for (uint32_t i = 0; i < end; ++i) {
-                const int32_t isInside = places->m_IsInside[i];
-                const float x = places->m_X[i];
-                const float y = places->m_Y[i];
-                const int32_t column = static_cast<int32_t>(x) & isInside;
-                const int32_t row = static_cast<int32_t>(y) & isInside;
-                const int32_t texel = row * size + column;
-                const uint32_t slope = slopes[texel];
-                const float behind = GetSlopeX(slope) * (x - static_cast<float>(column) - 0.5f) +
-                                     GetSlopeY(slope) * (y - static_cast<float>(row) - 0.5f);
-                const float surface = depths[texel] + kBend * (behind > 0 ? behind : 0);
-                const bool isDark = places->m_Depth[i] > surface;
-                places->m_Light[i] = isDark ? 0.0f : 1.0f;
-                places->m_IsAtEdge[i] = (slope & (isDark ? kIsFlat : kIsFront)) != 0 ? 0 : isInside;
+        [](const vShadowMap* map, Places* places, Group* group) {
+            const auto last = static_cast<int32_t>(map->m_Size) - kTouched;
+            const Floats zero = {};
+            const Floats one = zero + 1;
+            for (uint32_t i = 0; i < places->m_Count; ++i) {
+                if (group->m_Edges[i] < 0) {
+                    continue;
+                }
+                const uint32_t first = std::min(i, vDrawProgram::Texels::kMost - kLanes);
+                Floats x, y, depth, light;
+                Ints edges;
+                std::memcpy(&x, &group->m_X[first], sizeof(x));
+                std::memcpy(&y, &group->m_Y[first], sizeof(y));
+                std::memcpy(&depth, &group->m_Depth[first], sizeof(depth));
+                std::memcpy(&edges, &group->m_Edges[first], sizeof(edges));
+                std::memcpy(&light, &places->m_Light[first], sizeof(light));
+
+                // At the map's edge the last texels count.
+                const int32_t column = std::clamp(static_cast<int32_t>(group->m_X[i]) - 1, 0, last);
+                const int32_t row = std::clamp(static_cast<int32_t>(group->m_Y[i]) - 1, 0, last);
+                x -= static_cast<float>(column);
+                y -= static_cast<float>(row);
+                const Ints isHere = edges == group->m_Edges[i];
+                const Floats fromX = x - 1;
+                const Floats fromY = y - 1;
+                const Floats partX = fromX < zero ? zero : fromX > one ? one : fromX;
+                const Floats partY = fromY < zero ? zero : fromY > one ? one : fromY;
+                const Floats weightsX[kTouched] = {one - partX, one, partX};
+                const Floats weightsY[kTouched] = {one - partY, one, partY};
+                const Texel* texel = &map->m_Texels[static_cast<size_t>(row) * map->m_Size];
+                texel += column;
+                Floats sum = zero;
+#pragma GCC unroll 3
+                for (int32_t r = 0; r < kTouched; ++r) {
+                    const Floats wayY = (y - (static_cast<float>(r) + 0.5f)) * kBend;
+                    Floats ofRow = zero;
+#pragma GCC unroll 3
+                    for (int32_t c = 0; c < kTouched; ++c) {
+                        const Floats wayX = (x - (static_cast<float>(c) + 0.5f)) * kBend;
+                        // What lies behind a surface is in its shadow, unless it lies before its plane.
+                        const Floats behind = texel[c].m_SlopeX * wayX + texel[c].m_SlopeY * wayY;
+                        const Floats surface = zero + texel[c].m_Depth;
+                        const Floats plane = surface + behind;
+                        ofRow += depth > (plane > surface ? plane : surface) ? zero : weightsX[c];
+                    }
+                    sum += ofRow * weightsY[r];
+                    texel += map->m_Size;
+                }
+                const Floats soft = sum / (kWidth * kWidth);
+                light = isHere & (soft < light) ? soft : light;
+                edges |= isHere;
+                std::memcpy(&places->m_Light[first], &light, sizeof(light));
+                std::memcpy(&group->m_Edges[first], &edges, sizeof(edges));
             }
         },
-        m_Depths.data(), m_Slopes.data(), static_cast<int32_t>(m_Size), count, &group);
-}
-
-float vShadowMap::_GetSoftLight(float x, float y, float depth) const {
-    using vLanes::Floats;
-    using vLanes::Ints;
-
-    // Beside the map the last texels count.
-    const auto getFirst = [&](float place) {
-        return std::clamp(static_cast<int32_t>(place) - 1, 0, static_cast<int32_t>(m_Size) - kTouched);
-    };
-    const int32_t column = getFirst(x);
-    const int32_t row = getFirst(y);
-    const auto getPart = [](float place, int32_t first) {
-        return std::clamp(place - kWidth / 2 - static_cast<float>(first), 0.0f, 1.0f);
-    };
-    const float partX = getPart(x, column);
-    const float partY = getPart(y, row);
-    const Floats weightsX = {1 - partX, 1, partX, 0};
-    const std::array<float, kTouched> weightsY = {1 - partY, 1, partY};
-    const Floats wayX = vLanes::Splat(x - static_cast<float>(column) - 0.5f) - Floats{0, 1, 2, 3};
-    Floats light = {};
-    for (int32_t i = 0; i < kTouched; ++i) {
-        const size_t first = static_cast<size_t>(row + i) * m_Size + static_cast<size_t>(column);
-        Floats depths;
-        Ints slopes;
-        std::memcpy(&depths, &m_Depths[first], sizeof(depths));
-        std::memcpy(&slopes, &m_Slopes[first], sizeof(slopes));
-        const auto slopesX = std::bit_cast<Floats>((slopes & ~static_cast<int32_t>(kIsFront)) << 16);
-        const auto slopesY = std::bit_cast<Floats>(slopes & ~static_cast<int32_t>(2 * kIsFlat - 1));
-        const float wayY = y - static_cast<float>(row + i) - 0.5f;
-        // What lies behind a surface is in its shadow, unless it lies before the surface's plane.
-        const Floats behind = vLanes::Max(slopesX * wayX + slopesY * vLanes::Splat(wayY), Floats{});
-        light += vLanes::Splat(depth) > depths + vLanes::Splat(kBend) * behind
-                     ? Floats{}
-                     : weightsX * vLanes::Splat(weightsY[static_cast<size_t>(i)]);
-    }
-    return (light[0] + light[1] + light[2]) / (kWidth * kWidth);
+        this, &places, &group);
 }

@@ -4,7 +4,7 @@
 
 #include <array>
 #include <cstdint>
-#include <vector>
+#include <memory>
 
 // What a lamp sees in one direction: the nearest surface in each texel, as the plane that it lies in. So
 // faces don't shade themselves, however they lie to the lamp, and shadows begin where parts touch.
@@ -14,8 +14,8 @@ public:
     using Each = vDrawProgram::Texels::Each<Value>;
     using Placement = std::array<float, 16>;
 
-    // The layer of a depth texture, from the first texel on. camera: that it was drawn with
-    vShadowMap(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera);
+    // Takes a layer of a depth texture, from the first texel on. camera: that it was drawn with
+    void Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera);
 
     uint32_t GetLamp() const { return m_Lamp; }  // its number among those with shadows
     // From the world to texels and depths of the map.
@@ -32,25 +32,33 @@ public:
     void Shade(const Placement& placement, Places& places) const;
 
 private:
-    // The places of a group in the map, and what is known of them at once.
+    struct Texel {
+        float m_Depth;
+        float m_SlopeX;  // by how much it changes to the next column
+        float m_SlopeY;
+        // Of the surfaces in this texel and around it: what lies behind all of them is dark. Negative where
+        // some lie before this one, else what doesn't lie behind it is lit.
+        float m_Farthest;
+    };
+    // The places of a group in the map.
     struct Group {
         Each<float> m_X;
         Each<float> m_Y;
         Each<float> m_Depth;
-        Each<int32_t> m_IsInside;
-        Each<float> m_Light;
-        Each<int32_t> m_IsAtEdge;  // of a shadow, perhaps
+        // The texel where a place may lie at the edge of a shadow; negative: it doesn't
+        Each<int32_t> m_Edges;
+        bool m_HasEdges;
     };
 
-    void _CompareTexels(float tolerance);
-    void _FindPlaces(const Placement& placement, Places& places, Group& group) const;
-    void _FindLight(uint32_t count, Group& group) const;
-    float _GetSoftLight(float x, float y, float depth) const;
+    void _ReadTexels(uint32_t texture, uint32_t layer, float tolerance);
+    // Finds what one texel tells.
+    void _FindLight(const Placement& placement, Places& places, Group& group) const;
+    void _FindSoftLight(Places& places, Group& group) const;
 
-    uint32_t m_Lamp;
+    uint32_t m_Lamp = 0;
     uint32_t m_Size = 0;  // texels along a side
     vCamera::Matrix m_Placement;
+    bool m_IsPerspective = false;
     float m_TexelDepth = 0;  // by how much the depth changes along the length of a texel, where w is 1
-    std::vector<float> m_Depths;
-    std::vector<uint32_t> m_Slopes;  // to the next column and row, the upper halves of two floats
+    std::unique_ptr<Texel[]> m_Texels;
 };

@@ -30,9 +30,12 @@ void vShadowMaps::Add(const vPushContext& context) {
     }
     m_Maps.resize(std::max<size_t>(step.m_Desc->GetWord(vPassKey::NbLayer), number + 1));
     const vSoftwareDevice::Target target = vPassView(context, 0).m_Output.m_DepthStencil;
-    m_Maps[number] =
-        std::make_shared<vShadowMap>(step.m_Desc->GetWord(vPassKey::ShadowIndex), target.m_Texture,
-                                     target.m_Layer, *context.m_Cameras[step.m_CameraIndex]);
+    std::shared_ptr<vShadowMap>& map = m_Maps[number];
+    if (map.use_count() != 1) {
+        map = std::make_shared<vShadowMap>();  // its memory is large: nobody else reads the former one
+    }
+    map->Read(step.m_Desc->GetWord(vPassKey::ShadowIndex), target.m_Texture, target.m_Layer,
+              *context.m_Cameras[step.m_CameraIndex]);
 }
 
 std::vector<vShadowMaps::Map> vShadowMaps::Find(int32_t first) const {

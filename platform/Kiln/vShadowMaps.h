@@ -20,5 +20,5 @@ public:
     std::vector<Map> Find(int32_t first) const;
 
 private:
-    std::vector<Map> m_Maps;  // null before it is drawn
+    std::vector<std::shared_ptr<vShadowMap>> m_Maps;  // null before it is drawn
 };

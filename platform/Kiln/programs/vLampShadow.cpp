@@ -23,7 +23,9 @@ void vLampShadow::Shade(vShadowMap::Places& places) const {
     for (const Side& side : m_Sides) {
         side.m_Map->Shade(side.m_Placement, places);
     }
-    for (float& light : places.m_Light) {
-        light = 1 - m_Strength * (1 - light);
+    if (m_Strength != 1) {
+        for (float& light : places.m_Light) {
+            light = 1 - m_Strength * (1 - light);
+        }
     }
 }
