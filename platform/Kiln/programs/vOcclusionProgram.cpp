@@ -180,6 +180,10 @@ Constants::Constants(const vProgramInputs& inputs)
         m_Radius *= m_View.m_Section[3] *
                     inputs.GetVariable<std::array<float, 2>>("ViewpointToViewportRatio", {1, 1})[1];
     }
+    if (inputs.HasOption("COMPUTEAO_LINEAR")) {  // both values were scaled for another formula
+        m_Contrast /= 2;
+        m_Attenuation *= 2;
+    }
     // Rounded depths fold a plane, too. It is the sine of an angle.
     const float slot = std::clamp(inputs.GetFloat("u_SlotAngle"), 0.08f, 1.0f);
     m_LeastFold = (1 - std::sqrt(1 - slot * slot)) / 2;
