@@ -75,6 +75,12 @@ bool MapsColors(const vMaterial* material) {
     return program != nullptr && program->MapsColors();
 }
 
+// A file in place of the picture, which then lies over it where its alpha says: also where it shows labels.
+bool IsPhoto(const vPassDesc& desc) {
+    return desc.GetText(vPassKey::MaterialName) == "PostEffect_DrawMap" &&
+           desc.GetText(vPassKey::InstanceTechnique) == "Replace";
+}
+
 // Claims the states that the pass's keys set.
 State::Desc GetRasterizer(const vPassDesc& desc) {
     State::Desc state;
@@ -180,6 +186,8 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
             step.m_Material = MakeMaterial(desc, desc.GetText(vPassKey::MaterialName));
             if (MapsColors(step.m_Material.Get())) {
                 program->m_MappedStepCount = program->m_Steps.size() - 1;
+            } else if (IsPhoto(desc)) {
+                program->m_MappedStepCount = 0;
             }
         } else if (vShaderOptions::GetValue(step.m_Options, "HLSecondPolite") > 0) {
             step.m_Material = MakeMaterial(desc, "PostEffect_Highlight_Polite");

@@ -46,5 +46,6 @@ struct vPassProgram {
 
     std::shared_ptr<const vPassGroup> m_Group;
     std::vector<Step> m_Steps;
-    size_t m_MappedStepCount = 0;  // those before the last one that maps the picture's colours
+    // Those before the last one that maps the picture's colours, but for those of labels and lines.
+    size_t m_MappedStepCount = 0;
 };

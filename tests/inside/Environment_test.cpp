@@ -196,6 +196,8 @@ TEST_F(EnvironmentTest, ColoursThatAreMappedToThemselvesStay) {
     } cases[] = {
         {"in a mirror", [this](KelSupport&) { ShowMirror(); }},
         {"glass that is averaged", [](KelSupport& support) { support.m_Settings.m_TransparencyMode = 2; }},
+        {"in a photograph",
+         [](KelSupport& support) { support.GetLetter()->ActivateAlgo(KelRurAlgo::ePhotoComposition, 1); }},
         {"polite marks for both eyes",
          [](KelSupport& support) {
              support.m_Settings.m_StereoMode = 1;
