@@ -15,7 +15,7 @@ struct KelRurAlgo {
         eSparseTextures = 8,
         eLowLightBlack = 9,
         eNoAllZMode = 11,
-        ePhotoComposition = 13,
+        ePhotoComposition = 13,  // exposure, tones and grading change labels and lines there, too
         eCount = 14
     };
 };

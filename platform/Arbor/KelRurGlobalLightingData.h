@@ -30,7 +30,7 @@ struct KelRurSSAOData {
     uint32_t m_Quality = 0;
     uint32_t m_InterleaveSize = 1;  // divides the pixel radii in the modes 2 and 3
     uint32_t m_HBAO = 0;            // 1: horizon-based
-    uint32_t m_LinearAO = 0;        // 1: another formula for the contrast
+    uint32_t m_LinearAO = 0;        // 1: by another formula, which looks the same
     uint32_t m_SamplingDirections = 0;
 
     uint32_t m_BlurMode = 0;

@@ -8,6 +8,7 @@
 // Appearance of politely highlighted elements, handed whole to the culling render that draws them.
 struct KelRurPoliteData {
     uint8_t m_VisibleFaceAlpha = 0;
+    // With m_AdvancedPoliteOn, of what lies behind other parts. It needs an m_TransparencyMode from 1 on.
     uint8_t m_OccludedAlpha = 0;
     float m_FaceThickness = 0.0f;
     float m_HaloIntensity = 0.0f;
@@ -32,7 +33,8 @@ struct KelRurHighlightRenderingData {
     float m_ScanIntensity = 0.0f;
 
     // Polite marks look like the others, only gentler, but for what is set here. The first kind isn't seen
-    // through what lies before it.
+    // through what lies before it. They have no halo; m_FaceThickness, m_HaloIntensity, m_PoliteAlpha and
+    // m_PoliteHaloColor change nothing.
     uint32_t m_PoliteOn = 0;
     KelRurColor m_PoliteClearColor;
     KelRurPoliteData m_PoliteData;

@@ -129,7 +129,7 @@ public:
     std::optional<KelRurMediaSkyScatteringData> m_SkyScattering;
 
     float m_UnitRatio = 1.0f;
-    float m_Gamma = 1.0f;
+    float m_Gamma = 1.0f;              // changes nothing, nor does m_GammaCorrection
     KelMathDirectionf m_SunDirection;  // as the sun shines
     uint32_t m_ReferentialMode = 0;    // 1 Earth
     // Shadows on the ground, where RurQualityData::m_GroundShadowsAllowed is on. 0: none, 1: those that parts

@@ -96,8 +96,9 @@ struct l_KelSupportSettings {
     // 1: whole pictures are kept for that.
     int m_StayReadyForSprite = 0;
     bool m_GPGPUOnlyDraw = false;
-    int m_LargeAsmComposition = 0;  // 0 none, 1, 2 composition
-    int m_LargeAsmStep = 0;         // l_KelSupport::ELargeAsmStep
+    // 0 none, 1, 2 composition. Exposure, tones and grading change labels and lines there, too.
+    int m_LargeAsmComposition = 0;
+    int m_LargeAsmStep = 0;  // l_KelSupport::ELargeAsmStep
 
     // kind, which a viewpoint keeps from its first draw on until a frame is drawn without it, and switches
     int m_CIDSupportType = 0;            // 0 ordinary, 1, others
