@@ -64,11 +64,23 @@ public:
     }
 };
 
-Float3 GetDirection(const vDrawValues& draw, float x, float y) {
-    // Back to the world: the matrix is inverse and transposed.
-    const vDrawValues::Matrix& m = draw.m_Normal;
-    return {m[0] * x + m[1] * y - m[2], m[4] * x + m[5] * y - m[6], m[8] * x + m[9] * y - m[10]};
-}
+// What is seen goes by the direction in the world, unless the constants say otherwise.
+struct Background {
+    static constexpr uint32_t kVaryings = 3;
+    static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
+    static constexpr bool kIsOverMap = false;
+
+    explicit Background(const vProgramInputs& inputs) : m_View(inputs) {}
+
+    void SetPlace(const vDrawValues& draw, float x, float y, float* varyings) const {
+        const vDrawValues::Matrix& m = draw.m_Normal;  // inverse and transposed
+        for (size_t i = 0; i < 3; ++i) {
+            varyings[i] = m[4 * i] * x + m[4 * i + 1] * y - m[4 * i + 2];
+        }
+    }
+
+    View m_View;
+};
 
 // One colour above another.
 struct Gradient {
@@ -111,13 +123,11 @@ struct Gradient {
     float m_Pixel;  // a texel as a part of it
 };
 
-struct Uniform {
+struct Uniform : Background {
     static constexpr uint32_t kVaryings = 0;
-    static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
-    static constexpr bool kIsOverMap = false;
 
     explicit Uniform(const vProgramInputs& inputs)
-        : m_View(inputs), m_Color(inputs.GetFloats<4>("Color", {1, 1, 1, 1})) {}
+        : Background(inputs), m_Color(inputs.GetFloats<4>("Color", {1, 1, 1, 1})) {}
 
     void SetPlace(const vDrawValues&, float, float, float*) const {}
     void Draw(Texels& texels) const {
@@ -126,26 +136,18 @@ struct Uniform {
         }
     }
 
-    View m_View;
     Float4 m_Color;
 };
 
 // Turns with the camera: its lower colour up to the horizon, from there on more and more of the other one.
-struct Sky {
-    static constexpr uint32_t kVaryings = 3;
-    static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
-    static constexpr bool kIsOverMap = false;
-
+struct Sky : Background {
     explicit Sky(const vProgramInputs& inputs)
-        : m_View(inputs),
+        : Background(inputs),
           m_Down(Normalize(inputs.GetFloats<3>("u_Normal", {0, 0, -1}))),
           m_Ratio(inputs.GetFloat("u_SkyRatio", 1)),
           m_Gradient{GetColor(inputs, "u_Color"), GetColor(inputs, "u_ColorTop"),
                      vFading::Find(inputs, "GRADIENT"), 1.0f / static_cast<float>(inputs.m_Samples)} {}
 
-    void SetPlace(const vDrawValues& draw, float x, float y, float* varyings) const {
-        std::ranges::copy(GetDirection(draw, x, y), varyings);
-    }
     void Draw(Texels& texels) const {
         Texels::Each<float> shares;
         KelRunWideLoop(
@@ -170,7 +172,6 @@ struct Sky {
         return color;
     }
 
-    View m_View;
     Float3 m_Down;
     float m_Ratio;
     Gradient m_Gradient;
@@ -178,13 +179,11 @@ struct Sky {
 
 // Stands still behind the scene. Its height goes by the width of the whole picture, which the camera of each
 // tile knows.
-struct Graduated {
-    static constexpr uint32_t kVaryings = 3;
-    static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
+struct Graduated : Background {
     static constexpr bool kIsOverMap = true;
 
     explicit Graduated(const vProgramInputs& inputs)
-        : m_View(inputs),
+        : Background(inputs),
           m_Gradient{GetColor(inputs, "GraduatedColor"),
                      GetColor(inputs, "BackGroundColor"),
                      {vFading::eCubic},
@@ -227,19 +226,14 @@ struct Graduated {
         return {std::min(color[0], 1.0f), std::min(color[1], 1.0f), std::min(color[2], 1.0f), 0};
     }
 
-    View m_View;
     Gradient m_Gradient;
     vTextureSampler m_Map;  // of what has been drawn before, whose alpha tells where
     uint32_t m_Layer;
 };
 
-struct Cube {
-    static constexpr uint32_t kVaryings = 3;
-    static constexpr uint32_t kCoordinates = vDrawProgram::kNone;
-    static constexpr bool kIsOverMap = false;
-
+struct Cube : Background {
     explicit Cube(const vProgramInputs& inputs)
-        : m_View(inputs),
+        : Background(inputs),
           m_Map(inputs.GetTexture("s_SkyMap", "s_SkyMap")),
           m_Intensity(inputs.GetFloat("u_Intensity", 1)) {
         // What is shown in place of a missing texture is no cube.
@@ -247,9 +241,6 @@ struct Cube {
         m_IsThere = texture != nullptr && texture->m_Type == vTexture::TypeCube;
     }
 
-    void SetPlace(const vDrawValues& draw, float x, float y, float* varyings) const {
-        std::ranges::copy(GetDirection(draw, x, y), varyings);
-    }
     void Draw(Texels& texels) const {
         auto& colors = texels.m_Colors[0];
         const auto& directions = texels.m_Varyings;
@@ -264,20 +255,18 @@ struct Cube {
         colors[3].fill(m_IsThere);
     }
 
-    View m_View;
     vTextureSampler m_Map;
     float m_Intensity;
     bool m_IsThere;
 };
 
 // A file over the whole picture. It stands still, so no ground mirrors it.
-struct Picture {
+struct Picture : Background {
     static constexpr uint32_t kVaryings = 2;
     static constexpr uint32_t kCoordinates = 0;
-    static constexpr bool kIsOverMap = false;
 
     explicit Picture(const vProgramInputs& inputs)
-        : m_View(inputs),
+        : Background(inputs),
           m_Map(inputs.HasOption("DRAW_MIRROR")
                     ? vTextureSampler()
                     : inputs.GetTexture("s_BackgroundTexture", "s_BackgroundTexture",
@@ -300,7 +289,6 @@ struct Picture {
         }
     }
 
-    View m_View;
     vTextureSampler m_Map;
     float m_HalfHeight;
 };
