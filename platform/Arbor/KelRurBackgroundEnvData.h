@@ -7,7 +7,8 @@
 #include <array>
 #include <cstdint>
 
-// What a background of the environment is.
+// What a background of the environment is. Its colours' alpha counts: {255, 0, 0} leaves that at 1 of 255, so
+// nothing is seen.
 struct KelRurBackgroundEnvData {
     enum KelRurBackgroundType : uint32_t {
         eUniform = 0,
@@ -18,7 +19,7 @@ struct KelRurBackgroundEnvData {
     };
 
     uint32_t m_Type = eUniform;
-    KelRurColor m_Color;
+    KelRurColor m_Color{0, 0, 0, 255};
     KelMathDirectionf m_Direction{0, 0, -1};  // of a sky: down
 
     bool operator==(const KelRurBackgroundEnvData&) const = default;
@@ -36,8 +37,8 @@ struct KelRurUniformEnvData {
 struct KelRurSkyEnvData {
     float m_SkyRatio = 100.0f;    // percent of the way up where the upper colour is reached; never 0
     uint32_t m_GradientMode = 0;  // 2 cubic, 3 bicubic: softer
-    KelRurColor m_TopColor;
-    KelRurColor m_BottomColor;
+    KelRurColor m_TopColor{0, 0, 0, 255};
+    KelRurColor m_BottomColor{0, 0, 0, 255};
     float m_Brightness = 1.0f;
 
     bool operator==(const KelRurSkyEnvData&) const = default;

@@ -8,7 +8,8 @@
 #include <array>
 #include <cstdint>
 
-// A ground plane of the environment and how it mirrors the scene.
+// A ground plane of the environment and how it mirrors the scene: parts, and backgrounds that turn with the
+// camera.
 struct KelRurPlaneEnvData {
     uint32_t m_Active = 0;
     uint32_t m_Kind = 0;  // 1: ray-traced Earth
@@ -22,7 +23,7 @@ struct KelRurPlaneEnvData {
     uint32_t m_FireflyFilter = 0;
     float m_FireflyStrength = 0.0f;
     float m_FireflyThreshold = 0.0f;
-    std::array<uint32_t, 2> m_MirrorBackgroundOnly = {};
+    std::array<uint32_t, 2> m_MirrorBackgroundOnly = {};  // with both, no parts are mirrored
 };
 
 // Surface of a ground that an effect draws.

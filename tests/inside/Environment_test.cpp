@@ -300,7 +300,7 @@ TEST_F(EnvironmentTest, AGroundMirrorsTheSurroundingsButNotWhatStandsStillBehind
     picture.m_Type = KelRurBackgroundEnvExtendedData::eTextured2D;
     picture.m_Textured2D.m_File = files.Write("red.tiff", PictureFiles::MakeTIFF(1, 1, {255, 0, 0})).c_str();
     KelRurBackgroundEnvExtendedData green;
-    green.m_Color = {0, 255, 0, 255};
+    green.m_Color.m_Green = 255;
     for (const bool isRetained : {true, false}) {
         m_Environment.m_Data->m_Backgrounds = {};
         Draw(isRetained);
