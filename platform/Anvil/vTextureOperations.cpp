@@ -245,17 +245,29 @@ bool vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t 
     const vSurfaceTexel* const surfaces = texture->GetSurfaces(0, layer, false);
     const uint8_t age = texture->GetSurfaceAge(layer);
     const auto decode = vTexelFloats::GetDecode(image.m_Format);
+    const auto getStored = [&](const uint8_t* texel) {
+        if (image.m_Format == vTextureFormat::D24_S8) {  // without a division
+            uint32_t word;
+            std::memcpy(&word, texel, sizeof(word));
+            return word & 0xFFFFFF;
+        }
+        return vSurfaceTexel::ToStored(image.m_Format, decode(texel)[0]);
+    };
+    const uint32_t cleared = vSurfaceTexel::ToStored(image.m_Format, 1);
     const auto read = [&](uint32_t y, const SurfaceRow& to) {
         const vSurfaceTexel* const row = surfaces != nullptr ? surfaces + size_t{y} * image.m_Width : nullptr;
         for (uint32_t x = 0; x < size; ++x) {
-            const float stored = decode(image.GetTexel(x, y))[0];
-            to.m_Depths[x] = stored < 1 ? stored : std::numeric_limits<float>::max();
+            const uint8_t* const texel = image.GetTexel(x, y);
+            const uint32_t stored = getStored(texel);
             to.m_SlopesX[x] = to.m_SlopesY[x] = 0;
-            if (stored < 1 && row != nullptr &&
-                row[x].BelongsTo(vSurfaceTexel::ToStored(image.m_Format, stored), age)) {
+            if (stored == cleared) {
+                to.m_Depths[x] = std::numeric_limits<float>::max();
+            } else if (row != nullptr && row[x].BelongsTo(stored, age)) {
                 to.m_Depths[x] = static_cast<float>(vSurfaceTexel::ToDepth(row[x].m_Place));
                 to.m_SlopesX[x] = row[x].m_Slopes.GetX();
                 to.m_SlopesY[x] = row[x].m_Slopes.GetY();
+            } else {
+                to.m_Depths[x] = decode(texel)[0];
             }
         }
     };

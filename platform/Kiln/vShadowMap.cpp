@@ -49,13 +49,14 @@ void vShadowMap::Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCa
 // One comparison tells for most places what else takes nine.
 void vShadowMap::_ReadTexels(uint32_t texture, uint32_t layer, float tolerance) {
     using Row = vTextureOperations::SurfaceRow;
-    const auto compare = [](std::array<Row, 3> rows, uint32_t size, float most, Texel* __restrict texels) {
+    const auto compare = [](std::array<Row, 3> rows, uint32_t size, float tolerance,
+                            Texel* __restrict texels) {
         constexpr float kRounded = 1.0f / 64;
         const auto [depths, slopesX, slopesY] = rows[1];
         for (uint32_t i = 1; i < size - 1; ++i) {
             const float slopeX = slopesX[i];
             const float slopeY = slopesY[i];
-            const float limit = most + (std::fabs(slopeX) + std::fabs(slopeY)) * kRounded;
+            const float limit = tolerance + (std::fabs(slopeX) + std::fabs(slopeY)) * kRounded;
             float nearest = 0;
             float farthest = 0;
 #pragma GCC unroll 3
