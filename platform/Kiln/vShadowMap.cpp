@@ -22,6 +22,12 @@ constexpr uint32_t kLanes = 8;
 using Floats [[gnu::vector_size(4 * kLanes)]] = float;
 using Ints [[gnu::vector_size(4 * kLanes)]] = int32_t;
 
+bool IsAny(const Ints& conditions) {
+    std::array<uint64_t, kLanes / 2> pairs;
+    std::memcpy(pairs.data(), &conditions, sizeof(conditions));
+    return (pairs[0] | pairs[1] | pairs[2] | pairs[3]) != 0;
+}
+
 }  // namespace
 
 void vShadowMap::Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera) {
@@ -98,15 +104,16 @@ void vShadowMap::_ReadTexels(uint32_t texture, uint32_t layer, float tolerance) 
     }
 }
 
-void vShadowMap::Shade(const Placement& placement, Places& places) const {
+bool vShadowMap::Shade(const Placement& placement, Places& places) const {
     if (m_Size < kTouched) {
-        return;
+        return true;
     }
     Group group;
     _FindLight(placement, places, group);
     if (group.m_HasEdges) {
         _FindSoftLight(places, group);
     }
+    return group.m_IsAnyOpen;
 }
 
 void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& group) const {
@@ -119,6 +126,7 @@ void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& g
             const auto count = static_cast<int32_t>(places->m_Count);
             const Floats zero = {};
             Ints isAnyEdge = {};
+            Ints isAnyOpen = {};
             for (int32_t i = 0; i < count; i += kLanes) {
                 Floats px, py, pz, light;
                 Ints isOpen;
@@ -132,7 +140,8 @@ void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& g
                 Floats y = m[1] * px + m[5] * py + m[9] * pz + m[13];
                 Floats depth = m[2] * px + m[6] * py + m[10] * pz + m[14];
                 Floats texelDepth = zero + map->m_TexelDepth;
-                Ints isInside = Ints{0, 1, 2, 3, 4, 5, 6, 7} < count - i;
+                isOpen &= Ints{0, 1, 2, 3, 4, 5, 6, 7} < count - i;
+                Ints isInside = isOpen;
                 if (map->m_IsPerspective) {
                     const Floats w = m[3] * px + m[7] * py + m[11] * pz + m[15];
                     const Floats scale = 1 / w;
@@ -145,7 +154,13 @@ void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& g
                 isInside &= (x >= 0) & (y >= 0) & (x < end) & (y < end);
                 // The ground may lie farther away than all that the lamp sees, in the shadow of all of it.
                 const Ints isLeft = isOpen & ~(isInside & (depth <= 1));
-                isInside &= isOpen;
+                isAnyOpen |= isLeft;
+                // Most places lie beside most of the maps around a lamp.
+                if (map->m_IsPerspective && !IsAny(isInside)) {
+                    const Ints none = ~isInside;
+                    std::memcpy(&group->m_Edges[i], &none, sizeof(none));
+                    continue;
+                }
                 depth -= texelDepth;
 
                 x = isInside ? x : zero;
@@ -192,11 +207,8 @@ void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& g
                 std::memcpy(&group->m_Depth[i], &depth, sizeof(depth));
                 std::memcpy(&group->m_Edges[i], &edge, sizeof(edge));
             }
-            int32_t any = 0;
-            for (uint32_t k = 0; k < kLanes; ++k) {
-                any |= isAnyEdge[k];
-            }
-            group->m_HasEdges = any < 0;
+            group->m_HasEdges = IsAny(isAnyEdge < 0);
+            group->m_IsAnyOpen = IsAny(isAnyOpen);
         },
         this, &placement, &places, &group);
 }

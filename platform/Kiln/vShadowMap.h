@@ -28,8 +28,9 @@ public:
         Each<float> m_Light;     // that arrives, from 0 to 1; the edges of shadows are soft
         Each<int32_t> m_IsOpen;  // 0 for those that needn't be looked at, or not in further maps; else -1
     };
-    // Takes away what doesn't arrive. placement: from the space of the positions to the map
-    void Shade(const Placement& placement, Places& places) const;
+    // Takes away what doesn't arrive, and tells whether some places are still open. placement: from the space
+    // of the positions to the map
+    bool Shade(const Placement& placement, Places& places) const;
 
 private:
     struct Texel {
@@ -48,6 +49,7 @@ private:
         // The texel where a place may lie at the edge of a shadow; negative: it doesn't
         Each<int32_t> m_Edges;
         bool m_HasEdges;
+        bool m_IsAnyOpen;
     };
 
     void _ReadTexels(uint32_t texture, uint32_t layer, float tolerance);

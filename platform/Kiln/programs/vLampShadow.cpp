@@ -21,7 +21,9 @@ vLampShadow::vLampShadow(const std::vector<vShadowMaps::Map>& maps, const vCamer
 void vLampShadow::Shade(vShadowMap::Places& places) const {
     places.m_Light.fill(1);
     for (const Side& side : m_Sides) {
-        side.m_Map->Shade(side.m_Placement, places);
+        if (!side.m_Map->Shade(side.m_Placement, places)) {
+            break;
+        }
     }
     if (m_Strength != 1) {
         for (float& light : places.m_Light) {
