@@ -105,13 +105,15 @@ public:
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const double behind = nearest - _ToDepth(stored);
         const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
-        return behind > 0 && _IsSurfaceSeen(surface, stored) && _IsFarBehind(*surface, behind, 0);
+        return behind > 0 && _IsSurfaceSeen(surface, stored) &&
+               (m_Rule == Rule::BareSurface || !surface->m_Slopes.IsBare());
     }
     bool IsBefore(int32_t x, int32_t y, double place) const {
         const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x, y));
         const vSurfaceTexel* const surface = m_Surfaces.Get(x, y);
         return m_Rule != Rule::BackSurface && _IsSurfaceSeen(surface, stored) &&
-               !surface->m_Slopes.IsBare() && vSurfaceTexel::ToPlace(place) <= surface->m_Place;
+               (m_Rule == Rule::BareSurface || !surface->m_Slopes.IsBare()) &&
+               vSurfaceTexel::ToPlace(place) <= surface->m_Place;
     }
     // Where nothing is known of a surface, depths are compared as they are stored. There the later one of
     // lines in one place is seen, and a point on a line goes by the surface under that. All else goes by the

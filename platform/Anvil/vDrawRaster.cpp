@@ -336,6 +336,9 @@ void vDrawRaster::_DrawTriangle() {
             if (m_State->m_HasDepthBias || m_Depths.IsSurface() || m_State->m_IsSorted) {
                 _PushBack(a, b, c);
             }
+            if (m_Depths.GetRule() == vDrawDepths::Rule::BareSurface) {
+                m_MostRounding += _GetSlope() / kTexel;  // it isn't pushed back
+            }
         }
         if (begin < end) {
             _AddRow(m_Texels.m_Left + begin, y, end - begin,

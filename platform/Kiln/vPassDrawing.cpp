@@ -509,8 +509,9 @@ const vPassDrawing::Material& vPassDrawing::_GetMaterial(vMaterial& source) {
             if (inputs.HasOption(vShaderOptions::eDecal)) {
                 inputs.m_Decals = &_GetDecals();
             }
-            // Passes that only gather the depths of transparent parts give no colours.
-            if (!inputs.HasOption("OIT_SORT_DEPTH")) {
+            // Passes that only gather the depths of transparent parts give no colours, and nobody reads the
+            // shadows of glass.
+            if (!inputs.HasOption("OIT_SORT_DEPTH") && !inputs.HasOption("GENERATE_TRANSPARENTSHADOW")) {
                 material.m_Constants = material.m_Program->Bind(inputs);
             }
             material.m_States = effect.GetStates(source.GetTechniqueName());
