@@ -189,6 +189,20 @@ void vDrawDepths::WriteDepth(int32_t x, int32_t y, float depth, double place,
     }
 }
 
+void vDrawDepths::WriteNearest(int32_t x, int32_t y, int32_t count, double place, double step,
+                               const vSurfaceTexel::Slopes& slopes) const {
+    for (int32_t i = 0; i < count; ++i) {
+        const double here = place + step * i;
+        const float depth = std::clamp(static_cast<float>(here), 0.0f, m_FarthestDepth);
+        const uint32_t stored = _LoadDepth(m_Depth.GetTexel(x + i, y));
+        const vSurfaceTexel* const surface = m_Surfaces.Get(x + i, y);
+        if (_IsSurfaceSeen(surface, stored) ? vSurfaceTexel::ToPlace(here) < surface->m_Place
+                                            : _Compares(m_DepthComparison, _ToCode(depth), stored)) {
+            WriteDepth(x + i, y, depth, here, slopes);
+        }
+    }
+}
+
 // A line or point, as far as its rule asks.
 bool vDrawDepths::_IsOnSurface(int32_t x, int32_t y, const Depth& depth, double tolerance) const {
     const vSurfaceTexel& surface = *m_Surfaces.Get(x, y);

@@ -162,6 +162,11 @@ public:
     bool WritesDepth() const { return m_WritesDepth; }
     void WriteDepth(int32_t x, int32_t y, float depth, double place,
                     const vSurfaceTexel::Slopes& slopes) const;
+    // Whether nothing is asked of faces but where the nearest ones lie, as in shadow maps.
+    bool FindsNearest() const { return m_Rule == Rule::BareSurface && m_WritesDepth && !m_IsTestedLast; }
+    // Of a face, for texels side by side: writes those that aren't hidden. step: from one to the next
+    void WriteNearest(int32_t x, int32_t y, int32_t count, double place, double step,
+                      const vSurfaceTexel::Slopes& slopes) const;
 
 private:
     void _ChooseRule(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh, int32_t samples,

@@ -341,9 +341,17 @@ void vDrawRaster::_DrawTriangle() {
             }
         }
         if (begin < end) {
-            _AddRow(m_Texels.m_Left + begin, y, end - begin,
-                    {static_cast<double>(second.m_Value + second.m_StepX * begin) * scale,
-                     static_cast<double>(third.m_Value + third.m_StepX * begin) * scale});
+            const Shares shares = {static_cast<double>(second.m_Value + second.m_StepX * begin) * scale,
+                                   static_cast<double>(third.m_Value + third.m_StepX * begin) * scale};
+            if (m_State->m_FindsNearest && !m_Primitive->m_IsCut) {
+                const auto [start, toSecond, toThird] = m_CornerDepths;
+                m_Depths.WriteNearest(m_Texels.m_Left + begin, y, end - begin,
+                                      start + shares.m_Second * toSecond + shares.m_Third * toThird,
+                                      m_StepRight.m_Second * toSecond + m_StepRight.m_Third * toThird,
+                                      m_Slopes);
+            } else {
+                _AddRow(m_Texels.m_Left + begin, y, end - begin, shares);
+            }
         }
         first.m_Value += first.m_StepY;
         second.m_Value += second.m_StepY;

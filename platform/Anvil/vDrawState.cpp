@@ -72,6 +72,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
     m_FillsGroups =
         !m_Depths.IsTestedLast() &&
         (m_IsSorted || (m_IsOpaque && draw.m_Blend.m_IndependentBlend == 0 && !program.HasHoles(constants)));
+    m_FindsNearest = m_FillsGroups && !m_IsSorted && m_Colors.WritesNothing() && m_Depths.FindsNearest();
     const float givenWidth = rasterizer.m_LineWidth > 0 ? std::min(rasterizer.m_LineWidth, kWidestLine) : 1;
     const int32_t lineWidth = std::max(static_cast<int32_t>(givenWidth + 0.5f), 1);
     m_LineWidth = lineWidth * m_Samples;

@@ -56,6 +56,7 @@ struct vDrawState {
     // The program runs for texels of several primitives at once. Otherwise those of one are written before
     // the next one is tested, or mixed with them.
     bool m_FillsGroups = false;
+    bool m_FindsNearest = false;  // neither colours nor the order of faces in one plane count
 
     bool m_IsWireframe = false;
     bool m_IsFrontCulled = false;
