@@ -181,7 +181,7 @@ public:
 class KelRurInfiniteEnvironment {
 public:
     std::optional<KelRurInfiniteEnvironmentExtendedData> m_Data{std::in_place};
-    KelRurParameters m_GenericParameters;  // "CloudShadowMap", "GLOBE_CloudSpeed"
+    KelRurParameters m_GenericParameters;  // "CloudShadowMap", which changes nothing, "GLOBE_CloudSpeed"
 
     const KelRurInfiniteEnvironmentExtendedData* GetData() const { return m_Data ? &*m_Data : nullptr; }
     KelRurInfiniteEnvironmentExtendedData* GetData() { return m_Data ? &*m_Data : nullptr; }

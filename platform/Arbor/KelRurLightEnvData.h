@@ -12,7 +12,7 @@ struct KelRurLightEnvData {
     uint32_t m_ShadowMapSize = 1024;  // may be 0
     uint32_t m_ShadowGroundMapSize = 1024;
     bool m_CascadedShadowMap = false;
-    float m_GroundBlurSize = 0.0f;
+    float m_GroundBlurSize = 0.0f;    // these two change nothing
     uint32_t m_GroundBlurMode = 0;    // 1 linear, 2 quadratic
     uint8_t m_ShadowIntensity = 255;  // on the ground, with the m_SunShadowMode 2
     KelMathDirectionf m_Direction;    // towards the light

@@ -26,8 +26,8 @@ struct RurQualityData {
     // shadows
     uint8_t m_ShadowMapsAllowed = 0;  // see RurShadowSettings::m_Technique
     uint8_t m_GroundShadowsAllowed = 0;
-    uint32_t m_MaxShadowMapSize = 0;  // 0: no limit
-    uint8_t m_TransparentShadows = 0;
+    uint32_t m_MaxShadowMapSize = 0;   // 0: no limit
+    uint8_t m_TransparentShadows = 0;  // changes nothing: glass throws none
     uint8_t m_RayTracedShadow = 0;
     uint8_t m_ShadowFlag = 0;  // cleared in the copy that describes a frame
 

@@ -126,7 +126,9 @@ struct RurSGRenderPropBitfield final : RurSGFeature {
 
     bool isDefault() const { return m_IsDefault; }
 
-    uint32_t m_State = 0;  // bits 5 to 10: flags of the overrides; 11, 12
+    // Bits 5 to 8: the part casts shadows, receives them, is reflected, reflects others; 9 to 12. One that is
+    // set for something else has to say all of this, too.
+    uint32_t m_State = 0;
     int32_t m_Override = -1;
     KelMaterialIBLParameters* m_IBLParameters = nullptr;
     std::vector<Texture> m_Textures;

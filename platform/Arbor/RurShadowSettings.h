@@ -2,6 +2,7 @@
 #include <cstdint>
 
 // Shadow settings of a support. The engine's shadow description keeps a copy of the whole record.
+// Pictures follow m_Technique, m_CascadeCount and the culling modes alone.
 struct RurShadowSettings {
     struct Rasterization {
         uint32_t m_CullingMode = 0;  // 0 none, 1 back, 2 front; others leave it to the material
