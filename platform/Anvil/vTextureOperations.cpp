@@ -6,6 +6,7 @@
 #include <Anvil/vTextureOperations.h>
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <vector>
 
