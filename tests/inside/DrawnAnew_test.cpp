@@ -92,6 +92,11 @@ KelReference<KelSurfacicRep> MakeCube() {
     return cube;
 }
 
+void GiveNormals(KelSurfacicRep& cube) {
+    const float* const corners = cube.m_Vertices.Get(KelVizVertexBuffer::ePositions);
+    cube.m_Vertices.Set(KelVizVertexBuffer::eNormals, {corners, corners + 24});
+}
+
 void CutOpen(KelSupport& support) {
     KelSupportSettings& settings = support.m_Settings;
     settings.m_ClippingPlaneMode = 1;
@@ -276,12 +281,14 @@ const Scene kScenes[] = {
     {"ModeOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveMode<eKelViewShading>},
     {"WireframeOfItsOwn", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
      GiveMode<eKelViewShading | eKelViewWireframe>},
-    {"LitWireframe", kFirst | vGfxAttrib::eSurface, 0xFF8000FF,
-     [](KelSurfacicRep& rep) {
-         const float* const corners = rep.m_Vertices.Get(KelVizVertexBuffer::ePositions);
-         rep.m_Vertices.Set(KelVizVertexBuffer::eNormals, {corners, corners + 24});
+    {"LitWireframe", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveNormals, AddMode<eKelViewWireframe>,
+     nullptr, true},
+    {"LitWireframeOnAMirror", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, GiveNormals,
+     [](KelSupport& support) {
+         StandOnMirror(support);
+         AddMode<eKelViewWireframe>(support);
      },
-     AddMode<eKelViewWireframe>, nullptr, true},
+     nullptr, true},
     {"WireframeWithoutSurface", kFirst, 0xFF8000FF, GiveMode<eKelViewShading | eKelViewWireframe>},
     {"LookOfTheSupport", kFirst | vGfxAttrib::eSurface, 0xFF8000FF, [](KelSurfacicRep&) {}, LookByElement,
      nullptr, true},

@@ -170,7 +170,8 @@ void vVolRender::BeginDrawDL(uint32_t elementType) {
     }
     KelDrawRender::BeginDrawDL(elementType);
     m_State.m_DrawState &= ~0x00FFF000u;
-    m_ShaderFlags &= ~(eVolLit | eVolZTestAnnotation | eVol2DDepth);
+    // Two-sided lighting is for those that ask for it below, not for what comes after them.
+    m_ShaderFlags &= ~(eVolLit | eVolTwoSided | eVolZTestAnnotation | eVol2DDepth);
     m_ShaderFlags |= eVolReceivesShadows | eVolReceivesReflections;
     m_DrawLayer = 1;
     m_DrawGeomIndex = 1;
