@@ -1,6 +1,7 @@
 #include "Kiln/vPassDrawing.h"
 
 #include "Kiln/programs/vLampShadow.h"
+#include "Kiln/programs/vOutlineProgram.h"
 #include "Kiln/vConstantBuffers.h"
 #include "Kiln/vDrawMemory.h"
 #include "Kiln/vHiddenDraws.h"
@@ -92,10 +93,10 @@ bool IsHighlightMap(vShaderOptions::Options options) {
                                [&](const char* name) { return vShaderOptions::GetValue(options, name) > 0; });
 }
 
-// Whether the elements have a map of their own, which lies over the picture later or is seen in the ground.
+// Whether the elements have a map of their own, which lies over the picture later.
 bool IsLayer(vShaderOptions::Options options) {
     const auto isOn = [&](const char* name) { return vShaderOptions::GetValue(options, name) > 0; };
-    return IsHighlightMap(options) || isOn("GroundClipping") || isOn("WeightedAverage") ||
+    return IsHighlightMap(options) || isOn("WeightedAverage") ||
            (isOn("OIT") && (isOn("OIT_TAIL_WA") || isOn("IS_MSAA")));
 }
 
@@ -270,7 +271,7 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
       m_IsHighlightMap(IsHighlightMap(m_Step.m_Options)),
-      m_IsMapped(context.GetCurrentPass() < context.GetProgram()->m_MappedStepCount &&
+      m_IsMapped(context.GetCurrentPass() < context.GetProgram()->m_MappedStepCount && !m_View.m_IsMirrored &&
                  !IsLayer(m_Step.m_Options)),
       m_HasOutlinesAlone(
           m_Step.m_Desc->GetAction() == "RenderGPUSectionProfile" ||
@@ -460,6 +461,11 @@ void vPassDrawing::_Flush() {
     vHiddenDraws::TakeOut(m_View.m_Output, m_View.GetViewport(), m_Memory.m_Draws, m_Memory.m_States);
     if (m_CutSolids) {
         m_CutSolids->Close(m_Memory.m_Draws);
+        for (Device::Draw& draw : m_Memory.m_Draws) {
+            if (m_IsMapped && draw.m_Program == &GetOutlineProgram()) {
+                KeepColor(draw);
+            }
+        }
     }
     if (!m_Memory.m_Draws.empty()) {
         Device::Run(m_View.m_Output, m_Memory.m_Draws, m_Memory.m_States);

@@ -77,6 +77,14 @@ protected:
         support->Draw();
     }
 
+    // Leaves what lies to the right.
+    static void Cut(KelSupport& support, float x) {
+        auto& planes = support.m_Settings.m_ClippingPlanes;
+        planes.m_Count = 1;
+        planes.m_Points[0] = {x, 0, 0};
+        planes.m_Normals[0] = {1, 0, 0};
+    }
+
     // From the middle of the picture, to the right and up.
     Color Get(int x, int y) const {
         const uint8_t* const pixel = m_Image.GetPixels() + 3 * ((y + kSide / 2) * kSide + x + kSide / 2);
@@ -127,7 +135,7 @@ int GetGreatestDifference(const Color& a, const Color& b) {
 
 }  // namespace
 
-TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLabelsAndTheBackground) {
+TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLinesLabelsAndTheBackground) {
     static constexpr struct {
         const char* m_Name;
         void (*m_SwitchOn)(Effects&);
@@ -152,6 +160,7 @@ TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLabelsAndTheBackground) {
     AddSquare(-20, -20, 20, 0x3366CCFF);
     m_Root->AddChild(KelReference<Label>::Adopt(new Label).Get());
     m_Viewpoint->Set({0, -100, 0}, {0, 1, 0}, {0, 0, 1});
+    m_Adjust = [](KelSupport& support) { Cut(support, -16); };
     for (const bool isRetained : {true, false}) {
         for (const uint32_t hdrMode : {0, 2}) {
             for (const auto& test : kCases) {
@@ -163,6 +172,7 @@ TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLabelsAndTheBackground) {
                     << test.m_Name << testing::PrintToString(Get(-10, -10));
                 EXPECT_EQ(Get(10, 10), (Color{240, 240, 240})) << test.m_Name << ": background";
                 EXPECT_EQ(Get(-4, 20), (Color{255, 255, 255})) << test.m_Name << ": label";
+                EXPECT_EQ(Get(-16, -10), (Color{255, 0, 0})) << test.m_Name << ": outline of the section";
             }
         }
     }
@@ -195,6 +205,12 @@ TEST_F(EnvironmentTest, ColoursThatAreMappedToThemselvesStay) {
         std::function<void(KelSupport&)> m_Adjust;
     } cases[] = {
         {"in a mirror", [this](KelSupport&) { ShowMirror(); }},
+        {"sections in a mirror, as lines",
+         [this](KelSupport& support) {
+             ShowMirror();
+             Cut(support, -10);
+             support.m_Settings.m_ViewMode = eKelViewHiddenLines | eKelViewEdges;
+         }},
         {"glass that is averaged", [](KelSupport& support) { support.m_Settings.m_TransparencyMode = 2; }},
         {"in a photograph",
          [](KelSupport& support) { support.GetLetter()->ActivateAlgo(KelRurAlgo::ePhotoComposition, 1); }},
@@ -264,12 +280,7 @@ TEST_F(EnvironmentTest, AGroundMirrorsSectionsAndGlassInTheirColours) {
     AddSquare(-28, 0, 28, 0x0000FFFF);
     AddSquare(2, 0, 14, 0xFF000080);
     m_Viewpoint->Set({0, -100, 100}, {0, 1, -1}, {0, 1, 1});
-    m_Adjust = [](KelSupport& support) {
-        auto& planes = support.m_Settings.m_ClippingPlanes;
-        planes.m_Count = 1;
-        planes.m_Points[0] = {-20, 0, 0};
-        planes.m_Normals[0] = {1, 0, 0};
-    };
+    m_Adjust = [](KelSupport& support) { Cut(support, -20); };
     for (const bool isRetained : {true, false}) {
         Draw(isRetained);
         EXPECT_LE(GetGreatestDifference(Get(-10, -5), {0, 0, 255}), 2) << "the section";
