@@ -9,8 +9,8 @@
 //
 // Lines have the colours of their parts. Black ones, as in the line drawings of other CAD applications, come
 // from the letter's m_CustomRenderingStyle, whose style 0 has an m_EdgeVisibility of 1 and a black
-// m_EdgeAttribute. For a wireframe of edges its m_MeshMaterial is invisible, too, in a mode of eKelViewEdges
-// and eKelViewTransparent.
+// m_EdgeAttribute. With it surfaces are black, too, where they are seen. For a wireframe of edges its
+// m_MeshMaterial is invisible, too, in a mode of eKelViewEdges and eKelViewTransparent.
 enum KelViewMode : uint32_t {
     eKelViewShading = 1u << 0,  // with edges alone primitive groups are wireframes
     eKelViewEdges = 1u << 1,    // edges on the surfaces, as transparent as their part
