@@ -1895,6 +1895,23 @@ TEST_F(HostPictureTest, WhatAPoliteMarkHidesIsUpToThePartsBeforeItAtEachResoluti
     m_Viewpoint->GetHighlightRepList().Clear();
 }
 
+// They have edges, whatever the scene has.
+TEST_F(HostPictureTest, PoliteMarksLeaveTheSceneAsItIsForBothEyes) {
+    const Part part = AddBoxes(*m_Root, kRed, {{{2, 2, 0}, {6, 6, 1}}});
+    RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>().m_FlagsForRender =
+        RurSGAttributesFeature::eColorAndBlackEdges;
+    m_Viewpoint->SetPLMViewMode(1);  // the host draws
+    m_Adjust = [](KelSupport& support) {
+        support.m_Settings.m_StereoMode = 1;
+        support.GetLetter()->m_Settings.m_HighlightRendering[0].m_PoliteOn = 1;
+    };
+    for (const int eye : {2, 3}) {
+        EXPECT_EQ(Look(kSide, eye), (Rows{"........", "........", "..RRRR..", "..RRRR..", "..RRRR..",
+                                          "..RRRR..", "........", "........"}))
+            << eye;
+    }
+}
+
 // Cut open, the smaller part is seen where both share a place, though its back lies farther away.
 TEST_F(HostPictureTest, MarksInSeveralColorsHideEachOtherAsTheirPartsDo) {
     const Part first = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {6, 8, 3}}});

@@ -265,6 +265,7 @@ protected:
         bool m_IsOnTop = false;
         bool m_IsPoliteFirst = false;
         bool m_IsPoliteSecond = false;
+        bool m_HasPoliteLook = false;
     };
     // What the end of a representation's view mode has to undo.
     struct RepViewMode {

@@ -206,15 +206,9 @@ vVolRender::PassSteps vVolRender::_ReadPass(const vDisplayList& pass) {
     if (effects & eFurtiveLook) {
         SetFurtive(1);
     }
-    if (effects & ePoliteLook) {
-        // They stay for the later passes of the request.
-        for (const KelViewMode mode : {eKelViewDashedGrids, eKelViewEdges, eKelViewMaterials}) {
-            SetViewMode(mode, 1);
-        }
-        EnableAlphaOnLine();
-    }
     m_DrawsOnTop = (effects & eIsOnTop) != 0;
-    return {m_DrawsOnTop, (effects & eIsPoliteFirst) != 0, (effects & eIsPoliteSecond) != 0};
+    return {m_DrawsOnTop, (effects & eIsPoliteFirst) != 0, (effects & eIsPoliteSecond) != 0,
+            (effects & ePoliteLook) != 0};
 }
 
 std::array<KelViewpoint*, 2> vVolRender::_ChooseViewpoints(const vVolCameraViewpoints& viewpoints,
@@ -255,6 +249,13 @@ void vVolRender::_DrawViewpoint(KelViewpoint& viewpoint, const PassSteps& steps)
     {
         const vProfiler2 scope(s_BeginScope);
         BeginDraw(&viewpoint);
+    }
+    if (steps.m_HasPoliteLook) {
+        // Until EndDraw: the other eye's picture comes later.
+        for (const KelViewMode mode : {eKelViewDashedGrids, eKelViewEdges, eKelViewMaterials}) {
+            SetViewMode(mode, 1);
+        }
+        EnableAlphaOnLine();
     }
     if (viewpoint.Is3D()) {
         _Draw3DElements(viewpoint, steps);
