@@ -103,6 +103,25 @@ protected:
         return ground;
     }
 
+    // Red from there on to the right.
+    static KelReference<Kel2DViewpoint> MakeSheet(float left) {
+        struct Sheet : Kel2DRep {
+            explicit Sheet(float left) : m_Left(left) {}
+            void FillDisplayList(KelPooledDisplayList& displayList) const override {
+                displayList.m_Entries[eDL2DFirst].push_back(
+                    {0, nullptr, [left = m_Left](KelDrawRender& render) {
+                         const float square[] = {left, -kSide, kSide, -kSide, kSide, kSide, left, kSide};
+                         render.SetColor(1, 0, 0, 1);
+                         render.ImmediateDraw2DPolygon(square, 4, 1, 0, nullptr, nullptr, nullptr, eTessNone);
+                     }});
+            }
+            float m_Left;
+        };
+        const auto sheet = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
+        sheet->AddRep(KelReference<Sheet>::Adopt(new Sheet(left)).Get());
+        return sheet;
+    }
+
     std::function<void(KelSupport&)> m_Adjust = [](KelSupport&) {};  // further settings
     KelRurInfiniteEnvironment m_Environment;
     KelPixelImage m_Image{kSide, kSide, RGB_8BIT};
@@ -174,6 +193,25 @@ TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLinesLabelsAndTheBackground
                 EXPECT_EQ(Get(-4, 20), (Color{255, 255, 255})) << test.m_Name << ": label";
                 EXPECT_EQ(Get(-16, -10), (Color{255, 0, 0})) << test.m_Name << ": outline of the section";
             }
+        }
+    }
+}
+
+TEST_F(EnvironmentTest, WhatLiesBelowASupersampledSceneStaysSharp) {
+    const auto sheet = MakeSheet(0);
+    AddSquare(-20, -20, 5, 0x3366CCFF);
+    m_Viewpoint->Set({0, -100, 0}, {0, 1, 0}, {0, 0, 1});
+    for (const uint32_t supersampling : {0, 1, 2}) {
+        for (const bool isGraduated : {false, true}) {
+            m_Adjust = [&](KelSupport& support) {
+                l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+                settings.m_StaticQuality.m_SupersamplingMode = supersampling;
+                settings.m_GraduatedBackground = isGraduated;
+                support.AddViewpoint(sheet.Get());
+            };
+            Draw(true);
+            EXPECT_LE(GetGreatestDifference(Get(-1, 0), Get(-9, 0)), 1) << supersampling << isGraduated;
+            EXPECT_EQ(Get(0, 0), (Color{255, 0, 0})) << supersampling << isGraduated;
         }
     }
 }
@@ -290,18 +328,7 @@ TEST_F(EnvironmentTest, AGroundMirrorsSectionsAndGlassInTheirColours) {
 }
 
 TEST_F(EnvironmentTest, AGroundMirrorsTheSurroundingsButNotWhatStandsStillBehindTheScene) {
-    struct Sheet : Kel2DRep {
-        void FillDisplayList(KelPooledDisplayList& displayList) const override {
-            displayList.m_Entries[eDL2DFirst].push_back(
-                {0, nullptr, [](KelDrawRender& render) {
-                     constexpr float square[] = {-kSide, -kSide, kSide, -kSide, kSide, kSide, -kSide, kSide};
-                     render.SetColor(1, 0, 0, 1);
-                     render.ImmediateDraw2DPolygon(square, 4, 1, 0, nullptr, nullptr, nullptr, eTessNone);
-                 }});
-        }
-    };
-    const auto sheet = KelReference<Kel2DViewpoint>::Adopt(new Kel2DViewpoint);
-    sheet->AddRep(KelReference<Sheet>::Adopt(new Sheet).Get());
+    const auto sheet = MakeSheet(-kSide);
     m_Adjust = [&](KelSupport& support) { support.AddViewpoint(sheet.Get()); };
     ShowMirror();
     AddSquare(0, 0, 1, 0);

@@ -188,7 +188,7 @@ struct Graduated : Background {
                      GetColor(inputs, "BackGroundColor"),
                      {vFading::eCubic},
                      1.0f / static_cast<float>(inputs.m_Samples)},
-          m_Map(inputs.GetTexture("s_SourceTex", "s_SourceTex")),
+          m_Map(inputs.GetTexture("s_SourceTex", "s_SourceTex", vSampler::GetNearest())),
           m_Layer(static_cast<uint32_t>(std::max(inputs.GetOption("SOURCE_ARRAY_ID"), 0))) {}
 
     void SetPlace(const vDrawValues&, float, float y, float* varyings) const {

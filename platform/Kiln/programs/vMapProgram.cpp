@@ -7,8 +7,10 @@ using namespace vProgramMath;
 
 namespace {
 
+// Where a pixel has several texels, all of them are that of the map: else the picture would be blurred.
 vSampler::Desc GetSampler(const vProgramInputs& inputs) {
-    return inputs.GetTechnique().ends_with("Nearest") ? vSampler::GetNearest() : vSampler::Desc{};
+    const bool isNearest = inputs.m_Samples > 1 || inputs.GetTechnique().ends_with("Nearest");
+    return isNearest ? vSampler::GetNearest() : vSampler::Desc{};
 }
 
 // An effect that has several textures, or another name for its map, declares which one is the map.
