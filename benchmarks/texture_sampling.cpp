@@ -60,14 +60,14 @@ void SampleFloor(benchmark::State& state, vTextureFormat::Type format, vWrapMode
     const vTextureSampler sampler = MakeSampler(format, wrap);
     static const std::vector<Group> s_Floor = MakeFloor();
     const auto count = static_cast<uint32_t>(state.range(0));
-    std::array<std::array<float, kGroup>, 4> colors;
+    vTextureSampler::Colors colors;
     size_t next = 0;
     for (auto _ : state) {
         const Group& group = s_Floor[next++ % s_Floor.size()];
         for (uint32_t i = 0; i < kGroup; i += count) {
             sampler.SampleGroup(
                 {&group[0][i], &group[1][i], &group[2][i], &group[3][i], &group[4][i], &group[5][i]}, 0,
-                count, {&colors[0][i], &colors[1][i], &colors[2][i], &colors[3][i]});
+                count, colors, i);
         }
         benchmark::DoNotOptimize(colors);
     }
@@ -86,10 +86,9 @@ void SamplePicture(benchmark::State& state, vTextureFormat::Type format) {
         u[i] = (static_cast<float>(i) + 0.5f) * step / kSize;
         v[i] = (100 + 0.5f * step) / kSize;
     }
-    std::array<std::array<float, kGroup>, 4> colors;
+    vTextureSampler::Colors colors;
     for (auto _ : state) {
-        sampler.SampleGroup({u.data(), v.data()}, 0, kGroup,
-                            {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+        sampler.SampleGroup({u.data(), v.data()}, 0, kGroup, colors);
         benchmark::DoNotOptimize(colors);
     }
 }

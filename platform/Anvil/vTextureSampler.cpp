@@ -19,6 +19,10 @@ using Place = vTextureSampler::Place;
 constexpr uint32_t kFaces = 6;
 constexpr int64_t kOutside = -1;
 
+std::array<float*, 4> GetPointers(vTextureSampler::Colors& colors, uint32_t first = 0) {
+    return {&colors[0][first], &colors[1][first], &colors[2][first], &colors[3][first]};
+}
+
 Float4 Mix(const Float4& a, const Float4& b, float weight) {
     Float4 mixed;
     for (size_t c = 0; c < mixed.size(); ++c) {
@@ -302,8 +306,9 @@ Float4 vTextureSampler::Sample(const Place& place, float level) const {
     return weight > 0 ? Mix(color, m_Source->SampleLevel(first + 1, on, filter, m_Sampler), weight) : color;
 }
 
-void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t count,
-                                  const std::array<float*, 4>& colors) const {
+void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t count, Colors& to,
+                                  uint32_t first) const {
+    const std::array<float*, 4> colors = GetPointers(to, first);
     if (m_Source && count > 0 &&
         ((places.m_RightU == nullptr && _SampleRows(places, layer, count, colors)) ||
          (m_Source->m_Bytes && m_Source->m_Type != vTexture::TypeCube &&
@@ -323,7 +328,7 @@ void vTextureSampler::SampleGroup(const Places& places, uint32_t layer, uint32_t
 }
 
 void vTextureSampler::SampleCube(const std::array<const float*, 3>& directions, uint32_t count,
-                                 const std::array<float*, 4>& colors) const {
+                                 Colors& colors) const {
     const auto& [x, y, z] = directions;
     if (m_Source && m_Source->m_Bytes && count > 0) {
         // Most groups lie on one face.
@@ -340,7 +345,8 @@ void vTextureSampler::SampleCube(const std::array<const float*, 3>& directions, 
             u[found] = place.m_U;
             v[found] = place.m_V;
         }
-        if (found == count && m_Source->m_Bytes->SampleGroup({u.data(), v.data()}, face, count, colors)) {
+        if (found == count &&
+            m_Source->m_Bytes->SampleGroup({u.data(), v.data()}, face, count, GetPointers(colors))) {
             return;
         }
     }

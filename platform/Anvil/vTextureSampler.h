@@ -33,6 +33,8 @@ public:
         const float* m_NextV = nullptr;
     };
     static constexpr uint32_t kGroup = vDrawProgram::Texels::kMost;  // the most texels of one
+    // Red, green, blue and alpha of a group.
+    using Colors = std::array<vDrawProgram::Texels::Each<float>, 4>;
 
     vTextureSampler() = default;
     // isTarget: the draws also write the texture. They see it as it was before them.
@@ -49,12 +51,11 @@ public:
     // From the level that the distance to the places of the neighbouring texels asks for.
     Float4 Sample(const Place& place, const Place& right, const Place& next) const;
     Float4 Sample(const Place& place, float level = 0) const;
-    // The same for a group of texels, from one layer: red, green, blue and alpha of all of them.
-    void SampleGroup(const Places& places, uint32_t layer, uint32_t count,
-                     const std::array<float*, 4>& colors) const;
+    // The same for a group of texels, from one layer. first: of the colours that are set
+    void SampleGroup(const Places& places, uint32_t layer, uint32_t count, Colors& colors,
+                     uint32_t first = 0) const;
     // The same for a cube, from its first level. Of the directions an array for each axis.
-    void SampleCube(const std::array<const float*, 3>& directions, uint32_t count,
-                    const std::array<float*, 4>& colors) const;
+    void SampleCube(const std::array<const float*, 3>& directions, uint32_t count, Colors& colors) const;
     // Texels of the first level, side by side, all inside of the texture.
     void LoadRow(uint32_t x, uint32_t y, size_t count, Float4* colors) const;
     // The texel itself; outside of the texture all zero.

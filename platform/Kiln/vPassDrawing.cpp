@@ -46,13 +46,6 @@ void Claim(vSoftwareDevice::Draw& draw, const vEffect::States& states) {
     vRasterizerStructs_Override::ResolveInPlace(draw.m_Blend, states.m_Blend, 2, 0);
 }
 
-vDrawValues::Matrix ToFloats(const Matrix& matrix) {
-    vDrawValues::Matrix result;
-    std::transform(matrix.Data(), matrix.Data() + 16, result.begin(),
-                   [](double value) { return static_cast<float>(value); });
-    return result;
-}
-
 // A square from (0, 0) to (1, 1). It lives as long as the process.
 uint32_t GetSquareMesh() {
     static const uint32_t s_Mesh = [] {
@@ -85,19 +78,6 @@ const vCommandList& GetSquareCommands() {
 
 vEffect::States GetStates(const vPassProgram::Step& step) {
     return {{}, step.m_Rasterizer, step.m_DepthStencil, step.m_Blend};
-}
-
-// Whether the elements only tell the effects that come after them where they are.
-bool IsHighlightMap(vShaderOptions::Options options) {
-    return std::ranges::any_of(std::array{"HighlightAdvanced", "HLFirstPolite", "HLSecondPolite"},
-                               [&](const char* name) { return vShaderOptions::GetValue(options, name) > 0; });
-}
-
-// Whether the elements have a map of their own, which lies over the picture later.
-bool IsLayer(vShaderOptions::Options options) {
-    const auto isOn = [&](const char* name) { return vShaderOptions::GetValue(options, name) > 0; };
-    return IsHighlightMap(options) || isOn("WeightedAverage") ||
-           (isOn("OIT") && (isOn("OIT_TAIL_WA") || isOn("IS_MSAA")));
 }
 
 // Of something without faces.
@@ -200,7 +180,7 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
     for (uint32_t view = 0; view < vPassView::GetCount(context); ++view) {
         vPassDrawing drawing(context, view);
         drawing.m_PassTextures = textures;
-        if (drawing.m_IsHighlightMap && !drawing.m_View.m_Output.m_Colors.empty()) {
+        if (drawing.m_Step.m_IsHighlightMap && !drawing.m_View.m_Output.m_Colors.empty()) {
             const Device::Target& target = drawing.m_View.m_Output.m_Colors[0];
             drawing.m_PassTextures.push_back(
                 {"s_EyeMap", {target.m_Texture, target.m_Level, 1, target.m_Layer, 1}});
@@ -240,7 +220,7 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
 
 bool vPassDrawing::_CopyTexture(const Material& material) const {
     const std::optional<vTexturePart> shown = material.m_Program->GetShownTexture(material.m_Constants.get());
-    if (!shown || m_View.m_Output.m_Colors.empty() || m_IsHighlightMap) {
+    if (!shown || m_View.m_Output.m_Colors.empty() || m_Step.m_IsHighlightMap) {
         return false;
     }
     const Device::Target& target = m_View.m_Output.m_Colors[0];
@@ -270,12 +250,7 @@ vPassDrawing::vPassDrawing(vPushContext& context, uint32_t view)
       m_View(context, view),
       m_Semantics(vSemanticContext::CreateFromPushContext(&context)),
       m_PassStates(GetStates(m_Step)),
-      m_IsHighlightMap(IsHighlightMap(m_Step.m_Options)),
-      m_IsMapped(context.GetCurrentPass() < context.GetProgram()->m_MappedStepCount && !m_View.m_IsMirrored &&
-                 !IsLayer(m_Step.m_Options)),
-      m_HasOutlinesAlone(
-          m_Step.m_Desc->GetAction() == "RenderGPUSectionProfile" ||
-          vShaderOptions::GetValue(m_Step.m_Options, "ComputeSectionProfileInGS_AdditionalPass") == 1),
+      m_IsMapped(m_Step.m_IsMapped && !m_View.m_IsMirrored),
       m_Memory(context.GetRuntime()->GetDrawMemory()),
       m_PartFaces(context.m_Passes) {}
 
@@ -361,9 +336,9 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     values.m_SortKey = m_SortKey;
     std::copy_n(m_View.m_ViewProjection.Data(), 16, values.m_ViewProjection.begin());
     std::copy_n(worldMatrix.Data(), 16, values.m_World.begin());
-    values.m_WorldView = ToFloats(worldView);
+    values.m_WorldView = vProgramMath::ToFloats(worldView);
     std::copy_n(clip.Data(), 16, values.m_WorldViewProjection.begin());
-    values.m_Normal = ToFloats(normal);
+    values.m_Normal = vProgramMath::ToFloats(normal);
     if (packet != nullptr) {
         values.m_PushConstants = packet->m_Constants;
         values.m_PushConstantCount = packet->m_ConstantCount;
@@ -382,8 +357,8 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
         draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
     }
     draw.m_Program =
-        m_IsHighlightMap && packet != nullptr ? &material.m_Program->GetMarking() : material.m_Program;
-    if (m_IsHighlightMap && packet != nullptr && IsFreeLine(*packet)) {
+        m_Step.m_IsHighlightMap && packet != nullptr ? &material.m_Program->GetMarking() : material.m_Program;
+    if (m_Step.m_IsHighlightMap && packet != nullptr && IsFreeLine(*packet)) {
         constexpr uint32_t kRedAndBlue = 5;  // where the green stays 0, there are only such lines
         draw.m_Blend.m_Targets[0].m_WriteMask = kRedAndBlue;
     }
@@ -398,7 +373,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
                                    m_Memory.m_Draws);
         return;
     }
-    if (m_HasOutlinesAlone) {
+    if (m_Step.m_HasOutlinesAlone) {
         return;
     }
     m_Memory.m_Draws.push_back(std::move(draw));
@@ -431,10 +406,10 @@ vCutSolids& vPassDrawing::_GetCutSolids(const vPacket& first) {
 std::optional<vCutSolids::OutlineStyle> vPassDrawing::_FindOutlineStyle(const vPacket& first) {
     const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
     const vPassProgram::Step* source = &m_Step;
-    if (!m_HasOutlinesAlone) {
-        if (vShaderOptions::GetValue(m_Step.m_Options, "ComputeSectionProfileInGS_SinglePass") != 1) {
-            return std::nullopt;
-        }
+    if (!m_Step.m_HasOutlines) {
+        return std::nullopt;
+    }
+    if (!m_Step.m_HasOutlinesAlone) {
         const auto found = std::find_if(
             steps.begin() + m_Context.GetCurrentPass(), steps.end(),
             [](const auto& step) { return step.m_Desc->GetAction() == "RenderGPUSectionProfile"; });
@@ -453,8 +428,7 @@ std::optional<vCutSolids::OutlineStyle> vPassDrawing::_FindOutlineStyle(const vP
     }
     color[3] = 1;
     return vCutSolids::OutlineStyle{draw.m_Rasterizer, color, m_Context.GetRuntime()->GetCutOutlines(),
-                                    vShaderOptions::GetValue(m_Step.m_Options, "GroundClipping") > 0,
-                                    m_HasOutlinesAlone};
+                                    m_Step.m_IsCutByGround, m_Step.m_HasOutlinesAlone};
 }
 
 void vPassDrawing::_Flush() {

@@ -76,9 +76,7 @@ private:
     const vPassView m_View;
     const ONK::vRefPtr<vSemanticContext> m_Semantics;
     const vEffect::States m_PassStates;
-    const bool m_IsHighlightMap;
-    const bool m_IsMapped;          // the pass draws into the picture before its colours are mapped
-    const bool m_HasOutlinesAlone;  // of sections
+    const bool m_IsMapped;  // the picture's colours are mapped after the pass
     std::vector<vProgramInputs::Texture> m_PassTextures;
     vDrawMemory& m_Memory;
     ONK::vUInt128 m_SortKey;                  // of the packet that is added

@@ -81,6 +81,18 @@ bool IsPhoto(const vPassDesc& desc) {
            desc.GetText(vPassKey::InstanceTechnique) == "Replace";
 }
 
+void SetPurpose(const vPassDesc& desc, vPassProgram::Step& step) {
+    const auto isOn = [&](const char* name) { return vShaderOptions::GetValue(step.m_Options, name) > 0; };
+    step.m_IsHighlightMap = isOn("HighlightAdvanced") || isOn("HLFirstPolite") || isOn("HLSecondPolite");
+    step.m_HasOutlinesAlone =
+        desc.GetAction() == "RenderGPUSectionProfile" || isOn("ComputeSectionProfileInGS_AdditionalPass");
+    step.m_HasOutlines = step.m_HasOutlinesAlone || isOn("ComputeSectionProfileInGS_SinglePass");
+    step.m_IsCutByGround = isOn("GroundClipping");
+    // Maps of their own lie over the picture later.
+    step.m_IsMapped = !step.m_IsHighlightMap && !isOn("WeightedAverage") &&
+                      !(isOn("OIT") && (isOn("OIT_TAIL_WA") || isOn("IS_MSAA")));
+}
+
 // Claims the states that the pass's keys set.
 State::Desc GetRasterizer(const vPassDesc& desc) {
     State::Desc state;
@@ -168,6 +180,7 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
     if (!program->m_Group) {
         return nullptr;
     }
+    size_t mappedStepCount = 0;  // those before the last one that maps the picture's colours
     program->m_Steps.reserve(program->m_Group->GetPasses().size());
     for (const vPassDesc& desc : program->m_Group->GetPasses()) {
         Step& step = program->m_Steps.emplace_back();
@@ -181,13 +194,14 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
             continue;
         }
         step.m_Options = desc.GetShaderOptions();
+        SetPurpose(desc, step);
         SetStates(desc, step);
         if (step.m_Pass->DrawsMaterial()) {
             step.m_Material = MakeMaterial(desc, desc.GetText(vPassKey::MaterialName));
             if (MapsColors(step.m_Material.Get())) {
-                program->m_MappedStepCount = program->m_Steps.size() - 1;
+                mappedStepCount = program->m_Steps.size() - 1;
             } else if (IsPhoto(desc)) {
-                program->m_MappedStepCount = 0;
+                mappedStepCount = 0;
             }
         } else if (vShaderOptions::GetValue(step.m_Options, "HLSecondPolite") > 0) {
             step.m_Material = MakeMaterial(desc, "PostEffect_Highlight_Polite");
@@ -208,6 +222,9 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
         if (const vPassResourceDesc* const structure = system.GetResource(desc.GetText(vPassKey::AS))) {
             step.m_RayTracingPassId = static_cast<uint32_t>(structure - system.GetResources().data()) + 1;
         }
+    }
+    for (size_t i = mappedStepCount; i < program->m_Steps.size(); ++i) {
+        program->m_Steps[i].m_IsMapped = false;
     }
     return program;
 }

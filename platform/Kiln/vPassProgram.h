@@ -37,6 +37,13 @@ struct vPassProgram {
         vBlendState::Desc m_Blend;
 
         vShaderOptions::Options m_Options;
+        // What the options and the action say that its draws are for.
+        bool m_IsHighlightMap = false;    // they only tell the effects that come later where elements are
+        bool m_IsMapped = false;          // the picture's colours are mapped after them
+        bool m_HasOutlines = false;       // they bring those of sections along
+        bool m_HasOutlinesAlone = false;  // and nothing else is drawn
+        bool m_IsCutByGround = false;     // what lies below isn't seen
+
         // Of a pass that draws a material over its targets; of one that draws polite marks, what makes them
         // of their map there.
         ONK::vSmartPtr<vMaterial> m_Material;
@@ -46,6 +53,4 @@ struct vPassProgram {
 
     std::shared_ptr<const vPassGroup> m_Group;
     std::vector<Step> m_Steps;
-    // Those before the last one that maps the picture's colours, but for those of labels and lines.
-    size_t m_MappedStepCount = 0;
 };

@@ -1,6 +1,6 @@
 #pragma once
 #include <Anvil/vGraphicsMesh.h>
-#include <Kiln/programs/vMaterialProgram.h>
+#include <Kiln/programs/vProgramMath.h>
 #include <Kiln/vCamera.h>
 
 #include <array>

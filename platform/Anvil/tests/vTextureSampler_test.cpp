@@ -87,10 +87,8 @@ TEST(vTextureSampler, RowsOfPlacesGiveWhatEachOneDoes) {
                             u[i] = (start + step * static_cast<float>(i % kInFirstRow)) / kWidth;
                             v[i] = (i < kInFirstRow ? row : 0.6f) / 2;
                         }
-                        std::array<std::array<float, vTextureSampler::kGroup>, 4> colors;
-                        sampler.SampleGroup(
-                            {u.data(), v.data()}, 0, vTextureSampler::kGroup,
-                            {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+                        vTextureSampler::Colors colors;
+                        sampler.SampleGroup({u.data(), v.data()}, 0, vTextureSampler::kGroup, colors);
                         for (size_t i = 0; i < u.size(); ++i) {
                             ASSERT_FLOAT_EQ(colors[0][i], sampler.Sample({u[i], v[i]})[0])
                                 << filter << wrap << ' ' << step << ' ' << start << ' ' << row << ' ' << i;
@@ -153,7 +151,7 @@ TEST(vTextureSampler, AGroupGivesWhatEachOfItsTexelsDoes) {
             const vTextureSampler sampler(texture, description);
             for (uint32_t first = 0, count = 1; first < vTextureSampler::kGroup; first += count++) {
                 count = std::min(count, vTextureSampler::kGroup - first);
-                std::array<std::array<float, vTextureSampler::kGroup>, 4> colors;
+                vTextureSampler::Colors colors;
                 const auto getPlaces = [&](bool hasNeighbours) {
                     const auto& p = places;
                     return hasNeighbours ? vTextureSampler::Places{&p[0][first], &p[1][first], &p[2][first],
@@ -161,9 +159,7 @@ TEST(vTextureSampler, AGroupGivesWhatEachOfItsTexelsDoes) {
                                          : vTextureSampler::Places{&p[0][first], &p[1][first]};
                 };
                 for (const bool hasNeighbours : {false, true}) {
-                    sampler.SampleGroup(
-                        getPlaces(hasNeighbours), 0, count,
-                        {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+                    sampler.SampleGroup(getPlaces(hasNeighbours), 0, count, colors);
                     for (uint32_t i = 0; i < count; ++i) {
                         const auto get = [&](size_t value) {
                             return vTextureSampler::Place{places[value][first + i],

@@ -200,9 +200,9 @@ struct Graduated : Background {
         if (!m_Map.HasTexture()) {
             return;
         }
-        std::array<Texels::Each<float>, 4> there;
+        vTextureSampler::Colors there;
         m_Map.SampleGroup({texels.m_Varyings[1].data(), texels.m_Varyings[2].data()}, m_Layer, texels.m_Count,
-                          {there[0].data(), there[1].data(), there[2].data(), there[3].data()});
+                          there);
         const float* const alpha = there[3].data();
         uint32_t count = 0;
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
@@ -246,7 +246,7 @@ struct Cube : Background {
         const auto& directions = texels.m_Varyings;
         // The upper side is the cube's third.
         m_Map.SampleCube({directions[0].data(), directions[2].data(), directions[1].data()}, texels.m_Count,
-                         {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+                         colors);
         for (size_t c = 0; c < 3; ++c) {
             for (uint32_t i = 0; i < texels.m_Count; ++i) {
                 colors[c][i] *= m_Intensity;
@@ -279,13 +279,12 @@ struct Picture : Background {
         varyings[1] = 0.5f + 0.5f * y / m_HalfHeight;
     }
     void Draw(Texels& texels) const {
-        auto& [red, green, blue, alpha] = texels.m_Colors[0];
         m_Map.SampleGroup({texels.m_Varyings[0].data(), texels.m_Varyings[1].data(),
                            texels.m_CoordinatesRight[0].data(), texels.m_CoordinatesRight[1].data(),
                            texels.m_CoordinatesNext[0].data(), texels.m_CoordinatesNext[1].data()},
-                          0, texels.m_Count, {red.data(), green.data(), blue.data(), alpha.data()});
+                          0, texels.m_Count, texels.m_Colors[0]);
         if (!m_Map.HasTexture()) {
-            alpha.fill(0);
+            texels.m_Colors[0][3].fill(0);
         }
     }
 

@@ -23,7 +23,7 @@ struct Constants : vPictureConstants {
     void Draw(Texels& texels) const {
         auto& [red, green, blue, alpha] = texels.m_Colors[0];
         m_Map.SampleGroup({texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, m_Layer, texels.m_Count,
-                          {red.data(), green.data(), blue.data(), alpha.data()});
+                          texels.m_Colors[0]);
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
             const Float3 color = {red[i], green[i], blue[i]};
             const Float3 mapped = m_Mapping.Map(color, texels.m_Varyings[0][i], texels.m_Varyings[1][i]);

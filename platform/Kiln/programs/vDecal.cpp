@@ -9,13 +9,6 @@ namespace {
 
 using Matrix = ONK::vTMatrix44<double>;
 
-vDrawValues::Matrix ToFloats(const Matrix& matrix) {
-    vDrawValues::Matrix result;
-    std::transform(matrix.Data(), matrix.Data() + 16, result.begin(),
-                   [](double value) { return static_cast<float>(value); });
-    return result;
-}
-
 // A picture is turned and scaled around its middle.
 Matrix GetTextureMatrix(const vProgramInputs& inputs) {
     Matrix matrix;
@@ -128,8 +121,7 @@ void vDecal::_Add(const Texels& texels, Colors& picture) const {
         if (m_Texture.GetSampler().WrapV == vWrapMode::ClampToEdge) {
             leaveOut(coordinates.m_Here[1], 0, 1);
         }
-        m_Texture.SampleGroup(coordinates.GetPlaces(), 0, texels.m_Count,
-                              {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+        m_Texture.SampleGroup(coordinates.GetPlaces(), 0, texels.m_Count, colors);
     }
     for (uint32_t i = 0; i < texels.m_Count; ++i) {
         const float alpha = colors[3][i] * m_Color[3] * isInside[i];

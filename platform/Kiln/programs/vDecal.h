@@ -10,7 +10,7 @@
 class vDecal {
 public:
     using Texels = vDrawProgram::Texels;
-    using Colors = std::array<Texels::Each<float>, 4>;
+    using Colors = vTextureSampler::Colors;
 
     // inputs: of the projector's material. worldView: from the projector's space into the camera's
     vDecal(const vProgramInputs& inputs, const ONK::vTMatrix44<double>& worldView, uint32_t mark);

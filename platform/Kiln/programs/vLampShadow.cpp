@@ -1,7 +1,5 @@
 #include "Kiln/programs/vLampShadow.h"
 
-#include <algorithm>
-
 vLampShadow::vLampShadow(const std::vector<vShadowMaps::Map>& maps, const vCamera::Matrix& view) {
     vCamera::Matrix toWorld;
     if (!vCamera::Matrix::Invert(toWorld, view)) {
@@ -10,10 +8,7 @@ vLampShadow::vLampShadow(const std::vector<vShadowMaps::Map>& maps, const vCamer
     for (const vShadowMaps::Map& map : maps) {
         vCamera::Matrix placement;
         vCamera::Matrix::MultiplyAB(placement, map->GetPlacement(), toWorld);
-        Side& side = m_Sides.emplace_back();
-        std::transform(placement.Data(), placement.Data() + 16, side.m_Placement.begin(),
-                       [](double value) { return static_cast<float>(value); });
-        side.m_Map = map;
+        m_Sides.push_back({vProgramMath::ToFloats(placement), map});
     }
 }
 

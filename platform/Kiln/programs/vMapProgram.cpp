@@ -61,8 +61,7 @@ void Constants::_SampleMap(Texels& texels) const {
     auto& colors = texels.m_Colors[0];
     const uint32_t side = (m_Scale + 1) / 2;
     const auto sample = [&](const float* u, const float* v, auto& samples) {
-        m_Map.SampleGroup({u, v}, m_Layer, texels.m_Count,
-                          {samples[0].data(), samples[1].data(), samples[2].data(), samples[3].data()});
+        m_Map.SampleGroup({u, v}, m_Layer, texels.m_Count, samples);
     };
     if (side == 1) {
         sample(texels.m_Varyings[0].data(), texels.m_Varyings[1].data(), colors);
@@ -83,7 +82,7 @@ void Constants::_SampleMap(Texels& texels) const {
             u[k] = texels.m_Varyings[0][k] + offsetU;
             v[k] = texels.m_Varyings[1][k] + offsetV;
         }
-        std::array<Texels::Each<float>, 4> samples;
+        vTextureSampler::Colors samples;
         sample(u.data(), v.data(), samples);
         for (size_t c = 0; c < colors.size(); ++c) {
             for (uint32_t k = 0; k < texels.m_Count; ++k) {
@@ -108,10 +107,9 @@ void Constants::Draw(Texels& texels) const {
         }
     }
     if (m_Depths.HasTexture()) {
-        std::array<Texels::Each<float>, 4> depths;
+        vTextureSampler::Colors depths;
         m_Depths.SampleGroup({texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, m_Layer,
-                             texels.m_Count,
-                             {depths[0].data(), depths[1].data(), depths[2].data(), depths[3].data()});
+                             texels.m_Count, depths);
         texels.m_Depths = depths[0];
     }
 }

@@ -1,13 +1,12 @@
 #pragma once
 #include <Anvil/vDrawProgram.h>
 #include <Kiln/programs/vProgramInputs.h>
+#include <Kiln/programs/vProgramMath.h>
 #include <Kiln/vPacket.h>
 #include <OndixKernel/vUInt128.h>
 
 #include <array>
-#include <cmath>
 #include <cstdint>
-#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
@@ -19,8 +18,8 @@ struct vCutDraw;
 
 // What changes from draw to draw. The constants of every program's draws are one of these.
 struct vDrawValues {
-    using Matrix = std::array<float, 16>;
-    using ExactMatrix = std::array<double, 16>;
+    using Matrix = vProgramMath::Float16;
+    using ExactMatrix = vProgramMath::Double16;
 
     static const vDrawValues& Of(const void* constants) {
         return *static_cast<const vDrawValues*>(constants);
@@ -42,7 +41,7 @@ struct vDrawValues {
     std::array<uint32_t, 4> m_PushConstants = {};
     uint32_t m_PushConstantCount = 0;
     uint32_t m_StencilMark = 0;  // that the draw leaves
-    ONK::vUInt128 m_SortKey;  // of the draw in its pass
+    ONK::vUInt128 m_SortKey;     // of the draw in its pass
     vMark m_Mark;
 };
 
@@ -140,54 +139,6 @@ public:
 protected:
     using vMaterialProgram::vMaterialProgram;
 };
-
-namespace vProgramMath {
-
-using Float3 = std::array<float, 3>;
-using Float4 = vDrawProgram::Float4;
-
-template <class Number, class Value = float>
-std::array<Number, 4> Transform(const std::array<Number, 16>& m, const std::array<Value, 4>& v) {
-    std::array<Number, 4> result;
-    for (size_t row = 0; row < 4; ++row) {
-        result[row] = m[row] * v[0] + m[4 + row] * v[1] + m[8 + row] * v[2] + m[12 + row] * v[3];
-    }
-    return result;
-}
-
-// How far the rounded coordinates of a vertex may have moved its depth, times the square of w. position:
-// where the matrix puts it.
-inline double GetRounding(const vDrawValues::ExactMatrix& matrix, const Float4& vertex,
-                          const vDrawProgram::Double4& position) {
-    double sum = 0;
-    for (size_t i = 0; i < 3; ++i) {
-        sum += std::fabs((matrix[4 * i + 2] * position[3] - matrix[4 * i + 3] * position[2]) * vertex[i]);
-    }
-    return sum * std::numeric_limits<float>::epsilon() / 4;
-}
-
-inline float Dot(const Float3& a, const Float3& b) {
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
-inline Float3 Scale(const Float3& v, float factor) {
-    return {v[0] * factor, v[1] * factor, v[2] * factor};
-}
-inline Float3 Add(const Float3& a, const Float3& b) {
-    return {a[0] + b[0], a[1] + b[1], a[2] + b[2]};
-}
-inline Float3 Subtract(const Float3& a, const Float3& b) {
-    return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
-}
-inline Float3 Cross(const Float3& a, const Float3& b) {
-    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
-}
-// A vector without length stays as it is.
-inline Float3 Normalize(const Float3& v) {
-    const float length = std::sqrt(Dot(v, v));
-    return length > 0 ? Scale(v, 1 / length) : v;
-}
-
-}  // namespace vProgramMath
 
 inline void vMaterialProgram::_PutIntoView(const vDrawValues::ExactMatrix& matrix, const Float4& vertex,
                                            const VertexInput& input, VertexOutput& output) {

@@ -167,8 +167,7 @@ void vPhysicalLook::Value::Fill(uint32_t count, const vTextureCoordinates* coord
         m_Transform->Apply(count, own);
         coordinates = &own;
     }
-    m_Texture.SampleGroup(coordinates->GetPlaces(), 0, count,
-                          {colors[0].data(), colors[1].data(), colors[2].data(), colors[3].data()});
+    m_Texture.SampleGroup(coordinates->GetPlaces(), 0, count, colors);
     for (size_t c = 0; c < m_Factor.size(); ++c) {
         for (uint32_t i = 0; i < count; ++i) {
             colors[c][i] = colors[c][i] * m_Factor[c] + m_Addend[c];

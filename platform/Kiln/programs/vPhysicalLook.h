@@ -10,7 +10,7 @@
 // around a part that it could mirror: metals reflect evenly.
 class vPhysicalLook {
 public:
-    using Colors = std::array<vLighting::Each<float>, 4>;
+    using Colors = vTextureSampler::Colors;
 
     // What it gives a group of texels.
     struct Paint {

@@ -59,7 +59,7 @@ void vSpriteProgram::RunTexels(const void* constants, Texels& texels) const {
         const float layer = texels.m_Varyings[eUV + 2][i];
         return layer > 0 ? static_cast<uint32_t>(std::min(layer, kMostLayers)) : 0;  // 0 for a NaN
     };
-    std::array<Texels::Each<float>, 4> samples;
+    vTextureSampler::Colors samples;
     const auto sample = [&](const vTextureSampler& texture) {
         for (uint32_t first = 0, end = 1; first < texels.m_Count; ++end) {
             if (end == texels.m_Count || getLayer(end) != getLayer(first)) {
@@ -72,9 +72,7 @@ void vSpriteProgram::RunTexels(const void* constants, Texels& texels) const {
                     places.m_NextU = get(texels.m_CoordinatesNext[0]);
                     places.m_NextV = get(texels.m_CoordinatesNext[1]);
                 }
-                texture.SampleGroup(
-                    places, getLayer(first), end - first,
-                    {&samples[0][first], &samples[1][first], &samples[2][first], &samples[3][first]});
+                texture.SampleGroup(places, getLayer(first), end - first, samples, first);
                 first = end;
             }
         }

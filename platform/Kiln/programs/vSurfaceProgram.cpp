@@ -153,7 +153,7 @@ Float4 GetTextureCoordinates(const Constants& constants, const vDrawProgram::Ver
 }
 
 using Texels = vDrawProgram::Texels;
-using Colors = std::array<Texels::Each<float>, 4>;
+using Colors = vTextureSampler::Colors;
 
 // The texture is a part of the surface and so is lit with it.
 void ApplyTexture(TextureFunction function, const Colors& texture, uint32_t count, Colors& colors) {
@@ -471,7 +471,7 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
             {texels.m_Varyings[eUV].data(), texels.m_Varyings[eUV + 1].data(),
              texels.m_CoordinatesRight[0].data(), texels.m_CoordinatesRight[1].data(),
              texels.m_CoordinatesNext[0].data(), texels.m_CoordinatesNext[1].data()},
-            0, count, {texture[0].data(), texture[1].data(), texture[2].data(), texture[3].data()});
+            0, count, texture);
     }
     KelRunWideLoop([](auto... arguments) { _Shade(*arguments...); }, &material, &draw, &texture, &decals,
                    &ambient, &paint, &texels);

@@ -152,10 +152,9 @@ void vTextProgram::RunTexels(const void* constants, Texels& texels) const {
 
 void vTextProgram::_Cover(const Constants& material, Texels& texels) {
     auto& colors = texels.m_Colors[0];
-    // The first channel is the coverage; the others are overwritten.
     material.m_Atlas.SampleGroup({texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, 0,
-                                 texels.m_Count,
-                                 {colors[3].data(), colors[0].data(), colors[1].data(), colors[2].data()});
+                                 texels.m_Count, colors);
+    colors[3] = colors[0];  // the first channel is the coverage
     for (size_t c = 0; c < 3; ++c) {
         std::fill_n(colors[c].begin(), texels.m_Count, material.m_Color[c]);
     }
