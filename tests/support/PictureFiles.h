@@ -19,8 +19,8 @@ public:
     }
 
     std::string Write(const std::string& name, const Bytes& bytes) const {
-        std::filesystem::create_directories(m_Folder);
         const std::filesystem::path path = m_Folder / name;
+        std::filesystem::create_directories(path.parent_path());
         std::ofstream(path, std::ios::binary)
             .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
         return path.string();

@@ -8,7 +8,9 @@
 #include <Kiln/vTextureResource.h>
 #include <OndixKernel/vLog.h>
 
+#include <algorithm>
 #include <cstring>
+#include <map>
 
 namespace {
 
@@ -24,6 +26,23 @@ std::string MakeName(const Faces& faces) {
         name += text.substr(0, text.find('.'));
     }
     return name;
+}
+
+using Paths = std::array<std::string, 6>;
+
+Paths FindFiles(const Faces& faces) {
+    Paths paths;
+    std::ranges::transform(faces, paths.begin(), [](const KelString& face) {
+        return KelRurMaterialServices::FindTextureFullPath(face.c_str()).ToUtf8();
+    });
+    return paths;
+}
+
+// What the known cube maps were made of, by their resource names: the files of another sky are often called
+// the same.
+std::map<std::string, Paths>& GetSources() {
+    static std::map<std::string, Paths> s_Sources;
+    return s_Sources;
 }
 
 // Four bytes a pixel; empty when there is no such picture.
@@ -91,16 +110,25 @@ ONK::vSmartPtr<vTextureResource> BuildTexture(const Faces& faces) {
 
 std::string vNEDeclareBackgroundCubeMap(const Faces& faces) {
     constexpr const char* type = "Texture";
-    const std::string name = MakeName(faces);
+    const std::string baseName = MakeName(faces);
     vResourceManager* const resources = vResourceManager::GetInstance();
-    if (!resources || resources->IsLoaded(type, name.c_str())) {
-        return name;
+    if (!resources) {
+        return baseName;
+    }
+    const Paths paths = FindFiles(faces);
+    std::string name = baseName;
+    for (int number = 1; resources->IsLoaded(type, name.c_str()); ++number) {
+        if (GetSources()[name] == paths) {
+            return name;
+        }
+        name = baseName + "." + std::to_string(number);
     }
     if (const ONK::vSmartPtr<vTextureResource> texture = BuildTexture(faces)) {
         texture->SetResourceType(type);
         texture->SetResourceName(name.c_str());
         texture->SetResourcePath("NoPath");
         resources->Declare(type, name.c_str(), texture.Get());
+        GetSources()[name] = paths;
     }
     return name;
 }

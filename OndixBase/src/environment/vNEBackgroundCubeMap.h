@@ -5,6 +5,5 @@
 #include <string>
 
 // Makes a cube map of six picture files known to the renderer, unless it is already, and gives its resource
-// name. Cube maps are told apart by the names of their files alone, whatever their folders. When they can't
-// be built, the log says why and the name stands for nothing.
+// name. When it can't be built, the log says why and the name stands for nothing.
 std::string vNEDeclareBackgroundCubeMap(const std::array<KelString, 6>& faces);

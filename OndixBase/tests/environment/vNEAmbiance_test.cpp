@@ -277,12 +277,18 @@ TEST_F(Ambiance, MakesCubeMapsOfSixSquares) {
     }
     KelRurInfiniteEnvironmentExtendedData& environment = m_Support.UseEnvironment();
     environment.m_Backgrounds = {MakeBackground(Background::eCubeMap)};
-    std::array<KelString, 6>& used = environment.m_Backgrounds[0].m_Textured.m_Faces;
-    const auto refuse = [&](int face, const KelString& file, const char* report) {
-        used = faces;
-        used[face] = file;
+    const auto getSky = [&](const std::array<KelString, 6>& files) {
+        environment.m_Backgrounds[0].m_Textured.m_Faces = files;
         m_Ambiance.Dirtify();
         Refresh();
+        vTextureResource* texture = nullptr;
+        GetBackgrounds().at(0)->GetParameterTexture("s_SkyMap", texture);
+        return ONK::vSmartPtr<vTextureResource>(texture);
+    };
+    const auto refuse = [&](int face, const KelString& file, const char* report) {
+        std::array<KelString, 6> files = faces;
+        files[face] = file;
+        getSky(files);
         EXPECT_TRUE(WasReported("(" + std::string(file) + "): " + report));
         EXPECT_EQ(GetBackgroundEffects().size(), 1u) << "drawn without its picture";
     };
@@ -290,21 +296,18 @@ TEST_F(Ambiance, MakesCubeMapsOfSixSquares) {
     refuse(2, write("flat.tif", 2, 1, 0), "width and height have to be equal");
     refuse(5, write("large.tif", 3, 3, 0), "width and height of all textures have to be equal");
 
-    used = faces;
-    m_Ambiance.Dirtify();
-    Refresh();
-    vTextureResource* texture = nullptr;
-    GetBackgrounds().at(0)->GetParameterTexture("s_SkyMap", texture);
-    ASSERT_NE(texture, nullptr);
-    EXPECT_EQ(texture->GetResourceName(), "CubeMap_pxnxpynypznz");
-    EXPECT_EQ(texture->GetDesc().m_Type, vTexture::TypeCube);
-    EXPECT_EQ(texture->GetDesc().m_Width, 2u);
+    const ONK::vSmartPtr<vTextureResource> sky = getSky(faces);
+    ASSERT_TRUE(sky);
+    EXPECT_EQ(sky->GetResourceName(), "CubeMap_pxnxpynypznz");
+    EXPECT_EQ(sky->GetDesc().m_Type, vTexture::TypeCube);
+    EXPECT_EQ(sky->GetDesc().m_Width, 2u);
 
-    const ONK::vSmartPtr<vTextureResource> first = texture;
-    m_Ambiance.Dirtify();
-    Refresh();
-    GetBackgrounds().at(0)->GetParameterTexture("s_SkyMap", texture);
-    EXPECT_EQ(texture, first.Get());
+    std::array<KelString, 6> others = faces;
+    others[3] = write("other/ny.tif", 2, 2, 9);
+    const ONK::vSmartPtr<vTextureResource> otherSky = getSky(others);
+    EXPECT_NE(otherSky, sky) << "of files with the same names in another folder";
+    EXPECT_EQ(getSky(faces), sky);
+    EXPECT_EQ(getSky(others), otherSky);
 }
 
 }  // namespace
