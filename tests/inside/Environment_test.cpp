@@ -129,7 +129,7 @@ protected:
     const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
 };
 
-// A white box with a letter above the middle.
+// A white box with a letter above the middle, and a marker to the right of it.
 struct Label : KelRep {
     Label() { SetBoundingSphere({{0, 0, 20}, 10}); }
 
@@ -139,6 +139,8 @@ struct Label : KelRep {
             constexpr int kBoxed = 8;
             render.SetColor(1, 1, 1, 1);
             render.ImmediateDraw3DAnnotationText(place, KelUnicodeString("I"), eKelAnchorCenter, 0, kBoxed);
+            constexpr float markedPlace[] = {20, 0, 20};
+            render.ImmediateDraw3DMarker(markedPlace, 1, KelSymbolType(12));
         };
         displayList.m_Entries[eDLEdge].push_back({0, nullptr, draw});
     }
@@ -306,7 +308,10 @@ TEST_F(EnvironmentTest, AGroundMirrorsThePartsOnIt) {
             EXPECT_LE(Get(-8, y)[0], grey[0]) << "no section ends at the ground";
         }
         EXPECT_EQ(Get(-4, 14), (Color{255, 255, 255})) << "the label";
-        EXPECT_LE(GetGreatestDifference(Get(-4, -14), grey), 2) << "the label's image";
+        EXPECT_EQ(Get(20, 14), (Color{255, 255, 255})) << "the marker";
+        for (const int x : {-4, 20}) {
+            EXPECT_LE(GetGreatestDifference(Get(x, -14), grey), 2) << "neither has an image";
+        }
     }
 }
 

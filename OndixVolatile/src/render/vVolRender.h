@@ -309,7 +309,7 @@ protected:
     // Whether the pass takes only elements of that category.
     bool _PassRequires(vNEFilter::EType filter) const;
     // Whether the pass shows the scene as the ground mirrors it. Labels would stand upright there, and so are
-    // left out, together with their lines.
+    // left out, together with their lines and markers.
     bool _IsMirrored() const { return _PassRequires(vNEFilter::EType::ReflectionsCaster); }
     bool _IsDrawing3D() const { return m_State.m_Viewpoint && m_State.m_Viewpoint->Is3D(); }
     bool _HasMain3DViewpoint() const {

@@ -156,7 +156,7 @@ bool vVolRender::_OpenMarkers(int count, KelSymbolType symbol, float size, vVolV
 void vVolRender::ImmediateDraw3DMarker(const float* xyz, int count, KelSymbolType symbol) {
     constexpr float kSize = 9;
     vVolVertexCursor cursor;
-    if (xyz && _OpenMarkers(count, symbol, kSize, cursor)) {
+    if (xyz && !_IsMirrored() && _OpenMarkers(count, symbol, kSize, cursor)) {
         cursor.CopyPositionsInterleaved(xyz, static_cast<uint32_t>(count));
     }
 }
