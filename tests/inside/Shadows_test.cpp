@@ -21,6 +21,7 @@
 #include <string>
 #include <vector>
 
+#include "Reports.h"
 #include "textures/vNETexture.h"
 
 namespace {
@@ -267,6 +268,7 @@ TEST_P(ShadowsTest, LieBehindTheParts) {
         }
     }
     EXPECT_EQ(dark > 50, GetParam().HasShadow());
+    EXPECT_FALSE(WasReported("isn't found"));
 }
 
 using ShadowsOfSunTest = ShadowsTest;

@@ -1,0 +1,1 @@
+{"Effect": "PostEffect_Ground_Shadow"}
