@@ -51,7 +51,10 @@ struct Walk {
         }
         m_Path.push_back(&rep);
         const Kel4x4Matrix place = hook != nullptr ? above * hook->GetMatrix() : above;
-        const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep);
+        const auto* mesh = dynamic_cast<const KelMeshRep*>(&rep);
+        if (mesh != nullptr && mesh->m_Vertices.GetIsEmpty()) {
+            mesh = nullptr;  // its vertices were freed
+        }
         const Kel3DBoundingSphere& own = rep.GetOwnBoundingSphere();
         if (mesh != nullptr || (rep.GetChildren().IsEmpty() && !own.IsEmpty() && own.IsFinite())) {
             const std::vector<Kel4x4Matrix>& instances = rep.GetInstances().m_Matrices;

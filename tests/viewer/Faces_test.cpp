@@ -110,7 +110,7 @@ TEST_P(FacesTest, TheTriangleIsTold) {
     }
 }
 
-// As scans and analyses are.
+// As scans and analyses are, or what was drawn from vertices that the host has freed since.
 TEST_P(FacesTest, PartsWithoutAMeshAreKnownByTheirSpheres) {
     const auto scan = KelReference<Kel3DCanonicalRep>::Adopt(new Kel3DCanonicalRep);
     scan->SetBoundingSphere({{20, 0, 0}, 5});
@@ -123,6 +123,12 @@ TEST_P(FacesTest, PartsWithoutAMeshAreKnownByTheirSpheres) {
     EXPECT_EQ(Find({17, 0, 1}), scan.Get());
     EXPECT_EQ(Find({22.5, 0.5, 1}), part) << "a face at the point comes first";
     EXPECT_EQ(Find({10, 0, 0}), nullptr);
+
+    const Mesh freed = MakeBox({2, 2, 2});
+    Add({10, 0, 0}, freed);
+    m_Navigation.ShowAll();
+    freed->m_Vertices.FreeHostCopy(nullptr);
+    EXPECT_EQ(Find({10, 0, 1}), freed.Get());
 }
 
 TEST_P(FacesTest, ZoomingKeepsWhatIsBelowThePointer) {
