@@ -112,6 +112,7 @@ void Scene::ShowIn(KelSupport& support) const {
 void Scene::_ShowEffects(l_KelSupportSettings& settings) const {
     settings.m_GraduatedBackground = true;
     settings.m_GPUSectionProfile = 1;  // outlines of sections
+    settings.m_GPUSectionProfileAttributes.m_ThicknessIndex = 2;
     // Darker corners, by the environment's m_SSAO
     settings.m_Environment = m_Environment.get();
     settings.m_ViewerType = eKelViewerEnvironment;
