@@ -50,6 +50,10 @@ constexpr Sight kSights[] = {
     {"solid", 221, 290, {255, 255, 255}},
     {"solid", 472, 230, {255, 0, 255}},  // the mark
     {"solid", 500, 230, kBackground},
+    {"materials", 145, 225, {255, 221, 0}},  // the decal
+    {"materials", 145, 220, {34, 34, 34}},
+    {"materials", 430, 230, {255, 211, 11}},  // the paint
+    {"materials", 390, 190, {37, 37, 37}},
 };
 
 bool IsSeen(const Sight& sight) {
