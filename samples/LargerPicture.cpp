@@ -21,7 +21,9 @@ KelReference<KelPixelImage> DrawLarger(const KelSupport& window, int scale) {
     settings.m_SagPrecision /= factor;
     settings.m_CullingPrecision *= scale;
     settings.m_CullingPrecisionf /= factor;
-    model.GetLetter()->m_Settings.m_DynamicMode = false;  // smooth, even if the window moves
+    // Smooth, even if the window moves. Unless parts are dense, FXAA (m_PostAntiAliasingMode) is enough in
+    // place of supersampling, and takes a third of the time.
+    model.GetLetter()->m_Settings.m_DynamicMode = false;
     // A host that has set KelVisuSettings::m_AntiAliasingOffset multiplies it by the scale meanwhile.
     const auto support =
         KelReference<KelSupport>::Adopt(Driver_CreateSupport(&model, picture.Get(), 0, Driver_RetainScene));

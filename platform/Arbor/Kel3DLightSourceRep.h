@@ -18,7 +18,10 @@ public:
     uint32_t m_Mode = 1;             // 0: moves with the viewer
     uint32_t m_ApplicativeMode = 0;  // 1: casts the sun's shadows
     bool m_Physical = false;
-    // Seen with RurShadowSettings::m_Technique and RurQualityData::m_ShadowMapsAllowed
+    // Seen with RurShadowSettings::m_Technique and RurQualityData::m_ShadowMapsAllowed, of eight lamps at
+    // most: those that shine all around come last. A map has 1,024 texels a side for the whole scene. Where
+    // that is too coarse, as on a plot or in a hall, use a light of the environment's m_Lights, with an
+    // m_ShadowMapSize of 4096 or with m_CascadedShadowMap.
     bool m_Shadow = false;
     std::array<float, 3> m_Ambient = {};  // changes nothing
     std::array<float, 3> m_Diffuse = {};

@@ -13,7 +13,8 @@ public:
     float GetImplicitScaleV() const { return m_ImplicitScaleV; }
     uint32_t GetBoundingGeom() const { return m_BoundingGeom; }
 
-    // Set by the host.
+    // Set by the host. Changes are seen after another EditScene of the root that has the decal.
+
     // Places a box with a side of 1 around the origin, in which the picture is seen along z, upright along y.
     // Beside a picture that doesn't repeat there is nothing; that of a physical material goes on with its
     // border.

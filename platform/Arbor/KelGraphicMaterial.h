@@ -92,7 +92,7 @@ public:
     void NotifyModified();
     // Another one after each change; no two materials share one.
     uint64_t GetVersion() const { return m_Version; }
-    int m_MatType = eClassic;
+    int m_MatType = eClassic;  // a MaterialType, which m_MaterialType isn't
     int m_MaterialType = 0;
     // 1: the colours eAmbient and eDiffuse count, each times its coefficient. 0: the part's colour does. The
     // specular colour and the shininess count with both.
@@ -102,7 +102,7 @@ public:
     // Of 16,384 texels a side at most. Where it is transparent its colour counts, too: black gives dark rims.
     KelTexturePixelImage* m_TextureImage = nullptr;
     int m_DimTextureImage = 0;
-    KelTextureWrapping m_TextureWrapping[3] = {};
+    KelTextureWrapping m_TextureWrapping[3] = {};  // by default textures don't repeat
     KelTextureFilter m_MinFilter{};
     KelTextureFilter m_MagFilter{};  // this one decides whether there are mipmaps; by default there are none
     // The texture lies over the colour as its alpha says (0), multiplies it (1), multiplies it by its

@@ -18,13 +18,16 @@ public:
 };
 
 // A physically based material. What an implementation doesn't override is refused. Pictures show the diffuse
-// colour, what is reflected (fresnelCoefficient: the colour of a metal), roughness or glossiness, emissive,
-// opacity and transparency. Bumps, displacement, occlusion maps, coatings, flakes, fabrics, edge colours and
-// anisotropy are only kept. A view that has drawn shows changes after NotifyModified of the graphic material.
+// colour, what is reflected (fresnelCoefficient: the colour of a metal, whose diffuse one is black),
+// roughness or glossiness, emissive, opacity and transparency. Bumps, displacement, occlusion maps, coatings,
+// flakes, fabrics, edge colours and anisotropy are only kept. A view that has drawn shows changes after
+// NotifyModified of the graphic material. Colours are those of the screen, not the linear ones of material
+// charts.
 class KelIPhysicalMaterial {
 public:
     virtual ~KelIPhysicalMaterial() = default;
 
+    // Only with 1 a texture is seen, in place of the value.
     virtual HRESULT SetFloat3TextureMode(VPM::ParameterFloat3::Type, uint32_t) { return E_NOTIMPL; }
     virtual HRESULT SetFloatTextureMode(VPM::ParameterFloat::Type, uint32_t) { return E_NOTIMPL; }
     virtual uint32_t GetFloat3TextureMode(VPM::ParameterFloat3::Type) { return 0; }
@@ -92,7 +95,8 @@ public:
     }
     virtual HRESULT GetFloatMADCoefficients(VPM::ParameterFloat::Type, float&, float&) { return E_NOTIMPL; }
 
-    // The whole material
+    // The whole material. Only with eDiffuseChannel the alpha of the diffuse texture counts, also for the
+    // alpha test.
     virtual HRESULT SetAlphaMode(VPM::AlphaMode::Type) { return E_NOTIMPL; }
     virtual VPM::AlphaMode::Type GetAlphaMode() { return {}; }
     virtual HRESULT SetAlphaTest(bool) { return E_NOTIMPL; }

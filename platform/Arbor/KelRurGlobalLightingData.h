@@ -9,9 +9,10 @@
 
 // How the environment lights the scene as a whole: occlusion, reflections, light of the sky and of the air.
 
-// Screen-space ambient occlusion: corners, gaps and holes are darker. The view's m_ViewerType must be
-// eKelViewerEnvironment, and its quality have m_AOAllowed. The adaptive radius isn't followed, and the modes
-// 2 and 3 show nothing with an m_InterleaveSize above 1.
+// Screen-space ambient occlusion: corners, gaps and holes are darker. Seen with RurQualityData::m_AOAllowed,
+// whatever the m_ViewerType. Pictures follow the radius, the values from m_Color to m_SlotAngle and, in mode
+// 1, the resolution. The others change nothing, but that the modes 2 and 3 are empty with an m_InterleaveSize
+// above 1.
 struct KelRurSSAOData {
     bool m_RadiusRelative = true;  // the radii are percentages, m_Radius of the picture's height
     float m_Radius = 6.0f;

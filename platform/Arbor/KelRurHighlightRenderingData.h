@@ -35,7 +35,7 @@ struct KelRurHighlightRenderingData {
     // Polite marks look like the others, only gentler, but for what is set here. The first kind isn't seen
     // through what lies before it. They have no halo; m_FaceThickness, m_HaloIntensity, m_PoliteAlpha and
     // m_PoliteHaloColor change nothing.
-    uint32_t m_PoliteOn = 0;
+    uint32_t m_PoliteOn = 0;  // the first kind, in the next colour
     KelRurColor m_PoliteClearColor;
     KelRurPoliteData m_PoliteData;
     int32_t m_PoliteAlpha = 0;
@@ -43,7 +43,7 @@ struct KelRurHighlightRenderingData {
     // one they begin again.
     uint32_t m_MultiColor = 0;
     std::array<KelRurColor, 10> m_MultiColors;
-    uint32_t m_AdvancedPoliteOn = 0;
+    uint32_t m_AdvancedPoliteOn = 0;  // the other kind: its faces and outlines have the next two colours
     KelRurColor m_PolitenessColor;
     KelRurColor m_PoliteOutlineColor;
     KelRurColor m_PoliteHaloColor;

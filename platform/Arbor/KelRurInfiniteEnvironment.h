@@ -19,7 +19,7 @@
 //
 //     environment.m_Data->m_Effects.m_Exposure = KelRurExposureFixData{1.5f};
 
-// Occlusion, reflections and light of the sky.
+// Occlusion, reflections and light of the sky. Only m_SSAO is seen.
 class KelRurGlobalLightingEnvExtendedData {
 public:
     std::optional<KelRurSSAOData> m_SSAO;
@@ -46,7 +46,7 @@ public:
     uint32_t GetSkyLightingType() const { return static_cast<uint32_t>(m_SkyLighting.index()); }
 };
 
-// Post effects.
+// Post effects. Bloom, motion blur, bokehs, automatic exposures and lookup tables aren't seen.
 class KelRurEffectsEnvExtendedData {
 public:
     std::vector<KelRurEffectData> m_CustomEffects;
@@ -111,7 +111,9 @@ public:
     }
 };
 
-// Everything that the environment of a support consists of. A plain value.
+// Everything that the environment of a support consists of. A plain value. Pictures don't follow
+// m_SkyScattering, m_UnitRatio, m_Gamma, m_ReferentialMode, m_ColorProcessing, m_GammaCorrection and
+// m_Refraction.
 class KelRurInfiniteEnvironmentExtendedData {
 public:
     enum Flags : uint32_t {
@@ -129,7 +131,7 @@ public:
     std::optional<KelRurMediaSkyScatteringData> m_SkyScattering;
 
     float m_UnitRatio = 1.0f;
-    float m_Gamma = 1.0f;              // changes nothing, nor does m_GammaCorrection
+    float m_Gamma = 1.0f;
     KelMathDirectionf m_SunDirection;  // as the sun shines
     uint32_t m_ReferentialMode = 0;    // 1 Earth
     // Shadows on the ground, where RurQualityData::m_GroundShadowsAllowed is on. 0: none, 1: those that parts
@@ -137,7 +139,7 @@ public:
     // m_SecondSunShadow and the flag eSunShadow, with which lamps of the m_ApplicativeMode 1 don't shine
     uint32_t m_SunShadowMode = 0;
     uint32_t m_SecondSunShadow = 0;
-    uint32_t m_HDRMode = 0;  // 2, 3
+    uint32_t m_HDRMode = 0;  // 2, 3: exposure and tones also get what is brighter than white
     uint32_t m_ColorProcessing = 0;
     uint32_t m_GammaCorrection = 0;
     uint32_t m_Flags = 0;

@@ -9,13 +9,15 @@ struct KelRurLightEnvData {
     uint32_t m_Shadow = 0;
     uint32_t m_ShadowTarget = 2;  // 0 ground, 1 scene, 2 both
     uint32_t m_DualQuality = 0;
-    uint32_t m_ShadowMapSize = 1024;  // may be 0
+    // Texels a side. The largest size counts for the maps of all lights, and for the six of each lamp that
+    // shines all around; a texel takes over 20 bytes. May be 0.
+    uint32_t m_ShadowMapSize = 1024;
     uint32_t m_ShadowGroundMapSize = 1024;
-    bool m_CascadedShadowMap = false;
-    float m_GroundBlurSize = 0.0f;    // these two change nothing
-    uint32_t m_GroundBlurMode = 0;    // 1 linear, 2 quadratic
-    uint8_t m_ShadowIntensity = 255;  // on the ground, with the m_SunShadowMode 2
-    KelMathDirectionf m_Direction;    // towards the light
+    bool m_CascadedShadowMap = false;  // into RurShadowSettings::m_CascadeCount maps, finer near the eye
+    float m_GroundBlurSize = 0.0f;     // these two change nothing
+    uint32_t m_GroundBlurMode = 0;     // 1 linear, 2 quadratic
+    uint8_t m_ShadowIntensity = 255;   // on the ground, with the m_SunShadowMode 2
+    KelMathDirectionf m_Direction;     // towards the light
 
     bool operator==(const KelRurLightEnvData&) const = default;
 

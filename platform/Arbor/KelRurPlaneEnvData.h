@@ -17,12 +17,14 @@ struct KelRurPlaneEnvData {
     uint32_t m_Reflection = 0;         // needs RurQualityData::m_GroundReflectionLevel, too
     float m_MirrorCoefficient = 0.0f;  // strength of the reflection; 0: none
     float m_MirrorResolutionScale = 1.0f;
+    // The mirror is always sharp: these six change nothing.
     float m_MirrorBlurSize = 0.0f;  // pixels
     uint32_t m_MirrorBlurIterations = 0;
     uint32_t m_MirrorBlurAlpha = 0;
     uint32_t m_FireflyFilter = 0;
     float m_FireflyStrength = 0.0f;
     float m_FireflyThreshold = 0.0f;
+
     std::array<uint32_t, 2> m_MirrorBackgroundOnly = {};  // with both, no parts are mirrored
 };
 
@@ -74,9 +76,9 @@ struct KelRurPlaneEnvExtendedData : KelRurPlaneEnvData {
     KelRurColor m_Color{200, 200, 200, 255};
     KelRurColor m_SecondColor;
     float m_Brightness = 1.0f;
-    float m_MirrorRoughness = 0.0f;
+    float m_MirrorRoughness = 0.0f;  // these three change nothing
     float m_MirrorScaleFactor = 0.0f;
-    float m_Lighting = 0.0f;  // changes nothing
+    float m_Lighting = 0.0f;
 
     // grid
     uint32_t m_Grid = 0;

@@ -29,7 +29,8 @@ struct vDirectStats;
 struct KelSupportSettings {
     // 0: one picture for both eyes. 1, 2: a picture for each. For coloured glasses: 3, 4 grey; 5, 6 coloured;
     // 7, 8 half coloured; 9, 10 optimised. 11: side by side. For headsets: 12 one pass, 13 two, 1002 on the
-    // screen.
+    // screen. What is seen is the left eye's picture, and with 12 and 13 none without a headset. Captures
+    // give both, with 1 and 2.
     int m_StereoMode = 0;
     float m_StereoValue = 0.0f;
     uint32_t m_ViewMode = 0;  // bits of KelViewMode
@@ -37,11 +38,12 @@ struct KelSupportSettings {
     // don't hide its parts. With KelViewpoint::SetAAMode(eOneSample) they do. It smooths nothing: see
     // RurQualityData::m_SupersamplingMode.
     int m_AAFactor = 0;
-    int m_AntiAliasingMode = 0;
-    uint32_t m_TransparencyMode = 0;  // 0 to 6
+    int m_AntiAliasingMode = 0;  // nor does this: see KelVisuSettings::m_AntiAliasingOffset
+    // 5: glass behind glass is seen in the order of drawing. 0 to 2, 4 and 6 look alike.
+    uint32_t m_TransparencyMode = 0;
     int m_WireframeMode = 0;
     int m_BoxNbPlane = 0;
-    int m_Mirror = 0;  // 0 and 3: not mirrored
+    int m_Mirror = 0;  // changes nothing: see Kel3DViewpoint::SetIndirectAxisMode
     int m_InterruptDraw = 0;
     int m_BlankingPolygonMode = 1;
     uint32_t m_DisplayLayerType = 31;  // bits 1, 2, 4: 3D layers; 8, 16: 2D layers

@@ -7,7 +7,8 @@
 // eKelViewHiddenLines needs a support with that bit or eKelViewByElement: elsewhere its surfaces hide
 // nothing.
 //
-// Lines have the colours of their parts. Black ones, as in the line drawings of other CAD applications, come
+// Lines have the colours of their parts. The edges of shaded parts are black with eColorAndBlackEdges in the
+// m_FlagsForRender of their look. Black lines in line drawings, as other CAD applications have them, come
 // from the letter's m_CustomRenderingStyle, whose style 0 has an m_EdgeVisibility of 1 and a black
 // m_EdgeAttribute. With it surfaces are black, too, where they are seen. For a wireframe of edges its
 // m_MeshMaterial is invisible, too, in a mode of eKelViewEdges and eKelViewTransparent.

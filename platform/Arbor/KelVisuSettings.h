@@ -6,8 +6,8 @@ class KelVizDisplayContext;
 // The user's display settings, the same for all supports. The functions below answer from them.
 struct KelVisuSettings {
     int m_AllZBufferElementMode = 0;
-    int m_AntiAliasingMode = 0;
-    float m_AntiAliasingOffset = 0.0f;  // counts when an anti-aliasing mode is on
+    int m_AntiAliasingMode = 0;         // smooths nothing: see RurQualityData::m_SupersamplingMode
+    float m_AntiAliasingOffset = 0.0f;  // widens lines where KelSupportSettings::m_AntiAliasingMode is on
     int m_BackFaceCullingMode = 0;      // 0, 1, 2
     uint32_t m_BorderEdgesMode = 0;
     uint32_t m_BorderEdgesRGB[3] = {};  // 0 to 255

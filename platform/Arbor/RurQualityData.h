@@ -7,9 +7,9 @@
 // A view that has drawn follows what it changes there after KelSupport::SetUpdatePassAlgoFlag(1).
 struct RurQualityData {
     // anti-aliasing
-    uint32_t m_MSAASampleCount = 1;
+    uint32_t m_MSAASampleCount = 1;  // smooths nothing: see m_SupersamplingMode
     uint8_t m_PerSampleAO = 0;
-    uint32_t m_PostAntiAliasingMode = 0;  // 0 none, 1 FXAA: smooth edges in little time, 2 TAA
+    uint32_t m_PostAntiAliasingMode = 0;  // 1 FXAA: smooth edges in little time; 2 TAA, which smooths nothing
     uint32_t m_FXAAQuality = 0;           // 0 to 3: how far it follows an edge, 16 to 128 pixels
     uint32_t m_SupersamplingMode = 0;     // 1: 4 samples, 2: 16 samples
     // Of the main view's scene over the picture
@@ -26,26 +26,26 @@ struct RurQualityData {
     // shadows
     uint8_t m_ShadowMapsAllowed = 0;  // see RurShadowSettings::m_Technique
     uint8_t m_GroundShadowsAllowed = 0;
-    uint32_t m_MaxShadowMapSize = 0;   // 0: no limit
+    uint32_t m_MaxShadowMapSize = 0;   // 0: no limit; with 512 parts move in less time
     uint8_t m_TransparentShadows = 0;  // changes nothing: glass throws none
     uint8_t m_RayTracedShadow = 0;
     uint8_t m_ShadowFlag = 0;  // cleared in the copy that describes a frame
 
-    // reflections
+    // reflections, of which only those in the ground are seen
     uint32_t m_ReflectionMode = 0;         // 1, 2, 3
-    uint32_t m_GroundReflectionLevel = 0;  // 2 enables; see KelRurPlaneEnvData::m_Reflection
+    uint32_t m_GroundReflectionLevel = 0;  // 1 and 2 enable; see KelRurPlaneEnvData::m_Reflection
     uint32_t m_ObjectReflectionLevel = 0;  // 2 enables
     RurCustomizeReflections::Quality::Mode m_SSRQualityMode =
         RurCustomizeReflections::Quality::eResolveJitter;
     uint32_t m_HashGridLevel = 0;  // 1: larger table
     uint8_t m_SpecularReflections = 0;
 
-    // effects
+    // effects, of which only those of KelRurDOFShaderData are drawn
     uint8_t m_DepthOfFieldAllowed = 0;
     uint8_t m_BloomAllowed = 0;
     float m_BloomLimits[4] = {};  // level count, blur iterations, blur size, Gaussian level
 
-    // drawing
+    // drawing: neither pictures nor times follow these two, nor m_VRSMode
     uint8_t m_OcclusionCulling = 0;
     uint8_t m_OptimizedRendering = 0;
     uint8_t m_MulticolorCapping = 0;

@@ -83,8 +83,8 @@ struct RurSGAttributesFeature final : RurSGFeature {
 
     uint32_t m_State = 0;
     uint16_t m_FourthWord = 0;  // bits 0 and 1 are read
-    // As m_Attributes and m_Color of vGfxAttrib. A mesh needs eSurface in the first, one of m_Lines alone
-    // eLine, or glass before it doesn't tint it.
+    // As m_Attributes and m_Color of vGfxAttrib. A mesh needs eSurface in the first: else it is neither lit
+    // nor cut. One of m_Lines alone needs eLine, or glass before it doesn't tint it.
     uint32_t m_AttributesA = vGfxAttrib::kDefaultAttributes;
     uint32_t m_AttributesB = 255;
     uint32_t m_ViewModeWord = 0;

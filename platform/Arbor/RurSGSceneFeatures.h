@@ -21,6 +21,7 @@ struct RurSGSceneFeatures {
 
     // Whoever is to show it names the item in its material feature: m_MappingValue is the item's address.
     // Parts whose items have the same m_DecalId show each other's pictures, where the projectors reach them.
+    // So one part shows several. Removed ones are seen until the next EditScene.
     KelDecalItem& AddDecal(const KelDecalItem& item, const KelRep& rep) {
         Decal& decal = m_Decals.emplace_back(Decal{item, {}});
         decal.m_Rep.Set(&rep);

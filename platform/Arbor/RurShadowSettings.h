@@ -19,7 +19,7 @@ struct RurShadowSettings {
     uint32_t m_PCSSFilterPoissonSet = 0;
     uint8_t m_PCSSOccluderDebug = 0;
     uint8_t m_PCSSGPUBias = 0;
-    uint32_t m_CascadeCount = 1;
+    uint32_t m_CascadeCount = 1;  // of lights with KelRurLightEnvData::m_CascadedShadowMap alone
     uint8_t m_CascadeDebug = 0;
     uint16_t m_LastCascadeFading = 0;
     // 0: no shadows, 1 PCF, 2 ESM, 3 PCSS; all look like PCF. Lamps need their m_Shadow, and the view

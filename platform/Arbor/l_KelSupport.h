@@ -150,7 +150,7 @@ struct l_KelSupportSettings {
     int m_Background3DViewMode = 0;
     int m_HybridDiffVisu = 0;
     bool m_AlternateRepVisu = false;
-    int m_JitteringSamples = 0;
+    int m_JitteringSamples = 0;  // smooths nothing: see RurQualityData::m_SupersamplingMode
     bool m_MultiColorCapping = false;
     KelRurRenderingStyleSet* m_CustomRenderingStyle = nullptr;
     RurMaterialApplication* m_DefaultMaterialApplication = nullptr;
