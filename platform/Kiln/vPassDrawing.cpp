@@ -518,6 +518,7 @@ vProgramInputs vPassDrawing::_GetInputs(vMaterial& material) {
     inputs.m_PointScale = m_View.m_PointScale;
     inputs.m_PixelScale = m_View.m_PointScale / m_Context.m_PictureScale;
     inputs.m_Samples = m_View.m_Output.m_Samples;
+    inputs.m_IsMirrorImage = m_View.m_IsMirrorImage;
     inputs.m_MarkColors = m_Context.GetMarkColors();
     inputs.m_Targets.push_back(m_View.m_Output.m_DepthStencil.m_Texture);
     for (const Device::Target& target : m_View.m_Output.m_Colors) {

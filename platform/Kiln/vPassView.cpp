@@ -75,6 +75,9 @@ vPassView::vPassView(const vPushContext& context, uint32_t number) : m_Number(nu
             m_ViewProjection = eye->m_ViewProjection;
         }
         m_IsMirrored = m_ViewMatrix.Determinant() < 0;
+        const auto father = static_cast<size_t>(camera->m_FatherIndex);
+        m_IsMirrorImage = father < context.m_Cameras.size() &&
+                          (context.m_Cameras[father]->m_View.Determinant() < 0) != m_IsMirrored;
     }
 }
 

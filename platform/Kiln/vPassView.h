@@ -27,6 +27,7 @@ public:
     uint32_t m_Height = vTexture::kAll;  // of the lowest target
     float m_PointScale;                  // texels that a pixel of the screen becomes
     bool m_IsMirrored = false;           // the camera's axes are left-handed
+    bool m_IsMirrorImage = false;        // of what its father sees, in a ground
     vCamera::Matrix m_ViewMatrix;
     vCamera::Matrix m_Projection;
     vCamera::Matrix m_ViewProjection;

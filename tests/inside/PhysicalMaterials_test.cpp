@@ -48,6 +48,7 @@ struct Look {
     uint32_t m_ViewMode = 0;
     bool m_HasLamp = false;  // beside the viewer
     int m_Background3DViewMode = 0;
+    std::array<float, 3> m_Normal = {0, 0, 1};  // to the side, where it mirrors something else
 
     friend void PrintTo(const Look& look, std::ostream* out) { *out << look.m_Name; }
 };
@@ -84,6 +85,15 @@ void SetSceneMaterial(KelIPhysicalMaterial&, KelGraphicMaterial& material) {
     material.m_MatType = KelGraphicMaterial::eSceneMaterialHolder;
     material.m_PerformanceMaterial = &s_Material;
 }
+
+template <int Percent>
+void SetBrass(KelIPhysicalMaterial& material, KelGraphicMaterial&) {
+    material.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
+    material.SetFloat3Parameter(Float3::fresnelCoefficient, 1, 0.8f, 0.4f);
+    material.SetFloatParameter(Float::roughness, Percent / 100.0f);
+}
+
+constexpr std::array<float, 3> kToWindow = {0.5f, 0, 0.866f};  // of the room that turns with the viewer
 
 const Look kLooks[] = {
     {"Color",
@@ -214,6 +224,21 @@ const Look kLooks[] = {
      true,
      0,
      true},
+    {"MetalAtAWindow", SetBrass<0>, {255, 240, 183}, {255, 240, 183}, true, 0, false, 0, kToWindow},
+    {"MattMetalAtAWindow", SetBrass<100>, {255, 204, 102}, {255, 204, 102}, true, 0, false, 0, kToWindow},
+    {"GlassAtAWindow",  // where it hides more of the wall
+     [](auto& m, auto&) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
+         m.SetFloatParameter(Float::opacity, 0.4f);
+         m.SetFloatParameter(Float::roughness, 0);
+     },
+     {92, 190, 157},
+     {92, 190, 157},
+     true,
+     0,
+     false,
+     0,
+     kToWindow},
     {"PictureInTheOtherSpace", SetPicture, kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},
     {"GlowInTheOtherSpace", [](auto& m, auto&) { m.SetFloat3Parameter(Float3::emissive, 0, 0, 1); },
      kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},
@@ -235,12 +260,12 @@ protected:
             lamp->m_Direction = {0, 0, -1};
             m_Lights.AddLight(lamp.Get());
         }
-        const auto part = _AddSquare(1, 0, 0xFFFFFFFF);
+        const auto part = _AddSquare(1, 0, 0xFFFFFFFF, GetParam().m_Normal);
         auto& feature = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
         feature.m_MaterialId =
             RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, m_Application.Get());
         feature.m_InheritMode = RurSGMaterialFeature::eInherited;
-        _AddSquare(2, -1, 0x00FF00FF);
+        _AddSquare(2, -1, 0x00FF00FF, {0, 0, 1});
         m_Viewpoint->SetMain3DViewpoint(1);
         m_Viewpoint->Set({0, 0, 8}, {0, 0, -1}, {0, 1, 0});
         m_Viewpoint->SetFrustum(-1, 1, -1, 1, 1, 20, 0);
@@ -273,11 +298,13 @@ protected:
         KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
 
 private:
-    KelReference<KelSurfacicRep> _AddSquare(float half, float z, uint32_t color) {
+    KelReference<KelSurfacicRep> _AddSquare(float half, float z, uint32_t color,
+                                            const std::array<float, 3>& normal) {
+        const auto [nx, ny, nz] = normal;
         auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
         part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
                              {-half, -half, z, half, -half, z, half, half, z, -half, half, z});
-        part->m_Vertices.Set(KelVizVertexBuffer::eNormals, {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1});
+        part->m_Vertices.Set(KelVizVertexBuffer::eNormals, {nx, ny, nz, nx, ny, nz, nx, ny, nz, nx, ny, nz});
         if (GetParam().m_HasCoordinates) {
             part->m_Vertices.Set(KelVizVertexBuffer::eUVs, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});
         }

@@ -43,13 +43,21 @@ public:
     bool HasShadows() const { return !m_Shadows.empty(); }
     void RemoveShadows() { m_Shadows.clear(); }
 
+    // What comes from all lights but the even one, to be multiplied with the surfaces' colours.
+    struct Sums {
+        Each3 m_Diffuse = {};
+        Each3 m_Specular = {};
+        bool m_HasHighlights = false;
+    };
+
+    const Float3& GetAmbient() const { return m_Ambient; }
     // The eye lies at the origin or, for parallel views, far behind it. Length 1
     void FindWaysToEye(Surfaces& surfaces) const;
+    Sums AddUp(const Surfaces& surfaces) const;
     // colors: the surfaces' own, and what they send to the eye
     void Light(const Surfaces& surfaces, Each<float>* colors) const;
 
 private:
-    struct Sums;
     struct Shadow {
         int32_t m_Layer;  // as the lamp's record has it
         vLampShadow m_Shadow;
@@ -110,13 +118,6 @@ struct Ray {
 
 }  // namespace vLightMath
 
-// What comes from all lights, to be multiplied with the surfaces' colours.
-struct vLighting::Sums {
-    Each3 m_Diffuse = {};
-    Each3 m_Specular = {};
-    bool m_HasHighlights = false;
-};
-
 inline void vLighting::FindWaysToEye(Surfaces& surfaces) const {
     auto& [x, y, z] = surfaces.m_ToEye;
     if (!m_IsPerspective) {
@@ -166,7 +167,7 @@ void vLighting::_Add(const Surfaces& surfaces, const Float3& color, const GetRay
     }
 }
 
-inline void vLighting::Light(const Surfaces& surfaces, Each<float>* colors) const {
+inline vLighting::Sums vLighting::AddUp(const Surfaces& surfaces) const {
     using namespace vProgramMath;
     using vLightMath::Ray;
     Sums sums;
@@ -223,6 +224,11 @@ inline void vLighting::Light(const Surfaces& surfaces, Each<float>* colors) cons
         };
         add(light, getRay);
     }
+    return sums;
+}
+
+inline void vLighting::Light(const Surfaces& surfaces, Each<float>* colors) const {
+    const Sums sums = AddUp(surfaces);
     for (size_t c = 0; c < m_Ambient.size(); ++c) {
         for (uint32_t i = 0; i < surfaces.m_Count; ++i) {
             colors[c][i] = surfaces.m_Ambient[c][i] * m_Ambient[c] + colors[c][i] * sums.m_Diffuse[c][i] +

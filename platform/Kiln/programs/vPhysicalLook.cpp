@@ -86,6 +86,9 @@ std::unique_ptr<const vPhysicalLook> vPhysicalLook::Read(const vProgramInputs& i
     } else {
         look->_ReadSpecularGlossiness(inputs);
     }
+    if (!look->HasTexture()) {
+        look->Fill(vDrawProgram::Texels::kMost, nullptr, look->m_Plain.emplace());
+    }
     return look;
 }
 
@@ -196,7 +199,10 @@ void vPhysicalLook::Fill(uint32_t count, vTextureCoordinates* coordinates, Paint
     m_Glow.Fill(count, coordinates, paint.m_Glow);
     for (uint32_t i = 0; i < count; ++i) {
         const float gloss = std::clamp(glossiness[i], 0.0f, 1.0f);
+        paint.m_Roughness[i] = 1 - gloss;
         paint.m_Shininess[i] = vLightMath::GetPower(2, 1 + 10 * gloss);
+        paint.m_Presence[i] =
+            (m_AlphaFactor ? paint.m_Color[3][i] : 1) * (m_Opacity.m_Texture.HasTexture() ? opacity[i] : 1);
         // Even the clearest glass is seen.
         constexpr float kClearest = 0.9f;
         const float alpha = m_AlphaFactor ? paint.m_Color[3][i] * *m_AlphaFactor : 1;
@@ -206,9 +212,11 @@ void vPhysicalLook::Fill(uint32_t count, vTextureCoordinates* coordinates, Paint
         for (uint32_t i = 0; i < count; ++i) {
             float& color = paint.m_Color[c][i];
             const float reflected = reflectance[c][i] + (color - reflectance[c][i]) * metalness[i];
-            // The smaller a highlight is, the brighter, up to white.
-            paint.m_Specular[c][i] = std::min(reflected * (paint.m_Shininess[i] + 8) / 8, 1.0f);
             color = std::max(color, reflected);
+            paint.m_Reflectance[c][i] = reflected;
+            // The smaller a highlight is, the brighter, up to what the colour lacks of white.
+            const float brightness = reflected * paint.m_Shininess[i] / 8;
+            paint.m_Specular[c][i] = (1 - color * paint.m_Color[3][i]) * brightness / (1 + brightness);
         }
     }
 }

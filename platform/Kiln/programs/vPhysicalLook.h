@@ -6,8 +6,7 @@
 #include <memory>
 #include <optional>
 
-// A material that says how its surface reflects, by values or by textures in their place. There is nothing
-// around a part that it could mirror: metals reflect evenly.
+// A material that says how its surface reflects, by values or by textures in their place.
 class vPhysicalLook {
 public:
     using Colors = vTextureSampler::Colors;
@@ -15,7 +14,10 @@ public:
     // What it gives a group of texels.
     struct Paint {
         Colors m_Color;
-        vLighting::Each3 m_Specular;
+        vLighting::Each3 m_Reflectance;  // the part of the colour that is mirrored: all of it for metals
+        vLighting::Each<float> m_Roughness;
+        vLighting::Each<float> m_Presence;  // of the surface, where pictures leave a part of it out
+        vLighting::Each3 m_Specular;        // of lamps
         vLighting::Each<float> m_Shininess;
         Colors m_Glow;
     };
@@ -28,6 +30,8 @@ public:
     // Places the textures on the coordinates, which change. Without any (null) they count as white, that of
     // the transparency as black: the alpha is that of what isn't cut out.
     void Fill(uint32_t count, vTextureCoordinates* coordinates, Paint& paint) const;
+    // Of each texel. Null: textures make them differ.
+    const Paint* GetPlainPaint() const { return m_Plain ? &*m_Plain : nullptr; }
 
 private:
     class Reader;
@@ -57,4 +61,5 @@ private:
     std::optional<float> m_AlphaFactor;  // set: the alpha of the colour counts, too: its texture's or 1
     vTextureProjector m_Projector;
     std::optional<vTextureTransform> m_Transform;  // of all textures
+    std::optional<Paint> m_Plain;                  // without any
 };

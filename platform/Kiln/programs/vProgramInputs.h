@@ -95,6 +95,7 @@ public:
     float m_PointScale = 1;                              // texels of them that a pixel of the screen becomes
     float m_PixelScale = 1;                              // and one of the picture, which may be larger
     int32_t m_Samples = 1;                               // as vSoftwareDevice::Output has them
+    bool m_IsMirrorImage = false;                        // of the scene, in a ground
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;

@@ -4,6 +4,7 @@
 #include "Kiln/programs/vLighting.h"
 #include "Kiln/programs/vPhysicalLook.h"
 #include "Kiln/programs/vPrograms.h"
+#include "Kiln/programs/vShine.h"
 
 #include <Bedrock/KelWideLoop.h>
 
@@ -39,6 +40,9 @@ enum class Projection : int32_t { None = 0, Planar = 1, ViewPlanar = 2, Special 
 struct Constants {
     explicit Constants(const vProgramInputs& inputs);
 
+    // As physical looks do where they are lit, unless one colour is shown in place of them.
+    bool Shines() const { return m_PhysicalLook && m_Lighting && !m_LowColor; }
+
     Float4 m_Diffuse;
     Float4 m_Ambient;
     Float4 m_Specular;
@@ -52,6 +56,7 @@ struct Constants {
     bool m_IsAlphaTested;
     bool m_HasCoordinates = false;  // those of m_Texture or of the physical look
     bool m_HasProjector = false;    // they come from there
+    bool m_IsMirrorImage;           // as vProgramInputs has it
 
     vTextureSampler m_Texture;
     TextureFunction m_TextureFunction = TextureFunction::Modulate;
@@ -78,6 +83,7 @@ Constants::Constants(const vProgramInputs& inputs)
       m_HasVertexColors(inputs.HasOption(vShaderOptions::eVertexColors)),
       m_TakesPushedColor(inputs.HasOption("GlobalGASColor")),
       m_IsAlphaTested(inputs.HasOption("AlphaTest")),
+      m_IsMirrorImage(inputs.m_IsMirrorImage),
       m_Decals(inputs.HasOption("LinePrimitives") ? nullptr : inputs.m_Decals),  // edges lie on them
       m_Clipping(inputs) {
     if (!m_HasVertexColors) {
@@ -251,9 +257,6 @@ void FillPaint(const Constants& material, const vDrawValues& draw, const Texels&
         std::copy_n(texels.m_CoordinatesNext.begin(), 2, coordinates.m_Next.begin());
     }
     look.Fill(texels.m_Count, material.m_HasCoordinates ? &coordinates : nullptr, paint);
-    for (uint32_t i = 0; i < texels.m_Count; ++i) {
-        paint.m_Color[3][i] = std::min(paint.m_Color[3][i], material.m_Opacity);
-    }
 }
 
 // Files have normals of length 0, and NaNs: there the face has its own. That of a two-sided surface looks to
@@ -296,6 +299,20 @@ void FindNormals(const Constants& constants, const vDrawValues& draw, const Texe
             surfaces.m_Normals[c][i] = !isUsable ? ofFace[c] : cosine < -kInFace ? -normal[c] : normal[c];
         }
     }
+}
+
+vShine::Finish GetFinish(const Constants& material, const vPhysicalLook::Paint& paint, const Colors& decals,
+                         const Texels& texels) {
+    vShine::Finish finish;
+    finish.m_Reflectance = paint.m_Reflectance.data();
+    finish.m_IsUpsideDown = material.m_IsMirrorImage;
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        finish.m_Presence[i] = paint.m_Presence[i] * material.m_Opacity;
+        const float blur = paint.m_Roughness[i] * paint.m_Roughness[i];
+        const float picture = material.m_Decals != nullptr ? decals[3][i] : 0;  // it is matt
+        finish.m_Blur[i] = blur + (1 - blur) * picture;
+    }
+    return finish;
 }
 
 // Everything that lies in the scene: surfaces, lit and textured, and lines. Clipping planes cut it.
@@ -459,10 +476,18 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
         std::copy_n(texels.m_CoordinatesRight.begin() + own, 3, texels.m_CoordinatesRight.begin());
         std::copy_n(texels.m_CoordinatesNext.begin() + own, 3, texels.m_CoordinatesNext.begin());
     }
-    vPhysicalLook::Paint paint;
+    vPhysicalLook::Paint texturedPaint;
+    const vPhysicalLook::Paint* paint = &texturedPaint;
     if (material.m_PhysicalLook) {
-        FillPaint(material, draw, texels, paint);
-        colors = paint.m_Color;
+        if (const vPhysicalLook::Paint* const plain = material.m_PhysicalLook->GetPlainPaint()) {
+            paint = plain;
+        } else {
+            FillPaint(material, draw, texels, texturedPaint);
+        }
+        colors = paint->m_Color;
+        for (uint32_t i = 0; i < count; ++i) {
+            colors[3][i] = std::min(colors[3][i], material.m_Opacity);
+        }
         ambient = colors;
     }
     Colors texture;
@@ -474,7 +499,7 @@ void vSurfaceProgram::RunTexels(const void* constants, Texels& texels) const {
             0, count, texture);
     }
     KelRunWideLoop([](auto... arguments) { _Shade(*arguments...); }, &material, &draw, &texture, &decals,
-                   &ambient, &paint, &texels);
+                   &ambient, paint, &texels);
 }
 
 void vSurfaceProgram::_FindCaps(const vCutDraw& cut, bool isMoved, Texels& texels) {
@@ -534,7 +559,12 @@ void vSurfaceProgram::_Shade(const Constants& material, const vDrawValues& draw,
         }
         material.m_Lighting->FindWaysToEye(surfaces);
         FindNormals(material, draw, texels, surfaces);
-        material.m_Lighting->Light(surfaces, colors.data());
+        if (material.Shines()) {
+            vShine::Light(*material.m_Lighting, surfaces, GetFinish(material, paint, decals, texels),
+                          colors.data());
+        } else {
+            material.m_Lighting->Light(surfaces, colors.data());
+        }
     }
     if (material.m_PhysicalLook && !material.m_LowColor) {
         for (size_t c = 0; c < 3; ++c) {
