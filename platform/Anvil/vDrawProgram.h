@@ -47,6 +47,8 @@ public:
         bool m_IsFront = true;
         // Room for the program, which finds it once for all texels
         std::optional<std::array<float, 3>> m_Normal;
+        // With GetNormal: the square of how far it turns from one texel to the next
+        float m_Turn = 0;
     };
 
     // A group of texels that a program runs for at once. Each value has an array of its own: loops over them
@@ -110,6 +112,8 @@ public:
     virtual uint32_t GetCoordinates(const void* /*constants*/) const { return kNone; }
     // 2, or 3 for places in space that a picture is projected to; more for several textures.
     virtual uint32_t GetCoordinateCount(const void* /*constants*/) const { return 2; }
+    // The first of the three varyings that are a normal, for a program that must know how round faces are.
+    virtual uint32_t GetNormal(const void* /*constants*/) const { return kNone; }
     // Whether RunTexels changes depths; then texels are tested only after it.
     virtual bool MovesTexels(const void* /*constants*/) const { return false; }
     // Whether it may leave out texels of the draw's faces.

@@ -152,6 +152,9 @@ void vDrawRaster::_EndPrimitive() {
                            [&](uint32_t vertex) { return &m_Chunk->GetVertex(vertex).m_Position; });
     face.m_IsFront = m_Primitive->m_IsFrontFace;
     face.m_Normal.reset();
+    if (m_State->m_Normal != vDrawProgram::kNone) {
+        face.m_Turn = _FindTurn();
+    }
     // Copies, which what is written can't change: they stay in registers.
     const vSurfaceTexel::Slopes slopes = m_Slopes;
     const uint32_t end = m_Group.m_Count;
@@ -238,6 +241,23 @@ inline void vDrawRaster::_FindValues() {
         findShares(m_StepDown);
         mixAll(group.m_CoordinatesNext);
     }
+}
+
+// Without perspective, as nobody needs it exactly.
+float vDrawRaster::_FindTurn() const {
+    const auto& [a, b, c] = m_CornerValues;
+    double length = 0;
+    double turn = 0;
+    for (uint32_t i = m_State->m_Normal; i < m_State->m_Normal + 3; ++i) {
+        const auto add = [&, toSecond = b[i] - a[i], toThird = c[i] - a[i]](const Shares& step) {
+            const double change = toSecond * step.m_Second + toThird * step.m_Third;
+            turn += change * change;
+        };
+        add(m_StepRight);
+        add(m_StepDown);
+        length += a[i] * a[i];
+    }
+    return length > 0 ? static_cast<float>(turn / length) : 0;
 }
 
 void vDrawRaster::_RunGroup() {

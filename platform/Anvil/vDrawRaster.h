@@ -76,6 +76,7 @@ private:
     void _LeaveOutCut();
     void _FindValues();
     void _FindPointPlaces();
+    float _FindTurn() const;
     // Has the program run for the group, and writes it.
     void _RunGroup();
     void _TestLast(const Group::Each<double>& places);

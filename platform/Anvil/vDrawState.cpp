@@ -56,6 +56,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
         m_VaryingCount + std::min(program.GetClipDistanceCount(constants), vDrawProgram::kMaxClipDistances);
     m_Coordinates = program.GetCoordinates(constants);
     m_CoordinateCount = m_Coordinates != vDrawProgram::kNone ? program.GetCoordinateCount(constants) : 0;
+    m_Normal = program.GetNormal(constants);
     // One that writes nothing needn't have the others written first.
     m_IsSorted =
         output.m_IsSortedByDepth &&

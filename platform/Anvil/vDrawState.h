@@ -52,7 +52,8 @@ struct vDrawState {
     uint32_t m_ValueCount = 0;
     uint32_t m_Coordinates = vDrawProgram::kNone;  // varying, as the program gives it
     uint32_t m_CoordinateCount = 0;
-    bool m_IsSorted = false;  // its texels wait for those that lie behind them
+    uint32_t m_Normal = vDrawProgram::kNone;  // varying, as the program gives it
+    bool m_IsSorted = false;                  // its texels wait for those that lie behind them
     // The program runs for texels of several primitives at once. Otherwise those of one are written before
     // the next one is tested, or mixed with them.
     bool m_FillsGroups = false;

@@ -49,6 +49,7 @@ struct Look {
     bool m_HasLamp = false;  // beside the viewer
     int m_Background3DViewMode = 0;
     std::array<float, 3> m_Normal = {0, 0, 1};  // to the side, where it mirrors something else
+    int m_Ribs = 0;                             // half-round ones in place of the square
 
     friend void PrintTo(const Look& look, std::ostream* out) { *out << look.m_Name; }
 };
@@ -239,6 +240,8 @@ const Look kLooks[] = {
      false,
      0,
      kToWindow},
+    // Each texel shows the mean of what a rib mirrors, wherever it lies on it.
+    {"MetalRibsAsWideAsATexel", SetBrass<0>, {255, 204, 102}, {255, 204, 102}, true, 0, false, 0, {}, 11},
     {"PictureInTheOtherSpace", SetPicture, kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},
     {"GlowInTheOtherSpace", [](auto& m, auto&) { m.SetFloat3Parameter(Float3::emissive, 0, 0, 1); },
      kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},
@@ -261,6 +264,9 @@ protected:
             m_Lights.AddLight(lamp.Get());
         }
         const auto part = _AddSquare(1, 0, 0xFFFFFFFF, GetParam().m_Normal);
+        if (GetParam().m_Ribs > 0) {
+            _MakeRibs(*part);
+        }
         auto& feature = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
         feature.m_MaterialId =
             RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, m_Application.Get());
@@ -314,6 +320,26 @@ private:
         look.m_AttributesB = color;
         m_Root->AddChild(part.Get());
         return part;
+    }
+
+    static void _MakeRibs(KelSurfacicRep& part) {
+        std::vector<float> positions;
+        std::vector<float> normals;
+        std::vector<uint16_t> triangles;
+        for (int i = 0; i < GetParam().m_Ribs; ++i) {
+            const float width = 2 / static_cast<float>(GetParam().m_Ribs);
+            const float left = static_cast<float>(i) * width - 1;
+            positions.insert(positions.end(),
+                             {left, -1, 0, left + width, -1, 0, left + width, 1, 0, left, 1, 0});
+            normals.insert(normals.end(), {-1, 0, 0.1f, 1, 0, 0.1f, 1, 0, 0.1f, -1, 0, 0.1f});
+            for (const int corner : {0, 1, 2, 0, 2, 3}) {
+                triangles.push_back(static_cast<uint16_t>(4 * i + corner));
+            }
+        }
+        part.m_Vertices.Set(KelVizVertexBuffer::ePositions, std::move(positions));
+        part.m_Vertices.Set(KelVizVertexBuffer::eNormals, std::move(normals));
+        part.m_Vertices.Set(KelVizVertexBuffer::eUVs, {});
+        part.m_Triangles = std::move(triangles);
     }
 
     KelRurLightSourceManager m_Lights;

@@ -306,9 +306,15 @@ vShine::Finish GetFinish(const Constants& material, const vPhysicalLook::Paint& 
     vShine::Finish finish;
     finish.m_Reflectance = paint.m_Reflectance.data();
     finish.m_IsUpsideDown = material.m_IsMirrorImage;
+    Texels::Each<float> turns;
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        turns[i] = texels.m_Faces[i]->m_Turn;
+    }
     for (uint32_t i = 0; i < texels.m_Count; ++i) {
         finish.m_Presence[i] = paint.m_Presence[i] * material.m_Opacity;
-        const float blur = paint.m_Roughness[i] * paint.m_Roughness[i];
+        // A texel of a thin wire is the mean of half of the room.
+        const float rough = paint.m_Roughness[i] * paint.m_Roughness[i];
+        const float blur = std::min(std::sqrt(rough * rough + turns[i] / 2), 1.0f);
         const float picture = material.m_Decals != nullptr ? decals[3][i] : 0;  // it is matt
         finish.m_Blur[i] = blur + (1 - blur) * picture;
     }
@@ -323,6 +329,7 @@ public:
     uint32_t GetClipDistanceCount(const void* constants) const override;
     uint32_t GetCoordinates(const void* constants) const override;
     uint32_t GetCoordinateCount(const void* constants) const override;
+    uint32_t GetNormal(const void* constants) const override;
     bool MovesTexels(const void* constants) const override;
     std::optional<Surface> GetSurface(const void* material) const override;
     bool IsUnlit(const void* material) const override {
@@ -374,6 +381,10 @@ uint32_t vSurfaceProgram::GetCoordinates(const void* constants) const {
 uint32_t vSurfaceProgram::GetCoordinateCount(const void* constants) const {
     const auto& material = vDrawValues::Of(constants).GetMaterial<Constants>();
     return material.m_Decals != nullptr ? GetVaryingCount(constants) : material.m_HasProjector ? 3 : 2;
+}
+
+uint32_t vSurfaceProgram::GetNormal(const void* constants) const {
+    return vDrawValues::Of(constants).GetMaterial<Constants>().Shines() ? uint32_t{eViewNormal} : kNone;
 }
 
 // A cap lies in the section, wherever the face is that it is drawn with.
