@@ -257,7 +257,9 @@ float vDrawRaster::_FindTurn() const {
         add(m_StepDown);
         length += a[i] * a[i];
     }
-    return length > 0 ? static_cast<float>(turn / length) : 0;
+    // Files have normals of length 0, and NaNs.
+    const double square = turn / length;
+    return std::isfinite(square) ? static_cast<float>(square) : 0;
 }
 
 void vDrawRaster::_RunGroup() {

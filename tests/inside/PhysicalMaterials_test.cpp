@@ -9,6 +9,7 @@
 #include <Arbor/KelSupport.h>
 #include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelViewMode.h>
+#include <Arbor/KelVisuSettings.h>
 #include <Arbor/RurMaterial.h>
 #include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurMaterialModel.h>
@@ -21,6 +22,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <functional>
 #include <memory>
@@ -50,6 +52,7 @@ struct Look {
     int m_Background3DViewMode = 0;
     std::array<float, 3> m_Normal = {0, 0, 1};  // to the side, where it mirrors something else
     int m_Ribs = 0;                             // half-round ones in place of the square
+    bool m_HasBadNormal = false;                // at the last corner of the left half
 
     friend void PrintTo(const Look& look, std::ostream* out) { *out << look.m_Name; }
 };
@@ -240,6 +243,41 @@ const Look kLooks[] = {
      false,
      0,
      kToWindow},
+    {"MetalWithABadNormal",
+     SetBrass<100>,
+     {255, 204, 102},
+     {255, 204, 102},
+     true,
+     0,
+     false,
+     0,
+     {0, 0, 1},
+     0,
+     true},
+    {"BackOfGlossyPaintThatIsLitFromOneSide",
+     [](auto& m, auto&) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
+         m.SetFloatParameter(Float::roughness, 0);
+         g_KelVisuSettings.m_TwoSideLightingMode = 0;
+     },
+     kBlue,
+     kBlue,
+     true,
+     0,
+     false,
+     0,
+     {0, 0, -1}},
+    {"ReflectanceThatIsShiftedBelowZero",
+     [](auto& m, auto&) {
+         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
+         m.SetFloatParameter(Float::roughness, 0);
+         m.SetFloat3MADCoefficients(Float3::fresnelCoefficient, 1, 1, 1, -0.05f, -0.05f, -0.05f);
+     },
+     {0, 0, 0},
+     {0, 0, 0},
+     true,
+     0,
+     true},
     // Each texel shows the mean of what a rib mirrors, wherever it lies on it.
     {"MetalRibsAsWideAsATexel", SetBrass<0>, {255, 204, 102}, {255, 204, 102}, true, 0, false, 0, {}, 11},
     {"PictureInTheOtherSpace", SetPicture, kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},
@@ -310,7 +348,11 @@ private:
         auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
         part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
                              {-half, -half, z, half, -half, z, half, half, z, -half, half, z});
-        part->m_Vertices.Set(KelVizVertexBuffer::eNormals, {nx, ny, nz, nx, ny, nz, nx, ny, nz, nx, ny, nz});
+        std::vector<float> normals = {nx, ny, nz, nx, ny, nz, nx, ny, nz, nx, ny, nz};
+        if (GetParam().m_HasBadNormal) {
+            normals.back() = NAN;
+        }
+        part->m_Vertices.Set(KelVizVertexBuffer::eNormals, std::move(normals));
         if (GetParam().m_HasCoordinates) {
             part->m_Vertices.Set(KelVizVertexBuffer::eUVs, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});
         }

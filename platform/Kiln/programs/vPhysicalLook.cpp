@@ -8,6 +8,11 @@ namespace {
 
 constexpr float kReflectance = 0.04f;  // of plastics, paints and glass
 
+// What multipliers and addends make of a picture may lie outside.
+float LimitShare(float value) {
+    return value > 0 ? std::min(value, 1.0f) : 0.0f;  // 0 for a NaN
+}
+
 std::optional<vTextureTransform> ReadTransform(const vProgramInputs& inputs, const char* name) {
     constexpr size_t kOrigin = 8;  // a matrix of the plane, whose third element there is 1
     constexpr vDrawValues::Matrix kIdentity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
@@ -198,25 +203,29 @@ void vPhysicalLook::Fill(uint32_t count, vTextureCoordinates* coordinates, Paint
     m_Color.Fill(count, coordinates, paint.m_Color);
     m_Glow.Fill(count, coordinates, paint.m_Glow);
     for (uint32_t i = 0; i < count; ++i) {
-        const float gloss = std::clamp(glossiness[i], 0.0f, 1.0f);
+        const float gloss = LimitShare(glossiness[i]);
         paint.m_Roughness[i] = 1 - gloss;
         paint.m_Shininess[i] = vLightMath::GetPower(2, 1 + 10 * gloss);
-        paint.m_Presence[i] =
-            (m_AlphaFactor ? paint.m_Color[3][i] : 1) * (m_Opacity.m_Texture.HasTexture() ? opacity[i] : 1);
+        const float cover = LimitShare(opacity[i]);
+        const float presence =
+            (m_AlphaFactor ? paint.m_Color[3][i] : 1) * (m_Opacity.m_Texture.HasTexture() ? cover : 1);
         // Even the clearest glass is seen.
         constexpr float kClearest = 0.9f;
-        const float alpha = m_AlphaFactor ? paint.m_Color[3][i] * *m_AlphaFactor : 1;
-        paint.m_Color[3][i] = alpha * opacity[i] * (1 - kClearest * transparency[i]);
+        const float alpha = m_AlphaFactor ? LimitShare(paint.m_Color[3][i] * *m_AlphaFactor) : 1;
+        paint.m_Color[3][i] = alpha * cover * (1 - kClearest * LimitShare(transparency[i]));
+        paint.m_Presence[i] = std::max(presence, paint.m_Color[3][i]);
     }
     for (size_t c = 0; c < paint.m_Specular.size(); ++c) {
         for (uint32_t i = 0; i < count; ++i) {
             float& color = paint.m_Color[c][i];
-            const float reflected = reflectance[c][i] + (color - reflectance[c][i]) * metalness[i];
+            const float reflected =
+                std::max(reflectance[c][i] + (color - reflectance[c][i]) * LimitShare(metalness[i]), 0.0f);
             color = std::max(color, reflected);
             paint.m_Reflectance[c][i] = reflected;
             // The smaller a highlight is, the brighter, up to what the colour lacks of white.
             const float brightness = reflected * paint.m_Shininess[i] / 8;
-            paint.m_Specular[c][i] = (1 - color * paint.m_Color[3][i]) * brightness / (1 + brightness);
+            paint.m_Specular[c][i] =
+                std::max(1 - color * paint.m_Color[3][i], 0.0f) * brightness / (1 + brightness);
         }
     }
 }

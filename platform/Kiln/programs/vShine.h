@@ -79,8 +79,8 @@ inline void vShine::_Mirror(const vLighting::Surfaces& surfaces, const Finish& f
         const float cosine = Dot(normal, toEye);
         const Float3 way = Subtract(Scale(normal, 2 * cosine), toEye);
         const Sight sight = _LookIntoRoom({way[0], way[1] * up, way[2]}, finish.m_Blur[i]);
-        // Seen at a flat angle, whatever isn't matt is a mirror.
-        const float slant = std::clamp(1 - cosine, 0.0f, 1.0f);
+        // Seen at a flat angle, whatever isn't matt is a mirror. Backs may keep their normals.
+        const float slant = 1 - std::fabs(cosine);
         const float edge = _GetSquare(_GetSquare(slant)) * slant * _GetSquare(1 - finish.m_Blur[i]);
         const float presence = finish.m_Presence[i];
         const float alpha = std::max(colors[3][i], kLeastAlpha);

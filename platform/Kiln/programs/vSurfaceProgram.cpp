@@ -236,7 +236,7 @@ Float3 GetFaceNormal(const vDrawValues& draw, vDrawProgram::Face& face, const Fl
     return Dot(*face.m_Normal, *face.m_Normal) > 0 ? *face.m_Normal : toEye;
 }
 
-// With a physical look
+// With a physical look that has textures
 void FillPaint(const Constants& material, const vDrawValues& draw, const Texels& texels,
                vPhysicalLook::Paint& paint) {
     const vPhysicalLook& look = *material.m_PhysicalLook;
@@ -251,12 +251,12 @@ void FillPaint(const Constants& material, const vDrawValues& draw, const Texels&
             constexpr size_t kOrigin = 12;
             vTextureTransform(*material.m_TextureMatrix, kOrigin).Apply(texels.m_Count, coordinates);
         }
-    } else if (material.m_HasCoordinates) {
+    } else {
         std::copy_n(texels.m_Varyings.begin() + eUV, 2, coordinates.m_Here.begin());
         std::copy_n(texels.m_CoordinatesRight.begin(), 2, coordinates.m_Right.begin());
         std::copy_n(texels.m_CoordinatesNext.begin(), 2, coordinates.m_Next.begin());
     }
-    look.Fill(texels.m_Count, material.m_HasCoordinates ? &coordinates : nullptr, paint);
+    look.Fill(texels.m_Count, &coordinates, paint);
 }
 
 // Files have normals of length 0, and NaNs: there the face has its own. That of a two-sided surface looks to
@@ -311,7 +311,7 @@ vShine::Finish GetFinish(const Constants& material, const vPhysicalLook::Paint& 
         turns[i] = texels.m_Faces[i]->m_Turn;
     }
     for (uint32_t i = 0; i < texels.m_Count; ++i) {
-        finish.m_Presence[i] = paint.m_Presence[i] * material.m_Opacity;
+        finish.m_Presence[i] = std::min(paint.m_Presence[i], material.m_Opacity);
         // A texel of a thin wire is the mean of half of the room.
         const float rough = paint.m_Roughness[i] * paint.m_Roughness[i];
         const float blur = std::min(std::sqrt(rough * rough + turns[i] / 2), 1.0f);
