@@ -120,8 +120,9 @@ bool PushParameters(vPhysicalMaterial& material, Type first, std::string_view ke
 
 bool vPhysicalMaterialWriter_Write(vPhysicalMaterial& material, ONK::vJSONObject& root) {
     ONK::vJSONObject body;
-    // Without roughness: glossiness says the same.
-    bool complete = PushParameters(material, VPM::ParameterFloat::glossiness, "FloatParameter", body);
+    // Without roughness: glossiness says the same, but for an image.
+    bool complete = !material.HasFloatTexture(VPM::ParameterFloat::roughness);
+    complete &= PushParameters(material, VPM::ParameterFloat::glossiness, "FloatParameter", body);
     complete &= PushParameters(material, VPM::ParameterFloat3::diffuse, "Float3Parameter", body);
     complete &= PushParameters(material, VPM::ParameterMap::normalMap, "MapParameter", body);
 

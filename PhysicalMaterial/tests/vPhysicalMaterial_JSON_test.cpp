@@ -316,6 +316,9 @@ TEST_F(PhysicalMaterialText, TellsWhenItIsIncomplete) {
     const auto image = KelReference<KelPixelImage>::Adopt(new KelPixelImage(4, 4, RGB_8BIT));
     ASSERT_EQ(m_Material->SetFloat3Texture(Float3::diffuse, image.Get()), S_OK);
     EXPECT_EQ(Save(*m_Material, E_FAIL), complete);
+    m_Material->SetFloat3TextureName(Float3::diffuse, "");
+    ASSERT_EQ(m_Material->SetFloatTexture(Float::roughness, image.Get()), S_OK);
+    EXPECT_EQ(Save(*m_Material, E_FAIL), complete);
 
     // As between an engine's stop and restart.
     m_Material->ReleaseMaterial();

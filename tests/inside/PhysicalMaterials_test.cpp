@@ -17,6 +17,8 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
+#include <Kiln/vResourceManager.h>
+#include <Kiln/vTextureResource.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
 
@@ -67,15 +69,25 @@ void SetPicture(KelIPhysicalMaterial& material, KelGraphicMaterial&) {
     material.SetFloat3TextureMode(Float3::diffuse, 1);
 }
 
+constexpr std::array<uint8_t, 16> kBlackAndWhite = {0,   0,   0,   255, 0,   0,   0,   255,
+                                                    255, 255, 255, 255, 255, 255, 255, 255};
+
 // Black on the left, white on the right.
 void SetBlackAndWhite(KelIPhysicalMaterial& material, Float type) {
     static const auto s_Image =
         KelReference<KelTexturePixelImage>::Adopt(new KelTexturePixelImage(4, 1, RGBA_8BIT));
-    constexpr std::array<uint8_t, 16> kTexels = {0,   0,   0,   255, 0,   0,   0,   255,
-                                                 255, 255, 255, 255, 255, 255, 255, 255};
-    std::ranges::copy(kTexels, s_Image->GetPixels());
+    std::ranges::copy(kBlackAndWhite, s_Image->GetPixels());
     material.SetFloatTexture(type, s_Image.Get());
     material.SetFloatTextureMode(type, 1);
+}
+
+void DeclareBlackAndWhite(const char* name) {
+    vTexture::TransferDesc transfer;
+    transfer.m_Data = vDataBlob(kBlackAndWhite.data(), kBlackAndWhite.size());
+    const vTexture::ResourceDesc desc(vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault, 4, 1,
+                                      1, 1, false);
+    vResourceManager::GetInstance()->Declare("Texture", name,
+                                             vTextureResource::CreateInstance(desc, transfer));
 }
 
 // As documents bring it, in the diffuse colour of its model.
@@ -278,6 +290,23 @@ const Look kLooks[] = {
      true,
      0,
      true},
+    {"RoughnessByTheNameOfAMovedPicture",
+     [](auto& m, auto& graphic) {
+         SetBrass<0>(m, graphic);
+         DeclareBlackAndWhite("BlackAndWhite");
+         m.SetFloatTextureName(Float::roughness, "BlackAndWhite");
+         m.SetFloatTextureMode(Float::roughness, 1);
+         Kel3x3Matrix matrix;
+         matrix.SetComponents({1, 0}, {0, 1}, {0.5f, 0});
+         m.SetFloatUvTransform(Float::roughness, matrix);
+     },
+     {255, 204, 102},
+     {255, 240, 183},
+     true,
+     0,
+     false,
+     0,
+     kToWindow},
     // Each texel shows the mean of what a rib mirrors, wherever it lies on it.
     {"MetalRibsAsWideAsATexel", SetBrass<0>, {255, 204, 102}, {255, 204, 102}, true, 0, false, 0, {}, 11},
     {"PictureInTheOtherSpace", SetPicture, kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},

@@ -112,6 +112,9 @@ void vPhysicalLook::_ReadSpecularGlossiness(const vProgramInputs& inputs) {
             roughness.m_Factor[0] *= -1;
             m_Glossiness = std::move(roughness);
         }
+    } else if (!m_Glossiness.m_Transform) {
+        // A name is, but how its picture lies on the part isn't.
+        m_Glossiness.m_Transform = ReadTransform(inputs, "roughnessUvTransform");
     }
     m_Glow = reader.ReadColor("emissive", 0);
     m_Opacity = reader.ReadNumber("opacity", 1);
