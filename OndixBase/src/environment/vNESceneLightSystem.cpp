@@ -83,7 +83,9 @@ void vNESceneLightSystem::Update(vNEViewpointRenderData& data, const KelSupport&
 
     if (shadows != nullptr) {
         _UpdateShadowLights(records, *shadows, data);
-        _SelectShadowPasses(data, support, viewpoint, *shadows);
+    }
+    if (!support.GetLetter()->GetUpToDateFlag(l_KelSupport::eLights)) {
+        DirtifyLightsAndSprites();
     }
 }
 
@@ -165,12 +167,10 @@ void vNESceneLightSystem::_UpdateShadowLights(const std::vector<vNELightRecord*>
     }
 }
 
-void vNESceneLightSystem::_SelectShadowPasses(vNEViewpointRenderData& data, const KelSupport& support,
-                                              KelViewpoint& viewpoint, const vNEShadows& shadows) {
+void vNESceneLightSystem::SelectShadowPasses(vNEViewpointRenderData& data, const KelSupport& support,
+                                             KelViewpoint& viewpoint, const vNEShadows& shadows,
+                                             bool showsEarlierScene) {
     const l_KelSupport& letter = *support.GetLetter();
-    if (!letter.GetUpToDateFlag(l_KelSupport::eLights)) {
-        DirtifyLightsAndSprites();
-    }
     const RurQualityData& quality = letter.GetCurrentQuality(!letter.IsDynamicMode());
     const bool hasGround = quality.m_GroundShadowsAllowed && shadows.m_GroundShadowCount != 0;
     // A ground may show the scene's shadows where parts have none.
@@ -184,7 +184,7 @@ void vNESceneLightSystem::_SelectShadowPasses(vNEViewpointRenderData& data, cons
         data.RunPasses(filter, runs);
         if (runs) {
             viewpoint.SetSpriteUpToDateFlag(0);
-            isDirty = false;
+            isDirty = isDirty && showsEarlierScene;
         }
     };
     // Cascades follow the camera, so they are drawn in every frame.

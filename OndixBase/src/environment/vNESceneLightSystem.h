@@ -32,6 +32,11 @@ public:
     // Ambiance and shadows may be null.
     void Update(vNEViewpointRenderData& data, const KelSupport& support, KelViewpoint& viewpoint,
                 vNEAmbiance* ambiance, const vCamera& mainCamera, vNEShadows* shadows);
+    // Lets the passes that fill the shadow maps run only when something has changed. To be called when the
+    // frame is recorded: until then, earlier ones that were to draw the maps may still be dropped. When the
+    // frame shows an earlier scene, the changes wait for the next one.
+    void SelectShadowPasses(vNEViewpointRenderData& data, const KelSupport& support, KelViewpoint& viewpoint,
+                            const vNEShadows& shadows, bool showsEarlierScene = false);
 
     // The scene has changed.
     void DirtifyAll();
@@ -59,9 +64,6 @@ private:
     std::vector<vNELightRecord*> _CollectRecords(vNEAmbiance* ambiance);
     void _UpdateShadowLights(const std::vector<vNELightRecord*>& records, vNEShadows& shadows,
                              vNEViewpointRenderData& data);
-    // Lets the passes that fill the shadow maps run only when something has changed.
-    void _SelectShadowPasses(vNEViewpointRenderData& data, const KelSupport& support, KelViewpoint& viewpoint,
-                             const vNEShadows& shadows);
 
     ONK::vSmartPtr<vLightSystem> m_LightSystem;
     std::vector<vNELightRecord> m_Reps;

@@ -271,6 +271,12 @@ void vNEViewpoint::RefreshVolatileOnly() {
         if (m_IsMain3D) {
             m_PassSystemUpdater.RestoreSaved();
             m_RenderData->RunPasses(vNEPassSwitches::eFirstFrame, true);
+            if (m_VolatileCS->HasQueuedPasses(vNEPassSwitches::eGroundShadows)) {
+                m_LightSystem.DirtifyLights();
+            }
+            if (m_VolatileCS->HasQueuedPasses(vNEPassSwitches::eSceneShadows)) {
+                m_LightSystem.DirtifyLightsAndSprites();
+            }
         }
     }
     m_VolatileCS->ClearPendingLists();

@@ -55,7 +55,8 @@ public:
     // window, or null.
     void Refresh(KelSupport& support, uint32_t renderBuffer, vTextureResource* target, uint32_t frameIndex);
     // Records the frame's request. What it borrows from this viewpoint must stay until EndRenderRequest.
-    void Draw(KelSupport& support, uint32_t device);
+    // showsEarlierScene: it isn't the scene of the last refresh that is drawn.
+    void Draw(KelSupport& support, uint32_t device, bool showsEarlierScene = false);
     // To be called once the request has run.
     void EndRenderRequest(KelSupport& support);
     // Draws to this buffer from now on.

@@ -60,7 +60,7 @@ void AddComputeTasks(vRenderRequest& request) {
 
 }  // namespace
 
-void vNEViewpoint::Draw(KelSupport& support, uint32_t device) {
+void vNEViewpoint::Draw(KelSupport& support, uint32_t device, bool showsEarlierScene) {
     if (!m_RenderData) {
         return;
     }
@@ -91,6 +91,10 @@ void vNEViewpoint::Draw(KelSupport& support, uint32_t device) {
     const float width = m_RenderData->m_ViewportSize[0];
     request.m_PointScale = request.m_PictureScale * (width > 0 ? m_RenderData->m_RenderSize[0] / width : 1);
 
+    if (m_Shadows) {
+        m_LightSystem.SelectShadowPasses(*m_RenderData, support, *m_HostViewpoint, *m_Shadows,
+                                         showsEarlierScene);
+    }
     request.m_PassIndex = _ChoosePass(support);
     _StartRenderStep(support, request.m_PassIndex);
     const int32_t compute = m_RenderStepPassIds[vTechnique::eGPGPU];

@@ -133,7 +133,7 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
         letter.SetUpToDateFlag(consumer);
     }
     for (const auto& viewpoint : m_Viewpoints) {
-        viewpoint->Draw(support, device);
+        viewpoint->Draw(support, device, m_ShowsEarlierScene);
     }
     if (auto* const manager = KelRurBeforeDrawDataManager::GetManager()) {
         manager->Run();

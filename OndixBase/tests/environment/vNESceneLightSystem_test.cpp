@@ -62,6 +62,9 @@ protected:
     }
     void Update(vNEShadows* shadows = nullptr, vNEAmbiance* ambiance = nullptr) {
         m_Lights.Update(m_Data, m_Support, *m_Viewpoint.Get(), ambiance, *m_Camera, shadows);
+        if (shadows != nullptr) {
+            m_Lights.SelectShadowPasses(m_Data, m_Support, *m_Viewpoint.Get(), *shadows);
+        }
     }
     // The first light of a support's shadows follows the rep.
     void CastShadow(vNEShadows& shadows, const RepRef& rep) {

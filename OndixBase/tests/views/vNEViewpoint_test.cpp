@@ -7,6 +7,7 @@
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurInfiniteEnvironment.h>
+#include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelRurSensorEmul.h>
 #include <Arbor/KelSceneGraph.h>
 #include <Arbor/KelSupport.h>
@@ -78,7 +79,10 @@ protected:
     }
     const vFrame& DrawFrame() {
         Refresh();
-        m_Viewpoint->Draw(m_Support, 0);
+        return DrawRefreshed();
+    }
+    const vFrame& DrawRefreshed(bool showsEarlierScene = false) {
+        m_Viewpoint->Draw(m_Support, 0, showsEarlierScene);
         vRenderManager::ExecuteRequests(nullptr, nullptr);
         m_Viewpoint->EndRenderRequest(m_Support);
         m_Viewpoint->SetSpritesUpToDate();
@@ -151,6 +155,50 @@ TEST_F(vNEViewpointTest, DrawsThePassesOfTheFramesStep) {
     m_Settings = before;
     m_Settings.m_DynamicMode = true;
     EXPECT_EQ(DrawFrame().m_GroupName, "Default");
+}
+
+TEST_F(vNEViewpointTest, DrawsShadowMapsAnewUntilAFrameWithTheLastChangesIsSeen) {
+    KelRurLightSourceManager lamps;
+    const auto lamp = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
+    lamp->m_Shadow = true;
+    lamps.AddLight(lamp.Get());
+    m_Settings.m_StaticQuality.m_ShadowMapsAllowed = 1;
+    Create({.m_DirectMode = vNEViewpointDesc::eDirectScene, .m_Kind = EKind::eMain, .m_HasAmbiance = 1});
+    DrawFrame();
+    const auto recordFrame = [this] {
+        m_Viewpoint->InvalidateVolatile();
+        DrawFrame();
+        ASSERT_TRUE(m_Viewpoint->HasQueuedVolatileFrames());
+    };
+    // Each ends with a refresh.
+    const std::function<void()> misses[] = {
+        [&] {
+            recordFrame();
+            m_Viewpoint->RefreshVolatileOnly();
+            Refresh();
+        },
+        [&] {  // as for new passes
+            recordFrame();
+            Refresh();
+            m_Viewpoint->RefreshVolatileOnly();
+        },
+        [&] {
+            Refresh();
+            DrawRefreshed(true);
+            Refresh();
+        },
+    };
+    for (const auto& miss : misses) {
+        for (const bool hasNewShadows : {true, false}) {
+            SCOPED_TRACE(testing::Message() << &miss - misses << hasNewShadows);
+            m_Viewpoint->InvalidateScene(hasNewShadows);
+            miss();
+            DrawRefreshed();
+            EXPECT_EQ(IsSkipped(vNEPassSwitches::eSceneShadows), !hasNewShadows);
+            DrawFrame();
+            EXPECT_TRUE(IsSkipped(vNEPassSwitches::eSceneShadows));
+        }
+    }
 }
 
 // A large assembly begins once a picture, and finished maps stay.

@@ -228,6 +228,12 @@ void vVolCS::Prepare(vPushContext& context) {
     }
 }
 
+bool vVolCS::HasQueuedPasses(vNEPassFilter::EType type) const {
+    return std::ranges::any_of(m_QueuedFrames, [bit = vNEPassFilter::GetFilter(type)](const auto& frame) {
+        return !frame->m_RenderData->IsPassSkipped(bit);
+    });
+}
+
 void vVolCS::ClearPendingLists() {
     m_QueuedFrames.clear();
     m_DrawnFrames.clear();

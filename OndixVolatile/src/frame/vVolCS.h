@@ -2,6 +2,7 @@
 #include <Arbor/KelReference.h>
 #include <Kiln/vCullingSystem.h>
 #include <Kiln/vNodeBase.h>
+#include <OndixBase/vNEPassFilter.h>
 
 #include <array>
 #include <cstdint>
@@ -58,6 +59,8 @@ public:
     void DrawInSameFrame() { m_DrawFrame = true; }
     bool NeedsCull() const { return HasQueuedFrames() || (m_NewFrameRequested && !m_DrawFrame); }
     bool HasQueuedFrames() const { return !m_QueuedFrames.empty(); }
+    // One of them runs the passes with this switch.
+    bool HasQueuedPasses(vNEPassFilter::EType type) const;
     void ClearPendingLists();
     // The next frame draws the marks of the selected parts in any case.
     void ForgetMarks() { m_Marks.Forget(); }
