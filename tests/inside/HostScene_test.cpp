@@ -720,6 +720,22 @@ TEST_F(HostSceneTest, IsDrawnAnewUnderHighlightsWhenItChangedBeforeItsPictureCam
     }
 }
 
+TEST_F(HostSceneTest, IsDrawnAnewUnderHighlightsWhenItChangedWhileItWasLeftOut) {
+    l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;
+    settings.m_StayReadyForSprite = 1;
+    settings.m_SpritesActivated = true;
+    for (const auto setting :
+         {&l_KelSupportSettings::m_GPGPUOnlyDraw, &l_KelSupportSettings::m_CullingRenderEnabled}) {
+        Place(*m_Mesh, At(0, 0, 0));
+        DrawFrames();
+        settings.*setting = !(settings.*setting);
+        Place(*m_Mesh, At(0.25, 0.5, 0));
+        DrawFrames();
+        settings.*setting = !(settings.*setting);
+        EXPECT_EQ(DrawFrames(), (Draws{kMovedMesh, kLine, kMarker}));
+    }
+}
+
 // Whoever names the material and draws the part.
 TEST_F(HostSceneTest, IsDrawnAnewUnderHighlightsWhenAMaterialChanged) {
     l_KelSupportSettings& settings = m_Window->GetLetter()->m_Settings;

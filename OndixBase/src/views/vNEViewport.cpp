@@ -122,7 +122,8 @@ void vNEViewport::PrepareRenderRequest(KelSupport& support, uint32_t device, vTe
         letter.UpdateIntrospectionData();
     }
     // Before the refresh, which drops what waits when it makes the passes anew.
-    m_ShowsEarlierScene = !IsRefreshRequested() && HasQueuedVolatileFrames();
+    m_ShowsEarlierScene = !letter.IsCullingRenderEnabled() || letter.IsGPGPUOnlyDrawActivated() ||
+                          (!IsRefreshRequested() && HasQueuedVolatileFrames());
     _RefreshViewpoints(support, target, frameIndex);
 
     m_AreUploadsDeferred = NeedsVolatileCull();

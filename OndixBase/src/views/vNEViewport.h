@@ -140,7 +140,8 @@ private:
     // A request that comes after the frame was prepared is for the next one.
     enum class ERefresh : uint8_t { eNone, eRequested, ePrepared };
     ERefresh m_Refresh = ERefresh::eNone;
-    // Nobody asked for this frame, and an earlier one waited: the last changes are still to come.
+    // The last changes are still to come: nobody asked for this frame, and an earlier one waited, or the host
+    // has the scene left out.
     bool m_ShowsEarlierScene = false;
     bool m_IsUploadRequested = false;
     bool m_IsRayTracerResetPending = false;
