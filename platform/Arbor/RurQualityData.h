@@ -6,6 +6,8 @@
 // Rendering quality that the host chose for a support: one record for still frames, one for frames in motion.
 // A view that has drawn follows what it changes there after KelSupport::SetUpdatePassAlgoFlag(1).
 struct RurQualityData {
+    bool operator==(const RurQualityData&) const = default;
+
     // anti-aliasing
     uint32_t m_MSAASampleCount = 1;  // smooths nothing: see m_SupersamplingMode
     uint8_t m_PerSampleAO = 0;

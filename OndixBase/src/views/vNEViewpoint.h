@@ -223,6 +223,8 @@ private:
     static void _FollowBorderEdges(const vNEAppearance& current);
     void _FollowMaterialSettings(const vNEAppearance& previous, const vNEAppearance& current);
     void _FollowFrameSettings(const vNEAppearance& previous, const vNEAppearance& current);
+    // The last picture is one of a moving view, and a resting one looks different.
+    bool _HasComeToRest(const KelSupport& support) const;
     ONK::vTVec3<double> _GetWorldScale() const;
     // Whether the retained scene shows the support's own rendering style, or leaves that to the host's
     // drawing.
@@ -256,6 +258,7 @@ private:
     bool m_FullRefresh = true;  // restarts what is accumulated over frames
     bool m_FirstAppearance = true;
     bool m_AreSpritesUpToDate = false;  // the host's flag may be another window's, too
+    bool m_IsPictureMoving = false;     // the dynamic passes drew the one below the sprites
     // The culling thread still works on an earlier frame, so the last steps of the refresh wait for the end
     // of the request.
     bool m_VolatileBusy = false;

@@ -109,7 +109,8 @@ void vNEViewpoint::_RefreshAppearance(const KelSupport& support) {
     _ReadClippingPlanes(m_NewAppearance, support);
     m_NewAppearance.ComputeViewModeMask();
 
-    if (vNEAppearance::HasChanged(m_NewAppearance, m_CurrentAppearance) || m_MaterialCache.IsOutdated()) {
+    if (vNEAppearance::HasChanged(m_NewAppearance, m_CurrentAppearance) || m_MaterialCache.IsOutdated() ||
+        _HasComeToRest(support)) {
         _MarkSpritesOutOfDate();
     }
     _FollowSceneSettings(m_CurrentAppearance, m_NewAppearance);
@@ -301,6 +302,14 @@ void vNEViewpoint::_FollowFrameSettings(const vNEAppearance& previous, const vNE
         current.m_WorldScale != previous.m_WorldScale) {
         m_LightSystem.DirtifyLightsAndSprites();
     }
+}
+
+bool vNEViewpoint::_HasComeToRest(const KelSupport& support) const {
+    const l_KelSupport& letter = *support.GetLetter();
+    // Those of the ray tracing have a half for each, too.
+    return m_IsPictureMoving && !letter.IsDynamicMode() &&
+           (letter.GetCurrentQuality(true) != letter.GetCurrentQuality(false) ||
+            letter.IsRayTracingActivated());
 }
 
 ONK::vTVec3<double> vNEViewpoint::_GetWorldScale() const {

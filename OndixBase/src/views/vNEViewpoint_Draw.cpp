@@ -159,6 +159,9 @@ void vNEViewpoint::_StartRenderStep(const KelSupport& support, uint32_t pass) {
     };
     m_RenderData->m_IsDynamicStep = isStep(vTechnique::eDynamic);
     m_RenderData->m_IsSpriteStep = isStep(vTechnique::eSprite);
+    if (!m_RenderData->m_IsSpriteStep) {
+        m_IsPictureMoving = m_RenderData->m_IsDynamicStep;
+    }
     if (m_IsMain3D && (isStep(vTechnique::eStatic) || isStep(vTechnique::eDynamic))) {
         auto& skippedPasses = m_RenderData->m_SkippedPasses;
         m_RenderData->m_InitPass = m_PassSystemUpdater.UpdateAmbianceFlag(skippedPasses);

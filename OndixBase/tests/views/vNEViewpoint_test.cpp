@@ -157,6 +157,22 @@ TEST_F(vNEViewpointTest, DrawsThePassesOfTheFramesStep) {
     EXPECT_EQ(DrawFrame().m_GroupName, "Default");
 }
 
+TEST_F(vNEViewpointTest, IsDrawnAnewWhenItStopsWhereAPictureAtRestIsAnother) {
+    m_Settings.m_SpritesActivated = true;
+    m_Settings.m_StayReadyForSprite = 1;
+    Create();
+    for (const char* const difference : {"occlusion", "ray tracing", ""}) {
+        m_Settings.m_StaticQuality.m_AOAllowed = *difference == 'o';
+        m_Settings.m_RayTracing = *difference == 'r';
+        m_Settings.m_DynamicMode = true;
+        m_Letter.ClearUpToDateFlags();
+        EXPECT_EQ(DrawFrame().m_GroupName, "Dynamic");
+        m_Settings.m_DynamicMode = false;
+        EXPECT_EQ(DrawFrame().m_GroupName, *difference != '\0' ? "Default" : "Sprite") << difference;
+        EXPECT_EQ(DrawFrame().m_GroupName, "Sprite");
+    }
+}
+
 TEST_F(vNEViewpointTest, DrawsShadowMapsAnewUntilAFrameWithTheLastChangesIsSeen) {
     KelRurLightSourceManager lamps;
     const auto lamp = KelReference<Kel3DLightSourceRep>::Adopt(new Kel3DLightSourceRep);
