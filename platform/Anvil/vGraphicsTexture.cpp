@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -137,40 +138,56 @@ vTexelImage vGraphicsTexture::GetImage(uint32_t level, uint64_t layer) const {
 vSurfaceTexel* vGraphicsTexture::GetSurfaces(uint32_t level, uint64_t layer, bool isWritten) {
     constexpr uint64_t kMostTexels = 1 << 25;  // a window of 4K with four of them a pixel
     const vTexture::LevelExtent extent = vTexture::GetLevelExtent(m_Desc, 0);
-    const uint64_t count = uint64_t{extent.m_Width} * extent.m_Height;
-    if (level != 0 || layer >= extent.m_Layers || count * extent.m_Layers > kMostTexels) {
+    if (level != 0 || layer >= extent.m_Layers || uint64_t{extent.m_Width} * extent.m_Height > kMostTexels) {
         return nullptr;
     }
-    if (isWritten && (m_Surfaces == nullptr || m_Surfaces != m_OwnSurfaces)) {
-        const uint64_t rowSize = extent.m_Width * (sizeof(vSurfaceTexel) + sizeof(vMiddleTexel));
-        const auto rows = static_cast<uint32_t>(extent.m_Height * extent.m_Layers);
-        // What another texture shares stays as it is.
-        if (m_Surfaces == nullptr || m_OwnSurfaces.use_count() != 1) {
-            m_OwnSurfaces = AllocatePictureMemory(rowSize * rows);
-        }
-        if (m_OwnSurfaces != nullptr && m_Surfaces != nullptr) {
-            vParallel::RunRows(extent.m_Width, rows, [&](uint32_t first, uint32_t end) {
-                std::memcpy(m_OwnSurfaces.get() + first * rowSize, m_Surfaces.get() + first * rowSize,
-                            (end - first) * rowSize);
-            });
-        }
-        m_Surfaces = m_OwnSurfaces;
-        m_SurfaceAges.resize(extent.m_Layers, 1);
+    if (isWritten) {
+        m_Surfaces.resize(extent.m_Layers);
+        _MakeOwn(m_Surfaces[layer]);
     }
-    auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces.get());
-    return surfaces != nullptr ? surfaces + layer * count : nullptr;
+    return layer < m_Surfaces.size() ? reinterpret_cast<vSurfaceTexel*>(m_Surfaces[layer].m_Texels.get())
+                                     : nullptr;
+}
+
+void vGraphicsTexture::_MakeOwn(Surfaces& surfaces) {
+    surfaces.m_IsReleased = false;
+    if (surfaces.m_Texels != nullptr && surfaces.m_Texels == surfaces.m_OwnTexels) {
+        return;
+    }
+    const auto released = std::ranges::find_if(m_Surfaces, &Surfaces::m_IsReleased);
+    if (surfaces.m_Texels == nullptr && released != m_Surfaces.end()) {
+        surfaces = std::exchange(*released, {});
+        surfaces.m_IsReleased = false;
+        surfaces.Outdate();  // what they tell of the other layer
+        return;
+    }
+    const uint64_t rowSize = m_Desc.m_Width * (sizeof(vSurfaceTexel) + sizeof(vMiddleTexel));
+    const uint32_t rows = vTexture::GetLevelExtent(m_Desc, 0).m_Height;
+    // What another texture shares stays as it is.
+    if (surfaces.m_Texels == nullptr || surfaces.m_OwnTexels.use_count() != 1) {
+        surfaces.m_OwnTexels = AllocatePictureMemory(rowSize * rows);
+    }
+    if (surfaces.m_OwnTexels != nullptr && surfaces.m_Texels != nullptr) {
+        vParallel::RunRows(m_Desc.m_Width, rows, [&](uint32_t first, uint32_t end) {
+            std::memcpy(surfaces.m_OwnTexels.get() + first * rowSize,
+                        surfaces.m_Texels.get() + first * rowSize, (end - first) * rowSize);
+        });
+    }
+    surfaces.m_Texels = surfaces.m_OwnTexels;
 }
 
 vMiddleTexel* vGraphicsTexture::GetMiddles(uint64_t layer) const {
-    const vTexture::LevelExtent extent = vTexture::GetLevelExtent(m_Desc, 0);
-    const uint64_t count = uint64_t{extent.m_Width} * extent.m_Height;
-    auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces.get());
-    return reinterpret_cast<vMiddleTexel*>(surfaces + count * extent.m_Layers) + count * layer;
+    auto* const surfaces = reinterpret_cast<vSurfaceTexel*>(m_Surfaces[layer].m_Texels.get());
+    return reinterpret_cast<vMiddleTexel*>(surfaces + uint64_t{m_Desc.m_Width} *
+                                                          vTexture::GetLevelExtent(m_Desc, 0).m_Height);
 }
 
 void vGraphicsTexture::ShareSurfaces(const vGraphicsTexture& source) {
-    m_Surfaces = source.m_Surfaces;
-    m_SurfaceAges = source.m_SurfaceAges;
+    const Surfaces none;
+    const Surfaces& shared = source.m_Surfaces.empty() ? none : source.m_Surfaces.front();
+    m_Surfaces.resize(1);
+    m_Surfaces.front().m_Texels = shared.m_Texels;
+    m_Surfaces.front().m_Age = shared.m_Age;
     m_HasScaledDepths = source.m_HasScaledDepths;
 }
 

@@ -27,26 +27,33 @@ public:
     uint8_t* GetData(uint32_t level, uint64_t layer) const;
     // For uncompressed formats, and a level and layer that exist.
     vTexelImage GetImage(uint32_t level, uint64_t layer) const;
-    // What is known of the surfaces in a layer's texels, and kept as long as the texture. isWritten: the
+    // What is known of the surfaces in a layer's texels, and kept until they are released. isWritten: the
     // caller changes it. Otherwise it may be another texture's, and null when there is none yet. Null for all
     // but the first level, without memory, and for textures so large that it would take too much.
     vSurfaceTexel* GetSurfaces(uint32_t level, uint64_t layer, bool isWritten);
     // Of wide lines and points there. Only after GetSurfaces has given those of the layer.
     vMiddleTexel* GetMiddles(uint64_t layer) const;
+    // Nobody needs those of the layer any more: another one that is drawn may have their memory.
+    void ReleaseSurfaces(uint64_t layer) {
+        if (layer < m_Surfaces.size()) {
+            m_Surfaces[layer].m_IsReleased = m_Surfaces[layer].m_Texels != nullptr;
+        }
+    }
     // A clear of the layer raises it, so that what was drawn before can be told from what is drawn after it.
     // After 255 of them it can't, which may show some texels of hidden edges. It is never 0: that is the age
     // of texels where no surface was drawn yet.
     uint8_t GetSurfaceAge(uint64_t layer) const {
-        return layer < m_SurfaceAges.size() ? m_SurfaceAges[layer] : 1;
+        return layer < m_Surfaces.size() ? m_Surfaces[layer].m_Age : 1;
     }
     void OnDepthCleared(uint64_t layer) {
-        if (layer < m_SurfaceAges.size()) {
-            m_SurfaceAges[layer] = static_cast<uint8_t>(m_SurfaceAges[layer] % 255 + 1);
+        if (layer < m_Surfaces.size()) {
+            m_Surfaces[layer].Outdate();
         }
         m_HasScaledDepths = false;
     }
-    // After all depths of `source` were copied to this texture, on the thread that also draws to both. What
-    // is drawn there later may be in the way, but then seldom belongs to the depths that are stored here.
+    // After all depths of `source` were copied to this texture, both of one layer, on the thread that also
+    // draws to both. What is drawn there later may be in the way, but then seldom belongs to the depths that
+    // are stored here.
     void ShareSurfaces(const vGraphicsTexture& source);
 
     bool Upload(const vTexture::TransferDesc& transfer);
@@ -61,15 +68,24 @@ public:
 private:
     static constexpr uint32_t kMaxLevels = 32;
 
+    // Of a layer.
+    struct Surfaces {
+        void Outdate() { m_Age = static_cast<uint8_t>(m_Age % 255 + 1); }
+
+        std::shared_ptr<uint8_t[]> m_Texels;  // and then their middles
+        // Those that it writes. Kept while it shares another's, for the next time
+        std::shared_ptr<uint8_t[]> m_OwnTexels;
+        uint8_t m_Age = 1;
+        bool m_IsReleased = false;
+    };
+
     explicit vGraphicsTexture(const vTexture::ResourceDesc& desc) : m_Desc(desc) {}
     std::vector<vTexelImage> _GetImages(uint32_t level) const;
     void _GenerateMip(uint32_t level);
+    void _MakeOwn(Surfaces& surfaces);
 
     const vTexture::ResourceDesc m_Desc;
     std::array<uint64_t, kMaxLevels> m_LevelOffsets = {};
     vPictureMemory m_Texels;
-    std::shared_ptr<uint8_t[]> m_Surfaces;  // of all layers, and then their middles
-    // Those that it writes. Kept while it shares another's, for the next time
-    std::shared_ptr<uint8_t[]> m_OwnSurfaces;
-    std::vector<uint8_t> m_SurfaceAges;  // of each layer, once there are surfaces
+    std::vector<Surfaces> m_Surfaces;  // of each layer, once there are some
 };

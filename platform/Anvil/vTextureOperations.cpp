@@ -287,6 +287,7 @@ bool vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t 
             std::ranges::rotate(rows, rows.begin() + 1);
         }
     });
+    texture->ReleaseSurfaces(layer);
     return true;
 }
 

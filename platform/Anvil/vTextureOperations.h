@@ -48,7 +48,8 @@ public:
         float* m_SlopesY;
     };
     // Gives each of the first `size` rows of a layer, as many texels wide, between those beside it. At the
-    // edge these are the row itself. On several threads
+    // edge these are the row itself. On several threads. Only once: then another layer that is drawn may
+    // have the memory of the surfaces.
     using TakeRow = std::function<void(uint32_t y, const std::array<SurfaceRow, 3>& rows)>;
     static bool ReadSurfaces(uint32_t texture, uint32_t layer, uint32_t size, const TakeRow& take);
 

@@ -620,6 +620,29 @@ TEST_F(vSoftwareDeviceTest, SurfacesEndWithAClearOfTheirLayer) {
     }
 }
 
+// As lamps have them: each layer is read before the next one is drawn, and one sees nothing.
+TEST_F(vSoftwareDeviceTest, SurfacesAreKnownInEachLayerOfALargeMap) {
+    constexpr uint32_t kLargeSide = 4096;
+    constexpr uint32_t kLayers = 4;
+    constexpr uint32_t kEmpty = 1;
+    AddDepth(F::D24_S8);
+    m_Draw.m_Rasterizer.m_SlopeBias = 2;
+    const uint32_t texture = MakeTexture(F::D24_S8, kLargeSide, kLargeSide, kLayers);
+    for (uint32_t layer = 0; layer < kLayers; ++layer) {
+        m_Output.m_DepthStencil = {texture, 0, layer};
+        vTextureOperations::Clear(texture, 0, layer, 1.0f, {});
+        if (layer != kEmpty) {
+            DrawSlope(1);
+        }
+        EXPECT_TRUE(vTextureOperations::ReadSurfaces(texture, layer, kSide, [&](uint32_t, const auto& rows) {
+            for (uint32_t x = 0; x < kSide && layer != kEmpty; ++x) {
+                EXPECT_NEAR(rows[1].m_Depths[x], 0.25 + (x + 0.5) / 16, 1e-6) << layer;
+                EXPECT_EQ(rows[1].m_SlopesX[x], 1.0f / 16) << layer;
+            }
+        }));
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, ShapesOfAFlatDrawingMayLieCloseBehindEachOther) {
     AddDepth(F::D32F);
     DrawSquare(1);
