@@ -11,8 +11,6 @@
 
 namespace {
 
-// A face beside another one may be steeper, and round ones are made of flat ones.
-constexpr float kBend = 2;
 // The square that counts for a place is two texels wide, so that it touches three by three.
 constexpr float kWidth = 2;
 constexpr int32_t kTouched = 3;
@@ -26,6 +24,38 @@ bool IsAny(const Ints& conditions) {
     std::array<uint64_t, kLanes / 2> pairs;
     std::memcpy(pairs.data(), &conditions, sizeof(conditions));
     return (pairs[0] | pairs[1] | pairs[2] | pairs[3]) != 0;
+}
+
+// Of surfaces that have these places in the map, from there on in each array.
+void FindSlopes(const vShadowMap::Placement& m, const std::array<Floats, 3>& place,
+                const vShadowMap::Each<float>* normals, int32_t first,
+                std::array<vShadowMap::Each<float>, 2>& slopes) {
+    std::array<Floats, 3> normal;
+    // By how much each axis of the space leads to the next column, row and depth, but for a common scale
+    std::array<std::array<Floats, 3>, 3> steps;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        std::memcpy(&normal[axis], &normals[axis][first], sizeof(normal[axis]));
+        for (size_t i = 0; i < 3; ++i) {
+            steps[i][axis] = m[4 * axis + i] - place[i] * m[4 * axis + 3];
+        }
+    }
+    const auto& [column, row, depth] = steps;
+    Floats area = {};
+    Floats inX = {};
+    Floats inY = {};
+    for (size_t i = 0; i < 3; ++i) {
+        const size_t j = (i + 1) % 3;
+        const size_t k = (i + 2) % 3;
+        const Floats alongRow = row[j] * normal[k] - row[k] * normal[j];
+        const Floats alongColumn = normal[j] * column[k] - normal[k] * column[j];
+        area += column[i] * alongRow;
+        inX += depth[i] * alongRow;
+        inY += depth[i] * alongColumn;
+    }
+    inX /= area;
+    inY /= area;
+    std::memcpy(&slopes[0][first], &inX, sizeof(inX));
+    std::memcpy(&slopes[1][first], &inY, sizeof(inY));
 }
 
 }  // namespace
@@ -81,7 +111,7 @@ void vShadowMap::_ReadTexels(uint32_t texture, uint32_t layer, float tolerance) 
                     const float otherY = row.m_SlopesY[other];
                     const float rise =
                         (std::fabs(otherX) + std::fabs(otherY)) / 2 - otherX * wayX - otherY * wayY;
-                    const float most = depth + kBend * (rise > 0 ? rise : 0);
+                    const float most = depth + (rise > 0 ? rise : 0);
                     farthest = most > farthest ? most : farthest;
                 }
             }
@@ -125,8 +155,8 @@ void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& g
             const auto end = static_cast<float>(size);
             const auto count = static_cast<int32_t>(places->m_Count);
             const Floats zero = {};
-            Ints isAnyEdge = {};
             Ints isAnyOpen = {};
+            group->m_HasEdges = false;
             for (int32_t i = 0; i < count; i += kLanes) {
                 Floats px, py, pz, light;
                 Ints isOpen;
@@ -192,14 +222,17 @@ void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& g
                 const Floats inX = x - __builtin_convertvector(column, Floats) - 0.5f;
                 const Floats inY = y - __builtin_convertvector(row, Floats) - 0.5f;
                 const Floats behind = slopeX * inX + slopeY * inY;
-                const Floats plane = surface + kBend * behind;
+                const Floats plane = surface + behind;
                 const Ints isDark = depth > (plane > surface ? plane : surface);
                 const auto most = reinterpret_cast<Floats>(reinterpret_cast<Ints>(farthest) & 0x7FFFFFFF);
                 const Ints isAllDark = depth > most;
                 const Ints isSure = isAllDark | (~isDark & (farthest > zero));
                 light = reinterpret_cast<Floats>(reinterpret_cast<Ints>(light) & ~(isInside & isAllDark));
                 const Ints edge = number | ~isInside | isSure;
-                isAnyEdge |= ~edge;
+                if (IsAny(edge >= 0)) {
+                    group->m_HasEdges = true;
+                    FindSlopes(m, {x, y, depth}, places->m_Normals, i, group->m_Slopes);
+                }
                 std::memcpy(&places->m_IsOpen[i], &isLeft, sizeof(isLeft));
                 std::memcpy(&places->m_Light[i], &light, sizeof(light));
                 std::memcpy(&group->m_X[i], &x, sizeof(x));
@@ -207,7 +240,6 @@ void vShadowMap::_FindLight(const Placement& placement, Places& places, Group& g
                 std::memcpy(&group->m_Depth[i], &depth, sizeof(depth));
                 std::memcpy(&group->m_Edges[i], &edge, sizeof(edge));
             }
-            group->m_HasEdges = IsAny(isAnyEdge < 0);
             group->m_IsAnyOpen = IsAny(isAnyOpen);
         },
         this, &placement, &places, &group);
@@ -225,11 +257,13 @@ void vShadowMap::_FindSoftLight(Places& places, Group& group) const {
                     continue;
                 }
                 const uint32_t first = std::min(i, vDrawProgram::Texels::kMost - kLanes);
-                Floats x, y, depth, light;
+                Floats x, y, depth, slopeX, slopeY, light;
                 Ints edges;
                 std::memcpy(&x, &group->m_X[first], sizeof(x));
                 std::memcpy(&y, &group->m_Y[first], sizeof(y));
                 std::memcpy(&depth, &group->m_Depth[first], sizeof(depth));
+                std::memcpy(&slopeX, &group->m_Slopes[0][first], sizeof(slopeX));
+                std::memcpy(&slopeY, &group->m_Slopes[1][first], sizeof(slopeY));
                 std::memcpy(&edges, &group->m_Edges[first], sizeof(edges));
                 std::memcpy(&light, &places->m_Light[first], sizeof(light));
 
@@ -250,16 +284,18 @@ void vShadowMap::_FindSoftLight(Places& places, Group& group) const {
                 Floats sum = zero;
 #pragma GCC unroll 3
                 for (int32_t r = 0; r < kTouched; ++r) {
-                    const Floats wayY = (y - (static_cast<float>(r) + 0.5f)) * kBend;
+                    const Floats wayY = y - (static_cast<float>(r) + 0.5f);
                     Floats ofRow = zero;
 #pragma GCC unroll 3
                     for (int32_t c = 0; c < kTouched; ++c) {
-                        const Floats wayX = (x - (static_cast<float>(c) + 0.5f)) * kBend;
-                        // What lies behind a surface is in its shadow, unless it lies before its plane.
-                        const Floats behind = texel[c].m_SlopeX * wayX + texel[c].m_SlopeY * wayY;
-                        const Floats surface = zero + texel[c].m_Depth;
-                        const Floats plane = surface + behind;
-                        ofRow += depth > (plane > surface ? plane : surface) ? zero : weightsX[c];
+                        const Floats wayX = x - (static_cast<float>(c) + 0.5f);
+                        // What lies behind a surface is in its shadow, unless it lies before the surface's
+                        // plane, or the surface behind its own: so lit faces meet.
+                        const Floats inPlane = texel[c].m_SlopeX * wayX + texel[c].m_SlopeY * wayY;
+                        const Floats inOwn = slopeX * wayX + slopeY * wayY;
+                        const Floats behind = inOwn > inPlane ? inOwn : inPlane;
+                        const Floats most = texel[c].m_Depth + (behind > zero ? behind : zero);
+                        ofRow += depth > most ? zero : weightsX[c];
                     }
                     sum += ofRow * weightsY[r];
                     texel += map->m_Size;

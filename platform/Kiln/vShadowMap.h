@@ -24,6 +24,7 @@ public:
     // Texels of a picture, some of which the lamp may light.
     struct Places {
         const Each<float>* m_Positions;  // three arrays in a row
+        const Each<float>* m_Normals;    // so, too, in the same space
         uint32_t m_Count;
         Each<float> m_Light;     // that arrives, from 0 to 1; the edges of shadows are soft
         Each<int32_t> m_IsOpen;  // 0 for those that needn't be looked at, or not in further maps; else -1
@@ -46,6 +47,9 @@ private:
         Each<float> m_X;
         Each<float> m_Y;
         Each<float> m_Depth;
+        // Of the surfaces that have the places: by how much their depths change to the next column and row.
+        // Only beside edges
+        std::array<Each<float>, 2> m_Slopes;
         // The texel where a place may lie at the edge of a shadow; negative: it doesn't
         Each<int32_t> m_Edges;
         bool m_HasEdges;

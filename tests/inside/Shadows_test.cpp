@@ -113,6 +113,15 @@ protected:
         return support;
     }
 
+    // Below a side of the plate, as a box has it. The view shows its upper edge.
+    void AddWall() {
+        constexpr float kLow = kMiddle - kPlate;
+        constexpr float kHigh = kMiddle + kPlate;
+        _AddFace({kLow, kLow, 0, kHigh, kLow, 0, kHigh, kLow, kHeight, kLow, kLow, kHeight});
+        m_Viewpoint->SetFocusDistance(3);
+        m_Viewpoint->Set({kMiddle, 0, kHeight}, {0, 1, 0}, {0, 0, 1});
+    }
+
     static void SetShadows(KelSupport& support, bool isOn) {
         l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
         settings.m_Shadows.m_Technique = isOn ? GetParam().m_Technique : 0;
@@ -138,11 +147,15 @@ private:
     KelRep& _AddPlate(float half, float z) {
         const float low = kMiddle - half;
         const float high = kMiddle + half;
+        KelRep& part = _AddFace({low, low, z, high, low, z, high, high, z, low, high, z});
+        part.SetBoundingSphere(Kel3DBoundingSphere({kMiddle, kMiddle, z}, half * 1.5f));
+        return part;
+    }
+
+    KelRep& _AddFace(const std::vector<float>& corners) {
         const auto part = KelReference<KelSurfacicRep>::Adopt(new KelSurfacicRep);
-        part->m_Vertices.Set(KelVizVertexBuffer::ePositions,
-                             {low, low, z, high, low, z, high, high, z, low, high, z});
+        part->m_Vertices.Set(KelVizVertexBuffer::ePositions, corners);
         part->m_Triangles = std::vector<uint16_t>{0, 1, 2, 0, 2, 3};
-        part->SetBoundingSphere(Kel3DBoundingSphere({kMiddle, kMiddle, z}, half * 1.5f));
         auto& look = RurSGOccurrenceHook::Of(*part).Edit<RurSGAttributesFeature>();
         look.m_AttributesA = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
         look.m_AttributesB = 0xC0C0C0FF;
@@ -271,6 +284,18 @@ TEST_P(ShadowsTest, LieBehindTheParts) {
     EXPECT_FALSE(WasReported("isn't found"));
 }
 
+using ShadowsOnWallsTest = ShadowsTest;
+
+// The lamp sees the plate beside the wall, and the wall falls away steeply from there.
+TEST_P(ShadowsOnWallsTest, AreNotThrownByTheWallsUpperEdge) {
+    AddWall();
+    const auto support = MakeSupport();
+    SetShadows(*support, false);
+    const std::vector<int> before = Draw(*support);
+    SetShadows(*support, true);
+    EXPECT_EQ(Draw(*support), before);
+}
+
 using ShadowsOfSunTest = ShadowsTest;
 
 TEST_P(ShadowsOfSunTest, StayInAPictureOfAnotherFormat) {
@@ -288,6 +313,12 @@ TEST_P(ShadowsOfSunTest, StayInAPictureOfAnotherFormat) {
     }
 }
 
+INSTANTIATE_TEST_SUITE_P(
+    , ShadowsOnWallsTest,
+    testing::Values(Case{.m_Name = "Sun", .m_Direction = {0.9f, 0.3f, -1}},
+                    Case{
+                        .m_Name = "Spot", .m_Type = Lamp::eSpot, .m_CutOff = 80, .m_Position = {50, 25, 60}}),
+    [](const auto& info) { return info.param.m_Name; });
 INSTANTIATE_TEST_SUITE_P(, ShadowsOfSunTest, testing::Values(kCases[0]));
 INSTANTIATE_TEST_SUITE_P(, ShadowsTest, testing::ValuesIn(kCases),
                          [](const auto& info) { return info.param.m_Name; });

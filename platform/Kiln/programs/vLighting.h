@@ -180,6 +180,7 @@ inline vLighting::Sums vLighting::AddUp(const Surfaces& surfaces) const {
         }
         vShadowMap::Places places;
         places.m_Positions = surfaces.m_Positions;
+        places.m_Normals = surfaces.m_Normals.data();
         places.m_Count = surfaces.m_Count;
         for (uint32_t i = 0; i < surfaces.m_Count; ++i) {
             const float cosine = Dot(vLightMath::Get(surfaces.m_Normals.data(), i), getRay(i).m_ToLight);
