@@ -52,6 +52,7 @@ Place FindCrossing(const Place& a, double distanceA, const Place& b, double dist
 // it.
 void Cut(const vPlaneInMesh& plane, std::vector<Corner>& polygon) {
     std::vector<Corner> rest;
+    rest.reserve(polygon.size() + 1);
     std::optional<size_t> begin;  // of the side that the plane makes
     bool isInPlane = true;        // and whether it was there before
     for (size_t i = 0; i < polygon.size(); ++i) {
@@ -97,6 +98,7 @@ void AddLines(const Corners& triangle, bool isClosed, const std::vector<vPlaneIn
         return;
     }
     std::vector<Corner> polygon;
+    polygon.reserve(triangle.size());
     for (const Point& point : triangle) {
         polygon.push_back(
             {{point[0], point[1], point[2]}, around != nullptr ? Corner::Side::InPlane : Corner::Side::Free});
@@ -142,6 +144,7 @@ std::vector<uint32_t> JoinLines(const std::vector<Line>& lines, std::vector<Poin
         size_t m_Line;
     };
     std::vector<Way> ways;
+    ways.reserve(2 * lines.size());
     for (size_t i = 0; i < lines.size(); ++i) {
         ways.push_back({lines[i].m_From, lines[i].m_To, i});
         ways.push_back({lines[i].m_To, lines[i].m_From, i});
@@ -178,7 +181,8 @@ std::vector<uint32_t> JoinLines(const std::vector<Line>& lines, std::vector<Poin
     return counts;
 }
 
-void FindOutline(const vCutOutlines::Part& part, vCutOutlines::Outline& outline) {
+// Gives the points of its strips, which are counted from the first one.
+std::vector<Point> FindOutline(const vCutOutlines::Part& part, vCutOutlines::Outline& outline) {
     std::vector<Line> lines;
     for (const vCutEdges::Draw& faces : part.m_Faces) {
         vGraphicsMesh::Visit(faces.m_Mesh, *faces.m_Commands, [&](uint64_t, const Corners& triangle) {
@@ -186,39 +190,41 @@ void FindOutline(const vCutOutlines::Part& part, vCutOutlines::Outline& outline)
         });
     }
     LeaveOutSharedLines(lines);
-    if (lines.empty()) {
-        return;
-    }
     std::vector<Point> points;
     uint32_t first = 0;
     for (const uint32_t count : JoinLines(lines, points)) {
-        outline.m_Commands.Append({{}, vDrawCommand{count, first}});
+        outline.m_Strips.push_back({count, first});
         first += count;
     }
+    return points;
+}
+
+void FillMesh(const std::vector<Point>& points, vCutOutlines::Mesh& filled) {
     vBuffer::Desc buffer;
     buffer.m_Size = buffer.m_DataSize = points.size() * sizeof(Point);
     buffer.m_Data = points.data();
-    vGraphicsCore::CreateBuffer(nullptr, buffer, outline.m_Buffer);
+    vGraphicsCore::CreateBuffer(nullptr, buffer, filled.m_Buffer);
     vRstMesh::Desc mesh;
     mesh.m_Topology = vGeometryTopology::LineStrip;
     mesh.m_LiesOnFaces = true;
     mesh.m_VertexBufferCount = 1;
-    mesh.m_VertexBuffers[0] = {outline.m_Buffer, 0, sizeof(Point), 0};
+    mesh.m_VertexBuffers[0] = {filled.m_Buffer, 0, sizeof(Point), 0};
     mesh.m_Layout.m_Count = 1;
     mesh.m_Layout.m_Attributes[0] = {"_SBPosition", vAttribFormat::Float3, 0, 0};
-    vGraphicsCore::CreateMesh(nullptr, mesh, outline.m_Mesh);
+    vGraphicsCore::CreateMesh(nullptr, mesh, filled.m_Handle);
 }
 
 }  // namespace
 
-vCutOutlines::Outline::~Outline() {
-    vGraphicsCore::DeleteMesh(nullptr, m_Mesh);
+vCutOutlines::Mesh::~Mesh() {
+    vGraphicsCore::DeleteMesh(nullptr, m_Handle);
     vGraphicsCore::DeleteBuffer(nullptr, m_Buffer);
 }
 
 vCutOutlines::Key vCutOutlines::_GetKey(const Part& part) {
     constexpr double kSteps = 1 << 12;  // in a plane's numbers
     Key key;
+    key.reserve(2 * part.m_Faces.size() + 4 * part.m_Planes.size());
     for (const vCutEdges::Draw& faces : part.m_Faces) {
         key.push_back(static_cast<int64_t>(faces.m_Version));
         key.push_back(faces.m_IsClosed);
@@ -242,8 +248,22 @@ void vCutOutlines::Find(std::span<Part* const> parts) {
         }
         part->m_Outline = known.m_Outline;
     }
+    std::vector<std::vector<Point>> found(unknown.size());
     vParallel::RunIsolated([&] {
         vParallel::RunAll(unknown.size(),
-                          [&](size_t i) { FindOutline(*unknown[i].first, *unknown[i].second); });
+                          [&](size_t i) { found[i] = FindOutline(*unknown[i].first, *unknown[i].second); });
     });
+    const auto mesh = std::make_shared<Mesh>();
+    std::vector<Point> points;
+    for (size_t i = 0; i < unknown.size(); ++i) {
+        Outline& outline = *unknown[i].second;
+        outline.m_Mesh = mesh;
+        for (vDrawCommand& strip : outline.m_Strips) {
+            strip.m_FirstVertex += static_cast<uint32_t>(points.size());
+        }
+        points.insert(points.end(), found[i].begin(), found[i].end());
+    }
+    if (!points.empty()) {
+        FillMesh(points, *mesh);
+    }
 }

@@ -14,16 +14,21 @@
 // only.
 class vCutOutlines {
 public:
-    // Strips of lines in the space of the faces.
-    struct Outline {
-        Outline() = default;
-        Outline(const Outline&) = delete;
-        Outline& operator=(const Outline&) = delete;
-        ~Outline();
+    // Of all outlines that were found together: each has few points, and a mesh takes far more memory.
+    struct Mesh {
+        Mesh() = default;
+        Mesh(const Mesh&) = delete;
+        Mesh& operator=(const Mesh&) = delete;
+        ~Mesh();
 
         uint32_t m_Buffer = 0;
-        uint32_t m_Mesh = 0;  // 0: there are none
-        vCommandList m_Commands;
+        uint32_t m_Handle = 0;
+    };
+
+    // Strips of lines in the space of the faces.
+    struct Outline {
+        std::shared_ptr<const Mesh> m_Mesh;
+        std::vector<vDrawCommand> m_Strips;  // may be empty
     };
 
     struct Part {
@@ -49,5 +54,7 @@ private:
 
     static Key _GetKey(const Part& part);
 
-    vPassMemory<Key, Known> m_Known;
+    // While a section is dragged, each place that it leaves behind has outlines of all parts. A frame has one
+    // pass with them, or a few.
+    vPassMemory<Key, Known, 8> m_Known;
 };

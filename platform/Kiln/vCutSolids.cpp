@@ -192,7 +192,7 @@ void vCutSolids::_AppendOutlines(std::vector<Draw>& draws) {
         m_OutlineStyle->m_Outlines.Find(parts);
     }
     for (const auto& [key, part] : m_OutlinedParts) {
-        if (part.m_Outline == nullptr || part.m_Outline->m_Mesh == 0) {
+        if (part.m_Outline == nullptr || part.m_Outline->m_Strips.empty()) {
             continue;
         }
         auto values = std::make_shared<vOutlineValues>();
@@ -201,15 +201,18 @@ void vCutSolids::_AppendOutlines(std::vector<Draw>& draws) {
         for (const vPlaneInMesh& plane : part.m_Planes) {
             values->m_Reach = std::max(values->m_Reach, plane.GetReach());
         }
-        values->m_Outline = part.m_Outline;
+        values->m_Mesh = part.m_Outline->m_Mesh;
+        for (const vDrawCommand& strip : part.m_Outline->m_Strips) {
+            values->m_Commands.Append({{}, strip});
+        }
         if (m_OutlineStyle->m_HasGround) {
             values->m_Ground.emplace(part.m_AllPlanes.back(), part.m_WorldView, part.m_Box);
         }
         Draw& draw = draws.emplace_back(part.m_Draw);
         draw.m_Program = &GetOutlineProgram();
+        draw.m_Mesh = values->m_Mesh->m_Handle;
+        draw.m_Commands = &values->m_Commands;
         draw.m_Constants = std::move(values);
-        draw.m_Mesh = part.m_Outline->m_Mesh;
-        draw.m_Commands = &part.m_Outline->m_Commands;
         draw.m_Rasterizer = m_OutlineStyle->m_Rasterizer;
         draw.m_Blend.m_Targets[0].m_WriteMask = 15;  // faces may only hide what is behind them
     }

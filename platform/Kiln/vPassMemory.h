@@ -4,12 +4,11 @@
 #include <utility>
 
 // What a view has found out and needs again in its next passes. What no pass has asked for in a long time is
-// forgotten.
-template <class Key, class Value>
+// forgotten. kLongest: that a value waits, in passes
+template <class Key, class Value, uint64_t kLongest = 16>
 class vPassMemory {
 public:
     void BeginPass() {
-        constexpr uint64_t kLongest = 16;  // that a value waits, in passes
         if (++m_Pass % kLongest == 0) {
             std::erase_if(m_Entries,
                           [&](const auto& entry) { return entry.second.first + kLongest < m_Pass; });

@@ -9,9 +9,10 @@
 struct vOutlineValues {
     vDrawValues::ExactMatrix m_WorldViewProjection;
     vDrawProgram::Float4 m_Color;
-    double m_Reach = 0;                                      // how far its points may lie beside the section
-    std::shared_ptr<const vCutOutlines::Outline> m_Outline;  // that is drawn
-    std::optional<vPlaneInMesh> m_Ground;                    // cuts it off
+    double m_Reach = 0;       // how far its points may lie beside the section
+    vCommandList m_Commands;  // that draw them
+    std::shared_ptr<const vCutOutlines::Mesh> m_Mesh;
+    std::optional<vPlaneInMesh> m_Ground;  // cuts it off
 };
 
 // Draws the outlines of sections.

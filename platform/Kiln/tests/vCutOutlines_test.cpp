@@ -44,16 +44,29 @@ protected:
         m_Commands.Append({{}, vDrawIndexedCommand{static_cast<uint32_t>(triangles.size()), 0}});
     }
 
-    std::vector<Point> Find(vCutOutlines& outlines, const vProgramMath::Float4& plane, bool isClosed) const {
+    vCutOutlines::Part Cut(const vProgramMath::Float4& plane, bool isClosed) const {
         const vGraphicsMesh::Box box = vGraphicsMesh::FindBox(m_Mesh, m_Commands);
         vCutOutlines::Part part;
         part.m_Faces = {{m_Mesh, &m_Commands, box.m_Version, isClosed}};
         part.m_Box = box;
         part.m_Planes = {{plane, vCamera::Matrix(), box}};
+        return part;
+    }
+
+    std::vector<Point> Find(vCutOutlines& outlines, const vProgramMath::Float4& plane, bool isClosed) const {
+        vCutOutlines::Part part = Cut(plane, isClosed);
         outlines.Find(std::array{&part});
-        const uint32_t buffer = part.m_Outline->m_Buffer;
-        const auto* const points = reinterpret_cast<const Point*>(vGraphicsCore::GetBufferData(buffer));
-        return {points, points + vGraphicsCore::GetBufferSize(buffer) / sizeof(Point)};
+        return GetPoints(*part.m_Outline);
+    }
+
+    static std::vector<Point> GetPoints(const vCutOutlines::Outline& outline) {
+        const auto* const all =
+            reinterpret_cast<const Point*>(vGraphicsCore::GetBufferData(outline.m_Mesh->m_Buffer));
+        std::vector<Point> points;
+        for (const auto& [count, first] : outline.m_Strips) {
+            points.insert(points.end(), all + first, all + first + count);
+        }
+        return points;
     }
 
     uint32_t m_Mesh = 0;
@@ -90,4 +103,17 @@ TEST_F(vCutOutlinesTest, FollowSolidsThatBecomeOpen) {
     }
     vCutOutlines others;
     EXPECT_NE(Find(others, inFace, true), Find(others, inFace, false));
+}
+
+// Thousands are, while a section is dragged.
+TEST_F(vCutOutlinesTest, ShareTheMeshOfThoseFoundTogether) {
+    const vProgramMath::Float4 first = {1, 0, 0, -0.5f};
+    const vProgramMath::Float4 second = {0, 1, 0, -0.25f};
+    vCutOutlines outlines;
+    std::array parts = {Cut(first, true), Cut(second, true)};
+    outlines.Find(std::array{&parts[0], &parts[1]});
+    EXPECT_EQ(parts[0].m_Outline->m_Mesh, parts[1].m_Outline->m_Mesh);
+    vCutOutlines others;
+    EXPECT_EQ(GetPoints(*parts[0].m_Outline), Find(others, first, true));
+    EXPECT_EQ(GetPoints(*parts[1].m_Outline), Find(others, second, true));
 }
