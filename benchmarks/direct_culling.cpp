@@ -62,7 +62,7 @@ void CullKernel(benchmark::State& state) {
         context->eyeOffset[i] = -500;
         context->perspective[i] = 1;
     }
-    context->screenSizeThreshold = 1 / 1000.;
+    context->screenSizeThreshold.fill(1 / 1000.);
     context->globalPlanes = &clipPlanes;
     context->slotPlanes = &clipPlanes;
     context->recordOf = recordOf.data();

@@ -64,6 +64,7 @@ public:
     float m_ScaledSagPrecision = 0;
     uint8_t m_ProjectionMode = 1;  // 0 perspective, 1 orthographic
     uint8_t m_Eye = 0;             // 0 none, 1 to 4 eyes
+    bool m_IsOfLamp = false;       // what it sees throws shadows
 
     Matrix m_ReferenceMatrix;  // comes before the view matrix
     Matrix m_View;

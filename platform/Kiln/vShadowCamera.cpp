@@ -221,6 +221,7 @@ vShadowCamera::ShadowCameraInfo vShadowCamera::ComputeCamera(const vLight& light
     // An empty scene still needs a camera that can be inverted.
     const Sphere scene{{center[0], center[1], center[2]},
                        parameters.m_Radius > 0 ? parameters.m_Radius : 1.0};
+    out.m_IsOfLamp = true;
     out.m_SagPrecision = main.m_SagPrecision;
     out.m_ScaledSagPrecision = main.m_ScaledSagPrecision;
     return light.m_Kind == vLight::eDirectional ? ComputeDirectional(light, main, parameters, scene, out)

@@ -44,7 +44,6 @@ void vDirectCS::Cull(vPushContext& context) {
     vNEViewpointRenderData& renderData = *context.m_RenderData;
     cull.recordBase = static_cast<uint32_t>(context.m_RecordOffsets[1] - context.m_RecordOffsets[0]);
     _AllocateCullBuffers(context, cull);
-    cull.screenSizeThreshold = renderData.m_CullingPixelSize;
     cull.fixedSizeThreshold = renderData.m_CullingPrecisionPerMM;
     cull.frustumCulling = renderData.m_CullingAllowed != 0;
     cull.statistics = renderData.m_RasterizerCounters != 0;
@@ -136,6 +135,8 @@ bool vDirectCS::_ReadCameras(const vPushContext& context, vDirectCullContext& cu
         const vDirectPlane& axis = cull.frustum[i][0];
         cull.eyeOffset[i] = position[0] * axis.x + position[1] * axis.y + position[2] * axis.z;
         cull.perspective[i] = camera->m_ProjectionMode == 0 ? 1 : 0;
+        // How large a part looks to a lamp says nothing of its shadow.
+        cull.screenSizeThreshold[i] = camera->m_IsOfLamp ? 0 : context.m_RenderData->m_CullingPixelSize;
     }
     return true;
 }

@@ -21,7 +21,7 @@ void vDirectCS::_CullJob(vDirectCullContext& shared, uint32_t begin, uint32_t en
     context.jobCount = &queued;
     context.idEnd = context.id + (end - begin);
 
-    const uint32_t mode = (context.screenSizeThreshold > 0 ? vDirectCullMode::ScreenSize : 0u) |
+    const uint32_t mode = (context.screenSizeThreshold[0] > 0 ? vDirectCullMode::ScreenSize : 0u) |
                           (context.frustumCulling ? vDirectCullMode::Frustum : 0u) |
                           (context.statistics ? vDirectCullMode::Statistics : 0u) |
                           (context.clipping ? vDirectCullMode::Clipping : 0u);

@@ -42,8 +42,8 @@ template <uint32_t Mode>
 
         if constexpr ((Mode & vDirectCullMode::ScreenSize) != 0) {
             const double limit = m_IsFixedSize                 ? context.fixedSizeThreshold
-                                 : context.perspective[i] != 0 ? context.screenSizeThreshold * depth
-                                                               : context.screenSizeThreshold;
+                                 : context.perspective[i] != 0 ? context.screenSizeThreshold[i] * depth
+                                                               : context.screenSizeThreshold[i];
             if (m_Radius < limit) {
                 ++m_ScreenSizeRejections;
                 continue;

@@ -93,7 +93,7 @@ ONDIX_AVX_INLINE inline void vDirectCS::_TestGroupWide(const vDirectCullContext&
 
         // Without the size test its limit isn't above 0, and only sizes in millimetres can fail it.
         if constexpr (hasScreenSize || hasFrustum) {
-            __m256d limit = _mm256_broadcast_sd(&context.screenSizeThreshold);
+            __m256d limit = _mm256_broadcast_sd(&context.screenSizeThreshold[i]);
             if (hasScreenSize && context.perspective[i] != 0) {
                 limit = _mm256_mul_pd(limit, depth);
             }

@@ -93,7 +93,8 @@ struct vDirectCullContext {
     uint32_t recordBase = 0;  // byte offset of the record buffer
     uint32_t cameraCount = 0;
     float fixedSizeThreshold = 0;
-    double screenSizeThreshold = 0;                  // above 0 the size is tested
+    // Of each camera. The size is tested when that of the first one is above 0.
+    std::array<double, kMaxCameras> screenSizeThreshold = {};
     std::array<double, kMaxCameras> eyeOffset = {};  // position on the viewing axis
     std::array<uint8_t, kMaxCameras> perspective = {};
     std::array<ONK::vTFrustum<double>, kMaxCameras> frustum = {};  // plane 0 gives the viewing axis

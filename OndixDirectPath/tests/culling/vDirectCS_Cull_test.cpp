@@ -48,6 +48,17 @@ TEST_F(vDirectCSCull, TellsWhichCameraSeesANode) {
     EXPECT_EQ(m_System.GetVisibilityStamp(none), 0);
 }
 
+TEST_F(vDirectCSCull, LampsSeePartsThatAreTooSmallForTheView) {
+    const vDirectNode& small = Add(0);
+    GetRenderData().m_CullingPixelSize = 2;
+    DirectFrame frame(GetRenderData());
+    frame.AddCamera();
+    frame.AddCamera().m_IsOfLamp = true;
+    m_System.Cull(frame.m_Context);
+    ASSERT_TRUE(IsSeen(frame, small));
+    EXPECT_EQ(frame.GetRecord(m_System, small)->m_Cameras, 2u);
+}
+
 TEST_F(vDirectCSCull, GivesTheSameWithAndWithoutWideVectors) {
     constexpr uint32_t kNodeCount = 20001;
     for (uint32_t i = 0; i < kNodeCount; ++i) {

@@ -58,7 +58,7 @@ struct Block {
         c.visibilityStamp = kStamp;
         c.cameraCount = cameraCount;
         c.fixedSizeThreshold = 1;
-        c.screenSizeThreshold = screenSize;
+        c.screenSizeThreshold.fill(screenSize);
         for (uint32_t i = 0; i < cameraCount; ++i) {
             const double side = 16 + i % 3 * 4.0;
             c.frustum[i] = {{{0, 0, -1, -1},
@@ -162,7 +162,7 @@ private:
     bool IsSeen(uint32_t slot, uint32_t camera) {
         const bool hasSize = Has(vDirectCullMode::ScreenSize);
         if (hasSize || (m_IsWide && Has(vDirectCullMode::Frustum))) {
-            double limit = m_Context.screenSizeThreshold;
+            double limit = m_Context.screenSizeThreshold[camera];
             if ((m_Block.m_Flags[slot] & vDirectCullFlags::RadiusInMillimetres) != 0) {
                 limit = m_Context.fixedSizeThreshold;
             } else if (hasSize && m_Context.perspective[camera] != 0) {
