@@ -41,9 +41,8 @@ void vPushContext::Begin(const vRenderRequest& request) {
     m_PointScale = request.m_PointScale;
     m_PictureScale = request.m_PictureScale;
     m_HeldCameras = request.m_Cameras;
-    const size_t cameraCount = std::min<size_t>(m_HeldCameras.size(), kMaxCameras);
-    for (size_t i = 0; i < cameraCount; ++i) {
-        m_Cameras.push_back(m_HeldCameras[i].Get());
+    for (const ONK::vRefPtr<vCamera>& camera : m_HeldCameras) {
+        m_Cameras.push_back(camera.Get());
     }
     m_CullingCameras = m_Cameras;
 
@@ -159,8 +158,8 @@ void vPushContext::_AddPass(size_t index) {
     vDisplayList& list = *m_DisplayLists[index];
     const bool hasCamera = step.m_CameraIndex < m_Cameras.size();
     if (!hasCamera && step.m_FilterMask != 0) {
-        ONK::LogDefault(4, "Pass \"%s\" draws nothing: the request has no camera %u",
-                        step.m_Desc->GetName().data(), step.m_CameraIndex);
+        ONK::LogOnce(4, "Pass \"%s\" draws nothing: the request has no camera %u",
+                     step.m_Desc->GetName().data(), step.m_CameraIndex);
     }
     list.m_Camera = hasCamera ? m_Cameras[step.m_CameraIndex] : nullptr;
     list.m_CameraIndex = hasCamera ? step.m_CameraIndex : 0xFFFFFFFF;

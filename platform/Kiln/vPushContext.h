@@ -66,7 +66,6 @@ public:
         vShaderBindingTable* m_ShaderBindingTable = nullptr;
     };
 
-    static constexpr uint32_t kMaxCameras = 32;
     static constexpr uint32_t kNoPass = 0xFFFFFFFF;
 
     vPushContext();
@@ -124,7 +123,7 @@ private:
 
 public:
     std::shared_ptr<vPassThroughContext> m_PassThrough;
-    std::vector<vCamera*> m_Cameras;         // by camera index, 0 is the main one; at most kMaxCameras
+    std::vector<vCamera*> m_Cameras;         // by camera index, 0 is the main one
     std::vector<vCamera*> m_CullingCameras;  // by a camera's culling index
     vRenderDataRef m_RenderData;
     float m_PointScale = 1;  // these two as in vRenderRequest

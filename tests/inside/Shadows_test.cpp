@@ -50,6 +50,7 @@ struct Case {
     bool m_IsCut = false;      // the plate, by a section
     bool m_IsReceiver = true;  // the surface below it
     bool m_HasOthers = false;  // lamps whose shadows aren't seen
+    int m_LampCount = 1;       // that share the light, in one place
 
     bool HasShadow() const { return !m_IsCut && m_IsReceiver; }
 };
@@ -128,6 +129,9 @@ protected:
         settings.m_StaticQuality.m_ShadowMapsAllowed =
             GetParam().m_Receiver != Receiver::GroundOfSun || GetParam().m_HasOthers;
         settings.m_StaticQuality.m_GroundShadowsAllowed = 1;
+        if (GetParam().m_LampCount > 1) {
+            settings.m_StaticQuality.m_MaxShadowMapSize = 512;  // larger ones would only take longer
+        }
     }
 
     // From a point of z = 0 to where its light passes the plate's plane: how far that lies outside of the
@@ -219,14 +223,16 @@ private:
             sun.m_Direction = {-x, -y, -z};
             return;
         }
-        const auto lamp = KelReference<Lamp>::Adopt(new Lamp);
-        lamp->m_Type = test.m_Type;
-        lamp->m_Shadow = true;
-        lamp->m_Diffuse = {0.5f, 0.5f, 0.5f};
-        lamp->m_Position = test.m_Position;
-        lamp->m_Direction = test.m_Direction;
-        lamp->m_SpotCutOff = test.m_CutOff;
-        m_Lamps.AddLight(lamp.Get());
+        for (int i = 0; i < test.m_LampCount; ++i) {
+            const auto lamp = KelReference<Lamp>::Adopt(new Lamp);
+            lamp->m_Type = test.m_Type;
+            lamp->m_Shadow = true;
+            lamp->m_Diffuse.fill(0.5f / static_cast<float>(test.m_LampCount));
+            lamp->m_Position = test.m_Position;
+            lamp->m_Direction = test.m_Direction;
+            lamp->m_SpotCutOff = test.m_CutOff;
+            m_Lamps.AddLight(lamp.Get());
+        }
     }
 
     KelColorMap m_Colors;
@@ -245,6 +251,11 @@ const Case kCases[] = {
     {"Spot", Receiver::Part, Lamp::eSpot, 60, {30, 40, 60}, {0.2f, 0.1f, -1}},
     {"AllRound", Receiver::Part, Lamp::eSpot, 180, {40, 52, 30}, {0, 0, -1}},
     {"AllRoundOnGround", Receiver::Ground, Lamp::eSpot, 180, {40, 52, 30}, {0, 0, -1}},
+    {.m_Name = "ManyAllRound",
+     .m_Type = Lamp::eSpot,
+     .m_CutOff = 180,
+     .m_Position = {40, 52, 30},
+     .m_LampCount = 8},
     {"Environment", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, true},
     {"Cascades", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, true, 3},
     {"Exponential", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 2},

@@ -98,7 +98,6 @@ void vDirectCS::Prepare(vPushContext& context) {
 void vDirectCS::_TouchDisplayLists(const vPushContext& context, vDLEntries& entries) {
     static const vNameId s_Scope = ONK::Profiler::RegisterName("Touch DLs");
     const ONK::Profiler::vProfiler2 scope(s_Scope);
-    const size_t cameraCount = std::min<size_t>(context.m_Cameras.size(), vDirectCullContext::kMaxCameras);
     const bool isPicking = context.m_RenderData && context.m_RenderData->m_GPUPickingActive != 0;
     entries.reserve(context.m_Passes.size());  // packets point at them
     for (uint32_t i = 0; i < context.m_Passes.size(); ++i) {
@@ -121,7 +120,7 @@ void vDirectCS::_TouchDisplayLists(const vPushContext& context, vDLEntries& entr
         if (isPicking && (displayList->m_PassDesc.m_Flags & vRenderPassDesc::ePickId) != 0) {
             entry.m_Flags |= vDirectDLEntry::ePickId;
         }
-        if (displayList->m_CameraIndex < cameraCount &&
+        if (displayList->m_CameraIndex < context.m_Cameras.size() &&
             context.m_Cameras[displayList->m_CameraIndex] != nullptr) {
             const vCamera& camera = *context.m_Cameras[displayList->m_CameraIndex];
             entry.m_CameraIndex = displayList->m_CameraIndex;
@@ -227,7 +226,7 @@ void vDirectCS::_FillDisplayLists(vPushContext& context, const vDLEntries& entri
                 const bool isOccluded = !occlusion.empty() &&
                                         (entry->m_Flags & vDirectDLEntry::eOcclusion) != 0 &&
                                         IsOccluded(m_OcclusionContext, occlusion, nodeId);
-                if (!isOccluded && (record->m_Cameras >> entry->m_CameraIndex & 1) != 0) {
+                if (!isOccluded && record->IsSeenBy(entry->m_CameraIndex)) {
                     drawStamps[nodeId] = drawStamp;
                     _DrawChain(chain, *record, *entry);
                 }
@@ -237,7 +236,7 @@ void vDirectCS::_FillDisplayLists(vPushContext& context, const vDLEntries& entri
 }
 
 void vDirectCS::_DrawChain(uint32_t chain, const vDirectCullRecord& cullRecord, const vDirectDLEntry& entry) {
-    const float depth = cullRecord.GetDepths()[entry.m_CameraIndex];
+    const float depth = cullRecord.GetDepth(entry.m_CameraIndex);
     const float distance = entry.m_IsParallel ? 1 : entry.m_DetailRadiusFactor * cullRecord.m_Radius + depth;
     // In this order a metric that isn't a number becomes the largest one.
     const float metric = std::min(std::numeric_limits<float>::max(), distance * entry.m_DetailScale);

@@ -29,11 +29,16 @@ struct vDirectCullMode {
 // A visible node. As many depths follow as there are cameras, and at once the next record. They lie in the
 // frame memory of the push context.
 struct vDirectCullRecord {
+    static constexpr uint32_t kMaxCameras = 32;  // that are tested
+
     // In bytes.
     static constexpr uint32_t GetSize(uint32_t cameraCount) { return 16 + 4 * cameraCount; }
     // Of the centre in front of each camera, 0 for one that doesn't see the node.
     const float* GetDepths() const { return reinterpret_cast<const float*>(this + 1); }
     float* GetDepths() { return reinterpret_cast<float*>(this + 1); }
+    // Further ones see what any tested one sees, as if it were near.
+    bool IsSeenBy(uint32_t camera) const { return camera >= kMaxCameras || (m_Cameras >> camera & 1) != 0; }
+    float GetDepth(uint32_t camera) const { return camera < kMaxCameras ? GetDepths()[camera] : 0; }
 
     uint32_t m_Cameras;  // bit i: camera i sees it
     uint32_t m_NodeId;
@@ -67,7 +72,7 @@ private:
 // Each job works on a copy of its own, whose cursors it moves to its block; it writes into the shared one
 // only through the counters.
 struct vDirectCullContext {
-    static constexpr uint32_t kMaxCameras = 32;
+    static constexpr uint32_t kMaxCameras = vDirectCullRecord::kMaxCameras;
     using ClipSlots = std::array<uint32_t, 6>;
     static constexpr uint32_t kNoClipSlot = 0xFFFFFFFF;
 
