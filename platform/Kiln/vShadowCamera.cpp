@@ -99,6 +99,12 @@ void SetCamera(vCamera& camera, const Matrix& view, const Matrix& projection) {
     camera.SetFrustumForCulling(planes);
 }
 
+// The next one of some sizes: a map stays as it is while the scene changes a little. count: up to the double
+// size
+double RoundUp(double size, uint32_t count = 8) {
+    return size > 0 ? std::exp2(std::ceil(std::log2(size) * count) / count) : 0;
+}
+
 // The sphere around one cascade's part of the main frustum. Cascades get longer with the distance: half way
 // between equal lengths and equal ratios of their ends.
 Sphere GetCascade(const vCamera& main, const vShadowCamera::ShadowParameters& parameters,
@@ -150,29 +156,38 @@ Sphere GetCascade(const vCamera& main, const vShadowCamera::ShadowParameters& pa
     return radius > 0 && radius < scene.m_Radius ? Sphere{center, radius} : scene;
 }
 
+// What a map covers, in steps: a map needn't be drawn again while the scene and the main camera change a
+// little. Steps of whole texels keep the shadows' edges from flickering. count: of them across the map, and
+// of sizes up to the double one
+Sphere MoveToStep(const Sphere& sphere, const Matrix& axes, uint32_t mapSize, uint32_t count) {
+    const uint32_t texels = std::max(mapSize / count, 1u);
+    const double step = static_cast<double>(texels) / mapSize;
+    // It still covers all when it has moved by half a step.
+    const double radius = RoundUp(sphere.m_Radius, count) / (1 - step);
+    const double length = 2 * radius * step;
+    const Vector place = axes.TransformPoint(sphere.m_Center) * (1 / length);
+    Matrix back;
+    Matrix::Transpose(back, axes);
+    return {
+        back.TransformPoint(Vector(std::round(place.x), std::round(place.y), std::round(place.z)) * length),
+        radius};
+}
+
 vShadowCamera::ShadowCameraInfo ComputeDirectional(const vLight& light, const vCamera& main,
                                                    const vShadowCamera::ShadowParameters& parameters,
                                                    const Sphere& scene, vCamera& out) {
     const Vector toLight =
         Normalize({light.m_Direction[0], light.m_Direction[1], light.m_Direction[2]}, {0, 0, 1});
     const Vector forward = toLight * -1;
-    Sphere covered = parameters.m_CascadeCount > 1 ? GetCascade(main, parameters, scene) : scene;
-
-    // Moving by whole texels keeps the shadows' edges from flickering while the main camera moves.
-    if (parameters.m_MapSize > 0) {
-        const Matrix axes = LookAlong({}, forward, PickUp(forward));
-        const double texel = 2 * covered.m_Radius / parameters.m_MapSize;
-        Vector inLight = axes.TransformPoint(covered.m_Center);
-        inLight.x = std::floor(inLight.x / texel) * texel;
-        inLight.y = std::floor(inLight.y / texel) * texel;
-        Matrix back;
-        Matrix::Transpose(back, axes);
-        covered.m_Center = back.TransformPoint(inLight);
-        covered.m_Radius += texel;
+    const bool isCascade = parameters.m_CascadeCount > 1;
+    Sphere covered = isCascade ? GetCascade(main, parameters, scene) : scene;
+    if (parameters.m_MapSize > 1) {
+        covered = MoveToStep(covered, LookAlong({}, forward, PickUp(forward)), parameters.m_MapSize,
+                             isCascade ? 8 : 32);
     }
 
     const double alongLight = (scene.m_Center - covered.m_Center).Dot(toLight);
-    const double above = std::max(covered.m_Radius, alongLight + scene.m_Radius);
+    const double above = std::max(covered.m_Radius, RoundUp(alongLight + scene.m_Radius));
     const double below = covered.m_Radius;
     SetCamera(out, LookAlong(covered.m_Center + toLight * above, forward, PickUp(forward)),
               MakeOrthographic(covered.m_Radius, 0, above + below));
@@ -192,8 +207,8 @@ vShadowCamera::ShadowCameraInfo ComputePositional(const vLight& light,
 
     const Vector eye(light.m_Position[0], light.m_Position[1], light.m_Position[2]);
     const double distance = (scene.m_Center - eye).Length();
-    const double farPlane = distance + scene.m_Radius;
-    const double nearPlane = std::max(distance - scene.m_Radius, farPlane * 1e-3);
+    const double farPlane = RoundUp(distance + scene.m_Radius);
+    const double nearPlane = std::max(RoundUp(distance - scene.m_Radius) / 2, farPlane * 1e-3);
 
     if (light.m_Kind == vLight::ePoint) {
         const auto& face = s_Faces[std::min(parameters.m_FaceIndex, 5u)];

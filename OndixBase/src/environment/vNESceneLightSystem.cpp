@@ -187,7 +187,7 @@ void vNESceneLightSystem::SelectShadowPasses(vNEViewpointRenderData& data, const
             isDirty = isDirty && showsEarlierScene;
         }
     };
-    // Cascades follow the camera, so they are drawn in every frame.
+    // Cascades follow the camera, so every frame looks whether they need other maps.
     select(vNEPassSwitches::eSceneShadows,
            shadows.m_CascadedLightIndex >= 0 || (m_AreShadowsDirty && (hasGround || hasScene)),
            m_AreShadowsDirty);
