@@ -10,11 +10,6 @@ using Rasterizer = vRasterizerState;
 
 constexpr float kWidestLine = 1024;
 
-Rectangle Intersect(const Rectangle& a, const Rectangle& b) {
-    return {std::max(a.m_Left, b.m_Left), std::max(a.m_Top, b.m_Top), std::min(a.m_Right, b.m_Right),
-            std::min(a.m_Bottom, b.m_Bottom)};
-}
-
 }  // namespace
 
 vDrawViewport::vDrawViewport(const Rectangle& rectangle, const std::array<float, 2>& depthRange) {
@@ -40,7 +35,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
       m_Depths(targets, draw, mesh, output.m_Samples),
       m_Colors(targets, draw.m_Blend, draw.m_Alpha),
       m_Viewport(viewport),
-      m_Bounds(draw.m_HasScissor ? Intersect(bounds, draw.m_Scissor) : bounds),
+      m_Bounds(draw.m_HasScissor ? bounds.Intersect(draw.m_Scissor) : bounds),
       m_Samples(output.m_Samples) {
     if (draw.m_Program == nullptr || draw.m_Commands == nullptr) {
         return;

@@ -35,6 +35,15 @@ public:
         int32_t m_Right = 0;
         int32_t m_Bottom = 0;
 
+        bool IsEmpty() const { return m_Left >= m_Right || m_Top >= m_Bottom; }
+        bool Overlaps(const Rectangle& other) const { return !Intersect(other).IsEmpty(); }
+        Rectangle Intersect(const Rectangle& other) const {
+            return {std::max(m_Left, other.m_Left), std::max(m_Top, other.m_Top),
+                    std::min(m_Right, other.m_Right), std::min(m_Bottom, other.m_Bottom)};
+        }
+        Rectangle Grow(int32_t margin) const {
+            return {m_Left - margin, m_Top - margin, m_Right + margin, m_Bottom + margin};
+        }
         // The smallest one that holds both.
         Rectangle Join(const Rectangle& other) const {
             return {std::min(m_Left, other.m_Left), std::min(m_Top, other.m_Top),

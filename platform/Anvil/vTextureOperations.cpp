@@ -236,7 +236,8 @@ void vTextureOperations::FindSurfaces(uint32_t handle, uint32_t layer, uint32_t 
     }
 }
 
-bool vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t size, const TakeRow& take) {
+bool vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t size, uint32_t firstRow,
+                                      uint32_t endRow, const TakeRow& take) {
     const auto texture = FindTexture(handle);
     if (texture == nullptr || !vTextureFormat::GetInfo(texture->GetDesc().m_Format).IsDepth()) {
         return false;
@@ -272,7 +273,9 @@ bool vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t 
             }
         }
     };
-    vParallel::RunRows(size, size, [&](uint32_t first, uint32_t end) {
+    vParallel::RunRows(size, endRow - firstRow, [&](uint32_t first, uint32_t end) {
+        first += firstRow;
+        end += firstRow;
         std::vector<float> values(size_t{9} * size);
         std::array<SurfaceRow, 3> rows;
         for (size_t i = 0; i < rows.size(); ++i) {
@@ -287,8 +290,14 @@ bool vTextureOperations::ReadSurfaces(uint32_t handle, uint32_t layer, uint32_t 
             std::ranges::rotate(rows, rows.begin() + 1);
         }
     });
-    texture->ReleaseSurfaces(layer);
     return true;
+}
+
+void vTextureOperations::ReleaseSurfaces(uint32_t handle, uint32_t layer) {
+    if (const auto texture = FindTexture(handle)) {
+        const std::lock_guard lock(texture->m_Mutex);
+        texture->ReleaseSurfaces(layer);
+    }
 }
 
 bool vTextureOperations::GenerateMips(uint32_t handle) {

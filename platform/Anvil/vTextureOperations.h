@@ -47,11 +47,14 @@ public:
         float* m_SlopesX;
         float* m_SlopesY;
     };
-    // Gives each of the first `size` rows of a layer, as many texels wide, between those beside it. At the
-    // edge these are the row itself. On several threads. Only once: then another layer that is drawn may
-    // have the memory of the surfaces.
+    // Gives each of those rows of a layer, between those beside it. At the edge these are the row itself.
+    // size: rows and columns that count. On several threads
     using TakeRow = std::function<void(uint32_t y, const std::array<SurfaceRow, 3>& rows)>;
-    static bool ReadSurfaces(uint32_t texture, uint32_t layer, uint32_t size, const TakeRow& take);
+    static bool ReadSurfaces(uint32_t texture, uint32_t layer, uint32_t size, uint32_t firstRow,
+                             uint32_t endRow, const TakeRow& take);
+    // Until the layer is cleared, nobody needs more of its surfaces than their depths: another layer that is
+    // drawn may have their memory.
+    static void ReleaseSurfaces(uint32_t texture, uint32_t layer);
 
     // All levels after the first.
     static bool GenerateMips(uint32_t texture);

@@ -50,6 +50,18 @@ public:
     // exist.
     const std::vector<vSortKeyEntry>& GetSorted();
 
+    // Leaves out the draws none of whose packets is needed: isNeeded(number)
+    template <class IsNeeded>
+    void KeepOnly(const IsNeeded& isNeeded) {
+        std::erase_if(m_Entries, [&](const vSortKeyEntry& entry) {
+            uint32_t i = 0;
+            while (i < entry.m_PacketCount && !isNeeded(entry.m_FirstPacket + i)) {
+                ++i;
+            }
+            return i == entry.m_PacketCount;
+        });
+    }
+
     // Drops the draws and keeps their memory and the description.
     void Clear();
 

@@ -1,6 +1,7 @@
 #include "Kiln/vHiddenDraws.h"
 
 #include "Kiln/programs/vPrograms.h"
+#include "Kiln/vClipBox.h"
 
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vGraphicsMesh.h>
@@ -162,44 +163,6 @@ bool AreMarksOfOneColor(std::span<const Draw> draws) {
     return !draws.empty() && IsMark(draws[0]) && std::ranges::none_of(draws, hasColor);
 }
 
-// Around a box in clip space, after the division by w.
-struct ClipBox {
-    std::array<double, 3> m_Least;
-    std::array<double, 3> m_Greatest;
-    double m_Rounding = 0;  // how far that of the mesh may have moved its depths
-};
-
-// None when some of it lies at the eye or behind it, empty when all does.
-std::optional<ClipBox> Project(const vGraphicsMesh::Box& box, const vDrawValues::ExactMatrix& matrix) {
-    ClipBox result;
-    result.m_Least.fill(std::numeric_limits<double>::infinity());
-    result.m_Greatest.fill(-std::numeric_limits<double>::infinity());
-    size_t behindCount = 0;
-    double leastW = std::numeric_limits<double>::infinity();
-    for (size_t corner = 0; corner < 8; ++corner) {
-        vDrawProgram::Float4 vertex = {0, 0, 0, 1};
-        for (size_t i = 0; i < 3; ++i) {
-            vertex[i] = (corner >> i & 1 ? box.m_Greatest : box.m_Least)[i];
-        }
-        const vDrawProgram::Double4 place = vProgramMath::Transform(matrix, vertex);
-        if (!(place[3] > 0)) {
-            ++behindCount;
-            continue;
-        }
-        leastW = std::min(leastW, place[3]);
-        result.m_Rounding = std::max(result.m_Rounding, vProgramMath::GetRounding(matrix, vertex, place));
-        for (size_t i = 0; i < 3; ++i) {
-            result.m_Least[i] = std::min(result.m_Least[i], place[i] / place[3]);
-            result.m_Greatest[i] = std::max(result.m_Greatest[i], place[i] / place[3]);
-        }
-    }
-    if (behindCount % 8 != 0) {
-        return std::nullopt;
-    }
-    result.m_Rounding /= leastW * leastW;
-    return result;
-}
-
 // None where it can't be told. Other programs may place vertices elsewhere, and a bias may bring them nearer.
 std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport, int32_t samples) {
     const vRasterizerState::Desc& rasterizer = draw.m_Rasterizer;
@@ -209,7 +172,7 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport, 
     }
     const vGraphicsMesh::Box box = vGraphicsMesh::FindBox(draw.m_Mesh, *draw.m_Commands);
     const vDrawValues& values = vDrawValues::Of(draw.m_Constants.get());
-    const auto place = box.IsEmpty() ? std::nullopt : Project(box, values.m_WorldViewProjection);
+    const auto place = box.IsEmpty() ? std::nullopt : vClipBox::Find(box, values.m_WorldViewProjection);
     if (!place) {
         return std::nullopt;
     }
@@ -219,19 +182,8 @@ std::optional<Reach> FindReach(const Draw& draw, const vDrawViewport& viewport, 
     if (!hasFaces && rasterizer.m_LineWidth * static_cast<float>(samples) > 2) {
         return std::nullopt;
     }
-    const double margin = hasFaces ? 1.0 / 64 : 2.5;
-    const auto toTexel = [&](size_t axis, double value) {
-        constexpr double kFarthest = 1 << 20;
-        return std::clamp(viewport.m_Center[axis] + viewport.m_HalfSize[axis] * value, -kFarthest, kFarthest);
-    };
-    const auto getFirst = [&](size_t axis) {
-        return static_cast<int32_t>(std::floor(toTexel(axis, place->m_Least[axis]) - margin));
-    };
-    const auto getEnd = [&](size_t axis) {
-        return static_cast<int32_t>(std::ceil(toTexel(axis, place->m_Greatest[axis]) + margin));
-    };
     Reach reach;
-    reach.m_Texels = {getFirst(0), getFirst(1), getEnd(0), getEnd(1)};
+    reach.m_Texels = place->GetTexels(viewport, hasFaces ? 1.0 / 64 : 2.5);
     // What lies in one plane with a surface is seen as far as the rounding of both goes.
     reach.m_Nearest = static_cast<float>(
         viewport.m_DepthCenter + viewport.m_DepthHalfSize * place->m_Least[2] - 2 * place->m_Rounding);

@@ -577,6 +577,10 @@ void vPassDrawing::_SetStates(const vPacket& packet, const Material& material, c
         records->m_Blend.ApplyTo(draw.m_Blend);
     }
     _ScaleLines(draw.m_Rasterizer);
+    if (const auto& changed = m_Context.m_Passes[m_Context.GetCurrentPass()].m_Changed) {
+        draw.m_HasScissor = true;
+        draw.m_Scissor = *changed;
+    }
     // State groups know the view that they belong to.
     if (m_View.m_IsMirrored && packet.m_StateGroup == 0) {
         draw.m_Rasterizer.m_Flags ^= vRasterizerState::eFrontFace;

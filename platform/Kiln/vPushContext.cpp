@@ -95,6 +95,12 @@ void vPushContext::Recycle() {
     m_Runtime = nullptr;
 }
 
+bool vPushContext::IsSkipped(size_t pass) const {
+    const uint32_t flag = m_Program->m_Steps[pass].m_SkipFlag;
+    const vRenderDataReader* const renderData = m_RenderData.GetReader();
+    return flag != 0 && renderData != nullptr && renderData->IsPassSkipped(flag - 1);
+}
+
 vCullJobRecord* vPushContext::ReserveJobRecords(uint32_t count) {
     m_JobRecords.resize(std::max<size_t>(m_JobRecords.size(), size_t{m_JobRecordCount} + count));
     return m_JobRecords.data() + m_JobRecordCount;
@@ -124,7 +130,9 @@ void vPushContext::PushPacket(vPushContext& context, const ONK::vUInt128& key, c
     vDisplayList* const list = context.GetCurrentList();
     if (list != nullptr && list->AddPacket(packet)) {
         list->AddSortKey({key, list->GetPacketCount() - 1, 1}, context.m_CurrentPass, context.m_RenderBatch);
-        if (batches != nullptr && vSoftwareDevice::IsDrawing()) {
+        // Little of what lamps see is drawn: its values wait for that.
+        const bool isOfLamp = list->m_Camera && list->m_Camera->m_IsOfLamp;
+        if (batches != nullptr && vSoftwareDevice::IsDrawing() && !isOfLamp) {
             context.m_ConstantBuffers->Add(context, *packet.m_Material, semantics, batches);
         }
     }
@@ -163,8 +171,10 @@ void vPushContext::_AddPass(size_t index) {
     }
     list.m_Camera = hasCamera ? m_Cameras[step.m_CameraIndex] : nullptr;
     list.m_CameraIndex = hasCamera ? step.m_CameraIndex : 0xFFFFFFFF;
-    list.m_FilterMask = hasCamera ? step.m_FilterMask : 0;
-    list.m_RequiredMask = hasCamera ? step.m_RequiredMask : 0;
+    // Lamps see most of the scene, and few frames draw their maps.
+    const bool takesElements = hasCamera && !(list.m_Camera->m_IsOfLamp && IsSkipped(index));
+    list.m_FilterMask = takesElements ? step.m_FilterMask : 0;
+    list.m_RequiredMask = takesElements ? step.m_RequiredMask : 0;
     list.m_Width = step.m_Width;
     list.m_Height = step.m_Height;
     list.m_SortOrder = step.m_SortOrder;

@@ -1,4 +1,5 @@
 #pragma once
+#include <Anvil/vSoftwareDevice.h>
 #include <Anvil/vxRenderBatch.h>
 #include <Kiln/vCamera.h>
 #include <Kiln/vDisplayList.h>
@@ -17,6 +18,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -38,6 +40,8 @@ struct vPassEntry {
     ONK::vRefPtr<vPass> m_PassObject;
     uint64_t m_Value = 0;
     bool m_IsKept = false;  // its targets still have what an earlier frame drew: it needn't run
+    // All other texels still have that.
+    std::optional<vSoftwareDevice::Rectangle> m_Changed = std::nullopt;
 };
 
 // Where the records of one culling job lie.
@@ -87,6 +91,9 @@ public:
     vDisplayList* GetCurrentList() const {
         return m_CurrentPass < m_Passes.size() ? m_Passes[m_CurrentPass].m_DisplayList : nullptr;
     }
+
+    // Whether the render data leaves a pass out.
+    bool IsSkipped(size_t pass) const;
 
     // Its memory lives as long as this use of the context.
     ONK::detail::vFrameAllocatorImpl& GetFrameAllocator() { return m_FrameAllocator; }

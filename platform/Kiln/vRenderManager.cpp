@@ -11,6 +11,7 @@
 #include "Kiln/vRenderRequest.h"
 #include "Kiln/vRetiredHandles.h"
 #include "Kiln/vScene.h"
+#include "Kiln/vShadowMaps.h"
 
 #include <Anvil/vCmdGroupManager.h>
 #include <Anvil/vGraphicsCore.h>
@@ -132,11 +133,10 @@ void Prepare(const vScene& scene, vPushContext& context) {
 }
 
 Outcome RunPass(vPushContext& context, const vPassProgram::Step& step) {
-    const vRenderDataReader* const renderData = context.m_RenderData.GetReader();
     if (!step.m_Pass) {
         return Outcome::UnknownAction;
     }
-    if (step.m_SkipFlag != 0 && renderData != nullptr && renderData->IsPassSkipped(step.m_SkipFlag - 1)) {
+    if (context.IsSkipped(context.GetCurrentPass())) {
         return Outcome::SkipFlag;
     }
     if (context.m_Passes[context.GetCurrentPass()].m_IsKept) {
@@ -184,6 +184,7 @@ void Draw(Manager& manager, const vRenderRequest& request, vFrameRecord::Request
     }
     Prepare(*request.m_Scene, *context);
     context->SetRequest(&request);
+    context->GetRuntime()->GetShadowMaps().FindChanges(*context);
     RunPasses(manager.m_Recorder, *context);
     context->SetRequest(nullptr);
 }

@@ -60,7 +60,8 @@ void FindSlopes(const vShadowMap::Placement& m, const std::array<Floats, 3>& pla
 
 }  // namespace
 
-void vShadowMap::Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera) {
+void vShadowMap::Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera,
+                      const vSoftwareDevice::Rectangle& changed) {
     const vTexture::ResourceDesc* const desc = vGraphicsCore::GetTextureDesc(texture);
     const uint32_t size = desc != nullptr ? std::min(desc->m_Width, desc->m_Height) : 0;
     m_Lamp = lamp;
@@ -79,17 +80,18 @@ void vShadowMap::Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCa
     m_TexelDepth =
         static_cast<float>(std::fabs(projection[m_IsPerspective ? 14 : 10] / projection[0]) / size);
     const double farthest = m_IsPerspective ? projection[14] / (projection[10] + 1) : 1;
-    _ReadTexels(texture, layer, m_TexelDepth / static_cast<float>(4 * farthest));
+    _ReadTexels(texture, layer, m_TexelDepth / static_cast<float>(4 * farthest), changed);
 }
 
 // One comparison tells for most places what else takes nine.
-void vShadowMap::_ReadTexels(uint32_t texture, uint32_t layer, float tolerance) {
+void vShadowMap::_ReadTexels(uint32_t texture, uint32_t layer, float tolerance,
+                             const vSoftwareDevice::Rectangle& changed) {
     using Row = vTextureOperations::SurfaceRow;
-    const auto compare = [](std::array<Row, 3> rows, uint32_t size, float tolerance,
+    const auto compare = [](std::array<Row, 3> rows, uint32_t first, uint32_t end, float tolerance,
                             Texel* __restrict texels) {
         constexpr float kRounded = 1.0f / 64;
         const auto [depths, slopesX, slopesY] = rows[1];
-        for (uint32_t i = 1; i < size - 1; ++i) {
+        for (uint32_t i = first; i < end; ++i) {
             const float slopeX = slopesX[i];
             const float slopeY = slopesY[i];
             const float limit = tolerance + (std::fabs(slopeX) + std::fabs(slopeY)) * kRounded;
@@ -118,18 +120,22 @@ void vShadowMap::_ReadTexels(uint32_t texture, uint32_t layer, float tolerance) 
             texels[i] = {depths[i], slopeX, slopeY, nearest >= -limit ? farthest : -farthest};
         }
     };
+    const auto left = static_cast<uint32_t>(changed.m_Left);
+    const auto right = static_cast<uint32_t>(changed.m_Right);
     const auto take = [&](uint32_t y, const std::array<Row, 3>& rows) {
         Texel* const texels = &m_Texels[size_t{y} * m_Size];
-        KelRunWideLoop(compare, rows, m_Size, tolerance, texels);
-        // Nothing is known of what lies beside the map.
         const uint32_t last = m_Size - 1;
+        KelRunWideLoop(compare, rows, std::max(left, 1u), std::min(right, last), tolerance, texels);
+        // Nothing is known of what lies beside the map.
         const uint32_t step = y == 0 || y == last ? 1 : last;
         for (uint32_t x = 0; x < m_Size; x += step) {
-            texels[x] = {rows[1].m_Depths[x], rows[1].m_SlopesX[x], rows[1].m_SlopesY[x],
-                         -std::numeric_limits<float>::max()};
+            if (x >= left && x < right) {
+                texels[x] = {rows[1].m_Depths[x], rows[1].m_SlopesX[x], rows[1].m_SlopesY[x],
+                             -std::numeric_limits<float>::max()};
+            }
         }
     };
-    if (!vTextureOperations::ReadSurfaces(texture, layer, m_Size, take)) {
+    if (!vTextureOperations::ReadSurfaces(texture, layer, m_Size, changed.m_Top, changed.m_Bottom, take)) {
         m_Size = 0;
     }
 }

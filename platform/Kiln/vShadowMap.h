@@ -1,5 +1,6 @@
 #pragma once
 #include <Anvil/vDrawProgram.h>
+#include <Anvil/vSoftwareDevice.h>
 #include <Kiln/vCamera.h>
 
 #include <array>
@@ -14,8 +15,10 @@ public:
     using Each = vDrawProgram::Texels::Each<Value>;
     using Placement = std::array<float, 16>;
 
-    // Takes a layer of a depth texture, from the first texel on. camera: that it was drawn with
-    void Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera);
+    // Takes a layer of a depth texture, from the first texel on: those in the rectangle. camera: that it was
+    // drawn with
+    void Read(uint32_t lamp, uint32_t texture, uint32_t layer, const vCamera& camera,
+              const vSoftwareDevice::Rectangle& changed);
 
     uint32_t GetLamp() const { return m_Lamp; }  // its number among those with shadows
     // From the world to texels and depths of the map.
@@ -56,7 +59,8 @@ private:
         bool m_IsAnyOpen;
     };
 
-    void _ReadTexels(uint32_t texture, uint32_t layer, float tolerance);
+    void _ReadTexels(uint32_t texture, uint32_t layer, float tolerance,
+                     const vSoftwareDevice::Rectangle& changed);
     // Finds what one texel tells.
     void _FindLight(const Placement& placement, Places& places, Group& group) const;
     void _FindSoftLight(Places& places, Group& group) const;

@@ -10,6 +10,8 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
+#include <Kiln/vFrameRecord.h>
+#include <Kiln/vRenderManager.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
 
@@ -67,7 +69,7 @@ protected:
         m_Viewpoint->SetFieldAngle(45);
         m_Viewpoint->Set({kMiddle, kMiddle, 100}, {0, 0, -1}, {0, 1, 0});
         m_Viewpoint->AddRootRep(m_Root.Get());
-        _AddPlate(kPlate, kHeight);
+        m_Plate = &_AddPlate(kPlate, kHeight);
         if (GetParam().m_Receiver == Receiver::Part) {
             KelRep& surface = _AddPlate(kMiddle + 4, 0);
             if (!GetParam().m_IsReceiver) {
@@ -146,6 +148,9 @@ protected:
         return std::max(std::abs(x + way[0] * scale - kMiddle), std::abs(y + way[1] * scale - kMiddle)) -
                kPlate;
     }
+
+    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
+    KelRep* m_Plate;
 
 private:
     KelRep& _AddPlate(float half, float z) {
@@ -240,7 +245,6 @@ private:
     KelRurInfiniteEnvironment m_Environment;
     KelPixelImage m_Image{kSide, kSide, RGB_8BIT};
     const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
-    const KelReference<Kel3DViewpoint> m_Viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
 };
 
 const Case kCases[] = {
@@ -305,6 +309,30 @@ TEST_P(ShadowsOnWallsTest, AreNotThrownByTheWallsUpperEdge) {
     const std::vector<int> before = Draw(*support);
     SetShadows(*support, true);
     EXPECT_EQ(Draw(*support), before);
+}
+
+// Only what has changed is drawn again. Of the six maps around a lamp, one sees the plate.
+TEST_P(ShadowsTest, FollowAPartThatMoves) {
+    const auto support = MakeSupport();
+    SetShadows(*support, true);
+    Draw(*support);
+    RurSGOccurrenceHook::Of(*m_Plate).SetMatrix({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-4, 2, 0}});
+    const std::vector<int> greys = Draw(*support);
+    int mapCount = 0;
+    for (const vFrameRecord::Request& request : vRenderManager::GetFrameRecord().GetRequests()) {
+        for (const vFrameRecord::Pass& pass : request.m_Passes) {
+            mapCount += pass.m_Outcome == vFrameRecord::Outcome::Run && pass.m_Action == "RenderShadowMap" &&
+                        pass.m_Name.find("Opaque") != pass.m_Name.npos;
+        }
+    }
+    if (GetParam().m_CutOff == 180) {
+        EXPECT_EQ(mapCount, GetParam().m_LampCount);
+    }
+
+    support->RemoveViewpoint(m_Viewpoint.Get());
+    const auto fresh = MakeSupport();
+    SetShadows(*fresh, true);
+    EXPECT_EQ(Draw(*fresh), greys);
 }
 
 using ShadowsOfSunTest = ShadowsTest;

@@ -634,12 +634,14 @@ TEST_F(vSoftwareDeviceTest, SurfacesAreKnownInEachLayerOfALargeMap) {
         if (layer != kEmpty) {
             DrawSlope(1);
         }
-        EXPECT_TRUE(vTextureOperations::ReadSurfaces(texture, layer, kSide, [&](uint32_t, const auto& rows) {
+        const auto take = [&](uint32_t, const auto& rows) {
             for (uint32_t x = 0; x < kSide && layer != kEmpty; ++x) {
                 EXPECT_NEAR(rows[1].m_Depths[x], 0.25 + (x + 0.5) / 16, 1e-6) << layer;
                 EXPECT_EQ(rows[1].m_SlopesX[x], 1.0f / 16) << layer;
             }
-        }));
+        };
+        EXPECT_TRUE(vTextureOperations::ReadSurfaces(texture, layer, kSide, 0, kSide, take));
+        vTextureOperations::ReleaseSurfaces(texture, layer);
     }
 }
 
