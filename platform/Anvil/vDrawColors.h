@@ -16,8 +16,6 @@ public:
     vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& blend, std::optional<float> alpha);
 
     bool WritesNothing() const { return m_Count == 0; }
-    // Of the program's colours: the first one, and up to the last one that is written.
-    uint32_t GetUsedCount() const { return m_UsedCount; }
     bool UsesSecondColor() const { return m_UsesSecondColor; }
     // Whether it writes the colours of a group in the same way.
     bool MixesLike(const vDrawColors& other) const;
@@ -27,6 +25,15 @@ public:
         constexpr uint32_t kStep = 8;
         for (uint32_t i = 0; i < texels.m_Count && m_Count > 0; i += kStep) {
             __builtin_prefetch(m_Colors[0].m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]), 1);
+        }
+    }
+    // Sets what a program is given as 0, as far as it is written.
+    void Clear(vDrawProgram::Texels& texels) const {
+        for (uint32_t i = 1; i < m_UsedCount; ++i) {
+            texels.m_Colors[i] = {};
+        }
+        if (m_UsesSecondColor) {
+            texels.m_SecondColor = {};
         }
     }
     // hasOneColor: all have that of the first one.

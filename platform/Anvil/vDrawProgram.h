@@ -134,7 +134,12 @@ public:
     // For those that are quicker with texels side by side: run(first, count) for each such part of the group.
     template <class Run>
     static void RunRows(const Texels& texels, const Run& run) {
-        for (uint32_t first = 0, i = 1; first < texels.m_Count; ++i) {
+        // As a rule it is one, which wide registers find out.
+        int32_t gaps = 0;
+        for (uint32_t i = 1; i < texels.m_Count; ++i) {
+            gaps |= (texels.m_X[i] - texels.m_X[i - 1] - 1) | (texels.m_Y[i] - texels.m_Y[i - 1]);
+        }
+        for (uint32_t first = 0, i = gaps == 0 ? texels.m_Count : 1; first < texels.m_Count; ++i) {
             if (i == texels.m_Count || texels.m_Y[i] != texels.m_Y[first] ||
                 texels.m_X[i] - texels.m_X[i - 1] != 1) {
                 run(first, i - first);

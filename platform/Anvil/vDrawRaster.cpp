@@ -270,12 +270,7 @@ void vDrawRaster::_RunGroup() {
     const vDrawColors& colors = m_State->m_Colors;
     colors.Fetch(m_Group);
     m_Group.m_VaryingCount = m_State->m_VaryingCount;
-    for (uint32_t i = 1; i < colors.GetUsedCount(); ++i) {
-        m_Group.m_Colors[i] = {};
-    }
-    if (colors.UsesSecondColor()) {
-        m_Group.m_SecondColor = {};
-    }
+    colors.Clear(m_Group);
     if (m_Depths.IsTestedLast()) {
         const Group::Each<double> places = m_Group.m_Places;
         draw.m_Program->RunTexels(draw.m_Constants.get(), m_Group);

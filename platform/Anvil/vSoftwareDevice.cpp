@@ -5,10 +5,14 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vParallel.h>
 #include <Anvil/vSoftwareDevice.h>
+#include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
+#include <functional>
 #include <mutex>
+#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -207,6 +211,88 @@ private:
     std::optional<bool> m_LooksAround;  // false: surfaces; none: neither yet
 };
 
+// What fills the viewport, drawn row by row: its texels need little of what the rasterizer finds out.
+class Picture {
+public:
+    explicit Picture(const vDrawState& state) : m_State(state), m_Program(*state.m_Draw->m_Program) {
+        std::array<vDrawProgram::Float4, vDrawMesh::kMaxAttributes> attributes;
+        attributes.fill({0, 0, 0, 1});
+        const vDrawProgram::VertexInput input = {attributes.data(), state.m_Mesh->GetHasAttribute()};
+        for (uint32_t i = 0; i < m_Corners.size(); ++i) {
+            state.m_Mesh->ReadAttributes(i, attributes.data());
+            m_Program.RunVertex(state.m_Draw->m_Constants.get(), input, m_Corners[i]);
+        }
+    }
+
+    void Draw() const {
+        constexpr uint32_t kEffort = 4;  // of a texel, over that of reading one
+        const Rectangle& bounds = m_State.m_Bounds;
+        const auto width = static_cast<uint32_t>(bounds.m_Right - bounds.m_Left);
+        const auto height = static_cast<uint32_t>(bounds.m_Bottom - bounds.m_Top);
+        vParallel::RunRows(width * kEffort, height, [&](uint32_t first, uint32_t end) {
+            Texels texels;
+            for (uint32_t row = first; row < end; ++row) {
+                _DrawRow(bounds.m_Top + static_cast<int32_t>(row), texels);
+            }
+        });
+    }
+
+private:
+    using Texels = vDrawProgram::Texels;
+    static constexpr auto kGroup = static_cast<int32_t>(Texels::kMost);
+
+    void _DrawRow(int32_t y, Texels& texels) const {
+        const int32_t end = m_State.m_Bounds.m_Right;
+        for (int32_t x = m_State.m_Bounds.m_Left; x < end; x += kGroup) {
+            texels.m_Count = static_cast<uint32_t>(std::min(end - x, kGroup));
+            KelRunWideLoop([](const Picture* picture, int32_t column, int32_t row,
+                              Texels* group) { picture->_SetTexels(column, row, *group); },
+                           this, x, y, &texels);
+            m_Program.RunTexels(m_State.m_Draw->m_Constants.get(), texels);
+            // Some effects leave most of the picture as it is.
+            if (std::any_of(texels.m_IsDrawn.begin(), texels.m_IsDrawn.begin() + texels.m_Count,
+                            std::identity())) {
+                m_State.m_Colors.Write(texels, m_State.m_VaryingCount == 0);
+            }
+        }
+    }
+
+    void _SetTexels(int32_t x, int32_t y, Texels& texels) const {
+        texels.m_VaryingCount = m_State.m_VaryingCount;
+        texels.m_IsDrawn.fill(1);
+        texels.m_Y.fill(y);
+        std::iota(texels.m_X.begin(), texels.m_X.end(), x);
+        m_State.m_Colors.Clear(texels);
+        const uint32_t first = m_State.m_Coordinates;
+        const uint32_t count = m_State.m_CoordinateCount;
+        _SetVaryings(x, y, 0, m_State.m_VaryingCount, texels.m_Varyings.data());
+        _SetVaryings(x + 1, y, first, count, texels.m_CoordinatesRight.data());
+        _SetVaryings(x, y + 1, first, count, texels.m_CoordinatesNext.data());
+    }
+
+    // From that place to the right.
+    void _SetVaryings(int32_t x, int32_t y, uint32_t first, uint32_t count,
+                      Texels::Each<float>* varyings) const {
+        const auto getShare = [this](size_t axis, int32_t place) {
+            const float halfSize = m_State.m_Viewport.m_HalfSize[axis];
+            const float start = m_State.m_Viewport.m_Center[axis] - halfSize;
+            return (static_cast<float>(place) + 0.5f - start) / (2 * halfSize);
+        };
+        for (uint32_t k = 0; k < count; ++k) {
+            const auto get = [&](size_t corner) { return m_Corners[corner].m_Varyings[first + k]; };
+            const float start = get(0) + (get(2) - get(0)) * getShare(1, y);
+            const float toRight = get(1) - get(0);
+            for (int32_t i = 0; i < kGroup; ++i) {
+                varyings[k][static_cast<size_t>(i)] = start + toRight * getShare(0, x + i);
+            }
+        }
+    }
+
+    const vDrawState& m_State;
+    const vDrawProgram& m_Program;
+    std::array<vDrawProgram::VertexOutput, 3> m_Corners;
+};
+
 // Those of the draws, in `numbers` one for each. Neighbours that draw the same mesh share one: looked up by
 // every draw, its locks would have the threads wait for each other.
 std::vector<std::unique_ptr<const vDrawMesh>> FindMeshes(const std::vector<vSoftwareDevice::Draw>& draws,
@@ -246,6 +332,9 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
     }
     bounds = {std::max(place.m_Left, 0), std::max(place.m_Top, 0), std::min(place.m_Right, bounds.m_Right),
               std::min(place.m_Bottom, bounds.m_Bottom)};
+    if (bounds.m_Left >= bounds.m_Right || bounds.m_Top >= bounds.m_Bottom) {
+        return;
+    }
     std::vector<size_t> numbers;
     const std::vector<std::unique_ptr<const vDrawMesh>> meshes = FindMeshes(draws, numbers);
     states.resize(std::max(states.size(), draws.size()));
@@ -262,6 +351,12 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
     for (size_t i = 0; i < draws.size(); ++i) {
         if (states[i].m_Runs.empty()) {
             continue;  // it draws nothing
+        }
+        if (draws[i].m_FillsViewport) {
+            addWaiting();
+            batch.Finish();
+            Picture(states[i]).Draw();
+            continue;
         }
         if (states[i].WaitsForSurfaces()) {
             waiting.push_back(&states[i]);

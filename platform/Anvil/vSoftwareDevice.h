@@ -89,6 +89,9 @@ public:
         std::shared_ptr<const std::vector<uint64_t>> m_LeftOut;
         // The same for draws that share the faces of one surface; null: it has its own.
         const void* m_Surface = nullptr;
+        // The mesh is a square over the whole viewport, whose first corners are the lower left, lower right
+        // and upper left one. No depths count, and the program asks for no more than places and varyings.
+        bool m_FillsViewport = false;
 
         vRasterizerState::Desc m_Rasterizer;
         vDepthStencilState::Desc m_DepthStencil;

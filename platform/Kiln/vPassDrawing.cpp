@@ -202,11 +202,12 @@ void vPassDrawing::DrawMaterial(vPushContext& context) {
         }
         Claim(draw, material.m_States);
         Claim(draw, drawing.m_PassStates);
-        const bool isPlain = draw.m_Rasterizer == plain.m_Rasterizer &&
-                             draw.m_DepthStencil == plain.m_DepthStencil && draw.m_Blend == plain.m_Blend;
-        if (isPlain && !hasOwnMap && rectangles == whole && drawing._CopyTexture(material)) {
+        const bool isWhole = rectangles == whole && draw.m_Rasterizer == plain.m_Rasterizer &&
+                             draw.m_DepthStencil == plain.m_DepthStencil;
+        if (isWhole && draw.m_Blend == plain.m_Blend && !hasOwnMap && drawing._CopyTexture(material)) {
             continue;
         }
+        draw.m_FillsViewport = isWhole && material.m_Program->IsForPictures();
         for (size_t i = 0; i + 4 <= rectangles.size(); i += 4) {
             const float* const r = &rectangles[i];
             // From the square to clip space

@@ -1197,6 +1197,40 @@ TEST_F(vSoftwareDeviceTest, StaysInScissorAndViewport) {
                                 "........", "........"}));
 }
 
+// Of the picture, which may lie beside the target, too.
+TEST_F(vSoftwareDeviceTest, WhatFillsTheViewportLooksAsDrawnByTheRasterizer) {
+    constexpr uint32_t kWidth = 100;
+    const std::vector<Vertex> corners = {{{-1, -1, 0, 1}, {0, 10, 3, 1}},
+                                         {{1, -1, 0, 1}, {100, 20, 3, -1}},
+                                         {{-1, 1, 0, 1}, {5, 90, 3, 1}},
+                                         {{1, 1, 0, 1}, {105, 100, 3, -1}}};
+    vGraphicsCore::CreateMesh(nullptr, DescribeMesh(T::TriangleStrip, corners), m_Draw.m_Mesh);
+    vCommandList commands;
+    commands.Append({{}, vDrawCommand{4, 0}});
+    m_Draw.m_Commands = &commands;
+    for (const Device::Rectangle& viewport : std::vector<Device::Rectangle>{
+             {}, {-17, -3, 130, 12}, {20, 2, 90, 5}, {kWidth, 0, 2 * kWidth, 8}, {0, -8, 100, 0}}) {
+        m_Output.m_Viewport = viewport;
+        std::array<std::vector<float>, 2> found;
+        for (const bool fillsViewport : {false, true}) {
+            m_Draw.m_FillsViewport = fillsViewport;
+            m_Output.m_Colors = {{MakeTexture(F::RGBA32F, kWidth, kSide)},
+                                 {MakeTexture(F::R32F, kWidth, kSide)}};
+            Device::Run(m_Output, {m_Draw});
+            for (const auto& [target, channels] :
+                 {std::pair(m_Output.m_Colors[0], 4), {m_Output.m_Colors[1], 1}}) {
+                const auto* const texels =
+                    reinterpret_cast<const float*>(vGraphicsCore::GetTextureData(target.m_Texture, 0, 0));
+                found[fillsViewport].insert(found[fillsViewport].end(), texels,
+                                            texels + channels * kWidth * kSide);
+            }
+        }
+        for (size_t i = 0; i < found[0].size(); ++i) {
+            ASSERT_NEAR(found[0][i], found[1][i], 1e-4) << viewport.m_Left << ' ' << i;
+        }
+    }
+}
+
 TEST_F(vSoftwareDeviceTest, WritesEachTargetAndLayer) {
     const uint32_t layers = MakeTexture(F::RGBA32F, kSide, kSide, 3);
     m_Output.m_Colors.push_back({layers, 0, 2});

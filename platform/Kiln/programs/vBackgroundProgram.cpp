@@ -43,6 +43,7 @@ class vBackgroundProgram final : public vProgramOf<Constants> {
 public:
     vBackgroundProgram() : vProgramOf<Constants>({"_SBPosition"}, Constants::kVaryings) {}
 
+    bool IsForPictures() const override { return true; }
     uint32_t GetCoordinates(const void*) const override { return Constants::kCoordinates; }
     void RunVertex(const void* constants, const vDrawProgram::VertexInput& input,
                    vDrawProgram::VertexOutput& output) const override {

@@ -72,6 +72,9 @@ public:
     virtual bool MapsColors() const { return false; }
     // Whether it shows something that isn't lit, such as a label, which keeps its colours then.
     virtual bool IsUnlit(const void* /*material*/) const { return false; }
+    // Whether it asks of a texel no more than its place and its varyings, which change evenly over the
+    // screen.
+    virtual bool IsForPictures() const { return false; }
     // What the program lays flat on the screen has none: it is seen whatever the pass culls.
     virtual bool HasBack() const { return true; }
 

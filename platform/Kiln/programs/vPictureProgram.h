@@ -35,6 +35,7 @@ class vPictureProgram : public vProgramOf<Constants> {
 public:
     vPictureProgram() : vProgramOf<Constants>({"_SBPosition"}, 2) {}
 
+    bool IsForPictures() const final { return true; }
     void RunVertex(const void* constants, const vDrawProgram::VertexInput& input,
                    vDrawProgram::VertexOutput& output) const final {
         const vDrawValues& draw = vDrawValues::Of(constants);
