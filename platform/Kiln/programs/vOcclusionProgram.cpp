@@ -22,11 +22,18 @@ struct Output {
         : m_Color(inputs.GetFloats<4>("u_Color", {-1, 0, 0, 0})),
           m_IsMap(m_Color[0] < 0 && inputs.GetTechnique() == "PostProcess") {}
 
-    void Set(Texels& texels, uint32_t number, float occlusion) const {
-        const Float4 map = {occlusion, 0, 0, 1};
-        const Float4 shade = {std::max(m_Color[0], 0.0f), m_Color[1], m_Color[2], occlusion};
-        texels.SetColor(number, m_IsMap ? map : shade);
-        texels.m_IsDrawn[number] = m_IsMap || occlusion > 0;
+    void Set(Texels& texels, const Texels::Each<float>& occlusion) const {
+        auto& colors = texels.m_Colors[0];
+        if (m_IsMap) {
+            colors = {occlusion};
+            colors[3].fill(1);
+            return;
+        }
+        for (size_t c = 0; c < 3; ++c) {
+            colors[c].fill(std::max(m_Color[c], 0.0f));
+        }
+        colors[3] = occlusion;
+        std::ranges::transform(occlusion, texels.m_IsDrawn.begin(), [](float value) { return value > 0; });
     }
 
     Float4 m_Color;
@@ -38,9 +45,11 @@ struct MapConstants : vPictureConstants {
         : vPictureConstants(inputs), m_Map(inputs.GetTexture("s_AoMap", "s_AoMap")), m_Output(inputs) {}
 
     void Draw(Texels& texels) const {
+        Texels::Each<float> occlusion = {};
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
-            m_Output.Set(texels, i, m_Map.Sample({texels.m_Varyings[0][i], texels.m_Varyings[1][i]})[0]);
+            occlusion[i] = m_Map.Sample({texels.m_Varyings[0][i], texels.m_Varyings[1][i]})[0];
         }
+        m_Output.Set(texels, occlusion);
     }
 
     vTextureSampler m_Map;
@@ -116,17 +125,19 @@ private:
     // Texels side by side, and what is seen in them. Places are those in the distance 1.
     struct Block {
         uint32_t m_Count;
-        const float* m_Depths;
+        const float* m_AllDistances;  // of the first one and those around it
         float m_PlaceY;
         Each m_PlacesX;
         Each m_Distances;
-        Each m_Radii;  // in texels
+        Each m_Radii;        // in texels
+        Each m_Reciprocals;  // 1 over the radius
         // How far a pair may reach, as both places must lie in the picture.
         EachInteger m_MostX;
         int32_t m_MostY;
         Each m_Sums = {};
     };
     static constexpr int32_t kFarthest = 1 << 13;  // texels
+    static constexpr float kLeastRadius = 0.01f;
     // In place of 1: the far plane may lie close behind a part.
     static constexpr float kBackground = 2;
 
@@ -156,6 +167,7 @@ private:
     std::array<Each, kSteps> m_Shares;  // of the radius
 
     Grid m_Depths{m_Width, m_Height, -1};
+    Grid m_Distances{m_Width, m_Height, 0};
     Grid m_Folds{m_Width, m_Height, 0};
     Grid m_Occlusion{m_Width, m_Height, 0};
 };
@@ -207,9 +219,11 @@ void Constants::_ReadDepths() {
         for (uint32_t y = first; y < end; ++y) {
             m_Map.LoadRow(0, 2 * y, texels.size(), texels.data());
             float* const depths = m_Depths.Get(0, y);
+            float* const distances = m_Distances.Get(0, y);
             for (uint32_t x = 0; x < m_Width; ++x) {
                 const float depth = texels[size_t{2} * x][0];
                 depths[x] = depth < 1 ? depth : kBackground;
+                distances[x] = m_View.GetDistance(std::min(depth, 1.0f));
             }
         }
     });
@@ -236,7 +250,7 @@ void Constants::_LookAround(uint32_t x, uint32_t y, uint32_t count) {
     const float* const depths = m_Depths.Get(x, y);
     Block block;
     block.m_Count = count;
-    block.m_Depths = depths;
+    block.m_AllDistances = m_Distances.Get(x, y);
     block.m_PlaceY = m_View.m_Section[1] + m_TexelY * static_cast<float>(y);
     block.m_MostY = static_cast<int32_t>(std::min(y, m_Height - 1 - y));
     for (uint32_t i = 0; i < count; ++i) {
@@ -248,7 +262,8 @@ void Constants::_LookAround(uint32_t x, uint32_t y, uint32_t count) {
                                      std::fabs(GetLesser(own[0] - own[-stride], own[stride] - own[0])));
         block.m_Distances[i] = m_View.GetDistance(own[0] - slope);
         const float scale = m_IsRelative ? 1 : m_View.GetScale(block.m_Distances[i]);
-        block.m_Radii[i] = std::min(float{kFarthest}, m_Radius / (m_TexelY * scale));
+        block.m_Radii[i] = std::max(std::min(float{kFarthest}, m_Radius / (m_TexelY * scale)), kLeastRadius);
+        block.m_Reciprocals[i] = 1 / (block.m_Radii[i] * m_TexelY * m_View.GetScale(block.m_Distances[i]));
     }
     for (uint32_t i = y % kPattern; i < m_Directions.size(); i += kPattern) {
         for (const Each& shares : m_Shares) {
@@ -277,9 +292,9 @@ void Constants::_AddPair(const std::array<float, 2>& direction, const Each& shar
     Each before;
     Each after;
     for (int32_t i = 0; i < static_cast<int32_t>(block.m_Count); ++i) {
-        const int32_t way = waysY[i] * m_Depths.GetStride() + waysX[i];
-        before[i] = std::min(block.m_Depths[i - way], 1.0f);
-        after[i] = std::min(block.m_Depths[i + way], 1.0f);
+        const int32_t way = waysY[i] * m_Distances.GetStride() + waysX[i];
+        before[i] = block.m_AllDistances[i - way];
+        after[i] = block.m_AllDistances[i + way];
     }
     // Members that the loop writes beside would be read anew each time.
     const View view = m_View;
@@ -289,25 +304,30 @@ void Constants::_AddPair(const std::array<float, 2>& direction, const Each& shar
     const float attenuation = m_Attenuation;
     for (uint32_t i = 0; i < block.m_Count; ++i) {
         constexpr float kTiny = 1e-30f;
-        const float distance = block.m_Distances[i];
-        const Float3 place = view.GetPlace(block.m_PlacesX[i], block.m_PlaceY, distance);
-        const auto getWay = [&](float depth, float sign) {
-            return Subtract(view.GetPlace(block.m_PlacesX[i] + sign * texelX * static_cast<float>(waysX[i]),
-                                          block.m_PlaceY + sign * texelY * static_cast<float>(waysY[i]),
-                                          view.GetDistance(depth)),
-                            place);
+        const Float3 place = view.GetPlace(block.m_PlacesX[i], block.m_PlaceY, block.m_Distances[i]);
+        // In radii
+        const auto getWay = [&](float distance, float sign) {
+            const Float3 end =
+                view.GetPlace(block.m_PlacesX[i] + sign * texelX * static_cast<float>(waysX[i]),
+                              block.m_PlaceY + sign * texelY * static_cast<float>(waysY[i]), distance);
+            return Scale(Subtract(end, place), block.m_Reciprocals[i]);
         };
         const Float3 a = getWay(before[i], -1);
         const Float3 b = getWay(after[i], 1);
-        const Float3 fold =
-            Add(Scale(a, 1 / std::sqrt(Dot(a, a) + kTiny)), Scale(b, 1 / std::sqrt(Dot(b, b) + kTiny)));
-        const float towardsEye =
-            -view.m_Perspective * (fold[0] * place[0] + fold[1] * place[1]) - fold[2] * distance;
-        const float size = towardsEye > 0 ? std::max(Dot(fold, fold) / 4 - leastFold, 0.0f) : 0;
+        const float squareA = Dot(a, a);
+        const float squareB = Dot(b, b);
+        const float cosine = Dot(a, b) / std::sqrt(squareA * squareB + kTiny);
+        // Whether both, made equally long, lead towards the eye together. Without roots, as the sign is
+        // enough.
+        const Float3 fromEye = {view.m_Perspective * block.m_PlacesX[i], view.m_Perspective * block.m_PlaceY,
+                                1};
+        const float awayA = Dot(a, fromEye);
+        const float awayB = Dot(b, fromEye);
+        const float away = awayA * std::fabs(awayA) * squareB + awayB * std::fabs(awayB) * squareA;
+        const float size = away < 0 ? std::max((1 + cosine) / 2 - leastFold, 0.0f) : 0;
         // What lies far before a surface doesn't belong to it.
         const Float3 rise = Add(a, b);
-        const float radius = 2 * block.m_Radii[i] * texelY * view.GetScale(distance);
-        const float far = Dot(rise, rise) / (radius * radius + kTiny);
+        const float far = Dot(rise, rise) / 4;
         const float near = std::max(1 - far, 0.0f);
         block.m_Sums[i] += size * (2 - size) * near * near / (1 + attenuation * far);
     }
@@ -318,6 +338,7 @@ void Constants::_Smooth(uint32_t x, uint32_t y, uint32_t count) {
     constexpr int32_t kReach = kPattern / 2;
     const int32_t stride = m_Depths.GetStride();
     const float* const depths = m_Depths.Get(x, y);
+    const float* const distances = m_Distances.Get(x, y);
     const float* const folds = m_Folds.Get(x, y);
     Each slopesX;
     Each slopesY;
@@ -329,7 +350,7 @@ void Constants::_Smooth(uint32_t x, uint32_t y, uint32_t count) {
         slopesX[i] = GetLesser(own[0] - own[-1], own[1] - own[0]);
         slopesY[i] = GetLesser(own[0] - own[-stride], own[stride] - own[0]);
         // Round surfaces bend more and more towards their outline.
-        tolerances[i] = m_TexelY * m_View.GetScale(m_View.GetDistance(own[0])) * m_View.GetSlope(own[0]) +
+        tolerances[i] = m_TexelY * m_View.GetScale(distances[i]) * m_View.GetSlope(own[0]) +
                         std::fabs(slopesX[i]) + std::fabs(slopesY[i]);
     }
     for (int32_t wayY = -kReach; wayY <= kReach; ++wayY) {
@@ -378,18 +399,19 @@ float Constants::_GetOcclusion(uint32_t x, uint32_t y, float depth) const {
 }
 
 void Constants::Draw(Texels& texels) const {
-    const auto drawPart = [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
-        const bool isOpen = !m_Map.HasTexture() || _IsOpen(x, y, count);
-        std::array<Float4, Texels::kMost> depths;
-        if (!isOpen) {
-            m_Map.LoadRow(x, y, count, depths.data());
+    Texels::Each<float> occlusion = {};
+    const auto findPart = [&](uint32_t first, uint32_t count, uint32_t x, uint32_t y) {
+        if (!m_Map.HasTexture() || _IsOpen(x, y, count)) {
+            return;
         }
+        std::array<Float4, Texels::kMost> depths;
+        m_Map.LoadRow(x, y, count, depths.data());
         for (uint32_t i = 0; i < count; ++i) {
-            const bool isSeen = !isOpen && depths[i][0] < 1;
-            m_Output.Set(texels, first + i, isSeen ? _GetOcclusion(x + i, y, depths[i][0]) : 0);
+            occlusion[first + i] = depths[i][0] < 1 ? _GetOcclusion(x + i, y, depths[i][0]) : 0;
         }
     };
-    vDrawProgram::RunRowsOfTexture(texels, m_Map.GetWidth(), m_Map.GetHeight(), drawPart);
+    vDrawProgram::RunRowsOfTexture(texels, m_Map.GetWidth(), m_Map.GetHeight(), findPart);
+    m_Output.Set(texels, occlusion);
 }
 
 const vMaterialProgram& GetOcclusionProgram() {
