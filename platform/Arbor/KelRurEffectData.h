@@ -70,13 +70,17 @@ struct KelRurExposureAutomaticHistogramData : KelRurExposureAutomaticData {
     bool operator==(const KelRurExposureAutomaticHistogramData&) const = default;
 };
 
+// Exposure, tones, grading and vignetting change the main view's picture, but not what further views draw
+// over it. In it lines, labels and the background keep their colours, though vignetting darkens them, too.
 struct KelRurExposureFixData {
-    float m_Exposure = 0.0f;  // 1 more is twice as bright
+    float m_Exposure = 0.0f;  // 1 more is twice the light
     float m_Reserved = 0.0f;
 
     bool operator==(const KelRurExposureFixData&) const = default;
 };
 
+// Tones leave room for what is brighter than white, so that white parts become grey: an exposure of 1 makes
+// up for that.
 struct KelRurToneMappingReinhardData {};
 
 // The curve of a film: the strength of its shoulder, strength and angle of its straight part, strength of its
@@ -97,12 +101,12 @@ struct KelRurToneMappingPhotographicData {
     float m_CrushBlacks = 0.0f;     // 0: they stay
     float m_BurnHighlights = 0.0f;  // 0: compressed, 1: they stay
     float m_Saturation = 1.0f;
-    KelRurColorf m_ColorCorrection{1, 1, 1, 1};  // multiplies
+    KelRurColorf m_ColorCorrection{1, 1, 1, 1};  // multiplies the light
 
     bool operator==(const KelRurToneMappingPhotographicData&) const = default;
 };
 
-// Corners become darker.
+// Corners become darker, but keep a quarter of their light: labels there can be read.
 struct KelRurVignettingPhotographicData {
     float m_Power = 0.0f;  // 0: not at all; 4 as with a simple wide lens
 

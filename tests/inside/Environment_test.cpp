@@ -160,17 +160,17 @@ TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLinesLabelsAndTheBackground
     static constexpr struct {
         const char* m_Name;
         void (*m_SwitchOn)(Effects&);
-        Color m_Expected;  // of (51, 102, 204): 0.2, 0.4 and 0.8
+        Color m_Expected;  // of (51, 102, 204): the light is 0.04, 0.16 and 0.64
     } kCases[] = {
         {"none", [](Effects&) {}, {51, 102, 204}},
-        {"exposure", [](Effects& e) { e.m_Exposure = KelRurExposureFixData{1}; }, {102, 204, 255}},
-        {"Reinhard", [](Effects& e) { e.m_ToneMapping = KelRurToneMappingReinhardData(); }, {43, 73, 113}},
-        {"film", [](Effects& e) { e.m_ToneMapping = KelRurToneMappingFilmicALUData(); }, {29, 57, 101}},
+        {"exposure", [](Effects& e) { e.m_Exposure = KelRurExposureFixData{1}; }, {72, 144, 255}},
+        {"Reinhard", [](Effects& e) { e.m_ToneMapping = KelRurToneMappingReinhardData(); }, {50, 95, 159}},
+        {"film", [](Effects& e) { e.m_ToneMapping = KelRurToneMappingFilmicALUData(); }, {34, 76, 148}},
         {"photographic",
          [](Effects& e) {
              e.m_ToneMapping = KelRurToneMappingPhotographicData{.m_BurnHighlights = 1, .m_Saturation = 0};
          },
-         {99, 99, 99}},
+         {105, 105, 105}},
         {"grading",
          [](Effects& e) {
              e.m_ColorGrading =
@@ -218,10 +218,9 @@ TEST_F(EnvironmentTest, WhatLiesBelowASupersampledSceneStaysSharp) {
     }
 }
 
-// The upper right quarter of it begins in the middle.
+// The upper right quarter of it begins in the middle. Half of the light is 0.7 of a colour, and a quarter, at
+// which labels can still be read, is half of it.
 TEST_F(EnvironmentTest, TheLensDarkensTheCornersOfTheWholePicture) {
-    m_Environment.m_Data->m_Effects.m_Vignetting = KelRurVignettingPhotographicData{2};
-    AddSquare(-2 * kSide, -2 * kSide, 4 * kSide, 0xFFFFFFFF);
     m_Viewpoint->Set({0, -kSide, 0}, {0, 1, 0}, {0, 0, 1});
     m_Viewpoint->SetFocusDistance(kSide);
     m_Viewpoint->SetGLViewport(0, 0, 2 * kSide, 2 * kSide);
@@ -230,12 +229,21 @@ TEST_F(EnvironmentTest, TheLensDarkensTheCornersOfTheWholePicture) {
         settings.m_SubSupport = true;
         settings.m_SubSupportRectangle = {kSide, kSide, kSide, kSide};
     };
-    for (const uint32_t projection : {0u, uint32_t{eKelProjectionConic}}) {
-        m_Viewpoint->SetProjectionType(projection);
-        Draw(true);
-        EXPECT_LE(GetGreatestDifference(Get(-kSide / 2, -kSide / 2), {255, 255, 255}), 2) << projection;
-        EXPECT_LE(GetGreatestDifference(Get(kSide / 2 - 1, kSide / 2 - 1), {128, 128, 128}), 2) << projection;
-    }
+    const auto check = [&](int bright, const char* name) {
+        for (const uint32_t projection : {0u, uint32_t{eKelProjectionConic}}) {
+            m_Viewpoint->SetProjectionType(projection);
+            for (const auto& [power, share] : {std::pair(2.0f, 0.7071), {20.0f, 0.5}}) {
+                m_Environment.m_Data->m_Effects.m_Vignetting = KelRurVignettingPhotographicData{power};
+                Draw(true);
+                EXPECT_NEAR(Get(-kSide / 2, -kSide / 2)[0], bright, 2) << name << projection << ' ' << power;
+                EXPECT_NEAR(Get(kSide / 2 - 1, kSide / 2 - 1)[0], bright * share, 2)
+                    << name << projection << ' ' << power;
+            }
+        }
+    };
+    check(240, "background");
+    AddSquare(-2 * kSide, -2 * kSide, 4 * kSide, 0xFFFFFFFF);
+    check(255, "part");
 }
 
 // Edges, which keep their colours, and marks lie in maps of their own there.

@@ -11,7 +11,8 @@ namespace {
 using Texels = vDrawProgram::Texels;
 
 // Draws a picture in the colours that Mapping gives for its own. The alpha tells how much of a colour comes
-// from the light in the scene: the plain background keeps its colour, and so do labels.
+// from the light in the scene: the plain background keeps its colour, and so do labels. A lens shades them
+// all.
 template <class Mapping>
 struct Constants : vPictureConstants {
     explicit Constants(const vProgramInputs& inputs)
@@ -26,10 +27,11 @@ struct Constants : vPictureConstants {
                           texels.m_Colors[0]);
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
             const Float3 color = {red[i], green[i], blue[i]};
-            const Float3 mapped = m_Mapping.Map(color, texels.m_Varyings[0][i], texels.m_Varyings[1][i]);
-            red[i] += (mapped[0] - red[i]) * alpha[i];
-            green[i] += (mapped[1] - green[i]) * alpha[i];
-            blue[i] += (mapped[2] - blue[i]) * alpha[i];
+            const Float3 mapped = Add(color, Scale(Subtract(m_Mapping.Map(color), color), alpha[i]));
+            const float shade = m_Mapping.GetShade(texels.m_Varyings[0][i], texels.m_Varyings[1][i]);
+            red[i] = mapped[0] * shade;
+            green[i] = mapped[1] * shade;
+            blue[i] = mapped[2] * shade;
         }
     }
 
@@ -38,14 +40,16 @@ struct Constants : vPictureConstants {
     Mapping m_Mapping;
 };
 
-// As a camera and its film do: exposure, the film's curve, and the lens, which darkens the corners.
+// As a camera and its film do: exposure, the film's curve, and the lens, which darkens the corners. All three
+// work on light, which is about the square of a screen's colour.
 struct Photo {
     static constexpr const char* kMap = "s_SourceTex";
 
     explicit Photo(const vProgramInputs& inputs)
         : m_Part(inputs.GetVariable<Float4>("Part", {0, 0, 1, 1})),
           m_Exposure(inputs.HasOption("EXPOSURE_FIX") ? inputs.GetFloat("u_Exposure", 1) : 1),
-          m_Vignetting(inputs.HasOption("VIGNETTING_PHOTOGRAPHIC") ? inputs.GetFloat("u_Power") : 0) {
+          m_Vignetting(inputs.HasOption("VIGNETTING_PHOTOGRAPHIC") ? inputs.GetFloat("u_Power") : 0),
+          m_ShadeScale(kMostShade / std::max(1 - _GetLight(1, 1), kMostShade)) {
         if (inputs.HasOption("TONEMAPPING_REINHARD")) {
             m_Curve = Curve::Reinhard;
         } else if (inputs.HasOption("TONEMAPPING_FILMICALU")) {
@@ -63,35 +67,47 @@ struct Photo {
         }
     }
 
-    Float3 Map(Float3 color, float u, float v) const {
-        color = _Develop(Scale(color, m_Exposure));
+    Float3 Map(Float3 color) const {
+        std::ranges::transform(color, color.begin(), [this](float c) { return c * c * m_Exposure; });
+        color = _Develop(color);
+        std::ranges::transform(color, color.begin(),
+                               [](float light) { return std::sqrt(std::max(light, 0.0f)); });
+        return color;
+    }
+
+    float GetShade(float u, float v) const {
         if (m_Vignetting == 0) {
-            return color;
+            return 1;
         }
-        // By the angle to the lens's axis, which is 45 degrees in the corners.
         const float x = 2 * (m_Part[0] + m_Part[2] * u) - 1;
         const float y = 2 * (m_Part[1] + m_Part[3] * v) - 1;
-        return Scale(color, std::pow(1 + (x * x + y * y) / 2, -m_Vignetting / 2));
+        return std::sqrt(1 - (1 - _GetLight(x, y)) * m_ShadeScale);
     }
 
 private:
     enum class Curve { None, Reinhard, Filmic, Photographic };
 
-    Float3 _Develop(Float3 color) const {
+    // The part of their light that corners lose at most, as labels there must be read.
+    static constexpr float kMostShade = 0.75f;
+
+    Float3 _Develop(Float3 light) const {
         switch (m_Curve) {
             case Curve::Photographic:
-                return _GetPhotographic(color);
+                return _GetPhotographic(light);
             case Curve::Reinhard:
-                std::ranges::transform(color, color.begin(), [](float c) { return c / (1 + c); });
-                return color;
+                std::ranges::transform(light, light.begin(), [](float c) { return c / (1 + c); });
+                return light;
             case Curve::Filmic:
-                std::ranges::transform(color, color.begin(),
+                std::ranges::transform(light, light.begin(),
                                        [this](float c) { return _GetFilmic(c) / m_White; });
-                return color;
+                return light;
             default:
-                return color;
+                return light;
         }
     }
+
+    // What the lens lets through, by the angle to its axis, which is 45 degrees in the corners.
+    float _GetLight(float x, float y) const { return std::pow(1 + (x * x + y * y) / 2, -m_Vignetting / 2); }
 
     // With the strength of the shoulder, the strength and angle of the straight part, the strength of the
     // toe, and its angle as a fraction.
@@ -100,18 +116,19 @@ private:
         return (c * (a * c + straight * b) + d * e) / (c * (a * c + b) + d * f) - e / f;
     }
 
-    Float3 _GetPhotographic(Float3 color) const {
-        const float grey = Dot(color, {0.2126f, 0.7152f, 0.0722f});
-        for (size_t c = 0; c < color.size(); ++c) {
-            const float light = std::max((grey + (color[c] - grey) * m_Saturation) * m_Correction[c], 0.0f);
-            color[c] = std::pow(light * (1 + light * m_BurntHighlights) / (1 + light), 1 + m_CrushedBlacks);
+    Float3 _GetPhotographic(Float3 light) const {
+        const float grey = Dot(light, {0.2126f, 0.7152f, 0.0722f});
+        for (size_t c = 0; c < light.size(); ++c) {
+            const float own = std::max((grey + (light[c] - grey) * m_Saturation) * m_Correction[c], 0.0f);
+            light[c] = std::pow(own * (1 + own * m_BurntHighlights) / (1 + own), 1 + m_CrushedBlacks);
         }
-        return color;
+        return light;
     }
 
     Float4 m_Part;  // of the whole picture: left, bottom, width, height
     float m_Exposure;
     float m_Vignetting;
+    float m_ShadeScale;
     Curve m_Curve = Curve::None;
     std::array<float, 6> m_Film = {};
     float m_White = 1;
@@ -130,7 +147,8 @@ struct Grading {
           m_Gain(inputs.GetFloats<3>("u_Gain", {1, 1, 1})),
           m_Gamma(inputs.GetFloats<3>("u_Gamma", {1, 1, 1})) {}
 
-    Float3 Map(Float3 color, float, float) const {
+    static float GetShade(float, float) { return 1; }
+    Float3 Map(Float3 color) const {
         for (size_t c = 0; c < color.size(); ++c) {
             const float power = m_Gamma[c] == 1 ? color[c] : std::pow(std::max(color[c], 0.0f), m_Gamma[c]);
             // There is none where black and white have the same colour.

@@ -68,7 +68,8 @@ public:
     virtual std::optional<vTexturePart> GetShownTexture(const void* /*material*/) const {
         return std::nullopt;
     }
-    // Whether it changes the colours of the picture as a whole. Where the picture's alpha is 0 they stay.
+    // Whether it changes the colours of the picture as a whole. Where the picture's alpha is 0 they stay, but
+    // for the shade of a lens.
     virtual bool MapsColors() const { return false; }
     // Whether it shows something that isn't lit, such as a label, which keeps its colours then.
     virtual bool IsUnlit(const void* /*material*/) const { return false; }
