@@ -29,9 +29,17 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
         KelDisplayListPool* pool = viewpoint->GetDisplayListPool();
         auto displayList = pool ? pool->Take() : std::make_unique<KelPooledDisplayList>();
         const MarkColors colors = _ShowsHidden() ? _GetMarkColors(*viewpoint) : MarkColors();
+        // The last one of highlighted reps only has their bounds.
+        constexpr uint32_t kMost = KelMark::kMostOutlines + 1;
+        static_assert(kMost <= UINT8_MAX, "the map of highlighted elements has a byte for the number");
+        const bool haveOutlines = _ShowsHidden() && viewpoint->GetRepList().GetCount() <= kMost;
+        KelMark mark;
         const auto cullList = [&](const list<KelRep>& reps) {
             for (const KelRep* rep : reps) {
-                _CullListed(*rep, *viewpoint, colors, *displayList);
+                const auto own = colors.m_Own.find(rep);
+                mark.m_Color = own != colors.m_Own.end() ? own->second : colors.m_Usual;
+                mark.m_Outline += haveOutlines;
+                _CullListed(*rep, *viewpoint, mark, *displayList);
             }
         };
         cullList(viewpoint->GetRepList());
@@ -51,11 +59,8 @@ void KelCullingRender::Draw(const list<KelViewpoint>& viewpoints, int, float) {
     }
 }
 
-void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpoint, const MarkColors& colors,
+void KelCullingRender::_CullListed(const KelRep& rep, const KelViewpoint& viewpoint, KelMark mark,
                                    KelPooledDisplayList& displayList) const {
-    KelMark mark;
-    const auto own = colors.m_Own.find(&rep);
-    mark.m_Color = own != colors.m_Own.end() ? own->second : colors.m_Usual;
     if (const auto* const element = KelSysDynamicCast<KelVizBasePathElementRep>(&rep)) {
         if (element->IsInvalidDraw()) {
             return;  // its reps may be gone

@@ -45,7 +45,7 @@ private:
     using Place = std::shared_ptr<const KelCulledPlace>;  // null: nothing holds the rep
 
     bool _ShowsHidden() const { return m_HighlightOnHidden != 0 || m_PrehighlightOnHidden != 0; }
-    void _CullListed(const KelRep& rep, const KelViewpoint& viewpoint, const MarkColors& colors,
+    void _CullListed(const KelRep& rep, const KelViewpoint& viewpoint, KelMark mark,
                      KelPooledDisplayList& displayList) const;
     void _Cull(const KelRep& rep, const Place& above, KelPooledDisplayList& displayList,
                const KelMark& mark = {}) const;

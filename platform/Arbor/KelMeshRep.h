@@ -84,6 +84,11 @@ public:
 
     // Without a sphere set by the host, that of the positions. Those beyond 1e19 count as missing data.
     const Kel3DBoundingSphere& GetOwnBoundingSphere() const override;
+    // Around the positions, in the rep's own space.
+    const KelAABox& GetPositionBox() const {
+        _MeasurePositions();
+        return m_PositionBox;
+    }
     double GetOwnDistance(const Kel4x4Matrix& toView) const override;
     bool IsDescribed() const override { return true; }
 

@@ -35,8 +35,11 @@ enum KelDLElementType : uint32_t {
 
 // How a highlighted rep is marked.
 struct KelMark {
+    static constexpr uint32_t kMostOutlines = 200;  // of more reps all share one
+
     std::optional<KelRurColor> m_Color;  // none: that of all marks
-    bool m_IsOverScene = false;          // the rep isn't in the scene: it may be a face of a part there
+    uint8_t m_Outline = 0;  // number of the rep's own; those of greater ones lie over it. 0: it is shared
+    bool m_IsOverScene = false;  // the rep isn't in the scene: it may be a face of a part there
 
     bool operator==(const KelMark&) const = default;
 };

@@ -118,7 +118,8 @@ public:
     ::list<KelRep>& GetRepList() { return m_RepLists[eReps]; }
     // Shown as the support's letter says in m_Settings.m_HighlightRendering[0], and not at all while that is
     // off; in the main 3D view only. Switched on or off after the first frame, that needs the support's
-    // SetUpdatePassAlgoFlag(1). One place of a shared rep is named by a KelVizBasePathElementRep. A part that
+    // SetUpdatePassAlgoFlag(1). Each rep has an outline of its own, an assembly one around all of it; more
+    // than 200 reps share one. One place of a shared rep is named by a KelVizBasePathElementRep. A part that
     // is hidden or taken out of the scene stays marked. Marks are seen through what lies before them; a
     // KelColorMap with eShowFirstState of the part's RurSGAttributesFeature colours only what is seen of it,
     // but takes a whole frame.

@@ -31,6 +31,7 @@ struct Reach {
     Rectangle m_Texels;
     float m_Nearest = 0;     // depth, as the targets have it
     bool m_IsWhole = false;  // a surface without holes
+    bool m_IsDone = false;   // drawn already, or hidden
 };
 
 // Places surfaces as their own program does, to the bit, and gives no colours.
@@ -49,6 +50,45 @@ public:
 
 private:
     const vDrawProgram& m_Program = GetSurfaceProgram();
+};
+
+// Of surfaces, in the map of highlighted elements.
+bool IsMark(const Draw& draw) {
+    return draw.m_Program == &GetSurfaceProgram().GetMarking();
+}
+
+const vMark& GetMark(const Draw& draw) {
+    return vDrawValues::Of(draw.m_Constants.get()).m_Mark;
+}
+
+// In one colour. Those of one part all leave the same, so that it doesn't matter which lies before the
+// others.
+bool AreMarks(std::span<const Draw> draws) {
+    return !draws.empty() && IsMark(draws[0]) &&
+           std::ranges::all_of(draws, [](const Draw& draw) { return GetMark(draw).m_Color == 0; });
+}
+bool AreOfOnePart(std::span<const Draw> marks) {
+    return std::ranges::all_of(
+        marks, [&](const Draw& draw) { return GetMark(draw).m_Outline == GetMark(marks[0]).m_Outline; });
+}
+
+// Where the marks of two parts begin: of the nearest one, and of the nearest other one.
+struct NearestParts {
+    void Add(uint8_t part, float depth) {
+        if (part == m_Part) {
+            m_First = std::min(m_First, depth);
+        } else if (depth < m_First) {
+            m_Second = m_First;
+            m_First = depth;
+            m_Part = part;
+        } else {
+            m_Second = std::min(m_Second, depth);
+        }
+    }
+
+    uint8_t m_Part = 0;
+    float m_First = 1;
+    float m_Second = 1;
 };
 
 // The largest depth of each square of texels.
@@ -81,10 +121,33 @@ public:
         }
     }
 
+    // Where the marks of one part cover a square before those of others begin, nothing else matters there,
+    // not even what comes before them. Of draws without a reach nobody knows where they are.
+    void HideMarks(std::span<const Draw> marks, std::span<const std::optional<Reach>> reaches) {
+        const bool areOfOnePart = AreOfOnePart(marks);
+        _ForEachRow([&](int32_t row) {
+            std::vector<NearestParts> squares(m_Columns);
+            for (size_t i = 0; i < marks.size() && !areOfOnePart; ++i) {
+                const Reach reach =
+                    i < reaches.size() && reaches[i] ? *reaches[i] : Reach{{0, 0, m_Width, m_Height}, -1};
+                if (reach.m_Texels.m_Top < (row + 1) * kSide && reach.m_Texels.m_Bottom > row * kSide) {
+                    const int32_t right = std::min(reach.m_Texels.m_Right, m_Width);
+                    for (int32_t x = std::max(reach.m_Texels.m_Left, 0) / kSide; x * kSide < right; ++x) {
+                        squares[x].Add(GetMark(marks[i]).m_Outline, reach.m_Nearest);
+                    }
+                }
+            }
+            for (size_t x = 0; x < m_Columns; ++x) {
+                float& depth = m_Depths[row * m_Columns + x];
+                if (depth + kMargin < squares[x].m_Second) {
+                    depth = -std::numeric_limits<float>::infinity();
+                }
+            }
+        });
+    }
+
     // What begins at the depth `nearest`
     bool Hide(const Rectangle& texels, float nearest) const {
-        // More than the steps of the formats, and than what rounding moves on the way to them
-        constexpr float kMargin = 1.0f / (1 << 20);
         const int32_t right = std::min(texels.m_Right, m_Width);
         const int32_t bottom = std::min(texels.m_Bottom, m_Height);
         if (m_Depths.empty()) {
@@ -102,25 +165,31 @@ public:
 
 private:
     static constexpr int32_t kSide = 8;
+    // More than the steps of the formats, and than what rounding moves on the way to them
+    static constexpr float kMargin = 1.0f / (1 << 20);
+
+    template <class Function>
+    void _ForEachRow(const Function& function) const {
+        vParallel::RunIsolated([&] {
+            vParallel::RunAll(m_Depths.size() / std::max<size_t>(m_Columns, 1),
+                              [&](size_t row) { function(static_cast<int32_t>(row)); });
+        });
+    }
 
     template <size_t texelSize, class ToDepth>
     void _Measure(const uint8_t* texels, const ToDepth& toDepth) {
         m_Columns = static_cast<size_t>((m_Width + kSide - 1) / kSide);
-        const auto rows = static_cast<size_t>((m_Height + kSide - 1) / kSide);
-        m_Depths.resize(m_Columns * rows);
-        vParallel::RunIsolated([&] {
-            vParallel::RunAll(rows, [&](size_t row) {
-                const auto first = static_cast<int32_t>(row) * kSide;
-                for (int32_t y = first; y < std::min(first + kSide, m_Height); ++y) {
-                    const uint8_t* texel = texels + static_cast<size_t>(y) * m_Width * texelSize;
-                    for (int32_t x = 0; x < m_Width; ++x, texel += texelSize) {
-                        uint32_t bits;
-                        std::memcpy(&bits, texel, sizeof(bits));
-                        float& farthest = m_Depths[row * m_Columns + x / kSide];
-                        farthest = std::max(farthest, toDepth(bits));
-                    }
+        m_Depths.resize(m_Columns * static_cast<size_t>((m_Height + kSide - 1) / kSide));
+        _ForEachRow([&](int32_t row) {
+            for (int32_t y = row * kSide; y < std::min((row + 1) * kSide, m_Height); ++y) {
+                const uint8_t* texel = texels + static_cast<size_t>(y) * m_Width * texelSize;
+                for (int32_t x = 0; x < m_Width; ++x, texel += texelSize) {
+                    uint32_t bits;
+                    std::memcpy(&bits, texel, sizeof(bits));
+                    float& farthest = m_Depths[row * m_Columns + x / kSide];
+                    farthest = std::max(farthest, toDepth(bits));
                 }
-            });
+            }
         });
     }
 
@@ -148,19 +217,6 @@ bool MovesDepthsBack(const Draw& draw) {
     const vDepthStencilState::Desc& depth = draw.m_DepthStencil;
     return depth.m_DepthTest != 0 && depth.m_DepthWrite != 0 && depth.m_Comparison != vComparison::Less &&
            depth.m_Comparison != vComparison::LessEqual;
-}
-
-// Of surfaces, in the map of highlighted elements.
-bool IsMark(const Draw& draw) {
-    return draw.m_Program == &GetSurfaceProgram().GetMarking();
-}
-
-// Whether they all leave the same, so that it doesn't matter which lies before the others.
-bool AreMarksOfOneColor(std::span<const Draw> draws) {
-    const auto hasColor = [](const Draw& draw) {
-        return vDrawValues::Of(draw.m_Constants.get()).m_Mark.m_Color != 0;
-    };
-    return !draws.empty() && IsMark(draws[0]) && std::ranges::none_of(draws, hasColor);
 }
 
 // None where it can't be told. Other programs may place vertices elsewhere, and a bias may bring them nearer.
@@ -204,7 +260,7 @@ public:
         vParallel::RunIsolated([&] {
             vParallel::RunAll(static_cast<size_t>(m_Rows), [&](size_t row) {
                 for (uint32_t i = 0; i < reaches.size(); ++i) {
-                    if (reaches[i] && reaches[i]->m_IsWhole) {
+                    if (reaches[i] && reaches[i]->m_IsWhole && !reaches[i]->m_IsDone) {
                         _Add(static_cast<int32_t>(row), i, *reaches[i]);
                     }
                 }
@@ -280,6 +336,39 @@ private:
     std::vector<Square> m_Squares;
 };
 
+// As they are to be drawn before the others: surfaces for their depths alone, marks once and for all. Of
+// several marks in one place the first one is drawn first here, too, as they begin together.
+std::vector<Draw> ChooseHiding(const vDrawViewport& viewport, std::span<const Draw> draws,
+                               std::span<std::optional<Reach>> reaches, bool areMarks) {
+    static const DepthProgram s_Program;
+    HidingDraws candidates(viewport);
+    candidates.Add(reaches);
+    std::vector<Draw> hiding;
+    for (const uint32_t i : candidates.Get(areMarks)) {
+        Draw& draw = hiding.emplace_back(draws[i]);
+        if (areMarks) {
+            reaches[i]->m_IsDone = true;
+        } else {
+            draw.m_Program = &s_Program;
+            draw.m_Blend = {};
+        }
+    }
+    return hiding;
+}
+
+// Gives the number of those that are still to be drawn.
+size_t TakeHidden(const FarthestDepths& depths, std::span<std::optional<Reach>> reaches) {
+    size_t left = 0;
+    for (std::optional<Reach>& reach : reaches) {
+        if (reach && !reach->m_IsDone && depths.Hide(reach->m_Texels, reach->m_Nearest)) {
+            reach->m_Texels = {};
+            reach->m_IsDone = true;
+        }
+        left += !reach || !reach->m_IsDone;
+    }
+    return left;
+}
+
 }  // namespace
 
 void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& viewport,
@@ -288,7 +377,7 @@ void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& vi
     const auto firstOther = std::ranges::find_if_not(draws, IsPlain);
     const auto end = std::find_if(firstOther, draws.end(), MovesDepthsBack);
     const auto plainCount = static_cast<size_t>(std::count_if(draws.begin(), end, IsPlain));
-    const bool areMarks = AreMarksOfOneColor(draws);
+    const bool areMarks = AreMarks(draws);
     if (plainCount < (areMarks ? kFewestMarks : kFewestDraws) || output.m_DepthStencil.m_Texture == 0 ||
         !viewport.IsUsable() || !(viewport.m_DepthHalfSize > 0)) {
         return;
@@ -303,32 +392,24 @@ void vHiddenDraws::TakeOut(const Device::Output& output, const vDrawViewport& vi
         });
     });
 
-    HidingDraws candidates(viewport);
-    candidates.Add(std::span(reaches).first(static_cast<size_t>(firstOther - draws.begin())));
-    static const DepthProgram s_Program;
-    std::vector<Draw> hiding;
-    for (const uint32_t i : candidates.Get(areMarks)) {
-        Draw& draw = hiding.emplace_back(draws[i]);
+    const auto firstCount = static_cast<size_t>(firstOther - draws.begin());
+    size_t left = count;
+    size_t last;
+    do {
+        Device::Run(output, ChooseHiding(viewport, draws, std::span(reaches).first(firstCount), areMarks),
+                    memory);
+        FarthestDepths depths(output.m_DepthStencil);
         if (areMarks) {
-            reaches[i]->m_Texels = {};  // nothing is left to be drawn of it
-        } else {
-            draw.m_Program = &s_Program;
-            draw.m_Blend = {};
+            depths.HideMarks(draws, reaches);
         }
-    }
-    Device::Run(output, hiding, memory);
-
-    const FarthestDepths depths(output.m_DepthStencil);
-    constexpr float kFarthest = 1;  // marks look alike: one hides others even from behind
+        last = std::exchange(left, TakeHidden(depths, reaches));
+        // Where the first ones left gaps. Further rounds cost more than they save once few draws go.
+    } while (areMarks && left < last - last / 20);
     auto seen = draws.begin();
     for (size_t i = 0; i < count; ++i) {
-        if (!reaches[i] || !depths.Hide(reaches[i]->m_Texels, areMarks ? kFarthest : reaches[i]->m_Nearest)) {
+        if (!reaches[i] || !reaches[i]->m_IsDone) {
             *seen++ = std::move(draws[i]);
         }
     }
     draws.erase(seen, end);
-    // Where the first ones left gaps. Further rounds cost more than they save once few draws go.
-    if (areMarks && draws.size() < count - count / 20) {
-        TakeOut(output, viewport, draws, memory);
-    }
 }

@@ -8,9 +8,11 @@ class vMaterial;
 
 // How the map of highlighted elements shows a draw.
 struct vMark {
-    uint8_t m_Color = 0;         // number of vPushContext's; 0: that of all marks
-    bool m_IsOverScene = false;  // the edges around it aren't its own
-    bool m_IsCapped = false;     // where planes cut it
+    uint8_t m_Color = 0;          // number of vPushContext's; 0: that of all marks
+    uint8_t m_Outline = 0;        // those of greater numbers lie over it; what has the same number shares it
+    bool m_IsOverScene = false;   // the edges around it aren't its own
+    bool m_HasOnlyLines = false;  // the outline
+    bool m_IsCapped = false;      // where planes cut it
 };
 
 // One draw, as renderables push it into a display list. The material isn't counted: it lives until the

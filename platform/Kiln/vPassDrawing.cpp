@@ -82,8 +82,21 @@ vEffect::States GetStates(const vPassProgram::Step& step) {
 
 // Of something without faces.
 bool IsFreeLine(const vPacket& packet) {
-    const vRstMesh::Desc* const mesh = vGraphicsCore::GetMeshDesc(packet.m_Mesh);
-    return packet.m_Part == 0 && mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
+    const vRstMesh::Desc* const mesh =
+        packet.m_Part == 0 ? vGraphicsCore::GetMeshDesc(packet.m_Mesh) : nullptr;
+    return mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
+}
+
+// Than free lines, by the numbers that marks have.
+std::bitset<256> FindOutlinesOfMore(const vDisplayList& list) {
+    std::bitset<256> outlines;
+    for (uint32_t i = 0; i < list.GetPacketCount(); ++i) {
+        const vPacket& packet = list.GetPacket(i);
+        if (packet.m_Mesh != 0 && !outlines.test(packet.m_Mark.m_Outline) && !IsFreeLine(packet)) {
+            outlines.set(packet.m_Mark.m_Outline);
+        }
+    }
+    return outlines;
 }
 
 // For what isn't lit, where the picture's colours are mapped later.
@@ -261,6 +274,9 @@ vPassDrawing::~vPassDrawing() {
 
 template <class IsWanted>
 void vPassDrawing::_AddPackets(vDisplayList& list, const IsWanted& isWanted) {
+    if (m_Step.m_IsHighlightMap) {
+        m_OutlinesOfMore = FindOutlinesOfMore(list);
+    }
     for (const vSortKeyEntry& entry : list.GetSorted()) {
         m_SortKey = entry.m_Key;
         for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
@@ -360,8 +376,11 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     draw.m_Program =
         m_Step.m_IsHighlightMap && packet != nullptr ? &material.m_Program->GetMarking() : material.m_Program;
     if (m_Step.m_IsHighlightMap && packet != nullptr && IsFreeLine(*packet)) {
-        constexpr uint32_t kRedAndBlue = 5;  // where the green stays 0, there are only such lines
-        draw.m_Blend.m_Targets[0].m_WriteMask = kRedAndBlue;
+        values.m_Mark.m_HasOnlyLines = !m_OutlinesOfMore.test(packet->m_Mark.m_Outline);
+        if (!values.m_Mark.m_HasOnlyLines) {
+            constexpr uint32_t kRedAndBlue = 5;  // where the green stays 0, there are only such lines
+            draw.m_Blend.m_Targets[0].m_WriteMask = kRedAndBlue;
+        }
     }
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;

@@ -1873,6 +1873,50 @@ TEST_F(HostPictureTest, AMarkIsAsTheHostWantsIt) {
     }
 }
 
+// In whatever order they are marked: that of the small part lies over the large one, and a line is as wide as
+// elsewhere.
+TEST_F(HostPictureTest, EachMarkedRepHasAnOutlineOfItsOwn) {
+    const Bag assembly = Bag::Adopt(new Kel3DBagRep);
+    m_Root->AddChild(assembly.Get());
+    const Part plate = AddBoxes(*assembly, kRed, {{{2, 2, 0}, {14, 14, 1}}});
+    const Part bolt = AddBoxes(*assembly, kGreen, {{{6, 6, 1}, {10, 10, 2}}});
+    const Bag others = Bag::Adopt(new Kel3DBagRep);  // not in the scene
+    const Part left = AddBoxes(*others, kRed, {{{2, 2, 0}, {8, 14, 3}}});
+    const Part right = AddBoxes(*others, kRed, {{{8, 2, 0}, {14, 14, 3}}});
+    const Part bar = AddBoxes(*others, kRed, {{{6, -2, 3}, {10, 18, 4}}});
+    const auto line = KelReference<Drawing>::Adopt(new Drawing([](KelDrawRender& render) {
+        constexpr float points[] = {0, 7.5f, 3, 16, 7.5f, 3};
+        render.ImmediateDraw3DLine(points, 2, 0, eTessNone);
+    }));
+    line->SetBoundingSphere({{8, 8, 3}, 20});  // larger than the part
+    const struct {
+        const char* m_Name;
+        std::vector<KelRep*> m_Marked;
+        const char* m_Row;
+    } cases[] = {{"an assembly", {assembly.Get()}, "BBRRRRGGGGRRRRBB"},
+                 {"parts", {plate.Get(), bolt.Get()}, "BBRRBBGGGGBBRRBB"},
+                 {"a part and its assembly", {bolt.Get(), assembly.Get()}, "BBRRBBGGGGBBRRBB"},
+                 {"a line over a part", {plate.Get(), line.Get()}, "BBBBBBBBBBBBBBBB"},
+                 {"a long bar over a part", {plate.Get(), bar.Get()}, "BBRRBBBGGBBBRRBB"},
+                 {"faces side by side", {left.Get(), right.Get()}, "BBBRRRBBBGRRRBBB"}};
+    m_Adjust = [](KelSupport& support) {
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_OutlineOn = 1;
+        look.m_OutlineColor = {0, 0, 255, 255};
+    };
+    list<KelRep>& marked = m_Viewpoint->GetHighlightRepList();
+    for (const auto& c : cases) {
+        for (const bool isReversed : {false, true}) {
+            std::ranges::for_each(c.m_Marked, [&](KelRep* rep) { marked.Insert(rep, isReversed ? 0 : -1); });
+            for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
+                m_Viewpoint->SetPLMViewMode(mode);
+                EXPECT_EQ(Look(16)[8], c.m_Row) << c.m_Name << ' ' << isReversed << ' ' << mode;
+            }
+            marked.Clear();
+        }
+    }
+}
+
 // Only where a part lies before it the mark covers what is seen. The red part is inclined.
 TEST_F(HostPictureTest, WhatAPoliteMarkHidesIsUpToThePartsBeforeItAtEachResolution) {
     const Part part = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {6, 6, 1}}});

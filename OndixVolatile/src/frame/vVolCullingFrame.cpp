@@ -9,22 +9,16 @@
 #include <Kiln/vNodeBase.h>
 
 #include <algorithm>
-#include <initializer_list>
 #include <new>
 #include <utility>
 
+#include "frame/vVolMarkOrder.h"
 #include "viewdata/vNEViewpointRenderData.h"
 
 uint64_t vVolCullingFrame::s_NextId = 0;
 uint64_t vVolCullingFrame::s_LiveCount = 0;
 
 namespace {
-
-using vRepLists = std::initializer_list<const list<KelRep>*>;
-
-bool IsEmpty(const list<KelRep>& reps) {
-    return reps.begin() == reps.end();
-}
 
 ONK::vRefPtr<vCamera> CloneCamera(const vCamera& source) {
     const ONK::vRefPtr<vCamera> clone = vCamera::CreateInstance();
@@ -40,12 +34,10 @@ void Replace(std::vector<vCamera*>& cameras, const vCamera* source, vCamera* clo
     }
 }
 
-void Fill3DViewpoint(Kel3DViewpoint& target, Kel3DViewpoint& source, vRepLists lists) {
-    for (const list<KelRep>* const reps : lists) {
-        for (KelRep* const rep : *reps) {
-            if (rep->Is3D()) {
-                target.AddRep(rep);
-            }
+void Fill3DViewpoint(Kel3DViewpoint& target, Kel3DViewpoint& source, const list<KelRep>& reps) {
+    for (KelRep* const rep : reps) {
+        if (rep->Is3D()) {
+            target.AddRep(rep);
         }
     }
     Kel3DBoundingSphere bounds = source.GetBoundingSphere();
@@ -59,17 +51,16 @@ void Fill3DViewpoint(Kel3DViewpoint& target, Kel3DViewpoint& source, vRepLists l
     target.GetBag()->SetBoundingSphere(bounds);
 }
 
-void Fill2DViewpoint(KelViewpoint& target, const Kel2DViewpoint& source, vRepLists lists, bool boundsFirst) {
+void Fill2DViewpoint(KelViewpoint& target, const Kel2DViewpoint& source, const list<KelRep>& reps,
+                     bool boundsFirst) {
     const auto finalRep = KelReference<Kel2DFinalRep>::Adopt(Kel2DFinalRep::CreateRep());
     finalRep->SetBoundingElement(source.GetBoundingBox());
     if (boundsFirst) {
         target.AddRep(finalRep.Get());
     }
-    for (const list<KelRep>* const reps : lists) {
-        for (KelRep* const rep : *reps) {
-            if (!rep->Is3D()) {
-                target.AddRep(rep);
-            }
+    for (KelRep* const rep : reps) {
+        if (!rep->Is3D()) {
+            target.AddRep(rep);
         }
     }
     if (!boundsFirst) {
@@ -77,19 +68,19 @@ void Fill2DViewpoint(KelViewpoint& target, const Kel2DViewpoint& source, vRepLis
     }
 }
 
-// A viewpoint with the reps of the lists and, in a final rep, the bounds of the source. None without reps.
-KelReference<KelViewpoint> MakeListViewpoint(KelViewpoint& source, vRepLists lists,
+// A viewpoint with the reps and, in a final rep, the bounds of the source. None without reps.
+KelReference<KelViewpoint> MakeListViewpoint(KelViewpoint& source, const list<KelRep>& reps,
                                              bool boundsFirstIn2D = false) {
-    if (std::ranges::all_of(lists, [](const auto* reps) { return IsEmpty(*reps); })) {
+    if (reps.begin() == reps.end()) {
         return {};
     }
     const auto viewpoint = KelReference<KelViewpoint>::Adopt(source.Clone());
     viewpoint->SetDisplayListPool(source.GetDisplayListPool());
     viewpoint->SetPLMViewMode(-1);
     if (auto* const source3D = KelSysDynamicCast<Kel3DViewpoint>(&source)) {
-        Fill3DViewpoint(static_cast<Kel3DViewpoint&>(*viewpoint), *source3D, lists);
+        Fill3DViewpoint(static_cast<Kel3DViewpoint&>(*viewpoint), *source3D, reps);
     } else if (const auto* const source2D = KelSysDynamicCast<Kel2DViewpoint>(&source)) {
-        Fill2DViewpoint(*viewpoint, *source2D, lists, boundsFirstIn2D);
+        Fill2DViewpoint(*viewpoint, *source2D, reps, boundsFirstIn2D);
     }
     return viewpoint;
 }
@@ -242,16 +233,20 @@ void vVolCullingFrame::_AddListViewpoints(vVolCameraViewpoints& viewpoints, cons
     auto* const main3D = KelSysDynamicCast<Kel3DViewpoint>(&main);
     if (main3D && support && support->GetLetter()->GetHighlightRendering(0).m_MultiColor != 0) {
         const list<KelRep>& inColors = main3D->GetMultiColorHighlightRepList();
-        viewpoints.m_Highlight = MakeListViewpoint(main, {&inColors, &main.GetHighlightRepList()});
+        list<KelRep> marked;
+        const auto append = [&](KelRep* rep) { marked.Append(rep); };
+        std::ranges::for_each(inColors, append);
+        std::ranges::for_each(main.GetHighlightRepList(), append);
+        viewpoints.m_Highlight = MakeListViewpoint(main, SortMarks(marked, main));
         if (viewpoints.m_Highlight) {
             // Their places in it say which colours they have.
             static_cast<Kel3DViewpoint&>(*viewpoints.m_Highlight).GetMultiColorHighlightRepList() = inColors;
         }
     } else if (!m_KeepsMarks) {
-        viewpoints.m_Highlight = MakeListViewpoint(main, {&main.GetHighlightRepList()});
+        viewpoints.m_Highlight = MakeListViewpoint(main, SortMarks(main.GetHighlightRepList(), main));
     }
-    viewpoints.m_PreHighlight = MakeListViewpoint(main, {&main.GetPrehighlightRepList()});
-    viewpoints.m_OnTop = MakeListViewpoint(main, {&main.GetOnTopRepList()}, true);
+    viewpoints.m_PreHighlight = MakeListViewpoint(main, SortMarks(main.GetPrehighlightRepList(), main));
+    viewpoints.m_OnTop = MakeListViewpoint(main, main.GetOnTopRepList(), true);
 }
 
 void vVolCullingFrame::_CloneCamera(vDisplayList& pass, KelSupport* support, KelViewpoint* viewpoint,

@@ -272,7 +272,7 @@ void vVolRender::SetMark(const KelMark& mark) {
     batcher->Generate(m_PushContext);
     batcher->m_Sort.m_Sequence = sequence;
     batcher->m_Sort.Advance();
-    pass->m_Mark = {.m_IsOverScene = mark.m_IsOverScene};
+    pass->m_Mark = {.m_Outline = mark.m_Outline, .m_IsOverScene = mark.m_IsOverScene};
     if (mark.m_Color) {
         const KelRurColorf color = *mark.m_Color;
         pass->m_Mark.m_Color =

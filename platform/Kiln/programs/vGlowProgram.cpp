@@ -54,7 +54,7 @@ private:
         if (texel[0] >= 0.5f) {
             return {};
         }
-        const auto number = static_cast<size_t>(texel[2] * 255 + 0.5f);
+        const auto number = static_cast<size_t>(texel[0] * 255 + 0.5f);
         if (number - 1 >= m_Colors.size()) {
             return {0, 0, 0, 1};
         }

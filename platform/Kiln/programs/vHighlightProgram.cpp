@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <vector>
 
 using namespace vProgramMath;
@@ -11,7 +12,8 @@ namespace {
 
 // Makes the picture of the highlighted elements from their map: the scan colour over them, an outline around
 // them and a halo around that. Lines alone have the colour of the outline, which would run along both sides
-// of them. Where the map's red is 1 there is no element; its green tells the kind, its blue the colour.
+// of them. Where the map's red is 1 there is no element; else it tells the colour, its green the kind and its
+// blue which elements have an outline together.
 //
 // The map of polite marks has other things around them: nothing, which has the alpha 0, or with depths of its
 // own the picture. Those depths tell which parts of the marks lie behind others.
@@ -22,40 +24,45 @@ struct Constants : vPictureConstants {
 private:
     static constexpr uint32_t kFarthest = 64;
 
-    // What m_Found has for each texel: what is there, and in the upper half the greatest number of the marks
-    // within reach of the outline in its row.
-    enum : uint8_t {
-        eLine = 1,
-        eOther = 2,
-        eOverScene = 3,
-        eKind = 3,
-        eIsInside = 4,
-        eIsElement = 8,
-        kOwn = 15
-    };
-    static constexpr uint32_t kNumberShift = 4;
+    // What is known of the element in a texel; 0: there is none. From kLook on the bits tell which mark it
+    // belongs to. Where several meet, the outline of the greatest lies over the others: that of lines alone,
+    // which are too thin for those of parts, or else that of the greatest number.
+    using Mark = uint16_t;
+    enum : Mark { eIsLine = 1, eIsOverScene = 2 };
+    enum Bit : uint32_t { kLook = 2, kOutline = 7, kHasOnlyLines = 15 };
 
     struct Look {
         Float4 m_Outline;
         Float4 m_Scan;
     };
 
-    // Of the mark: 0 where there is none, 1 for those without a colour of their own.
-    static uint8_t _GetNumber(const Float4& texel) {
-        return texel[0] < 0.5f ? static_cast<uint8_t>(texel[2] * 255 + 1.5f) : 0;
+    static Mark _GetMark(const Float4& texel) {
+        const auto toNumber = [](float value) { return static_cast<uint32_t>(value * 255 + 0.5f); };
+        const auto [red, green, blue, alpha] = texel;
+        if (red >= 0.5f) {
+            return 0;
+        }
+        const uint32_t kind = green < 0.375f ? eIsLine : green < 0.75f ? eIsOverScene : 0;
+        const uint32_t hasOnlyLines = kind == eIsLine && green > 0.125f;
+        return static_cast<Mark>(hasOnlyLines << kHasOnlyLines | toNumber(blue) << kOutline |
+                                 (toNumber(red) + 1) << kLook | kind);
     }
-    static uint8_t _GetKind(const Float4& texel) {
-        return texel[1] < 0.25f ? eLine : texel[1] < 0.75f ? eOverScene : eOther;
-    }
-    const Look& _GetLook(uint8_t number) const {
-        return m_Looks[std::min<size_t>(number, m_Looks.size() - 1)];
+    const Look& _GetLook(Mark mark) const {
+        constexpr size_t kMost = (1 << (kOutline - kLook)) - 1;
+        return m_Looks[std::min(mark >> kLook & kMost, m_Looks.size() - 1)];
     }
     // Leaves the marks alone in a row of their map.
     void _TakeMarks(uint32_t y, std::vector<Float4>& texels);
     std::vector<float> _GetDepths(uint32_t y) const;
-    void _FindElements(uint32_t y, const std::vector<Float4>& texels);
-    // Of a row: as many elements as the outline reaches over a face lie on both sides.
-    void _FindInside(uint8_t* found) const;
+    void _FindMarks(uint32_t y, const std::vector<Float4>& texels);
+    // Null: there are none in the row.
+    const Mark* _GetRow(uint32_t y) const {
+        return m_IsUsed[y] != 0 ? &m_Marks[size_t{y} * m_Width] : nullptr;
+    }
+    // Of `count` texels from (x, y) on: the greatest marks within the outline's reach. False: there are none.
+    bool _FindAround(uint32_t x, uint32_t y, uint32_t count, Mark* marks) const;
+    // A usual edge lies half on the face that it belongs to.
+    bool _IsOnEdge(uint32_t x, uint32_t y) const;
     // Of those texels from `first` on that lie at (x, y) and right of it.
     void _DrawMarks(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
                     vDrawProgram::Texels& texels) const;
@@ -68,14 +75,14 @@ private:
     vTextureSampler m_Map;
     uint32_t m_Width = m_Map.GetWidth();
     uint32_t m_Height = m_Map.GetHeight();
-    std::vector<Look> m_Looks;  // by the number of the mark
+    std::vector<Look> m_Looks;  // the second one is that of marks without a colour of their own
     Float4 m_Halo;
     uint32_t m_Far;   // the outline's thickness
     uint32_t m_Near;  // half of it, and of a usual edge
-    std::vector<uint8_t> m_Found = std::vector<uint8_t>(size_t{m_Width} * m_Height);
-    std::vector<uint8_t> m_Numbers;   // of the elements themselves; empty when all are alike
-    std::vector<uint8_t> m_IsHidden;  // empty where it doesn't matter
-    float m_HiddenAlpha;              // of what lies behind others
+    std::unique_ptr<Mark[]> m_Marks = std::make_unique_for_overwrite<Mark[]>(size_t{m_Width} * m_Height);
+    std::vector<uint8_t> m_IsUsed = std::vector<uint8_t>(m_Height);  // rows with marks
+    std::vector<uint8_t> m_IsHidden;                                 // empty where it doesn't matter
+    float m_HiddenAlpha;                                             // of what lies behind others
 };
 
 Constants::Constants(const vProgramInputs& inputs)
@@ -103,17 +110,16 @@ Constants::Constants(const vProgramInputs& inputs)
             m_Looks.push_back(
                 {{red, green, blue, outline}, {red, green, blue, isPolite ? alpha : look.m_Scan[3]}});
         }
-        m_Numbers.resize(m_Found.size());
     }
     if (m_MarkDepths.HasTexture() && m_Depths.HasTexture()) {
-        m_IsHidden.resize(m_Found.size());
+        m_IsHidden.resize(size_t{m_Width} * m_Height);
     }
     m_Halo[3] *= inputs.GetFloat("u_HaloIntensity");
     ReadRows(m_Map, [&](uint32_t y, std::vector<Float4>& texels) {
         if (isPolite || m_MarkDepths.HasTexture()) {
             _TakeMarks(y, texels);
         }
-        _FindElements(y, texels);
+        _FindMarks(y, texels);
     });
 }
 
@@ -158,48 +164,57 @@ void Constants::_TakeMarks(uint32_t y, std::vector<Float4>& texels) {
     }
 }
 
-void Constants::_FindElements(uint32_t y, const std::vector<Float4>& texels) {
-    uint8_t* const found = &m_Found[size_t{y} * m_Width];
-    bool isOverScene = false;
-    for (uint32_t x = 0, end = 0; x < m_Width; x = end) {
-        const uint8_t number = _GetNumber(texels[x]);
-        for (end = x; end < m_Width && _GetNumber(texels[end]) == number; ++end) {
-            if (number != 0) {
-                const uint8_t kind = _GetKind(texels[end]);
-                found[end] |= kind | eIsElement;
-                isOverScene |= kind == eOverScene;
-            }
+void Constants::_FindMarks(uint32_t y, const std::vector<Float4>& texels) {
+    m_IsUsed[y] = std::ranges::any_of(texels, [](const Float4& texel) { return texel[0] < 0.5f; });
+    Float4 last = {1};
+    Mark mark = 0;
+    for (uint32_t x = 0; m_IsUsed[y] != 0 && x < m_Width; ++x) {
+        if (texels[x] != last) {
+            last = texels[x];
+            mark = _GetMark(last);
         }
-        if (number != 0) {
-            const uint32_t last = std::min(end + m_Far, m_Width);
-            for (uint32_t i = x - std::min(x, m_Far); i < last; ++i) {
-                const auto greatest = std::max<uint8_t>(found[i] >> kNumberShift, number);
-                found[i] = static_cast<uint8_t>(greatest << kNumberShift | (found[i] & kOwn));
-            }
-            if (!m_Numbers.empty()) {
-                std::fill_n(&m_Numbers[size_t{y} * m_Width + x], end - x, number);
-            }
-        }
-    }
-    if (isOverScene) {
-        _FindInside(found);
+        m_Marks[size_t{y} * m_Width + x] = mark;
     }
 }
 
-void Constants::_FindInside(uint8_t* found) const {
-    uint8_t* const rowEnd = found + m_Width;
-    const auto isElement = [](uint8_t texel) { return (texel & eIsElement) != 0; };
-    for (uint8_t* first = found; first != rowEnd;) {
-        first = std::find_if(first, rowEnd, isElement);
-        uint8_t* const end = std::find_if_not(first, rowEnd, isElement);
-        // The picture's border is none of theirs.
-        const ptrdiff_t left = first == found ? 0 : m_Near;
-        const ptrdiff_t right = end == rowEnd ? 0 : m_Near;
-        for (ptrdiff_t i = left; i < end - first - right; ++i) {
-            first[i] |= eIsInside;
+bool Constants::_FindAround(uint32_t x, uint32_t y, uint32_t count, Mark* marks) const {
+    std::array<Mark, vDrawProgram::Texels::kMost + 2 * kFarthest> greatest = {};  // begins at the reach
+    const uint32_t first = x - std::min(x, m_Far);
+    const uint32_t end = std::min(x + count + m_Far, m_Width);
+    bool isUsed = false;
+    for (uint32_t i = y - std::min(y, m_Far); i < std::min(y + m_Far + 1, m_Height); ++i) {
+        if (const Mark* const row = _GetRow(i)) {
+            Mark* const target = &greatest[first + m_Far - x];
+            std::transform(row + first, row + end, target, target,
+                           [](Mark a, Mark b) { return std::max(a, b); });
+            isUsed = true;
         }
-        first = end;
     }
+    // Each has the greatest of those from it on, of ever more.
+    for (uint32_t known = 1, step = 0; isUsed && known < 2 * m_Far + 1; known += step) {
+        step = std::min(known, 2 * m_Far + 1 - known);
+        for (uint32_t i = 0; i + step < count + 2 * m_Far; ++i) {
+            greatest[i] = std::max(greatest[i], greatest[i + step]);
+        }
+    }
+    std::copy_n(greatest.begin(), count, marks);
+    return std::any_of(marks, marks + count, [](Mark mark) { return mark != 0; });
+}
+
+bool Constants::_IsOnEdge(uint32_t x, uint32_t y) const {
+    const auto getOwner = [this](uint32_t column, uint32_t row) {
+        const Mark* const marks = _GetRow(row);
+        return marks != nullptr ? marks[column] >> kLook : 0;
+    };
+    const int32_t owner = getOwner(x, y);
+    for (uint32_t i = 1; i <= m_Near; ++i) {
+        // The picture's border is none of theirs.
+        if ((x >= i && getOwner(x - i, y) != owner) || (x + i < m_Width && getOwner(x + i, y) != owner) ||
+            (y >= i && getOwner(x, y - i) != owner) || (y + i < m_Height && getOwner(x, y + i) != owner)) {
+            return true;
+        }
+    }
+    return false;
 }
 
 void Constants::Draw(vDrawProgram::Texels& texels) const {
@@ -215,38 +230,21 @@ void Constants::Draw(vDrawProgram::Texels& texels) const {
 
 void Constants::_DrawMarks(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
                            vDrawProgram::Texels& texels) const {
-    using Row = std::array<uint8_t, vDrawProgram::Texels::kMost>;
-    const uint8_t* const own = &m_Found[size_t{y} * m_Width + x];
-    const auto combine = [&](uint32_t reach, Row& row, const auto& operation) {
-        for (uint32_t i = y - std::min(y, reach); i < std::min(y + reach + 1, m_Height); ++i) {
-            const uint8_t* const other = &m_Found[size_t{i} * m_Width + x];
-            std::transform(other, other + count, row.begin(), row.begin(), operation);
-        }
-    };
-    Row greatest = {};
-    combine(m_Far, greatest, [](uint8_t a, uint8_t b) { return std::max(a, b); });
-    if (std::ranges::max(greatest) >> kNumberShift == 0) {
+    std::array<Mark, vDrawProgram::Texels::kMost> around;
+    if (!_FindAround(x, y, count, around.data())) {
         return;  // most of a picture is far from marks
     }
-    Row inside = {};
-    if (std::any_of(own, own + count, [](uint8_t texel) { return (texel & eKind) == eOverScene; })) {
-        std::copy_n(own, count, inside.begin());
-        combine(m_Near, inside, [](uint8_t a, uint8_t b) -> uint8_t { return b & (a | ~eIsElement); });
-    }
+    const Mark* const row = _GetRow(y);
     for (uint32_t i = 0; i < count; ++i) {
-        const size_t place = size_t{y} * m_Width + x + i;
-        const uint8_t kind = own[i] & eKind;
-        const uint8_t number = m_Numbers.empty() ? kind != 0 : m_Numbers[place];
-        const uint8_t around = greatest[i] >> kNumberShift;
-        // A usual edge lies half on the face that it belongs to.
-        const bool isOnEdge =
-            kind == eOverScene && (inside[i] & (eIsInside | eIsElement)) != (eIsInside | eIsElement);
-        const bool isOutline = around != number || kind == eLine || isOnEdge;
-        if (const Float4& outline = _GetLook(around).m_Outline; isOutline && outline[3] > 0) {
+        const Mark mark = row != nullptr ? row[x + i] : 0;
+        const bool isOutline = around[i] >> kLook != mark >> kLook || (mark & eIsLine) != 0 ||
+                               ((mark & eIsOverScene) != 0 && _IsOnEdge(x + i, y));
+        if (const Float4& outline = _GetLook(around[i]).m_Outline; isOutline && outline[3] > 0) {
             texels.SetColor(first + i, outline);
-        } else if (number != 0) {
-            Float4 color = _GetLook(number).m_Scan;
-            color[3] = !m_IsHidden.empty() && m_IsHidden[place] != 0 ? m_HiddenAlpha : color[3];
+        } else if (mark != 0) {
+            Float4 color = _GetLook(mark).m_Scan;
+            const bool isHidden = !m_IsHidden.empty() && m_IsHidden[size_t{y} * m_Width + x + i] != 0;
+            color[3] = isHidden ? m_HiddenAlpha : color[3];
             texels.SetColor(first + i, color);
         }
     }

@@ -68,10 +68,12 @@ public:
         }
     }
 
-    // In place of the draws: their marks in the map of highlighted elements. Some of the later ones are lines
-    // without faces, which only write red.
-    void TurnIntoMarks() {
-        for (Device::Draw& draw : m_Draws) {
+    // In place of the draws: the marks of so many parts in the map of highlighted elements. Some of the later
+    // ones are lines without faces, which only write red.
+    void TurnIntoMarks(uint8_t partCount) {
+        for (size_t i = 0; i < m_Draws.size(); ++i) {
+            Device::Draw& draw = m_Draws[i];
+            m_Values[i].m_Mark.m_Outline = static_cast<uint8_t>(1 + i % partCount);
             vBlendState::Target& target = draw.m_Blend.m_Targets[0];
             draw.m_Program = &GetSurfaceProgram().GetMarking();
             draw.m_DepthStencil.m_Comparison = vComparison::LessEqual;
@@ -274,9 +276,11 @@ TEST_P(vHiddenDrawsTest, ManyAreLeftOutAndThePictureStays) {
 }
 
 TEST_P(vHiddenDrawsTest, MarksWithoutHolesHideOthers) {
-    Scene scene(1);
-    scene.TurnIntoMarks();
-    EXPECT_LT(CountSeen(scene), Scene::kCount / 2);
+    for (const auto& [partCount, most] : {std::pair(1, 0.5), std::pair(2, 0.7)}) {
+        Scene scene(1);
+        scene.TurnIntoMarks(static_cast<uint8_t>(partCount));
+        EXPECT_LT(static_cast<double>(CountSeen(scene)), most * Scene::kCount) << partCount;
+    }
 }
 
 TEST_P(vHiddenDrawsTest, FewWallsAreWorthItWhenTheyComeFromTheBackToTheFront) {
