@@ -15,8 +15,8 @@
 enum KelViewMode : uint32_t {
     eKelViewShading = 1u << 0,  // with edges alone primitive groups are wireframes
     eKelViewEdges = 1u << 1,    // edges on the surfaces, as transparent as their part
-    // What the host draws in eDLOutline: the outlines of round parts, which the engine doesn't find. Without
-    // them a shaft in a line drawing has no sides.
+    // What the host draws in eDLOutline: the outlines of round parts, which the engine doesn't find:
+    // samples/Outlines.h does. Without them a shaft in a line drawing has no sides.
     eKelViewOutlines = 1u << 2,
     eKelViewMaterials = 1u << 3,    // materials, textures and decals; without it surfaces have a colour only
     eKelViewHiddenLines = 1u << 5,  // surfaces hide what is behind them, but aren't seen themselves
