@@ -37,7 +37,7 @@ vDrawState::vDrawState(const vSoftwareDevice::Draw& draw, const vDrawMesh& mesh,
       m_Viewport(viewport),
       m_Bounds(draw.m_HasScissor ? bounds.Intersect(draw.m_Scissor) : bounds),
       m_Samples(output.m_Samples) {
-    if (draw.m_Program == nullptr || draw.m_Commands == nullptr) {
+    if (draw.m_Program == nullptr || draw.m_Commands == nullptr || m_Bounds.IsEmpty()) {
         return;
     }
     m_Runs = mesh.GetRuns(*draw.m_Commands);

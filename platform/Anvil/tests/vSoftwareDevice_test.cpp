@@ -1208,9 +1208,17 @@ TEST_F(vSoftwareDeviceTest, WhatFillsTheViewportLooksAsDrawnByTheRasterizer) {
     vCommandList commands;
     commands.Append({{}, vDrawCommand{4, 0}});
     m_Draw.m_Commands = &commands;
-    for (const Device::Rectangle& viewport : std::vector<Device::Rectangle>{
-             {}, {-17, -3, 130, 12}, {20, 2, 90, 5}, {kWidth, 0, 2 * kWidth, 8}, {0, -8, 100, 0}}) {
+    using Rectangles = std::pair<Device::Rectangle, Device::Rectangle>;
+    for (const auto& [viewport, scissor] : std::vector<Rectangles>{{{}, {}},
+                                                                   {{-17, -3, 130, 12}, {}},
+                                                                   {{20, 2, 90, 5}, {}},
+                                                                   {{kWidth, 0, 2 * kWidth, 8}, {}},
+                                                                   {{0, -8, 100, 0}, {}},
+                                                                   {{}, {30, 3, 200, 6}},
+                                                                   {{20, 2, 90, 5}, {0, 6, 100, 8}}}) {
         m_Output.m_Viewport = viewport;
+        m_Draw.m_HasScissor = !scissor.IsEmpty();
+        m_Draw.m_Scissor = scissor;
         std::array<std::vector<float>, 2> found;
         for (const bool fillsViewport : {false, true}) {
             m_Draw.m_FillsViewport = fillsViewport;
