@@ -199,6 +199,20 @@ TEST_F(EnvironmentTest, MapsTheColoursOfPartsButNotOfLinesLabelsAndTheBackground
     }
 }
 
+TEST_F(EnvironmentTest, BlackAndWhiteStaySoHoweverDarkOrBrightThePictureIs) {
+    AddSquare(-20, -20, 40, 0xFFFFFFFF);
+    m_Viewpoint->Set({0, -100, 0}, {0, 1, 0}, {0, 0, 1});
+    m_Environment.m_Data->m_HDRMode = 2;
+    m_Environment.m_Data->m_Effects.m_ToneMapping = KelRurToneMappingReinhardData();
+    for (const auto& [light, expected] : {std::pair(-1.0f, 0), {1e6f, 255}}) {
+        m_Adjust = [&](KelSupport& support) {
+            support.m_Settings.m_GlobalAmbientLight = {light, light, light};
+        };
+        Draw(true);
+        EXPECT_EQ(Get(0, 0), (Color{expected, expected, expected})) << light;
+    }
+}
+
 TEST_F(EnvironmentTest, WhatLiesBelowASupersampledSceneStaysSharp) {
     const auto sheet = MakeSheet(0);
     AddSquare(-20, -20, 5, 0x3366CCFF);

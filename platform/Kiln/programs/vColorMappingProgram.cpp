@@ -25,8 +25,10 @@ struct Constants : vPictureConstants {
         auto& [red, green, blue, alpha] = texels.m_Colors[0];
         m_Map.SampleGroup({texels.m_Varyings[0].data(), texels.m_Varyings[1].data()}, m_Layer, texels.m_Count,
                           texels.m_Colors[0]);
+        // Pictures of floats also have what is darker than black, and infinities.
+        const auto limit = [](float value) { return std::clamp(value, 0.0f, 1e3f); };
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
-            const Float3 color = {red[i], green[i], blue[i]};
+            const Float3 color = {limit(red[i]), limit(green[i]), limit(blue[i])};
             const Float3 mapped = Add(color, Scale(Subtract(m_Mapping.Map(color), color), alpha[i]));
             const float shade = m_Mapping.GetShade(texels.m_Varyings[0][i], texels.m_Varyings[1][i]);
             red[i] = mapped[0] * shade;
