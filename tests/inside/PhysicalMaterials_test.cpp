@@ -109,6 +109,17 @@ void SetBrass(KelIPhysicalMaterial& material, KelGraphicMaterial&) {
     material.SetFloatParameter(Float::roughness, Percent / 100.0f);
 }
 
+template <bool ByColor>
+void SetClear(KelIPhysicalMaterial& material, KelGraphicMaterial&) {
+    material.SetFloatParameter(Float::roughness, 0);
+    if (ByColor) {
+        material.SetAlphaMode(VPM::AlphaMode::eDiffuseChannel);
+        material.SetDiffuseAlphaMultiplier(0);
+    } else {
+        material.SetFloatParameter(Float::opacity, 0);
+    }
+}
+
 constexpr std::array<float, 3> kToWindow = {0.5f, 0, 0.866f};  // of the room that turns with the viewer
 
 const Look kLooks[] = {
@@ -255,6 +266,8 @@ const Look kLooks[] = {
      false,
      0,
      kToWindow},
+    {"WithoutOpacityAtAWindow", SetClear<false>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
+    {"WithoutAlphaAtAWindow", SetClear<true>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
     {"MetalWithABadNormal",
      SetBrass<100>,
      {255, 204, 102},

@@ -209,14 +209,14 @@ void vPhysicalLook::Fill(uint32_t count, vTextureCoordinates* coordinates, Paint
         const float gloss = LimitShare(glossiness[i]);
         paint.m_Roughness[i] = 1 - gloss;
         paint.m_Shininess[i] = vLightMath::GetPower(2, 1 + 10 * gloss);
+        // Even the clearest glass is seen, but not what has no opacity.
+        constexpr float kClearest = 0.9f;
         const float cover = LimitShare(opacity[i]);
         const float presence =
             (m_AlphaFactor ? paint.m_Color[3][i] : 1) * (m_Opacity.m_Texture.HasTexture() ? cover : 1);
-        // Even the clearest glass is seen.
-        constexpr float kClearest = 0.9f;
-        const float alpha = m_AlphaFactor ? LimitShare(paint.m_Color[3][i] * *m_AlphaFactor) : 1;
-        paint.m_Color[3][i] = alpha * cover * (1 - kClearest * LimitShare(transparency[i]));
-        paint.m_Presence[i] = std::max(presence, paint.m_Color[3][i]);
+        const float alpha = (m_AlphaFactor ? LimitShare(paint.m_Color[3][i] * *m_AlphaFactor) : 1) * cover;
+        paint.m_Color[3][i] = alpha * (1 - kClearest * LimitShare(transparency[i]));
+        paint.m_Presence[i] = std::max(std::min(presence, alpha / (1 - kClearest)), paint.m_Color[3][i]);
     }
     for (size_t c = 0; c < paint.m_Specular.size(); ++c) {
         for (uint32_t i = 0; i < count; ++i) {
