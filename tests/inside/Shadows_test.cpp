@@ -352,6 +352,26 @@ TEST_P(ShadowsOfSunTest, StayInAPictureOfAnotherFormat) {
     }
 }
 
+using ShadowsOnGroundTest = ShadowsTest;
+
+TEST_P(ShadowsOnGroundTest, AreThoseOfAllPortionsOfALargeAssembly) {
+    const auto support = MakeSupport();
+    SetShadows(*support, true);
+    const std::vector<int> greys = Draw(*support);
+    l_KelSupportSettings& settings = support->GetLetter()->m_Settings;
+    settings.m_LargeAsmComposition = 1;
+    for (const int step :
+         {l_KelSupport::eLargeAsmInit, l_KelSupport::eLargeAsmDraw, l_KelSupport::eLargeAsmDraw}) {
+        settings.m_LargeAsmStep = step;
+        support->Draw();
+    }
+    settings.m_LargeAsmStep = l_KelSupport::eLargeAsmFinal;
+    EXPECT_EQ(Draw(*support), greys);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ShadowsOnGroundTest,
+                         testing::Values(Case{.m_Name = "OfSun", .m_Receiver = Receiver::GroundOfSun}),
+                         [](const auto& info) { return info.param.m_Name; });
 INSTANTIATE_TEST_SUITE_P(
     , ShadowsOnWallsTest,
     testing::Values(Case{.m_Name = "Sun", .m_Direction = {0.9f, 0.3f, -1}},
