@@ -30,10 +30,12 @@ std::string MakeName(const Faces& faces) {
 
 using Paths = std::array<std::string, 6>;
 
+// Those that the host has removed since have the names that it gives.
 Paths FindFiles(const Faces& faces) {
     Paths paths;
     std::ranges::transform(faces, paths.begin(), [](const KelString& face) {
-        return KelRurMaterialServices::FindTextureFullPath(face.c_str()).ToUtf8();
+        const KelUnicodeString path = KelRurMaterialServices::FindTextureFullPath(face.c_str());
+        return path.IsEmpty() ? KelNativePath(face) : path.ToUtf8();
     });
     return paths;
 }

@@ -11,6 +11,8 @@
 #include <Kiln/vTextureResource.h>
 #include <OndixBase/vNEFilter.h>
 
+#include <filesystem>
+
 #include "PictureFiles.h"
 #include "Reports.h"
 #include "SharedEngine.h"
@@ -307,7 +309,8 @@ TEST_F(Ambiance, MakesCubeMapsOfSixSquares) {
     const ONK::vSmartPtr<vTextureResource> otherSky = getSky(others);
     EXPECT_NE(otherSky, sky) << "of files with the same names in another folder";
     EXPECT_EQ(getSky(faces), sky);
-    EXPECT_EQ(getSky(others), otherSky);
+    std::filesystem::remove(std::string(others[3]));
+    EXPECT_EQ(getSky(others), otherSky) << "whose files aren't needed any more";
 }
 
 }  // namespace
