@@ -61,6 +61,7 @@ int main() {
     faces.m_VertexAssembly = mark->m_Draws.AddVertexAssembly(mesh.GetVertexAssembly(0));
     mark->m_Draws.AddDraws(std::array{mark->Paint(faces, 9, 3, 0xF0C040FF)});
     mark->m_DrawInfo = &mark->m_Draws;
+    mark->SetBoundingSphere({{0.75, 0, 0.25}, 1.07f});  // small marks have their outlines over large ones
 
     const auto viewpoint = KelReference<Kel3DViewpoint>::Adopt(new Kel3DViewpoint);
     viewpoint->SetMain3DViewpoint(1);

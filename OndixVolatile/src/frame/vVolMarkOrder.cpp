@@ -15,25 +15,24 @@
 
 namespace {
 
-// From the top down to what is drawn. Of several places one is enough: the rep is as large in all of them.
-std::vector<const KelRep*> FindWay(const KelRep& rep) {
-    std::vector<const KelRep*> way;
-    if (const auto* const element = KelSysDynamicCast<KelVizBasePathElementRep>(&rep)) {
-        if (!element->IsInvalidDraw()) {
-            way.assign(element->GetPath().m_Reps.begin(), element->GetPath().m_Reps.end());
-        }
-        return way;
+// Adds a way from the top down to the rep, one in the scene if there is any. Of several places one is enough:
+// the rep is as large in all of them.
+bool FindWay(const KelRep& rep, const KelViewpoint& viewpoint, std::vector<const KelRep*>& way) {
+    bool isInScene = viewpoint.IsTop(rep);
+    if (!isInScene) {
+        rep.ForEachParent([&](const KelRep& parent) {
+            if (!isInScene) {
+                way.clear();
+                isInScene = FindWay(parent, viewpoint, way);
+            }
+        });
     }
-    for (const KelRep* next = &rep; next != nullptr;) {
-        way.push_back(std::exchange(next, nullptr));
-        way.back()->ForEachParent([&](const KelRep& parent) { next = &parent; });
-    }
-    std::ranges::reverse(way);
-    return way;
+    way.push_back(&rep);
+    return isInScene;
 }
 
 // The share of its sphere's radius by which a rep counts: a shaft is smaller than a disc of its length. 1 for
-// assemblies, which are larger than their parts.
+// assemblies, which are larger than their parts, and for meshes whose vertices the host doesn't keep.
 double MeasureShape(const KelRep& rep) {
     const list<KelRep>& children = rep.GetChildren();
     const auto* const mesh = dynamic_cast<const KelMeshRep*>(&rep);
@@ -42,17 +41,23 @@ double MeasureShape(const KelRep& rep) {
     }
     const KelMathPoint& half = mesh->GetPositionBox().GetHalfSize();
     const double largestSide = std::max({half.x * half.y, half.y * half.z, half.z * half.x});
-    return children.IsEmpty() && rep.GetInstances().m_Matrices.empty()
+    return children.IsEmpty() && rep.GetInstances().m_Matrices.empty() && half.Length() > 0
                ? std::sqrt(largestSide) / half.Length()
                : 1;
 }
 
 // What comes first counts first; smaller ranks are culled earlier.
-using Rank = std::array<double, 6>;
+using Rank = std::array<double, 7>;
 
-Rank FindRank(const KelRep& rep, const KelMathPoint& sight) {
+Rank FindRank(const KelRep& rep, const Kel3DViewpoint& viewpoint) {
     constexpr double kSteps = 64;  // to twice the size. Equal parts differ by the rounding of their places.
-    const std::vector<const KelRep*> way = FindWay(rep);
+    std::vector<const KelRep*> way;
+    const auto* const element = KelSysDynamicCast<KelVizBasePathElementRep>(&rep);
+    if (element == nullptr) {
+        FindWay(rep, viewpoint, way);
+    } else if (!element->IsInvalidDraw()) {
+        way.assign(element->GetPath().m_Reps.begin(), element->GetPath().m_Reps.end());
+    }
     if (way.empty()) {
         return {};
     }
@@ -63,9 +68,10 @@ Rank FindRank(const KelRep& rep, const KelMathPoint& sight) {
         }
     }
     const KelMathPoint& center = sphere.GetCenter();
-    return {-std::floor(kSteps * std::log2(sphere.GetRadius() * MeasureShape(*way.back()))),
+    return {viewpoint.IsTop(*way.front()) ? 0.0 : 1.0,
+            -std::floor(kSteps * std::log2(sphere.GetRadius() * MeasureShape(*way.back()))),
             static_cast<double>(way.size()),
-            -sight.Dot(center),
+            -KelMathPoint(viewpoint.GetSightDirection()).Dot(center),
             center.x,
             center.y,
             center.z};
@@ -78,10 +84,9 @@ list<KelRep> SortMarks(const list<KelRep>& reps, const KelViewpoint& viewpoint) 
     if (viewpoint3D == nullptr || reps.GetCount() < 2 || reps.GetCount() > KelMark::kMostOutlines) {
         return reps;
     }
-    const KelMathPoint sight(viewpoint3D->GetSightDirection());
     std::vector<std::pair<Rank, KelRep*>> ranked;
     for (KelRep* const rep : reps) {
-        ranked.emplace_back(FindRank(*rep, sight), rep);
+        ranked.emplace_back(FindRank(*rep, *viewpoint3D), rep);
     }
     std::ranges::stable_sort(ranked, [](const auto& a, const auto& b) {
         // A host's places may have made numbers impossible, which have an order here, too.
