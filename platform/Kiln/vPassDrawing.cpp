@@ -87,13 +87,17 @@ bool IsFreeLine(const vPacket& packet) {
     return mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
 }
 
-// Than free lines, by the numbers that marks have.
-std::bitset<256> FindOutlinesOfMore(const vDisplayList& list) {
+// Than free lines, by the numbers that marks have. Lines may have a pass of their own after the rest.
+std::bitset<256> FindOutlinesOfMore(const vPushContext& context) {
+    const std::vector<vPassProgram::Step>& steps = context.GetProgram()->m_Steps;
     std::bitset<256> outlines;
-    for (uint32_t i = 0; i < list.GetPacketCount(); ++i) {
-        const vPacket& packet = list.GetPacket(i);
-        if (packet.m_Mesh != 0 && !outlines.test(packet.m_Mark.m_Outline) && !IsFreeLine(packet)) {
-            outlines.set(packet.m_Mark.m_Outline);
+    for (size_t pass = context.GetCurrentPass() + 1; pass-- > 0 && steps[pass].m_IsHighlightMap;) {
+        const vDisplayList& list = *context.m_Passes[pass].m_DisplayList;
+        for (uint32_t i = 0; i < list.GetPacketCount(); ++i) {
+            const vPacket& packet = list.GetPacket(i);
+            if (packet.m_Mesh != 0 && !outlines.test(packet.m_Mark.m_Outline) && !IsFreeLine(packet)) {
+                outlines.set(packet.m_Mark.m_Outline);
+            }
         }
     }
     return outlines;
@@ -275,7 +279,7 @@ vPassDrawing::~vPassDrawing() {
 template <class IsWanted>
 void vPassDrawing::_AddPackets(vDisplayList& list, const IsWanted& isWanted) {
     if (m_Step.m_IsHighlightMap) {
-        m_OutlinesOfMore = FindOutlinesOfMore(list);
+        m_OutlinesOfMore = FindOutlinesOfMore(m_Context);
     }
     for (const vSortKeyEntry& entry : list.GetSorted()) {
         m_SortKey = entry.m_Key;

@@ -1884,11 +1884,16 @@ TEST_F(HostPictureTest, EachMarkedRepHasAnOutlineOfItsOwn) {
     const Part left = AddBoxes(*others, kRed, {{{2, 2, 0}, {8, 14, 3}}});
     const Part right = AddBoxes(*others, kRed, {{{8, 2, 0}, {14, 14, 3}}});
     const Part bar = AddBoxes(*others, kRed, {{{6, -2, 3}, {10, 18, 4}}});
+    const Part face = AddBoxes(*others, kRed, {{{6, 6, 1}, {10, 10, 1}}});
+    face->SetBoundingSphere({{8, 8, 0}, 20});  // that of its solid
     const auto line = KelReference<Drawing>::Adopt(new Drawing([](KelDrawRender& render) {
         constexpr float points[] = {0, 7.5f, 3, 16, 7.5f, 3};
         render.ImmediateDraw3DLine(points, 2, 0, eTessNone);
     }));
     line->SetBoundingSphere({{8, 8, 3}, 20});  // larger than the part
+    const Bag sketched = Bag::Adopt(new Kel3DBagRep);
+    sketched->AddChild(plate.Get());
+    sketched->AddChild(line.Get());
     const struct {
         const char* m_Name;
         std::vector<KelRep*> m_Marked;
@@ -1897,12 +1902,16 @@ TEST_F(HostPictureTest, EachMarkedRepHasAnOutlineOfItsOwn) {
                  {"parts", {plate.Get(), bolt.Get()}, "BBRRBBGGGGBBRRBB"},
                  {"a part and its assembly", {bolt.Get(), assembly.Get()}, "BBRRBBGGGGBBRRBB"},
                  {"a line over a part", {plate.Get(), line.Get()}, "BBBBBBBBBBBBBBBB"},
+                 {"a part and a face of it", {plate.Get(), face.Get()}, "BBRRBBBGGBBBRRBB"},
+                 {"an assembly with a line", {sketched.Get()}, "BBRRRRGGGGRRRRBB"},
                  {"a long bar over a part", {plate.Get(), bar.Get()}, "BBRRBBBGGBBBRRBB"},
                  {"faces side by side", {left.Get(), right.Get()}, "BBBRRRBBBGRRRBBB"}};
-    m_Adjust = [](KelSupport& support) {
+    bool isPolite = false;
+    m_Adjust = [&](KelSupport& support) {
         KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
-        look.m_OutlineOn = 1;
-        look.m_OutlineColor = {0, 0, 255, 255};
+        look.m_OutlineOn = !isPolite;
+        look.m_AdvancedPoliteOn = look.m_PoliteData.m_Line = isPolite;
+        look.m_OutlineColor = look.m_PoliteOutlineColor = {0, 0, 255, 255};
     };
     list<KelRep>& marked = m_Viewpoint->GetHighlightRepList();
     for (const auto& c : cases) {
@@ -1910,7 +1919,11 @@ TEST_F(HostPictureTest, EachMarkedRepHasAnOutlineOfItsOwn) {
             std::ranges::for_each(c.m_Marked, [&](KelRep* rep) { marked.Insert(rep, isReversed ? 0 : -1); });
             for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
                 m_Viewpoint->SetPLMViewMode(mode);
-                EXPECT_EQ(Look(16)[8], c.m_Row) << c.m_Name << ' ' << isReversed << ' ' << mode;
+                for (const bool isPoliteNow : {false, true}) {
+                    isPolite = isPoliteNow;
+                    EXPECT_EQ(Look(16)[8], c.m_Row)
+                        << c.m_Name << ' ' << isReversed << ' ' << mode << ' ' << isPolite;
+                }
             }
             marked.Clear();
         }
