@@ -14,7 +14,7 @@ class MeshBorders;
 //     viewpoint->AddRep(KelReference<Outlines>::Adopt(new Outlines(*viewpoint)).Get());
 //     support.m_Settings.m_ViewMode = eKelViewHiddenLines | eKelViewEdges | eKelViewOutlines;
 //
-// A picture takes 1 to 2 ms longer, the first one of a million triangles a second.
+// A picture takes some 2 ms longer for 100,000 triangles, the first one of a million a second.
 class Outlines : public KelRep {
 public:
     // Of the meshes in the view's scene. Each view has a rep of its own, which goes by its camera.
