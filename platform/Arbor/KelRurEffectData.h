@@ -79,8 +79,8 @@ struct KelRurExposureFixData {
     bool operator==(const KelRurExposureFixData&) const = default;
 };
 
-// Tones leave room for what is brighter than white, so that white parts become grey: an exposure of 1 makes
-// up for that.
+// Tones leave room for what is brighter than white, so that white parts become grey. With an exposure of 1
+// the picture is about as bright as without them, and white a light grey.
 struct KelRurToneMappingReinhardData {};
 
 // The curve of a film: the strength of its shoulder, strength and angle of its straight part, strength of its
