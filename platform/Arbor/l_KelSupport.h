@@ -89,7 +89,8 @@ struct l_KelSupportSettings {
     // Draws highlights over the last whole picture, in place of the whole scene. To be set for frames in
     // which nothing but highlights changes, as while the pointer hovers: the host's own drawing isn't asked
     // again. A frame is whole all the same when the camera, a part, its material or a setting has changed,
-    // and when a view that moved stops, if m_StaticQuality isn't the same as m_DynamicQuality.
+    // when a view that moved stops, if m_StaticQuality isn't the same as m_DynamicQuality, and always with a
+    // sun that has an m_CascadedShadowMap.
     // ClearUpToDateFlags is needed after changes of lamps, of 2D views below, of what a raw buffer or an
     // IRurTexture holds, and of reps in a further root or in a viewpoint's lists, but for those on top. A
     // support without a retained scene (Driver_RetainScene) needs it after changes of any part.
