@@ -180,7 +180,7 @@ void vNESceneLightSystem::SelectShadowPasses(vNEViewpointRenderData& data, const
                              environment->GetData()->m_SunShadowMode == 1;
     const bool hasScene = (quality.m_ShadowMapsAllowed || areOnGround) && shadows.m_MainViewLightCount != 0;
 
-    if (letter.GetLargeAsmRenderStep() != l_KelSupport::eNoLargeAsm) {
+    if (letter.GetLargeAsmRenderComposition() == 1) {
         DirtifyLightsAndSprites();  // each portion of the assembly adds to the maps
     }
     const auto select = [&](vNEPassFilter::EType filter, bool runs, bool& isDirty) {
