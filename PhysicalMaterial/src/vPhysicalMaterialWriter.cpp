@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "vMaterialMatrix.h"
 #include "vPhysicalMaterial.h"
@@ -99,6 +100,20 @@ bool PushParameter(vPhysicalMaterial& material, VPM::ParameterMap::Type type, ON
     return complete;
 }
 
+// The parameter that says how the texture lies. A name for the roughness is one for the glossiness, too, but
+// how its picture lies isn't.
+template <class Type>
+const char* GetPlacingName(vPhysicalMaterial& material, Type type) {
+    if constexpr (std::is_same_v<Type, VPM::ParameterFloat::Type>) {
+        Kel3x3Matrix own;
+        if (type == VPM::ParameterFloat::glossiness && SUCCEEDED(material.GetFloatUvTransform(type, own)) &&
+            own.IsIdentity()) {
+            return GetName(VPM::ParameterFloat::roughness);
+        }
+    }
+    return GetName(type);
+}
+
 template <class Type>
 bool PushParameters(vPhysicalMaterial& material, Type first, std::string_view key, ONK::vJSONObject& out) {
     bool complete = true;
@@ -107,8 +122,8 @@ bool PushParameters(vPhysicalMaterial& material, Type first, std::string_view ke
         ONK::vJSONObject parameter;
         complete &= PushParameter(material, type, parameter);
         if (IsTextured(type)) {
-            complete &=
-                PushMatrix(material, std::string(GetName(type)) + "UvTransform", "UvTransform", parameter);
+            complete &= PushMatrix(material, std::string(GetPlacingName(material, type)) + "UvTransform",
+                                   "UvTransform", parameter);
         }
         parameters.Push(GetName(type), parameter);
     }

@@ -244,6 +244,20 @@ TEST_F(PhysicalMaterialText, RoughnessOfAFileBecomesGlossiness) {
     EXPECT_EQ(matrix, expected);
 }
 
+TEST_F(PhysicalMaterialText, KeepsHowAPictureForTheRoughnessLies) {
+    const auto read = [this] {
+        const auto other = Create();
+        EXPECT_EQ(other->LoadFromBuffer(Save(*m_Material).c_str(), nullptr), S_OK);
+        Kel3x3Matrix matrix;
+        EXPECT_EQ(other->GetFloatUvTransform(Float::glossiness, matrix), S_OK);
+        return matrix;
+    };
+    m_Material->SetFloatUvTransform(Float::roughness, MakeUvTransform(1));
+    EXPECT_EQ(read(), MakeUvTransform(1));
+    m_Material->SetFloatUvTransform(Float::glossiness, MakeUvTransform(2));
+    EXPECT_EQ(read(), MakeUvTransform(2)) << "counts before the other one";
+}
+
 TEST_F(PhysicalMaterialText, RefusesWhatIsNoMaterial) {
     const std::string body = R"("PhysicalMaterial": {"AlphaTest": true}})";
     const std::string refused[] = {"",
