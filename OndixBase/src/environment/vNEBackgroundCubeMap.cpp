@@ -28,23 +28,35 @@ std::string MakeName(const Faces& faces) {
     return name;
 }
 
-using Paths = std::array<std::string, 6>;
+struct File {
+    KelString m_Name;  // that the host gives
+    KelUnicodeString m_Path;
+};
+using Files = std::array<File, 6>;
 
-// Those that the host has removed since have the names that it gives.
-Paths FindFiles(const Faces& faces) {
-    Paths paths;
-    std::ranges::transform(faces, paths.begin(), [](const KelString& face) {
-        const KelUnicodeString path = KelRurMaterialServices::FindTextureFullPath(face.c_str());
-        return path.IsEmpty() ? KelNativePath(face) : path.ToUtf8();
+Files FindFiles(const Faces& faces) {
+    Files files;
+    std::ranges::transform(faces, files.begin(), [](const KelString& face) {
+        return File{face, KelRurMaterialServices::FindTextureFullPath(face.c_str())};
     });
-    return paths;
+    return files;
 }
 
 // What the known cube maps were made of, by their resource names: the files of another sky are often called
 // the same.
-std::map<std::string, Paths>& GetSources() {
-    static std::map<std::string, Paths> s_Sources;
+std::map<std::string, Files>& GetSources() {
+    static std::map<std::string, Files> s_Sources;
     return s_Sources;
+}
+
+bool IsMadeOf(const std::string& name, const Files& files) {
+    const auto source = GetSources().find(name);
+    // One that the host has declared is what it wants to see.
+    return source == GetSources().end() ||
+           std::ranges::equal(source->second, files, [](const File& known, const File& file) {
+               // Files aren't needed any more once they have been read.
+               return file.m_Path.IsEmpty() ? known.m_Name == file.m_Name : known.m_Path == file.m_Path;
+           });
 }
 
 // Four bytes a pixel; empty when there is no such picture.
@@ -117,10 +129,10 @@ std::string vNEDeclareBackgroundCubeMap(const Faces& faces) {
     if (!resources) {
         return baseName;
     }
-    const Paths paths = FindFiles(faces);
+    const Files files = FindFiles(faces);
     std::string name = baseName;
     for (int number = 1; resources->IsLoaded(type, name.c_str()); ++number) {
-        if (GetSources()[name] == paths) {
+        if (IsMadeOf(name, files)) {
             return name;
         }
         name = baseName + "." + std::to_string(number);
@@ -130,7 +142,7 @@ std::string vNEDeclareBackgroundCubeMap(const Faces& faces) {
         texture->SetResourceName(name.c_str());
         texture->SetResourcePath("NoPath");
         resources->Declare(type, name.c_str(), texture.Get());
-        GetSources()[name] = paths;
+        GetSources()[name] = files;
     }
     return name;
 }

@@ -2,12 +2,14 @@
 
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelReference.h>
+#include <Arbor/KelRurMaterialServices.h>
 #include <Bedrock/KelReports.h>
 #include <Kiln/vDisplayList.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vNullCS.h>
 #include <Kiln/vPushContext.h>
+#include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
 #include <OndixBase/vNEFilter.h>
 
@@ -305,12 +307,19 @@ TEST_F(Ambiance, MakesCubeMapsOfSixSquares) {
     EXPECT_EQ(sky->GetDesc().m_Width, 2u);
 
     std::array<KelString, 6> others = faces;
-    others[3] = write("other/ny.tif", 2, 2, 9);
+    others[2] = write("other/py.tif", 2, 2, 9);
+    const std::filesystem::path file = std::string(write("other/ny.tif", 2, 2, 9));
+    KelRurMaterialServices::SetTexturePath({file.parent_path()});
+    others[3] = "ny.tif";
     const ONK::vSmartPtr<vTextureResource> otherSky = getSky(others);
     EXPECT_NE(otherSky, sky) << "of files with the same names in another folder";
     EXPECT_EQ(getSky(faces), sky);
-    std::filesystem::remove(std::string(others[3]));
+    std::filesystem::remove(std::string(others[2]));
+    std::filesystem::remove(file);
     EXPECT_EQ(getSky(others), otherSky) << "whose files aren't needed any more";
+
+    vResourceManager::GetInstance()->Declare("Texture", "CubeMap_123456", sky.Get());
+    EXPECT_EQ(getSky({"1", "2", "3", "4", "5", "6"}), sky) << "the host's own one";
 }
 
 }  // namespace
