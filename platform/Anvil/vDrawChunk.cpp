@@ -255,17 +255,13 @@ void vDrawChunk::_AddPlacedTriangle(const vDrawState& state, uint32_t first, uin
 
 vDrawChunk::Primitive* vDrawChunk::_AddPrimitive(const vDrawState& state, int32_t left, int32_t top,
                                                  int32_t right, int32_t bottom) {
-    const Rectangle& bounds = state.m_Bounds;
-    left = std::max(left, bounds.m_Left);
-    top = std::max(top, bounds.m_Top);
-    right = std::min(right, bounds.m_Right);
-    bottom = std::min(bottom, bounds.m_Bottom);
-    if (left >= right || top >= bottom) {
+    const Rectangle texels = state.m_Bounds.Intersect({left, top, right, bottom});
+    if (texels.IsEmpty()) {
         return nullptr;
     }
     Primitive& primitive = m_Primitives.emplace_back();
     primitive.m_State = &state;
-    primitive.m_Texels = {left, top, right, bottom};
+    primitive.m_Texels = texels;
     return &primitive;
 }
 

@@ -79,10 +79,7 @@ void vDrawRaster::Draw(const vDrawChunk& chunk, const vDrawChunk::Primitive& pri
     }
     m_Chunk = &chunk;
     m_Primitive = &primitive;
-    m_Texels = {std::max(primitive.m_Texels.m_Left, m_Tile.m_Left),
-                std::max(primitive.m_Texels.m_Top, m_Tile.m_Top),
-                std::min(primitive.m_Texels.m_Right, m_Tile.m_Right),
-                std::min(primitive.m_Texels.m_Bottom, m_Tile.m_Bottom)};
+    m_Texels = primitive.m_Texels.Intersect(m_Tile);
     m_DepthBias = 0;
     m_Slopes = {};
     switch (primitive.m_Kind) {

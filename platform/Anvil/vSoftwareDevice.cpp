@@ -191,11 +191,9 @@ private:
         int64_t count = 1;
         for (const auto& [chunk, primitive] : primitives) {
             if (primitive->m_State->m_IsSorted) {
-                const Rectangle& texels = primitive->m_Texels;
-                const int64_t width =
-                    std::min(texels.m_Right, whole.m_Right) - std::max(texels.m_Left, whole.m_Left);
-                const int64_t height =
-                    std::min(texels.m_Bottom, whole.m_Bottom) - std::max(texels.m_Top, whole.m_Top);
+                const Rectangle texels = primitive->m_Texels.Intersect(whole);
+                const int64_t width = texels.m_Right - texels.m_Left;
+                const int64_t height = texels.m_Bottom - texels.m_Top;
                 const bool isLine = primitive->m_Kind == vDrawChunk::Kind::Line;
                 count += isLine ? std::max(width, height) * primitive->m_State->m_LineWidth : width * height;
             }
@@ -321,7 +319,7 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
               std::vector<vDrawState>& states) {
     const vDrawTargets targets(output, std::ranges::any_of(draws, ChangesSurfaces));
     Rectangle bounds = targets.GetBounds();
-    if (bounds.m_Right <= 0 || bounds.m_Bottom <= 0) {
+    if (bounds.IsEmpty()) {
         return;
     }
     Batch batch(bounds, targets);
@@ -330,9 +328,8 @@ void RunDraws(const vSoftwareDevice::Output& output, const std::vector<vSoftware
     if (!viewport.IsUsable()) {
         return;
     }
-    bounds = {std::max(place.m_Left, 0), std::max(place.m_Top, 0), std::min(place.m_Right, bounds.m_Right),
-              std::min(place.m_Bottom, bounds.m_Bottom)};
-    if (bounds.m_Left >= bounds.m_Right || bounds.m_Top >= bounds.m_Bottom) {
+    bounds = bounds.Intersect(place);
+    if (bounds.IsEmpty()) {
         return;
     }
     std::vector<size_t> numbers;
