@@ -253,45 +253,33 @@ const Look kLooks[] = {
      true},
     {"MetalAtAWindow", SetBrass<0>, {255, 240, 183}, {255, 240, 183}, true, 0, false, 0, kToWindow},
     {"MattMetalAtAWindow", SetBrass<100>, {255, 204, 102}, {255, 204, 102}, true, 0, false, 0, kToWindow},
-    {"GlassAtAWindow",  // where it hides more of the wall
-     [](auto& m, auto&) {
-         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
-         m.SetFloatParameter(Float::opacity, 0.4f);
-         m.SetFloatParameter(Float::roughness, 0);
-     },
-     {92, 190, 157},
-     {92, 190, 157},
-     true,
-     0,
-     false,
-     0,
-     kToWindow},
+    {.m_Name = "GlassAtAWindow",  // where it hides more of the wall
+     .m_Set =
+         [](auto& m, auto&) {
+             m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
+             m.SetFloatParameter(Float::opacity, 0.4f);
+             m.SetFloatParameter(Float::roughness, 0);
+         },
+     .m_Left = {92, 190, 157},
+     .m_Right = {92, 190, 157},
+     .m_Normal = kToWindow},
     {"WithoutOpacityAtAWindow", SetClear<false>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
     {"WithoutAlphaAtAWindow", SetClear<true>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
-    {"MetalWithABadNormal",
-     SetBrass<100>,
-     {255, 204, 102},
-     {255, 204, 102},
-     true,
-     0,
-     false,
-     0,
-     {0, 0, 1},
-     0,
-     true},
-    {"BackOfGlossyPaintThatIsLitFromOneSide",
-     [](auto& m, auto&) {
-         m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
-         m.SetFloatParameter(Float::roughness, 0);
-         g_KelVisuSettings.m_TwoSideLightingMode = 0;
-     },
-     kBlue,
-     kBlue,
-     true,
-     0,
-     false,
-     0,
-     {0, 0, -1}},
+    {.m_Name = "MetalWithABadNormal",
+     .m_Set = SetBrass<100>,
+     .m_Left = {255, 204, 102},
+     .m_Right = {255, 204, 102},
+     .m_HasBadNormal = true},
+    {.m_Name = "BackOfGlossyPaintThatIsLitFromOneSide",
+     .m_Set =
+         [](auto& m, auto&) {
+             m.SetFloat3Parameter(Float3::diffuse, 0, 0, 1);
+             m.SetFloatParameter(Float::roughness, 0);
+             g_KelVisuSettings.m_TwoSideLightingMode = 0;
+         },
+     .m_Left = kBlue,
+     .m_Right = kBlue,
+     .m_Normal = {0, 0, -1}},
     {"ReflectanceThatIsShiftedBelowZero",
      [](auto& m, auto&) {
          m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
@@ -303,23 +291,20 @@ const Look kLooks[] = {
      true,
      0,
      true},
-    {"RoughnessByTheNameOfAMovedPicture",
-     [](auto& m, auto& graphic) {
-         SetBrass<0>(m, graphic);
-         DeclareBlackAndWhite("BlackAndWhite");
-         m.SetFloatTextureName(Float::roughness, "BlackAndWhite");
-         m.SetFloatTextureMode(Float::roughness, 1);
-         Kel3x3Matrix matrix;
-         matrix.SetComponents({1, 0}, {0, 1}, {0.5f, 0});
-         m.SetFloatUvTransform(Float::roughness, matrix);
-     },
-     {255, 204, 102},
-     {255, 240, 183},
-     true,
-     0,
-     false,
-     0,
-     kToWindow},
+    {.m_Name = "RoughnessByTheNameOfAMovedPicture",
+     .m_Set =
+         [](auto& m, auto& graphic) {
+             SetBrass<0>(m, graphic);
+             DeclareBlackAndWhite("BlackAndWhite");
+             m.SetFloatTextureName(Float::roughness, "BlackAndWhite");
+             m.SetFloatTextureMode(Float::roughness, 1);
+             Kel3x3Matrix matrix;
+             matrix.SetComponents({1, 0}, {0, 1}, {0.5f, 0});
+             m.SetFloatUvTransform(Float::roughness, matrix);
+         },
+     .m_Left = {255, 204, 102},
+     .m_Right = {255, 240, 183},
+     .m_Normal = kToWindow},
     // Each texel shows the mean of what a rib mirrors, wherever it lies on it.
     {"MetalRibsAsWideAsATexel", SetBrass<0>, {255, 204, 102}, {255, 204, 102}, true, 0, false, 0, {}, 11},
     {"PictureInTheOtherSpace", SetPicture, kOtherSpace, kOtherSpace, true, 0, false, eKelBackgroundSurfaces},

@@ -19,7 +19,6 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -299,18 +298,6 @@ TEST_P(ShadowsTest, LieBehindTheParts) {
     EXPECT_FALSE(WasReported("isn't found"));
 }
 
-using ShadowsOnWallsTest = ShadowsTest;
-
-// The lamp sees the plate beside the wall, and the wall falls away steeply from there.
-TEST_P(ShadowsOnWallsTest, AreNotThrownByTheWallsUpperEdge) {
-    AddWall();
-    const auto support = MakeSupport();
-    SetShadows(*support, false);
-    const std::vector<int> before = Draw(*support);
-    SetShadows(*support, true);
-    EXPECT_EQ(Draw(*support), before);
-}
-
 // Only what has changed is drawn again. Of the six maps around a lamp, one sees the plate.
 TEST_P(ShadowsTest, FollowAPartThatMoves) {
     const auto support = MakeSupport();
@@ -350,6 +337,18 @@ TEST_P(ShadowsOfSunTest, StayInAPictureOfAnotherFormat) {
     for (size_t i = 0; i < greys.size(); ++i) {
         ASSERT_NEAR(colors[4 * i] * 255, greys[i], 1) << i;
     }
+}
+
+using ShadowsOnWallsTest = ShadowsTest;
+
+// The lamp sees the plate beside the wall, and the wall falls away steeply from there.
+TEST_P(ShadowsOnWallsTest, AreNotThrownByTheWallsUpperEdge) {
+    AddWall();
+    const auto support = MakeSupport();
+    SetShadows(*support, false);
+    const std::vector<int> before = Draw(*support);
+    SetShadows(*support, true);
+    EXPECT_EQ(Draw(*support), before);
 }
 
 using ShadowsOnGroundTest = ShadowsTest;
