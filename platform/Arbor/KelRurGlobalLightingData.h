@@ -12,8 +12,8 @@
 // Screen-space ambient occlusion: corners, gaps and holes are darker. Seen with RurQualityData::m_AOAllowed,
 // whatever the m_ViewerType. Pictures follow the radius, the values from m_Color to m_SlotAngle and, in mode
 // 1, the resolution. The others change nothing, but that the modes 2 and 3 are empty with an m_InterleaveSize
-// above 1. Edges aren't darkened: those in their part's colour are a light ring around its foot, which black
-// ones (RurSGAttributesFeature::eColorAndBlackEdges) aren't.
+// above 1. Edges aren't darkened: around a part's foot they look like a ring of light, unless they are black
+// (RurSGAttributesFeature::eColorAndBlackEdges).
 struct KelRurSSAOData {
     bool m_RadiusRelative = true;  // the radii are percentages, m_Radius of the picture's height
     float m_Radius = 6.0f;

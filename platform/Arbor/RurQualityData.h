@@ -6,8 +6,6 @@
 // Rendering quality that the host chose for a support: one record for still frames, one for frames in motion.
 // A view that has drawn follows what it changes there after KelSupport::SetUpdatePassAlgoFlag(1).
 struct RurQualityData {
-    bool operator==(const RurQualityData&) const = default;
-
     // anti-aliasing
     uint32_t m_MSAASampleCount = 1;  // smooths nothing: see m_SupersamplingMode
     uint8_t m_PerSampleAO = 0;
@@ -59,6 +57,8 @@ struct RurQualityData {
     uint32_t m_FlakesPerformanceMode = 0;
     uint8_t m_FlakesCloseUp = 0;
     uint8_t m_Flags = 0;  // bit 0 of the dynamic record: the ground stays still
+
+    bool operator==(const RurQualityData&) const = default;
 };
 
 // How a support draws at a lower resolution and scales the picture up.

@@ -11,7 +11,7 @@ struct vMark {
     uint8_t m_Color = 0;          // number of vPushContext's; 0: that of all marks
     uint8_t m_Outline = 0;        // those of greater numbers lie over it; what has the same number shares it
     bool m_IsOverScene = false;   // the edges around it aren't its own
-    bool m_HasOnlyLines = false;  // the outline
+    bool m_HasOnlyLines = false;  // no faces share its outline
     bool m_IsCapped = false;      // where planes cut it
 };
 

@@ -87,8 +87,8 @@ bool IsFreeLine(const vPacket& packet) {
     return mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
 }
 
-// Than free lines, by the numbers that marks have. Lines may have a pass of their own after the rest.
-std::bitset<256> FindOutlinesOfMore(const vPushContext& context) {
+// Those around more than free lines, by their numbers. Lines may have a pass of their own after the rest.
+std::bitset<256> FindOutlinesOfParts(const vPushContext& context) {
     const std::vector<vPassProgram::Step>& steps = context.GetProgram()->m_Steps;
     std::bitset<256> outlines;
     for (size_t pass = context.GetCurrentPass() + 1; pass-- > 0 && steps[pass].m_IsHighlightMap;) {
@@ -279,7 +279,7 @@ vPassDrawing::~vPassDrawing() {
 template <class IsWanted>
 void vPassDrawing::_AddPackets(vDisplayList& list, const IsWanted& isWanted) {
     if (m_Step.m_IsHighlightMap) {
-        m_OutlinesOfMore = FindOutlinesOfMore(m_Context);
+        m_OutlinesOfParts = FindOutlinesOfParts(m_Context);
     }
     for (const vSortKeyEntry& entry : list.GetSorted()) {
         m_SortKey = entry.m_Key;
@@ -380,7 +380,7 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     draw.m_Program =
         m_Step.m_IsHighlightMap && packet != nullptr ? &material.m_Program->GetMarking() : material.m_Program;
     if (m_Step.m_IsHighlightMap && packet != nullptr && IsFreeLine(*packet)) {
-        values.m_Mark.m_HasOnlyLines = !m_OutlinesOfMore.test(packet->m_Mark.m_Outline);
+        values.m_Mark.m_HasOnlyLines = !m_OutlinesOfParts.test(packet->m_Mark.m_Outline);
         if (!values.m_Mark.m_HasOnlyLines) {
             constexpr uint32_t kRedAndBlue = 5;  // where the green stays 0, there are only such lines
             draw.m_Blend.m_Targets[0].m_WriteMask = kRedAndBlue;
@@ -428,11 +428,11 @@ vCutSolids& vPassDrawing::_GetCutSolids(const vPacket& first) {
 // Either this pass draws nothing but outlines, or it finds them for one that comes later. Drawn with the
 // scene, they are seen through glass before them.
 std::optional<vCutSolids::OutlineStyle> vPassDrawing::_FindOutlineStyle(const vPacket& first) {
-    const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
-    const vPassProgram::Step* source = &m_Step;
     if (!m_Step.m_HasOutlines) {
         return std::nullopt;
     }
+    const std::vector<vPassProgram::Step>& steps = m_Context.GetProgram()->m_Steps;
+    const vPassProgram::Step* source = &m_Step;
     if (!m_Step.m_HasOutlinesAlone) {
         const auto found = std::find_if(
             steps.begin() + m_Context.GetCurrentPass(), steps.end(),

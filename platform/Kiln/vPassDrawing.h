@@ -86,5 +86,5 @@ private:
     std::unordered_map<const vMaterial*, Material> m_Materials;
     std::optional<std::vector<vDecal>> m_Decals;  // found when a part carries one
     vPartFaces m_PartFaces;
-    std::bitset<256> m_OutlinesOfMore;  // than free lines, in the map of highlighted elements
+    std::bitset<256> m_OutlinesOfParts;  // in the map of highlighted elements: not around lines alone
 };

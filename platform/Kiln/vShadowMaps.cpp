@@ -121,7 +121,7 @@ void vShadowMaps::Add(const vPushContext& context) {
 
 std::vector<vShadowMaps::Map> vShadowMaps::Find(int32_t first) const {
     std::vector<Map> maps;
-    for (size_t i = static_cast<uint32_t>(first); i < m_Entries.size(); ++i) {
+    for (auto i = static_cast<size_t>(first); i < m_Entries.size(); ++i) {  // none for a negative one
         const Map& map = m_Entries[i].m_Map;
         if (!map || (!maps.empty() && map->GetLamp() != maps.front()->GetLamp())) {
             break;

@@ -89,7 +89,7 @@ list<KelRep> SortMarks(const list<KelRep>& reps, const KelViewpoint& viewpoint) 
         ranked.emplace_back(FindRank(*rep, *viewpoint3D), rep);
     }
     std::ranges::stable_sort(ranked, [](const auto& a, const auto& b) {
-        // A host's places may have made numbers impossible, which have an order here, too.
+        // Matrices of the host may have led to NaNs, which have an order here, too.
         return std::lexicographical_compare_three_way(a.first.begin(), a.first.end(), b.first.begin(),
                                                       b.first.end(), std::strong_order) < 0;
     });
