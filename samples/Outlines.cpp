@@ -304,11 +304,12 @@ void DrawMeshes(KelDrawRender& render, const std::vector<Place>& meshes, const V
                          viewer.LookFrom(viewer.m_Target).Length();
     const KelPartView view = render.GetPartView();
     render.SetAlphaTransparency(1);
-    std::remove_reference_t<decltype(known)> kept;  // not those that have gone
+    auto former = std::exchange(known, {});  // some may have gone since
     for (const Place& place : meshes) {
         const auto& mesh = static_cast<const KelMeshRep&>(place->GetRep());
         const uint64_t version = mesh.GetVersion();
-        std::shared_ptr<const MeshBorders>& borders = kept.try_emplace(version, known[version]).first->second;
+        std::shared_ptr<const MeshBorders>& borders =
+            known.try_emplace(version, former[version]).first->second;
         const auto state = place->GetState(render.GetWorldScaleMatrix(), render.GetSupport());
         const KelDrawnPart part(const_cast<KelMeshRep&>(mesh),
                                 KelRepDisplay::GetFeatures(*state, state->m_Look), view);
@@ -317,7 +318,6 @@ void DrawMeshes(KelDrawRender& render, const std::vector<Place>& meshes, const V
             DrawMesh(render, *borders, *state, part, viewer, pixel);
         }
     }
-    known = std::move(kept);
 }
 
 }  // namespace
