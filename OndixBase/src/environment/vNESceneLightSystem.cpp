@@ -183,6 +183,12 @@ void vNESceneLightSystem::SelectShadowPasses(vNEViewpointRenderData& data, const
     if (letter.GetLargeAsmRenderComposition() == 1) {
         DirtifyLightsAndSprites();  // each portion of the assembly adds to the maps
     }
+    // A view in motion may draw smaller maps, which are too coarse once it rests.
+    const uint32_t most = quality.m_MaxShadowMapSize;
+    const uint32_t mapSize = most != 0 ? std::min(shadows.m_ShadowMapSize, most) : shadows.m_ShadowMapSize;
+    if (mapSize > m_MapSize) {
+        DirtifyLightsAndSprites();
+    }
     const auto select = [&](vNEPassFilter::EType filter, bool runs, bool& isDirty) {
         data.RunPasses(filter, runs);
         if (runs) {
@@ -191,8 +197,11 @@ void vNESceneLightSystem::SelectShadowPasses(vNEViewpointRenderData& data, const
         }
     };
     // Cascades follow the camera, so every frame looks whether they need other maps.
-    select(vNEPassSwitches::eSceneShadows,
-           shadows.m_CascadedLightIndex >= 0 || (m_AreShadowsDirty && (hasGround || hasScene)),
-           m_AreShadowsDirty);
+    const bool areMapsDrawn =
+        shadows.m_CascadedLightIndex >= 0 || (m_AreShadowsDirty && (hasGround || hasScene));
+    if (areMapsDrawn) {
+        m_MapSize = mapSize;
+    }
+    select(vNEPassSwitches::eSceneShadows, areMapsDrawn, m_AreShadowsDirty);
     select(vNEPassSwitches::eGroundShadows, m_AreGroundShadowsDirty && hasGround, m_AreGroundShadowsDirty);
 }

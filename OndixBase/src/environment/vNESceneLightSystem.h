@@ -72,4 +72,5 @@ private:
     bool m_AreShadowsDirty = true;
     bool m_AreGroundShadowsDirty = true;
     bool m_AreRepsDirty = true;
+    uint32_t m_MapSize = 0;  // texels along a side, when the shadow maps were last drawn
 };

@@ -337,6 +337,29 @@ TEST_F(SceneLightSystem, DrawsShadowMapsOnlyAfterAChange) {
     Update(&shadows);
     EXPECT_FALSE(HasSceneShadows());
 
+    // Maps of a moving view stay in a resting one only when they are as large.
+    l_KelSupportSettings& settings = m_Support.GetLetter()->m_Settings;
+    settings.m_DynamicQuality = settings.m_StaticQuality;
+    shadows.m_ShadowMapSize = 1024;
+    const struct {
+        uint32_t m_MostTexels;
+        bool m_HasChanged;
+        bool m_IsDrawnAtRest;
+    } cases[] = {{0, true, false}, {256, false, false}, {256, true, true}};
+    for (const auto& [mostTexels, hasChanged, isDrawnAtRest] : cases) {
+        SCOPED_TRACE(testing::Message() << mostTexels << hasChanged);
+        settings.m_DynamicQuality.m_MaxShadowMapSize = mostTexels;
+        settings.m_DynamicMode = true;
+        if (hasChanged) {
+            m_Lights.DirtifyAll();
+        }
+        Update(&shadows);
+        EXPECT_EQ(HasSceneShadows(), hasChanged);
+        settings.m_DynamicMode = false;
+        Update(&shadows);
+        EXPECT_EQ(HasSceneShadows(), isDrawnAtRest);
+    }
+
     // A light that moves with the viewer does so in every frame.
     rep->m_Mode = 0;
     m_Lights.DirtifyAll();
@@ -345,7 +368,6 @@ TEST_F(SceneLightSystem, DrawsShadowMapsOnlyAfterAChange) {
     EXPECT_TRUE(HasSceneShadows());
 
     // The ground may be the only one that shows them.
-    l_KelSupportSettings& settings = m_Support.GetLetter()->m_Settings;
     settings.m_StaticQuality.m_ShadowMapsAllowed = 0;
     Update(&shadows);
     EXPECT_FALSE(HasSceneShadows());
