@@ -26,7 +26,7 @@ struct RurQualityData {
     // shadows
     uint8_t m_ShadowMapsAllowed = 0;  // see RurShadowSettings::m_Technique
     uint8_t m_GroundShadowsAllowed = 0;
-    uint32_t m_MaxShadowMapSize = 0;   // 0: no limit; with 512 lamps move in less time
+    uint32_t m_MaxShadowMapSize = 0;   // 0: no limit; 512: parts move among lamps in less time
     uint8_t m_TransparentShadows = 0;  // changes nothing: glass throws none
     uint8_t m_RayTracedShadow = 0;
     uint8_t m_ShadowFlag = 0;  // cleared in the copy that describes a frame
