@@ -120,7 +120,7 @@ void SetClear(KelIPhysicalMaterial& material, KelGraphicMaterial&) {
     }
 }
 
-constexpr std::array<float, 3> kToWindow = {0.5f, 0, 0.866f};  // of the room that turns with the viewer
+constexpr std::array<float, 3> kToWindow = {0.25f, 0.56f, 0.79f};  // of the room that turns with the viewer
 
 const Look kLooks[] = {
     {"Color",
@@ -263,6 +263,15 @@ const Look kLooks[] = {
      .m_Left = {92, 190, 157},
      .m_Right = {92, 190, 157},
      .m_Normal = kToWindow},
+    {.m_Name = "GlossyBlackPaintInAnIsometricView",  // the side of a box, which mirrors no window
+     .m_Set =
+         [](auto& m, auto&) {
+             m.SetFloat3Parameter(Float3::diffuse, 0, 0, 0);
+             m.SetFloatParameter(Float::roughness, 0);
+         },
+     .m_Left = {8, 8, 8},
+     .m_Right = {8, 8, 8},
+     .m_Normal = {-0.707f, -0.408f, 0.577f}},
     {"WithoutOpacityAtAWindow", SetClear<false>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
     {"WithoutAlphaAtAWindow", SetClear<true>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
     {.m_Name = "MetalWithABadNormal",

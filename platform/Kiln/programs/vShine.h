@@ -54,18 +54,20 @@ private:
 };
 
 inline vShine::Sight vShine::_LookIntoRoom(const Float3& way, float blur) {
-    constexpr Panel kViewer = {0, 0.2f, 0.55f, 0.9f};
-    constexpr Panel kWindowAside = {0.56f, 0, 0.12f, 0.7f};
-    constexpr Panel kWindowAbove = {0, 0.6f, 0.42f, 0.09f};
-    constexpr float kShift = 0.06f;  // the sides of a part differ
+    constexpr Panel kViewer = {-0.25f, 0.2f, 0.6f, 0.9f};  // to the left, so that the sides of a part differ
+    // Windows come in pairs. The bright ones lie where no flat face of an upright part looks in the usual
+    // views, as it would be washed out. The weaker ones are for upright tubes.
+    constexpr Panel kWindowAbove = {0.25f, 0.56f, 0.25f, 0.11f};
+    constexpr Panel kWindowAside = {0.52f, 0, 0.1f, 0.8f};
+    constexpr float kLightAside = 0.4f;
     const float scale = 1 / std::sqrt(std::max(2 + 2 * way[2], 1e-4f));
-    const float x = way[0] * scale + kShift;
+    const float x = way[0] * scale;
     const float y = way[1] * scale;
     const float sharpness = 1 / (1 + 30 * blur * blur);
-    const float window =
-        std::max(kWindowAside.Get(std::fabs(x), y, sharpness), kWindowAbove.Get(x, y, sharpness));
+    const float window = std::max(kWindowAbove.Get(std::fabs(x), y, sharpness),
+                                  kWindowAside.Get(std::fabs(x), y, sharpness) * kLightAside);
     // The room is large, so that also matt metals show it a little.
-    const float darkness = (1 - kViewer.Get(x, y, 1 - blur / 2)) * 0.55f * (1 - blur);
+    const float darkness = (1 - kViewer.Get(x, y, 1 - blur / 2)) * 0.5f * (1 - blur);
     return {1 - darkness, window * _GetSquare(1 - blur)};
 }
 
