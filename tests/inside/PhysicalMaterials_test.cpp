@@ -272,6 +272,15 @@ const Look kLooks[] = {
      .m_Left = {8, 8, 8},
      .m_Right = {8, 8, 8},
      .m_Normal = {-0.707f, -0.408f, 0.577f}},
+    {.m_Name = "ClearPlateFromNearlyItsOwnHeight",
+     .m_Set =
+         [](auto& m, auto&) {
+             m.SetFloatParameter(Float::opacity, 0.1f);
+             m.SetFloatParameter(Float::roughness, 0);
+         },
+     .m_Left = {39, 239, 39},
+     .m_Right = {39, 239, 39},
+     .m_Normal = {0, 0.985f, 0.174f}},
     {"WithoutOpacityAtAWindow", SetClear<false>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
     {"WithoutAlphaAtAWindow", SetClear<true>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
     {.m_Name = "MetalWithABadNormal",

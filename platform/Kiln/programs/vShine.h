@@ -81,11 +81,14 @@ inline void vShine::_Mirror(const vLighting::Surfaces& surfaces, const Finish& f
         const float cosine = Dot(normal, toEye);
         const Float3 way = Subtract(Scale(normal, 2 * cosine), toEye);
         const Sight sight = _LookIntoRoom({way[0], way[1] * up, way[2]}, finish.m_Blur[i]);
-        // Seen at a flat angle, whatever isn't matt is a mirror. Backs may keep their normals.
-        const float slant = 1 - std::fabs(cosine);
-        const float edge = _GetSquare(_GetSquare(slant)) * slant * _GetSquare(1 - finish.m_Blur[i]);
         const float presence = finish.m_Presence[i];
         const float alpha = std::max(colors[3][i], kLeastAlpha);
+        // Seen at a flat angle, whatever isn't matt is a mirror. But what clear plates mirror there lies
+        // right behind them and is seen through them. Backs may keep their normals.
+        const float clear = std::max(presence - alpha, 0.0f);
+        const float slant = 1 - std::fabs(cosine);
+        const float edge =
+            _GetSquare(_GetSquare(slant)) * slant * _GetSquare(1 - finish.m_Blur[i]) * (1 - 0.75f * clear);
         float mostCovered = 0;
         for (size_t c = 0; c < 3; ++c) {
             const float reflectance = finish.m_Reflectance[c][i];
@@ -98,7 +101,7 @@ inline void vShine::_Mirror(const vLighting::Surfaces& surfaces, const Finish& f
                 own * alpha * (1 - covered) + (window + dim * 0.8f * sight.m_Brightness) * presence;
             mostCovered = std::max(mostCovered, covered);
         }
-        colors[3][i] = alpha + std::max(presence - alpha, 0.0f) * mostCovered;
+        colors[3][i] = alpha + clear * mostCovered;
     }
 }
 
