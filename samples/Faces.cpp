@@ -1,18 +1,17 @@
 #include "Faces.h"
 
-#include <Arbor/KelCulledSections.h>
+#include <Arbor/KelCulledPlace.h>
 #include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelMeshRep.h>
 #include <Arbor/KelProjection.h>
-#include <Arbor/KelViewMode.h>
-#include <Arbor/RurSGMaterialUpdateSubscriber.h>
+#include <Arbor/KelRepDisplay.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/vDrawInformation.h>
 
 #include <algorithm>
 #include <functional>
 #include <limits>
-#include <ranges>
+#include <memory>
 #include <vector>
 
 namespace {
@@ -28,16 +27,13 @@ struct Walk {
     std::function<void(const KelRep& rep, const KelMeshRep* mesh, const Kel4x4Matrix& place)> m_Visit;
     std::vector<KelRep*> m_Path = {};  // from the top to the rep that is visited
 
-    // That of the visited rep, or of the nearest one above it that has one; null without any.
-    template <class Feature>
-    const Feature* FindFeature() const {
-        for (const KelRep* const rep : std::views::reverse(m_Path)) {
-            const RurSGOccurrenceHook* const hook = rep->GetObserverHook();
-            if (const auto* const feature = hook != nullptr ? hook->Get<Feature>() : nullptr) {
-                return feature;
-            }
+    // What the host says of the visited rep.
+    std::shared_ptr<const KelCulledPlace::State> GetState() const {
+        std::shared_ptr<const KelCulledPlace> place;
+        for (const KelRep* const rep : m_Path) {
+            place = std::make_shared<KelCulledPlace>(*rep, place, false);
         }
-        return nullptr;
+        return place->GetState();
     }
 
     void Go(KelRep& rep, const Kel4x4Matrix& above = {}) {
@@ -70,40 +66,37 @@ struct Walk {
     }
 };
 
-// Whether others are seen through the visited rep, or through some of its faces. These have no depth.
-bool IsTransparent(const Walk& walk, uint32_t viewMode) {
-    const auto hasAlpha = [](uint32_t attributes, uint32_t color) {
-        return (attributes & vGfxAttrib::eAlphaCounts) != 0 && (color & 255) < 255;
-    };
-    const auto* const look = walk.FindFeature<RurSGAttributesFeature>();
-    if ((viewMode & (eKelViewTransparent | eKelViewTranslucent)) != 0 ||
-        (look != nullptr && hasAlpha(look->m_AttributesA, look->m_AttributesB))) {
-        return true;
-    }
-    const auto isGlass = [](const RurMaterialApplication* application) {
-        KelGraphicMaterial* const material =
-            application != nullptr ? application->GetGraphicMaterial() : nullptr;
-        return material != nullptr && material->GetLetter()->IsTransparent();
-    };
-    if (const vDrawInformation* const draws = walk.m_Path.back()->GetDrawInfo()) {
-        for (uint32_t i = 0; const vGfxAttrib* const face = draws->GetGAS(i); ++i) {
-            if (hasAlpha(face->m_Attributes, face->m_Color)) {
-                return true;
-            }
+// The draws of the rep through which others are seen: their faces have no depth.
+std::vector<vDrawDescription> FindGlass(KelRep& rep, const KelCulledPlace::State& state, uint32_t viewMode) {
+    const KelPartView view{.m_ViewMode = viewMode};
+    const KelDrawnPart part(rep, KelRepDisplay::GetFeatures(state, state.m_Look), view);
+    std::vector<vDrawDescription> glass;
+    const auto add = [&](const vDrawInformation& draws, const vDrawDescription& draw) {
+        const KelDrawnLook look(part, draws, draw);
+        const KelShownMaterial material(view, look.m_Kind, look.m_MaterialApplication, part.m_Style,
+                                        part.m_ViewMode, true);
+        if (KelRepDisplay::ChooseElementType(part, view, look, look.m_Kind, material) == eDLTranspar) {
+            glass.push_back(draw);
         }
-        for (uint32_t i = 0; const vGfxAttribMat* const face = draws->GetMatAttrib(i); ++i) {
-            if (hasAlpha(face->m_Attributes, face->m_Color) || isGlass(face->GetMaterialApplication())) {
-                return true;
-            }
+    };
+    const vDrawInformation* const draws = rep.GetDrawInfo();
+    if (draws == nullptr) {  // it wasn't drawn yet
+        add({}, {.m_Count = std::numeric_limits<uint32_t>::max()});
+        return glass;
+    }
+    uint32_t cursor = 0;
+    while (const vDrawLODList* const levels =
+               vDrawInformation::DrawDesc::NextDraw(draws->GetDrawDescPool(), cursor, part.m_ViewMode)) {
+        for (const vDrawDescription& draw : levels->GetDraws(0)) {
+            add(*draws, draw);
         }
     }
-    const auto* const feature = walk.FindFeature<RurSGMaterialFeature>();
-    return isGlass(RurSGMaterialUpdateSubscriber::GetInstance().GetMaterialApplication(
-        feature != nullptr ? feature->m_MaterialId : 0));
+    return glass;
 }
 
-// Whether a section takes the point of the visited rep away.
-bool IsCut(const Walk& walk, const KelSupportSettings& settings, const KelMathPoint& point) {
+// Whether a section takes the point of the part away.
+bool IsCut(const KelCulledPlace::State& state, const KelSupportSettings& settings,
+           const KelMathPoint& point) {
     const auto isBehind = [&](const auto& planes) {
         for (uint32_t i = 0; i < planes.m_Count; ++i) {
             const auto [x, y, z] = planes.m_Points[i];
@@ -114,11 +107,9 @@ bool IsCut(const Walk& walk, const KelSupportSettings& settings, const KelMathPo
         }
         return false;
     };
-    const RurSGOccurrenceHook* const scene = walk.m_Path.front()->GetObserverHook();
-    const auto own = KelCulledSections(nullptr).Get(scene != nullptr ? scene->GetScene() : nullptr,
-                                                    walk.FindFeature<RurSGFilterFeature>());
     return isBehind(settings.m_ClippingPlanes) ||
-           std::ranges::any_of(*own, [&](const auto& section) { return isBehind(section.m_Planes); });
+           std::ranges::any_of(*state.m_Sections,
+                               [&](const auto& section) { return isBehind(section.m_Planes); });
 }
 
 // What of a rep is seen at a point. The smaller the rate, the more likely it is.
@@ -128,9 +119,9 @@ struct Found {
 };
 
 // The sight leads away from the viewer, and is as long as the point may lie behind its face, as depths do.
-// Faces count where they can be seen, at so many sights behind the point.
+// Triangles count where they can be seen, at so many sights behind the point.
 Found FindTriangle(const KelMeshRep& mesh, const KelMathPoint& point, const KelMathPoint& sight,
-                   const std::function<bool(double way)>& isSeen) {
+                   const std::function<bool(uint32_t triangle, double way)>& isSeen) {
     const float* const positions = mesh.m_Vertices.Get(KelVizVertexBuffer::ePositions);
     const auto corner = [&](uint32_t i) {
         const float* const position = positions + size_t{3} * mesh.m_Triangles[i];
@@ -148,7 +139,7 @@ Found FindTriangle(const KelMeshRep& mesh, const KelMathPoint& point, const KelM
         const double u = toC.Dot(across) / -slope;
         const double v = toB.Dot(across) / slope;
         const double way = normal.Dot(a - point) / slope;
-        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1 && way < next.m_Rate && isSeen(way)) {
+        if (slope != 0 && u >= 0 && v >= 0 && u + v <= 1 && way < next.m_Rate && isSeen(i / 3, way)) {
             next = {way, i / 3};
             looksAway = slope > 0;
         }
@@ -198,13 +189,23 @@ KelRep* FindPart(const Kel3DViewpoint& view, const KelViewportRectangle& window,
             }
             return;
         }
-        const bool isTransparent = IsTransparent(walk, settings.m_ViewMode);
-        const double start = isTransparent ? viewer : -1;
+        const auto state = walk.GetState();
+        const std::vector<vDrawDescription> glass =
+            FindGlass(*walk.m_Path.back(), *state, settings.m_ViewMode);
+        const auto isGlass = [&](uint32_t triangle) {
+            return std::ranges::any_of(glass, [&](const vDrawDescription& draw) {
+                return 3 * triangle >= draw.m_First && 3 * triangle - draw.m_First < draw.m_Count;
+            });
+        };
+        // Glass is found before the point when it is asked for, else it is looked through.
+        const bool isBefore = owner != nullptr && !glass.empty();
+        const double start = isBefore ? viewer : -1;
         if (!meets(sphere, start)) {
             return;
         }
-        const auto isSeen = [&](double way) {
-            return way > start && !(isTransparent && IsCut(walk, settings, point + sight * way));
+        const auto isSeen = [&](uint32_t triangle, double way) {
+            return way > start &&
+                   !(isBefore ? IsCut(*state, settings, point + sight * way) : isGlass(triangle));
         };
         const Kel4x4Matrix toMesh = place.GetInverse();
         const KelMathPoint from = KelProjection::Transform(toMesh, point);

@@ -1,11 +1,13 @@
 // What the viewer sees below the pointer and how it moves, in a perspective and in a parallel view.
 #include <Arbor/KelReps.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
+#include <Arbor/vDrawInformation.h>
 #include <Faces.h>
 #include <Navigation.h>
 #include <Shapes.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <vector>
 
 namespace {
@@ -96,6 +98,26 @@ TEST_P(FacesTest, GlassIsFoundWhereNoSectionTakesItAway) {
                             settings.m_ClippingPlanes.m_Normals[0].data());
     RurSGOccurrenceHook::Of(*glass).Edit<RurSGFilterFeature>().m_Planes.m_Id = cut;
     EXPECT_EQ(Find({0.5, 0.5, 1}), part);
+}
+
+// Such as an exhibit in its case. Half of this one's lid is opaque.
+TEST_P(FacesTest, PartsAreFoundThroughGlassThatIsntAskedFor) {
+    KelRep* const part = Add({0, 0, 0});
+    const Mesh showcase = MakeBox({2.4f, 2.4f, 2.4f});
+    vDrawInformation draws;
+    const auto makeDraw = [&](uint32_t first, uint32_t count, uint32_t color) {
+        constexpr uint32_t kAttributes = vGfxAttrib::eSurface | vGfxAttrib::eOwnColor;
+        return vDrawDescription{.m_First = first,
+                                .m_Count = count,
+                                .m_Attribute = draws.AddGAS({kAttributes | vGfxAttrib::eAlphaCounts, color})};
+    };
+    draws.AddDraws(std::array{makeDraw(30, 3, 0xFFFFFF80), makeDraw(33, 3, 0xFFFFFFFF)});
+    showcase->m_DrawInfo = &draws;
+    Add({0, 0, 0}, showcase);
+    m_Parts = {part};
+    m_Navigation.ShowAll();
+    EXPECT_EQ(Find({0.5, -0.5, 1}), part);
+    EXPECT_EQ(Find({-0.5, 0.5, 1.2}), nullptr) << "hidden";
 }
 
 TEST_P(FacesTest, TheTriangleIsTold) {
