@@ -35,6 +35,7 @@ public:
             constexpr float points[] = {0, 0, 58, 0, 0, 78};
             render.SetColor(0.2f, 0.3f, 0.45f, 1);
             render.ImmediateDraw3DLine(points, 2, 1, eTessNone);
+            render.SetZTestAnnotation(true);  // parts hide the letters, as they do the label around them
             constexpr int kLabel = 8;
             render.ImmediateDraw3DAnnotationText(points + 3, KelUnicodeString("Shaft"), eKelAnchorCenter, 0,
                                                  kLabel);

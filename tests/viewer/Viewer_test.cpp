@@ -176,6 +176,22 @@ TEST_F(ViewerTest, TheWindowsSizeAndPrintsShowTheSame) {
     ExpectSelected(x, y, 2);
 }
 
+TEST(SceneTest, PartsHideAllOfTheNote) {
+    setenv("KelInstallPath", ONDIX_SAMPLE_INSTALLATION, 1);
+    Driver_InitializeRenderEngine();
+    const auto lookFromBelow = [](bool hasNote) {
+        Scene scene;
+        scene.LookFrom({0, -100, -300});
+        if (!hasNote) {
+            scene.GetViewpoint().GetRepList().Clear();
+        }
+        KelPixelImage picture(480, 300, RGB_8BIT);
+        scene.ShowIn(picture)->Draw();
+        return std::vector(picture.GetPixels(), picture.GetPixels() + 3 * 480 * 300);
+    };
+    EXPECT_TRUE(lookFromBelow(true) == lookFromBelow(false));
+}
+
 TEST(ViewerLoop, EndsWhenTheWindowIsClosed) {
     setenv("SDL_VIDEODRIVER", "dummy", 1);
     SDL_Init(SDL_INIT_VIDEO);
