@@ -237,7 +237,8 @@ public:
     // One upright line. The size is a height in the model; a text that would have less than 5 pixels isn't
     // drawn. 0: 12 pixels, times the support's m_PointToPixelScale. Styles: 1 and 3 fill the text's box with
     // the current colour and write in black or white; 4 writes in the attributes' colour; 8 is a label,
-    // filled with a margin around the text; the others are the text alone.
+    // filled with a margin around the text; the others are the text alone. Parts hide the box, but the
+    // letters only with SetZTestAnnotation.
     virtual void ImmediateDraw3DAnnotationText(const float* /*xyz*/, const KelUnicodeString& /*text*/,
                                                KelAnchorPoint, float /*size*/, int /*style*/) {}
     // Upright, too. The size is 0 or a height as in 3D, but a text that is too small becomes a box. Heights

@@ -39,7 +39,7 @@ struct KelSupportSettings {
     // RurQualityData::m_SupersamplingMode.
     int m_AAFactor = 0;
     int m_AntiAliasingMode = 0;  // nor does this: see KelVisuSettings::m_AntiAliasingOffset
-    // 5: glass behind glass is seen in the order of drawing. 0 to 2, 4 and 6 look alike.
+    // 5: glass behind glass is seen in the order of drawing. 0 to 2, 4 and 6 look alike, 3 isn't allowed.
     uint32_t m_TransparencyMode = 0;
     int m_WireframeMode = 0;
     int m_BoxNbPlane = 0;

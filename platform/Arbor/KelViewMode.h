@@ -10,16 +10,20 @@
 // Lines have the colours of their parts. The edges of shaded parts are black with eColorAndBlackEdges in the
 // m_FlagsForRender of their look. Black lines in line drawings, as other CAD applications have them, come
 // from the letter's m_CustomRenderingStyle, whose style 0 has an m_EdgeVisibility of 1 and a black
-// m_EdgeAttribute. With it surfaces are black, too, where they are seen. For a wireframe of edges its
-// m_MeshMaterial is invisible, too, in a mode of eKelViewEdges and eKelViewTransparent.
+// m_EdgeAttribute. With it surfaces are black, too, where they are seen, but dashes come from the parts' own
+// looks. For a wireframe of edges its m_MeshMaterial is invisible, too, in a mode of eKelViewEdges and
+// eKelViewTransparent. Sections in line drawings have borders with the letter's m_GPUSectionProfile.
 enum KelViewMode : uint32_t {
     eKelViewShading = 1u << 0,  // with edges alone primitive groups are wireframes
-    eKelViewEdges = 1u << 1,    // edges on the surfaces, as transparent as their part
+    // Edges on the surfaces, as transparent as their part: for clear ones add a rep with its m_Edges alone.
+    eKelViewEdges = 1u << 1,
     // What the host draws in eDLOutline: the outlines of round parts, which the engine doesn't find:
     // samples/Outlines.h does. Without them a shaft in a line drawing has no sides.
     eKelViewOutlines = 1u << 2,
-    eKelViewMaterials = 1u << 3,    // materials, textures and decals; without it surfaces have a colour only
-    eKelViewHiddenLines = 1u << 5,  // surfaces hide what is behind them, but aren't seen themselves
+    eKelViewMaterials = 1u << 3,  // materials, textures and decals; without it surfaces have a colour only
+    // Surfaces hide lines behind them, but no shaded parts, and aren't seen themselves. For some coloured
+    // parts in a line drawing, shade the others in white.
+    eKelViewHiddenLines = 1u << 5,
     eKelViewDashedGrids = 1u << 6,
     eKelViewWireframe = 1u << 7,     // the borders of the triangles in place of surfaces
     eKelViewPlain = 1u << 8,         // in the view mode of a rep: it is drawn without any bit

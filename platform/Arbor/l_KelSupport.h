@@ -98,7 +98,9 @@ struct l_KelSupportSettings {
     // 1: whole pictures are kept for that.
     int m_StayReadyForSprite = 0;
     bool m_GPGPUOnlyDraw = false;
-    // 0 none, 1, 2 composition. Exposure, tones and grading change labels and lines there, too.
+    // 0 none, 1, 2 composition. Parts throw no shadows on each other there, marks and outlines of sections
+    // aren't seen, and exposure, tones and grading change labels and lines, too. Hide the parts of other
+    // portions rather than take them out, as the scene's bounds must stay.
     int m_LargeAsmComposition = 0;
     int m_LargeAsmStep = 0;  // l_KelSupport::ELargeAsmStep
 
@@ -236,8 +238,7 @@ public:
     int GetStayReadyForSpriteFlag() const { return m_Settings.m_StayReadyForSprite; }
     bool IsGPGPUOnlyDrawActivated() const { return m_Settings.m_GPGPUOnlyDraw; }
     int GetLargeAsmRenderComposition() const { return m_Settings.m_LargeAsmComposition; }
-    // The pictures that a large assembly is drawn in, one after the other. The scene's bounds stay the same
-    // through all of them.
+    // The pictures that a large assembly is drawn in, one after the other.
     enum ELargeAsmStep { eNoLargeAsm = 0, eLargeAsmInit = 2, eLargeAsmDraw = 3, eLargeAsmFinal = 4 };
     int GetLargeAsmRenderStep() const { return m_Settings.m_LargeAsmStep; }
 
