@@ -80,29 +80,6 @@ vEffect::States GetStates(const vPassProgram::Step& step) {
     return {{}, step.m_Rasterizer, step.m_DepthStencil, step.m_Blend};
 }
 
-// Of something without faces.
-bool IsFreeLine(const vPacket& packet) {
-    const vRstMesh::Desc* const mesh =
-        packet.m_Part == 0 ? vGraphicsCore::GetMeshDesc(packet.m_Mesh) : nullptr;
-    return mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
-}
-
-// Those around more than free lines, by their numbers. Lines may have a pass of their own after the rest.
-std::bitset<256> FindOutlinesOfParts(const vPushContext& context) {
-    const std::vector<vPassProgram::Step>& steps = context.GetProgram()->m_Steps;
-    std::bitset<256> outlines;
-    for (size_t pass = context.GetCurrentPass() + 1; pass-- > 0 && steps[pass].m_IsHighlightMap;) {
-        const vDisplayList& list = *context.m_Passes[pass].m_DisplayList;
-        for (uint32_t i = 0; i < list.GetPacketCount(); ++i) {
-            const vPacket& packet = list.GetPacket(i);
-            if (packet.m_Mesh != 0 && !outlines.test(packet.m_Mark.m_Outline) && !IsFreeLine(packet)) {
-                outlines.set(packet.m_Mark.m_Outline);
-            }
-        }
-    }
-    return outlines;
-}
-
 // For what isn't lit, where the picture's colours are mapped later.
 void KeepColor(vSoftwareDevice::Draw& draw) {
     vBlendState::Target& target = draw.m_Blend.m_Targets[0];
@@ -155,6 +132,10 @@ void vPassDrawing::DrawElements(vPushContext& context) {
     }
     for (uint32_t view = 0; view < vPassView::GetCount(context); ++view) {
         vPassDrawing drawing(context, view);
+        if (drawing.m_Step.m_IsHighlightMap) {
+            drawing._DrawMarks(list);
+            continue;
+        }
         drawing._AddPackets(list,
                             [&](const vPacket& packet) { return !list.m_AreEdgesDrawn || !IsEdge(packet); });
         drawing._FlushWithEdges();
@@ -278,9 +259,6 @@ vPassDrawing::~vPassDrawing() {
 
 template <class IsWanted>
 void vPassDrawing::_AddPackets(vDisplayList& list, const IsWanted& isWanted) {
-    if (m_Step.m_IsHighlightMap) {
-        m_OutlinesOfParts = FindOutlinesOfParts(m_Context);
-    }
     for (const vSortKeyEntry& entry : list.GetSorted()) {
         m_SortKey = entry.m_Key;
         for (uint32_t i = 0; i < entry.m_PacketCount; ++i) {
@@ -290,6 +268,34 @@ void vPassDrawing::_AddPackets(vDisplayList& list, const IsWanted& isWanted) {
             }
         }
     }
+}
+
+void vPassDrawing::_DrawMarks(vDisplayList& list) {
+    m_HighlightMap.emplace(m_Context);
+    m_Context.m_GlassMarks = m_HighlightMap->GetGlass();
+    const bool hasGlass = !m_Context.m_GlassMarks.empty();
+    if (hasGlass && &list == m_HighlightMap->GetLists().front()) {
+        _DrawGlass(vHighlightMap::eUnderOthers);
+    }
+    _AddPackets(list, [&](const vPacket& packet) { return !hasGlass || !vHighlightMap::IsGlass(packet); });
+    _Flush();
+    _RunActions();
+    if (hasGlass && &list == m_HighlightMap->GetLists().back()) {
+        _DrawGlass(vHighlightMap::eOverOthers);
+        // Polite marks lie where there are depths. Those of glass would hide others, or other glass.
+        if (vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") > 1) {
+            _DrawGlass(vHighlightMap::eDepths);
+        }
+    }
+}
+
+void vPassDrawing::_DrawGlass(vHighlightMap::Step step) {
+    m_HighlightStep = step;
+    for (vDisplayList* const list : m_HighlightMap->GetLists()) {
+        _AddPackets(*list, vHighlightMap::IsGlass);
+    }
+    _Flush();
+    m_HighlightStep = vHighlightMap::eOthers;
 }
 
 void vPassDrawing::_AddPacket(const vPacket& packet) {
@@ -377,14 +383,9 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     if (!material.m_Program->HasBack()) {
         draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
     }
-    draw.m_Program =
-        m_Step.m_IsHighlightMap && packet != nullptr ? &material.m_Program->GetMarking() : material.m_Program;
-    if (m_Step.m_IsHighlightMap && packet != nullptr && IsFreeLine(*packet)) {
-        values.m_Mark.m_HasOnlyLines = !m_OutlinesOfParts.test(packet->m_Mark.m_Outline);
-        if (!values.m_Mark.m_HasOnlyLines) {
-            constexpr uint32_t kRedAndBlue = 5;  // where the green stays 0, there are only such lines
-            draw.m_Blend.m_Targets[0].m_WriteMask = kRedAndBlue;
-        }
+    draw.m_Program = m_HighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
+    if (m_HighlightMap) {
+        m_HighlightMap->SetMark(*packet, m_HighlightStep, draw, values.m_Mark);
     }
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);
     const auto surface = packet != nullptr ? material.m_Program->GetSurface(values.m_Material) : std::nullopt;
@@ -544,6 +545,7 @@ vProgramInputs vPassDrawing::_GetInputs(vMaterial& material) {
     inputs.m_Samples = m_View.m_Output.m_Samples;
     inputs.m_IsMirrorImage = m_View.m_IsMirrorImage;
     inputs.m_MarkColors = m_Context.GetMarkColors();
+    inputs.m_GlassMarks = m_Context.m_GlassMarks;
     inputs.m_Targets.push_back(m_View.m_Output.m_DepthStencil.m_Texture);
     for (const Device::Target& target : m_View.m_Output.m_Colors) {
         inputs.m_Targets.push_back(target.m_Texture);

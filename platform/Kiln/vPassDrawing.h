@@ -3,11 +3,11 @@
 #include <Kiln/programs/vDecal.h>
 #include <Kiln/programs/vMaterialProgram.h>
 #include <Kiln/vCutSolids.h>
+#include <Kiln/vHighlightMap.h>
 #include <Kiln/vPartFaces.h>
 #include <Kiln/vPassProgram.h>
 #include <Kiln/vPassView.h>
 
-#include <bitset>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -49,6 +49,8 @@ private:
 
     template <class IsWanted>
     void _AddPackets(vDisplayList& list, const IsWanted& isWanted);
+    void _DrawMarks(vDisplayList& list);
+    void _DrawGlass(vHighlightMap::Step step);
     void _AddPacket(const vPacket& packet);
     void _RunActions();
     void _RunAction(uint32_t action);
@@ -86,5 +88,6 @@ private:
     std::unordered_map<const vMaterial*, Material> m_Materials;
     std::optional<std::vector<vDecal>> m_Decals;  // found when a part carries one
     vPartFaces m_PartFaces;
-    std::bitset<256> m_OutlinesOfParts;  // in the map of highlighted elements: not around lines alone
+    std::optional<vHighlightMap> m_HighlightMap;  // that is drawn
+    vHighlightMap::Step m_HighlightStep = vHighlightMap::eOthers;
 };

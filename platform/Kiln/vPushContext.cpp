@@ -78,6 +78,7 @@ void vPushContext::Recycle() {
     std::ranges::fill(m_RecordOffsets, 0);
     m_JobRecordCount = 0;
     m_MarkColors.clear();
+    m_GlassMarks.clear();
 
     m_RayTracingScenes.clear();
     m_RayTracingPasses.clear();

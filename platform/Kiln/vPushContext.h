@@ -136,6 +136,8 @@ public:
     float m_PointScale = 1;  // these two as in vRenderRequest
     float m_PictureScale = 1;
     std::vector<vPassEntry> m_Passes;
+    // Of the transparent parts in the map of highlighted elements that was drawn last
+    std::vector<vMark> m_GlassMarks;
 
     uint8_t m_PrepareVolatile = 0;
     uint8_t m_NothingToDraw = 0;

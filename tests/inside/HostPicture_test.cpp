@@ -1930,6 +1930,29 @@ TEST_F(HostPictureTest, EachMarkedRepHasAnOutlineOfItsOwn) {
     }
 }
 
+// Each in its own colour: a part, a pane of glass before it and one before half of both.
+TEST_F(HostPictureTest, MarkedGlassAndWhatIsSeenThroughItHaveWholeOutlines) {
+    constexpr uint32_t kGlass = 0xFF000010;
+    const Part part = AddBoxes(*m_Root, kRed, {{{5, 5, 0}, {11, 11, 1}}});
+    const Part pane = AddBoxes(*m_Root, kGlass, {{{2, 2, 3}, {14, 14, 4}}});
+    const Part half = AddBoxes(*m_Root, kGlass, {{{8, -4, 5}, {20, 20, 6}}});
+    m_ViewMode |= eKelViewEdges;
+    list<KelRep>& marked = m_Viewpoint->GetMultiColorHighlightRepList();
+    for (const bool isPolite : {false, true}) {
+        m_Adjust = [&](KelSupport& support) {
+            KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+            (isPolite ? look.m_AdvancedPoliteOn : look.m_OutlineOn) = look.m_MultiColor = 1;
+            look.m_OutlineColor = look.m_PoliteOutlineColor = {255, 255, 255, 255};
+            look.m_MultiColors = {KelRurColor(0, 255, 0, 255), {0, 0, 255, 255}, {0, 255, 255, 255}};
+        };
+        for (const auto& rep : {part, pane, half}) {
+            marked.Append(rep.Get());
+        }
+        EXPECT_EQ(Look(16)[8], "BBrGGRCCRRRRGGrB") << isPolite;
+        marked.Clear();
+    }
+}
+
 // Only where a part lies before it the mark covers what is seen. The red part is inclined.
 TEST_F(HostPictureTest, WhatAPoliteMarkHidesIsUpToThePartsBeforeItAtEachResolution) {
     const Part part = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {6, 6, 1}}});

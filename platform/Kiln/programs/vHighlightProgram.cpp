@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -13,7 +15,8 @@ namespace {
 // Makes the picture of the highlighted elements from their map: the scan colour over them, an outline around
 // them and a halo around that. Lines alone have the colour of the outline, which would run along both sides
 // of them. Where the map's red is 1 there is no element; else it tells the colour, its green the kind and its
-// blue which elements have an outline together.
+// blue which elements have an outline together. Transparent ones have their outlines also before and behind
+// others: where they lie, their bit of the alpha is 0.
 //
 // The map of polite marks has other things around them: nothing, which has the alpha 0, or with depths of its
 // own the picture. Those depths tell which parts of the marks lie behind others.
@@ -30,27 +33,33 @@ private:
     using Mark = uint16_t;
     enum : Mark { eIsLine = 1, eIsOverScene = 2 };
     enum Bit : uint32_t { kLook = 2, kOutline = 7, kHasOnlyLines = 15 };
+    using Glass = uint8_t;  // a bit for each transparent part that lies in a texel
+    static constexpr uint32_t kMostParts = 1 << (kHasOnlyLines - kLook);
 
     struct Look {
         Float4 m_Outline;
         Float4 m_Scan;
     };
 
+    static uint32_t _GetNumber(float channel) { return static_cast<uint32_t>(channel * 255 + 0.5f); }
     static Mark _GetMark(const Float4& texel) {
-        const auto toNumber = [](float value) { return static_cast<uint32_t>(value * 255 + 0.5f); };
         const auto [red, green, blue, alpha] = texel;
         if (red >= 0.5f) {
             return 0;
         }
         const uint32_t kind = green < 0.375f ? eIsLine : green < 0.75f ? eIsOverScene : 0;
         const uint32_t hasOnlyLines = kind == eIsLine && green > 0.125f;
-        return static_cast<Mark>(hasOnlyLines << kHasOnlyLines | toNumber(blue) << kOutline |
-                                 (toNumber(red) + 1) << kLook | kind);
+        return static_cast<Mark>(hasOnlyLines << kHasOnlyLines | _GetNumber(blue) << kOutline |
+                                 (_GetNumber(red) + 1) << kLook | kind);
     }
+    // Of a transparent part that lies there
+    Mark _GetMark(Glass glass) const { return glass != 0 ? m_GlassMarks[std::bit_width(glass) - 1] : 0; }
     const Look& _GetLook(Mark mark) const {
         constexpr size_t kMost = (1 << (kOutline - kLook)) - 1;
         return m_Looks[std::min(mark >> kLook & kMost, m_Looks.size() - 1)];
     }
+    // Of what has an outline together with the mark.
+    Glass _GetOwnGlass(Mark mark) const { return m_GlassBits[mark >> kLook & (kMostParts - 1)]; }
     // Leaves the marks alone in a row of their map.
     void _TakeMarks(uint32_t y, std::vector<Float4>& texels);
     std::vector<float> _GetDepths(uint32_t y) const;
@@ -59,8 +68,12 @@ private:
     const Mark* _GetRow(uint32_t y) const {
         return m_IsUsed[y] != 0 ? &m_Marks[size_t{y} * m_Width] : nullptr;
     }
-    // Of `count` texels from (x, y) on: the greatest marks within the outline's reach. False: there are none.
-    bool _FindAround(uint32_t x, uint32_t y, uint32_t count, Mark* marks) const;
+    // Of `count` texels from (x, y) on: all marks within the outline's reach as one. False: there are none.
+    template <class Value, class Combine>
+    bool _FindAround(const Value* all, uint32_t x, uint32_t y, uint32_t count, const Combine& combine,
+                     Value* around) const;
+    // Of the glass around a mark: what ends there, rather than go on behind it.
+    Glass _FindGlassOutline(uint32_t x, uint32_t y, Mark mark, Glass around) const;
     // A usual edge lies half on the face that it belongs to.
     bool _IsOnEdge(uint32_t x, uint32_t y) const;
     // Of those texels from `first` on that lie at (x, y) and right of it.
@@ -80,6 +93,9 @@ private:
     uint32_t m_Far;   // the outline's thickness
     uint32_t m_Near;  // half of it, and of a usual edge
     std::unique_ptr<Mark[]> m_Marks = std::make_unique_for_overwrite<Mark[]>(size_t{m_Width} * m_Height);
+    std::unique_ptr<Glass[]> m_Glass;                                // null without any
+    std::array<Glass, kMostParts> m_GlassBits = {};                  // by mark, from kLook on
+    std::array<Mark, 8> m_GlassMarks = {};                           // by bit
     std::vector<uint8_t> m_IsUsed = std::vector<uint8_t>(m_Height);  // rows with marks
     std::vector<uint8_t> m_IsHidden;                                 // empty where it doesn't matter
     float m_HiddenAlpha;                                             // of what lies behind others
@@ -115,6 +131,14 @@ Constants::Constants(const vProgramInputs& inputs)
         m_IsHidden.resize(size_t{m_Width} * m_Height);
     }
     m_Halo[3] *= inputs.GetFloat("u_HaloIntensity");
+    for (const vMark& glass : inputs.m_GlassMarks) {
+        const auto mark = static_cast<Mark>(glass.m_Outline << kOutline | (glass.m_Color + 1) << kLook);
+        m_GlassBits[mark >> kLook] = glass.m_Glass;
+        m_GlassMarks[std::bit_width(glass.m_Glass) - 1] = mark;
+    }
+    if (!inputs.m_GlassMarks.empty()) {
+        m_Glass = std::make_unique_for_overwrite<Glass[]>(size_t{m_Width} * m_Height);
+    }
     ReadRows(m_Map, [&](uint32_t y, std::vector<Float4>& texels) {
         if (isPolite || m_MarkDepths.HasTexture()) {
             _TakeMarks(y, texels);
@@ -165,40 +189,69 @@ void Constants::_TakeMarks(uint32_t y, std::vector<Float4>& texels) {
 }
 
 void Constants::_FindMarks(uint32_t y, const std::vector<Float4>& texels) {
-    m_IsUsed[y] = std::ranges::any_of(texels, [](const Float4& texel) { return texel[0] < 0.5f; });
-    Float4 last = {1};
+    m_IsUsed[y] = std::ranges::any_of(texels, [this](const Float4& texel) {
+        return texel[0] < 0.5f || (m_Glass != nullptr && texel[3] < 1);
+    });
+    Float4 last = {1, 0, 0, 1};
     Mark mark = 0;
+    Glass glass = 0;
     for (uint32_t x = 0; m_IsUsed[y] != 0 && x < m_Width; ++x) {
         if (texels[x] != last) {
             last = texels[x];
             mark = _GetMark(last);
+            if (m_Glass != nullptr) {
+                glass = static_cast<Glass>(~_GetNumber(last[3]));
+                // What only shows the glass isn't a second mark.
+                mark = (glass & _GetOwnGlass(mark)) == 0 ? mark : 0;
+            }
         }
         m_Marks[size_t{y} * m_Width + x] = mark;
+        if (m_Glass != nullptr) {
+            m_Glass[size_t{y} * m_Width + x] = glass;
+        }
     }
 }
 
-bool Constants::_FindAround(uint32_t x, uint32_t y, uint32_t count, Mark* marks) const {
-    std::array<Mark, vDrawProgram::Texels::kMost + 2 * kFarthest> greatest = {};  // begins at the reach
+template <class Value, class Combine>
+bool Constants::_FindAround(const Value* all, uint32_t x, uint32_t y, uint32_t count, const Combine& combine,
+                            Value* around) const {
+    std::array<Value, vDrawProgram::Texels::kMost + 2 * kFarthest> values = {};  // begins at the reach
     const uint32_t first = x - std::min(x, m_Far);
     const uint32_t end = std::min(x + count + m_Far, m_Width);
     bool isUsed = false;
     for (uint32_t i = y - std::min(y, m_Far); i < std::min(y + m_Far + 1, m_Height); ++i) {
-        if (const Mark* const row = _GetRow(i)) {
-            Mark* const target = &greatest[first + m_Far - x];
-            std::transform(row + first, row + end, target, target,
-                           [](Mark a, Mark b) { return std::max(a, b); });
+        if (m_IsUsed[i] != 0) {
+            const Value* const row = all + size_t{i} * m_Width;
+            Value* const target = &values[first + m_Far - x];
+            std::transform(row + first, row + end, target, target, combine);
             isUsed = true;
         }
     }
-    // Each has the greatest of those from it on, of ever more.
+    // Each combines those from it on, ever more.
     for (uint32_t known = 1, step = 0; isUsed && known < 2 * m_Far + 1; known += step) {
         step = std::min(known, 2 * m_Far + 1 - known);
         for (uint32_t i = 0; i + step < count + 2 * m_Far; ++i) {
-            greatest[i] = std::max(greatest[i], greatest[i + step]);
+            values[i] = combine(values[i], values[i + step]);
         }
     }
-    std::copy_n(greatest.begin(), count, marks);
-    return std::any_of(marks, marks + count, [](Mark mark) { return mark != 0; });
+    std::copy_n(values.begin(), count, around);
+    return std::any_of(around, around + count, [](Value value) { return value != 0; });
+}
+
+Constants::Glass Constants::_FindGlassOutline(uint32_t x, uint32_t y, Mark mark, Glass around) const {
+    if (mark == 0 || around == 0) {
+        return around;
+    }
+    Glass seen = 0;  // before the same mark
+    for (uint32_t row = y - std::min(y, m_Far); row < std::min(y + m_Far + 1, m_Height); ++row) {
+        for (uint32_t column = x - std::min(x, m_Far); column < std::min(x + m_Far + 1, m_Width); ++column) {
+            const size_t place = size_t{row} * m_Width + column;
+            if (m_IsUsed[row] != 0 && m_Marks[place] >> kLook == mark >> kLook) {
+                seen |= m_Glass[place] & around;
+            }
+        }
+    }
+    return seen;
 }
 
 bool Constants::_IsOnEdge(uint32_t x, uint32_t y) const {
@@ -231,18 +284,31 @@ void Constants::Draw(vDrawProgram::Texels& texels) const {
 void Constants::_DrawMarks(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
                            vDrawProgram::Texels& texels) const {
     std::array<Mark, vDrawProgram::Texels::kMost> around;
-    if (!_FindAround(x, y, count, around.data())) {
+    std::array<Glass, vDrawProgram::Texels::kMost> glassAround = {};
+    const bool hasMarks = _FindAround(
+        m_Marks.get(), x, y, count, [](Mark a, Mark b) { return std::max(a, b); }, around.data());
+    const bool hasGlass = m_Glass != nullptr &&
+                          _FindAround(m_Glass.get(), x, y, count, std::bit_or<Glass>(), glassAround.data());
+    if (!hasMarks && !hasGlass) {
         return;  // most of a picture is far from marks
     }
     const Mark* const row = _GetRow(y);
+    const Glass* const glassRow = row != nullptr && hasGlass ? &m_Glass[size_t{y} * m_Width] : nullptr;
     for (uint32_t i = 0; i < count; ++i) {
         const Mark mark = row != nullptr ? row[x + i] : 0;
-        const bool isOutline = around[i] >> kLook != mark >> kLook || (mark & eIsLine) != 0 ||
-                               ((mark & eIsOverScene) != 0 && _IsOnEdge(x + i, y));
-        if (const Float4& outline = _GetLook(around[i]).m_Outline; isOutline && outline[3] > 0) {
+        const Glass glass = glassRow != nullptr ? glassRow[x + i] : 0;
+        const bool isOutline =
+            (around[i] >> kLook != mark >> kLook && (glass & _GetOwnGlass(around[i])) == 0) ||
+            (mark & eIsLine) != 0 || ((mark & eIsOverScene) != 0 && _IsOnEdge(x + i, y));
+        Mark outlined = isOutline ? around[i] : 0;
+        if (!isOutline && (glassAround[i] & ~glass) != 0) {
+            const Glass others = glassAround[i] & ~(glass | _GetOwnGlass(mark));
+            outlined = _GetMark(_FindGlassOutline(x + i, y, mark, others));
+        }
+        if (const Float4& outline = _GetLook(outlined).m_Outline; outline[3] > 0) {
             texels.SetColor(first + i, outline);
-        } else if (mark != 0) {
-            Float4 color = _GetLook(mark).m_Scan;
+        } else if (mark != 0 || glass != 0) {
+            Float4 color = _GetLook(mark != 0 ? mark : _GetMark(glass)).m_Scan;
             const bool isHidden = !m_IsHidden.empty() && m_IsHidden[size_t{y} * m_Width + x + i] != 0;
             color[3] = isHidden ? m_HiddenAlpha : color[3];
             texels.SetColor(first + i, color);
