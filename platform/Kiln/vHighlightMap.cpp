@@ -1,14 +1,26 @@
 #include "Kiln/vHighlightMap.h"
 
+#include "Kiln/vClipBox.h"
 #include "Kiln/vPassProgram.h"
+#include "Kiln/vPassView.h"
 #include "Kiln/vPushContext.h"
+#include "Kiln/vRenderMatrix.h"
 
+#include <Anvil/vCmdGroupManager.h>
 #include <Anvil/vGraphicsCore.h>
 #include <Anvil/vStateGroup.h>
 
 #include <algorithm>
+#include <limits>
+#include <optional>
 
 namespace {
+
+using Rectangle = vSoftwareDevice::Rectangle;
+
+constexpr size_t kBits = 7;  // the last one of the alpha tells polite marks from nothing
+constexpr Rectangle kEverywhere = {0, 0, std::numeric_limits<int32_t>::max(),
+                                   std::numeric_limits<int32_t>::max()};
 
 // Of something without faces.
 bool IsFreeLine(const vPacket& packet) {
@@ -17,13 +29,32 @@ bool IsFreeLine(const vPacket& packet) {
     return mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
 }
 
-bool IsOfSamePart(const vMark& a, const vMark& b) {
-    return a.m_Outline == b.m_Outline && a.m_Color == b.m_Color;
+// The glass that has its outline together with the mark.
+auto Find(auto& glass, const vMark& mark) {
+    return std::ranges::find_if(glass, [&](const vGlassMark& other) {
+        return other.m_Mark.m_Outline == mark.m_Outline && other.m_Mark.m_Color == mark.m_Color;
+    });
+}
+
+Rectangle FindPlace(const vPacket& packet, const vPassView& view) {
+    constexpr double kMargin = 4;  // pixels that an outline and half an edge take
+    const vCommandList* const commands =
+        vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
+    if (packet.m_Mesh == 0 || commands == nullptr) {
+        return {};
+    }
+    vCamera::Matrix clip;
+    vCamera::Matrix::MultiplyAB(clip, view.m_ViewProjection,
+                                vCamera::Matrix(vRenderMatrix::Get(packet.m_Matrix)));
+    vProgramMath::Double16 matrix;
+    std::copy_n(clip.Data(), matrix.size(), matrix.begin());
+    const auto box = vClipBox::Find(vGraphicsMesh::FindBox(packet.m_Mesh, *commands), matrix);
+    return box ? box->GetTexels(view.GetViewport(), kMargin * view.m_PointScale) : view.m_Output.m_Viewport;
 }
 
 }  // namespace
 
-vHighlightMap::vHighlightMap(vPushContext& context) {
+vHighlightMap::vHighlightMap(const vPushContext& context) {
     const std::vector<vPassProgram::Step>& steps = context.GetProgram()->m_Steps;
     size_t pass = context.GetCurrentPass();
     while (pass > 0 && steps[pass - 1].m_IsHighlightMap) {
@@ -34,26 +65,51 @@ vHighlightMap::vHighlightMap(vPushContext& context) {
             m_Lists.push_back(list);
         }
     }
+    _ForEachPacket([&](const vPacket& packet) {
+        const uint8_t outline = packet.m_Mark.m_Outline;
+        if (packet.m_Mesh != 0 && !m_OutlinesOfParts.test(outline) && !IsFreeLine(packet)) {
+            m_OutlinesOfParts.set(outline);
+        }
+        if (IsGlass(packet) && Find(m_Glass, packet.m_Mark) == m_Glass.end()) {
+            m_Glass.push_back({packet.m_Mark, kEverywhere});
+        }
+    });
+    if (m_Glass.size() > kBits) {
+        _FindPlaces({context, 0});  // both eyes have the same bits
+    }
+    _SetBits();
+}
+
+template <class Function>
+void vHighlightMap::_ForEachPacket(const Function& function) const {
     for (const vDisplayList* const list : m_Lists) {
         for (uint32_t i = 0; i < list->GetPacketCount(); ++i) {
-            const vPacket& packet = list->GetPacket(i);
-            if (packet.m_Mesh != 0 && !m_OutlinesOfParts.test(packet.m_Mark.m_Outline) &&
-                !IsFreeLine(packet)) {
-                m_OutlinesOfParts.set(packet.m_Mark.m_Outline);
-            }
-            if (IsGlass(packet)) {
-                _AddGlass(packet.m_Mark);
-            }
+            function(list->GetPacket(i));
         }
     }
 }
 
-void vHighlightMap::_AddGlass(const vMark& mark) {
-    constexpr size_t kBits = 7;  // the last one tells polite marks from nothing
-    const auto isKnown = [&](const vMark& other) { return IsOfSamePart(mark, other); };
-    if (std::ranges::none_of(m_Glass, isKnown)) {
-        const auto bit = static_cast<uint8_t>(1 << m_Glass.size() % kBits);
-        m_Glass.push_back({.m_Color = mark.m_Color, .m_Outline = mark.m_Outline, .m_Glass = bit});
+void vHighlightMap::_FindPlaces(const vPassView& view) {
+    for (vGlassMark& glass : m_Glass) {
+        glass.m_Place = {};
+    }
+    _ForEachPacket([&](const vPacket& packet) {
+        const Rectangle place = FindPlace(packet, view);
+        if (const auto glass = Find(m_Glass, packet.m_Mark); glass != m_Glass.end() && !place.IsEmpty()) {
+            glass->m_Place = glass->m_Place.IsEmpty() ? place : glass->m_Place.Join(place);
+        }
+    });
+}
+
+// Parts that lie apart may have the same one.
+void vHighlightMap::_SetBits() {
+    constexpr uint32_t kAll = (1 << kBits) - 1;
+    for (size_t i = 0; i < m_Glass.size(); ++i) {
+        uint32_t free = kAll;
+        for (size_t k = 0; k < i; ++k) {
+            free &= m_Glass[i].m_Place.Overlaps(m_Glass[k].m_Place) ? ~m_Glass[k].m_Mark.m_Glass : kAll;
+        }
+        m_Glass[i].m_Mark.m_Glass = static_cast<uint8_t>(free != 0 ? free & -free : 1 << i % kBits);
     }
 }
 
@@ -83,14 +139,13 @@ void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark&
         }
         return;
     }
-    mark.m_Glass =
-        std::ranges::find_if(m_Glass, [&](const vMark& other) { return IsOfSamePart(mark, other); })->m_Glass;
+    mark.m_Glass = Find(m_Glass, mark)->m_Mark.m_Glass;
     target.m_Blend = 0;
     switch (step) {
-        case eUnderOthers:
+        case eGlassNumbers:
             draw.m_Alpha = 1;
             break;
-        case eOverOthers:
+        case eGlassBits:
             target.m_WriteMask = kAlpha;
             target.m_Logic = 1;
             target.m_LogicOp = kAnd;

@@ -6,33 +6,43 @@
 #include <vector>
 
 class vDisplayList;
+class vPassView;
 class vPushContext;
 
-// The map of highlighted elements that the current pass draws into, maybe beside others. It has one number in
-// a texel, that of what hides the others there. Glass hides nothing, so each transparent part has a bit of
-// the alpha besides, which is 0 where the part lies.
+// A transparent part in the map of highlighted elements.
+struct vGlassMark {
+    vMark m_Mark;
+    vSoftwareDevice::Rectangle m_Place;  // texels that the part and its outline may reach
+};
+
+// The map of highlighted elements that the current pass draws into, maybe together with others. A texel has
+// the numbers of one element, which hides those behind it. Glass hides nothing: each transparent part has a
+// bit of the alpha besides, which is 0 where the part lies.
 class vHighlightMap {
 public:
     using Draw = vSoftwareDevice::Draw;
 
-    // Glass comes first, so that all others lie over it, and once more after them, to tell where it is seen.
-    enum Step : uint8_t { eUnderOthers, eOthers, eOverOthers, eDepths };
+    // Glass comes first, so that others replace it, and again after them, to tell which of them it covers.
+    // Its depths come last, as they would hide other glass.
+    enum Step : uint8_t { eGlassNumbers, eOthers, eGlassBits, eGlassDepths };
 
-    explicit vHighlightMap(vPushContext& context);
+    explicit vHighlightMap(const vPushContext& context);
 
     // Of all passes that draw into it.
     const std::vector<vDisplayList*>& GetLists() const { return m_Lists; }
-    // Of transparent parts, each with its bit. Of more than there are bits, some share one.
-    const std::vector<vMark>& GetGlass() const { return m_Glass; }
+    const std::vector<vGlassMark>& GetGlass() const { return m_Glass; }
 
     static bool IsGlass(const vPacket& packet);
-    // Makes the packet's draw that of its mark.
+    // Has the packet's draw write its mark.
     void SetMark(const vPacket& packet, Step step, Draw& draw, vMark& mark) const;
 
 private:
-    void _AddGlass(const vMark& mark);
+    template <class Function>
+    void _ForEachPacket(const Function& function) const;
+    void _FindPlaces(const vPassView& view);
+    void _SetBits();
 
     std::vector<vDisplayList*> m_Lists;
     std::bitset<256> m_OutlinesOfParts;  // not around lines alone
-    std::vector<vMark> m_Glass;
+    std::vector<vGlassMark> m_Glass;
 };

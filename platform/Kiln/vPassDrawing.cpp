@@ -275,16 +275,16 @@ void vPassDrawing::_DrawMarks(vDisplayList& list) {
     m_Context.m_GlassMarks = m_HighlightMap->GetGlass();
     const bool hasGlass = !m_Context.m_GlassMarks.empty();
     if (hasGlass && &list == m_HighlightMap->GetLists().front()) {
-        _DrawGlass(vHighlightMap::eUnderOthers);
+        _DrawGlass(vHighlightMap::eGlassNumbers);
     }
     _AddPackets(list, [&](const vPacket& packet) { return !hasGlass || !vHighlightMap::IsGlass(packet); });
     _Flush();
     _RunActions();
     if (hasGlass && &list == m_HighlightMap->GetLists().back()) {
-        _DrawGlass(vHighlightMap::eOverOthers);
-        // Polite marks lie where there are depths. Those of glass would hide others, or other glass.
+        _DrawGlass(vHighlightMap::eGlassBits);
+        // Polite marks lie where there are depths.
         if (vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") > 1) {
-            _DrawGlass(vHighlightMap::eDepths);
+            _DrawGlass(vHighlightMap::eGlassDepths);
         }
     }
 }

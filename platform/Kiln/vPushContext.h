@@ -4,6 +4,7 @@
 #include <Kiln/vCamera.h>
 #include <Kiln/vDisplayList.h>
 #include <Kiln/vExecutionContext.h>
+#include <Kiln/vHighlightMap.h>
 #include <Kiln/vNEComputeTask.h>
 #include <Kiln/vPassThroughContext.h>
 #include <Kiln/vRecyclePool.h>
@@ -137,7 +138,7 @@ public:
     float m_PictureScale = 1;
     std::vector<vPassEntry> m_Passes;
     // Of the transparent parts in the map of highlighted elements that was drawn last
-    std::vector<vMark> m_GlassMarks;
+    std::vector<vGlassMark> m_GlassMarks;
 
     uint8_t m_PrepareVolatile = 0;
     uint8_t m_NothingToDraw = 0;

@@ -59,6 +59,7 @@ using Rows = PictureRows;
 
 constexpr uint32_t kRed = 0xFF0000FF;
 constexpr uint32_t kGreen = 0x00FF00FF;
+constexpr uint32_t kGlass = 0xFF000010;
 
 // Draws what a function says, anew in each frame.
 class Drawing : public KelRep {
@@ -1823,8 +1824,8 @@ TEST_F(HostPictureTest, AMarkIsAsTheHostWantsIt) {
     struct Case {
         const char* m_Name;
         std::function<void(KelRurHighlightRenderingData&)> m_Set;
-        const char* m_Row;  // through the middle of a red part
-        bool m_IsOverScene = false;
+        const char* m_Row;         // through the middle of a red part
+        uint32_t m_FaceColor = 0;  // of a face that is marked in place of the part
     };
     const auto fill = [](KelRurHighlightRenderingData& look) {
         look.m_ScanOn = 1;
@@ -1832,7 +1833,8 @@ TEST_F(HostPictureTest, AMarkIsAsTheHostWantsIt) {
         look.m_ScanIntensity = 0.9f;
     };
     const Case cases[] = {{"plain", [](auto&) {}, "....BBRRRRBB...."},
-                          {"of a face, over the edges around it", [](auto&) {}, "....BBBRRBBB....", true},
+                          {"of a face, over the edges around it", [](auto&) {}, "....BBBRRBBB....", kRed},
+                          {"of a transparent face", [](auto&) {}, "....BBBRRBBB....", kGlass},
                           {"filled", fill, "....BBGGGGBB...."},
                           {"with a halo",
                            [](auto& look) {
@@ -1864,7 +1866,8 @@ TEST_F(HostPictureTest, AMarkIsAsTheHostWantsIt) {
             look.m_OutlineColor = {0, 0, 255, 255};
             c.m_Set(look);
         };
-        m_Viewpoint->GetHighlightRepList().Append(c.m_IsOverScene ? face.Get() : part.Get());
+        RurSGOccurrenceHook::Of(*face).Edit<RurSGAttributesFeature>().m_AttributesB = c.m_FaceColor;
+        m_Viewpoint->GetHighlightRepList().Append(c.m_FaceColor != 0 ? face.Get() : part.Get());
         for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
             m_Viewpoint->SetPLMViewMode(mode);
             EXPECT_EQ(Look(16)[8], c.m_Row) << c.m_Name << ' ' << mode;
@@ -1930,12 +1933,15 @@ TEST_F(HostPictureTest, EachMarkedRepHasAnOutlineOfItsOwn) {
     }
 }
 
-// Each in its own colour: a part, a pane of glass before it and one before half of both.
+// Each in its own colour: a part, a pane of glass before it and one before half of both. The map of marks has
+// room for seven panes in one place, and there are more elsewhere.
 TEST_F(HostPictureTest, MarkedGlassAndWhatIsSeenThroughItHaveWholeOutlines) {
-    constexpr uint32_t kGlass = 0xFF000010;
-    const Part part = AddBoxes(*m_Root, kRed, {{{5, 5, 0}, {11, 11, 1}}});
-    const Part pane = AddBoxes(*m_Root, kGlass, {{{2, 2, 3}, {14, 14, 4}}});
-    const Part half = AddBoxes(*m_Root, kGlass, {{{8, -4, 5}, {20, 20, 6}}});
+    std::vector<Part> parts = {AddBoxes(*m_Root, kRed, {{{5, 5, 0}, {11, 11, 1}}}),
+                               AddBoxes(*m_Root, kGlass, {{{2, 2, 3}, {14, 14, 4}}}),
+                               AddBoxes(*m_Root, kGlass, {{{8, -4, 5}, {20, 20, 6}}})};
+    for (int i = 0; i < 7; ++i) {
+        parts.push_back(AddBoxes(*m_Root, kGlass, {{{32.0 + 4 * i, 32, 0}, {34.0 + 4 * i, 34, 1}}}));
+    }
     m_ViewMode |= eKelViewEdges;
     list<KelRep>& marked = m_Viewpoint->GetMultiColorHighlightRepList();
     for (const bool isPolite : {false, true}) {
@@ -1945,10 +1951,10 @@ TEST_F(HostPictureTest, MarkedGlassAndWhatIsSeenThroughItHaveWholeOutlines) {
             look.m_OutlineColor = look.m_PoliteOutlineColor = {255, 255, 255, 255};
             look.m_MultiColors = {KelRurColor(0, 255, 0, 255), {0, 0, 255, 255}, {0, 255, 255, 255}};
         };
-        for (const auto& rep : {part, pane, half}) {
-            marked.Append(rep.Get());
+        for (const Part& part : parts) {
+            marked.Append(part.Get());
         }
-        EXPECT_EQ(Look(16)[8], "BBrGGRCCRRRRGGrB") << isPolite;
+        EXPECT_EQ(Look(64)[56].substr(0, 16), "BBrGGRCCRRRRGGrB") << isPolite;
         marked.Clear();
     }
 }

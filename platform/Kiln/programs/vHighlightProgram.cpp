@@ -3,9 +3,9 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 using namespace vProgramMath;
@@ -15,8 +15,7 @@ namespace {
 // Makes the picture of the highlighted elements from their map: the scan colour over them, an outline around
 // them and a halo around that. Lines alone have the colour of the outline, which would run along both sides
 // of them. Where the map's red is 1 there is no element; else it tells the colour, its green the kind and its
-// blue which elements have an outline together. Transparent ones have their outlines also before and behind
-// others: where they lie, their bit of the alpha is 0.
+// blue which elements have an outline together. Of glass the alpha tells, too, where it lies before others.
 //
 // The map of polite marks has other things around them: nothing, which has the alpha 0, or with depths of its
 // own the picture. Those depths tell which parts of the marks lie behind others.
@@ -33,50 +32,67 @@ private:
     using Mark = uint16_t;
     enum : Mark { eIsLine = 1, eIsOverScene = 2 };
     enum Bit : uint32_t { kLook = 2, kOutline = 7, kHasOnlyLines = 15 };
-    using Glass = uint8_t;  // a bit for each transparent part that lies in a texel
-    static constexpr uint32_t kMostParts = 1 << (kHasOnlyLines - kLook);
 
+    // The transparent parts in a texel, which are seen together with its mark: a bit for each.
+    using Glass = uint8_t;
+    static constexpr size_t kMostParts = 1 << (kHasOnlyLines - kLook);
+
+    struct Texel {
+        Mark m_Mark;      // of what fills it
+        Mark m_Outlined;  // of what has its outline there; 0: nothing has
+    };
     struct Look {
         Float4 m_Outline;
         Float4 m_Scan;
     };
 
-    static uint32_t _GetNumber(float channel) { return static_cast<uint32_t>(channel * 255 + 0.5f); }
     static Mark _GetMark(const Float4& texel) {
+        const auto toNumber = [](float value) { return static_cast<uint32_t>(value * 255 + 0.5f); };
         const auto [red, green, blue, alpha] = texel;
         if (red >= 0.5f) {
             return 0;
         }
         const uint32_t kind = green < 0.375f ? eIsLine : green < 0.75f ? eIsOverScene : 0;
         const uint32_t hasOnlyLines = kind == eIsLine && green > 0.125f;
-        return static_cast<Mark>(hasOnlyLines << kHasOnlyLines | _GetNumber(blue) << kOutline |
-                                 (_GetNumber(red) + 1) << kLook | kind);
+        return static_cast<Mark>(hasOnlyLines << kHasOnlyLines | toNumber(blue) << kOutline |
+                                 (toNumber(red) + 1) << kLook | kind);
     }
-    // Of a transparent part that lies there
-    Mark _GetMark(Glass glass) const { return glass != 0 ? m_GlassMarks[std::bit_width(glass) - 1] : 0; }
+    static Mark _GetMark(const vGlassMark& glass) {
+        const vMark& mark = glass.m_Mark;
+        return static_cast<Mark>(mark.m_Outline << kOutline | (mark.m_Color + 1) << kLook |
+                                 (mark.m_IsOverScene ? eIsOverScene : 0));
+    }
     const Look& _GetLook(Mark mark) const {
         constexpr size_t kMost = (1 << (kOutline - kLook)) - 1;
         return m_Looks[std::min(mark >> kLook & kMost, m_Looks.size() - 1)];
     }
-    // Of what has an outline together with the mark.
-    Glass _GetOwnGlass(Mark mark) const { return m_GlassBits[mark >> kLook & (kMostParts - 1)]; }
+    // Of one of the transparent parts around the place. 0 without any.
+    Mark _FindMark(Glass glass, uint32_t x, uint32_t y) const;
+    // That has its outline together with the mark.
+    Glass _GetGlass(Mark mark) const { return m_GlassOfMarks[mark >> kLook & (kMostParts - 1)]; }
     // Leaves the marks alone in a row of their map.
     void _TakeMarks(uint32_t y, std::vector<Float4>& texels);
     std::vector<float> _GetDepths(uint32_t y) const;
     void _FindMarks(uint32_t y, const std::vector<Float4>& texels);
+    void _FindGlass(uint32_t y, const std::vector<Float4>& texels);
     // Null: there are none in the row.
     const Mark* _GetRow(uint32_t y) const {
         return m_IsUsed[y] != 0 ? &m_Marks[size_t{y} * m_Width] : nullptr;
     }
-    // Of `count` texels from (x, y) on: all marks within the outline's reach as one. False: there are none.
+    // Of `count` texels from (x, y) on: all within the outline's reach, combined. False: there are none.
     template <class Value, class Combine>
     bool _FindAround(const Value* all, uint32_t x, uint32_t y, uint32_t count, const Combine& combine,
                      Value* around) const;
-    // Of the glass around a mark: what ends there, rather than go on behind it.
-    Glass _FindGlassOutline(uint32_t x, uint32_t y, Mark mark, Glass around) const;
-    // A usual edge lies half on the face that it belongs to.
-    bool _IsOnEdge(uint32_t x, uint32_t y) const;
-    // Of those texels from `first` on that lie at (x, y) and right of it.
+    // A usual edge lies half on the face that it belongs to. getOwner: of the texel in a column and a row
+    template <class GetOwner>
+    bool _IsOnEdge(uint32_t x, uint32_t y, const GetOwner& getOwner) const;
+    // Of the glass around a place, what ends there rather than go on behind the mark.
+    Glass _FindEnding(uint32_t x, uint32_t y, Mark mark, Glass around) const;
+    // What a texel shows that has glass around it, or in it; texel: without
+    Texel _AddGlass(uint32_t x, uint32_t y, Glass around, Texel texel) const;
+    // Of those texels from `first` on that lie at (x, y) and right of it. hasGlass: marks without it, as most
+    // are, needn't look for it.
+    template <bool hasGlass>
     void _DrawMarks(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
                     vDrawProgram::Texels& texels) const;
     void _DrawHalo(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
@@ -93,12 +109,13 @@ private:
     uint32_t m_Far;   // the outline's thickness
     uint32_t m_Near;  // half of it, and of a usual edge
     std::unique_ptr<Mark[]> m_Marks = std::make_unique_for_overwrite<Mark[]>(size_t{m_Width} * m_Height);
-    std::unique_ptr<Glass[]> m_Glass;                                // null without any
-    std::array<Glass, kMostParts> m_GlassBits = {};                  // by mark, from kLook on
-    std::array<Mark, 8> m_GlassMarks = {};                           // by bit
     std::vector<uint8_t> m_IsUsed = std::vector<uint8_t>(m_Height);  // rows with marks
     std::vector<uint8_t> m_IsHidden;                                 // empty where it doesn't matter
     float m_HiddenAlpha;                                             // of what lies behind others
+
+    std::span<const vGlassMark> m_GlassMarks;  // without any, the next two are empty
+    std::vector<Glass> m_Glass;
+    std::vector<Glass> m_GlassOfMarks;  // by their bits from kLook on
 };
 
 Constants::Constants(const vProgramInputs& inputs)
@@ -110,7 +127,8 @@ Constants::Constants(const vProgramInputs& inputs)
       m_Halo(inputs.GetFloats<4>("u_HaloColor")),
       m_Far(inputs.GetTexels(2, kFarthest)),
       m_Near(inputs.GetTexels(1, kFarthest)),
-      m_HiddenAlpha(inputs.GetFloat("u_OccludedAlpha")) {
+      m_HiddenAlpha(inputs.GetFloat("u_OccludedAlpha")),
+      m_GlassMarks(inputs.m_GlassMarks) {
     constexpr float kPolite = 0.6f;
     const bool isPolite = inputs.HasOption("HLSecondPolite");
     Look look = {inputs.GetFloats<4>("u_OutlineColor"), inputs.GetFloats<4>("u_ScanEffectColor")};
@@ -131,19 +149,21 @@ Constants::Constants(const vProgramInputs& inputs)
         m_IsHidden.resize(size_t{m_Width} * m_Height);
     }
     m_Halo[3] *= inputs.GetFloat("u_HaloIntensity");
-    for (const vMark& glass : inputs.m_GlassMarks) {
-        const auto mark = static_cast<Mark>(glass.m_Outline << kOutline | (glass.m_Color + 1) << kLook);
-        m_GlassBits[mark >> kLook] = glass.m_Glass;
-        m_GlassMarks[std::bit_width(glass.m_Glass) - 1] = mark;
+    if (!m_GlassMarks.empty()) {
+        m_Glass.resize(size_t{m_Width} * m_Height);
+        m_GlassOfMarks.resize(kMostParts);
     }
-    if (!inputs.m_GlassMarks.empty()) {
-        m_Glass = std::make_unique_for_overwrite<Glass[]>(size_t{m_Width} * m_Height);
+    for (const vGlassMark& glass : m_GlassMarks) {
+        m_GlassOfMarks[_GetMark(glass) >> kLook] = glass.m_Mark.m_Glass;
     }
     ReadRows(m_Map, [&](uint32_t y, std::vector<Float4>& texels) {
         if (isPolite || m_MarkDepths.HasTexture()) {
             _TakeMarks(y, texels);
         }
         _FindMarks(y, texels);
+        if (!m_Glass.empty()) {
+            _FindGlass(y, texels);
+        }
     });
 }
 
@@ -189,25 +209,24 @@ void Constants::_TakeMarks(uint32_t y, std::vector<Float4>& texels) {
 }
 
 void Constants::_FindMarks(uint32_t y, const std::vector<Float4>& texels) {
-    m_IsUsed[y] = std::ranges::any_of(texels, [this](const Float4& texel) {
-        return texel[0] < 0.5f || (m_Glass != nullptr && texel[3] < 1);
-    });
-    Float4 last = {1, 0, 0, 1};
+    m_IsUsed[y] = std::ranges::any_of(texels, [](const Float4& texel) { return texel[0] < 0.5f; });
+    Float4 last = {1};
     Mark mark = 0;
-    Glass glass = 0;
     for (uint32_t x = 0; m_IsUsed[y] != 0 && x < m_Width; ++x) {
         if (texels[x] != last) {
             last = texels[x];
             mark = _GetMark(last);
-            if (m_Glass != nullptr) {
-                glass = static_cast<Glass>(~_GetNumber(last[3]));
-                // What only shows the glass isn't a second mark.
-                mark = (glass & _GetOwnGlass(mark)) == 0 ? mark : 0;
-            }
         }
         m_Marks[size_t{y} * m_Width + x] = mark;
-        if (m_Glass != nullptr) {
-            m_Glass[size_t{y} * m_Width + x] = glass;
+    }
+}
+
+void Constants::_FindGlass(uint32_t y, const std::vector<Float4>& texels) {
+    for (uint32_t x = 0; m_IsUsed[y] != 0 && x < m_Width; ++x) {
+        const size_t place = size_t{y} * m_Width + x;
+        m_Glass[place] = static_cast<Glass>(~static_cast<uint32_t>(texels[x][3] * 255 + 0.5f));
+        if ((m_Glass[place] & _GetGlass(m_Marks[place])) != 0) {
+            m_Marks[place] = 0;  // it says no more
         }
     }
 }
@@ -227,7 +246,7 @@ bool Constants::_FindAround(const Value* all, uint32_t x, uint32_t y, uint32_t c
             isUsed = true;
         }
     }
-    // Each combines those from it on, ever more.
+    // Each has those from it on, ever more of them.
     for (uint32_t known = 1, step = 0; isUsed && known < 2 * m_Far + 1; known += step) {
         step = std::min(known, 2 * m_Far + 1 - known);
         for (uint32_t i = 0; i + step < count + 2 * m_Far; ++i) {
@@ -238,27 +257,8 @@ bool Constants::_FindAround(const Value* all, uint32_t x, uint32_t y, uint32_t c
     return std::any_of(around, around + count, [](Value value) { return value != 0; });
 }
 
-Constants::Glass Constants::_FindGlassOutline(uint32_t x, uint32_t y, Mark mark, Glass around) const {
-    if (mark == 0 || around == 0) {
-        return around;
-    }
-    Glass seen = 0;  // before the same mark
-    for (uint32_t row = y - std::min(y, m_Far); row < std::min(y + m_Far + 1, m_Height); ++row) {
-        for (uint32_t column = x - std::min(x, m_Far); column < std::min(x + m_Far + 1, m_Width); ++column) {
-            const size_t place = size_t{row} * m_Width + column;
-            if (m_IsUsed[row] != 0 && m_Marks[place] >> kLook == mark >> kLook) {
-                seen |= m_Glass[place] & around;
-            }
-        }
-    }
-    return seen;
-}
-
-bool Constants::_IsOnEdge(uint32_t x, uint32_t y) const {
-    const auto getOwner = [this](uint32_t column, uint32_t row) {
-        const Mark* const marks = _GetRow(row);
-        return marks != nullptr ? marks[column] >> kLook : 0;
-    };
+template <class GetOwner>
+bool Constants::_IsOnEdge(uint32_t x, uint32_t y, const GetOwner& getOwner) const {
     const int32_t owner = getOwner(x, y);
     for (uint32_t i = 1; i <= m_Near; ++i) {
         // The picture's border is none of theirs.
@@ -270,6 +270,59 @@ bool Constants::_IsOnEdge(uint32_t x, uint32_t y) const {
     return false;
 }
 
+Constants::Mark Constants::_FindMark(Glass glass, uint32_t x, uint32_t y) const {
+    const auto column = static_cast<int32_t>(x);
+    const auto row = static_cast<int32_t>(y);
+    Mark found = 0;
+    for (size_t i = m_GlassMarks.size(); glass != 0 && i-- > 0;) {
+        const auto& [mark, place] = m_GlassMarks[i];
+        if ((mark.m_Glass & glass) == 0) {
+            continue;
+        }
+        found = _GetMark(m_GlassMarks[i]);
+        if (place.Overlaps({column, row, column + 1, row + 1})) {
+            break;  // else it may be that of the other eye
+        }
+    }
+    return found;
+}
+
+Constants::Glass Constants::_FindEnding(uint32_t x, uint32_t y, Mark mark, Glass around) const {
+    if (mark == 0 || around == 0) {
+        return around;
+    }
+    Glass before = 0;
+    for (uint32_t row = y - std::min(y, m_Far); row < std::min(y + m_Far + 1, m_Height); ++row) {
+        for (uint32_t column = x - std::min(x, m_Far); column < std::min(x + m_Far + 1, m_Width); ++column) {
+            const size_t place = size_t{row} * m_Width + column;
+            if (m_IsUsed[row] != 0 && m_Marks[place] >> kLook == mark >> kLook) {
+                before |= m_Glass[place];
+            }
+        }
+    }
+    return before & around;
+}
+
+Constants::Texel Constants::_AddGlass(uint32_t x, uint32_t y, Glass around, Texel texel) const {
+    const Glass glass = m_Glass[size_t{y} * m_Width + x];
+    const Mark first = _FindMark(glass, x, y);
+    if ((glass & _GetGlass(texel.m_Outlined)) != 0) {
+        texel.m_Outlined = 0;  // both are one part
+    }
+    if (texel.m_Outlined == 0) {
+        const Glass others = around & ~(glass | _GetGlass(texel.m_Mark));
+        texel.m_Outlined = _FindMark(_FindEnding(x, y, texel.m_Mark, others), x, y);
+    }
+    const auto getOwner = [&](uint32_t column, uint32_t row) {
+        return m_Glass[size_t{row} * m_Width + column] & _GetGlass(first);
+    };
+    if (texel.m_Outlined == 0 && (first & eIsOverScene) != 0 && _IsOnEdge(x, y, getOwner)) {
+        texel.m_Outlined = first;
+    }
+    texel.m_Mark = texel.m_Mark != 0 ? texel.m_Mark : first;
+    return texel;
+}
+
 void Constants::Draw(vDrawProgram::Texels& texels) const {
     texels.m_Colors[0] = {};
     vDrawProgram::RunRowsOfTexture(texels, m_Width, m_Height,
@@ -277,38 +330,44 @@ void Constants::Draw(vDrawProgram::Texels& texels) const {
                                        if (m_Halo[3] > 0 && m_Glow.HasTexture()) {
                                            _DrawHalo(x, y, first, count, texels);
                                        }
-                                       _DrawMarks(x, y, first, count, texels);
+                                       if (m_Glass.empty()) {
+                                           _DrawMarks<false>(x, y, first, count, texels);
+                                       } else {
+                                           _DrawMarks<true>(x, y, first, count, texels);
+                                       }
                                    });
 }
 
+template <bool hasGlass>
 void Constants::_DrawMarks(uint32_t x, uint32_t y, uint32_t first, uint32_t count,
                            vDrawProgram::Texels& texels) const {
     std::array<Mark, vDrawProgram::Texels::kMost> around;
-    std::array<Glass, vDrawProgram::Texels::kMost> glassAround = {};
-    const bool hasMarks = _FindAround(
+    std::array<Glass, vDrawProgram::Texels::kMost> glassAround;
+    bool isUsed = _FindAround(
         m_Marks.get(), x, y, count, [](Mark a, Mark b) { return std::max(a, b); }, around.data());
-    const bool hasGlass = m_Glass != nullptr &&
-                          _FindAround(m_Glass.get(), x, y, count, std::bit_or<Glass>(), glassAround.data());
-    if (!hasMarks && !hasGlass) {
+    if constexpr (hasGlass) {
+        isUsed |= _FindAround(m_Glass.data(), x, y, count, std::bit_or<Glass>(), glassAround.data());
+    }
+    if (!isUsed) {
         return;  // most of a picture is far from marks
     }
     const Mark* const row = _GetRow(y);
-    const Glass* const glassRow = row != nullptr && hasGlass ? &m_Glass[size_t{y} * m_Width] : nullptr;
+    const auto getOwner = [this](uint32_t column, uint32_t line) {
+        const Mark* const marks = _GetRow(line);
+        return marks != nullptr ? marks[column] >> kLook : 0;
+    };
     for (uint32_t i = 0; i < count; ++i) {
-        const Mark mark = row != nullptr ? row[x + i] : 0;
-        const Glass glass = glassRow != nullptr ? glassRow[x + i] : 0;
-        const bool isOutline =
-            (around[i] >> kLook != mark >> kLook && (glass & _GetOwnGlass(around[i])) == 0) ||
-            (mark & eIsLine) != 0 || ((mark & eIsOverScene) != 0 && _IsOnEdge(x + i, y));
-        Mark outlined = isOutline ? around[i] : 0;
-        if (!isOutline && (glassAround[i] & ~glass) != 0) {
-            const Glass others = glassAround[i] & ~(glass | _GetOwnGlass(mark));
-            outlined = _GetMark(_FindGlassOutline(x + i, y, mark, others));
+        const Mark own = row != nullptr ? row[x + i] : 0;
+        const bool isOutline = around[i] >> kLook != own >> kLook || (own & eIsLine) != 0 ||
+                               ((own & eIsOverScene) != 0 && _IsOnEdge(x + i, y, getOwner));
+        Texel texel = {own, isOutline ? around[i] : Mark{0}};
+        if constexpr (hasGlass) {
+            texel = _AddGlass(x + i, y, glassAround[i], texel);
         }
-        if (const Float4& outline = _GetLook(outlined).m_Outline; outline[3] > 0) {
+        if (const Float4& outline = _GetLook(texel.m_Outlined).m_Outline; outline[3] > 0) {
             texels.SetColor(first + i, outline);
-        } else if (mark != 0 || glass != 0) {
-            Float4 color = _GetLook(mark != 0 ? mark : _GetMark(glass)).m_Scan;
+        } else if (texel.m_Mark != 0) {
+            Float4 color = _GetLook(texel.m_Mark).m_Scan;
             const bool isHidden = !m_IsHidden.empty() && m_IsHidden[size_t{y} * m_Width + x + i] != 0;
             color[3] = isHidden ? m_HiddenAlpha : color[3];
             texels.SetColor(first + i, color);

@@ -1,7 +1,7 @@
 #pragma once
 #include <Anvil/vTextureSampler.h>
 #include <Kiln/vEffect.h>
-#include <Kiln/vPacket.h>
+#include <Kiln/vHighlightMap.h>
 #include <Kiln/vShaderOptions.h>
 #include <OndixKernel/vPointers.h>
 
@@ -92,12 +92,12 @@ public:
     std::function<vLampShadow(int32_t)> m_FindShadow;    // of the lamp whose maps begin with this one
     std::vector<uint32_t> m_Targets;                     // textures that the pass draws into
     std::span<const std::array<float, 4>> m_MarkColors;  // these two as vPushContext has them
-    std::span<const vMark> m_GlassMarks;
-    const std::vector<vDecal>* m_Decals = nullptr;       // of the pass; null for parts without
-    float m_PointScale = 1;                              // texels of them that a pixel of the screen becomes
-    float m_PixelScale = 1;                              // and one of the picture, which may be larger
-    int32_t m_Samples = 1;                               // as vSoftwareDevice::Output has them
-    bool m_IsMirrorImage = false;                        // of the scene, in a ground
+    std::span<const vGlassMark> m_GlassMarks;
+    const std::vector<vDecal>* m_Decals = nullptr;  // of the pass; null for parts without
+    float m_PointScale = 1;                         // texels of them that a pixel of the screen becomes
+    float m_PixelScale = 1;                         // and one of the picture, which may be larger
+    int32_t m_Samples = 1;                          // as vSoftwareDevice::Output has them
+    bool m_IsMirrorImage = false;                   // of the scene, in a ground
 
 private:
     void _GetFloats(const char* name, std::array<float, 2>& values) const;
