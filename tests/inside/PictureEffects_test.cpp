@@ -11,6 +11,7 @@
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdlib>
@@ -74,6 +75,12 @@ protected:
             greys.push_back(image.GetPixels()[3 * i] / 255.0);
         }
         return greys;
+    }
+
+    static void ShowEnvironment(KelRurInfiniteEnvironment& environment, KelSupport& support) {
+        l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
+        settings.m_Environment = &environment;
+        settings.m_ViewerType = eKelViewerEnvironment;
     }
 
     const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
@@ -140,10 +147,8 @@ TEST_F(PictureEffectsTest, OnlyWhatLiesInACornerIsDarker) {
         m_Viewpoint->SetFieldAngle((way & 2) != 0 ? 17.744672f : 45);
         const auto adjust = [&](KelSupport& support) {
             support.m_Settings.m_BackgroundColor = {0.5f, 0.5f, 0.5f, 1};
-            l_KelSupportSettings& settings = support.GetLetter()->m_Settings;
-            settings.m_Environment = &environment;
-            settings.m_ViewerType = eKelViewerEnvironment;
-            settings.m_StaticQuality.m_AOAllowed = hasOcclusion;
+            ShowEnvironment(environment, support);
+            support.GetLetter()->m_Settings.m_StaticQuality.m_AOAllowed = hasOcclusion;
         };
         return Draw(adjust, (way & 4) != 0);
     };
@@ -164,5 +169,28 @@ TEST_F(PictureEffectsTest, OnlyWhatLiesInACornerIsDarker) {
             }
         }
         m_Root->RemoveChild(plate.Get());
+    }
+}
+
+// A steep floor and a flatter wall meet in a line that slants across the rows of pixels.
+TEST_F(PictureEffectsTest, InnerCornerIsEquallyDarkAllAlong) {
+    constexpr float kLeft = 30;  // the line's height at both sides of the picture
+    constexpr float kRight = 35;
+    constexpr float kSteepness = 2.5f;
+    AddPart({0, 0, kSteepness * kLeft, kSide, 0, kSteepness * kRight, kSide, kRight, 0, 0, kLeft, 0},
+            {0, 1, 2, 0, 2, 3});
+    AddPart({0, kLeft, 0, kSide, kRight, 0, kSide, kSide, 10, 0, kSide, 10}, {0, 1, 2, 0, 2, 3});
+    KelRurInfiniteEnvironment environment;
+    environment.m_Data->m_GlobalLighting.m_SSAO.emplace().m_Radius = 20;
+    const std::vector<double> greys = Draw([&](KelSupport& support) {
+        ShowEnvironment(environment, support);
+        support.GetLetter()->m_Settings.m_StaticQuality.m_AOAllowed = 1;
+    });
+    for (int x = 8; x < kSide - 8; ++x) {
+        double darkest = 1;
+        for (int y = 0; y < kSide; ++y) {
+            darkest = std::min(darkest, greys[y * kSide + x]);
+        }
+        EXPECT_NEAR(darkest, 0.7, 0.04) << x;
     }
 }

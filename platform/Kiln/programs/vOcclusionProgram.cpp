@@ -119,6 +119,7 @@ private:
 
     // Rows differ in the directions that they look in, columns in the distances.
     static constexpr uint32_t kPattern = 4;
+    static constexpr int32_t kReach = kPattern / 2;  // of smoothing
     static constexpr uint32_t kDirections = 4;
     static constexpr uint32_t kSteps = 4;
 
@@ -146,6 +147,7 @@ private:
     void _RunBlocks(const Run& run);
     void _LookAround(uint32_t x, uint32_t y, uint32_t count);
     void _AddPair(const std::array<float, 2>& direction, const Each& shares, Block& block) const;
+    bool _HasFolds(uint32_t x, uint32_t y, uint32_t count) const;
     void _Smooth(uint32_t x, uint32_t y, uint32_t count);
     bool _IsOpen(uint32_t x, uint32_t y, uint32_t count) const;
     float _GetOcclusion(uint32_t x, uint32_t y, float depth) const;
@@ -168,12 +170,33 @@ private:
 
     Grid m_Depths{m_Width, m_Height, -1};
     Grid m_Distances{m_Width, m_Height, 0};
+    Grid m_SlopesX{m_Width, m_Height, 0};  // of depths, from texel to texel
+    Grid m_SlopesY{m_Width, m_Height, 0};
     Grid m_Folds{m_Width, m_Height, 0};
     Grid m_Occlusion{m_Width, m_Height, 0};
 };
 
-float GetLesser(float a, float b) {
-    return std::fabs(a) < std::fabs(b) ? a : b;
+bool AreZero(const float* values, uint32_t count) {
+    uint32_t others = 0;  // without a way out, as wide registers are faster
+    for (uint32_t i = 0; i < count; ++i) {
+        others |= values[i] != 0 ? 1 : 0;
+    }
+    return others == 0;
+}
+
+// By how much depths change with a step, on the side where they go on straighter: on the other one, another
+// surface may begin. The bends tell by how much they don't go on straight on either side.
+void FindSlopes(const float* depths, int32_t step, uint32_t count, float* slopes, float* bends) {
+    for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
+        const float* const own = depths + i;
+        const float before = own[0] - own[-step];
+        const float after = own[step] - own[0];
+        const float bendBefore = std::fabs(before - (own[-step] - own[-2 * step]));
+        const float bendAfter = std::fabs(after - (own[2 * step] - own[step]));
+        const float slope = bendBefore < bendAfter ? before : after;
+        slopes[i] = own[0] < 1 ? slope : 0;  // no surface reaches into the background
+        bends[i] = std::max(bends[i], std::min(bendBefore, bendAfter));
+    }
 }
 
 }  // namespace
@@ -246,8 +269,10 @@ void Constants::_RunBlocks(const Run& run) {
 }
 
 void Constants::_LookAround(uint32_t x, uint32_t y, uint32_t count) {
-    const int32_t stride = m_Depths.GetStride();
     const float* const depths = m_Depths.Get(x, y);
+    Each bends = {};
+    FindSlopes(depths, 1, count, m_SlopesX.Get(x, y), bends.data());
+    FindSlopes(depths, m_Depths.GetStride(), count, m_SlopesY.Get(x, y), bends.data());
     Block block;
     block.m_Count = count;
     block.m_AllDistances = m_Distances.Get(x, y);
@@ -256,11 +281,8 @@ void Constants::_LookAround(uint32_t x, uint32_t y, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) {
         block.m_PlacesX[i] = m_View.m_Section[0] + m_TexelX * static_cast<float>(x + i);
         block.m_MostX[i] = static_cast<int32_t>(std::min(x + i, m_Width - 1 - x - i));
-        // The texture has surfaces pushed back by their slope, those around it perhaps by less.
-        const float* const own = depths + i;
-        const float slope = std::max(std::fabs(GetLesser(own[0] - own[-1], own[1] - own[0])),
-                                     std::fabs(GetLesser(own[0] - own[-stride], own[stride] - own[0])));
-        block.m_Distances[i] = m_View.GetDistance(own[0] - slope);
+        // A gap as narrow as a texel isn't dark: it would be in one texel, and not in the next.
+        block.m_Distances[i] = m_View.GetDistance(depths[i] - bends[i]);
         const float scale = m_IsRelative ? 1 : m_View.GetScale(block.m_Distances[i]);
         block.m_Radii[i] = std::max(std::min(float{kFarthest}, m_Radius / (m_TexelY * scale)), kLeastRadius);
         block.m_Reciprocals[i] = 1 / (block.m_Radii[i] * m_TexelY * m_View.GetScale(block.m_Distances[i]));
@@ -333,35 +355,54 @@ void Constants::_AddPair(const std::array<float, 2>& direction, const Each& shar
     }
 }
 
-// Means over texels of the same surface, in which all parts of the pattern count alike.
+// Whether anything is folded that texels side by side are smoothed with.
+bool Constants::_HasFolds(uint32_t x, uint32_t y, uint32_t count) const {
+    for (int32_t way = -kReach; way <= kReach; ++way) {
+        if (!AreZero(m_Folds.Get(x, y) + way * m_Folds.GetStride() - kReach, count + 2 * kReach)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Means over texels of the same surface and of those that it meets in a corner, in which all parts of the
+// pattern count alike.
 void Constants::_Smooth(uint32_t x, uint32_t y, uint32_t count) {
-    constexpr int32_t kReach = kPattern / 2;
+    if (!_HasFolds(x, y, count)) {
+        return;
+    }
     const int32_t stride = m_Depths.GetStride();
     const float* const depths = m_Depths.Get(x, y);
+    const float* const slopesX = m_SlopesX.Get(x, y);
+    const float* const slopesY = m_SlopesY.Get(x, y);
     const float* const distances = m_Distances.Get(x, y);
     const float* const folds = m_Folds.Get(x, y);
-    Each slopesX;
-    Each slopesY;
-    Each tolerances;
+    Each sizes;  // of a texel, as depths
+    for (uint32_t i = 0; i < count; ++i) {
+        sizes[i] = m_TexelY * m_View.GetScale(distances[i]) * m_View.GetSlope(depths[i]);
+    }
     Each sums = {};
     Each weights = {};
-    for (uint32_t i = 0; i < count; ++i) {
-        const float* const own = depths + i;
-        slopesX[i] = GetLesser(own[0] - own[-1], own[1] - own[0]);
-        slopesY[i] = GetLesser(own[0] - own[-stride], own[stride] - own[0]);
-        // Round surfaces bend more and more towards their outline.
-        tolerances[i] = m_TexelY * m_View.GetScale(distances[i]) * m_View.GetSlope(own[0]) +
-                        std::fabs(slopesX[i]) + std::fabs(slopesY[i]);
-    }
     for (int32_t wayY = -kReach; wayY <= kReach; ++wayY) {
         for (int32_t wayX = -kReach; wayX <= kReach; ++wayX) {
             const float weight =
                 (std::abs(wayX) == kReach ? 0.5f : 1.0f) * (std::abs(wayY) == kReach ? 0.5f : 1.0f);
             const int32_t way = wayY * stride + wayX;
             for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
-                const float expected =
-                    depths[i] + static_cast<float>(wayX) * slopesX[i] + static_cast<float>(wayY) * slopesY[i];
-                const float used = std::fabs(depths[i + way] - expected) <= tolerances[i] ? weight : 0.0f;
+                const float difference = depths[i + way] - depths[i];
+                const auto isInPlaneOf = [&](int32_t texel) {
+                    const float slopeX = slopesX[texel];
+                    const float slopeY = slopesY[texel];
+                    const float expected =
+                        static_cast<float>(wayX) * slopeX + static_cast<float>(wayY) * slopeY;
+                    // Round surfaces bend more and more towards their outline, and the texture has surfaces
+                    // pushed back by half their slope.
+                    constexpr float kSlopes = 1.5f;
+                    return std::fabs(difference - expected) <=
+                           sizes[i] + kSlopes * (std::fabs(slopeX) + std::fabs(slopeY));
+                };
+                // In a corner, often only one of them lies in the other's plane.
+                const float used = isInPlaneOf(i) | isInPlaneOf(i + way) ? weight : 0.0f;
                 sums[i] += used * folds[i + way];
                 weights[i] += used;
             }
@@ -377,10 +418,7 @@ void Constants::_Smooth(uint32_t x, uint32_t y, uint32_t count) {
 
 // Whether nothing darkens texels side by side.
 bool Constants::_IsOpen(uint32_t x, uint32_t y, uint32_t count) const {
-    const auto isOpen = [&](uint32_t row) {
-        const float* const first = m_Occlusion.Get(x / 2, row);
-        return std::all_of(first, first + count / 2 + 2, [](float occlusion) { return occlusion == 0; });
-    };
+    const auto isOpen = [&](uint32_t row) { return AreZero(m_Occlusion.Get(x / 2, row), count / 2 + 2); };
     return isOpen(y / 2) && isOpen((y + 1) / 2);
 }
 
