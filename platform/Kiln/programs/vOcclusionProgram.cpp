@@ -185,8 +185,8 @@ bool AreZero(const float* values, uint32_t count) {
 }
 
 // By how much depths change with a step, on the side where they go on straighter: on the other one, another
-// surface may begin. The bends tell by how much they don't go on straight on either side.
-void FindSlopes(const float* depths, int32_t step, uint32_t count, float* slopes, float* bends) {
+// surface may begin. Also finds how deep gaps are that are as narrow as a texel.
+void FindSlopes(const float* depths, int32_t step, uint32_t count, float* slopes, float* gaps) {
     for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
         const float* const own = depths + i;
         const float before = own[0] - own[-step];
@@ -195,7 +195,8 @@ void FindSlopes(const float* depths, int32_t step, uint32_t count, float* slopes
         const float bendAfter = std::fabs(after - (own[2 * step] - own[step]));
         const float slope = bendBefore < bendAfter ? before : after;
         slopes[i] = own[0] < 1 ? slope : 0;  // no surface reaches into the background
-        bends[i] = std::max(bends[i], std::min(bendBefore, bendAfter));
+        const float gap = std::min(std::fabs(before), std::fabs(after));
+        gaps[i] = std::max(gaps[i], std::min(gap, std::min(bendBefore, bendAfter)));
     }
 }
 
@@ -270,9 +271,9 @@ void Constants::_RunBlocks(const Run& run) {
 
 void Constants::_LookAround(uint32_t x, uint32_t y, uint32_t count) {
     const float* const depths = m_Depths.Get(x, y);
-    Each bends = {};
-    FindSlopes(depths, 1, count, m_SlopesX.Get(x, y), bends.data());
-    FindSlopes(depths, m_Depths.GetStride(), count, m_SlopesY.Get(x, y), bends.data());
+    Each gaps = {};
+    FindSlopes(depths, 1, count, m_SlopesX.Get(x, y), gaps.data());
+    FindSlopes(depths, m_Depths.GetStride(), count, m_SlopesY.Get(x, y), gaps.data());
     Block block;
     block.m_Count = count;
     block.m_AllDistances = m_Distances.Get(x, y);
@@ -281,8 +282,8 @@ void Constants::_LookAround(uint32_t x, uint32_t y, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) {
         block.m_PlacesX[i] = m_View.m_Section[0] + m_TexelX * static_cast<float>(x + i);
         block.m_MostX[i] = static_cast<int32_t>(std::min(x + i, m_Width - 1 - x - i));
-        // A gap as narrow as a texel isn't dark: it would be in one texel, and not in the next.
-        block.m_Distances[i] = m_View.GetDistance(depths[i] - bends[i]);
+        // Gaps as narrow as a texel count as closed: they would be dark in one texel, and not in the next.
+        block.m_Distances[i] = m_View.GetDistance(depths[i] - gaps[i]);
         const float scale = m_IsRelative ? 1 : m_View.GetScale(block.m_Distances[i]);
         block.m_Radii[i] = std::max(std::min(float{kFarthest}, m_Radius / (m_TexelY * scale)), kLeastRadius);
         block.m_Reciprocals[i] = 1 / (block.m_Radii[i] * m_TexelY * m_View.GetScale(block.m_Distances[i]));
