@@ -150,7 +150,7 @@ private:
     bool _HasFolds(uint32_t x, uint32_t y, uint32_t count) const;
     void _Smooth(uint32_t x, uint32_t y, uint32_t count);
     bool _IsOpen(uint32_t x, uint32_t y, uint32_t count) const;
-    float _GetOcclusion(uint32_t x, uint32_t y, float depth) const;
+    void _Spread(uint32_t x, uint32_t y, uint32_t count, const Float4* depths, float* occlusion) const;
 
     vTextureSampler m_Map;
     Output m_Output;
@@ -424,17 +424,27 @@ bool Constants::_IsOpen(uint32_t x, uint32_t y, uint32_t count) const {
 }
 
 // Of the texels around that are known, those count most that lie as far away.
-float Constants::_GetOcclusion(uint32_t x, uint32_t y, float depth) const {
-    float sum = 0;
-    float weights = 0;
-    for (uint32_t row = y / 2; row <= (y + 1) / 2; ++row) {
-        for (uint32_t column = x / 2; column <= (x + 1) / 2; ++column) {
-            const float weight = 1 / (std::fabs(*m_Depths.Get(column, row) - depth) + 1e-7f);
-            sum += weight * *m_Occlusion.Get(column, row);
-            weights += weight;
+void Constants::_Spread(uint32_t x, uint32_t y, uint32_t count, const Float4* depths,
+                        float* occlusion) const {
+    Texels::Each<float> sums = {};
+    Texels::Each<float> weights = {};
+    const auto first = static_cast<int32_t>(x);
+    for (const uint32_t row : {y / 2, (y + 1) / 2}) {
+        const float* const knownDepths = m_Depths.Get(0, row);
+        const float* const known = m_Occlusion.Get(0, row);
+        for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
+            const auto add = [&](int32_t column) {
+                const float weight = 1 / (std::fabs(knownDepths[column] - depths[i][0]) + 1e-7f);
+                sums[i] += weight * known[column];
+                weights[i] += weight;
+            };
+            add((first + i) / 2);
+            add((first + i + 1) / 2);
         }
     }
-    return sum / weights;
+    for (uint32_t i = 0; i < count; ++i) {
+        occlusion[i] = depths[i][0] < 1 ? sums[i] / weights[i] : 0;
+    }
 }
 
 void Constants::Draw(Texels& texels) const {
@@ -445,9 +455,8 @@ void Constants::Draw(Texels& texels) const {
         }
         std::array<Float4, Texels::kMost> depths;
         m_Map.LoadRow(x, y, count, depths.data());
-        for (uint32_t i = 0; i < count; ++i) {
-            occlusion[first + i] = depths[i][0] < 1 ? _GetOcclusion(x + i, y, depths[i][0]) : 0;
-        }
+        KelRunWideLoop([](const Constants* c, auto... arguments) { c->_Spread(arguments...); }, this, x, y,
+                       count, depths.data(), occlusion.data() + first);
     };
     vDrawProgram::RunRowsOfTexture(texels, m_Map.GetWidth(), m_Map.GetHeight(), findPart);
     m_Output.Set(texels, occlusion);
