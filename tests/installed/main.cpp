@@ -53,7 +53,7 @@ constexpr Sight kSights[] = {
     {"materials", 145, 225, {255, 221, 0}},  // the decal
     {"materials", 145, 220, {34, 34, 34}},
     {"materials", 430, 230, {255, 211, 11}},  // the paint
-    {"materials", 390, 190, {37, 37, 37}},
+    {"materials", 420, 215, {37, 37, 37}},
 };
 
 bool IsSeen(const Sight& sight) {
