@@ -25,15 +25,19 @@ struct Walk {
     // Called for each place of a rep that shows something itself, with the matrix to the world. What isn't a
     // mesh is only known by its sphere.
     std::function<void(const KelRep& rep, const KelMeshRep* mesh, const Kel4x4Matrix& place)> m_Visit;
-    std::vector<KelRep*> m_Path = {};  // from the top to the rep that is visited
+    std::vector<KelRep*> m_Path = {};                           // from the top to the rep that is visited
+    std::shared_ptr<const KelCulledPlace::State> m_State = {};  // see GetState
 
-    // What the host says of the visited rep.
-    std::shared_ptr<const KelCulledPlace::State> GetState() const {
-        std::shared_ptr<const KelCulledPlace> place;
-        for (const KelRep* const rep : m_Path) {
-            place = std::make_shared<KelCulledPlace>(*rep, place, false);
+    // What the host says of the visited rep. Asked once for all its places, which may be thousands.
+    const KelCulledPlace::State& GetState() {
+        if (m_State == nullptr) {
+            std::shared_ptr<const KelCulledPlace> place;
+            for (const KelRep* const rep : m_Path) {
+                place = std::make_shared<KelCulledPlace>(*rep, place, false);
+            }
+            m_State = place->GetState();
         }
-        return place->GetState();
+        return *m_State;
     }
 
     void Go(KelRep& rep, const Kel4x4Matrix& above = {}) {
@@ -53,6 +57,7 @@ struct Walk {
         }
         const Kel3DBoundingSphere& own = rep.GetOwnBoundingSphere();
         if (mesh != nullptr || (rep.GetChildren().IsEmpty() && !own.IsEmpty() && own.IsFinite())) {
+            m_State = nullptr;
             const std::vector<Kel4x4Matrix>& instances = rep.GetInstances().m_Matrices;
             if (instances.empty()) {
                 m_Visit(rep, mesh, place);
@@ -189,9 +194,9 @@ KelRep* FindPart(const Kel3DViewpoint& view, const KelViewportRectangle& window,
             }
             return;
         }
-        const auto state = walk.GetState();
+        const KelCulledPlace::State& state = walk.GetState();
         const std::vector<vDrawDescription> glass =
-            FindGlass(*walk.m_Path.back(), *state, settings.m_ViewMode);
+            FindGlass(*walk.m_Path.back(), state, settings.m_ViewMode);
         const auto isGlass = [&](uint32_t triangle) {
             return std::ranges::any_of(glass, [&](const vDrawDescription& draw) {
                 return 3 * triangle >= draw.m_First && 3 * triangle - draw.m_First < draw.m_Count;
@@ -205,7 +210,7 @@ KelRep* FindPart(const Kel3DViewpoint& view, const KelViewportRectangle& window,
         }
         const auto isSeen = [&](uint32_t triangle, double way) {
             return way > start &&
-                   !(isBefore ? IsCut(*state, settings, point + sight * way) : isGlass(triangle));
+                   !(isBefore ? IsCut(state, settings, point + sight * way) : isGlass(triangle));
         };
         const Kel4x4Matrix toMesh = place.GetInverse();
         const KelMathPoint from = KelProjection::Transform(toMesh, point);
