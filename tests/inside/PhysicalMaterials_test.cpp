@@ -281,6 +281,15 @@ const Look kLooks[] = {
      .m_Left = {39, 239, 39},
      .m_Right = {39, 239, 39},
      .m_Normal = {0, 0.985f, 0.174f}},
+    {.m_Name = "RimOfAClearBall",
+     .m_Set =
+         [](auto& m, auto&) {
+             m.SetFloatParameter(Float::opacity, 0.1f);
+             m.SetFloatParameter(Float::roughness, 0);
+         },
+     .m_Left = {108, 197, 108},
+     .m_Right = {108, 197, 108},
+     .m_Normal = {0, 0.9992f, 0.04f}},
     {"WithoutOpacityAtAWindow", SetClear<false>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
     {"WithoutAlphaAtAWindow", SetClear<true>, {0, 255, 0}, {0, 255, 0}, true, 0, false, 0, kToWindow},
     {.m_Name = "MetalWithABadNormal",

@@ -84,11 +84,13 @@ inline void vShine::_Mirror(const vLighting::Surfaces& surfaces, const Finish& f
         const float presence = finish.m_Presence[i];
         const float alpha = std::max(colors[3][i], kLeastAlpha);
         // Seen at a flat angle, whatever isn't matt is a mirror. But what clear plates mirror there lies
-        // right behind them and is seen through them. Backs may keep their normals.
+        // right behind them and is seen through them: only at the rims of round glass is it something else.
+        // Backs may keep their normals.
         const float clear = std::max(presence - alpha, 0.0f);
         const float slant = 1 - std::fabs(cosine);
+        const float flatness = _GetSquare(_GetSquare(slant));
         const float edge =
-            _GetSquare(_GetSquare(slant)) * slant * _GetSquare(1 - finish.m_Blur[i]) * (1 - 0.75f * clear);
+            flatness * slant * _GetSquare(1 - finish.m_Blur[i]) * (1 - clear * (1 - _GetSquare(flatness)));
         float mostCovered = 0;
         for (size_t c = 0; c < 3; ++c) {
             const float reflectance = finish.m_Reflectance[c][i];
