@@ -151,6 +151,13 @@ struct AlphaMix {
     AlphaFactor m_StoredAlpha;
 };
 
+constexpr uint32_t kAlphaBits = 24;  // where the alpha begins in texels of four bytes
+constexpr uint32_t kColorBytes = (1u << kAlphaBits) - 1;
+
+uint32_t GetRedBits(const vDrawTargets::Image& image) {
+    return image.m_Format == Format::BGRA8 ? 16 : 0;
+}
+
 using Texels = vDrawProgram::Texels;
 using Colors = std::array<Texels::Each<float>, 4>;
 
@@ -198,11 +205,11 @@ void BlendBytes(const Colors& colors, uint32_t count, uint32_t redBits, const Al
         &colors, count, redBits, mix, bytes.data());
 }
 
-// By the bits of a texel. The order is one in which 2 copies, as the default state says, and 10 makes the
-// inverse of what is there under a white texel.
-uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
-    const uint32_t results[] = {0,
-                                0xFF,
+// The order is one in which 2 copies, as the default state says, and 10 makes the inverse of what is there
+// under a white texel.
+uint64_t Combine(uint32_t operation, uint64_t source, uint64_t stored) {
+    const uint64_t results[] = {0,
+                                ~uint64_t{0},
                                 source,
                                 ~source,
                                 stored,
@@ -217,7 +224,19 @@ uint8_t Combine(uint32_t operation, uint32_t source, uint32_t stored) {
                                 ~source & stored,
                                 source | ~stored,
                                 ~source | stored};
-    return static_cast<uint8_t>(results[operation % std::size(results)]);
+    return results[operation % std::size(results)];
+}
+
+// By the bits that both have as texels of that format.
+Float4 Combine(uint32_t operation, const Float4& source, const Float4& stored, Format::Type format) {
+    std::array<uint64_t, 2> bits = {};
+    std::array<uint64_t, 2> storedBits = {};
+    vTexelFloats::GetEncode(format)(source, reinterpret_cast<uint8_t*>(bits.data()));
+    vTexelFloats::GetEncode(format)(stored, reinterpret_cast<uint8_t*>(storedBits.data()));
+    for (size_t i = 0; i < bits.size(); ++i) {
+        bits[i] = Combine(operation, bits[i], storedBits[i]);
+    }
+    return vTexelFloats::GetDecode(format)(reinterpret_cast<const uint8_t*>(bits.data()));
 }
 
 }  // namespace
@@ -238,18 +257,19 @@ vDrawColors::vDrawColors(const vDrawTargets& targets, const vBlendState::Desc& b
         const Format::Info& info = Format::GetInfo(image.m_Format);
         color.m_IsFraction =
             info.m_Encoding == Format::Encoding::UNorm || info.m_Encoding == Format::Encoding::SRGB;
-        // Integers aren't blended, and numbers with an exponent have no bits to combine.
         color.m_State.m_WriteMask = mask;
         color.m_State.m_Blend = state.m_Blend != 0 && !info.IsInteger();
-        color.m_State.m_Logic = state.m_Logic != 0 && (color.m_IsFraction || info.IsInteger());
+        // Numbers with an exponent have those that they would have in a picture of bytes.
+        color.m_BitFormat = color.m_IsFraction || info.IsInteger() ? image.m_Format : Format::RGBA8;
         color.m_Alpha = i == 0 ? alpha : std::nullopt;
         m_UsesSecondColor |= color.m_State.m_Blend && NeedsSecondColor(state);
         const bool isWhole = mask == kAllChannels && !color.m_State.m_Logic;
         color.m_IsPlain = isWhole && !color.m_State.m_Blend;
         const auto mix = AlphaMix::Find(state);
         color.m_IsReplacedUnderOne = color.m_IsFraction && isWhole && mix && mix->ReplacesUnderOne();
-        color.m_IsSimple = isWhole && (image.m_Format == Format::RGBA8 || image.m_Format == Format::BGRA8) &&
-                           (color.m_IsPlain || mix);
+        const bool isOfBytes = image.m_Format == Format::RGBA8 || image.m_Format == Format::BGRA8;
+        color.m_IsSimple = isOfBytes && (color.m_IsPlain || (isWhole && mix));
+        color.m_IsSimplyCombined = isOfBytes && color.m_State.m_Logic != 0;
     }
 }
 
@@ -258,6 +278,10 @@ void vDrawColors::Write(const Texels& texels, bool hasOneColor) const {
         const Color& color = m_Colors[k];
         if (color.m_IsSimple) {
             _WriteSimple(color, texels, hasOneColor);
+            continue;
+        }
+        if (color.m_IsSimplyCombined) {
+            _CombineBytes(color, texels);
             continue;
         }
         for (uint32_t i = 0; i < texels.m_Count; ++i) {
@@ -272,7 +296,7 @@ void vDrawColors::Write(const Texels& texels, bool hasOneColor) const {
 void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool hasOneColor) {
     const Colors& colors = texels.m_Colors[color.m_Index];
     Texels::Each<uint32_t> bytes;
-    const uint32_t redBits = color.m_Image.m_Format == Format::BGRA8 ? 16 : 0;
+    const uint32_t redBits = GetRedBits(color.m_Image);
     // A copy, which what is written can't change: it stays in registers.
     const vDrawTargets::Image image = color.m_Image;
     const auto getTexel = [&](uint32_t i) { return image.GetTexel(texels.m_X[i], texels.m_Y[i]); };
@@ -304,13 +328,35 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
             bytes.fill(bytes[0]);
         }
     }
-    constexpr uint32_t kAlphaBits = 24;
-    const uint32_t kept = color.m_Alpha ? (1u << kAlphaBits) - 1 : ~0u;
+    const uint32_t kept = color.m_Alpha ? kColorBytes : ~0u;
     const uint32_t alpha = ToByte(color.m_Alpha.value_or(0)) << kAlphaBits;
     for (uint32_t i = 0; i < count; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
             const uint32_t texel = (bytes[i] & kept) | alpha;
             std::memcpy(getTexel(i), &texel, sizeof(texel));
+        }
+    }
+}
+
+void vDrawColors::_CombineBytes(const Color& color, const Texels& texels) {
+    Texels::Each<uint32_t> bytes;
+    ToBytes(texels.m_Colors[color.m_Index], texels.m_Count, GetRedBits(color.m_Image), bytes);
+    const uint32_t kept = color.m_Alpha ? kColorBytes : ~0u;
+    const uint32_t alpha = ToByte(color.m_Alpha.value_or(0)) << kAlphaBits;
+    Float4 mask;
+    for (size_t c = 0; c < mask.size(); ++c) {
+        mask[c] = static_cast<float>(color.m_State.m_WriteMask >> c & 1);
+    }
+    uint32_t written = 0;
+    color.m_Encode(mask, reinterpret_cast<uint8_t*>(&written));
+    for (uint32_t i = 0; i < texels.m_Count; ++i) {
+        if (texels.m_IsDrawn[i] != 0) {
+            uint8_t* const place = color.m_Image.GetTexel(texels.m_X[i], texels.m_Y[i]);
+            uint32_t texel = 0;
+            std::memcpy(&texel, place, sizeof(texel));
+            const auto combined = static_cast<uint32_t>(Combine(color.m_State.m_LogicOp, bytes[i], texel));
+            texel = (((combined & kept) | alpha) & written) | (texel & ~written);
+            std::memcpy(place, &texel, sizeof(texel));
         }
     }
 }
@@ -332,12 +378,7 @@ void vDrawColors::_WriteColor(const Color& color, uint8_t* texel, const Float4& 
     const Float4 stored = color.m_IsPlain ? Float4{} : color.m_Decode(texel);
     Float4 result = given;
     if (state.m_Logic != 0) {
-        std::array<uint8_t, 16> bytes;
-        color.m_Encode(result, bytes.data());
-        for (uint32_t i = 0; i < color.m_Image.m_TexelSize; ++i) {
-            bytes[i] = Combine(state.m_LogicOp, bytes[i], texel[i]);
-        }
-        result = color.m_Decode(bytes.data());
+        result = Combine(state.m_LogicOp, given, stored, color.m_BitFormat);
     } else if (state.m_Blend != 0) {
         const Float4 source = color.m_IsFraction ? Limit(result) : result;
         const Float4 second = color.m_IsFraction ? Limit(secondColor) : secondColor;

@@ -46,15 +46,18 @@ private:
         vTexelFloats::Encode m_Encode = nullptr;
         uint32_t m_Index = 0;
         vBlendState::Target m_State;
-        bool m_IsFraction = false;  // limited to 0 to 1
+        bool m_IsFraction = false;                                // limited to 0 to 1
+        vTextureFormat::Type m_BitFormat = vTextureFormat::None;  // of what a logic operation combines
         std::optional<float> m_Alpha{};
         bool m_IsPlain = false;             // the colour replaces what was there
         bool m_IsReplacedUnderOne = false;  // the same for one whose alpha is 1
         // Of four bytes, and mixed by nothing else than the alpha of the program's colour.
         bool m_IsSimple = false;
+        bool m_IsSimplyCombined = false;  // of four bytes, by a logic operation
     };
 
     static void _WriteSimple(const Color& color, const vDrawProgram::Texels& texels, bool hasOneColor);
+    static void _CombineBytes(const Color& color, const vDrawProgram::Texels& texels);
     static void _WriteColor(const Color& color, uint8_t* texel, const vDrawProgram::Float4& given,
                             const vDrawProgram::Float4& secondColor);
 

@@ -1944,8 +1944,10 @@ TEST_F(HostPictureTest, MarkedGlassAndWhatIsSeenThroughItHaveWholeOutlines) {
     }
     m_ViewMode |= eKelViewEdges;
     list<KelRep>& marked = m_Viewpoint->GetMultiColorHighlightRepList();
-    for (const bool isPolite : {false, true}) {
+    for (const int kind : {0, 1, 2, 3}) {
+        const bool isPolite = kind % 2 != 0;
         m_Adjust = [&](KelSupport& support) {
+            support.GetLetter()->ActivateAlgo(KelRurAlgo::eHDROutput, kind / 2);  // then the map has floats
             KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
             (isPolite ? look.m_AdvancedPoliteOn : look.m_OutlineOn) = look.m_MultiColor = 1;
             look.m_OutlineColor = look.m_PoliteOutlineColor = {255, 255, 255, 255};
@@ -1954,7 +1956,7 @@ TEST_F(HostPictureTest, MarkedGlassAndWhatIsSeenThroughItHaveWholeOutlines) {
         for (const Part& part : parts) {
             marked.Append(part.Get());
         }
-        EXPECT_EQ(Look(64)[56].substr(0, 16), "BBrGGRCCRRRRGGrB") << isPolite;
+        EXPECT_EQ(Look(64)[56].substr(0, 16), "BBrGGRCCRRRRGGrB") << kind;
         marked.Clear();
     }
 }
