@@ -140,9 +140,11 @@ void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark&
         return;
     }
     mark.m_Glass = Find(m_Glass, mark)->m_Mark.m_Glass;
-    target.m_Blend = 0;
     switch (step) {
         case eGlassNumbers:
+            // Still blended: other faces are seen up to a distance behind what lies before them.
+            target.m_SrcColor = vBlendFactor::One;
+            target.m_DstColor = vBlendFactor::Zero;
             draw.m_Alpha = 1;
             break;
         case eGlassBits:
@@ -151,7 +153,7 @@ void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark&
             target.m_LogicOp = kAnd;
             break;
         default:
-            target.m_WriteMask = 0;
+            target.m_WriteMask = target.m_Blend = 0;
             draw.m_DepthStencil.m_DepthWrite = 1;
             break;
     }

@@ -1961,6 +1961,23 @@ TEST_F(HostPictureTest, MarkedGlassAndWhatIsSeenThroughItHaveWholeOutlines) {
     }
 }
 
+// Closer behind it than the next texel of the part is: both are inclined.
+TEST_F(HostPictureTest, MarkedGlassBehindAMarkedPartIsNotSeen) {
+    const std::vector<Part> parts = {AddBoxes(*m_Root, kRed, {{{2, 2, 0}, {14, 14, 1}}}),
+                                     AddBoxes(*m_Root, kGlass, {{{6, 6, -2}, {10, 10, -1}}})};
+    for (const Part& part : parts) {
+        Place(*part, {{1, 0, 3}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}});
+        m_Viewpoint->GetHighlightRepList().Append(part.Get());
+    }
+    m_Adjust = [](KelSupport& support) {
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_OutlineOn = 1;
+        look.m_OutlineColor = {0, 0, 255, 255};
+    };
+    EXPECT_EQ(Look(16)[8], "BBrrrrrrrrrrrrBB");
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
 // Only where a part lies before it the mark covers what is seen. The red part is inclined.
 TEST_F(HostPictureTest, WhatAPoliteMarkHidesIsUpToThePartsBeforeItAtEachResolution) {
     const Part part = AddBoxes(*m_Root, kRed, {{{0, 0, 0}, {6, 6, 1}}});
