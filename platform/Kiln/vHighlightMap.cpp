@@ -29,6 +29,18 @@ bool IsFreeLine(const vPacket& packet) {
     return mesh != nullptr && vGeometryTopology::HasLines(mesh->m_Topology);
 }
 
+// What the host draws in a scissor, which lies in the stencil, must keep its place among the others.
+bool IsTransparent(const vPacket& packet) {
+    const vStateGroup* const states =
+        packet.m_StateGroup != 0 ? vStateGroup::Find(packet.m_StateGroup) : nullptr;
+    if (states == nullptr) {
+        return false;
+    }
+    const vDepthStencilState::Desc& depth = states->GetDesc().m_DepthStencil->GetDesc();
+    return depth.m_DepthTest != 0 && depth.m_DepthWrite == 0 && depth.m_Stencil == 0 &&
+           states->GetDesc().m_Blend->GetDesc().m_Targets[0].m_Blend != 0 && !IsFreeLine(packet);
+}
+
 // The glass that has its outline together with the mark.
 auto Find(auto& glass, const vMark& mark) {
     return std::ranges::find_if(glass, [&](const vGlassMark& other) {
@@ -70,7 +82,7 @@ vHighlightMap::vHighlightMap(const vPushContext& context) {
         if (packet.m_Mesh != 0 && !m_OutlinesOfParts.test(outline) && !IsFreeLine(packet)) {
             m_OutlinesOfParts.set(outline);
         }
-        if (IsGlass(packet) && Find(m_Glass, packet.m_Mark) == m_Glass.end()) {
+        if (IsTransparent(packet) && Find(m_Glass, packet.m_Mark) == m_Glass.end()) {
             m_Glass.push_back({packet.m_Mark, kEverywhere});
         }
     });
@@ -113,16 +125,11 @@ void vHighlightMap::_SetBits() {
     }
 }
 
-// What the host draws in a scissor, which lies in the stencil, must keep its place among the others.
-bool vHighlightMap::IsGlass(const vPacket& packet) {
-    const vStateGroup* const states =
-        packet.m_StateGroup != 0 ? vStateGroup::Find(packet.m_StateGroup) : nullptr;
-    if (states == nullptr) {
-        return false;
-    }
-    const vDepthStencilState::Desc& depth = states->GetDesc().m_DepthStencil->GetDesc();
-    return depth.m_DepthTest != 0 && depth.m_DepthWrite == 0 && depth.m_Stencil == 0 &&
-           states->GetDesc().m_Blend->GetDesc().m_Targets[0].m_Blend != 0 && !IsFreeLine(packet);
+// Edges of transparent parts may be opaque.
+bool vHighlightMap::IsGlass(const vPacket& packet) const {
+    const vRstMesh::Desc* const mesh = m_Glass.empty() ? nullptr : vGraphicsCore::GetMeshDesc(packet.m_Mesh);
+    return IsTransparent(packet) ||
+           (mesh != nullptr && mesh->m_LiesOnFaces && Find(m_Glass, packet.m_Mark) != m_Glass.end());
 }
 
 void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark& mark) const {
@@ -146,11 +153,13 @@ void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark&
             target.m_SrcColor = vBlendFactor::One;
             target.m_DstColor = vBlendFactor::Zero;
             draw.m_Alpha = 1;
+            draw.m_DepthStencil.m_DepthWrite = 0;
             break;
         case eGlassBits:
             target.m_WriteMask = kAlpha;
             target.m_Logic = 1;
             target.m_LogicOp = kAnd;
+            draw.m_Alpha.reset();
             break;
         default:
             target.m_WriteMask = target.m_Blend = 0;

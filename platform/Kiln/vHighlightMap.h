@@ -32,7 +32,7 @@ public:
     const std::vector<vDisplayList*>& GetLists() const { return m_Lists; }
     const std::vector<vGlassMark>& GetGlass() const { return m_Glass; }
 
-    static bool IsGlass(const vPacket& packet);
+    bool IsGlass(const vPacket& packet) const;
     // Has the packet's draw write its mark.
     void SetMark(const vPacket& packet, Step step, Draw& draw, vMark& mark) const;
 

@@ -277,7 +277,7 @@ void vPassDrawing::_DrawMarks(vDisplayList& list) {
     if (hasGlass && &list == m_HighlightMap->GetLists().front()) {
         _DrawGlass(vHighlightMap::eGlassNumbers);
     }
-    _AddPackets(list, [&](const vPacket& packet) { return !hasGlass || !vHighlightMap::IsGlass(packet); });
+    _AddPackets(list, [&](const vPacket& packet) { return !hasGlass || !m_HighlightMap->IsGlass(packet); });
     _Flush();
     _RunActions();
     if (hasGlass && &list == m_HighlightMap->GetLists().back()) {
@@ -292,7 +292,7 @@ void vPassDrawing::_DrawMarks(vDisplayList& list) {
 void vPassDrawing::_DrawGlass(vHighlightMap::Step step) {
     m_HighlightStep = step;
     for (vDisplayList* const list : m_HighlightMap->GetLists()) {
-        _AddPackets(*list, vHighlightMap::IsGlass);
+        _AddPackets(*list, [&](const vPacket& packet) { return m_HighlightMap->IsGlass(packet); });
     }
     _Flush();
     m_HighlightStep = vHighlightMap::eOthers;

@@ -83,6 +83,16 @@ void Place(KelRep& rep, const Kel4x4Matrix& matrix) {
     RurSGOccurrenceHook::Of(rep).SetMatrix(matrix);
 }
 
+// The part has the material as long as the application lives.
+KelReference<RurMaterialApplication> Cover(KelRep& part, KelGraphicMaterial& material) {
+    auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
+    application->SetGraphicMaterial(&material);
+    auto& feature = RurSGOccurrenceHook::Of(part).Edit<RurSGMaterialFeature>();
+    feature.m_MaterialId = RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
+    feature.m_InheritMode = RurSGMaterialFeature::eInherited;
+    return application;
+}
+
 // Throws a colour on a part, from a box that reaches all others, too.
 struct Decal {
     Decal(KelRep& root, KelRep& part, std::array<uint8_t, 3> color, uint32_t id = 1) {
@@ -356,12 +366,7 @@ TEST_F(HostPictureTest, MaterialsAreUpToTheViewMode) {
     green->m_PropertiesActivation = 1;
     green->m_Colors[KelGraphicMaterial::eDiffuse][1] = 1;
     green->m_Coefficients[KelGraphicMaterial::eDiffuse] = 0.9f;
-    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
-    application->SetGraphicMaterial(green.Get());
-    auto& material = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
-    material.m_MaterialId =
-        RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
-    material.m_InheritMode = RurSGMaterialFeature::eInherited;
+    const auto application = Cover(*part, *green);
     for (const int mode : {-1, 1}) {  // 1 ends the retained scene: then the host draws
         m_Viewpoint->SetPLMViewMode(mode);
         m_ViewMode = eKelViewShading | eKelViewMaterials;
@@ -1675,12 +1680,7 @@ TEST_F(HostPictureTest, ASelectedLeafIsMarkedWithoutTheAirAroundIt) {
     leaf->m_DimTextureImage = 2;
     leaf->m_TextureFunction = 1;
     leaf->m_AlphaTest = true;
-    const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
-    application->SetGraphicMaterial(leaf.Get());
-    auto& material = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
-    material.m_MaterialId =
-        RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
-    material.m_InheritMode = RurSGMaterialFeature::eInherited;
+    const auto application = Cover(*part, *leaf);
     EXPECT_EQ(Look(2), (Rows{"RG", "RG"}));
     m_Viewpoint->GetHighlightRepList().Append(part.Get());
     m_Adjust = [](KelSupport& support) {
@@ -1721,12 +1721,7 @@ TEST_F(HostPictureTest, EffectObjectsAreDrawnAsTheyDeclare) {
                                    RurTextureFactory::CreateTexture(image.Get(), false, false));
         const auto material = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
         material->m_Shader = &effect;
-        const auto application = KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
-        application->SetGraphicMaterial(material.Get());
-        auto& feature = RurSGOccurrenceHook::Of(*part).Edit<RurSGMaterialFeature>();
-        feature.m_MaterialId =
-            RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, application.Get());
-        feature.m_InheritMode = RurSGMaterialFeature::eInherited;
+        const auto application = Cover(*part, *material);
         EXPECT_EQ(Look(2), (Rows{"RG", "RG"})) << declaration;
     }
 }
@@ -1975,6 +1970,27 @@ TEST_F(HostPictureTest, MarkedGlassBehindAMarkedPartIsNotSeen) {
         look.m_OutlineColor = {0, 0, 255, 255};
     };
     EXPECT_EQ(Look(16)[8], "BBrrrrrrrrrrrrBB");
+    m_Viewpoint->GetHighlightRepList().Clear();
+}
+
+// They are those of a part that is transparent by its material alone. One lies in the middle.
+TEST_F(HostPictureTest, OpaqueEdgesOfMarkedGlassAreNoOutlines) {
+    const std::vector<Part> parts = {
+        AddBoxes(*m_Root, kRed, {{{2, 2, 0}, {14, 14, 1}}}),
+        AddBoxes(*m_Root, kRed, {{{0, 0, 3}, {8, 16, 4}}, {{8, 0, 3}, {16, 16, 4}}})};
+    const auto glass = KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    glass->GetLetter()->m_Transparent = true;
+    const auto application = Cover(*parts[1], *glass);
+    for (const Part& part : parts) {
+        m_Viewpoint->GetHighlightRepList().Append(part.Get());
+    }
+    m_ViewMode |= eKelViewEdges | eKelViewMaterials;
+    m_Adjust = [](KelSupport& support) {
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_OutlineOn = 1;
+        look.m_OutlineColor = {0, 0, 255, 255};
+    };
+    EXPECT_EQ(Look(16)[8], "BBRRRRRRRRRRRRRB");
     m_Viewpoint->GetHighlightRepList().Clear();
 }
 
