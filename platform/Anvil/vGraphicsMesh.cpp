@@ -1,8 +1,9 @@
 #include <Anvil/vGraphicsMesh.h>
 #include <Anvil/vHandleTable.h>
+#include <OndixKernel/vHash.h>
 
 #include <algorithm>
-#include <atomic>
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -21,9 +22,9 @@ public:
     void RunTexels(const void*, Texels&) const override {}
 };
 
-vDrawMesh FindPositions(uint32_t mesh) {
+const vDrawProgram& GetPositionProgram() {
     static const PositionProgram s_Program;
-    return {mesh, &s_Program};
+    return s_Program;
 }
 
 void Extend(vGraphicsMesh::Box& box, const float* least, const float* greatest) {
@@ -33,37 +34,37 @@ void Extend(vGraphicsMesh::Box& box, const float* least, const float* greatest) 
     }
 }
 
-// False for places that aren't finite: the device draws nothing there.
-bool ReadPosition(const vDrawMesh& mesh, uint32_t vertex, std::array<float, 3>& position) {
-    vDrawProgram::Float4 values = {};
-    mesh.ReadAttributes(vertex, &values);
-    std::copy_n(values.begin(), position.size(), position.begin());
-    return std::ranges::all_of(position, [](float value) { return std::isfinite(value); });
+// The device draws nothing at other places.
+bool IsFinite(const vDrawProgram::Float4& position) {
+    return std::all_of(position.begin(), position.begin() + 3,
+                       [](float value) { return std::isfinite(value); });
 }
 
 }  // namespace
 
-vGraphicsMesh::Box vGraphicsMesh::FindBox(uint32_t handle, const vCommandList& commands) {
+vGraphicsMesh::Box vGraphicsMesh::FindBox(uint32_t handle, const vCommandList& commands,
+                                          const vDrawProgram* program) {
     Box box;
     if (const auto mesh = GetHandleTable<vGraphicsMesh>().Find(handle)) {
         for (const vCommand& command : commands.GetCommands()) {
-            if (const std::optional<Key> key = _GetKey(command)) {
+            if (const std::optional<Key> key = _GetKey(command, program)) {
                 const Box part = mesh->_FindBox(*key, handle, command);
                 Extend(box, part.m_Least.data(), part.m_Greatest.data());
-                box.m_Version = 0x9E3779B97F4A7C15u * box.m_Version + part.m_Version;
+                box.m_Version = ONK::Mix(box.m_Version, part.m_Version);
             }
         }
     }
     return box;
 }
 
-std::optional<vGraphicsMesh::Key> vGraphicsMesh::_GetKey(const vCommand& command) {
+std::optional<vGraphicsMesh::Key> vGraphicsMesh::_GetKey(const vCommand& command,
+                                                         const vDrawProgram* program) {
     if (const auto* const draw = std::get_if<vDrawCommand>(&command.m_Values)) {
-        return Key(false, draw->m_Count, draw->m_FirstVertex, 0, 0);
+        return Key(false, draw->m_Count, draw->m_FirstVertex, 0, 0, program);
     }
     if (const auto* const indexed = std::get_if<vDrawIndexedCommand>(&command.m_Values)) {
-        return Key(true, indexed->m_Count, indexed->m_FirstIndex, indexed->m_BaseVertex,
-                   indexed->m_EndVertex);
+        return Key(true, indexed->m_Count, indexed->m_FirstIndex, indexed->m_BaseVertex, indexed->m_EndVertex,
+                   program);
     }
     return std::nullopt;
 }
@@ -78,7 +79,7 @@ vGraphicsMesh::Box vGraphicsMesh::_FindBox(const Key& key, uint32_t handle, cons
             return found->second.m_Box;
         }
     }
-    Entry entry = _Measure(handle, command);
+    Entry entry = _Measure(handle, command, std::get<const vDrawProgram*>(key));
     const Box box = entry.m_Box;
     const std::lock_guard lock(m_Mutex);
     if (m_Boxes.size() >= kMostBoxes) {
@@ -96,31 +97,42 @@ bool vGraphicsMesh::Entry::IsUpToDate() const {
     });
 }
 
-vGraphicsMesh::Entry vGraphicsMesh::_Measure(uint32_t handle, const vCommand& command) {
-    static std::atomic<uint64_t> s_Version = 0;
+vGraphicsMesh::Entry vGraphicsMesh::_Measure(uint32_t handle, const vCommand& command,
+                                             const vDrawProgram* program) {
+    program = program != nullptr ? program : &GetPositionProgram();
     Entry entry;
-    entry.m_Box.m_Version = ++s_Version;
     entry.m_Time = vGraphicsBuffer::GetTime();  // before the bytes are read
-    const vDrawMesh mesh = FindPositions(handle);
+    const vDrawMesh mesh(handle, program);
+    uint64_t version = static_cast<uint64_t>(mesh.GetTopology()) + 1;
+    std::vector<vDrawProgram::Float4> attributes(program->GetAttributes().size());
     vCommandList commands;
     commands.Append(command);
     uint32_t first = vDrawMesh::kNoVertex;
     uint32_t last = 0;
     for (const auto& runs : mesh.GetRuns(commands)) {
         for (const vDrawMesh::Run& run : runs) {
+            version = ONK::Mix(version, run.m_Count);
             for (uint32_t i = 0; i < run.m_Count; ++i) {
                 const uint32_t vertex = mesh.GetVertex(run, i);
                 if (vertex == vDrawMesh::kNoVertex) {
+                    version = ONK::Mix(version, ~uint64_t{0});
                     continue;
                 }
                 first = std::min(first, vertex);
                 last = std::max(last, vertex);
-                if (std::array<float, 3> position; ReadPosition(mesh, vertex, position)) {
+                mesh.ReadAttributes(vertex, attributes.data());
+                for (const vDrawProgram::Float4& attribute : attributes) {
+                    for (const float value : attribute) {
+                        version = ONK::Mix(version, std::bit_cast<uint32_t>(value));
+                    }
+                }
+                if (const vDrawProgram::Float4& position = attributes.front(); IsFinite(position)) {
                     Extend(entry.m_Box, position.data(), position.data());
                 }
             }
         }
     }
+    entry.m_Box.m_Version = version;
     if (first <= last) {
         entry.m_Sources = mesh.GetBytes(command, first, last);
     }
@@ -129,7 +141,7 @@ vGraphicsMesh::Entry vGraphicsMesh::_Measure(uint32_t handle, const vCommand& co
 
 void vGraphicsMesh::Visit(uint32_t handle, const vCommandList& commands,
                           const std::function<void(uint64_t, const Corners&)>& visit) {
-    const vDrawMesh mesh = FindPositions(handle);
+    const vDrawMesh mesh(handle, &GetPositionProgram());
     const vGeometryTopology::Type topology = mesh.GetTopology();
     for (const auto& runs : mesh.GetRuns(commands)) {
         for (const vDrawMesh::Run& run : runs) {
@@ -138,7 +150,13 @@ void vGraphicsMesh::Visit(uint32_t handle, const vCommandList& commands,
                 Corners corners;
                 const auto read = [&](size_t corner) {
                     const uint32_t vertex = mesh.GetVertex(run, places[corner]);
-                    return vertex != vDrawMesh::kNoVertex && ReadPosition(mesh, vertex, corners[corner]);
+                    if (vertex == vDrawMesh::kNoVertex) {
+                        return false;
+                    }
+                    vDrawProgram::Float4 position = {};
+                    mesh.ReadAttributes(vertex, &position);
+                    std::copy_n(position.begin(), corners[corner].size(), corners[corner].begin());
+                    return IsFinite(position);
                 };
                 if (read(0) && read(1) && read(2)) {
                     visit(run.m_FirstPrimitive + i, corners);

@@ -31,7 +31,8 @@ public:
 
         std::array<float, 3> m_Least = {kInfinite, kInfinite, kInfinite};
         std::array<float, 3> m_Greatest = {-kInfinite, -kInfinite, -kInfinite};
-        // Of what it is around: no other draw ever has the same, nor this one when its bytes have changed.
+        // A hash of the primitives that it is around: the same as long as they are, whatever else changes in
+        // their buffers.
         uint64_t m_Version = 0;
     };
 
@@ -41,7 +42,8 @@ public:
 
     // Around the positions ("_SBPosition") of all vertices that the commands draw; empty when they draw none.
     // It is remembered until their bytes change. Where a program places them is the caller's concern.
-    static Box FindBox(uint32_t mesh, const vCommandList& commands);
+    // program: reads the positions first, and all that it reads counts for the version; null: they alone do
+    static Box FindBox(uint32_t mesh, const vCommandList& commands, const vDrawProgram* program = nullptr);
 
     // As vDrawMesh::Run::GetCorners has them.
     using Corners = std::array<std::array<float, 3>, 3>;
@@ -50,8 +52,8 @@ public:
                       const std::function<void(uint64_t, const Corners&)>& visit);
 
 private:
-    // Whether it is indexed, count, first, base vertex, end vertex.
-    using Key = std::tuple<bool, uint32_t, uint32_t, int32_t, uint32_t>;
+    // Whether it is indexed, count, first, base vertex, end vertex; the program.
+    using Key = std::tuple<bool, uint32_t, uint32_t, int32_t, uint32_t, const vDrawProgram*>;
 
     struct Entry {
         bool IsUpToDate() const;
@@ -62,8 +64,8 @@ private:
     };
 
     // None: it isn't a draw.
-    static std::optional<Key> _GetKey(const vCommand& command);
-    static Entry _Measure(uint32_t mesh, const vCommand& command);
+    static std::optional<Key> _GetKey(const vCommand& command, const vDrawProgram* program);
+    static Entry _Measure(uint32_t mesh, const vCommand& command, const vDrawProgram* program);
     Box _FindBox(const Key& key, uint32_t handle, const vCommand& command);
 
     const vRstMesh::Desc m_Desc;

@@ -15,7 +15,10 @@
 class vCutEdges {
 public:
     struct Draw {
-        bool operator==(const Draw&) const = default;
+        // Of the same primitives, whatever mesh they are in.
+        bool operator==(const Draw& other) const {
+            return m_Version == other.m_Version && m_IsClosed == other.m_IsClosed;
+        }
 
         uint32_t m_Mesh;
         const vCommandList* m_Commands;

@@ -4,6 +4,7 @@
 
 #include <Anvil/vCmdGroupManager.h>
 #include <Anvil/vGraphicsCore.h>
+#include <OndixKernel/vHash.h>
 
 #include <initializer_list>
 #include <memory>
@@ -21,8 +22,7 @@ const vCommandList* GetCommands(const vPacket& packet) {
 uint64_t Mix(std::initializer_list<uint64_t> values) {
     uint64_t number = 0;
     for (const uint64_t value : values) {
-        number = (number ^ value) * 0x9E3779B97F4A7C15u;
-        number ^= number >> 32;
+        number = ONK::Mix(number, value);
     }
     return number;
 }

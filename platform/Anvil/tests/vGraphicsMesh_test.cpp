@@ -62,6 +62,12 @@ TEST(vGraphicsMesh, BoxesFollowEveryChangeOfWhatIsDrawn) {
     const uint64_t version = getVersion(commands);
     EXPECT_EQ(getVersion(commands), version);
     EXPECT_NE(getVersion(shorter), version);
+    EXPECT_TRUE(Update(vertexBuffer, positions.data(), 5 * sizeof(Float3), sizeof(Float3)));
+    EXPECT_EQ(getVersion(commands), version) << "after a change beside them";
+    vCommandList backwards;
+    backwards.Append({{}, vDrawIndexedCommand{1, 2, 1}});
+    backwards.Append({{}, vDrawIndexedCommand{1, 1, 1}});
+    EXPECT_NE(getVersion(backwards), version);
     EXPECT_TRUE(Update(vertexBuffer, Float3{5, 5, 5}.data(), 2 * sizeof(Float3), sizeof(Float3)));
     expect({1, 5, 3}, {5, 5, 5});
     EXPECT_NE(getVersion(commands), version);
