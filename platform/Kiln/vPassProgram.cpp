@@ -69,10 +69,8 @@ ONK::vSmartPtr<vMaterial> MakeMaterial(const vPassDesc& desc, std::string_view n
     return material;
 }
 
-bool MapsColors(const vMaterial* material) {
-    const vMaterialProgram* const program =
-        material != nullptr ? vMaterialProgram::Find(material->GetEffect()->GetProgramName()) : nullptr;
-    return program != nullptr && program->MapsColors();
+const vMaterialProgram* FindProgram(const vMaterial* material) {
+    return material != nullptr ? vMaterialProgram::Find(material->GetEffect()->GetProgramName()) : nullptr;
 }
 
 // A file in place of the picture, which then lies over it where its alpha says: also where it shows labels.
@@ -198,7 +196,10 @@ std::shared_ptr<const vPassProgram> vPassProgram::Create(const vPassSystemDesc& 
         SetStates(desc, step);
         if (step.m_Pass->DrawsMaterial()) {
             step.m_Material = MakeMaterial(desc, desc.GetText(vPassKey::MaterialName));
-            if (MapsColors(step.m_Material.Get())) {
+            const vMaterialProgram* const drawing = FindProgram(step.m_Material.Get());
+            step.m_ReadsShadowMaps =
+                drawing != nullptr && vShaderOptions::GetValue(step.m_Options, "ShadowMap") > 0;
+            if (drawing != nullptr && drawing->MapsColors()) {
                 mappedStepCount = program->m_Steps.size() - 1;
             } else if (IsPhoto(desc)) {
                 mappedStepCount = 0;

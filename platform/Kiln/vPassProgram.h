@@ -44,6 +44,8 @@ struct vPassProgram {
         bool m_HasOutlinesAlone = false;  // and nothing else is drawn
         bool m_IsCutByGround = false;     // what lies below isn't seen
 
+        bool m_ReadsShadowMaps = false;  // its material does, which is an effect of the host's own
+
         // Of a pass that draws a material over its targets; of one that draws polite marks, what makes them
         // of their map there.
         ONK::vSmartPtr<vMaterial> m_Material;

@@ -41,7 +41,7 @@ struct vPassEntry {
     ONK::vRefPtr<vPass> m_PassObject;
     uint64_t m_Value = 0;
     bool m_IsKept = false;  // its targets still have what an earlier frame drew: it needn't run
-    // All other texels still have that.
+    // Only these texels are drawn, after a clear of all: vShadowMaps has kept what the others had.
     std::optional<vSoftwareDevice::Rectangle> m_Changed = std::nullopt;
 };
 

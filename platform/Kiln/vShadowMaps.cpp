@@ -67,6 +67,10 @@ void vShadowMaps::FindChanges(vPushContext& context) {
         m_Entries[i].m_Passes = maps[i];
         m_Entries[i].m_Size = FindSize(context, steps[maps[i].m_First]);
     }
+    // Who reads the targets finds only what was drawn since the last clear.
+    if (std::ranges::any_of(steps, &Step::m_ReadsShadowMaps)) {
+        std::ranges::for_each(m_Entries, [](Entry& entry) { entry.m_Sight.Forget(); });
+    }
     vParallel::RunIsolated(
         [&] { vParallel::RunAll(maps.size(), [&](size_t i) { _FindChanges(context, m_Entries[i]); }); });
     // What stays as it is needn't be cleared.

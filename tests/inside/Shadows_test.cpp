@@ -10,8 +10,11 @@
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
+#include <Kiln/vEffect.h>
 #include <Kiln/vFrameRecord.h>
+#include <Kiln/vMaterial.h>
 #include <Kiln/vRenderManager.h>
+#include <Kiln/vResourceManager.h>
 #include <OndixBase/Driver.h>
 #include <gtest/gtest.h>
 
@@ -323,6 +326,30 @@ TEST_P(ShadowsTest, FollowAPartThatMoves) {
 }
 
 using ShadowsOfSunTest = ShadowsTest;
+
+// Though only what has changed in them is drawn again.
+TEST_P(ShadowsOfSunTest, AreInWholeMapsForEffectsOfTheHost) {
+    vEffect::Desc desc;
+    desc.m_Textures = {"s_ShadowMap"};
+    desc.m_Program = "Map";
+    const ONK::vSmartPtr<vEffect> effect = vEffect::CreateInstance(desc);
+    const ONK::vSmartPtr<vMaterial> material = vMaterial::CreateInstance(effect.Get());
+    material->SetSamplerNames(desc.m_Textures);
+    vResourceManager::GetInstance()->Declare("Material", "ShowMap", material.Get());
+    const auto support = MakeSupport();
+    KelRurEffectData& shown =
+        support->GetLetter()->m_Settings.m_Environment->m_Data->m_Effects.m_CustomEffects.emplace_back();
+    shown.m_Enabled = shown.m_RepeatCount = 1;
+    shown.m_MaterialFile = "ShowMap";
+    shown.m_Layouts[0].m_Scale = 1;
+    SetShadows(*support, true);
+    Draw(*support);
+    RurSGOccurrenceHook::Of(*m_Plate).SetMatrix({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-4, 2, 0}});
+    const std::vector<int> map = Draw(*support);
+    const auto fresh = MakeSupport();
+    SetShadows(*fresh, true);
+    EXPECT_EQ(Draw(*fresh), map);
+}
 
 TEST_P(ShadowsOfSunTest, StayInAPictureOfAnotherFormat) {
     const auto support = MakeSupport();
