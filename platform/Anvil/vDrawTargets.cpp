@@ -37,6 +37,10 @@ vDrawTargets::vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfac
     }
 }
 
+vDrawTargets::~vDrawTargets() {
+    std::ranges::for_each(m_Textures, [](const auto& texture) { texture->OnTexelsChanged(); });
+}
+
 vDrawTargets::Image vDrawTargets::_Find(const vSoftwareDevice::Target& target, bool isDepth) {
     if (target.m_Texture == 0) {
         return {};

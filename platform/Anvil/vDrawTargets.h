@@ -25,6 +25,9 @@ public:
     };
 
     vDrawTargets(const vSoftwareDevice::Output& output, bool hasSurfaces);
+    vDrawTargets(const vDrawTargets&) = delete;
+    vDrawTargets& operator=(const vDrawTargets&) = delete;
+    ~vDrawTargets();
 
     // The part that all images have; empty without images, and when one of them can't be drawn to.
     const vSoftwareDevice::Rectangle& GetBounds() const { return m_Bounds; }

@@ -68,6 +68,8 @@ public:
     // Valid until the texture's deletion; null for an unknown handle, level or layer.
     static const vTexture::ResourceDesc* GetTextureDesc(uint32_t handle);
     static uint8_t* GetTextureData(uint32_t handle, uint32_t level, uint32_t layer);
+    // Another one after each operation that has changed texels; 0 for an unknown handle.
+    static uint64_t GetTextureVersion(uint32_t handle);
     // All layers of the level, at most `size` bytes, into the memory that the blob wraps. The format is the
     // texture's own, or None. Pitches are those of the texture, in bytes.
     static bool SyncedReadback(uint32_t texture, uint32_t level, vTextureFormat::Type format, uint64_t size,

@@ -86,6 +86,11 @@ uint8_t* vGraphicsCore::GetTextureData(uint32_t handle, uint32_t level, uint32_t
     return texture != nullptr ? texture->GetData(level, layer) : nullptr;
 }
 
+uint64_t vGraphicsCore::GetTextureVersion(uint32_t handle) {
+    const auto texture = GetTextures().Find(handle);
+    return texture != nullptr ? texture->GetVersion() : 0;
+}
+
 bool vGraphicsCore::SyncedReadback(uint32_t handle, uint32_t level, vTextureFormat::Type format,
                                    uint64_t size, vDataBlob& out, uint32_t* rowPitch, uint32_t* slicePitch) {
     const auto texture = GetTextures().Find(handle);

@@ -210,6 +210,7 @@ bool vGraphicsTexture::Upload(const vTexture::TransferDesc& transfer) {
     if (transfer.m_GenerateMipmaps || m_Desc.m_GenerateMips) {
         GenerateMips(range->m_LastLevel);
     }
+    OnTexelsChanged();
     return true;
 }
 
@@ -220,6 +221,7 @@ void vGraphicsTexture::GenerateMips(uint32_t level) {
     for (uint32_t next = level + 1; next < vTexture::GetLevelCount(m_Desc); ++next) {
         _GenerateMip(next);
     }
+    OnTexelsChanged();
 }
 
 std::vector<vTexelImage> vGraphicsTexture::_GetImages(uint32_t level) const {

@@ -6,6 +6,7 @@
 #include <Anvil/vTexture.h>
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -60,6 +61,11 @@ public:
     // Makes the levels behind `level` from it.
     void GenerateMips(uint32_t level);
 
+    // Another one once texels have changed. Whoever writes some says so when that is done: else who looks
+    // meanwhile would take half of them for all. Any thread, also without m_Mutex.
+    uint64_t GetVersion() const { return m_Version; }
+    void OnTexelsChanged() { ++m_Version; }
+
     std::mutex m_Mutex;
     vTextureRecord m_Record;
     // Some of the depths came from a texture of another size, each from up to half a texel aside.
@@ -88,4 +94,5 @@ private:
     std::array<uint64_t, kMaxLevels> m_LevelOffsets = {};
     vPictureMemory m_Texels;
     std::vector<Surfaces> m_Surfaces;  // of each layer, once there are some
+    std::atomic<uint64_t> m_Version = 0;
 };

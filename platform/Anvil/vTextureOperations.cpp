@@ -19,7 +19,7 @@ std::shared_ptr<vGraphicsTexture> FindTexture(uint32_t handle) {
 
 // Calls `clear` for each layer; false when there is none.
 template <class ClearLayer>
-bool ClearLayers(const vGraphicsTexture& texture, uint32_t level, uint32_t layer, const ClearLayer& clear) {
+bool ClearLayers(vGraphicsTexture& texture, uint32_t level, uint32_t layer, const ClearLayer& clear) {
     const uint64_t layers = vTexture::GetLevelExtent(texture.GetDesc(), level).m_Layers;
     const uint64_t first = layer == vTexture::kAll ? 0 : layer;
     const uint64_t end = layer == vTexture::kAll ? layers : first + 1;
@@ -29,6 +29,7 @@ bool ClearLayers(const vGraphicsTexture& texture, uint32_t level, uint32_t layer
     for (uint64_t i = first; i < end; ++i) {
         clear(i);
     }
+    texture.OnTexelsChanged();
     return true;
 }
 
@@ -206,6 +207,7 @@ bool vTextureOperations::Blit(const Region& source, const Region& destination, v
             to->m_HasScaledDepths |= isScaled || from->m_HasScaledDepths;
         }
     }
+    to->OnTexelsChanged();
     return true;
 }
 

@@ -2,11 +2,13 @@
 
 #include "Kiln/programs/vPrograms.h"
 #include "Kiln/vClipBox.h"
+#include "Kiln/vPartFaces.h"
 #include "Kiln/vPassProgram.h"
 #include "Kiln/vPushContext.h"
 #include "Kiln/vRenderMatrix.h"
 
 #include <Anvil/vGraphicsMesh.h>
+#include <OndixKernel/vHash.h>
 
 #include <algorithm>
 #include <array>
@@ -16,11 +18,12 @@
 #include <optional>
 #include <string_view>
 #include <tuple>
+#include <unordered_map>
 #include <utility>
 
-namespace {
-
 using Step = vPassProgram::Step;
+
+namespace {
 
 // Of plain values without hidden padding.
 template <class Values>
@@ -28,50 +31,100 @@ uint64_t Hash(const Values& values) {
     return std::hash<std::string_view>{}({reinterpret_cast<const char*>(&values), sizeof(values)});
 }
 
-// What the draws of a material do to depths, besides what their meshes and places say.
-struct Surface {
-    bool m_IsDrawn = false;
-    bool m_IsPlain = false;  // no holes, sections or points, which parameters and textures change
-    uint64_t m_States = 0;
-};
-
-Surface FindSurface(const vMaterial& material, const Step& step) {
-    const vEffect& effect = *material.GetEffect();
-    const vMaterialProgram* const program = vMaterialProgram::Find(effect.GetProgramName());
-    const auto options = vShaderOptions::CombineOptions(step.m_Options, material.GetOptions());
-    const auto isOn = [&](auto option) { return vShaderOptions::GetValue(options, option) > 0; };
-    const vEffect::States states = effect.GetStates(material.GetTechniqueName());
-    return {program != nullptr && !isOn(vShaderOptions::eDecalProjection),
-            program == &GetSurfaceProgram() && !isOn(vShaderOptions::eClippingPlanes) && !isOn("AlphaTest"),
-            Hash(std::array{Hash(states.m_Rasterizer), Hash(states.m_DepthStencil), Hash(states.m_Blend),
-                            Hash(step.m_Rasterizer), Hash(step.m_DepthStencil), Hash(step.m_Blend)})};
+// What fills the planes that cut an effect's draws: the buffers themselves are empty until the pass runs.
+vSemanticManager::Callback FindPlanes(const vEffect& effect) {
+    for (const ONK::vSmartPtr<vConstantBufferDesc>& buffer : effect.GetConstantBuffers()) {
+        for (const vConstantBufferDesc::Variable& variable : buffer->GetVariables()) {
+            if (variable.m_Name == "ClippingPlanes") {
+                const auto* const semantic = vSemanticManager::Find(variable.m_Semantic.c_str());
+                return semantic != nullptr ? semantic->m_Callback : nullptr;
+            }
+        }
+    }
+    return nullptr;
 }
 
-// The surfaces of a pass's materials. Thousands of these may only differ in their colours.
-class Surfaces {
-public:
-    explicit Surfaces(const Step& step) : m_Step(step) {}
+}  // namespace
 
-    const Surface& Find(const vMaterial& material) {
-        if (std::exchange(m_LastMaterial, &material) != &material) {
-            const auto [place, isNew] = m_Surfaces.try_emplace(
-                {material.GetEffect(), material.GetTechniqueIndex(), material.GetOptions()});
+// What the draws of a material do to depths, besides what their meshes and places say.
+struct vLampSight::Surface {
+    bool m_IsDrawn = false;
+    bool m_IsKnown = false;   // all that changes it is in the key
+    bool m_HasHoles = false;  // where the material's pictures and colours of vertices say so
+    bool m_IsCut = false;     // by planes
+    vSemanticManager::Callback m_FindPlanes = nullptr;
+    uint64_t m_Key = 0;
+};
+
+// Those of a pass's materials. Thousands of these may only differ in their colours.
+class vLampSight::Surfaces {
+public:
+    Surfaces(vPushContext& context, size_t pass)
+        : m_Step(context.GetProgram()->m_Steps[pass]),
+          m_Semantics(vSemanticContext::CreateFromPushContext(&context)) {
+        m_Semantics->m_Camera = context.m_Cameras[m_Step.m_CameraIndex];
+    }
+
+    const Surface& Find(vMaterial& material) {
+        if (std::exchange(m_LastMaterial, &material) == &material) {
+            return *m_Last;
+        }
+        const auto [kind, isNewKind] =
+            m_Kinds.try_emplace({material.GetEffect(), material.GetTechniqueIndex(), material.GetOptions()});
+        if (isNewKind) {
+            kind->second = _FindKind(material);
+        }
+        m_Last = &kind->second;
+        if (m_Last->m_HasHoles || m_Last->m_IsCut) {
+            const auto [own, isNew] = m_Own.try_emplace(&material, kind->second);
             if (isNew) {
-                place->second = FindSurface(material, m_Step);
+                _AddValues(material, own->second);
             }
-            m_Last = &place->second;
+            m_Last = &own->second;
         }
         return *m_Last;
     }
 
 private:
+    Surface _FindKind(const vMaterial& material) const {
+        const vEffect& effect = *material.GetEffect();
+        const vMaterialProgram* const program = vMaterialProgram::Find(effect.GetProgramName());
+        const auto options = vShaderOptions::CombineOptions(m_Step.m_Options, material.GetOptions());
+        const auto isOn = [&](auto option) { return vShaderOptions::GetValue(options, option) > 0; };
+        const vEffect::States states = effect.GetStates(material.GetTechniqueName());
+        Surface surface;
+        surface.m_IsDrawn = program != nullptr && !isOn(vShaderOptions::eDecalProjection);
+        surface.m_IsKnown = program == &GetSurfaceProgram();
+        surface.m_HasHoles = isOn("AlphaTest");
+        surface.m_IsCut = isOn(vShaderOptions::eClippingPlanes);
+        surface.m_FindPlanes = surface.m_IsCut ? FindPlanes(effect) : nullptr;
+        surface.m_Key =
+            Hash(std::array{Hash(states.m_Rasterizer), Hash(states.m_DepthStencil), Hash(states.m_Blend),
+                            Hash(m_Step.m_Rasterizer), Hash(m_Step.m_DepthStencil), Hash(m_Step.m_Blend)});
+        return surface;
+    }
+
+    void _AddValues(vMaterial& material, Surface& surface) const {
+        surface.m_Key = ONK::Mix(surface.m_Key, static_cast<uint32_t>(material.GetOptions()));
+        if (surface.m_HasHoles) {
+            surface.m_Key = ONK::Mix(surface.m_Key, material.GetVersion());
+        }
+        if (surface.m_FindPlanes != nullptr) {
+            std::array<vProgramMath::Float4, vDrawProgram::kMaxClipDistances> planes = {};
+            m_Semantics->m_Material = &material;
+            m_Semantics->m_OutputCapacity = sizeof(planes);
+            surface.m_FindPlanes(*m_Semantics, planes.data());
+            surface.m_Key = ONK::Mix(surface.m_Key, Hash(planes));
+        }
+    }
+
     const Step& m_Step;
-    std::map<std::tuple<const vEffect*, uint32_t, vShaderOptions::Options>, Surface> m_Surfaces;
+    const ONK::vRefPtr<vSemanticContext> m_Semantics;
+    std::map<std::tuple<const vEffect*, uint32_t, vShaderOptions::Options>, Surface> m_Kinds;
+    std::unordered_map<const vMaterial*, Surface> m_Own;  // with holes or planes
     const vMaterial* m_LastMaterial = nullptr;
     const Surface* m_Last = nullptr;
 };
-
-}  // namespace
 
 vLampSight::Texels vLampSight::FindChanges(vPushContext& context, const Passes& passes, int32_t size) {
     const uint32_t cameraIndex = context.GetProgram()->m_Steps[passes.m_First].m_CameraIndex;
@@ -104,36 +157,45 @@ vLampSight::Texels vLampSight::FindChanges(vPushContext& context, const Passes& 
     return changed.IsEmpty() ? changed : changed.Grow(1).Intersect(whole);
 }
 
-bool vLampSight::_ReadDraws(const vPushContext& context, const Passes& passes,
-                            std::vector<Draw>& draws) const {
+bool vLampSight::_ReadDraws(vPushContext& context, const Passes& passes, std::vector<Draw>& draws) const {
     for (size_t pass = passes.m_First; pass < passes.m_End; ++pass) {
-        Surfaces surfaces(context.GetProgram()->m_Steps[pass]);
+        Surfaces surfaces(context, pass);
+        std::vector<CutDraw> cutDraws;
         const vDisplayList& list = *context.m_Passes[pass].m_DisplayList;
         for (uint32_t i = 0; i < list.GetPacketCount(); ++i) {
             const vPacket& packet = list.GetPacket(i);
             const Surface& surface = surfaces.Find(*packet.m_Material);
-            // The host's own drawing has state groups.
-            if (packet.m_Action != 0 || packet.m_StateGroup != 0 ||
-                (surface.m_IsDrawn && !surface.m_IsPlain)) {
+            // The host's own drawing has state groups, and an action without a mesh may clear the depths.
+            if (packet.m_StateGroup != 0 || (packet.m_Action != 0 && packet.m_Mesh == 0) ||
+                (surface.m_IsDrawn && !surface.m_IsKnown)) {
                 return false;
             }
-            draws.push_back(surface.m_IsDrawn ? _ReadDraw(packet, surface.m_States, draws.size()) : Draw());
+            if (surface.m_IsDrawn && surface.m_IsCut) {
+                cutDraws.push_back({vPartFaces::GetPart(packet), draws.size()});
+            }
+            draws.push_back(surface.m_IsDrawn ? _ReadDraw(packet, surface, draws.size()) : Draw());
         }
+        _JoinParts(cutDraws, draws);
     }
     return true;
 }
 
-vLampSight::Draw vLampSight::_ReadDraw(const vPacket& packet, uint64_t states, size_t number) const {
+vLampSight::Draw vLampSight::_ReadDraw(const vPacket& packet, const Surface& surface, size_t number) const {
     const vCommandList* const commands =
         vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
-    const vGraphicsMesh::Box box =
-        commands != nullptr ? vGraphicsMesh::FindBox(packet.m_Mesh, *commands) : vGraphicsMesh::Box();
+    const vDrawProgram* const program = surface.m_HasHoles ? &GetSurfaceProgram() : nullptr;
+    const vGraphicsMesh::Box box = commands != nullptr
+                                       ? vGraphicsMesh::FindBox(packet.m_Mesh, *commands, program)
+                                       : vGraphicsMesh::Box();
     if (box.IsEmpty()) {
         return {};
     }
     const vCamera::Matrix world(vRenderMatrix::Get(packet.m_Matrix));
-    const uint64_t key =
-        Hash(std::array{Hash(world), box.m_Version, states, uint64_t{packet.m_StatesOverride}});
+    uint64_t key =
+        Hash(std::array{Hash(world), box.m_Version, surface.m_Key, uint64_t{packet.m_StatesOverride}});
+    if (surface.m_HasHoles) {
+        key = ONK::Mix(key, Hash(packet.m_Constants));  // a colour for this draw alone
+    }
     if (number < m_Draws.size() && m_Draws[number].m_Key == key) {
         return m_Draws[number];
     }
@@ -144,6 +206,22 @@ vLampSight::Draw vLampSight::_ReadDraw(const vPacket& packet, uint64_t states, s
     std::copy_n(toClip.Data(), matrix.size(), matrix.begin());
     const std::optional<vClipBox> place = vClipBox::Find(box, matrix);
     return {key, place ? place->GetTexels({whole, {0, 1}}, 1).Intersect(whole) : whole};
+}
+
+// Whether a part is cut open, and where, depends on all its faces.
+void vLampSight::_JoinParts(const std::vector<CutDraw>& cutDraws, std::vector<Draw>& draws) {
+    std::unordered_map<uint64_t, Draw> parts;
+    for (const auto& [number, place] : cutDraws) {
+        const Draw& draw = draws[place];
+        Draw& part = parts[number];
+        part.m_Key += draw.m_Key;
+        if (!draw.m_Texels.IsEmpty()) {
+            part.m_Texels = part.m_Texels.IsEmpty() ? draw.m_Texels : part.m_Texels.Join(draw.m_Texels);
+        }
+    }
+    for (const auto& [number, place] : cutDraws) {
+        draws[place] = parts[number];
+    }
 }
 
 vLampSight::Texels vLampSight::_Compare(const std::vector<Draw>& before, const std::vector<Draw>& now) {

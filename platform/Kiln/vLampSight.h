@@ -28,15 +28,24 @@ public:
     void Forget() { m_Size = 0; }
 
 private:
+    struct Surface;
+    class Surfaces;
+
     struct Draw {
         uint64_t m_Key = 0;  // of all that its depths follow from; 0: it has none
         Texels m_Texels;
     };
+    struct CutDraw {
+        uint64_t m_Part;  // the same for all draws of a part
+        size_t m_Number;  // in the list
+    };
 
     // False when some may leave other depths the next time though nothing tells.
-    bool _ReadDraws(const vPushContext& context, const Passes& passes, std::vector<Draw>& draws) const;
+    bool _ReadDraws(vPushContext& context, const Passes& passes, std::vector<Draw>& draws) const;
     // number: of the draw in the list
-    Draw _ReadDraw(const vPacket& packet, uint64_t states, size_t number) const;
+    Draw _ReadDraw(const vPacket& packet, const Surface& surface, size_t number) const;
+    // Those that planes cut count as one for each part.
+    static void _JoinParts(const std::vector<CutDraw>& cutDraws, std::vector<Draw>& draws);
     // Around the draws that only one of both lists has
     static Texels _Compare(const std::vector<Draw>& before, const std::vector<Draw>& now);
 

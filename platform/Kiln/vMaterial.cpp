@@ -1,9 +1,11 @@
 #include <Anvil/vCmdGroupManager.h>
+#include <Anvil/vGraphicsCore.h>
 #include <Kiln/vEffect.h>
 #include <Kiln/vExecutionContext.h>
 #include <Kiln/vMaterial.h>
 #include <Kiln/vResourceManager.h>
 #include <Kiln/vTextureResource.h>
+#include <OndixKernel/vHash.h>
 #include <Windows/HResult.h>
 
 #include <atomic>
@@ -352,6 +354,18 @@ int32_t vMaterial::DisableOption(const char* name) {
 
 bool vMaterial::_TakesOption(const char* name) const {
     return name && *name && (m_TakesEverything || m_Effect->IsOptionDeclared(name));
+}
+
+uint64_t vMaterial::GetVersion() const {
+    uint64_t version = m_Values.GetHash();
+    for (const TextureBinding& binding : m_Textures) {
+        // A missing one that is there by now will be bound before it is drawn.
+        const ONK::vSmartPtr<vTextureResource> texture =
+            binding.m_Missing.empty() ? binding.m_Texture : FindTexture(binding.m_Missing, false);
+        const uint32_t handle = texture ? texture->GetHandle() : 0;
+        version = ONK::Mix(ONK::Mix(version, handle), vGraphicsCore::GetTextureVersion(handle));
+    }
+    return version;
 }
 
 void vMaterial::ResolveTextures() {

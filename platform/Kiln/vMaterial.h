@@ -83,6 +83,9 @@ public:
     int32_t EnableOption(const char* name, uint16_t value);
     int32_t DisableOption(const char* name);
 
+    // Another one for other values and textures, and once texels of these have changed.
+    uint64_t GetVersion() const;
+
     // Binds textures that were missing when they were named and that the resource manager has by now.
     void ResolveTextures();
 

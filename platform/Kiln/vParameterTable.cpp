@@ -59,6 +59,17 @@ void vParameterTable::Clear() {
     m_Names.clear();
 }
 
+uint64_t vParameterTable::GetHash() const {
+    uint64_t hash = 0;
+    for (size_t i = 0; i < m_Entries.size(); ++i) {
+        hash = ONK::Mix(hash, m_Hashes[i]);
+        for (const uint32_t word : GetWords(m_Entries[i])) {
+            hash = ONK::Mix(hash, word);
+        }
+    }
+    return hash;
+}
+
 uint64_t vParameterTable::GetSizeInBytes() const {
     return m_Hashes.capacity() * sizeof(uint32_t) + m_Entries.capacity() * sizeof(Entry) +
            m_Words.capacity() * sizeof(uint32_t) + m_Names.capacity();

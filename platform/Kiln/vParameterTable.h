@@ -45,6 +45,7 @@ public:
     void Clear();
 
     bool IsEmpty() const { return m_Entries.empty(); }
+    uint64_t GetHash() const;         // of names and values
     uint64_t GetSizeInBytes() const;  // of the arrays
 
 private:

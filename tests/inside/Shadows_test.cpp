@@ -1,12 +1,16 @@
 #include <Anvil/vGraphicsCore.h>
 #include <Arbor/Kel3DViewpoint.h>
 #include <Arbor/KelColorMap.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelReps.h>
 #include <Arbor/KelRurInfiniteEnvironment.h>
 #include <Arbor/KelRurLightSourceManager.h>
 #include <Arbor/KelSupport.h>
+#include <Arbor/KelTexturePixelImage.h>
 #include <Arbor/KelViewMode.h>
+#include <Arbor/RurMaterialApplication.h>
 #include <Arbor/RurSGFeatures.h>
+#include <Arbor/RurSGMaterialUpdateSubscriber.h>
 #include <Arbor/RurSGOccurrenceObserver.h>
 #include <Arbor/l_KelSupport.h>
 #include <Easel/KelPixelImage.h>
@@ -52,6 +56,7 @@ struct Case {
     uint32_t m_Technique = 1;
     bool m_IsRetained = true;
     bool m_IsCut = false;      // the plate, by a section
+    bool m_IsCutOut = false;   // the plate, of a picture
     bool m_IsReceiver = true;  // the surface below it
     bool m_HasOthers = false;  // lamps whose shadows aren't seen
     int m_LampCount = 1;       // that share the light, in one place
@@ -72,6 +77,9 @@ protected:
         m_Viewpoint->Set({kMiddle, kMiddle, 100}, {0, 0, -1}, {0, 1, 0});
         m_Viewpoint->AddRootRep(m_Root.Get());
         m_Plate = &_AddPlate(kPlate, kHeight);
+        if (GetParam().m_IsCutOut) {
+            _CutOutPlate();
+        }
         if (GetParam().m_Receiver == Receiver::Part) {
             KelRep& surface = _AddPlate(kMiddle + 4, 0);
             if (!GetParam().m_IsReceiver) {
@@ -98,7 +106,7 @@ protected:
     KelReference<KelSupport> MakeSupport() {
         KelSupport model(kSide, kSide, nullptr);
         model.m_Settings.m_ColorMap = &m_Colors;
-        model.m_Settings.m_ViewMode = eKelViewShading;
+        model.m_Settings.m_ViewMode = eKelViewShading | eKelViewMaterials;
         model.m_Settings.m_BackgroundColor = {0.7f, 0.7f, 0.7f, 1};
         model.m_Settings.m_GlobalAmbientLight = {0.3f, 0.3f, 0.3f};
         model.m_Settings.m_DefaultMaterialProperties = {1, 0, 1};
@@ -138,6 +146,13 @@ protected:
         }
     }
 
+    // The picture that a plate is cut out of has one texel.
+    void SetOpacity(uint8_t alpha) {
+        std::ranges::copy(std::array<uint8_t, 4>{192, 192, 192, alpha}, m_Picture.GetPixels());
+        m_Picture.OnPixelsChanged();
+        m_Material->NotifyModified();
+    }
+
     // From a point of z = 0 to where its light passes the plate's plane: how far that lies outside of the
     // plate.
     static float GetDistance(float x, float y) {
@@ -172,6 +187,21 @@ private:
         look.m_AttributesB = 0xC0C0C0FF;
         m_Root->AddChild(part.Get());
         return *part;
+    }
+
+    void _CutOutPlate() {
+        m_Material->m_PropertiesActivation = 1;
+        m_Material->m_Colors[KelGraphicMaterial::eDiffuse][0] = 1;
+        m_Material->m_TextureImage = &m_Picture;
+        m_Material->m_DimTextureImage = 2;
+        m_Material->m_TextureFunction = 3;
+        m_Material->m_AlphaTest = true;
+        SetOpacity(255);
+        m_Application->SetGraphicMaterial(m_Material.Get());
+        auto& shown = RurSGOccurrenceHook::Of(*m_Plate).Edit<RurSGMaterialFeature>();
+        shown.m_MaterialId =
+            RurSGMaterialUpdateSubscriber::GetInstance().AddRefMat(nullptr, m_Application.Get());
+        shown.m_InheritMode = RurSGMaterialFeature::eInherited;
     }
 
     void _SetUpEnvironment() {
@@ -246,6 +276,11 @@ private:
     KelRurLightSourceManager m_Lamps;
     KelRurInfiniteEnvironment m_Environment;
     KelPixelImage m_Image{kSide, kSide, RGB_8BIT};
+    KelTexturePixelImage m_Picture{1, 1, RGBA_8BIT};
+    const KelReference<KelGraphicMaterial> m_Material =
+        KelReference<KelGraphicMaterial>::Adopt(new KelGraphicMaterial);
+    const KelReference<RurMaterialApplication> m_Application =
+        KelReference<RurMaterialApplication>::Adopt(new RurMaterialApplication);
     const KelReference<Kel3DBagRep> m_Root = KelReference<Kel3DBagRep>::Adopt(new Kel3DBagRep);
 };
 
@@ -267,6 +302,16 @@ const Case kCases[] = {
     {"Exponential", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 2},
     {"DrawnByHost", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 1, false},
     {"Cut", Receiver::Part, Lamp::eDirectional, 0, {}, {0.9f, 0.5f, -1}, false, 1, 1, true, true},
+    {.m_Name = "AllRoundCut",
+     .m_Type = Lamp::eSpot,
+     .m_CutOff = 180,
+     .m_Position = {40, 52, 30},
+     .m_IsCut = true},
+    {.m_Name = "AllRoundCutOut",
+     .m_Type = Lamp::eSpot,
+     .m_CutOff = 180,
+     .m_Position = {40, 52, 30},
+     .m_IsCutOut = true},
     {.m_Name = "OnNothing", .m_IsReceiver = false},
     {.m_Name = "OnNothingDrawnByHost", .m_IsRetained = false, .m_IsReceiver = false},
     {.m_Name = "EnvironmentBesideOthers", .m_IsOfEnvironment = true, .m_HasOthers = true},
@@ -323,6 +368,19 @@ TEST_P(ShadowsTest, FollowAPartThatMoves) {
     const auto fresh = MakeSupport();
     SetShadows(*fresh, true);
     EXPECT_EQ(Draw(*fresh), greys);
+}
+
+using ShadowsOfCutOutsTest = ShadowsTest;
+
+TEST_P(ShadowsOfCutOutsTest, FollowTheirPicture) {
+    const auto support = MakeSupport();
+    SetShadows(*support, true);
+    const std::vector<int> before = Draw(*support);
+    SetOpacity(0);
+    const std::vector<int> greys = Draw(*support);
+    EXPECT_NE(greys, before);
+    SetShadows(*support, false);
+    EXPECT_EQ(Draw(*support), greys);
 }
 
 using ShadowsOfSunTest = ShadowsTest;
@@ -404,6 +462,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{
                         .m_Name = "Spot", .m_Type = Lamp::eSpot, .m_CutOff = 80, .m_Position = {50, 25, 60}}),
     [](const auto& info) { return info.param.m_Name; });
+INSTANTIATE_TEST_SUITE_P(, ShadowsOfCutOutsTest,
+                         testing::Values(Case{.m_Name = "OfSun", .m_IsCutOut = true}));
 INSTANTIATE_TEST_SUITE_P(, ShadowsOfSunTest, testing::Values(kCases[0]));
 INSTANTIATE_TEST_SUITE_P(, ShadowsTest, testing::ValuesIn(kCases),
                          [](const auto& info) { return info.param.m_Name; });

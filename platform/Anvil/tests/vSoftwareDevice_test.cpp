@@ -190,6 +190,13 @@ TEST_F(vSoftwareDeviceTest, TrianglesShareTheirSidesWithoutGapsAndOverlaps) {
     EXPECT_EQ(TakeRows(), kFull);
 }
 
+TEST_F(vSoftwareDeviceTest, DrawsGiveTheirTargetAnotherVersion) {
+    const uint32_t target = m_Output.m_Colors[0].m_Texture;
+    const uint64_t before = vGraphicsCore::GetTextureVersion(target);
+    DrawSquare(1);
+    EXPECT_NE(vGraphicsCore::GetTextureVersion(target), before);
+}
+
 TEST_F(vSoftwareDeviceTest, EveryTopologyIsDrawn) {
     m_Draw.m_Rasterizer.m_LineWidth = 1;
     const std::vector<Vertex> corners = {{At(1, 1)}, {At(5, 1)}, {At(5, 5)}, {At(1, 5)}};

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 #include <numeric>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -80,6 +82,35 @@ TEST(vTextureOperations, UploadsMakeTheLevelsBehindThem) {
     const uint32_t texture = MakeTexture<uint8_t>(desc, {0, 2, 4, 6});
     EXPECT_EQ(GetTexels<uint8_t>(texture, 1), (std::vector<uint8_t>{1, 5}));
     EXPECT_EQ(GetTexels<uint8_t>(texture, 2), (std::vector<uint8_t>{3}));
+}
+
+TEST(vTextureOperations, EachChangeOfTexelsGivesAnotherVersion) {
+    const uint32_t source = MakeTexture<uint8_t>(Describe(F::R8, 2, 1, 2), {1, 2});
+    const uint32_t target = MakeTexture<uint8_t>(Describe(F::R8, 2, 1, 2), {3, 4});
+    const uint32_t depths = MakeTexture<float>(Describe(F::D32F, 1, 1), {1});
+    const uint8_t texels[] = {5, 6};
+    vTexture::TransferDesc transfer;
+    transfer.m_Data = vDataBlob(texels, sizeof(texels));
+    transfer.m_LevelCount = 1;
+    const std::pair<uint32_t, std::function<bool()>> changes[] = {
+        {target, [&] { return vGraphicsCore::UpdateTexture(nullptr, target, transfer); }},
+        {target, [&] { return vTextureOperations::GenerateMips(target); }},
+        {target,
+         [&] {
+             return vTextureOperations::Clear(target, 0, 0, {1, 1, 1, 1});
+         }},
+        {target, [&] { return vTextureOperations::Blit({source}, {target}, vFilter::Nearest); }},
+        {target, [&] { return vTextureOperations::Resolve({source}, {target}); }},
+        {depths, [&] { return vTextureOperations::Clear(depths, 0, 0, 0.5f, std::nullopt); }},
+    };
+    const uint64_t ofSource = vGraphicsCore::GetTextureVersion(source);
+    for (const auto& [texture, change] : changes) {
+        const uint64_t before = vGraphicsCore::GetTextureVersion(texture);
+        EXPECT_EQ(vGraphicsCore::GetTextureVersion(texture), before);
+        EXPECT_TRUE(change());
+        EXPECT_NE(vGraphicsCore::GetTextureVersion(texture), before) << &change - &changes[0].second;
+    }
+    EXPECT_EQ(vGraphicsCore::GetTextureVersion(source), ofSource);
 }
 
 // On several threads.
