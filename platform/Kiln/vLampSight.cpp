@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <functional>
 #include <iterator>
 #include <map>
@@ -48,11 +49,14 @@ vSemanticManager::Callback FindPlanes(const vEffect& effect) {
 
 // What the draws of a material do to depths, besides what their meshes and places say.
 struct vLampSight::Surface {
-    bool m_IsDrawn = false;
-    bool m_IsKnown = false;   // all that changes it is in the key
+    bool IsKnown() const { return m_Program == &GetSurfaceProgram() || m_IsPoint; }
+
+    const vMaterialProgram* m_Program = nullptr;  // null: they aren't drawn
+    bool m_IsPoint = false;
     bool m_HasHoles = false;  // where the material's pictures and colours of vertices say so
     bool m_IsCut = false;     // by planes
     vSemanticManager::Callback m_FindPlanes = nullptr;
+    float m_Reach = 1;  // around their places, in texels
     uint64_t m_Key = 0;
 };
 
@@ -61,6 +65,7 @@ class vLampSight::Surfaces {
 public:
     Surfaces(vPushContext& context, size_t pass)
         : m_Step(context.GetProgram()->m_Steps[pass]),
+          m_PictureScale(context.m_PictureScale),
           m_Semantics(vSemanticContext::CreateFromPushContext(&context)) {
         m_Semantics->m_Camera = context.m_Cameras[m_Step.m_CameraIndex];
     }
@@ -75,7 +80,7 @@ public:
             kind->second = _FindKind(material);
         }
         m_Last = &kind->second;
-        if (m_Last->m_HasHoles || m_Last->m_IsCut) {
+        if (m_Last->m_IsPoint || m_Last->m_HasHoles || m_Last->m_IsCut) {
             const auto [own, isNew] = m_Own.try_emplace(&material, kind->second);
             if (isNew) {
                 _AddValues(material, own->second);
@@ -88,13 +93,14 @@ public:
 private:
     Surface _FindKind(const vMaterial& material) const {
         const vEffect& effect = *material.GetEffect();
-        const vMaterialProgram* const program = vMaterialProgram::Find(effect.GetProgramName());
         const auto options = vShaderOptions::CombineOptions(m_Step.m_Options, material.GetOptions());
         const auto isOn = [&](auto option) { return vShaderOptions::GetValue(options, option) > 0; };
         const vEffect::States states = effect.GetStates(material.GetTechniqueName());
         Surface surface;
-        surface.m_IsDrawn = program != nullptr && !isOn(vShaderOptions::eDecalProjection);
-        surface.m_IsKnown = program == &GetSurfaceProgram();
+        if (!isOn(vShaderOptions::eDecalProjection)) {
+            surface.m_Program = vMaterialProgram::Find(effect.GetProgramName());
+        }
+        surface.m_IsPoint = surface.m_Program == &GetPointProgram();
         surface.m_HasHoles = isOn("AlphaTest");
         surface.m_IsCut = isOn(vShaderOptions::eClippingPlanes);
         surface.m_FindPlanes = surface.m_IsCut ? FindPlanes(effect) : nullptr;
@@ -106,8 +112,14 @@ private:
 
     void _AddValues(vMaterial& material, Surface& surface) const {
         surface.m_Key = ONK::Mix(surface.m_Key, static_cast<uint32_t>(material.GetOptions()));
-        if (surface.m_HasHoles) {
+        if (surface.m_HasHoles || surface.m_IsPoint) {
             surface.m_Key = ONK::Mix(surface.m_Key, material.GetVersion());
+        }
+        if (surface.m_IsPoint) {
+            float size = 1;
+            material.GetParameterFloat("u_PointSize", size);
+            surface.m_Reach += size * m_PictureScale;
+            surface.m_Key = ONK::Mix(surface.m_Key, std::bit_cast<uint32_t>(surface.m_Reach));
         }
         if (surface.m_FindPlanes != nullptr) {
             std::array<vProgramMath::Float4, vDrawProgram::kMaxClipDistances> planes = {};
@@ -119,9 +131,10 @@ private:
     }
 
     const Step& m_Step;
+    const float m_PictureScale;
     const ONK::vRefPtr<vSemanticContext> m_Semantics;
     std::map<std::tuple<const vEffect*, uint32_t, vShaderOptions::Options>, Surface> m_Kinds;
-    std::unordered_map<const vMaterial*, Surface> m_Own;  // with holes or planes
+    std::unordered_map<const vMaterial*, Surface> m_Own;  // of those whose values count
     const vMaterial* m_LastMaterial = nullptr;
     const Surface* m_Last = nullptr;
 };
@@ -167,13 +180,13 @@ bool vLampSight::_ReadDraws(vPushContext& context, const Passes& passes, std::ve
             const Surface& surface = surfaces.Find(*packet.m_Material);
             // The host's own drawing has state groups, and an action without a mesh may clear the depths.
             if (packet.m_StateGroup != 0 || (packet.m_Action != 0 && packet.m_Mesh == 0) ||
-                (surface.m_IsDrawn && !surface.m_IsKnown)) {
+                (surface.m_Program != nullptr && !surface.IsKnown())) {
                 return false;
             }
-            if (surface.m_IsDrawn && surface.m_IsCut) {
+            if (surface.m_Program != nullptr && surface.m_IsCut) {
                 cutDraws.push_back({vPartFaces::GetPart(packet), draws.size()});
             }
-            draws.push_back(surface.m_IsDrawn ? _ReadDraw(packet, surface, draws.size()) : Draw());
+            draws.push_back(surface.m_Program != nullptr ? _ReadDraw(packet, surface, draws.size()) : Draw());
         }
         _JoinParts(cutDraws, draws);
     }
@@ -183,7 +196,7 @@ bool vLampSight::_ReadDraws(vPushContext& context, const Passes& passes, std::ve
 vLampSight::Draw vLampSight::_ReadDraw(const vPacket& packet, const Surface& surface, size_t number) const {
     const vCommandList* const commands =
         vCmdGroupManager::GetCommands(static_cast<uint32_t>(packet.m_DrawCommand));
-    const vDrawProgram* const program = surface.m_HasHoles ? &GetSurfaceProgram() : nullptr;
+    const vDrawProgram* const program = surface.m_HasHoles ? surface.m_Program : nullptr;
     const vGraphicsMesh::Box box = commands != nullptr
                                        ? vGraphicsMesh::FindBox(packet.m_Mesh, *commands, program)
                                        : vGraphicsMesh::Box();
@@ -205,7 +218,7 @@ vLampSight::Draw vLampSight::_ReadDraw(const vPacket& packet, const Surface& sur
     vProgramMath::Double16 matrix;
     std::copy_n(toClip.Data(), matrix.size(), matrix.begin());
     const std::optional<vClipBox> place = vClipBox::Find(box, matrix);
-    return {key, place ? place->GetTexels({whole, {0, 1}}, 1).Intersect(whole) : whole};
+    return {key, place ? place->GetTexels({whole, {0, 1}}, surface.m_Reach).Intersect(whole) : whole};
 }
 
 // Whether a part is cut open, and where, depends on all its faces.

@@ -57,6 +57,7 @@ struct Case {
     bool m_IsRetained = true;
     bool m_IsCut = false;      // the plate, by a section
     bool m_IsCutOut = false;   // the plate, of a picture
+    bool m_IsMarked = false;   // a corner of the plate
     bool m_IsReceiver = true;  // the surface below it
     bool m_HasOthers = false;  // lamps whose shadows aren't seen
     int m_LampCount = 1;       // that share the light, in one place
@@ -79,6 +80,9 @@ protected:
         m_Plate = &_AddPlate(kPlate, kHeight);
         if (GetParam().m_IsCutOut) {
             _CutOutPlate();
+        }
+        if (GetParam().m_IsMarked) {
+            static_cast<KelSurfacicRep*>(m_Plate)->m_Markers = std::vector<uint16_t>{3};
         }
         if (GetParam().m_Receiver == Receiver::Part) {
             KelRep& surface = _AddPlate(kMiddle + 4, 0);
@@ -312,6 +316,11 @@ const Case kCases[] = {
      .m_CutOff = 180,
      .m_Position = {40, 52, 30},
      .m_IsCutOut = true},
+    {.m_Name = "AllRoundMarked",
+     .m_Type = Lamp::eSpot,
+     .m_CutOff = 180,
+     .m_Position = {40, 52, 30},
+     .m_IsMarked = true},
     {.m_Name = "OnNothing", .m_IsReceiver = false},
     {.m_Name = "OnNothingDrawnByHost", .m_IsRetained = false, .m_IsReceiver = false},
     {.m_Name = "EnvironmentBesideOthers", .m_IsOfEnvironment = true, .m_HasOthers = true},
