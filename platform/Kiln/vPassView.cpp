@@ -58,9 +58,10 @@ uint32_t vPassView::GetCount(const vPushContext& context) {
 
 vPassView::vPassView(const vPushContext& context, uint32_t number) : m_Number(number) {
     _FindOutput(context);
-    m_PointScale = vPassSize{m_Width, m_Height} == context.GetRuntime()->GetDrawSize()
-                       ? context.m_PointScale
-                       : context.m_PictureScale;
+    // A lamp's map may have the size of the picture by chance.
+    const bool isOfPicture = vPassSize{m_Width, m_Height} == context.GetRuntime()->GetDrawSize() &&
+                             GetStep(context).m_Desc->GetAction() != "RenderShadowMap";
+    m_PointScale = isOfPicture ? context.m_PointScale : context.m_PictureScale;
     m_Output.m_Samples =
         std::max(1, static_cast<int32_t>(std::lround(m_PointScale / context.m_PictureScale)));
     if (const vCamera* const camera = FindCamera(context, number)) {

@@ -148,6 +148,11 @@ protected:
         if (GetParam().m_LampCount > 1) {
             settings.m_StaticQuality.m_MaxShadowMapSize = 512;  // larger ones would only take longer
         }
+        // As large as what the picture is made of, where markers have several texels for each of their own.
+        if (GetParam().m_IsMarked) {
+            settings.m_StaticQuality.m_SupersamplingMode = 2;
+            settings.m_StaticQuality.m_MaxShadowMapSize = 4 * kSide;
+        }
     }
 
     // The picture that a plate is cut out of has one texel.
