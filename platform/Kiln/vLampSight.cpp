@@ -49,10 +49,11 @@ vSemanticManager::Callback FindPlanes(const vEffect& effect) {
 
 // What the draws of a material do to depths, besides what their meshes and places say.
 struct vLampSight::Surface {
-    bool IsKnown() const { return m_Program == &GetSurfaceProgram() || m_IsPoint; }
+    bool IsPoint() const { return m_Program == &GetPointProgram(); }
+    // Whether all that changes it is in the key.
+    bool IsKnown() const { return m_Program == &GetSurfaceProgram() || IsPoint(); }
 
     const vMaterialProgram* m_Program = nullptr;  // null: they aren't drawn
-    bool m_IsPoint = false;
     bool m_HasHoles = false;  // where the material's pictures and colours of vertices say so
     bool m_IsCut = false;     // by planes
     vSemanticManager::Callback m_FindPlanes = nullptr;
@@ -80,7 +81,7 @@ public:
             kind->second = _FindKind(material);
         }
         m_Last = &kind->second;
-        if (m_Last->m_IsPoint || m_Last->m_HasHoles || m_Last->m_IsCut) {
+        if (m_Last->m_HasHoles || m_Last->m_IsCut) {
             const auto [own, isNew] = m_Own.try_emplace(&material, kind->second);
             if (isNew) {
                 _AddValues(material, own->second);
@@ -100,8 +101,7 @@ private:
         if (!isOn(vShaderOptions::eDecalProjection)) {
             surface.m_Program = vMaterialProgram::Find(effect.GetProgramName());
         }
-        surface.m_IsPoint = surface.m_Program == &GetPointProgram();
-        surface.m_HasHoles = isOn("AlphaTest");
+        surface.m_HasHoles = isOn("AlphaTest") || surface.IsPoint();
         surface.m_IsCut = isOn(vShaderOptions::eClippingPlanes);
         surface.m_FindPlanes = surface.m_IsCut ? FindPlanes(effect) : nullptr;
         surface.m_Key =
@@ -111,11 +111,13 @@ private:
     }
 
     void _AddValues(vMaterial& material, Surface& surface) const {
-        surface.m_Key = ONK::Mix(surface.m_Key, static_cast<uint32_t>(material.GetOptions()));
-        if (surface.m_HasHoles || surface.m_IsPoint) {
+        surface.m_Key = Hash(std::array{surface.m_Key, reinterpret_cast<uint64_t>(material.GetEffect()),
+                                        uint64_t{material.GetTechniqueIndex()},
+                                        uint64_t{static_cast<uint32_t>(material.GetOptions())}});
+        if (surface.m_HasHoles) {
             surface.m_Key = ONK::Mix(surface.m_Key, material.GetVersion());
         }
-        if (surface.m_IsPoint) {
+        if (surface.IsPoint()) {
             float size = 1;
             material.GetParameterFloat("u_PointSize", size);
             surface.m_Reach += size * m_PictureScale;
@@ -134,7 +136,7 @@ private:
     const float m_PictureScale;
     const ONK::vRefPtr<vSemanticContext> m_Semantics;
     std::map<std::tuple<const vEffect*, uint32_t, vShaderOptions::Options>, Surface> m_Kinds;
-    std::unordered_map<const vMaterial*, Surface> m_Own;  // of those whose values count
+    std::unordered_map<const vMaterial*, Surface> m_Own;  // with holes or planes
     const vMaterial* m_LastMaterial = nullptr;
     const Surface* m_Last = nullptr;
 };
