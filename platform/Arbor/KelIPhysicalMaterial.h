@@ -21,10 +21,10 @@ public:
 // colour, what is reflected (fresnelCoefficient: the colour of a metal, whose diffuse one is black),
 // roughness or glossiness, emissive, opacity and transparency. Bumps, displacement, occlusion maps, coatings,
 // flakes, fabrics, edge colours and anisotropy are only kept. What is reflected is a room that turns with the
-// viewer. The alpha of a part's look doesn't make it transparent. The view's mode with eKelViewTransparent
-// does, by half, as the look's m_RepViewMode, with eViewModeActive in its m_ViewModeWord. A view that has
-// drawn shows changes after NotifyModified of the graphic material. Colours are those of the screen, not the
-// linear ones of material charts.
+// viewer. The alpha of a part's look doesn't make it transparent. A view mode of its own does, by half: the
+// view's with eKelViewTransparent in the look's m_RepViewMode, and eViewModeActive in its m_ViewModeWord. A
+// view that has drawn shows changes after NotifyModified of the graphic material. Colours are those of the
+// screen, not the linear ones of material charts.
 class KelIPhysicalMaterial {
 public:
     virtual ~KelIPhysicalMaterial() = default;

@@ -58,10 +58,10 @@ Rectangle FindPlace(const vPacket& packet, const vPassView& view) {
     vCamera::Matrix clip;
     vCamera::Matrix::MultiplyAB(clip, view.m_ViewProjection,
                                 vCamera::Matrix(vRenderMatrix::Get(packet.m_Matrix)));
-    vProgramMath::Double16 matrix;
-    std::copy_n(clip.Data(), matrix.size(), matrix.begin());
-    const auto box = vClipBox::Find(vGraphicsMesh::FindBox(packet.m_Mesh, *commands), matrix);
-    return box ? box->GetTexels(view.GetViewport(), kMargin * view.m_PointScale) : view.m_Output.m_Viewport;
+    const vGraphicsMesh::Box box = vGraphicsMesh::FindBox(packet.m_Mesh, *commands);
+    const std::optional<vClipBox> place = vClipBox::Find(box, vProgramMath::ToDoubles(clip));
+    return place ? place->GetTexels(view.GetViewport(), kMargin * view.m_PointScale)
+                 : view.m_Output.m_Viewport;
 }
 
 }  // namespace
@@ -161,7 +161,7 @@ void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark&
             target.m_LogicOp = kAnd;
             draw.m_Alpha.reset();
             break;
-        default:
+        default:  // eGlassDepths
             target.m_WriteMask = target.m_Blend = 0;
             draw.m_DepthStencil.m_DepthWrite = 1;
             break;

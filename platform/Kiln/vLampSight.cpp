@@ -217,9 +217,7 @@ vLampSight::Draw vLampSight::_ReadDraw(const vPacket& packet, const Surface& sur
     const Texels whole = {0, 0, m_Size, m_Size};
     vCamera::Matrix toClip;
     vCamera::Matrix::MultiplyAB(toClip, m_Camera, world);
-    vProgramMath::Double16 matrix;
-    std::copy_n(toClip.Data(), matrix.size(), matrix.begin());
-    const std::optional<vClipBox> place = vClipBox::Find(box, matrix);
+    const std::optional<vClipBox> place = vClipBox::Find(box, vProgramMath::ToDoubles(toClip));
     return {key, place ? place->GetTexels({whole, {0, 1}}, surface.m_Reach).Intersect(whole) : whole};
 }
 

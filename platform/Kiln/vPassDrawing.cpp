@@ -361,10 +361,10 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     vDrawValues& values = m_Memory.AddValues();
     values.m_Material = material.m_Constants.get();
     values.m_SortKey = m_SortKey;
-    std::copy_n(m_View.m_ViewProjection.Data(), 16, values.m_ViewProjection.begin());
-    std::copy_n(worldMatrix.Data(), 16, values.m_World.begin());
+    values.m_ViewProjection = vProgramMath::ToDoubles(m_View.m_ViewProjection);
+    values.m_World = vProgramMath::ToDoubles(worldMatrix);
     values.m_WorldView = vProgramMath::ToFloats(worldView);
-    std::copy_n(clip.Data(), 16, values.m_WorldViewProjection.begin());
+    values.m_WorldViewProjection = vProgramMath::ToDoubles(clip);
     values.m_Normal = vProgramMath::ToFloats(normal);
     if (packet != nullptr) {
         values.m_PushConstants = packet->m_Constants;
@@ -383,8 +383,9 @@ void vPassDrawing::_AddDraw(const Material& material, const double* world, Devic
     if (!material.m_Program->HasBack()) {
         draw.m_Rasterizer.m_Flags &= ~uint32_t{vRasterizerState::eCullMode};
     }
-    draw.m_Program = m_HighlightMap ? &material.m_Program->GetMarking() : material.m_Program;
+    draw.m_Program = material.m_Program;
     if (m_HighlightMap) {
+        draw.m_Program = &material.m_Program->GetMarking();
         m_HighlightMap->SetMark(*packet, m_HighlightStep, draw, values.m_Mark);
     }
     draw.m_Constants = std::shared_ptr<const void>(std::shared_ptr<void>(), &values);

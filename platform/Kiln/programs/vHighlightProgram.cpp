@@ -46,6 +46,10 @@ private:
         Float4 m_Scan;
     };
 
+    // color, outline: as vMark has them
+    static Mark _GetMark(uint32_t color, uint32_t outline, uint32_t kind) {
+        return static_cast<Mark>(outline << kOutline | (color + 1) << kLook | kind);
+    }
     static Mark _GetMark(const Float4& texel) {
         const auto toNumber = [](float value) { return static_cast<uint32_t>(value * 255 + 0.5f); };
         const auto [red, green, blue, alpha] = texel;
@@ -54,21 +58,19 @@ private:
         }
         const uint32_t kind = green < 0.375f ? eIsLine : green < 0.75f ? eIsOverScene : 0;
         const uint32_t hasOnlyLines = kind == eIsLine && green > 0.125f;
-        return static_cast<Mark>(hasOnlyLines << kHasOnlyLines | toNumber(blue) << kOutline |
-                                 (toNumber(red) + 1) << kLook | kind);
+        return _GetMark(toNumber(red), toNumber(blue), hasOnlyLines << kHasOnlyLines | kind);
     }
     static Mark _GetMark(const vGlassMark& glass) {
         const vMark& mark = glass.m_Mark;
-        return static_cast<Mark>(mark.m_Outline << kOutline | (mark.m_Color + 1) << kLook |
-                                 (mark.m_IsOverScene ? eIsOverScene : 0));
+        return _GetMark(mark.m_Color, mark.m_Outline, mark.m_IsOverScene ? eIsOverScene : 0);
     }
     const Look& _GetLook(Mark mark) const {
         constexpr size_t kMost = (1 << (kOutline - kLook)) - 1;
         return m_Looks[std::min(mark >> kLook & kMost, m_Looks.size() - 1)];
     }
-    // Of one of the transparent parts around the place. 0 without any.
+    // That of the last one of the transparent parts in a texel, or around it; 0 without any.
     Mark _FindMark(Glass glass, uint32_t x, uint32_t y) const;
-    // That has its outline together with the mark.
+    // The bit of the transparent part that has one outline with the mark; 0: there is none.
     Glass _GetGlass(Mark mark) const { return m_GlassOfMarks[mark >> kLook & (kMostParts - 1)]; }
     // Leaves the marks alone in a row of their map.
     void _TakeMarks(uint32_t y, std::vector<Float4>& texels);
@@ -86,9 +88,10 @@ private:
     // A usual edge lies half on the face that it belongs to. getOwner: of the texel in a column and a row
     template <class GetOwner>
     bool _IsOnEdge(uint32_t x, uint32_t y, const GetOwner& getOwner) const;
-    // Of the glass around a place, what ends there rather than go on behind the mark.
+    // Of the glass around a texel, that which covers the same mark nearby, and so ends before it. The rest
+    // goes on behind the mark.
     Glass _FindEnding(uint32_t x, uint32_t y, Mark mark, Glass around) const;
-    // What a texel shows that has glass around it, or in it; texel: without
+    // What a texel shows with the glass in it and around it; texel: what it would show without.
     Texel _AddGlass(uint32_t x, uint32_t y, Glass around, Texel texel) const;
     // Of those texels from `first` on that lie at (x, y) and right of it. hasGlass: marks without it, as most
     // are, needn't look for it.
@@ -115,7 +118,7 @@ private:
 
     std::span<const vGlassMark> m_GlassMarks;  // without any, the next two are empty
     std::vector<Glass> m_Glass;
-    std::vector<Glass> m_GlassOfMarks;  // by their bits from kLook on
+    std::vector<Glass> m_GlassOfMarks;  // by the marks' bits from kLook on
 };
 
 Constants::Constants(const vProgramInputs& inputs)

@@ -21,6 +21,12 @@ inline Float16 ToFloats(const ONK::vTMatrix44<double>& matrix) {
     return result;
 }
 
+inline Double16 ToDoubles(const ONK::vTMatrix44<double>& matrix) {
+    Double16 result;
+    std::copy_n(matrix.Data(), result.size(), result.begin());
+    return result;
+}
+
 template <class Number, class Value = float>
 std::array<Number, 4> Transform(const std::array<Number, 16>& m, const std::array<Value, 4>& v) {
     std::array<Number, 4> result;
