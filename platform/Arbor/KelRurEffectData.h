@@ -80,8 +80,8 @@ struct KelRurExposureFixData {
 };
 
 // Tones leave room for what is brighter than white, so that white parts become grey. With an exposure of 1
-// the picture is about as bright as without them, and white a light grey. Scenes with much light need an
-// m_HDRMode of 2, too: else all that is brighter than white looks alike.
+// the picture is about as bright as without them, and white a light grey. Scenes with much light need the
+// environment's m_HDRMode at 2, too: else all that is brighter than white looks alike.
 struct KelRurToneMappingReinhardData {};
 
 // The curve of a film: the strength of its shoulder, strength and angle of its straight part, strength of its
