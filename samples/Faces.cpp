@@ -1,6 +1,7 @@
 #include "Faces.h"
 
 #include <Arbor/KelCulledPlace.h>
+#include <Arbor/KelGraphicMaterial.h>
 #include <Arbor/KelMeshRep.h>
 #include <Arbor/KelProjection.h>
 #include <Arbor/KelRepDisplay.h>
