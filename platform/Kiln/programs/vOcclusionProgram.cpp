@@ -1,12 +1,14 @@
 #include "Kiln/programs/vPictureProgram.h"
 #include "Kiln/programs/vPrograms.h"
 
+#include <Anvil/vMemoryBlock.h>
 #include <Anvil/vParallel.h>
 #include <Bedrock/KelWideLoop.h>
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <new>
 #include <numbers>
 #include <vector>
 
@@ -91,8 +93,17 @@ class Grid {
 public:
     static constexpr uint32_t kMargin = 2;
 
-    Grid(uint32_t width, uint32_t height, float margin)
-        : m_Stride(width + 2 * kMargin), m_Values(size_t{m_Stride} * (height + 2 * kMargin), margin) {}
+    Grid(uint32_t width, uint32_t height, float margin) : m_Stride(width + 2 * kMargin) {
+        const uint64_t count = uint64_t{m_Stride} * (height + 2 * kMargin);
+        m_Memory = AllocatePictureMemory(count * sizeof(float));
+        if (!m_Memory) {
+            throw std::bad_alloc();
+        }
+        m_Values = reinterpret_cast<float*>(m_Memory.get());
+        if (margin != 0) {
+            std::fill_n(m_Values, count, margin);
+        }
+    }
 
     float* Get(uint32_t x, uint32_t y) { return &m_Values[size_t{y + kMargin} * m_Stride + x + kMargin]; }
     const float* Get(uint32_t x, uint32_t y) const { return const_cast<Grid*>(this)->Get(x, y); }
@@ -100,7 +111,8 @@ public:
 
 private:
     uint32_t m_Stride;
-    std::vector<float> m_Values;
+    vPictureMemory m_Memory;  // what a frame leaves, the next one takes
+    float* m_Values;
 };
 
 // Darkens corners, gaps and holes, as less light comes into them. It looks at pairs of places to both sides
