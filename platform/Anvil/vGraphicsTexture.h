@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 // The texels of one texture; the graphics core's table owns it. All samples of a texel are one value, because
@@ -66,8 +67,19 @@ public:
     uint64_t GetVersion() const { return m_Version; }
     void OnTexelsChanged() { ++m_Version; }
 
+    // Of colours.
+    struct Clear {
+        bool operator==(const Clear&) const = default;
+
+        uint32_t m_Level;
+        uint32_t m_Layer;
+        std::array<float, 4> m_Color;
+        uint64_t m_Version;  // right after it
+    };
+
     std::mutex m_Mutex;
     vTextureRecord m_Record;
+    std::optional<Clear> m_LastClear;
     // Some of the depths came from a texture of another size, each from up to half a texel aside.
     bool m_HasScaledDepths = false;
 

@@ -142,9 +142,17 @@ bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer,
         return false;
     }
     const std::lock_guard lock(texture->m_Mutex);
-    return ClearLayers(*texture, level, layer, [&](uint64_t i) {
+    // Each frame clears targets that only some of its effects draw to.
+    vGraphicsTexture::Clear clear = {level, layer, rgba, texture->GetVersion()};
+    if (texture->m_LastClear == clear) {
+        return true;
+    }
+    const bool isDone = ClearLayers(*texture, level, layer, [&](uint64_t i) {
         vTexelImages::Fill(texture->GetImage(level, i), {rgba[0], rgba[1], rgba[2], rgba[3]});
     });
+    clear.m_Version = texture->GetVersion();
+    texture->m_LastClear = isDone ? std::optional(clear) : std::nullopt;
+    return isDone;
 }
 
 bool vTextureOperations::Clear(uint32_t handle, uint32_t level, uint32_t layer, std::optional<float> depth,
