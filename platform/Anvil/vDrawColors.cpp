@@ -302,6 +302,7 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
     const auto getTexel = [&](uint32_t i) { return image.GetTexel(texels.m_X[i], texels.m_Y[i]); };
     const uint32_t count = texels.m_Count;
     const uint32_t colorCount = hasOneColor ? 1 : count;
+    const bool isWholeRow = texels.m_IsRow && std::memchr(texels.m_IsDrawn.data(), 0, count) == nullptr;
     auto mix = color.m_IsPlain ? std::nullopt : AlphaMix::Find(color.m_State);
     if (mix) {
         uint32_t mixedCount = 0;
@@ -318,8 +319,12 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
         }
     }
     if (mix) {
-        for (uint32_t i = 0; i < count; ++i) {
-            std::memcpy(&bytes[i], getTexel(i), sizeof(uint32_t));
+        if (isWholeRow) {
+            std::memcpy(bytes.data(), getTexel(0), count * sizeof(uint32_t));
+        } else {
+            for (uint32_t i = 0; i < count; ++i) {
+                std::memcpy(&bytes[i], getTexel(i), sizeof(uint32_t));
+            }
         }
         BlendBytes(colors, count, redBits, *mix, bytes);
     } else {
@@ -328,12 +333,19 @@ void vDrawColors::_WriteSimple(const Color& color, const Texels& texels, bool ha
             bytes.fill(bytes[0]);
         }
     }
-    const uint32_t kept = color.m_Alpha ? kColorBytes : ~0u;
-    const uint32_t alpha = ToByte(color.m_Alpha.value_or(0)) << kAlphaBits;
+    if (color.m_Alpha) {
+        const uint32_t alpha = ToByte(*color.m_Alpha) << kAlphaBits;
+        for (uint32_t i = 0; i < count; ++i) {
+            bytes[i] = (bytes[i] & kColorBytes) | alpha;
+        }
+    }
+    if (isWholeRow) {
+        std::memcpy(getTexel(0), bytes.data(), count * sizeof(uint32_t));
+        return;
+    }
     for (uint32_t i = 0; i < count; ++i) {
         if (texels.m_IsDrawn[i] != 0) {
-            const uint32_t texel = (bytes[i] & kept) | alpha;
-            std::memcpy(getTexel(i), &texel, sizeof(texel));
+            std::memcpy(getTexel(i), &bytes[i], sizeof(uint32_t));
         }
     }
 }

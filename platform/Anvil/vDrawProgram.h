@@ -60,6 +60,7 @@ public:
 
         uint32_t m_Count = 0;
         uint32_t m_VaryingCount = 0;
+        bool m_IsRow = false;  // each lies right beside the one before it
         // Given; only a program that MovesTexels may change them.
         Each<double> m_Places;  // where they lie
         Each<float> m_Depths;   // that the texture gets

@@ -1,4 +1,5 @@
 #include <Anvil/vMemoryBlock.h>
+#include <Anvil/vParallel.h>
 #include <sanitizer/asan_interface.h>
 #include <sys/mman.h>
 
@@ -102,7 +103,13 @@ void vPictureMemoryDeleter::operator()(uint8_t* block) const {
 vPictureMemory AllocatePictureMemory(uint64_t size) {
     vMemoryBlock block = WaitingBlocks::Get().Take(size);
     if (block) {
-        std::memset(block.get(), 0, size);
+        // One thread would have the others wait for it, in each frame.
+        constexpr uint32_t kRow = 1 << 16;
+        vParallel::RunRows(
+            kRow, static_cast<uint32_t>((size - 1) / kRow + 1), [&](uint32_t first, uint32_t end) {
+                const uint64_t start = uint64_t{first} * kRow;
+                std::memset(block.get() + start, 0, std::min(uint64_t{end} * kRow, size) - start);
+            });
         return {block.release(), {size}};
     }
     block = vMemory::AllocateZeroed(size);

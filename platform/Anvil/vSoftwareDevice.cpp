@@ -220,6 +220,12 @@ public:
             state.m_Mesh->ReadAttributes(i, attributes.data());
             m_Program.RunVertex(state.m_Draw->m_Constants.get(), input, m_Corners[i]);
         }
+        // The last group and its neighbours to the right may lie beyond the picture.
+        const auto width = static_cast<size_t>(state.m_Bounds.m_Right - state.m_Bounds.m_Left);
+        m_Shares.resize(width + Texels::kMost);
+        for (size_t i = 0; i < m_Shares.size(); ++i) {
+            m_Shares[i] = _GetShare(0, state.m_Bounds.m_Left + static_cast<int32_t>(i));
+        }
     }
 
     void Draw() const {
@@ -229,6 +235,7 @@ public:
         const auto height = static_cast<uint32_t>(bounds.m_Bottom - bounds.m_Top);
         vParallel::RunRows(width * kEffort, height, [&](uint32_t first, uint32_t end) {
             Texels texels;
+            texels.m_IsRow = true;
             for (uint32_t row = first; row < end; ++row) {
                 _DrawRow(bounds.m_Top + static_cast<int32_t>(row), texels);
             }
@@ -271,24 +278,29 @@ private:
     // From that place to the right.
     void _SetVaryings(int32_t x, int32_t y, uint32_t first, uint32_t count,
                       Texels::Each<float>* varyings) const {
-        const auto getShare = [this](size_t axis, int32_t place) {
-            const float halfSize = m_State.m_Viewport.m_HalfSize[axis];
-            const float start = m_State.m_Viewport.m_Center[axis] - halfSize;
-            return (static_cast<float>(place) + 0.5f - start) / (2 * halfSize);
-        };
+        const float down = _GetShare(1, y);
+        const float* const shares = &m_Shares[static_cast<size_t>(x - m_State.m_Bounds.m_Left)];
         for (uint32_t k = 0; k < count; ++k) {
             const auto get = [&](size_t corner) { return m_Corners[corner].m_Varyings[first + k]; };
-            const float start = get(0) + (get(2) - get(0)) * getShare(1, y);
+            const float start = get(0) + (get(2) - get(0)) * down;
             const float toRight = get(1) - get(0);
-            for (int32_t i = 0; i < kGroup; ++i) {
-                varyings[k][static_cast<size_t>(i)] = start + toRight * getShare(0, x + i);
+            for (size_t i = 0; i < Texels::kMost; ++i) {
+                varyings[k][i] = start + toRight * shares[i];
             }
         }
+    }
+
+    // Of the viewport that lies before a texel's centre.
+    float _GetShare(size_t axis, int32_t place) const {
+        const float halfSize = m_State.m_Viewport.m_HalfSize[axis];
+        const float start = m_State.m_Viewport.m_Center[axis] - halfSize;
+        return (static_cast<float>(place) + 0.5f - start) / (2 * halfSize);
     }
 
     const vDrawState& m_State;
     const vDrawProgram& m_Program;
     std::array<vDrawProgram::VertexOutput, 3> m_Corners;
+    std::vector<float> m_Shares;  // of the viewport's width, for each column
 };
 
 // Those of the draws, in `numbers` one for each. Neighbours that draw the same mesh share one: looked up by

@@ -409,7 +409,7 @@ bool vTextureSampler::_SampleRows(const Places& places, uint32_t layer, uint32_t
     if (rowCount > 1 && rowCount * kLeastInRow > count) {
         return false;
     }
-    for (uint32_t first = 0, end = 1; first < count; first = end++) {
+    for (uint32_t first = 0, end = rowCount > 1 ? 1 : count; first < count; first = end++) {
         while (end < count && y[end] == y[first]) {
             ++end;
         }
