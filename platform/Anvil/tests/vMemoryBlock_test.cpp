@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
-#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -17,21 +16,22 @@ long WritePictures(size_t count) {
         return usage.ru_minflt;
     };
     std::vector<vPictureMemory> pictures(count);
-    const long before = getPages();
+    long pages = 0;
     for (vPictureMemory& picture : pictures) {
         picture = AllocatePictureMemory(kSize);
+        const long before = getPages();  // threads that clear it take some of their own
         EXPECT_TRUE(picture[0] == 0 && std::memcmp(&picture[0], &picture[1], kSize - 1) == 0);
         std::memset(&picture[0], 1, kSize);
+        pages += getPages() - before;
     }
-    return getPages() - before;
+    return pages;
 }
 
 }  // namespace
 
 TEST(vPictureMemory, TheNextPictureGetsWhatTheLastOneHad) {
     WritePictures(1);
-    // The threads that clear it take some of their own, mostly when they start.
-    EXPECT_LT(std::min({WritePictures(1), WritePictures(1), WritePictures(1)}), 9);
+    EXPECT_LT(WritePictures(1), 9);
 }
 
 TEST(vPictureMemory, LittleWaits) {
