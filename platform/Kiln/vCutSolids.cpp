@@ -260,7 +260,7 @@ void vCutSolids::_Append(const SolidDraw& source, uint32_t solid, bool reachesEy
     // Caps lie behind the lines in the section, as faces do, and those of glass behind the caps of opaque
     // parts in it, whose faces have 1 and vDrawDepths::kUsualSlopeBias, which must stay below 1.2. The marks
     // of glass cover those, or the parts would have an outline inside theirs.
-    const bool isBlended = source.m_Draw.m_Blend.m_Targets[0].m_Blend != 0 && values.m_Mark.m_Glass == 0;
+    const bool isBlended = source.m_Draw.m_Blend.m_Targets[0].m_Blend != 0 && !values.m_Mark.m_IsGlass;
     const Rasterizer::Desc& faces = source.m_Draw.m_Rasterizer;
     const auto [depthBias, slopeBias] =
         isBlended ? std::pair(2.0f, 1.2f) : std::pair(faces.m_DepthBias, faces.m_SlopeBias);

@@ -18,7 +18,7 @@ namespace {
 
 using Rectangle = vSoftwareDevice::Rectangle;
 
-constexpr size_t kBits = 7;  // the last one of the alpha tells polite marks from nothing
+constexpr size_t kBits = 32;  // of a texel in their texture
 constexpr Rectangle kEverywhere = {0, 0, std::numeric_limits<int32_t>::max(),
                                    std::numeric_limits<int32_t>::max()};
 
@@ -115,13 +115,12 @@ void vHighlightMap::_FindPlaces(const vPassView& view) {
 
 // Parts that lie apart may have the same one.
 void vHighlightMap::_SetBits() {
-    constexpr uint32_t kAll = (1 << kBits) - 1;
     for (size_t i = 0; i < m_Glass.size(); ++i) {
-        uint32_t free = kAll;
+        uint32_t free = ~0u;
         for (size_t k = 0; k < i; ++k) {
-            free &= m_Glass[i].m_Place.Overlaps(m_Glass[k].m_Place) ? ~m_Glass[k].m_Mark.m_Glass : kAll;
+            free &= m_Glass[i].m_Place.Overlaps(m_Glass[k].m_Place) ? ~m_Glass[k].m_Mark.m_Glass : ~0u;
         }
-        m_Glass[i].m_Mark.m_Glass = static_cast<uint8_t>(free != 0 ? free & -free : 1 << i % kBits);
+        m_Glass[i].m_Mark.m_Glass = free != 0 ? free & -free : 1u << i % kBits;
     }
 }
 
@@ -134,8 +133,7 @@ bool vHighlightMap::IsGlass(const vPacket& packet) const {
 
 void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark& mark) const {
     constexpr uint32_t kAllButGreen = 13;
-    constexpr uint32_t kAlpha = 8;
-    constexpr uint32_t kAnd = 6;
+    constexpr uint32_t kOr = 8;
     vBlendState::Target& target = draw.m_Blend.m_Targets[0];
     if (step == eOthers) {
         if (IsFreeLine(packet)) {
@@ -146,7 +144,7 @@ void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark&
         }
         return;
     }
-    mark.m_Glass = Find(m_Glass, mark)->m_Mark.m_Glass;
+    mark.m_IsGlass = true;
     switch (step) {
         case eGlassNumbers:
             // Still blended: other faces are seen up to a distance behind what lies before them.
@@ -156,9 +154,9 @@ void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark&
             draw.m_DepthStencil.m_DepthWrite = 0;
             break;
         case eGlassBits:
-            target.m_WriteMask = kAlpha;
+            mark.m_Glass = Find(m_Glass, mark)->m_Mark.m_Glass;
             target.m_Logic = 1;
-            target.m_LogicOp = kAnd;
+            target.m_LogicOp = kOr;
             draw.m_Alpha.reset();
             break;
         default:  // eGlassDepths

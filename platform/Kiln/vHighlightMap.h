@@ -17,7 +17,7 @@ struct vGlassMark {
 
 // The map of highlighted elements that the current pass draws into, maybe together with others. A texel has
 // the numbers of one element, which hides those behind it. Glass hides nothing: each transparent part has a
-// bit of the alpha besides, which is 0 where the part lies.
+// bit besides, in a texture of their own.
 class vHighlightMap {
 public:
     using Draw = vSoftwareDevice::Draw;

@@ -13,7 +13,8 @@ struct vMark {
     bool m_IsOverScene = false;   // the edges around it aren't its own
     bool m_HasOnlyLines = false;  // no faces share its outline
     bool m_IsCapped = false;      // where planes cut it
-    uint8_t m_Glass = 0;          // its bit in vHighlightMap; 0: it hides what lies behind it
+    bool m_IsGlass = false;       // it hides nothing that lies behind it
+    uint32_t m_Glass = 0;         // of glass: its bit in vHighlightMap, where the draw writes that
 };
 
 // One draw, as renderables push it into a display list. The material isn't counted: it lives until the

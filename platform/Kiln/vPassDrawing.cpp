@@ -11,6 +11,7 @@
 #include "Kiln/vPushContext.h"
 #include "Kiln/vRenderMatrix.h"
 #include "Kiln/vTargetClear.h"
+#include "Kiln/vTextureResource.h"
 #include "Kiln/vVertexDeclaration.h"
 
 #include <Anvil/vCmdGroupManager.h>
@@ -274,6 +275,9 @@ void vPassDrawing::_DrawMarks(vDisplayList& list) {
     m_HighlightMap.emplace(m_Context);
     m_Context.m_GlassMarks = m_HighlightMap->GetGlass();
     const bool hasGlass = !m_Context.m_GlassMarks.empty();
+    if (!hasGlass) {
+        m_Context.m_GlassBits = nullptr;
+    }
     if (hasGlass && &list == m_HighlightMap->GetLists().front()) {
         _DrawGlass(vHighlightMap::eGlassNumbers);
     }
@@ -281,7 +285,7 @@ void vPassDrawing::_DrawMarks(vDisplayList& list) {
     _Flush();
     _RunActions();
     if (hasGlass && &list == m_HighlightMap->GetLists().back()) {
-        _DrawGlass(vHighlightMap::eGlassBits);
+        _DrawGlassBits();
         // Polite marks lie where there are depths.
         if (vShaderOptions::GetValue(m_Step.m_Options, "HighlightAdvanced") > 1) {
             _DrawGlass(vHighlightMap::eGlassDepths);
@@ -296,6 +300,19 @@ void vPassDrawing::_DrawGlass(vHighlightMap::Step step) {
     }
     _Flush();
     m_HighlightStep = vHighlightMap::eOthers;
+}
+
+void vPassDrawing::_DrawGlassBits() {
+    if (m_View.m_Number == 0) {
+        const vTexture::ResourceDesc desc(vTexture::Type2D, vTextureFormat::RGBA8, vTexture::UsageDefault,
+                                          m_View.m_Width, m_View.m_Height, vPassView::GetCount(m_Context), 1,
+                                          false);
+        m_Context.m_GlassBits = vTextureResource::CreateInstance(desc);
+    }
+    std::vector<Device::Target> bits = {{m_Context.GetGlassBits(), 0, m_View.m_Number}};
+    m_View.m_Output.m_Colors.swap(bits);
+    _DrawGlass(vHighlightMap::eGlassBits);
+    m_View.m_Output.m_Colors.swap(bits);
 }
 
 void vPassDrawing::_AddPacket(const vPacket& packet) {
@@ -547,6 +564,7 @@ vProgramInputs vPassDrawing::_GetInputs(vMaterial& material) {
     inputs.m_IsMirrorImage = m_View.m_IsMirrorImage;
     inputs.m_MarkColors = m_Context.GetMarkColors();
     inputs.m_GlassMarks = m_Context.m_GlassMarks;
+    inputs.m_GlassBits = m_Context.GetGlassBits();
     inputs.m_Targets.push_back(m_View.m_Output.m_DepthStencil.m_Texture);
     for (const Device::Target& target : m_View.m_Output.m_Colors) {
         inputs.m_Targets.push_back(target.m_Texture);

@@ -51,6 +51,7 @@ private:
     void _AddPackets(vDisplayList& list, const IsWanted& isWanted);
     void _DrawMarks(vDisplayList& list);
     void _DrawGlass(vHighlightMap::Step step);
+    void _DrawGlassBits();
     void _AddPacket(const vPacket& packet);
     void _RunActions();
     void _RunAction(uint32_t action);
@@ -76,7 +77,7 @@ private:
 
     vPushContext& m_Context;
     const vPassProgram::Step& m_Step;
-    const vPassView m_View;
+    vPassView m_View;
     const ONK::vRefPtr<vSemanticContext> m_Semantics;
     const vEffect::States m_PassStates;
     const bool m_IsMapped;  // the picture's colours are mapped after the pass

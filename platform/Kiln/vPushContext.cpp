@@ -6,6 +6,7 @@
 #include "Kiln/vPassProgram.h"
 #include "Kiln/vPassSystemRuntime.h"
 #include "Kiln/vRenderRequest.h"
+#include "Kiln/vTextureResource.h"
 
 #include <Anvil/vCapabilitiesManager.h>
 #include <Anvil/vRenderEngineConfig.h>
@@ -79,6 +80,7 @@ void vPushContext::Recycle() {
     m_JobRecordCount = 0;
     m_MarkColors.clear();
     m_GlassMarks.clear();
+    m_GlassBits = nullptr;
 
     m_RayTracingScenes.clear();
     m_RayTracingPasses.clear();
@@ -114,6 +116,10 @@ uint8_t vPushContext::AddMarkColor(const std::array<float, 4>& color) {
         m_MarkColors.push_back(color);
     }
     return number;
+}
+
+uint32_t vPushContext::GetGlassBits() const {
+    return m_GlassBits ? m_GlassBits->GetHandle() : 0;
 }
 
 void vPushContext::BindMaterial(const vRuntimeMaterial& material) {

@@ -30,6 +30,7 @@ class vOcclusionContextImpl;
 class vPass;
 class vPassSystemRuntime;
 class vRenderRequest;
+class vTextureResource;
 struct vPassProgram;
 
 // One pass of the context. A pass that takes no elements has both masks 0 and an empty display list.
@@ -106,6 +107,8 @@ public:
     // draws name one by: its place in the list, from 1 on.
     uint8_t AddMarkColor(const std::array<float, 4>& color);
     const std::vector<std::array<float, 4>>& GetMarkColors() const { return m_MarkColors; }
+    // The handle of m_GlassBits; 0 without any.
+    uint32_t GetGlassBits() const;
 
     void BindMaterial(const vRuntimeMaterial& material);
     void UnbindMaterial();
@@ -137,8 +140,10 @@ public:
     float m_PointScale = 1;  // these two as in vRenderRequest
     float m_PictureScale = 1;
     std::vector<vPassEntry> m_Passes;
-    // Of the transparent parts in the map of highlighted elements that was drawn last
+    // Of the transparent parts in the map of highlighted elements that was drawn last. Their bits have a
+    // texture with a layer for each view.
     std::vector<vGlassMark> m_GlassMarks;
+    ONK::vSmartPtr<vTextureResource> m_GlassBits;
 
     uint8_t m_PrepareVolatile = 0;
     uint8_t m_NothingToDraw = 0;

@@ -1929,13 +1929,15 @@ TEST_F(HostPictureTest, EachMarkedRepHasAnOutlineOfItsOwn) {
 }
 
 // Each in its own colour: a part, a pane of glass before it and one before half of both. The map of marks has
-// room for seven panes in one place, and there are more elsewhere.
+// room for 32 panes in one place, and there are more elsewhere.
 TEST_F(HostPictureTest, MarkedGlassAndWhatIsSeenThroughItHaveWholeOutlines) {
     std::vector<Part> parts = {AddBoxes(*m_Root, kRed, {{{5, 5, 0}, {11, 11, 1}}}),
                                AddBoxes(*m_Root, kGlass, {{{2, 2, 3}, {14, 14, 4}}}),
                                AddBoxes(*m_Root, kGlass, {{{8, -4, 5}, {20, 20, 6}}})};
-    for (int i = 0; i < 7; ++i) {
-        parts.push_back(AddBoxes(*m_Root, kGlass, {{{32.0 + 4 * i, 32, 0}, {34.0 + 4 * i, 34, 1}}}));
+    for (int i = 0; i < 32; ++i) {
+        const double x = 32 + i % 8 * 4;
+        const double y = 32 + i / 8 * 4;
+        parts.push_back(AddBoxes(*m_Root, kGlass, {{{x, y, 0}, {x + 2, y + 2, 1}}}));
     }
     m_ViewMode |= eKelViewEdges;
     list<KelRep>& marked = m_Viewpoint->GetMultiColorHighlightRepList();
@@ -1954,6 +1956,21 @@ TEST_F(HostPictureTest, MarkedGlassAndWhatIsSeenThroughItHaveWholeOutlines) {
         EXPECT_EQ(Look(64)[56].substr(0, 16), "BBrGGRCCRRRRGGrB") << kind;
         marked.Clear();
     }
+}
+
+TEST_F(HostPictureTest, EachOfManyMarkedPanesBehindEachOtherHasItsOutline) {
+    std::vector<Part> panes;
+    for (int i = 0; i < 15; ++i) {
+        panes.push_back(AddBoxes(*m_Root, kGlass, {{{4.0 * i + 2, 2, 2.0 * i}, {62, 62, 2.0 * i + 1}}}));
+        m_Viewpoint->GetHighlightRepList().Append(panes.back().Get());
+    }
+    m_Adjust = [](KelSupport& support) {
+        KelRurHighlightRenderingData& look = support.GetLetter()->m_Settings.m_HighlightRendering[0];
+        look.m_OutlineOn = 1;
+        look.m_OutlineColor = {0, 0, 255, 255};
+    };
+    EXPECT_EQ(Look(64)[32], "BBrrBBrrBBrrBBrrBBrrBBrrBBRRBBRRBBRRBBRRBBRRBBRRBBRRBBRRBBRRRRBB");
+    m_Viewpoint->GetHighlightRepList().Clear();
 }
 
 // Closer behind it than the next texel of the part is: both are inclined.

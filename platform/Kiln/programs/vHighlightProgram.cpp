@@ -1,6 +1,8 @@
 #include "Kiln/programs/vPictureProgram.h"
 #include "Kiln/programs/vPrograms.h"
 
+#include <Anvil/vGraphicsCore.h>
+
 #include <algorithm>
 #include <array>
 #include <functional>
@@ -15,7 +17,7 @@ namespace {
 // Makes the picture of the highlighted elements from their map: the scan colour over them, an outline around
 // them and a halo around that. Lines alone have the colour of the outline, which would run along both sides
 // of them. Where the map's red is 1 there is no element; else it tells the colour, its green the kind and its
-// blue which elements have an outline together. Of glass the alpha tells, too, where it lies before others.
+// blue which elements have an outline together. A texture of its own tells where glass lies before others.
 //
 // The map of polite marks has other things around them: nothing, which has the alpha 0, or with depths of its
 // own the picture. Those depths tell which parts of the marks lie behind others.
@@ -34,7 +36,7 @@ private:
     enum Bit : uint32_t { kLook = 2, kOutline = 7, kHasOnlyLines = 15 };
 
     // The transparent parts in a texel, which are seen together with its mark: a bit for each.
-    using Glass = uint8_t;
+    using Glass = uint32_t;
     static constexpr size_t kMostParts = 1 << (kHasOnlyLines - kLook);
 
     struct Texel {
@@ -76,7 +78,7 @@ private:
     void _TakeMarks(uint32_t y, std::vector<Float4>& texels);
     std::vector<float> _GetDepths(uint32_t y) const;
     void _FindMarks(uint32_t y, const std::vector<Float4>& texels);
-    void _FindGlass(uint32_t y, const std::vector<Float4>& texels);
+    void _FindGlass(uint32_t y);
     // Null: there are none in the row.
     const Mark* _GetRow(uint32_t y) const {
         return m_IsUsed[y] != 0 ? &m_Marks[size_t{y} * m_Width] : nullptr;
@@ -116,9 +118,9 @@ private:
     std::vector<uint8_t> m_IsHidden;                                 // empty where it doesn't matter
     float m_HiddenAlpha;                                             // of what lies behind others
 
-    std::span<const vGlassMark> m_GlassMarks;  // without any, the next two are empty
-    std::vector<Glass> m_Glass;
-    std::vector<Glass> m_GlassOfMarks;  // by the marks' bits from kLook on
+    std::span<const vGlassMark> m_GlassMarks;
+    const Glass* m_Glass = nullptr;                                      // of each texel; null without any
+    std::vector<Glass> m_GlassOfMarks = std::vector<Glass>(kMostParts);  // by the marks' bits from kLook on
 };
 
 Constants::Constants(const vProgramInputs& inputs)
@@ -152,9 +154,10 @@ Constants::Constants(const vProgramInputs& inputs)
         m_IsHidden.resize(size_t{m_Width} * m_Height);
     }
     m_Halo[3] *= inputs.GetFloat("u_HaloIntensity");
-    if (!m_GlassMarks.empty()) {
-        m_Glass.resize(size_t{m_Width} * m_Height);
-        m_GlassOfMarks.resize(kMostParts);
+    const vTexture::ResourceDesc* const bits = vGraphicsCore::GetTextureDesc(inputs.m_GlassBits);
+    if (bits != nullptr && bits->m_Width == m_Width && bits->m_Height == m_Height) {
+        m_Glass = reinterpret_cast<const Glass*>(
+            vGraphicsCore::GetTextureData(inputs.m_GlassBits, 0, inputs.GetView()));
     }
     for (const vGlassMark& glass : m_GlassMarks) {
         m_GlassOfMarks[_GetMark(glass) >> kLook] = glass.m_Mark.m_Glass;
@@ -164,8 +167,8 @@ Constants::Constants(const vProgramInputs& inputs)
             _TakeMarks(y, texels);
         }
         _FindMarks(y, texels);
-        if (!m_Glass.empty()) {
-            _FindGlass(y, texels);
+        if (m_Glass != nullptr) {
+            _FindGlass(y);
         }
     });
 }
@@ -224,10 +227,9 @@ void Constants::_FindMarks(uint32_t y, const std::vector<Float4>& texels) {
     }
 }
 
-void Constants::_FindGlass(uint32_t y, const std::vector<Float4>& texels) {
+void Constants::_FindGlass(uint32_t y) {
     for (uint32_t x = 0; m_IsUsed[y] != 0 && x < m_Width; ++x) {
         const size_t place = size_t{y} * m_Width + x;
-        m_Glass[place] = static_cast<Glass>(~static_cast<uint32_t>(texels[x][3] * 255 + 0.5f));
         if ((m_Glass[place] & _GetGlass(m_Marks[place])) != 0) {
             m_Marks[place] = 0;  // it says no more
         }
@@ -262,7 +264,7 @@ bool Constants::_FindAround(const Value* all, uint32_t x, uint32_t y, uint32_t c
 
 template <class GetOwner>
 bool Constants::_IsOnEdge(uint32_t x, uint32_t y, const GetOwner& getOwner) const {
-    const int32_t owner = getOwner(x, y);
+    const auto owner = getOwner(x, y);
     for (uint32_t i = 1; i <= m_Near; ++i) {
         // The picture's border is none of theirs.
         if ((x >= i && getOwner(x - i, y) != owner) || (x + i < m_Width && getOwner(x + i, y) != owner) ||
@@ -333,7 +335,7 @@ void Constants::Draw(vDrawProgram::Texels& texels) const {
                                        if (m_Halo[3] > 0 && m_Glow.HasTexture()) {
                                            _DrawHalo(x, y, first, count, texels);
                                        }
-                                       if (m_Glass.empty()) {
+                                       if (m_Glass == nullptr) {
                                            _DrawMarks<false>(x, y, first, count, texels);
                                        } else {
                                            _DrawMarks<true>(x, y, first, count, texels);
@@ -349,7 +351,7 @@ void Constants::_DrawMarks(uint32_t x, uint32_t y, uint32_t first, uint32_t coun
     bool isUsed = _FindAround(
         m_Marks.get(), x, y, count, [](Mark a, Mark b) { return std::max(a, b); }, around.data());
     if constexpr (hasGlass) {
-        isUsed |= _FindAround(m_Glass.data(), x, y, count, std::bit_or<Glass>(), glassAround.data());
+        isUsed |= _FindAround(m_Glass, x, y, count, std::bit_or<Glass>(), glassAround.data());
     }
     if (!isUsed) {
         return;  // most of a picture is far from marks

@@ -41,11 +41,13 @@ void vMaterialProgram::Marking::RunTexels(const void* constants, Texels& texels)
         texels.m_IsDrawn[i] &= texels.m_Colors[0][3][i] > 0;
     }
     const vMark& mark = vDrawValues::Of(constants).m_Mark;
-    const float kind = mark.m_Glass != 0 ? 0 : mark.m_HasOnlyLines ? 0.25f : mark.m_IsOverScene ? 0.5f : 1;
-    const Float4 color = {static_cast<float>(mark.m_Color) / 255, kind,
-                          static_cast<float>(mark.m_Outline) / 255,
-                          static_cast<float>(255 - mark.m_Glass) / 255};
+    const float kind = mark.m_IsGlass ? 0 : mark.m_HasOnlyLines ? 0.25f : mark.m_IsOverScene ? 0.5f : 1;
+    Float4 color = {static_cast<float>(mark.m_Color) / 255, kind, static_cast<float>(mark.m_Outline) / 255,
+                    1};
     for (size_t c = 0; c < color.size(); ++c) {
+        if (mark.m_Glass != 0) {
+            color[c] = static_cast<float>(mark.m_Glass >> 8 * c & 255) / 255;
+        }
         texels.m_Colors[0][c].fill(color[c]);
         texels.m_SecondColor[c].fill(1);
     }

@@ -91,8 +91,9 @@ public:
     std::function<vTexturePart(std::string_view)> m_FindBound;
     std::function<vLampShadow(int32_t)> m_FindShadow;    // of the lamp whose maps begin with this one
     std::vector<uint32_t> m_Targets;                     // textures that the pass draws into
-    std::span<const std::array<float, 4>> m_MarkColors;  // these two as vPushContext has them
+    std::span<const std::array<float, 4>> m_MarkColors;  // these three as vPushContext has them
     std::span<const vGlassMark> m_GlassMarks;
+    uint32_t m_GlassBits = 0;
     const std::vector<vDecal>* m_Decals = nullptr;  // of the pass; null for parts without
     float m_PointScale = 1;                         // texels of them that a pixel of the screen becomes
     float m_PixelScale = 1;                         // and one of the picture, which may be larger
