@@ -132,14 +132,14 @@ bool vHighlightMap::IsGlass(const vPacket& packet) const {
 }
 
 void vHighlightMap::SetMark(const vPacket& packet, Step step, Draw& draw, vMark& mark) const {
-    constexpr uint32_t kAllButGreen = 13;
+    constexpr uint32_t kRedAndBlue = 5;
     constexpr uint32_t kOr = 8;
     vBlendState::Target& target = draw.m_Blend.m_Targets[0];
     if (step == eOthers) {
         if (IsFreeLine(packet)) {
             mark.m_HasOnlyLines = !m_OutlinesOfParts.test(packet.m_Mark.m_Outline);
             if (!mark.m_HasOnlyLines) {
-                target.m_WriteMask = kAllButGreen;  // where the green stays 0, there are only such lines
+                target.m_WriteMask = kRedAndBlue;  // where the green stays 0, there are only such lines
             }
         }
         return;
